@@ -61,6 +61,7 @@ import type { Engine } from './index.ts';
 import { HostFolders } from './place/host-folders.ts';
 import { hostLoginEnv } from './place/login.ts';
 import { llmBooks, migrateBudgets } from './turn/costs.ts';
+import { WaitingTurns } from './waiting/index.ts';
 
 /**
  * Creates and initialises the services. The order matters: later services use earlier ones, and leftovers of an
@@ -79,6 +80,7 @@ export function compose(engine: Engine): void {
     redact: mask,
     books: llmBooks(engine),
   });
+  writable.waiting = new WaitingTurns(engine);
   writable.chatRun = new ChatTools(engine);
   writable.skillsSh = new SkillsSh();
   writable.registry = new McpRegistry({ baseUrl: daemonOptions.mcpRegistryUrl });
@@ -86,7 +88,9 @@ export function compose(engine: Engine): void {
 
   engine.bus.on('event', ({ type }) => {
     // A new login or another harness may be what a wake-up lacked.
-    if (type === 'harness.updated') engine.wakePauses.clear();
+    if (type !== 'harness.updated') return;
+    engine.routines.pauses.clear();
+    engine.waiting.retryNow();
   });
 
   writable.tasks = new Tasks(engine);

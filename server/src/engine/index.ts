@@ -64,6 +64,7 @@ import type {
   ToolAnswer,
   TurnTools,
   TurnToolsContext,
+  WakeOptions,
   WakeReason,
 } from './types.ts';
 import * as commitments from './wake/commitments.ts';
@@ -391,9 +392,9 @@ export class Engine extends Services {
 
   /**
    * Schedules a turn that no message asked for, and returns without waiting for it. Never throws: a failure is logged
-   * and reported to the routine or commitment that is the cause.
+   * and reported to the caller.
    */
-  wake(agentId: string, reason: WakeReason, options: { externalHold?: string } = {}): void {
+  wake(agentId: string, reason: WakeReason, options: WakeOptions = {}): void {
     wakeUps.wake(this, agentId, reason, options);
   }
 
@@ -407,8 +408,8 @@ export class Engine extends Services {
   }
 
   /**
-   * Wakes the agent of a due commitment, unless its wake-up is already queued or running. If the agent can't run now,
-   * the commitment waits.
+   * Wakes the agent of a due commitment, unless it waits for that already. If the agent can't run now, the commitment
+   * waits.
    */
   fulfillCommitment(commitmentId: string): void {
     commitments.fulfillCommitment(this, commitmentId);

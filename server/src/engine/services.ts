@@ -61,6 +61,7 @@ import { EventBuffer } from './events/buffer.ts';
 import { Bus } from './events/events.ts';
 import type { HostFolders } from './place/host-folders.ts';
 import type { ActiveTurn, CallWake, ChatWarm, RunningCall, StartingTurn } from './types.ts';
+import type { WaitingTurns } from './waiting/index.ts';
 
 /**
  * The engine's fields: its dependencies, its in-memory state, and one field per service. Services reach each other
@@ -116,10 +117,6 @@ export class Services {
   readonly lastWords = new Map<string, Promise<void>>();
   /** Callbacks that announce a due commitment in a running call, by chat id. */
   readonly callWakeCalls = new Map<string, CallWake>();
-  /** Ids of the commitments, and of the messages of granted app requests, whose wake-up is queued or running. */
-  readonly woken = new Set<string>();
-  /** Causes of wake-ups that could not start for an unknown reason, with the time of the next try in milliseconds. */
-  readonly wakePauses = new Map<string, number>();
   /** Counter that gives each external wake-up a unique key for its budget reservation. */
   externalWakes = 0;
   /** Ids of the chats whose current turn has read untrusted content. Limits the CEO's delegated approvals. */
@@ -145,6 +142,8 @@ export class Services {
   declare readonly mcp: McpEndpoint;
   /** Proxy to the model vendor, which keeps credentials out of the containers. */
   declare readonly llm: Pick<LlmProxy, 'wrap' | 'handle' | 'stop'>;
+  /** Everything that waits until its agent can begin. */
+  declare readonly waiting: WaitingTurns;
   /** File, web and shell tools in chat turns. */
   declare readonly chatRun: ChatTools;
   /** The public directory of skills. */

@@ -8,6 +8,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Unchecked } from '#base/unchecked.ts';
 import type { RunMarks } from '#db/store/runs.ts';
+import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import type { Execution, RunEnd, RunEvent, RunFault, WarmSession } from '#runtime/adapter.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
@@ -53,16 +54,43 @@ export interface StartingTurn {
   stop: AbortController;
 }
 
-/** The decisions that a turn's prompt contains. */
-interface DecidedCards {
-  /** The keys of the stored prompts. */
+/** What a prompt tells of cards: the keys of stored notes, and entries of the queue. */
+export interface ToldCards {
   keys: readonly string[];
+  entries: readonly WaitingTurn[];
+}
+
+/** The decisions that a turn's prompt contains. */
+interface DecidedCards extends ToldCards {
   /** The newest message of a person when the turn was queued. Later ones follow in turns of their own. */
   lastMessageId: string | null;
 }
 
+/** What a turn reports to whoever has started it. */
+export interface TurnReport {
+  /** Called in the transaction that stores the run. Wake-ups have no message into which the answer is streamed. */
+  onAnswerOpened?(messageId: string | null): void;
+  /** Called when the harness has started, which does not mean that the model can be reached. */
+  onStart?(runId: string): void;
+  /** Called once, when the agent has begun, from which on it may have acted. Part of the commit before the first word. */
+  onRead?(): void;
+  /**
+   * Called once, in the transaction that stores the end of the turn or tells people why there is none. May be repeated
+   * after a rollback, so keep what is not in the store for `store.afterCommit`.
+   */
+  onEnd?(outcome: RunOutcome): void;
+}
+
+/** Options of `Engine.wake`. */
+export interface WakeOptions extends TurnReport {
+  /** The reservation key of a wake-up that has waited for its share of the cost limit. */
+  externalHold?: string;
+  /** Returns the cause as it is when the turn begins. Null if there is nothing left to do. */
+  take?(): WakeReason | null;
+}
+
 /** Options of `Engine.runAgent`. */
-export interface RunAgentOptions {
+export interface RunAgentOptions extends TurnReport {
   /** The person's message that the turn answers. */
   messageId?: string;
   /** The agents that have already handed off this request. */
@@ -75,16 +103,8 @@ export interface RunAgentOptions {
   artifactId?: string;
   /** When the turn was queued, in epoch milliseconds. */
   queuedAt?: number;
-  /** Called in the transaction that stores the message into which the answer is streamed. */
-  onAnswerOpened?(messageId: string): void;
-  /** Called when the harness has started, which does not mean that the model can be reached. */
-  onStart?(runId: string): void;
-  /** Called once, when the model has read the prompt. */
-  onRead?(): void;
   /** Set on a turn that tells the agent what a person has decided on cards. */
   cards?: DecidedCards;
-  /** Reports a wake-up's outcome. May be called more than once; the last call counts. */
-  onOutcome?(outcome: RunOutcome): void;
   group?: GroupRun;
   /** Set on a retry after an exhausted quota or a restart of the daemon. `responseId` is the bubble to reuse. */
   retry?: { count: number; responseId: string | null };

@@ -1,32 +1,24 @@
 /**
- * What has become of a wake-up, for those who may have to repeat it.
+ * What has become of a routine's wake-up, and on whose word agents are woken.
  *
  * Begun means that the agent's first word or tool call has come. A wake-up has no answer in its chat that a restart could
  * mark as cut off. So an entry is stored before the first tool runs, and removed together with the stored end. An entry
  * without a run means that the daemon was stopped in between: the agent may have acted already, so nothing repeats the
- * wake-up, and people are told.
- *
- * Paused means that the start failed for an unknown reason, such as a revoked login or a broken command line. The minute
- * tick would otherwise start a process every minute.
+ * wake-up, and people are told. Other wake-ups have this mark in the queue (`engine/waiting/`).
  *
  * The flags say on whose word the agent made the promise or the request that wakes it.
  */
 
 import { fields, parseJson, textsOf } from '@norv/shared/json';
 import type { Store } from '#db/store/index.ts';
-import type { Engine } from '#engine/index.ts';
 import { joinFlags } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 
-/** The prefix of the key. The id of the cause follows: a commitment, a routine or the message of an app request. */
+/** The prefix of the key. The routine's id follows. */
 const BEGUN_KEY = 'wake:begun:';
 
 /** The same for the flags. They were first stored for commitments only. */
 const FLAGS_KEY = 'commitment:flags:';
-
-const PAUSE_MS = 60 * 60_000;
-/** The pause after a start that failed before its harness ran, for example because the computer was being reset. */
-export const SHORT_PAUSE_MS = 5 * 60_000;
 
 /** Advice for people after work that may be half done. */
 export const SEE_WHAT_IS_DONE = 'Sieh nach, was schon getan ist.';
@@ -61,21 +53,4 @@ export function addWakeFlags(store: Store, causeId: string, flags: TaskFlags): v
 export function wakeFlags(store: Store, causeId: string): TaskFlags {
   const { call, handBack, chain } = fields(parseJson(store.readSetting(FLAGS_KEY + causeId)?.value));
   return { call: call === true, handBack: handBack === true, chain: textsOf(chain) };
-}
-
-/** Whether the wake-up must not be tried now, because an earlier start failed for an unknown reason. */
-export function isPaused({ wakePauses, now }: Pick<Engine, 'wakePauses' | 'now'>, causeId: string): boolean {
-  return (wakePauses.get(causeId) ?? 0) > now().getTime();
-}
-
-/**
- * Pauses a wake-up, by default for an hour, or until a harness has changed. Call if no known obstacle explains the
- * failure.
- */
-export function pauseWake(
-  { wakePauses, now }: Pick<Engine, 'wakePauses' | 'now'>,
-  causeId: string,
-  pauseMs = PAUSE_MS,
-): void {
-  wakePauses.set(causeId, now().getTime() + pauseMs);
 }

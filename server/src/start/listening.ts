@@ -4,10 +4,8 @@ import { missingChildEntries } from '#base/child-run/index.ts';
 import { closeDb } from '#db/checkpoints.ts';
 import { finishRemovals } from '#engine/agents/people.ts';
 import { backfillTopics } from '#engine/chats/topics.ts';
-import { resumeWaiting } from '#engine/chats/waiting.ts';
 import type { Engine } from '#engine/index.ts';
 import { MARKDOWN_ENTRY } from '#services/artifacts/markdown/index.ts';
-import { resumeAfterCards } from '#services/chat-tools/late.ts';
 import { PushService } from '#services/devices/push/index.ts';
 import { PACKAGE_ENTRY } from '#services/installation/package/upload.ts';
 import { OFFICE_ENTRY } from '#services/office/index.ts';
@@ -57,10 +55,7 @@ function takeUp(engine: Engine, server: Server, settings: Settings): void {
     // The next runs have to know the actions whose outcome is unknown.
     ['Unterbrochene Aktionen', () => reportInterruptedActions(engine)],
     ['Aufträge fortsetzen', () => resumeInterruptedTasks(engine)],
-    // The turns for messages come before those for decided cards, which tell only what no other turn does.
-    ['Wartende Nachrichten', () => resumeWaiting(engine)],
-    ['Entscheidungen in Chats', () => resumeAfterCards(engine)],
-    ['Freigegebene Apps', () => engine.requests.resumeWakes()],
+    ['Wartende Arbeit', () => engine.waiting.offer()],
     ['Ausgabeordner', () => engine.media.recoverOutputs()],
     ['Löschungen abschließen', whenReady(() => finishRemovals(engine))],
     ['Lernschleife', whenReady(() => engine.learning.resume())],

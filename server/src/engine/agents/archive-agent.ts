@@ -13,7 +13,7 @@ import { changeCard } from '#services/announce.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
-import { finishCommitment } from '../wake/commitments.ts';
+import { endCommitment } from '../wake/commitments.ts';
 import { closeWarmForAgent } from '../warm/warm-close.ts';
 
 /** The key-value entries of agents whose work is not archived yet. */
@@ -153,7 +153,7 @@ function endWork(engine: Engine, { id, name }: Agent): string[] {
   const ended = unfinished.filter((taskId) => !tasks.running(taskId));
   attempt('Aufträge anhalten', () => tasks.stopAgent(id));
   for (const commitment of store.commitments({ agentId: id, status: 'open' })) {
-    attempt('Zusage absagen', () => finishCommitment(engine, commitment.id, 'cancelled', reason));
+    attempt('Zusage absagen', () => endCommitment(engine, commitment.id, reason));
   }
   for (const routine of store.routines({ agentId: id }).filter(({ status }) => status !== 'ended')) {
     attempt('Routine beenden', () => routines.end(routine.id, 'human', reason, true));

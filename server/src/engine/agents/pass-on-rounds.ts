@@ -8,7 +8,7 @@ import { rulesOf } from '#services/live/triggers/rules.ts';
 import { userName } from '#services/people/profile.ts';
 import { emitChat, storeNote } from '#services/rounds/announce.ts';
 import type { Engine } from '../index.ts';
-import { finishCommitment } from '../wake/commitments.ts';
+import { endCommitment } from '../wake/commitments.ts';
 
 interface Leaving {
   id: string;
@@ -80,7 +80,7 @@ function endAnswers(engine: Engine, chatId: string, person: string, reason: stri
   if (groups.workMode(chatId) || store.requesterAt(chatId, null) === person) groups.stop(chatId);
   for (const { id, chatId: place, messageId } of store.commitments({ status: 'open' })) {
     if (place !== chatId || store.requesterAt(chatId, messageId) !== person) continue;
-    attempt('Zusage absagen', () => finishCommitment(engine, id, 'cancelled', reason));
+    attempt('Zusage absagen', () => endCommitment(engine, id, reason));
   }
 }
 
@@ -94,7 +94,7 @@ function endOwnWork(engine: Engine, chatId: string, person: string, reason: stri
     .filter((task) => isUnfinished(task) && (task.requestedBy ?? person) === person);
   for (const { id: taskId } of own) {
     for (const { id } of store.commitments({ taskId, status: 'open' })) {
-      attempt('Zusage absagen', () => finishCommitment(engine, id, 'cancelled', reason));
+      attempt('Zusage absagen', () => endCommitment(engine, id, reason));
     }
     attempt('Auftrag abbrechen', () => tasks.cancel(taskId, reason));
   }

@@ -9,7 +9,7 @@ import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { roundComputerKey } from '#services/computers/keys.ts';
 import type { Engine } from '../index.ts';
-import { finishCommitment } from '../wake/commitments.ts';
+import { endCommitment } from '../wake/commitments.ts';
 import { closeWarm } from '../warm/warm-close.ts';
 import { afterStoppedTurns } from './queue.ts';
 
@@ -70,7 +70,7 @@ export function endChatWork(
   // End the missions, commitments and routines first: they would react to the end of a task with new work.
   for (const chatId of chatIds) attempt('Vorhaben beenden', () => missions.stopInChat(chatId, reason));
   for (const { id } of store.commitments({ status: 'open' }).filter(isHere)) {
-    attempt('Zusage absagen', () => finishCommitment(engine, id, 'cancelled', reason));
+    attempt('Zusage absagen', () => endCommitment(engine, id, reason));
   }
   for (const { id, status } of store.routines().filter(isHere)) {
     if (status !== 'ended') attempt('Routine beenden', () => routines.end(id, 'human', reason, true));

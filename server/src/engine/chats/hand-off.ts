@@ -12,9 +12,9 @@ import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { HandOffResult } from '../types.ts';
+import { addMessage } from '../waiting/causes/messages.ts';
 import type { HandOffNote } from './hand-off-prompt.ts';
 import { chatWithSamePerson } from './project-chats.ts';
-import { addWaiting, queueWaiting, type WaitingOrder } from './waiting.ts';
 
 /** How many agents may pass a request on before the next one has to answer it. */
 const CHAIN_MAX = 3;
@@ -64,13 +64,12 @@ export function handOff(
     call,
     written: fromMessage ? engine.store.message(fromMessage)?.created : undefined,
   };
-  const order = { handOff: note, ...(target && { chain: had }) };
-  const copy = post(engine, source, target, chat, order, requestOf(engine, chat, original, fromMessage));
+  const request = requestOf(engine, chat, original, fromMessage);
+  const copy = post(engine, source, target, chat, note, had, request);
   engine.store.audit(source.agent?.id ?? 'norv', 'chat.handed_off', copy.id, {
     to: target?.id ?? 'norv',
     reason: note.reason,
   });
-  queueWaiting(engine, chat, copy, order);
   return { ok: true, name: target?.name ?? RECEPTION_NAME, chat };
 }
 
@@ -142,11 +141,12 @@ function post(
   { chat, agent }: Source,
   target: Agent | null,
   to: Chat,
-  order: WaitingOrder & { handOff: HandOffNote },
+  handOff: HandOffNote,
+  had: readonly string[],
   { text: request, files }: Request,
 ): Message {
   const { store, attachments } = engine;
-  const { from, reason, call } = order.handOff;
+  const { from, reason, call } = handOff;
   const card = (direction: HandoffCard['direction'], chatId: string): HandoffCard => ({
     type: 'handoff',
     direction,
@@ -174,11 +174,12 @@ function post(
       const text = `Aus dem Anruf mit ${theAgent(from, 'dative')}: gesprochen und per Spracherkennung übertragen.`;
       arrivals.push(store.addMessage({ chatId: to.id, author: 'system', text }));
     }
-    const { id } = store.addMessage({ chatId: to.id, author: 'human', text: request });
+    const added = store.addMessage({ chatId: to.id, author: 'human', text: request });
+    const { id } = added;
     // Mark the copy before it is emitted: listeners check at once whether the person wrote the message in this chat.
     store.writeSetting(copyKey(id), '1');
     attachments.bind(files, id);
-    addWaiting(engine, id, order);
+    addMessage(engine, to, added, { handOff }, target ? had : undefined);
     const copy = store.message(id);
     if (!copy) throw new Error('The copy of the request is missing');
     return { outgoing, arrivals, copy };

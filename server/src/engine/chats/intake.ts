@@ -19,7 +19,8 @@ import { requireOpenChat } from '#services/open-chat.ts';
 import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { SendOptions } from '../types.ts';
-import { addWaiting, nextWaitingText, queueWaiting, type WaitingOrder } from './waiting.ts';
+import { titlesOf } from '../waiting/causes/cards.ts';
+import { addMessage, nextMessageText } from '../waiting/causes/messages.ts';
 
 const STOP_COMMAND = /^\/stopp?\b/i;
 const TOO_OLD = 'Nicht gesendet, weil die Verbindung zu lange weg war. Gilt es noch, schick es jetzt.';
@@ -51,7 +52,6 @@ export function sendMessage(
   }
   const threadId = isRound ? groups.threadFor(chatId, options.threadId) : null;
 
-  const order = { artifactId: options.artifactId };
   // Validation is complete. Writing only now ensures that a refused message leaves the chat unchanged.
   const message = tx(store.db, () => {
     if (text && !chat.topic && !isReception(chat)) {
@@ -71,23 +71,17 @@ export function sendMessage(
     if (options.byNorvd) tasks.markWrittenByNorvd(added.id);
     attachments.bind(files, added.id);
     if (chat.agentId) clearUnanswered(store, chat.agentId);
-    if (!isRound) addWaiting(engine, added.id, order);
+    if (!isRound) addMessage(engine, chat, added, { artifactId: options.artifactId });
     return files.length > 0 ? store.message(added.id) : added;
   });
   if (!message) throw new Error('The new message is missing');
   // The caller may store more in the same transaction.
-  store.afterCommit(() => takeUp(engine, chat, message, order, options));
+  store.afterCommit(() => takeUp(engine, chat, message, options));
   return message;
 }
 
-/** Announces a stored message and lets it be answered. */
-function takeUp(
-  engine: Engine,
-  chat: Chat,
-  message: Message,
-  order: WaitingOrder,
-  options: SendOptions,
-): void {
+/** Announces a stored message. Its answer is queued already, except in rounds. */
+function takeUp(engine: Engine, chat: Chat, message: Message, options: SendOptions): void {
   const { store, groups, tasks } = engine;
   const { id: chatId } = chat;
   const isRound = store.isRound(chatId);
@@ -110,7 +104,6 @@ function takeUp(
       tasks.releaseChatCards(chatId, shortText, { user, source: 'chat', messageId: message.id });
     });
   }
-  queueWaiting(engine, chat, message, order);
 }
 
 function readMessageId(given: unknown): string | undefined {
@@ -146,12 +139,19 @@ function isCeoConversation(chat: Chat): boolean {
 function handleStopCommand(engine: Engine, chatId: string, command: string, ageMs?: number): Message {
   const isRound = engine.store.isRound(chatId);
   const unread = command.replace(STOP_COMMAND, '').replace(/^[\s\p{P}]+/u, '');
-  const next = isRound ? null : nextWaitingText(engine, chatId);
+  const approved = engine.waiting.of({ cause: 'card', chatId });
   const [stopped, idle] = isRound
     ? ['Runde gestoppt.', 'In der Runde läuft gerade nichts.']
     : ['Gestoppt.', 'Es läuft gerade nichts.'];
+  const hasStopped = stopChat(engine, chatId, ageMs);
+  const unused = titlesOf(
+    engine,
+    approved.filter(({ nr }) => engine.store.waitingTurn(nr) === null),
+  );
+  const next = isRound ? null : nextMessageText(engine, chatId);
   const text = sentences(
-    stopChat(engine, chatId, ageMs) ? stopped : idle,
+    hasStopped || unused.length > 0 ? stopped : idle,
+    unused.length > 0 && `Nicht ausgeführt: ${unused.join(', ')}.`,
     unread && `Nicht gelesen: „${unread}“.`,
     next && `Jetzt dran: „${next}“.`,
   );

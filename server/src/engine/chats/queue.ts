@@ -3,24 +3,21 @@
 import { withTimeout } from '#base/async/with-timeout.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '../index.ts';
-import { endWaiting } from './waiting.ts';
 
 export function enqueue({ queues }: Pick<Engine, 'queues'>, key: string, job: () => unknown): void {
   queues.run(key, job).catch((error) => console.error('[norvd] Lauf fehlgeschlagen', error));
 }
 
 export function stop(
-  engine: Pick<Engine, 'active' | 'starting' | 'store'>,
+  { active, starting, waiting }: Pick<Engine, 'active' | 'starting' | 'waiting'>,
   chatId: string,
   begunBefore = Number.POSITIVE_INFINITY,
 ): boolean {
-  const { active, starting } = engine;
+  // The harness may take seconds to end. If the daemon is stopped meanwhile, the next start must not repeat the turn.
+  skipDuringOutage(() => void waiting.stopped(chatId, begunBefore));
   const coming = starting.get(chatId);
   if (coming && coming.begun > begunBefore) return false;
   coming?.stop.abort();
-  // The harness may take seconds to end. If the daemon is stopped meanwhile, the next start must not repeat the turn.
-  const messageId = coming?.messageId;
-  if (messageId) skipDuringOutage(() => endWaiting(engine, messageId));
   const running = active.get(chatId);
   running?.cancel();
   return Boolean(coming ?? running);

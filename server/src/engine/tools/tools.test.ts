@@ -455,7 +455,10 @@ describe("what follows from a colleague's result", () => {
     expect(created.at(-1)?.[6]).toMatchObject({ chain });
 
     // A call and a round don't know which promise they fulfil.
-    if (second.kind === 'commitment') engine.woken.add(second.commitmentId);
+    if (second.kind === 'commitment') {
+      Object.assign(engine, { wake: () => {} });
+      engine.fulfillCommitment(second.commitmentId);
+    }
     const inCall = { call: true, wakeNow: () => true };
     await call('create_task', { title: 'Mail', description: 'Schicken' }, inCall);
     expect(created.at(-1)?.[6]).toMatchObject({ chain, call: true });

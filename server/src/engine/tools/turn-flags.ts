@@ -27,7 +27,7 @@ export interface TurnOrigin {
   external: boolean;
 }
 
-export function turnFlags(engine: Pick<Engine, 'store' | 'tasks' | 'woken'>, turn: TurnOrigin): TaskFlags {
+export function turnFlags(engine: Pick<Engine, 'store' | 'tasks'>, turn: TurnOrigin): TaskFlags {
   const { agent, chain, colleague = {}, call, external, unasked } = turn;
   const causes = wakeCauses(engine, turn).map((id) => causeFlags(engine, agent, id));
   const joined = joinFlags({ call, handBack: call && unasked, chain }, colleague, ...causes);
@@ -48,19 +48,18 @@ export function toolFlags(engine: Engine, turn: ToolTurn, unasked: boolean): Tas
 
 /**
  * The promises that the turn fulfils, or the request for an app that it goes on from. Calls and rounds don't know which
- * one woke the agent, so all that are under way in this chat count there.
+ * one woke the agent, so all that are due in this chat count there.
  */
 function wakeCauses(
-  { store, woken }: Pick<Engine, 'store' | 'woken'>,
+  { store }: Pick<Engine, 'store'>,
   { agent, chat, wakeCall, unasked }: TurnOrigin,
 ): string[] {
   if (wakeCall?.kind === 'commitment') return [wakeCall.commitmentId];
   if (wakeCall?.kind === 'app') return [wakeCall.messageId];
   if (wakeCall || !unasked) return [];
-  return [...woken].filter((id) => {
-    const cause = store.commitment(id) ?? store.message(id);
-    return cause?.agentId === agent.id && cause.chatId === chat.id;
-  });
+  return store
+    .waitingTurns({ chatId: chat.id, agentId: agent.id })
+    .flatMap(({ cause, ref }) => (cause === 'commitment' || cause === 'app' ? [ref] : []));
 }
 
 /**

@@ -35,19 +35,19 @@ async function waiting(...scripts: RunEvent[][]) {
     searchText: 'Hallo',
     onEnd: (result) => heard.push(result),
   };
-  const onOutcome = (outcome: RunOutcome) => heard.push(outcome);
+  const onEnd = (outcome: RunOutcome) => heard.push(outcome);
   const run = async (options: RunAgentOptions, where: Chat = chat) => {
     heard.length = 0;
     await engine.runAgent(where, 'Hallo', options);
     return heard.at(-1);
   };
   const lines = () => engine.store.messages(chat.id).map(({ text }) => text);
-  return { ...test, runtime, call, group, onOutcome, run, lines };
+  return { ...test, runtime, call, group, onEnd, run, lines };
 }
 
 describe('a turn that may not run', () => {
   it('reports to each kind of requester that the cost limit is reached', async () => {
-    const { engine, agent, chat, call, group, onOutcome, run, lines, runtime } = await waiting();
+    const { engine, agent, chat, call, group, onEnd, run, lines, runtime } = await waiting();
     const runId = engine.store.startRun({
       agentId: agent.id,
       chatId: chat.id,
@@ -61,7 +61,7 @@ describe('a turn that may not run', () => {
     const sentence = engine.norvLimitNote(chat.id);
     expect(await run({ call })).toBe(sentence);
     expect(await run({ group })).toMatchObject({ ok: false, error: sentence, messageId: null });
-    expect(await run({ wakeCall: { kind: 'heartbeat' }, onOutcome })).toEqual({
+    expect(await run({ wakeCall: { kind: 'heartbeat' }, onEnd })).toEqual({
       kind: 'blocked',
       reason: 'Kostengrenze erreicht (Einstellungen › Kosten)',
     });
@@ -88,7 +88,7 @@ describe('a turn that may not run', () => {
   });
 
   it("never creates a project's own folder anew, and runs again once the person has put it back", async () => {
-    const { engine, agent, call, group, onOutcome, run, runtime } = await waiting([say('Da bin ich.'), DONE]);
+    const { engine, agent, call, group, onEnd, run, runtime } = await waiting([say('Da bin ich.'), DONE]);
     const path = join(engine.daemonOptions.dataDir, 'Umbau');
     const project = testProject(engine.store, 'prj_bau', { location: 'external', path });
     const chat = engine.store.newChat(agent.id, project, 'usr_owner');
@@ -96,7 +96,7 @@ describe('a turn that may not run', () => {
 
     expect(await run({ call }, chat)).toBe(missing);
     expect(await run({ group }, chat)).toMatchObject({ ok: false, error: missing });
-    expect(await run({ wakeCall: { kind: 'heartbeat' }, onOutcome }, chat)).toMatchObject({
+    expect(await run({ wakeCall: { kind: 'heartbeat' }, onEnd }, chat)).toMatchObject({
       reason: missing,
     });
     await run({}, chat);
@@ -129,9 +129,9 @@ describe('a turn that may not run', () => {
 
 describe('a turn without a bubble', () => {
   it("posts a wake-up's answer only if the agent has something to say", async () => {
-    const { onOutcome, run, lines, eventsOf } = await waiting([say('STILL'), DONE], [say('Fertig!'), DONE]);
+    const { onEnd, run, lines, eventsOf } = await waiting([say('STILL'), DONE], [say('Fertig!'), DONE]);
     const wakeCall = { kind: 'heartbeat' } as const;
-    expect(await run({ wakeCall, onOutcome })).toMatchObject({ kind: 'silent' });
+    expect(await run({ wakeCall, onEnd })).toMatchObject({ kind: 'silent' });
     expect(eventsOf('message.new')).toEqual([]);
     await run({ wakeCall });
     expect(lines()).toEqual(['Fertig!']);

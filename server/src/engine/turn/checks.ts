@@ -4,7 +4,6 @@ import type { Chat } from '@norv/shared/records/chat';
 import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
 import type { ExternalRun, RunAgentOptions, StartingTurn } from '../types.ts';
-import { postponeCommitment } from '../wake/waiting-commitments.ts';
 import { externalHarnessNote, externalWake } from './costs.ts';
 import { type ReadyTurn, removeStarting } from './turn.ts';
 
@@ -44,7 +43,7 @@ export function checkTurn(
   const found = agentId && !store.archived(agentId) ? store.agent(agentId) : null;
   if (!found) return refuse({ text: AGENT_GONE, quiet: true });
   if (wakeCall?.kind === 'commitment' && store.commitment(wakeCall.commitmentId)?.status !== 'open') {
-    engine.woken.delete(wakeCall.commitmentId);
+    options.onEnd?.({ kind: 'none' });
     return null;
   }
 
@@ -94,30 +93,26 @@ interface Refusal {
 function reportRefusal(
   engine: Engine,
   chat: Chat,
-  { call, group, wakeCall, retry, onOutcome }: RunAgentOptions,
+  { call, group, wakeCall, cards, retry, onEnd }: RunAgentOptions,
   { text, roundText = text, reason = text, quiet = false }: Refusal,
 ): void {
   const { store } = engine;
   const bubble = retry?.responseId ?? null;
-  if (bubble) failBubble(engine, bubble, group ? roundText : text);
-
-  if (call) {
-    call.onObstacle(text);
-  } else if (group) {
-    group.onEnd({ messageId: bubble, text: '', passed: null, ok: false, error: roundText });
-  } else if (wakeCall) {
-    if (wakeCall.kind === 'commitment') {
-      if (quiet) engine.woken.delete(wakeCall.commitmentId);
-      else postponeCommitment(engine, wakeCall.commitmentId, reason);
+  store.transaction(() => {
+    if (bubble) failBubble(engine, bubble, group ? roundText : text);
+    else if (!call && !group && !wakeCall && !cards && !quiet) {
+      const line = store.addMessage({ chatId: chat.id, author: 'system', text });
+      store.afterCommit(() => engine.emitMessage(line, true));
     }
-    onOutcome?.({ kind: quiet ? 'error' : 'blocked', reason });
-  } else if (!bubble && !quiet) {
-    engine.emitMessage(store.addMessage({ chatId: chat.id, author: 'system', text }), true);
-  }
+    onEnd?.({ kind: quiet ? 'error' : 'blocked', reason });
+  });
+  if (call) call.onObstacle(text);
+  else group?.onEnd({ messageId: bubble, text: '', passed: null, ok: false, error: roundText });
 }
 
 /** Marks the previous attempt's bubble as failed when the retry is refused; nothing else would close it. */
 function failBubble(engine: Engine, messageId: string, text: string): void {
-  const message = engine.store.updateMessage(messageId, { text, status: 'error' });
-  if (message) engine.emit({ type: 'message.updated', message });
+  const { store } = engine;
+  const message = store.updateMessage(messageId, { text, status: 'error' });
+  if (message) store.afterCommit(() => engine.emit({ type: 'message.updated', message }));
 }

@@ -4,6 +4,7 @@ import { errorText } from '@norv/shared/errors';
 import { attempt } from '#db/attempt.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { shownRunError } from '#services/budget/texts.ts';
+import type { RunOutcome } from '#services/routines/types.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { finishCallTurn } from '../call/call-turn.ts';
 import type { Engine } from '../index.ts';
@@ -18,7 +19,7 @@ import { noteAnswered } from './unanswered.ts';
 
 export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
   const { agent, chat, runId, bubble, options } = turn;
-  const { call, wakeCall, onOutcome } = options;
+  const { call, wakeCall, onEnd } = options;
   const end: RunEnd = answer.end ?? { type: 'error', message: NO_RESULT };
   removeStarting(engine, turn);
   try {
@@ -27,22 +28,8 @@ export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
     } else if (call) {
       finishCall(engine, turn, call, answer, end);
     } else if (wakeCall) {
-      const commitmentId = wakeCall.kind === 'commitment' ? wakeCall.commitmentId : null;
-      const text = said(answer, end);
-      const outcome = finishWakeCall(
-        engine,
-        runId,
-        agent,
-        chat,
-        text,
-        end,
-        wakeCall,
-        commitmentId,
-        answer.wasRead,
-      );
-      // The model never got the wake-up, so its cause may wake the agent again.
-      const isUnread = outcome.kind === 'error' && !answer.wasRead && !outcome.stopped;
-      onOutcome?.(isUnread ? { kind: 'blocked', reason: outcome.reason } : outcome);
+      const run = { runId, agent, chat, reason: wakeCall, isRead: answer.wasRead };
+      finishWakeCall(engine, run, said(answer, end), end, (outcome) => onEnd?.(outcome));
     }
     if (answer.compacted) engine.memory.forgetApplied(chat.id);
   } finally {
@@ -66,11 +53,14 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
   const passed = group && done ? (counters.passed ?? (isSilentWake ? '' : null)) : null;
 
   if (done && recalled?.used.length) store.updateMessage(messageId, { recalled: recalled.used });
-  finishAnswer(engine, runId, agent.id, messageId, answer.text, end, passed === null ? undefined : '');
+  const finalText = passed === null ? undefined : '';
+  finishAnswer(engine, runId, agent.id, messageId, answer.text, end, finalText, () => {
+    // A stop has ended the decisions that the turn knew. After a failure, a later turn tells them again.
+    if (done || isStopped(turn)) engine.chatRun.cardsTold(answer.toldCards);
+    options.onEnd?.(outcomeOf(turn, answer, end));
+  });
   // A person who stops a turn expects no other reaction to the message, and no later attempt.
   if (isStopped(turn)) noteAnswered(engine, turn);
-  if (done) engine.chatRun.cardsTold(answer.toldCards);
-  else if (isStopped(turn)) engine.chatRun.cardsDropped(answer.toldCards);
   if (passed !== null) {
     const text = passed ? `${agent.name} passt: ${passed}` : `${agent.name} passt`;
     const card = { type: 'group-note', kind: 'pass', agentId: agent.id, text } as const;
@@ -100,6 +90,14 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
     tasks: counters.tasks,
     flags: flagsOf(engine, turn),
   });
+}
+
+function outcomeOf(turn: Turn, { wasRead }: Answer, end: RunEnd): RunOutcome {
+  const { runId } = turn;
+  if (end.type === 'done') return { kind: 'ok', runId };
+  const stopped = isStopped(turn);
+  if (!wasRead && !stopped) return { kind: 'blocked', reason: end.message };
+  return { kind: 'error', reason: end.message, runId, stopped };
 }
 
 function finishCall(engine: Engine, turn: Turn, call: CallTurn, answer: Answer, end: RunEnd): void {
@@ -140,10 +138,15 @@ export function startFailed(engine: Engine, turn: Turn, error: unknown): void {
   const { agent, chat, runId, bubble, options } = turn;
   const message = `Start gescheitert: ${errorText(error)}`;
   removeStarting(engine, turn);
+  const report = () => options.onEnd?.({ kind: 'blocked', reason: message });
   if (bubble) {
-    finishAnswer(engine, runId, agent.id, bubble.messageId, '', { type: 'error', message });
+    const end = { type: 'error', message } as const;
+    finishAnswer(engine, runId, agent.id, bubble.messageId, '', end, undefined, report);
   } else {
-    store.endRun(runId, 'error', { error: message });
+    store.transaction(() => {
+      store.endRun(runId, 'error', { error: message });
+      report();
+    });
     const updated = store.chat(chat.id);
     if (updated) engine.emit({ type: 'chat.updated', chat: updated });
   }

@@ -5,7 +5,7 @@ import { systemHash } from '#prompts/context.ts';
 import { sections } from '#prompts/text.ts';
 import type { RunAttachment, RuntimeAdapter } from '#runtime/adapter.ts';
 import type { Engine } from '../index.ts';
-import type { Recall } from '../types.ts';
+import type { Recall, ToldCards } from '../types.ts';
 import { chatSystem } from './chat-system.ts';
 import type { Turn, TurnInput, TurnProcess } from './turn.ts';
 import { chatInput } from './turn-input.ts';
@@ -21,7 +21,7 @@ export async function prepare(
   turn: Turn,
   turnProcess: TurnProcess,
   recall: Promise<Recall | null>,
-): Promise<TurnInput & { recalled: Recall | null; toldCards: readonly string[] }> {
+): Promise<TurnInput & { recalled: Recall | null; toldCards: ToldCards }> {
   const { store, projects } = engine;
   const { agent, chat, runId, options } = turn;
   const { group = null, call, wakeCall = null } = options;
@@ -57,18 +57,17 @@ export async function prepare(
   });
   const readHistory = () =>
     withHistoryHeading(engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, promptMessageId(turn)));
-  const toldCards = cards.keys;
-  return { input, system, hash, sessionRef, readHistory, attachments, recalled, toldCards };
+  return { input, system, hash, sessionRef, readHistory, attachments, recalled, toldCards: cards };
 }
 
 /** The decisions of cards that the prompt has to tell. The prompt of a turn that was started for them has their text. */
 function untoldCards(
   { chatRun }: Engine,
   { chat, options: { cards }, withTools }: Turn,
-): { keys: readonly string[]; text: string } {
-  if (cards) return { keys: cards.keys, text: '' };
+): ToldCards & { text: string } {
+  if (cards) return { ...cards, text: '' };
   // Without tools, the agent could not carry out what was approved.
-  return withTools ? chatRun.untoldCards(chat.id) : { keys: [], text: '' };
+  return withTools ? chatRun.untoldCards(chat.id) : { keys: [], entries: [], text: '' };
 }
 
 /** Formats a history excerpt for a harness that cannot resume the chat's session. Null if the excerpt is empty. */

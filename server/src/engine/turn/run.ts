@@ -43,7 +43,7 @@ export async function runAttempt(engine: Engine, turn: Turn): Promise<RunAgentOp
     activity: null,
     toolCalled: false,
     wasRead: false,
-    toldCards: [],
+    toldCards: { keys: [], entries: [] },
     compacted: false,
     end: null,
     recalled: null,
@@ -90,7 +90,7 @@ export function begin(engine: Engine, ready: ReadyTurn): Turn {
       queuedMs: options.queuedAt ?? engine.now().getTime(),
     });
     const response = hasNoBubble ? null : openBubble(engine, ready, runId);
-    if (response) options.onAnswerOpened?.(response.id);
+    options.onAnswerOpened?.(response?.id ?? null);
     return { note, runId, response };
   });
 

@@ -11,7 +11,6 @@ import type { Bubble, RunTimer } from '../types.ts';
 import { sessionOf } from './prepare.ts';
 import { toolLabel } from './tool-label.ts';
 import { type Answer, isStopped, type Turn, type TurnProcess } from './turn.ts';
-import { NO_RESULT } from './turn-end.ts';
 import { noteAnswered } from './unanswered.ts';
 
 /** The events that only a model that has read the prompt can cause. */
@@ -28,11 +27,8 @@ const SAVE_EVERY_MS = 500;
 export function noteRead(engine: Engine, turn: Turn, answer: Answer): void {
   if (answer.wasRead) return;
   answer.wasRead = true;
-  noteAnswered(engine, turn);
-  turn.options.onRead?.();
+  noteAnswered(engine, turn, turn.options.onRead);
   turn.options.call?.onRead?.();
-  // Provisional, so that the wake-up counts as read even if no final outcome follows.
-  turn.options.onOutcome?.({ kind: 'error', reason: NO_RESULT, runId: turn.runId });
 }
 
 /**

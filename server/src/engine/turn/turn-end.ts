@@ -18,6 +18,7 @@ export const NO_RESULT = 'Lauf ohne Ergebnis beendet';
 /**
  * Closes the run, books its costs and stores the answer's final text and status. `text` is the streamed text. If
  * the run succeeded, the text of its final event is preferred, and `finalText` replaces both, even when empty.
+ * `alsoStore` is part of the same transaction.
  */
 export function finishAnswer(
   engine: Pick<Engine, 'store' | 'daemonOptions' | 'emit' | 'budgetWarning' | 'emitMessage' | 'push'>,
@@ -27,9 +28,11 @@ export function finishAnswer(
   text: string,
   end: RunEnd | null,
   finalText?: string,
+  alsoStore?: () => void,
 ): void {
   const { store } = engine;
   const message = closeRun(engine, runId, agentId, end, (status) => {
+    alsoStore?.();
     if (end?.type === 'done') {
       return store.updateMessage(messageId, { text: finalText ?? (end.text || text), status });
     }

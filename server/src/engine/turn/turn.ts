@@ -32,7 +32,15 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { RunAttachment, RunEnd, RunEvent, RunHandle, RuntimeAdapter } from '#runtime/adapter.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { Engine } from '../index.ts';
-import type { Bubble, ExternalRun, Recall, RunAgentOptions, RunCounters, StartingTurn } from '../types.ts';
+import type {
+  Bubble,
+  ExternalRun,
+  Recall,
+  RunAgentOptions,
+  RunCounters,
+  StartingTurn,
+  ToldCards,
+} from '../types.ts';
 import type { Equipment } from './equipment.ts';
 
 /** A turn that has passed the checks. */
@@ -114,8 +122,8 @@ export interface Answer {
   toolCalled: boolean;
   /** The model has read the prompt. Set only by `noteRead` in `stream.ts`. */
   wasRead: boolean;
-  /** The keys of the decisions and outcomes of which the prompt tells. */
-  toldCards: readonly string[];
+  /** The decisions and outcomes of which the prompt tells. */
+  toldCards: ToldCards;
   /** The conversation was summarised in this turn, so the session may have lost its latest instructions. */
   compacted: boolean;
   end: RunEnd | null;

@@ -4,7 +4,7 @@
  * - A message that is answered late says so, since it may no longer hold.
  * - Messages that never got a turn, for example because of the cost limit, are history for the next one. The person has
  *   read why, and may have done the work since, so the agent must not carry them out. Messages that still wait for their
- *   turn (`chats/waiting.ts`) aren't among them.
+ *   turn (`engine/waiting/`) aren't among them.
  */
 
 import type { Attachment } from '@norv/shared/records/message';
@@ -15,7 +15,6 @@ import { lateNote } from '#prompts/blocks.ts';
 import { indented } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { ATTACHMENTS_PER_MESSAGE, Attachments } from '#services/files/attachments/index.ts';
-import { endWaiting } from '../chats/waiting.ts';
 import type { Engine } from '../index.ts';
 import type { Turn } from './turn.ts';
 
@@ -29,16 +28,17 @@ const MAX_AGE_MS = 24 * 60 * 60_000;
 const HISTORY_HEADING =
   'Auf diese Nachrichten hast du nie geantwortet, weil du nicht starten konntest. Der Nutzer weiß das und hat sich vielleicht selbst darum gekümmert. Sie sind Verlauf und kein Auftrag: Führ nichts davon aus, ohne dass er es jetzt noch will.';
 
-/** Records which messages the agent knows. Call when the model has read the turn's prompt, or a person stops the turn. */
-export function noteAnswered(engine: Engine, turn: Turn): void {
-  const { store } = engine;
+/**
+ * Records which messages the agent knows. Call when the model has read the turn's prompt, or a person stops the turn. The
+ * first word waits for this, so `alsoStore` is part of the same commit.
+ */
+export function noteAnswered({ store }: Engine, turn: Turn, alsoStore?: () => void): void {
   const messageId = newestMessage(turn);
-  if (!messageId) return;
-  // The first word waits for this, so it is one commit.
+  if (!messageId && !alsoStore) return;
   skipDuringOutage(() =>
     store.transaction(() => {
-      store.writeSetting(ANSWERED_KEY + turn.chat.id, messageId);
-      if (turn.options.messageId) endWaiting(engine, turn.options.messageId);
+      if (messageId) store.writeSetting(ANSWERED_KEY + turn.chat.id, messageId);
+      alsoStore?.();
     }),
   );
 }

@@ -3,7 +3,7 @@ import { statement } from '#db/statements.ts';
 import { testAgent, testTask } from '#db/store/testing.ts';
 import { testEngine } from '../testing.ts';
 import type { CommitmentWish } from '../types.ts';
-import { createCommitment, finishCommitment, safetyNet } from './commitments.ts';
+import { createCommitment, endCommitment, safetyNet } from './commitments.ts';
 
 /** Creates an agent whose wake-ups are only recorded. The clock shows 12:00 in Berlin. */
 function promising() {
@@ -44,16 +44,11 @@ describe('a commitment', () => {
     });
 
     const id = commitment?.id ?? '';
-    engine.woken.add(id);
-    const settled = finishCommitment(engine, id, 'expired', 'Kein Harness');
-    expect(settled).toMatchObject({ status: 'expired', hint: 'Kein Harness', completed: expect.any(String) });
-    expect(engine.woken.size).toBe(0);
-    expect(eventsOf('message.updated')).toMatchObject([
-      { message: { card: { ...card, status: 'expired', hint: 'Kein Harness' } } },
-    ]);
-    expect(store.messages(chat.id).at(-1)?.text).toBe(
-      'Zusage nicht eingelöst: „Ich erinnere dich“ — Kein Harness',
-    );
+    const settled = endCommitment(engine, id, 'Ada wurde gelöscht.');
+    const end = { status: 'cancelled', hint: 'Ada wurde gelöscht.' };
+    expect(settled).toMatchObject({ ...end, completed: expect.any(String) });
+    expect(eventsOf('message.updated')).toMatchObject([{ message: { card: { ...card, ...end } } }]);
+    expect(store.messages(chat.id)).toHaveLength(1);
   });
 
   it.each([
@@ -141,8 +136,7 @@ describe('a commitment', () => {
     engine.fulfillCommitment(id);
     engine.fulfillCommitment('cmt_none');
     expect(woken).toEqual([id]);
-    engine.woken.clear();
-    finishCommitment(engine, id, 'cancelled');
+    endCommitment(engine, id);
     engine.fulfillCommitment(id);
     expect(woken).toEqual([id]);
   });

@@ -15,11 +15,11 @@ import { parseIsoTime } from '#base/time/iso-time.ts';
 import { tx } from '#db/tx.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
-import { addWakeFlags, begunDetails, isPaused, SEE_WHAT_IS_DONE, unmarkBegun } from '#services/wake-ups.ts';
+import { addWakeFlags } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
 import { PROMISE_RE } from '../turn/context-texts.ts';
 import type { CommitmentAnswer, CommitmentWish } from '../types.ts';
-import { markTold, postponeCommitment, unmarkTold, wakeObstacle, wasTold } from './waiting-commitments.ts';
+import { markTold, unmarkTold, wasTold } from './stuck-tasks.ts';
 
 const TEXT_MAX = 300;
 /** How far in the past a time may lie, since it may pass while the agent is writing. */
@@ -204,64 +204,31 @@ function save(
   return commitment;
 }
 
-const RESTARTED_HINT = `norvd wurde dabei neu gestartet. ${SEE_WHAT_IS_DONE}`;
-
-/** If a restart has cut off the wake-up, the commitment expires, because the agent may have acted already. */
-export function fulfillCommitment(engine: Engine, commitmentId: string): void {
-  const { store } = engine;
+/** Puts an open commitment whose time has come into the queue, unless it is there already. */
+export function fulfillCommitment(
+  { store, waiting }: Pick<Engine, 'store' | 'waiting'>,
+  commitmentId: string,
+): void {
   const commitment = store.commitment(commitmentId);
-  if (commitment?.status !== 'open' || engine.woken.has(commitmentId)) return;
-  if (begunDetails(store, commitmentId) !== undefined) {
-    const line = end(engine, commitmentId, 'expired', RESTARTED_HINT).line;
-    if (line) engine.push?.notice(line);
-    return;
-  }
-  if (wasTold(store, commitmentId) || isPaused(engine, commitmentId)) return;
-  const obstacle = wakeObstacle(engine, commitment);
-  if (obstacle) {
-    postponeCommitment(engine, commitmentId, obstacle);
-    return;
-  }
-  engine.woken.add(commitmentId);
-  engine.wake(commitment.agentId, { kind: 'commitment', commitmentId });
+  if (commitment?.status !== 'open' || wasTold(store, commitmentId)) return;
+  const { agentId, chatId } = commitment;
+  const entry = { cause: 'commitment', ref: commitmentId, chatId } as const;
+  if (store.waitingTurns(entry).length === 0) waiting.add({ ...entry, agentId });
 }
 
 /**
- * Settles an open commitment and its card. Returns null and changes nothing if the commitment is no longer open,
- * for example because a person cancelled it during its wake-up.
+ * Cancels an open commitment, and closes its card. Returns null and changes nothing if it is no longer open, for example
+ * because a person cancelled it during its wake-up.
  */
-export function finishCommitment(
-  engine: Pick<Engine, 'store' | 'woken' | 'emit' | 'emitMessage'>,
+export function endCommitment(
+  engine: Pick<Engine, 'store' | 'emit'>,
   commitmentId: string,
-  status: Exclude<Commitment['status'], 'open'>,
   hint?: string,
 ): Commitment | null {
-  return end(engine, commitmentId, status, hint).commitment;
-}
-
-function end(
-  engine: Pick<Engine, 'store' | 'woken' | 'emit' | 'emitMessage'>,
-  commitmentId: string,
-  status: Exclude<Commitment['status'], 'open'>,
-  hint?: string,
-): { commitment: Commitment | null; line: Message | null } {
   const { store } = engine;
-  engine.woken.delete(commitmentId);
-  const { commitment, card, line } = tx(store.db, () => {
-    const { commitment, card } = settleCommitment(store, commitmentId, status, hint);
-    if (!commitment || status !== 'expired' || !hint || store.chatDeleted(commitment.chatId)) {
-      return { commitment, card, line: null };
-    }
-    const text = `Zusage nicht eingelöst: „${commitment.text}“ — ${hint}`;
-    return {
-      commitment,
-      card,
-      line: store.addMessage({ chatId: commitment.chatId, author: 'system', text }),
-    };
-  });
+  const { commitment, card } = tx(store.db, () => settleCommitment(store, commitmentId, 'cancelled', hint));
   if (card) engine.emit({ type: 'message.updated', message: card });
-  if (line) engine.emitMessage(line, true);
-  return { commitment, line };
+  return commitment;
 }
 
 /**
@@ -274,7 +241,6 @@ export function settleCommitment(
   status: Exclude<Commitment['status'], 'open'>,
   hint?: string,
 ): { commitment: Commitment | null; card: Message | null } {
-  unmarkBegun(store, commitmentId);
   unmarkTold(store, commitmentId);
   if (store.commitment(commitmentId)?.status !== 'open') return { commitment: null, card: null };
   const commitment = store.updateCommitment(commitmentId, { status, hint: hint ?? null });

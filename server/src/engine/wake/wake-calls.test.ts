@@ -8,7 +8,7 @@ import type { RunOutcome } from '#services/routines/types.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import type { WakeReason } from '../types.ts';
-import { createCommitment, finishCommitment } from './commitments.ts';
+import { createCommitment, endCommitment } from './commitments.ts';
 import { cancelCommitment } from './wake.ts';
 import { finishWakeCall, wakeInRound } from './wake-calls.ts';
 
@@ -31,8 +31,11 @@ function waking(fields: Partial<Engine> = {}) {
     }).id;
   const finish = (text: string, end: RunEnd | null, reason: WakeReason) => {
     const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
-    const commitmentId = reason.kind === 'commitment' ? reason.commitmentId : null;
-    return finishWakeCall(engine, runId, agent, chat, text, end, reason, commitmentId);
+    let outcome: RunOutcome = { kind: 'none' };
+    finishWakeCall(engine, { runId, agent, chat, reason, isRead: true }, text, end, (one) => {
+      outcome = one;
+    });
+    return outcome;
   };
   const audited = () =>
     statement<{ action: string; data: string | null }>(
@@ -52,14 +55,6 @@ it.each([
   finish('', end, { kind: 'commitment', commitmentId });
   expect(store.commitment(commitmentId)).toMatchObject({ status: 'cancelled', hint: null });
   expect(store.messages(chat.id)).toEqual([]);
-});
-
-it('a commitment that expires posts nothing in a deleted chat', () => {
-  const { engine, store, chat, promise, eventsOf } = waking();
-  const commitmentId = promise();
-  store.deleteChat(chat.id);
-  expect(finishCommitment(engine, commitmentId, 'expired', 'Chat nicht gefunden')?.status).toBe('expired');
-  expect(eventsOf('message.new')).toEqual([]);
 });
 
 describe('the prompt for a commitment that waited for a task', () => {
@@ -119,23 +114,6 @@ describe('the answer of an agent that was woken', () => {
     expect(paused()).toBe(false);
   });
 
-  it.each<[string, RunEnd | null, string, string | null]>([
-    ['said', done, 'fulfilled', null],
-    ['that failed', { type: 'error', message: 'Kaputt' }, 'expired', 'Kaputt'],
-    [
-      'that met the limit',
-      { type: 'error', message: 'Reached maximum budget ($0.31)', usage },
-      'expired',
-      'Diese Antwort wurde angehalten, weil sie viel gekostet hat. Ist sie nicht fertig, schreib „weiter“.',
-    ],
-    ['without an end', null, 'expired', 'Lauf ohne Ergebnis beendet'],
-  ])('settles a commitment %s', (_case, end, status, hint) => {
-    const { store, promise, finish } = waking();
-    const commitmentId = promise();
-    finish('STILL', end, { kind: 'commitment', commitmentId });
-    expect(store.commitment(commitmentId)).toMatchObject({ status, hint });
-  });
-
   it("is not posted if a routine's run fails", () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const { store, chat, finish } = waking();
@@ -156,7 +134,6 @@ describe('in a round', () => {
     const outcomes: RunOutcome[] = [];
     const test = waking();
     test.engine.routines.wakeCallText = (id) => (id === 'rtn_over' ? null : 'Los');
-    test.engine.routines.runEnd = (_id, outcome) => outcomes.push(outcome);
     test.engine.groups.wake = (_chat, _agent, _text, onDone) => {
       turns.push(onDone);
       return answer;
@@ -164,7 +141,10 @@ describe('in a round', () => {
     const round = test.store.chat(testRound(test.store, OWNER_ID, [], [test.agent.id]));
     if (!round) throw new Error('unreachable');
     const { engine, agent } = test;
-    engine.wake = (_agentId, reason) => wakeInRound(engine, round, agent.id, reason);
+    engine.wake = (_agentId, reason, options) => {
+      const onEnd = options?.onEnd ?? ((outcome) => void outcomes.push(outcome));
+      wakeInRound(engine, round, { ...options, agentId: agent.id, reason, onEnd });
+    };
     return { ...test, round, turns, outcomes };
   }
 
@@ -205,7 +185,7 @@ describe('in a round', () => {
     const { engine, store, round, turns, promise } = inRound('queued');
     const id = promise(round.id);
     engine.fulfillCommitment(id);
-    finishCommitment(engine, id, 'cancelled');
+    endCommitment(engine, id);
     turns[0]?.({ ...said, ok: false });
     expect(store.commitment(id)?.status).toBe('cancelled');
   });
@@ -215,7 +195,6 @@ describe('in a round', () => {
     const waits = busy.promise(busy.round.id);
     busy.engine.fulfillCommitment(waits);
     expect(busy.store.commitment(waits)?.status).toBe('open');
-    expect(busy.engine.woken.size).toBe(0);
 
     const gone = inRound('gone');
     const ends = gone.promise(gone.round.id);
@@ -232,7 +211,11 @@ describe('in a round', () => {
     turns[0]?.(said);
     engine.wake(agent.id, { kind: 'routine', routineId: 'rtn_over' });
     expect(outcomes).toEqual([
-      { kind: 'blocked', reason: 'Die Runde ist weitergegangen, bevor die Routine dran war' },
+      {
+        kind: 'blocked',
+        reason: 'Die Runde ist weitergegangen, bevor die Routine dran war',
+        again: 'later',
+      },
       { kind: 'error', reason: 'Fehler in der Runde', runId: 'run_1' },
       { kind: 'silent', runId: 'run_1' },
       { kind: 'ok', runId: 'run_1' },

@@ -2,24 +2,32 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Message } from '@norv/shared/records/message';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
 import { isCeo } from '@norv/shared/team/people';
-import { skipDuringOutage } from '#db/outage.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import type { RunDone, RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
-import { publicRunError } from '#services/budget/texts.ts';
 import type { GroupPostResult } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
-import { markBegun, unmarkBegun } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
 import { externalWake } from '../turn/costs.ts';
 import { closeRun, NO_RESULT } from '../turn/turn-end.ts';
-import type { WakeReason } from '../types.ts';
-import { finishCommitment, settleCommitment } from './commitments.ts';
-import { markTold, postponeCommitment, withStuckTask } from './waiting-commitments.ts';
+import type { WakeOptions, WakeReason } from '../types.ts';
 import { APP_REQUEST_GONE, commitmentText, heartbeatText, type Occasion } from './wake-texts.ts';
+
+/** A wake-up on its way to its agent. */
+export interface WakeUp extends Omit<WakeOptions, 'externalHold'> {
+  agentId: string;
+  reason: WakeReason;
+  /** Reports the outcome. Only the first one counts. */
+  onEnd(outcome: RunOutcome): void;
+}
+
+/** The cause as it is when the turn begins. Null if there is nothing left to do. */
+export function taken({ take, reason }: Pick<WakeUp, 'take' | 'reason'>): WakeReason | null {
+  return take ? take() : reason;
+}
 
 /** Builds the prompt of a wake-up. Null if there is nothing left to do, in which case no turn runs. */
 export function wakeCallText(engine: Engine, agentId: string, reason: WakeReason): string | null {
@@ -73,24 +81,13 @@ function occasionOf(engine: Engine, { agentId, taskId, trigger, due }: Commitmen
   };
 }
 
-/** Reports the start of a wake-up's run to the cause that waits for it. */
-export function wakeStarted({ routines }: Engine, reason: WakeReason, runId: string): void {
-  if (reason.kind === 'routine') routines.runStarted(reason.routineId, runId);
-}
-
-/** Reports to the cause of a wake-up that the model has read it. */
-export function wakeRead({ store, routines, requests }: Engine, reason: WakeReason): void {
-  if (reason.kind === 'commitment') skipDuringOutage(() => markBegun(store, reason.commitmentId));
-  if (reason.kind === 'routine') routines.runRead(reason.routineId);
-  if (reason.kind === 'app') requests.wakeRead(reason.messageId);
-}
-
 /** Passes the wake-up to the round, which schedules the turn and may drop it when people write. */
-export function wakeInRound(engine: Engine, chat: Chat, agentId: string, cause: WakeReason): void {
-  const reason = withStuckTask(engine, cause);
-  const text = engine.wakeCallText(agentId, reason);
-  if (text === null) {
-    settleInRound(engine, reason, { kind: 'none' });
+export function wakeInRound(engine: Engine, chat: Chat, wakeUp: WakeUp): void {
+  const { agentId, onAnswerOpened, onStart, onRead, onEnd } = wakeUp;
+  const reason = taken(wakeUp);
+  const text = reason && engine.wakeCallText(agentId, reason);
+  if (!text) {
+    onEnd({ kind: 'none' });
     return;
   }
   const answer = engine.groups.wake(
@@ -99,33 +96,23 @@ export function wakeInRound(engine: Engine, chat: Chat, agentId: string, cause: 
     text,
     (result) => {
       noteTasks(engine, reason, result);
-      settleInRound(engine, reason, outcomeOf(result));
+      void retryUntilStored(() => onEnd(outcomeOf(result)));
     },
     {
       external: externalWake(engine, reason),
       ...(reason.kind === 'artifact' && { artifactId: reason.artifactId, chain: reason.chain }),
-      onStart: (runId) => wakeStarted(engine, reason, runId),
-      onRead: () => wakeRead(engine, reason),
+      ...{ onAnswerOpened, onStart, onRead },
     },
   );
-  switch (answer) {
-    case 'queued':
-      return;
-    case 'busy':
-      settleInRound(engine, reason, {
-        kind: 'blocked',
-        reason: 'Die Runde ist pausiert oder wartet auf eine Antwort',
-      });
-      return;
-    case 'gone':
-      if (reason.kind === 'commitment') {
-        finishCommitment(engine, reason.commitmentId, 'expired', 'Nicht mehr in der Runde');
-      } else {
-        settleInRound(engine, reason, {
-          kind: 'blocked',
-          reason: 'Der Agent ist nicht mehr in der Runde',
-        });
-      }
+  if (answer === 'busy') {
+    onEnd({ kind: 'blocked', reason: 'Die Runde ist pausiert oder wartet auf eine Antwort' });
+  }
+  if (answer === 'gone') {
+    onEnd(
+      reason.kind === 'routine'
+        ? { kind: 'blocked', reason: 'Der Agent ist nicht mehr in der Runde' }
+        : { kind: 'error', reason: 'Nicht mehr in der Runde' },
+    );
   }
 }
 
@@ -135,122 +122,64 @@ function noteTasks({ rules }: Engine, reason: WakeReason, result: GroupPostResul
   for (const taskId of result?.tasks ?? []) rules.noteWakeTask(taskId, reason.artifactId);
 }
 
-/** In a round, `unread` means that the agent got its turn and could not begin. */
-type RoundOutcome = RunOutcome | { kind: 'unread'; reason: string };
-
-function outcomeOf(result: GroupPostResult | undefined): RoundOutcome {
+function outcomeOf(result: GroupPostResult | undefined): RunOutcome {
   if (!result) {
-    return { kind: 'blocked', reason: 'Die Runde ist weitergegangen, bevor die Routine dran war' };
+    const reason = 'Die Runde ist weitergegangen, bevor die Routine dran war';
+    return { kind: 'blocked', reason, again: 'later' };
   }
   const { ok, passed, error = 'Fehler in der Runde', stopped, runId, unread } = result;
-  if (unread && !stopped) return { kind: 'unread', reason: error };
+  if (unread && !stopped) return { kind: 'blocked', reason: error };
   if (!ok) return { kind: 'error', reason: error, runId, stopped };
   return { kind: passed === null ? 'ok' : 'silent', runId };
 }
-
-/** Reports the outcome to the routine or commitment. A commitment that never got its turn is tried again later. */
-function settleInRound(engine: Engine, reason: WakeReason, end: RoundOutcome): void {
-  const outcome: RunOutcome = end.kind === 'unread' ? { kind: 'blocked', reason: end.reason } : end;
-  if (reason.kind === 'routine') engine.routines.runEnd(reason.routineId, outcome);
-  if (reason.kind === 'app') engine.requests.wakeEnded(reason.messageId, outcome, end.kind === 'unread');
-  if (reason.kind !== 'commitment') return;
-  const { commitmentId } = reason;
-  if (end.kind === 'unread') {
-    postponeCommitment(engine, commitmentId, end.reason);
-  } else if (outcome.kind === 'blocked' || outcome.kind === 'none') {
-    engine.woken.delete(commitmentId);
-  } else if (outcome.kind === 'error') {
-    finishCommitment(
-      engine,
-      commitmentId,
-      'expired',
-      outcome.stopped ? STOPPED : publicRunError(engine.store, outcome.reason),
-    );
-  } else {
-    commitmentAnswered(engine, reason);
-  }
-}
-
-const STOPPED = 'von dir gestoppt';
 
 interface WakeRun {
   runId: string;
   agent: Agent;
   chat: Chat;
   reason: WakeReason;
-  commitmentId: string | null;
+  /** The agent has begun. */
   isRead: boolean;
 }
 
 /**
- * Closes the run of a wake-up and posts the agent's answer, if there is one. Failures are not posted as messages.
- * `isRead` says whether the agent has begun.
+ * Closes the run of a wake-up and posts the agent's answer, if there is one. Failures are not posted as messages. `onEnd`
+ * gets the outcome in the transaction that stores it.
  */
 export function finishWakeCall(
   engine: Engine,
-  runId: string,
-  agent: Agent,
-  chat: Chat,
+  run: WakeRun,
   text: string,
   end: RunEnd | null,
-  reason: WakeReason,
-  commitmentId: string | null,
-  isRead = true,
-): RunOutcome {
-  const run = { runId, agent, chat, reason, commitmentId, isRead };
-  const outcome = end?.type === 'done' ? answered(engine, run, text.trim(), end) : failed(engine, run, end);
-  const updated = engine.store.chat(chat.id);
+  onEnd: (outcome: RunOutcome) => void,
+): void {
+  if (end?.type === 'done') answered(engine, run, text.trim(), end, onEnd);
+  else failed(engine, run, end, onEnd);
+  const updated = engine.store.chat(run.chat.id);
   if (updated) engine.emit({ type: 'chat.updated', chat: updated });
-  return outcome;
 }
 
-function answered(engine: Engine, run: WakeRun, text: string, end: RunDone): RunOutcome {
-  const { runId, agent, chat, reason, commitmentId } = run;
+function answered(
+  engine: Engine,
+  { runId, agent, chat, reason }: WakeRun,
+  text: string,
+  end: RunDone,
+  onEnd: (outcome: RunOutcome) => void,
+): void {
   const { store } = engine;
   const silent = isSilent(text);
-  // Store the answer and the settled commitment together. After a crash in between, the agent would be woken again.
-  const { message, card } = closeRun(engine, runId, agent.id, end, () => {
-    const card = reason.kind === 'commitment' ? settleAnswered(store, reason) : null;
-    endBegun(store, reason);
+  // Store the answer and the end of its cause together. After a crash in between, the agent would be woken again.
+  const message = closeRun(engine, runId, agent.id, end, () => {
+    onEnd({ kind: silent ? 'silent' : 'ok', runId });
     if (reason.kind === 'heartbeat' && !silent) countUnanswered(engine, agent.id);
     const { action, object } = auditOf(agent, reason);
     store.audit(agent.id, action, object, { silent });
-    const message = silent
+    return silent
       ? null
       : store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text, runId });
-    return { message, card };
   });
-  if (commitmentId) engine.woken.delete(commitmentId);
   emitCosts(engine, chat.projectId);
   if (message) engine.emitMessage(message, false);
-  if (card) engine.emit({ type: 'message.updated', message: card });
-  return { kind: silent ? 'silent' : 'ok', runId };
-}
-
-/** Settles a commitment whose agent has answered. If its task is stuck, it stays open for the result. */
-function settleAnswered(
-  store: Engine['store'],
-  { commitmentId, isTaskStuck }: Extract<WakeReason, { kind: 'commitment' }>,
-): Message | null {
-  return isTaskStuck
-    ? markTold(store, commitmentId)
-    : settleCommitment(store, commitmentId, 'fulfilled').card;
-}
-
-/** Like `settleAnswered`, for an answer that was stored or spoken before. */
-export function commitmentAnswered(
-  engine: Engine,
-  reason: Extract<WakeReason, { kind: 'commitment' }>,
-): void {
-  engine.woken.delete(reason.commitmentId);
-  const card = engine.store.transaction(() => settleAnswered(engine.store, reason));
-  if (card) engine.emit({ type: 'message.updated', message: card });
-}
-
-/** Removes the entry of a begun wake-up. That of a commitment goes when it is settled. */
-function endBegun(store: Engine['store'], reason: WakeReason): void {
-  if (reason.kind === 'routine') unmarkBegun(store, reason.routineId);
-  if (reason.kind === 'app') unmarkBegun(store, reason.messageId);
 }
 
 /** Whether the agent has nothing to say. Models may add a full stop or a short remark to the requested word. */
@@ -278,28 +207,27 @@ function auditOf(agent: Agent, reason: WakeReason): { action: string; object: st
   }
 }
 
-function failed(engine: Engine, run: WakeRun, end: RunEnd | null): RunOutcome {
-  const { runId, agent, reason, commitmentId, isRead } = run;
+function failed(
+  engine: Engine,
+  { runId, agent, chat, reason, isRead }: WakeRun,
+  end: RunEnd | null,
+  onEnd: (outcome: RunOutcome) => void,
+): void {
   const message = end?.type === 'error' ? end.message : NO_RESULT;
-  const stopped = closeRun(engine, runId, agent.id, end, (status) => {
-    endBegun(engine.store, reason);
-    return status === 'cancelled';
-  });
-  if (end?.usage) emitCosts(engine, run.chat.projectId);
-  if (commitmentId && !isRead && !stopped) {
-    postponeCommitment(engine, commitmentId, message);
-  } else if (commitmentId) {
-    finishCommitment(
-      engine,
-      commitmentId,
-      'expired',
-      stopped ? STOPPED : publicRunError(engine.store, message),
+  closeRun(engine, runId, agent.id, end, (status) => {
+    const stopped = status === 'cancelled';
+    const couldNotBegin = !isRead && !stopped;
+    onEnd(
+      couldNotBegin
+        ? { kind: 'blocked', reason: message }
+        : { kind: 'error', reason: message, runId, stopped },
     );
-  } else {
-    const occasion = LOG_NAME[reason.kind] ?? 'Herzschlag';
-    console.warn(`[norvd] ${occasion}-Lauf fehlgeschlagen`, agent.name, message);
-  }
-  return { kind: 'error', reason: message, runId, stopped };
+    return null;
+  });
+  if (end?.usage) emitCosts(engine, chat.projectId);
+  if (reason.kind === 'commitment') return;
+  const occasion = LOG_NAME[reason.kind] ?? 'Herzschlag';
+  console.warn(`[norvd] ${occasion}-Lauf fehlgeschlagen`, agent.name, message);
 }
 
 const LOG_NAME: Partial<Record<WakeReason['kind'], string>> = { routine: 'Routine', artifact: 'Artefakt' };

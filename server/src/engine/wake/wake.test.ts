@@ -72,7 +72,7 @@ function waking(fields: Partial<Engine> = {}) {
     return { kind: 'artifact', artifactId, trigger: 'Klick' };
   };
   const woken = async (reason: WakeReason, agentId = agent.id) => {
-    engine.wake(agentId, reason);
+    engine.wake(agentId, reason, reason.kind === 'routine' ? engine.routines.begin(reason.routineId) : {});
     await whenIdle(engine);
     return turns.splice(0).map((turn) => turn.chat);
   };
@@ -115,7 +115,7 @@ describe('an agent is woken', () => {
   });
 
   it('nowhere if its chat is gone, which is reported to the routine or commitment', async () => {
-    const { store, mia, agent, miasChat, promise, routine, artifact, woken, routineEnds } = waking();
+    const { engine, store, mia, agent, miasChat, promise, routine, artifact, woken, routineEnds } = waking();
     const asked = putMessage(store, miasChat.id, { author: 'agent' });
     const commitmentId = promise(miasChat);
     const reasons: WakeReason[] = [
@@ -130,6 +130,8 @@ describe('an agent is woken', () => {
     store.deleteChat(store.chatForAgent(agent.id, OWNER_ID)!.id);
     for (const reason of reasons) expect(await woken(reason)).toEqual([]);
     expect(routineEnds).toEqual([{ kind: 'error', reason: 'Chat nicht gefunden' }]);
+    engine.fulfillCommitment(commitmentId);
+    engine.waiting.offer();
     expect(store.commitment(commitmentId)).toMatchObject({ status: 'expired', hint: 'Chat nicht gefunden' });
   });
 
@@ -192,7 +194,6 @@ describe('a commitment', () => {
       'open',
       'Zusage wartet: „Ich erinnere dich“ — Start gescheitert: Der Computer wird gerade zurückgesetzt',
     ]);
-    expect(engine.woken.size).toBe(0);
     expect(log).toHaveBeenCalledWith('[norvd] Lauf fehlgeschlagen', expect.any(Error));
     computer.failure = null;
     expect(await keep()).toEqual(['fulfilled', 'Erinnert.']);
@@ -203,7 +204,7 @@ describe('a commitment', () => {
     'waits if building its prompt fails: %s',
     async (where) => {
       const log = vi.spyOn(console, 'error').mockImplementation(() => {});
-      const { engine, store, chat, agent, promise, woken } = waking({
+      const { engine, store, chat, agent, promise, turns } = waking({
         wakeCallText: () => {
           throw new Error('kaputt');
         },
@@ -211,13 +212,13 @@ describe('a commitment', () => {
       if (where === 'in a call') engine.callWakeCalls.set(chat.id, () => {});
       const chatId = where === 'in a round' ? testRound(store, OWNER_ID, [], [agent.id]) : chat.id;
       const commitmentId = promise(chatId);
-      engine.woken.add(commitmentId);
-      expect(await woken({ kind: 'commitment', commitmentId })).toEqual([]);
+      engine.fulfillCommitment(commitmentId);
+      await whenIdle(engine);
+      expect(turns).toEqual([]);
       expect(store.commitment(commitmentId)).toMatchObject({
         status: 'open',
         hint: 'Start gescheitert: kaputt',
       });
-      expect(engine.woken.size).toBe(0);
       expect(log).toHaveBeenCalledOnce();
       log.mockRestore();
     },
@@ -244,7 +245,7 @@ describe('a commitment', () => {
     engine.fulfillCommitment(commitmentId);
     await whenIdle(engine);
     expect(store.commitment(commitmentId)).toMatchObject({ status, hint });
-    expect([turns, engine.woken.size]).toEqual([[], 0]);
+    expect([turns, store.waitingTurns()]).toEqual([[], []]);
   });
 
   it('that a call returned is fulfilled in the chat, unless a person cancelled it', async () => {
@@ -258,7 +259,7 @@ describe('a commitment', () => {
     engine.fulfillCommitment(kept);
     engine.fulfillCommitment(calledOff);
     engine.callWakeCalls.clear();
-    expect(engine.store.heartbeatKeys('wake:begun:')).toHaveLength(2);
+    expect(engine.store.waitingTurns().every(({ begun }) => begun)).toBe(true);
     cancelCommitment(engine, calledOff);
     for (const hangUp of givenBack) hangUp();
     await whenIdle(engine);
@@ -356,24 +357,22 @@ describe('a wake-up that outsiders can trigger', () => {
   });
 });
 
-it('a routine gets the last reported outcome of its run, and a granted app request learns that it was read', async () => {
-  const started: string[] = [];
-  const { chat, engine, store, routine, woken, routineEnds } = waking({
-    runAgent: async (_chat, _prompt, { onStart, onRead, onOutcome } = {}) => {
+it('a routine learns of each step of its run, and of the first outcome', async () => {
+  const steps: string[] = [];
+  const { agent, chat, engine, routine, routineEnds } = waking({
+    runAgent: async (_chat, _prompt, { onStart, onRead, onEnd } = {}) => {
       onStart?.('run_1');
       onRead?.();
-      onOutcome?.({ kind: 'error', reason: 'Lauf ohne Ergebnis beendet', runId: 'run_1' });
-      onOutcome?.({ kind: 'silent', runId: 'run_1' });
+      onEnd?.({ kind: 'silent', runId: 'run_1' });
     },
   });
-  engine.routines.runStarted = (_id, runId) => void started.push(runId);
-  await woken(routine(chat.id));
-  expect([started, routineEnds]).toEqual([['run_1'], [{ kind: 'silent', runId: 'run_1' }]]);
-
-  engine.requests.wakeRead = (messageId) => void started.push(messageId);
-  const messageId = putMessage(store, chat.id, { author: 'agent' });
-  await woken({ kind: 'app', messageId });
-  expect(started).toEqual(['run_1', messageId]);
+  engine.routines.runStarted = (_id, runId) => void steps.push(runId);
+  engine.routines.runRead = () => void steps.push('read');
+  const reason = routine(chat.id);
+  if (reason.kind !== 'routine') throw new Error('unreachable');
+  engine.wake(agent.id, reason, engine.routines.begin(reason.routineId));
+  await whenIdle(engine);
+  expect([steps, routineEnds]).toEqual([['run_1', 'read'], [{ kind: 'silent', runId: 'run_1' }]]);
 });
 
 it('the end of a task is reported to commitments, rounds and missions', async () => {

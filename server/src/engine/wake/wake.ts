@@ -2,7 +2,8 @@
  * Wake-ups, which start a turn without a message, and commitments (`commitments.ts`), which are one cause of them.
  *
  * `wake` finds the chat that belongs to the cause. It then passes the wake-up to the round or the call in progress,
- * or queues a turn. A wake-up never goes to another person's chat, and `wake` never throws.
+ * or queues a turn. A wake-up never goes to another person's chat, and `wake` never throws. Whoever calls it is told how
+ * the wake-up ended, and repeats it if the agent could not begin: `engine/waiting/`, or a routine.
  */
 
 import { errorText } from '@norv/shared/errors';
@@ -10,16 +11,16 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Commitment } from '@norv/shared/records/routine';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
-import { shownRunError } from '#services/budget/texts.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
-import { SHORT_PAUSE_MS, unmarkBegun } from '#services/wake-ups.ts';
 import { weeklyCeoChat } from '../chats/ceo-chats.ts';
 import type { Engine } from '../index.ts';
 import { externalWake } from '../turn/costs.ts';
-import type { CallWakeResult, WakeReason } from '../types.ts';
-import { finishCommitment } from './commitments.ts';
-import { postponeCommitment, unmarkTold, wakeObstacle, withStuckTask } from './waiting-commitments.ts';
-import { commitmentAnswered, wakeInRound, wakeRead, wakeStarted } from './wake-calls.ts';
+import { NO_RESULT } from '../turn/turn-end.ts';
+import type { CallWakeResult, WakeOptions, WakeReason } from '../types.ts';
+import { endCommitment } from './commitments.ts';
+import { unmarkTold } from './stuck-tasks.ts';
+import { taken, type WakeUp, wakeInRound } from './wake-calls.ts';
 
 const CHAT_GONE = 'Chat nicht gefunden';
 
@@ -27,41 +28,46 @@ export function wake(
   engine: Engine,
   agentId: string,
   reason: WakeReason,
-  { externalHold }: { externalHold?: string } = {},
+  { externalHold, ...options }: WakeOptions = {},
 ): void {
-  const wakeUp: WakeUp = { agentId, reason, outcome: { kind: 'none' } };
+  const wakeUp: WakeUp = { ...options, agentId, reason, onEnd: once(engine, options.onEnd) };
   let isQueued = false;
   try {
     const chat = targetChat(engine, agentId, reason);
     if (!chat) {
-      dropped(engine, reason);
+      wakeUp.onEnd({ kind: 'error', reason: CHAT_GONE });
       return;
     }
     if (chat.type === 'group') {
-      wakeInRound(engine, chat, agentId, reason);
+      wakeInRound(engine, chat, wakeUp);
       return;
     }
-    if (announceInCall(engine, agentId, reason, chat)) return;
+    if (announceInCall(engine, wakeUp, chat)) return;
     const queuedAt = engine.now().getTime();
     engine.enqueue(chat.id, () => run(engine, wakeUp, chat, queuedAt, externalHold));
     isQueued = true;
   } catch (error) {
-    failed(engine, wakeUp, error);
-    if (reason.kind === 'routine') engine.routines.runEnd(reason.routineId, wakeUp.outcome);
-    reportAppWake(engine, wakeUp);
     console.error('[norvd] Weckruf gescheitert', error);
+    const reason = `Start gescheitert: ${errorText(error)}`;
+    void retryUntilStored(() => wakeUp.onEnd({ kind: 'blocked', reason }));
   } finally {
     // A wake-up that will never reserve must not hold up the budget queue.
     if (externalHold && !isQueued) engine.externalBudget.forget(externalHold);
   }
 }
 
-type CommitmentDue = Extract<WakeReason, { kind: 'commitment' }>;
-
-interface WakeUp {
-  agentId: string;
-  reason: WakeReason;
-  outcome: RunOutcome;
+/** Lets the outcome through once. One that was reported in a transaction counts when that has committed. */
+function once({ store }: Engine, onEnd: WakeOptions['onEnd']): WakeUp['onEnd'] {
+  let hasEnded = false;
+  return (outcome) => {
+    if (hasEnded) return;
+    store.transaction(() => {
+      onEnd?.(outcome);
+      store.afterCommit(() => {
+        hasEnded = true;
+      });
+    });
+  };
 }
 
 /** The chat for the wake-up. Null if the cause's chat is gone, or the agent has no chat with that person. */
@@ -78,11 +84,10 @@ function targetChat(engine: Engine, agentId: string, reason: WakeReason): Chat |
 }
 
 function occasionChat(
-  engine: Engine,
+  { store, live }: Engine,
   agentId: string,
   reason: Exclude<WakeReason, { kind: 'heartbeat' }>,
 ): string | null | undefined {
-  const { store } = engine;
   switch (reason.kind) {
     case 'commitment':
       return store.commitment(reason.commitmentId)?.chatId;
@@ -92,25 +97,8 @@ function occasionChat(
       return store.message(reason.messageId)?.chatId;
     case 'artifact': {
       const artifact = store.artifact(reason.artifactId);
-      if (!artifact) return null;
-      const person = store.chatOwner(artifact.chatId) ?? OWNER_ID;
-      const chatId = engine.live.targetChatId(artifact, agentId, person);
-      // An artifact of a round wakes only agents that are still in the round, and never in another chat.
-      if (store.isRound(artifact.chatId)) return chatId === artifact.chatId ? chatId : null;
-      return chatId ?? store.chatForAgent(agentId, person)?.id;
+      return artifact && live.wakeChatId(artifact, agentId);
     }
-  }
-}
-
-function dropped(engine: Engine, reason: WakeReason): void {
-  if (reason.kind === 'routine') {
-    engine.routines.runEnd(reason.routineId, { kind: 'error', reason: CHAT_GONE });
-  }
-  if (reason.kind === 'app') {
-    engine.requests.wakeEnded(reason.messageId, { kind: 'error', reason: CHAT_GONE }, false);
-  }
-  if (reason.kind === 'commitment') {
-    finishCommitment(engine, reason.commitmentId, 'expired', CHAT_GONE);
   }
 }
 
@@ -118,48 +106,31 @@ function dropped(engine: Engine, reason: WakeReason): void {
  * Passes a due commitment to the call that is running in the chat. The call occupies the chat's queue, so the
  * commitment would otherwise wait until hang-up. Returns false if there is no call or nothing to say.
  */
-function announceInCall(engine: Engine, agentId: string, cause: WakeReason, chat: Chat): boolean {
+function announceInCall(engine: Engine, wakeUp: WakeUp, chat: Chat): boolean {
+  const { agentId, reason: cause, onRead, onEnd } = wakeUp;
   const say = engine.callWakeCalls.get(chat.id);
-  const reason = withStuckTask(engine, cause);
-  if (!say || reason.kind !== 'commitment') return false;
-  const text = engine.wakeCallText(agentId, reason);
-  if (text === null) return false;
-  let over = false;
-  const done = (result: CallWakeResult) => {
-    if (over) return;
-    over = true;
-    settleAnnounced(engine, reason, result);
-  };
-  say(text, done, () => wakeRead(engine, reason));
+  if (!say || cause.kind !== 'commitment') return false;
+  const reason = taken(wakeUp);
+  const text = reason && engine.wakeCallText(agentId, reason);
+  if (!text) {
+    onEnd({ kind: 'none' });
+    return true;
+  }
+  say(text, (result) => onEnd(outcomeOfCall(result)), onRead);
   return true;
 }
 
-function settleAnnounced(engine: Engine, reason: CommitmentDue, result: CallWakeResult): void {
-  const { commitmentId } = reason;
+function outcomeOfCall(result: CallWakeResult): RunOutcome {
   switch (result.kind) {
     case 'said':
+      return { kind: 'ok' };
     case 'silent':
-      commitmentAnswered(engine, reason);
-      return;
+      return { kind: 'silent' };
     case 'returned':
-      // The person has not heard it yet, so it comes again.
-      unmarkBegun(engine.store, commitmentId);
-      engine.woken.delete(commitmentId);
-      engine.fulfillCommitment(commitmentId);
-      return;
-    case 'error': {
-      const commitment = engine.store.commitment(commitmentId);
-      const obstacle = commitment && wakeObstacle(engine, commitment);
-      if (obstacle) postponeCommitment(engine, commitmentId, obstacle);
-      // Do not try again without a known reason, because the announcement would fail again.
-      else
-        finishCommitment(
-          engine,
-          commitmentId,
-          'expired',
-          shownRunError(engine.store, result.message || 'Fehler im Anruf'),
-        );
-    }
+      // The person has not heard it yet.
+      return { kind: 'blocked', reason: 'Im Anruf nicht angesagt', again: 'now' };
+    case 'error':
+      return { kind: 'error', reason: result.message || 'Fehler im Anruf' };
   }
 }
 
@@ -171,38 +142,25 @@ async function run(
   queuedAt: number,
   externalHold: string | undefined,
 ): Promise<void> {
-  const { agentId, reason } = wakeUp;
+  const { agentId, reason, onEnd } = wakeUp;
   const { externalBudget } = engine;
-  try {
-    const hold = externalWake(engine, reason)
-      ? (externalHold ?? newReservationKey(engine, reason))
-      : undefined;
-    if (hold && externalBudget.reserve(hold) === null) {
-      // Routines try again by themselves. For an artifact, the key keeps its place in the budget queue.
-      if (reason.kind === 'artifact') {
-        externalBudget.whenFree(hold, () => {
-          // `wouldWait` also prolongs the wake-up's turn, which it would otherwise lose while the chat is busy.
-          if (!externalBudget.wouldWait(hold)) engine.wake(agentId, reason, { externalHold: hold });
-        });
-      }
-      return;
+  const hold = externalWake(engine, reason) ? (externalHold ?? newReservationKey(engine, reason)) : undefined;
+  if (hold && externalBudget.reserve(hold) === null) {
+    // Routines try again by themselves. For an artifact, the key keeps its place in the budget queue.
+    if (reason.kind !== 'artifact') onEnd({ kind: 'none' });
+    else {
+      externalBudget.whenFree(hold, () => {
+        // `wouldWait` also prolongs the wake-up's turn, which it would otherwise lose while the chat is busy.
+        if (!externalBudget.wouldWait(hold)) engine.wake(agentId, reason, { ...wakeUp, externalHold: hold });
+      });
     }
-    try {
-      await runTurn(engine, wakeUp, chat, queuedAt, hold);
-    } finally {
-      if (hold) externalBudget.release(hold);
-    }
-  } catch (error) {
-    failed(engine, wakeUp, error);
-    throw error;
-  } finally {
-    if (reason.kind === 'routine') engine.routines.runEnd(reason.routineId, wakeUp.outcome);
-    reportAppWake(engine, wakeUp);
+    return;
   }
-}
-
-function reportAppWake({ requests }: Engine, { reason, outcome }: WakeUp): void {
-  if (reason.kind === 'app') requests.wakeEnded(reason.messageId, outcome, outcome.kind === 'blocked');
+  try {
+    await runTurn(engine, wakeUp, chat, queuedAt, hold);
+  } finally {
+    if (hold) externalBudget.release(hold);
+  }
 }
 
 function newReservationKey(engine: Engine, reason: WakeReason): string {
@@ -218,37 +176,33 @@ async function runTurn(
   queuedAt: number,
   externalHold: string | undefined,
 ): Promise<void> {
-  const { agentId } = wakeUp;
-  const reason = withStuckTask(engine, wakeUp.reason);
-  const text = engine.wakeCallText(agentId, reason);
-  if (text === null) {
-    if (reason.kind === 'commitment') engine.woken.delete(reason.commitmentId);
-    return;
+  const { agentId, onAnswerOpened, onStart, onRead, onEnd } = wakeUp;
+  let isRead = false;
+  /** For a turn that ends without a report. */
+  let reason = 'Lauf nicht gestartet';
+  try {
+    const cause = taken(wakeUp);
+    const text = cause && engine.wakeCallText(agentId, cause);
+    if (!text) {
+      onEnd({ kind: 'none' });
+      return;
+    }
+    await engine.runAgent(chat, text, {
+      wakeCall: cause,
+      ...(cause.kind === 'artifact' && cause.chain && { chain: cause.chain }),
+      ...{ queuedAt, externalHold, onAnswerOpened, onStart, onEnd },
+      onRead: () => {
+        isRead = true;
+        onRead?.();
+      },
+    });
+    if (isRead) reason = NO_RESULT;
+  } catch (error) {
+    reason = isRead ? errorText(error) : `Start gescheitert: ${errorText(error)}`;
+    throw error;
+  } finally {
+    await retryUntilStored(() => onEnd({ kind: isRead ? 'error' : 'blocked', reason }));
   }
-  wakeUp.outcome = { kind: 'blocked', reason: 'Lauf nicht gestartet' };
-  await engine.runAgent(chat, text, {
-    wakeCall: reason,
-    ...(reason.kind === 'artifact' && reason.chain && { chain: reason.chain }),
-    queuedAt,
-    externalHold,
-    onStart: (runId) => wakeStarted(engine, reason, runId),
-    onRead: () => wakeRead(engine, reason),
-    onOutcome: (outcome) => {
-      wakeUp.outcome = outcome;
-    },
-  });
-}
-
-/** Records the failure. A commitment whose agent has not begun stays open. */
-function failed(engine: Engine, wakeUp: WakeUp, error: unknown): void {
-  const { kind } = wakeUp.outcome;
-  const started = kind !== 'none' && kind !== 'blocked';
-  const message = started ? errorText(error) : `Start gescheitert: ${errorText(error)}`;
-  if (!started) wakeUp.outcome = { kind: 'blocked', reason: message };
-  if (wakeUp.reason.kind !== 'commitment') return;
-  const { commitmentId } = wakeUp.reason;
-  if (started) finishCommitment(engine, commitmentId, 'expired', message);
-  else postponeCommitment(engine, commitmentId, message, SHORT_PAUSE_MS);
 }
 
 export function taskEnded(engine: Engine, taskId: string): void {
@@ -264,14 +218,11 @@ export function taskEnded(engine: Engine, taskId: string): void {
 }
 
 /** Cancels a commitment at a person's request. Throws `HttpError` if it is unknown or no longer open. */
-export function cancelCommitment(
-  engine: Pick<Engine, 'store' | 'woken' | 'emit' | 'emitMessage'>,
-  commitmentId: string,
-): Commitment {
+export function cancelCommitment(engine: Pick<Engine, 'store' | 'emit'>, commitmentId: string): Commitment {
   const { store } = engine;
   const commitment = store.commitment(commitmentId);
   if (!commitment) throw new HttpError(404, 'Zusage nicht gefunden');
   if (commitment.status !== 'open') throw new HttpError(409, 'Zusage ist schon erledigt');
   store.audit('human', 'commitment.cancelled', commitmentId);
-  return finishCommitment(engine, commitmentId, 'cancelled') ?? commitment;
+  return endCommitment(engine, commitmentId) ?? commitment;
 }

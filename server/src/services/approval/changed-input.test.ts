@@ -1,7 +1,6 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { resumeAfterCards } from '#services/chat-tools/late.ts';
 import { agentWithTasks, MAIL, SEND } from '#services/tasks/check/testing.ts';
 import { workingChat } from '../chat-tools/testing.ts';
 import { approvalTool } from './approval-tool.ts';
@@ -69,7 +68,7 @@ function tools(check: (input: unknown) => Promise<string>, watch: (tool: McpTool
 const edited = { ...MAIL, body: 'Guten Tag, gültig bis 31. Januar' };
 const note = `${CHANGED}\n- body: „Guten Tag, gültig bis 31. Januar“ (statt „Guten Tag“)`;
 /** Apart from the call's answer, the note names the action. */
-const laterNote = `Zur Aktion „Mail senden an ada@firma.de“: ${note}`;
+const laterNote = `Zur Aktion „Mail an ada@firma.de: Angebot“: ${note}`;
 
 test('in a task, the answer of the call or the next one tells what was changed, or else the next run', async () => {
   const { store, task, decide } = agentWithTasks();
@@ -103,8 +102,8 @@ test('in a chat, the next turn tells it if no other answer did, and no turn star
   const decision = { decision: 'approve', input: edited } as const;
   engine.tasks.decideApproval(message.id, decision, { kind: 'human', userId: OWNER_ID });
   await ran;
-  expect(engine.chatRun.untoldCards(chat.id)).toMatchObject({ text: laterNote, needsTurn: false });
-  resumeAfterCards(engine);
+  expect(engine.chatRun.untoldCards(chat.id)).toMatchObject({ text: laterNote, entries: [] });
+  engine.waiting.offer();
   await new Promise(setImmediate);
   expect(prompts).toEqual([]);
   expect(await other()).toBe(`${laterNote}\n\nGefunden.`);

@@ -14,7 +14,7 @@ import { isAccessKey } from '#services/tasks/check/access.ts';
 import type { PlannedFile } from './policy/planned-files.ts';
 import { displayText, fieldsOf, stable } from './policy/text.ts';
 
-type ApprovalsEngine = Pick<Engine, 'store' | 'tasks' | 'now'>;
+type ApprovalsEngine = Pick<Engine, 'store' | 'tasks' | 'now' | 'waiting' | 'apps'>;
 
 /** Where the call is made: in a task, or by an agent in a chat. */
 export type CallPlace = { taskId: string } | { chatId: string; agentId: string };
@@ -33,8 +33,8 @@ export interface FoundApproval {
   isApprovedVersion: boolean;
 }
 
-/** How long an approval that a person gave after the end of a chat's turn is valid for the repeated call. */
-const CHAT_APPROVAL_MAX_AGE_MS = 60 * 60_000;
+/** How long an approved payment of a task can be used. What was due then may have been paid by hand since. */
+const PAYMENT_MAX_AGE_MS = 24 * 60 * 60_000;
 
 /**
  * The arguments of a browser call that contain an element's number, each with the argument that describes the element.
@@ -71,7 +71,8 @@ export function findOpenCard(
   const { store, tasks } = engine;
   for (const row of approvalsAt(engine, place, call.tool, 'open')) {
     if (!row.messageId || tasks.cards.isAwaited(row.messageId)) continue;
-    if (!isSameRequest(call, row.input) || !hasSameFiles(engine, row, call)) continue;
+    // An announcement in other words may be about another purchase, and nobody would read it on a card seen before.
+    if (!isSameAction(call, row.input) || !hasSameFiles(engine, row, call)) continue;
     const message = store.message(row.messageId);
     const card = message?.card;
     if (!message || card?.type !== 'approval' || card.status !== 'open' || isAccessKey(card.grant?.key))
@@ -82,19 +83,49 @@ export function findOpenCard(
 }
 
 function approvalsAt(
-  { store }: ApprovalsEngine,
+  engine: ApprovalsEngine,
   place: CallPlace,
   tool: string,
   status: 'open' | 'approved',
 ): ApprovalRow[] {
-  return 'taskId' in place
-    ? store.taskApprovals(place.taskId, tool, status)
-    : store.chatApprovals(place.chatId, place.agentId, tool, status);
+  const { store } = engine;
+  const rows =
+    'taskId' in place
+      ? store.taskApprovals(place.taskId, tool, status)
+      : store.chatApprovals(place.chatId, place.agentId, tool, status);
+  return rows.filter(({ messageId }) => {
+    const card = messageId ? store.message(messageId)?.card : null;
+    return card?.type !== 'approval' || namesAccount(engine, card);
+  });
 }
 
-/** The approvals of a task end with the task, and those of a chat after a time. */
-function isInTime({ now }: ApprovalsEngine, place: CallPlace, { decided }: ApprovalRow): boolean {
-  return 'taskId' in place || Date.parse(decided ?? '') > now().getTime() - CHAT_APPROVAL_MAX_AGE_MS;
+/**
+ * The approvals of a task end with the task, except for payments. One in a chat is valid as long as it has its entry in
+ * the queue.
+ */
+function isInTime(
+  { now, waiting }: ApprovalsEngine,
+  place: CallPlace,
+  { decided, effect, messageId }: ApprovalRow,
+): boolean {
+  if ('taskId' in place) {
+    return effect !== 'money' || Date.parse(decided ?? '') > now().getTime() - PAYMENT_MAX_AGE_MS;
+  }
+  const entry = { cause: 'card', ref: messageId ?? '', chatId: place.chatId } as const;
+  return waiting.of(entry).length > 0;
+}
+
+/**
+ * Whether the card names the account with which the call would run now. Cards of earlier releases have it only in their
+ * title.
+ */
+export function namesAccount(
+  { apps }: Pick<Engine, 'apps'>,
+  { tool, title, app }: CardOf<'approval'>,
+): boolean {
+  const account = apps.accountOf(tool);
+  if (account === undefined) return true;
+  return app?.account === undefined ? account === null || title.includes(account) : app.account === account;
 }
 
 /** Whether the files that the approval covers still have the same contents. */

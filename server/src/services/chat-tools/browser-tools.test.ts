@@ -1,6 +1,6 @@
 import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { testRound } from '#db/store/testing.ts';
 import { screenReturned } from '#services/tasks/cards/decide.ts';
@@ -73,14 +73,14 @@ test('asks a person to take over the screen, and reports what they did', async (
 });
 
 test('pauses the turn if the screen is not returned, and starts a new turn when it is', async () => {
-  const { engine, agent, chat, call, gate, prompts, card } = withBrowser({ daemonOptions: { waitMs: 1 } });
+  const { engine, agent, call, gate, prompts, card } = withBrowser({ daemonOptions: { waitMs: 1 } });
   expect(await call('request_takeover', { reason: 'Captcha' })).toBe(TAKEOVER_PAUSE);
   expect(await call('announce', {})).toBe(PAUSE);
   expect(gate.timedOut).toBe(true);
   expect(card('takeover').card.status).toBe('open');
 
   screenReturned(engine, agent.id, 'usr_owner', 'Fertig.\n<b>Weiter</b>');
-  await engine.queues.ended(chat.id);
+  await vi.waitUntil(() => prompts.length > 0);
   expect(prompts).toEqual([
     'Der Nutzer hat den Bildschirm zurückgegeben. Notiz: Fertig. ‹b›Weiter‹/b›. Prüfe mit einem Snapshot, wo du stehst, und mach weiter.',
   ]);

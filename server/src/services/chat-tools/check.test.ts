@@ -2,9 +2,9 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { testProject, testVault } from '#db/store/testing.ts';
+import { Engine } from '#engine/index.ts';
 import type { ApprovalDecision } from '#services/tasks/types.ts';
 import { PAUSE } from './gate.ts';
-import { resumeAfterCards } from './late.ts';
 import { type WorkingChat, workingChat } from './testing.ts';
 
 const OWNER = { kind: 'human', userId: 'usr_owner' } as const;
@@ -40,7 +40,7 @@ describe('a call that needs an approval', () => {
     expect(card('approval').card).toMatchObject({
       taskId: null,
       effect: 'communicate',
-      title: 'Mail senden an kunde@firma.de',
+      title: 'Mail an kunde@firma.de: Angebot',
       tool: SEND,
       input: MAIL,
       reason: 'Stufe L1: Wirkungen nach außen brauchen deine Freigabe.',
@@ -57,13 +57,13 @@ describe('a call that needs an approval', () => {
       status: 'approved',
       changed: true,
       input,
-      title: 'Mail senden an chef@firma.de',
+      title: 'Mail an chef@firma.de: Angebot',
       preview: { kind: 'mail', to: ['chef@firma.de'], text: 'Sehr geehrte Damen' },
       risk: 'Geht an chef@firma.de und lässt sich nicht zurückholen.',
     });
     const { rows } = engine.store.approvalLog('usr_owner');
     expect(rows).toMatchObject([
-      { status: 'approved', decidedBy: 'usr_owner', scope: 'once', title: 'Mail senden an chef@firma.de' },
+      { status: 'approved', decidedBy: 'usr_owner', scope: 'once', title: 'Mail an chef@firma.de: Angebot' },
     ]);
 
     void check(SEND, input);
@@ -135,7 +135,7 @@ describe('a call that needs an approval', () => {
     decide(chat, { decision: 'approve' });
     await engine.queues.ended(chat.chat.id);
     expect(prompts).toEqual([
-      `Freigegeben: Mail senden an kunde@firma.de. Die Aktion lief noch nicht — führe sie jetzt erneut aus.\n\nFreigegebene Eingabe für ${SEND}: ${JSON.stringify(MAIL)}`,
+      `Freigegeben: Mail an kunde@firma.de: Angebot. Die Aktion lief noch nicht — führe sie jetzt erneut aus.\n\nFreigegebene Eingabe für ${SEND}: ${JSON.stringify(MAIL)}`,
     ]);
 
     chat.nextTurn();
@@ -152,7 +152,7 @@ describe('a call that needs an approval', () => {
     await check(SEND, MAIL);
     engine.enqueue = () => {};
     decide(chat, { decision: 'approve' });
-    engine.chatRun.cardsDropped(engine.chatRun.untoldCards(chat.chat.id).keys);
+    engine.stop(chat.chat.id);
     expect(chat.card('approval').card).toMatchObject({ status: 'approved', outcome: 'skipped' });
     chat.nextTurn();
     expect(await check(SEND, MAIL)).toEqual({ behavior: 'deny', message: PAUSE });
@@ -180,10 +180,10 @@ describe('a call that needs an approval', () => {
     // A rejection needs no quota, and reaches the agent when it can run again.
     decide(chat, { decision: 'reject' });
     await engine.queues.ended(chat.chat.id);
-    engine.chatRun.resumePostponed();
+    engine.waiting.offer();
     expect(prompts).toEqual([]);
     obstacle.mockRestore();
-    engine.chatRun.resumePostponed();
+    engine.waiting.offer();
     await engine.queues.ended(chat.chat.id);
     expect(prompts).toEqual([expect.stringMatching(/^Abgelehnt: /)]);
   });
@@ -233,7 +233,7 @@ describe('a call that needs an approval', () => {
     const input = { ...MAIL, to: ['chef@firma.de'] };
     decide(chat, { decision: 'approve', input });
     await chat.engine.queues.ended(chat.chat.id);
-    expect(chat.prompts).toEqual([expect.stringContaining('Freigegeben: Mail senden an kunde@firma.de.')]);
+    expect(chat.prompts).toEqual([expect.stringContaining('Freigegeben: Mail an kunde@firma.de: Angebot.')]);
     chat.nextTurn();
     expect(await chat.check(SEND, MAIL)).toEqual({ behavior: 'allow', updatedInput: input });
   });
@@ -242,13 +242,14 @@ describe('a call that needs an approval', () => {
     const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
     const { engine, prompts } = chat;
     await chat.check(SEND, MAIL);
-    const { enqueue } = engine;
     engine.enqueue = () => {};
     decide(chat, { decision: 'reject', rationale: 'zu früh' });
-    engine.enqueue = enqueue;
-    for (let start = 0; start < 2; start += 1) {
-      resumeAfterCards(engine);
-      await engine.queues.idle();
+    const { store, daemonOptions, runtime, workspaceId, now } = engine;
+    const next = new Engine(store, runtime, daemonOptions, workspaceId, now);
+    next.runAgent = engine.runAgent;
+    for (let minute = 0; minute < 2; minute += 1) {
+      next.waiting.offer();
+      await next.queues.idle();
     }
     expect(prompts).toEqual([expect.stringMatching(/^Abgelehnt: .* Begründung: zu früh/)]);
   });
@@ -256,7 +257,7 @@ describe('a call that needs an approval', () => {
   it.each([
     ['another mail', (chat: WorkingChat) => chat.check(SEND, { ...MAIL, body: 'Anders' })],
     [
-      'the same an hour later',
+      'the same an hour after a turn that has left it',
       (chat: WorkingChat) => {
         chat.clock.now = new Date(Date.now() + 60 * 60_000);
         return chat.check(SEND, MAIL);
@@ -266,6 +267,7 @@ describe('a call that needs an approval', () => {
     const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
     await chat.check(SEND, MAIL);
     decide(chat, { decision: 'approve' });
+    await chat.engine.queues.ended(chat.chat.id);
     chat.nextTurn();
     await again(chat);
     expect(chat.cards('approval')).toBe(2);

@@ -221,19 +221,31 @@ function approvedBefore(
   call: Call,
   signal: AbortSignal,
 ): ChatCheck | null {
-  const { store } = engine;
   const found = findApproval(engine, gate, askedCall(engine, gate, call));
   if (!found) return null;
   const { approval, isApprovedVersion } = found;
-  store.transaction(() => {
-    store.approvalConsumed(approval.id);
-    // The call shows that the agent knows of the approval, so no turn has to tell it.
-    if (approval.messageId) forgetDecision(engine, approval.messageId);
-  });
+  useApproval(engine, gate, approval.id, approval.messageId);
   const version = isApprovedVersion
     ? { input: call.input, changed: false }
     : { input: approval.inputChanged ?? approval.input, changed: true };
   return runApproved(engine, gate, call, approval.id, version, signal);
+}
+
+/**
+ * Marks the approval as used. The call shows that the agent knows of it, so no turn has to tell it. Returns false if
+ * another call has used it.
+ */
+function useApproval(
+  engine: ChatToolsEngine,
+  { chatId }: ChatGate,
+  approvalId: string,
+  messageId: string | null,
+): boolean {
+  const { store } = engine;
+  return store.transaction(() => {
+    if (messageId) forgetDecision(engine, { id: messageId, chatId });
+    return store.approvalConsumed(approvalId);
+  });
 }
 
 function askedCall(engine: ChatToolsEngine, gate: ChatGate, { tool, input, preset }: Call): AskedCall {
@@ -279,7 +291,7 @@ function tellChange(
   gate.news.changed(note, () => {
     const text = changeOfCard(engine, messageId, note);
     tellNextTurn(engine, messageId, text);
-    return { text, onTold: () => forgetDecision(engine, messageId) };
+    return { text, onTold: () => forgetDecision(engine, { id: messageId, chatId: gate.chatId }) };
   });
 }
 
@@ -323,7 +335,7 @@ async function askPerson(
       return deny(STOPPED);
     case 'approved':
       // An equal call may have used the approval before this one continued.
-      return engine.store.approvalConsumed(approvalId)
+      return useApproval(engine, gate, approvalId, message.id)
         ? runApproved(engine, gate, call, approvalId, outcome, signal)
         : askPerson(engine, gate, call, grant, reason, signal);
     case 'instead':

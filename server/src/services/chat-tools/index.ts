@@ -12,7 +12,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import type { ExternalRun, RunLocation, WakeReason } from '#engine/types.ts';
+import type { ExternalRun, RunLocation, ToldCards, WakeReason } from '#engine/types.ts';
 import type { ChatToolsInfo } from '#prompts/work-rules.ts';
 import type { RuntimeTools } from '#runtime/adapter.ts';
 import { APPS_INSTRUCTIONS } from '#services/apps/gateway/index.ts';
@@ -56,8 +56,6 @@ export type Attached = Pick<RuntimeTools, 'extraMcp' | 'appsMcpUrl' | 'accountCo
 
 /** The file, web, shell, browser and app tools of chats: which turns get them, and whether each call may run. */
 export class ChatTools {
-  /** The chats whose agent has to learn of a decision as soon as it can run again. */
-  readonly postponed = new Set<string>();
   readonly #engine: ChatToolsEngine;
 
   constructor(engine: ChatToolsEngine) {
@@ -175,25 +173,20 @@ export class ChatTools {
 
   /**
    * Call in the transaction in which a person decides on a card after the end of its turn. A later turn tells the agent.
-   * `details` is the approved input, or the reason of a rejection.
+   * `details` is the approved input, or the reason of a rejection. `isAwaited` says that a call still waits for it.
    */
-  decided(message: Message, approve: boolean, details: string | null): void {
-    late.decided(this.#engine, message, approve, details);
+  decided(message: Message, approve: boolean, details: string | null, isAwaited = false): void {
+    late.decided(this.#engine, message, approve, details, isAwaited);
   }
 
   /** Everything that the chat's agent does not know yet of its cards, with the text that tells it. */
-  untoldCards(chatId: string): { keys: string[]; text: string } {
+  untoldCards(chatId: string): ToldCards & { text: string } {
     return late.untoldCards(this.#engine, chatId);
   }
 
-  /** Call with the keys of `untoldCards` when a turn that knew these decisions has ended well. */
-  cardsTold(keys: readonly string[]): void {
-    late.forgetCards(this.#engine, keys);
-  }
-
-  /** Call instead when the turn was stopped, so that nothing carries out what was approved. */
-  cardsDropped(keys: readonly string[]): void {
-    late.dropCards(this.#engine, keys);
+  /** Call with the result of `untoldCards` in the transaction that stores the end of a turn that knew it. */
+  cardsTold(cards: ToldCards): void {
+    late.cardsTold(this.#engine, cards);
   }
 
   /** Tells the chat's next turn the outcome of the card's action. Starts no turn. */
@@ -209,15 +202,5 @@ export class ChatTools {
   /** Call when a person returns the screen after the end of the turn. Starts a new turn that tells the agent. */
   takeoverReturned(message: Message, note: string): void {
     late.takeoverReturned(this.#engine, message, note);
-  }
-
-  /** Queues a turn with this prompt in the chat of a card that a person has decided. Survives a stop of the daemon. */
-  continueAfterCard(message: Message, prompt: string): void {
-    late.continueAfterCard(this.#engine, message, prompt);
-  }
-
-  /** Call at each heartbeat. Queues the turns after cards that had to wait for quota or money. */
-  resumePostponed(): void {
-    late.resumePostponed(this.#engine);
   }
 }

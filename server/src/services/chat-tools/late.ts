@@ -2,27 +2,28 @@
  * Tells an agent what a person has decided on a card after the end of the turn that asked: an approval, a rejection, a
  * returned screen or a granted app.
  *
- * Each decision is stored with its prompt until its approval is used, or until a turn that knew it has ended well.
- * Neither a failed turn nor a stop of the daemon loses it. Every turn with tools begins with the stored prompts of its
- * chat. A decision also queues a turn of its own, which does not start if nothing is left to tell. At the cost limit or
- * without quota it is postponed until the heartbeat finds that it can start.
+ * Each decision waits in the daemon's queue (`engine/waiting/`) until its approval is used, or until a turn that knew it
+ * has ended well. Every turn with tools begins with the decisions of its chat. If no turn tells them, the queue starts
+ * one.
  *
  * The next turn also learns of the outcome of an action, if the turn that carried it out ended before its answer.
  */
 
 import type { ActionOutcome } from '@norv/shared/records/approval';
 import type { Message } from '@norv/shared/records/message';
+import { berlinDay, messageTimeText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
+import type { ToldCards } from '#engine/types.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
-import { showUnused } from '#services/approval/unused.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
 import type { ChatToolsEngine } from './gate.ts';
 
-/** The prefix of the key of a stored prompt. The id of the card's message follows. */
-const PROMPT_KEY = 'chat:card-prompt:';
-/** The same for what the person has changed in an approved call that has run. Starts no turn. */
+/**
+ * The prefix of the key for what the person has changed in an approved call that has run. The id of the card's message
+ * follows. Starts no turn.
+ */
 const CHANGE_KEY = 'chat:card-change:';
 /**
  * The same for the outcome of an approved call whose turn has ended without its answer. Starts no turn. The outcome
@@ -35,23 +36,24 @@ export function decided(
   message: Message,
   approve: boolean,
   details: string | null,
+  isAwaited: boolean,
 ): void {
   const { card } = message;
   if (card?.type !== 'approval' || card.taskId !== null) return;
   const title = inertLine(titleForAgent(card));
   if (approve) {
     const prompt = `Freigegeben: ${title}. Die Aktion lief noch nicht — führe sie jetzt erneut aus.`;
-    continueAfterCard(engine, message, prompt + (details ?? ''));
+    addDecision(engine, message, prompt + (details ?? ''), !isAwaited);
     return;
   }
   const reason = details ? ` Begründung: ${inertLine(details)}` : '';
-  continueAfterCard(engine, message, `Abgelehnt: ${title}.${reason} Führe diese Aktion nicht aus.`);
+  addDecision(engine, message, `Abgelehnt: ${title}.${reason} Führe diese Aktion nicht aus.`);
 }
 
 export function takeoverReturned(engine: ChatToolsEngine, message: Message, note: string): void {
   const said = note ? ` Notiz: ${inertLine(note)}.` : '';
   const text = `Der Nutzer hat den Bildschirm zurückgegeben.${said} Prüfe mit einem Snapshot, wo du stehst, und mach weiter.`;
-  continueAfterCard(engine, message, text);
+  addDecision(engine, message, text);
 }
 
 /** Stores a note about a changed call for the chat's next turn. */
@@ -69,86 +71,62 @@ export function tellOutcome(
   if (!store.chatDeleted(chatId)) store.writeSetting(`${OUTCOME_KEY}${id}:${outcome}`, note);
 }
 
-export function continueAfterCard(engine: ChatToolsEngine, { id, chatId }: Message, prompt: string): void {
-  const { store } = engine;
-  let isStored = false;
-  skipDuringOutage(() => {
-    store.writeSetting(PROMPT_KEY + id, prompt);
-    isStored = true;
-  });
-  // The turn itself brings a prompt that could not be stored.
-  store.afterCommit(() => queueTurn(engine, chatId, { unstored: isStored ? '' : prompt }));
+function addDecision(
+  { store, waiting }: ChatToolsEngine,
+  { id: ref, chatId }: Message,
+  text: string,
+  isNeeded = true,
+): void {
+  const agentId = store.chat(chatId)?.agentId ?? null;
+  waiting.add({ cause: 'card', ref, agentId, chatId, text }, { isNeeded });
 }
 
-/** Call once, when the server listens. Queues the turns after cards that a stop of the daemon prevented. */
-export function resumeAfterCards(engine: ChatToolsEngine): void {
-  const { store } = engine;
-  const ids = store.heartbeatKeys(PROMPT_KEY).map((key) => key.slice(PROMPT_KEY.length));
-  const chats = new Set(ids.map((id) => store.message(id)?.chatId));
-  for (const chatId of chats) if (chatId) queueTurn(engine, chatId, { isSilent: true });
-}
-
-export function resumePostponed(engine: ChatToolsEngine): void {
-  const { postponed } = engine.chatRun;
-  for (const chatId of postponed) {
-    if (turnObstacle(engine, chatId)) continue;
-    postponed.delete(chatId);
-    queueTurn(engine, chatId, { isSilent: true });
-  }
-}
-
-/** Sorted, oldest first. `needsTurn` is false if these are only notes about calls that have run. */
+/** Sorted, oldest first. */
 export function untoldCards(
-  { store }: Pick<Engine, 'store'>,
+  { store, waiting, now }: Pick<Engine, 'store' | 'waiting' | 'now'>,
   chatId: string,
-): { keys: string[]; text: string; needsTurn: boolean } {
-  const read = (prefix: string) =>
+): ToldCards & { text: string } {
+  const notes = [CHANGE_KEY, OUTCOME_KEY].flatMap((prefix) =>
     store.heartbeatKeys(prefix).flatMap((key) => {
-      const messageId = messageOf(key, prefix);
+      const [messageId = ''] = key.slice(prefix.length).split(':');
       const entry = store.message(messageId)?.chatId === chatId ? store.readSetting(key) : null;
       return entry?.value ? [{ key, time: entry.time, prompt: entry.value }] : [];
-    });
-  const decisions = read(PROMPT_KEY);
-  const stored = [...decisions, ...read(CHANGE_KEY), ...read(OUTCOME_KEY)].sort((a, b) =>
-    a.time.localeCompare(b.time),
+    }),
   );
+  const entries = waiting.ready({ cause: 'card', chatId });
+  const today = berlinDay(now());
+  const decisions = entries.map(({ created, text }) => {
+    const isOlder = berlinDay(new Date(created)) !== today;
+    return {
+      time: created,
+      prompt: isOlder ? `${text}\n(Entschieden: ${messageTimeText(new Date(created))})` : text,
+    };
+  });
+  const stored = [...decisions, ...notes].sort((a, b) => a.time.localeCompare(b.time));
   return {
-    keys: stored.map(({ key }) => key),
+    keys: notes.map(({ key }) => key),
+    entries,
     text: sections(...stored.map(({ prompt }) => prompt)),
-    needsTurn: decisions.length > 0,
   };
 }
 
-export function forgetCards({ store }: Pick<Engine, 'store'>, keys: readonly string[]): void {
-  skipDuringOutage(() => {
-    for (const key of keys) store.deleteSetting(key);
-  });
-}
-
-/** Forgets decisions that no turn will carry out any more. Unused approvals end, and their cards say so. */
-export function dropCards(engine: Pick<Engine, 'store' | 'emit'>, keys: readonly string[]): void {
-  const { store } = engine;
-  const decisions = keys.filter((key) => key.startsWith(PROMPT_KEY));
-  skipDuringOutage(() =>
-    store.transaction(() => {
-      for (const messageId of decisions.map((key) => messageOf(key, PROMPT_KEY))) {
-        const card = store.message(messageId)?.card;
-        if (card?.type !== 'approval' || card.status !== 'approved') continue;
-        if (store.approvalConsumed(card.approvalId)) showUnused(engine, messageId);
-      }
-    }),
-  );
-  forgetCards(engine, keys);
-}
-
-function messageOf(key: string, prefix: string): string {
-  const [messageId = ''] = key.slice(prefix.length).split(':');
-  return messageId;
+export function cardsTold(
+  { store, waiting }: Pick<Engine, 'store' | 'waiting'>,
+  { keys, entries }: ToldCards,
+): void {
+  for (const key of keys) store.deleteSetting(key);
+  waiting.told(entries);
 }
 
 /** Call when the agent has used the approval, or was told what the person has changed. */
-export function forgetDecision(engine: Pick<Engine, 'store'>, messageId: string): void {
-  forgetCards(engine, [PROMPT_KEY + messageId, CHANGE_KEY + messageId]);
+export function forgetDecision(
+  { store, waiting }: Pick<Engine, 'store' | 'waiting'>,
+  { id: ref, chatId }: Pick<Message, 'id' | 'chatId'>,
+): void {
+  skipDuringOutage(() => {
+    store.deleteSetting(CHANGE_KEY + ref);
+    waiting.drop(store.waitingTurns({ cause: 'card', ref, chatId }));
+  });
 }
 
 export function turnObstacle(engine: ChatToolsEngine, chatId: string): string | null {
@@ -164,41 +142,4 @@ export function turnObstacle(engine: ChatToolsEngine, chatId: string): string | 
   if (!chatRun.on(storedAgent, {}) || chatRun.on(agent, {})) return null;
   const reason = harnessOrder.reason('claude', harnessOrder.settings(), forOwner);
   return `${reason ?? 'Claude ist gerade nicht verfügbar'}.`;
-}
-
-interface QueuedTurn {
-  unstored?: string;
-  /** Post no reason if the turn can't start. */
-  isSilent?: boolean;
-}
-
-function queueTurn(
-  engine: ChatToolsEngine,
-  chatId: string,
-  { unstored = '', isSilent = false }: QueuedTurn,
-): void {
-  const { store, computer, chatRun } = engine;
-  const queuedAt = engine.now().getTime();
-  // The turn knows the messages up to this one. Later ones get turns of their own.
-  const lastMessageId = store.newestHumanMessage(chatId);
-  engine.enqueue(chatId, async () => {
-    // Whether the agent can run depends on the computers, which need a moment after the daemon's start.
-    if (computer) await computer.ready;
-    const { keys, text, needsTurn } = untoldCards(engine, chatId);
-    if (!needsTurn && !unstored) return;
-    const prompt = sections(text, unstored);
-    const chat = store.chat(chatId);
-    if (!chat?.agentId || store.archived(chat.agentId)) {
-      dropCards(engine, keys);
-      return;
-    }
-    const obstacle = turnObstacle(engine, chatId);
-    if (!obstacle) {
-      await engine.runAgent(chat, prompt, { queuedAt, cards: { keys, lastMessageId } });
-    } else if (!isSilent) {
-      engine.emitMessage(store.addMessage({ chatId, author: 'system', text: obstacle }), true);
-    }
-    // The quota may also have ended during the turn.
-    if (untoldCards(engine, chatId).needsTurn && turnObstacle(engine, chatId)) chatRun.postponed.add(chatId);
-  });
 }

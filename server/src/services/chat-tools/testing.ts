@@ -36,9 +36,10 @@ export function workingChat(
   clock.now = new Date();
   const { agent, chat } = testAgent(store, values, options.person);
   const prompts: string[] = [];
-  engine.runAgent = async (_chat, prompt, { cards } = {}) => {
+  engine.runAgent = async (_chat, prompt, { cards, onEnd } = {}) => {
     prompts.push(prompt);
-    engine.chatRun.cardsTold(cards?.keys ?? []);
+    if (cards) engine.chatRun.cardsTold(cards);
+    onEnd?.({ kind: 'ok' });
   };
   const start = () => store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
   let turn = start();

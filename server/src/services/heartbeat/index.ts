@@ -1,8 +1,8 @@
 /**
  * The tick that starts time-based work once a minute.
  *
- * A tick handles a new month, due commitments, granted apps, stuck tasks, card reminders, agents' check-ins, routines
- * and live artifacts, in that order. It calls no model itself and only queues work. A step that fails is logged and
+ * A tick handles a new month, due commitments, what waits for an agent, stuck tasks, card reminders, agents' check-ins,
+ * routines and live artifacts, in that order. It calls no model itself and only queues work. A step that fails is logged and
  * does not stop the others.
  */
 
@@ -42,10 +42,10 @@ interface Entry {
 /** The engine fields that the heartbeat uses. Read them at each tick, because some services are created after it. */
 type HeartbeatEngine = Pick<
   Engine,
-  | 'chatRun'
   | 'store'
   | 'now'
   | 'tasks'
+  | 'waiting'
   | 'routines'
   | 'live'
   | 'fulfillCommitment'
@@ -55,7 +55,6 @@ type HeartbeatEngine = Pick<
   | 'wake'
   | 'runObstacle'
   | 'agentBusy'
-  | 'requests'
   | 'norvRemaining'
 >;
 
@@ -93,13 +92,12 @@ export class Heartbeat {
   tick(now = this.#engine.now()): void {
     if (this.#active) return;
     this.#active = true;
-    const { routines, live, chatRun, requests, tasks } = this.#engine;
+    const { routines, live, tasks, waiting } = this.#engine;
     attempt('Herzschlag: neuer Monat', () => this.#newMonth(now));
     attempt('Herzschlag: Zusagen', () => this.#commitments(now));
-    attempt('Herzschlag: freigegebene Apps', () => requests.resumeWakes());
+    attempt('Herzschlag: wartende Arbeit', () => waiting.offer());
     attempt('Herzschlag: hängende Aufträge', () => this.#stuckTasks(now));
     attempt('Herzschlag: Aufträge auf eigenen Rechnern', () => tasks.resumeWaitingForMachines());
-    attempt('Herzschlag: Entscheidungen in Chats', () => chatRun.resumePostponed());
     attempt('Herzschlag: Erinnerungen', () => this.#remind(now));
     attempt('Herzschlag: Herzschlag der Agenten', () => this.#proactive(now));
     attempt('Herzschlag: Routinen', () => routines.tick(now, this.#intervalMs));

@@ -56,7 +56,7 @@ import { wakeText } from './texts/wake.ts';
 import * as tools from './tools.ts';
 import { setTriggerPaused } from './triggers/approval.ts';
 import { type StartKind, StartLimits } from './triggers/caps.ts';
-import { targetChatId, WakeUps } from './triggers/deliver.ts';
+import { targetChatId, WakeUps, wakeChatId } from './triggers/deliver.ts';
 import { checkDatasetTriggers, PendingFirings } from './triggers/pending-firings.ts';
 import { triggerStates } from './triggers/states.ts';
 import { tickSchedules } from './triggers/tick.ts';
@@ -392,6 +392,11 @@ export class LiveArtifacts {
    */
   targetChatId(artifact: Artifact, agentId: string, userId: string): string | null {
     return targetChatId(this, artifact, agentId, userId);
+  }
+
+  /** Returns the chat in which the agent is woken for the artifact, or null if it has none with the artifact's person. */
+  wakeChatId(artifact: Artifact, agentId: string): string | null {
+    return wakeChatId(this, artifact, agentId);
   }
 
   /** Whether the artifact belongs to another person or round than the given chat. */

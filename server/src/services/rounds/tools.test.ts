@@ -144,7 +144,10 @@ it('remembers in each task on whose word its agent acts, until a person asks', a
   const { commitment } = createCommitment(engine, Paula, chat, promise, 'agent', {
     flags: { handBack: true },
   });
-  engine.woken.add(commitment?.id ?? '');
+  const { wake } = engine;
+  Object.assign(engine, { wake: () => {} });
+  engine.fulfillCommitment(commitment?.id ?? '');
+  Object.assign(engine, { wake });
   picks.push({ next: ['Emil'] });
   engine.groups.wake(chatId, Paula.id, 'Weckruf', () => {});
   await whenIdle(engine);
@@ -152,7 +155,7 @@ it('remembers in each task on whose word its agent acts, until a person asks', a
     ['Ida', expect.objectContaining({ handBack: true, chain: [Paula.id, Emil.id] })],
     ['Emil', expect.objectContaining({ handBack: true, chain: [Paula.id, Emil.id, Ida.id] })],
   ]);
-  engine.woken.clear();
+  engine.waiting.drop(store.waitingTurns());
 
   write('@Emil schick die Liste');
   await whenIdle(engine);

@@ -85,6 +85,8 @@ export interface RoundWakeOptions {
   artifactId?: string;
   /** The agents that asked for the wake-up. */
   chain?: string[] | undefined;
+  /** Called in the transaction that stores the run of the woken agent. */
+  onAnswerOpened?(messageId: string | null): void;
   /** Called when the run of the woken agent starts, and again if it is repeated on another harness. */
   onStart?(runId: string): void;
   /** Called when the model of the woken agent has read the wake-up. */

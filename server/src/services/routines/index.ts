@@ -30,6 +30,8 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Routine, RoutineEvent, RoutineRun } from '@norv/shared/records/routine';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { TurnReport } from '#engine/types.ts';
+import { unmarkBegun } from '../wake-ups.ts';
 import { change, end, requireRoutine } from './change.ts';
 import { promptText } from './prompt-text.ts';
 import { tick } from './tick.ts';
@@ -46,6 +48,11 @@ export class Routines {
   readonly engine: RoutinesEngine;
   /** The wake-ups that are queued or running, by routine id. */
   readonly running = new Map<string, WakeUp>();
+  /**
+   * Webhook routines whose last start failed for an unknown reason, with the time of the next try in milliseconds. The
+   * minute tick would otherwise start a process every minute.
+   */
+  readonly pauses = new Map<string, number>();
   /** Ids of routines whose night setting has changed. Their next tick records no missed times. */
   readonly rebased = new Set<string>();
   /** Ids of the routines that rested at the last tick, because their project is archived. */
@@ -108,8 +115,8 @@ export class Routines {
 
   // Wake-ups
 
-  /** Registers a wake-up. Call right before `engine.wake`. */
-  begin(routineId: string): void {
+  /** Registers a wake-up. Returns what `engine.wake` has to report. */
+  begin(routineId: string): TurnReport {
     this.running.set(routineId, {
       events: [],
       runId: null,
@@ -117,6 +124,15 @@ export class Routines {
       modelSince: null,
       reported: false,
     });
+    const { store } = this.engine;
+    return {
+      onStart: (runId) => this.runStarted(routineId, runId),
+      onRead: () => this.runRead(routineId),
+      onEnd: (outcome) => {
+        unmarkBegun(store, routineId);
+        store.afterCommit(() => this.runEnd(routineId, outcome));
+      },
+    };
   }
 
   /** The text that the woken agent reads, or null if there is nothing left to do. */

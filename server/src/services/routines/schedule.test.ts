@@ -118,8 +118,8 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
 
   it('gives up a slot when its start is refused three times', async () => {
     const { engine, add, tick, slots, said } = routineScene();
-    engine.runAgent = async (_chat, _prompt, { onOutcome } = {}) =>
-      onOutcome?.({ kind: 'blocked', reason: 'Kein  Platz' });
+    engine.runAgent = async (_chat, _prompt, { onEnd } = {}) =>
+      onEnd?.({ kind: 'blocked', reason: 'Kein  Platz' });
     const id = add({ kind: 'agent' });
     for (const time of ['07:59', '08:00', '08:01', '08:02', '08:03']) {
       tick(`05 ${time}`);

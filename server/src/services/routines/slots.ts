@@ -50,8 +50,8 @@ export function attemptSlot(routines: Routines, routine: Routine, slot: RoutineR
     store.audit('norv', 'routine.wake_call', id, { slot: slot.slot });
   });
   // The wake-up may end before `wake` returns, so do not write to the slot after this call.
-  routines.begin(id);
-  engine.wake(agentId, { kind: 'routine', routineId: id });
+  const report = routines.begin(id);
+  engine.wake(agentId, { kind: 'routine', routineId: id }, report);
 }
 
 /** Leaves the slot for the next tick. Each reason is recorded only once, not at every tick. */

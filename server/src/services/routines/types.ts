@@ -4,16 +4,7 @@ import type { Engine } from '#engine/index.ts';
 /** The engine fields that routines use. Read them at each call, because some services are created later. */
 export type RoutinesEngine = Pick<
   Engine,
-  | 'chatObstacle'
-  | 'emit'
-  | 'externalBudget'
-  | 'norvRemaining'
-  | 'now'
-  | 'push'
-  | 'store'
-  | 'vault'
-  | 'wake'
-  | 'wakePauses'
+  'chatObstacle' | 'emit' | 'externalBudget' | 'norvRemaining' | 'now' | 'push' | 'store' | 'vault' | 'wake'
 >;
 
 /** How the wake-up of a routine ended. */
@@ -23,8 +14,11 @@ export type RunOutcome =
   /** The agent ran and had nothing to say. */
   | { kind: 'silent'; runId?: string }
   | { kind: 'error'; reason: string; runId?: string; stopped?: boolean }
-  /** The run never started, or no harness was able to do it. */
-  | { kind: 'blocked'; reason: string }
+  /**
+   * The run never started, or no harness was able to do it. With `again`, nothing has failed: the turn was dropped before
+   * the agent heard of it.
+   */
+  | { kind: 'blocked'; reason: string; again?: 'now' | 'later' }
   /** There was nothing to do. */
   | { kind: 'none' };
 

@@ -68,14 +68,15 @@ export function runEnd(routines: Routines, routineId: string, outcome: RunOutcom
  * Stores the outcome. Returns whether a webhook's next events may be processed at once; if the run was blocked, they
  * wait for the next tick.
  */
-function storeOutcome({ engine, running }: Routines, routineId: string, outcome: RunOutcome): boolean {
+function storeOutcome(routines: Routines, routineId: string, outcome: RunOutcome): boolean {
+  const { engine, running } = routines;
   const { store, now } = engine;
   return store.transaction(() => {
     const routine = store.routine(routineId);
     const wakeUp = running.get(routineId);
     unmarkBegun(store, routineId);
     if (!routine || !wakeUp) return false;
-    if (routine.trigger === 'webhook') return settleEvents(engine, routine, wakeUp, outcome, now());
+    if (routine.trigger === 'webhook') return settleEvents(routines, routine, wakeUp, outcome, now());
     const slot = store.openRoutineRun(routineId);
     if (slot?.status === 'running') finishWakeUp(engine, routine, slot, outcome, now());
     return false;

@@ -99,9 +99,9 @@ describe('accepted webhook calls', () => {
     const scene = routineScene();
     const { engine, add, routine, tick, audited } = scene;
     let tries = 0;
-    engine.runAgent = async (_chat, _prompt, { onOutcome } = {}) => {
+    engine.runAgent = async (_chat, _prompt, { onEnd } = {}) => {
       tries++;
-      onOutcome?.(outcome);
+      onEnd?.(outcome);
     };
     const id = add(WEBHOOK);
     call(scene, id, 12);
@@ -130,13 +130,13 @@ describe('accepted webhook calls', () => {
     const { engine, add, routine } = scene;
     const id = add(WEBHOOK);
     const during: number[] = [];
-    engine.runAgent = async (_chat, _prompt, { onStart, onRead, onOutcome } = {}) => {
+    engine.runAgent = async (_chat, _prompt, { onStart, onRead, onEnd } = {}) => {
       during.push(waiting(scene, id));
       onStart?.('run_1');
       during.push(waiting(scene, id));
       if (outcome.kind === 'error') onRead?.();
       during.push(waiting(scene, id));
-      onOutcome?.(outcome);
+      onEnd?.(outcome);
     };
     call(scene, id);
     await whenIdle(engine);

@@ -13,9 +13,7 @@ import { berlin, berlinTimestamp } from '#base/time/berlin-time.ts';
 import { hookTokenMatches, newHookToken, openHookToken, readBody } from '#base/webhook-intake.ts';
 import { attempt } from '#db/attempt.ts';
 import { dayCount, setDayCount } from '#db/store/core.ts';
-import type { WakeReason } from '#engine/types.ts';
 import { EXTERNAL_BUDGET_HELD } from '../budget/texts.ts';
-import { isPaused, pauseWake } from '../wake-ups.ts';
 import { countRun, emitRoutine, postAsAgent, setHint } from './announce.ts';
 import { end } from './change.ts';
 import type { Routines } from './index.ts';
@@ -35,6 +33,8 @@ import { webhookWakeText } from './wake-text.ts';
 
 const EVENT_STORE_MAX = 16_000;
 const EVENTS_PER_RUN = 10;
+/** The pause after a start that failed for an unknown reason, such as a revoked login or a broken command line. */
+const PAUSE_MS = 60 * 60_000;
 const FILLED_TEXT_MAX = 2 * TEXT_MAX;
 
 /** Makes a new token and returns it. The old address stops working. */
@@ -166,7 +166,7 @@ function hookCount(
  * only if it has changed. Returns whether the routine is running or waits in the queue for the budget.
  */
 export function agentRun(routines: Routines, routineId: string, { again = false } = {}): boolean {
-  const { engine, running } = routines;
+  const { engine, running, pauses } = routines;
   const { store, externalBudget } = engine;
   if (running.has(routineId)) return true;
   if (store.countRoutineEvents(routineId, { status: 'new' }) === 0) {
@@ -177,14 +177,13 @@ export function agentRun(routines: Routines, routineId: string, { again = false 
   }
   const routine = store.routine(routineId);
   const agent = routine?.status === 'active' && !restingHint(engine, routine) && store.agent(routine.agentId);
-  if (!agent || (again && isPaused(engine, routineId))) return false;
+  if (!agent || (again && (pauses.get(routineId) ?? 0) > engine.now().getTime())) return false;
 
   const obstacle = startObstacle(engine, routine, agent);
   if (obstacle) {
     suspend(engine, routine, obstacle, again);
     return false;
   }
-  const wakeUp: WakeReason = { kind: 'routine', routineId };
   // In a round, the agent's post reserves its budget share itself.
   const isRound = store.isRound(routine.chatId);
   const budgetKey = `routine:${routineId}`;
@@ -196,8 +195,15 @@ export function agentRun(routines: Routines, routineId: string, { again = false 
     return true;
   }
   // The wake-up may end before `wake` returns, so register it first.
-  routines.begin(routineId);
-  engine.wake(agent.id, wakeUp, isRound ? {} : { externalHold: budgetKey });
+  const report = routines.begin(routineId);
+  engine.wake(
+    agent.id,
+    { kind: 'routine', routineId },
+    {
+      ...report,
+      ...(!isRound && { externalHold: budgetKey }),
+    },
+  );
   return true;
 }
 
@@ -231,7 +237,7 @@ export function webhookWakeCall({ engine, running }: Routines, routine: Routine)
  * follow at once.
  */
 export function settleEvents(
-  engine: RoutinesEngine,
+  { engine, pauses }: Routines,
   routine: Routine,
   wakeUp: WakeUp,
   outcome: RunOutcome,
@@ -257,7 +263,7 @@ export function settleEvents(
       suspend(engine, routine, reason, true);
       // The harness had started, and no known obstacle says when it can work again.
       const agent = wakeUp.runId && store.agent(routine.agentId);
-      if (agent && !startObstacle(engine, routine, agent)) pauseWake(engine, id);
+      if (agent && !startObstacle(engine, routine, agent)) pauses.set(id, now.getTime() + PAUSE_MS);
     }
   }
   return isRead;

@@ -8,19 +8,7 @@ import type { Engine } from '#engine/index.ts';
 
 export type RequestsEngine = Pick<
   Engine,
-  | 'store'
-  | 'apps'
-  | 'tasks'
-  | 'chatObstacle'
-  | 'chatRun'
-  | 'emit'
-  | 'emitMessage'
-  | 'norvRemaining'
-  | 'now'
-  | 'push'
-  | 'wake'
-  | 'wakePauses'
-  | 'woken'
+  'store' | 'apps' | 'tasks' | 'chatRun' | 'emit' | 'emitMessage' | 'waiting'
 >;
 
 export interface RequestMessage {

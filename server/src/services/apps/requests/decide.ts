@@ -5,20 +5,9 @@ import type { AppMatch } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { skipDuringOutage } from '#db/outage.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { changeCard } from '#services/announce.ts';
-import { startObstacle } from '#services/routines/reasons.ts';
-import type { RunOutcome } from '#services/routines/types.ts';
-import {
-  begunCauses,
-  isPaused,
-  markBegun,
-  pauseWake,
-  SEE_WHAT_IS_DONE,
-  unmarkBegun,
-  wakeFlags,
-} from '#services/wake-ups.ts';
+import { wakeFlags } from '#services/wake-ups.ts';
 import { setAgentConnection } from '../gateway/enablements.ts';
 import { toolNamesText } from '../gateway/names.ts';
 import {
@@ -32,9 +21,6 @@ import {
 } from './cards.ts';
 import { accountChoice, activeAccounts, connectionMatch, MIN_SCORE, score } from './find.ts';
 import { scopeOf } from './request.ts';
-
-/** The prefix of the key of a wake-up that the model has not read yet. The id of the request's message follows. */
-const WAKE_KEY = 'app-request:wake:';
 
 /** Grants or rejects a request. The caller checks that the person may decide cards in that chat. */
 export function decideAppRequest(
@@ -164,7 +150,7 @@ function finishGrant(
   store.audit('human', 'app.request.done', message.id, { service: card.service, connectionId, scope });
   const text = `Der Nutzer hat dir ${hint}. Die Werkzeuge heißen ${toolNamesText(slug)}.`;
   if (!tasks.cardDecided(message.id, card.taskId, { ok: true, text })) {
-    store.afterCommit(() => continueInChat(engine, open, connection, scope));
+    continueInChat(engine, open, connection, scope);
   }
   return updated;
 }
@@ -179,85 +165,16 @@ function continueInChat(
   { name, slug }: Connection,
   scope: AccessScope,
 ): void {
-  const { store, chatRun } = engine;
+  const { store, chatRun, waiting } = engine;
   const chat = store.chat(message.chatId);
   const agent = store.agent(card.agentId);
   const isOwnChat = chat && agent && chat.type !== 'group' && chat.agentId === agent.id;
   const { handBack, chain = [] } = wakeFlags(store, message.id);
   const isLimited = card.external || handBack || chain.length > 0;
-  if (!isOwnChat || isLimited || !chatRun.on(agent, {})) {
-    // Wake-ups are queued in memory only, so keep a record until the agent has begun.
-    skipDuringOutage(() => store.writeSetting(WAKE_KEY + message.id, card.agentId));
-    wake(engine, card.agentId, message.id);
-    return;
-  }
-  const prompt = `Freigeschaltet: ${inertLine(name)} (${SCOPE_TEXT[scope]}) — du hattest danach gefragt. Die Werkzeuge heißen ${toolNamesText(slug)}. Hing eine Bitte des Nutzers daran, mach jetzt hier mit ihr weiter.`;
-  chatRun.continueAfterCard(message, prompt);
-}
-
-/**
- * Wakes the agent after a grant, unless its wake-up is under way or it can't run now. The minute tick then tries again.
- */
-function wake(engine: RequestsEngine, agentId: string, messageId: string): void {
-  const { store, woken } = engine;
-  if (woken.has(messageId) || isPaused(engine, messageId)) return;
-  const agent = store.agent(agentId);
-  const chatId = store.message(messageId)?.chatId;
-  if (agent && chatId && startObstacle(engine, { chatId }, agent)) return;
-  // The wake-up may end before `wake` returns, so register it first.
-  woken.add(messageId);
-  engine.wake(agentId, { kind: 'app', messageId });
-}
-
-/** The agent may act from now on, so a restart does not repeat the wake-up. */
-export function wakeRead({ store }: Pick<RequestsEngine, 'store'>, messageId: string): void {
-  skipDuringOutage(() =>
-    store.transaction(() => {
-      store.deleteSetting(WAKE_KEY + messageId);
-      markBegun(store, messageId);
-    }),
-  );
-}
-
-export function wakeEnded(
-  engine: RequestsEngine,
-  messageId: string,
-  outcome: RunOutcome,
-  hasFailed: boolean,
-): void {
-  const { store, woken } = engine;
-  woken.delete(messageId);
-  skipDuringOutage(() => {
-    unmarkBegun(store, messageId);
-    if (outcome.kind !== 'blocked') store.deleteSetting(WAKE_KEY + messageId);
-  });
-  if (hasFailed) pauseWake(engine, messageId);
-}
-
-export function resumeWakes(engine: RequestsEngine): void {
-  const { store, woken } = engine;
-  for (const messageId of begunCauses(store, 'msg_')) {
-    if (!woken.has(messageId)) tellInterrupted(engine, messageId);
-  }
-  for (const key of store.heartbeatKeys(WAKE_KEY)) {
-    const agentId = store.readSetting(key)?.value;
-    if (agentId) wake(engine, agentId, key.slice(WAKE_KEY.length));
-  }
-}
-
-function tellInterrupted(engine: RequestsEngine, messageId: string): void {
-  const { store } = engine;
-  const message = store.message(messageId);
-  const service = message?.card?.type === 'app-request' ? message.card.service : null;
-  const line = store.transaction(() => {
-    unmarkBegun(store, messageId);
-    if (!message || service === null || store.chatDeleted(message.chatId)) return null;
-    const text = `Die Arbeit mit „${service}“ wurde unterbrochen, weil norvd neu gestartet wurde. ${SEE_WHAT_IS_DONE}`;
-    return store.addMessage({ chatId: message.chatId, author: 'system', text });
-  });
-  if (!line) return;
-  engine.emitMessage(line, true);
-  engine.push?.notice(line);
+  const goesOnHere = isOwnChat && !isLimited && chatRun.on(agent, {});
+  const text = `Freigeschaltet: ${inertLine(name)} (${SCOPE_TEXT[scope]}) — du hattest danach gefragt. Die Werkzeuge heißen ${toolNamesText(slug)}. Hing eine Bitte des Nutzers daran, mach jetzt hier mit ihr weiter.`;
+  const { id: ref, chatId } = message;
+  waiting.add({ cause: 'app', ref, agentId: card.agentId, chatId, text: goesOnHere ? text : null });
 }
 
 /** A person's connection serves only that person's requests, never another person's or a round's. */

@@ -2,10 +2,9 @@ import type { Fields } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import type { RunOutcome } from '#services/routines/types.ts';
 import type { AppsWatcher } from '../index.ts';
 import type { RequestsEngine } from './cards.ts';
-import { replaceRemoved, resumeWakes, wakeCallText, wakeEnded, wakeRead } from './decide.ts';
+import { replaceRemoved, wakeCallText } from './decide.ts';
 import { type RequestLocation, type RequestResult, request } from './request.ts';
 import { closeSignInCards, signInRequired } from './sign-in.ts';
 import { APP_REQUESTS_SCHEMA, APP_REQUESTS_TOOL } from './tool.ts';
@@ -49,24 +48,6 @@ export class AppRequests implements AppsWatcher {
     return wakeCallText(this.#engine, messageId);
   }
 
-  /** Call when the model has read the wake-up after a grant. */
-  wakeRead(messageId: string): void {
-    wakeRead(this.#engine, messageId);
-  }
-
-  /** Call when the wake-up after a grant has ended. `hasFailed`: it had its turn, and its agent could not begin. */
-  wakeEnded(messageId: string, outcome: RunOutcome, hasFailed: boolean): void {
-    wakeEnded(this.#engine, messageId, outcome, hasFailed);
-  }
-
-  /**
-   * Call at the start and every minute. Repeats the wake-ups after grants whose agents could not begin, and tells
-   * people of those that a restart has interrupted.
-   */
-  resumeWakes(): void {
-    resumeWakes(this.#engine);
-  }
-
   /**
    * Posts a sign-in card for the person who can sign in: the connection's person, or the owner for a shared connection.
    * Does nothing for a missing or disabled connection, or one whose card is still open.
@@ -77,6 +58,8 @@ export class AppRequests implements AppsWatcher {
 
   signedIn(connectionId: string): void {
     closeSignInCards(this.#engine, connectionId, 'done');
+    // Approved actions may have waited for it.
+    this.#engine.waiting.retryNow();
   }
 
   /** Call after the connection's row is gone: updates or closes the cards that name it. */

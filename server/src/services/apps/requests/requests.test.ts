@@ -172,13 +172,14 @@ test('a grant gives an agent no tools for a request that a colleague handed on',
   // The same request of a person does not lift the limit.
   expect(cardFor('Lager', { flags: () => ({}) })).toBe(messageId);
   grant(messageId);
-  expect(wake.mock.calls).toEqual([[agent.id, { kind: 'app', messageId }]]);
+  expect(wake.mock.calls.map(([...call]) => call.slice(0, 2))).toEqual([
+    [agent.id, { kind: 'app', messageId }],
+  ]);
   expect(turn).not.toHaveBeenCalled();
 });
 
 test('a grant queues a chat turn, but only wakes the agent after a request from outside', async () => {
-  const { engine, chat, apps, requests, agent, connectionId, account, cardFor, grant, turn, wake } =
-    await requestScene();
+  const { apps, requests, agent, connectionId, account, cardFor, grant, turn, wake } = await requestScene();
   account('Linear');
   grant(cardFor('Linear'), { scope: 'all' });
   await vi.waitFor(() =>
@@ -186,23 +187,8 @@ test('a grant queues a chat turn, but only wakes the agent after a request from 
   );
 
   const messageId = grant(cardFor('Lager', { external: true })).id;
-  expect(wake.mock.calls).toEqual([[agent.id, { kind: 'app', messageId }]]);
-  // The tick repeats the wake-up after a restart, unless the agent had begun.
-  requests.resumeWakes();
-  expect(wake.mock.calls).toHaveLength(1);
-  engine.woken.clear();
-  requests.resumeWakes();
-  expect(wake.mock.calls).toHaveLength(2);
-  expect(wake).toHaveBeenLastCalledWith(agent.id, { kind: 'app', messageId });
-  requests.wakeRead(grant(cardFor('Lager', { external: true }, 'all'), { scope: 'all' }).id);
-  engine.woken.clear();
-  requests.wakeRead(messageId);
-  requests.resumeWakes();
-  expect(wake).toHaveBeenCalledTimes(3);
-  const lines = engine.store.messages(chat.id).filter(({ author }) => author === 'system');
-  expect(lines.map(({ text }) => text)).toEqual([
-    'Die Arbeit mit „Lager“ wurde unterbrochen, weil norvd neu gestartet wurde. Sieh nach, was schon getan ist.',
-    'Die Arbeit mit „Lager“ wurde unterbrochen, weil norvd neu gestartet wurde. Sieh nach, was schon getan ist.',
+  expect(wake.mock.calls.map(([...call]) => call.slice(0, 2))).toEqual([
+    [agent.id, { kind: 'app', messageId }],
   ]);
   expect(requests.wakeCallText(messageId)).toContain(
     'Lager freigeschaltet (nur lesen) — du hattest danach gefragt („für den Bestand“).',

@@ -7,6 +7,7 @@
 
 import { LIVE_TIMING } from '@norv/shared/live/limits';
 import type { Artifact } from '@norv/shared/records/artifact';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { StorageError } from '#db/outage.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
@@ -133,4 +134,13 @@ export function targetChatId(
     }
   }
   return store.chatForAgent(agentId, userId)?.id ?? null;
+}
+
+export function wakeChatId(live: LiveArtifacts, artifact: Artifact, agentId: string): string | null {
+  const { store } = live.engine;
+  const person = store.chatOwner(artifact.chatId) ?? OWNER_ID;
+  const chatId = targetChatId(live, artifact, agentId, person);
+  // An artifact of a round wakes only agents that are still in the round, and never in another chat.
+  if (store.isRound(artifact.chatId)) return chatId === artifact.chatId ? chatId : null;
+  return chatId ?? store.chatForAgent(agentId, person)?.id ?? null;
 }

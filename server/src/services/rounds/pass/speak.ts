@@ -84,6 +84,10 @@ async function runPost(
   try {
     await engine.runAgent(chat, prompt, {
       attachments,
+      // A repeated wake-up gets a message of its own.
+      onAnswerOpened: () => {
+        if (wakeUp) reportWake(() => wakeUp.onAnswerOpened?.(null));
+      },
       onStart: (runId) => {
         run.id = runId;
         if (wakeUp) reportWake(() => wakeUp.onStart?.(runId));

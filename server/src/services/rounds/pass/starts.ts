@@ -197,7 +197,7 @@ export function wake(
   agentId: string,
   reason: string,
   onDone: (result?: GroupPostResult) => void,
-  { external: isExternal = false, artifactId, chain, onStart, onRead }: RoundWakeOptions,
+  { external: isExternal = false, chain, ...options }: RoundWakeOptions,
 ): 'gone' | 'busy' | 'queued' {
   const { store, groups } = engine;
   const { passes } = groups;
@@ -211,7 +211,7 @@ export function wake(
   if (running) {
     if (isExternal) joinExternal(engine, running, 0);
     running.queue.push(turn);
-    passes.addWake(chatId, { id, agentId, artifactId, onStart, onRead, onDone });
+    passes.addWake(chatId, { ...options, id, agentId, onDone });
     emitState(engine, chatId);
     return 'queued';
   }
@@ -221,7 +221,7 @@ export function wake(
     queue: [turn],
     external: isExternal ? { tasks: 0 } : null,
   });
-  passes.addWake(chatId, { id, agentId, artifactId, onStart, onRead, onDone });
+  passes.addWake(chatId, { ...options, id, agentId, onDone });
   const text = `Weckruf → ${agentName(engine, agentId)} ist dran`;
   postNote(engine, chatId, { kind: 'speaker', agentId, text, cycleId: live.cycleId });
   schedule(engine, chatId, live);

@@ -110,6 +110,7 @@ export interface PendingWake {
   id: string;
   agentId: string;
   artifactId?: string;
+  onAnswerOpened?(messageId: string | null): void;
   onStart?(runId: string): void;
   onRead?(): void;
   onDone(result?: GroupPostResult): void;

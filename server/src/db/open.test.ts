@@ -308,6 +308,29 @@ test('version 75 knows locked tools and lost project folders without their texts
   });
 });
 
+test('from version 78 on, remembered permissions for an app name the account that is signed in', () => {
+  writeOldDb(path, 77, (db) =>
+    db.exec(`
+      INSERT INTO workspaces (id, name) VALUES ('ws_1', 'Privat');
+      INSERT INTO connections (id, workspace_id, slug, name, transport, created, updated)
+        VALUES ('app_1', 'ws_1', 'gmail', '', 'http', '', ''), ('app_2', 'ws_1', 'gmail-arbeit', '', 'http', '', '');
+      INSERT INTO oauth_sessions (connection_id, workspace_id, issuer, token_endpoint, client_id, auth_method, account, signed_in)
+        VALUES ('app_1', 'ws_1', '', '', '', 'none', 'a@x.de', ''), ('app_2', 'ws_1', '', '', '', 'none', NULL, '');
+      INSERT INTO agent_grants (agent_id, key, label, created)
+        VALUES ('agt_1', 'mcp__apps__gmail__send', 'Mail', ''), ('agt_1', '@usr_mia|mcp__apps__gmail__send', 'Mail', ''),
+          ('agt_1', 'mcp__apps__gmail-arbeit__send', 'Mail', ''), ('agt_1', 'WebFetch', 'Netz', '');
+    `),
+  );
+  opened((db) => {
+    expect(db.prepare('SELECT key, label FROM agent_grants ORDER BY rowid').raw().all()).toEqual([
+      ['mcp__apps__gmail__send|account:a@x.de', 'Mail (a@x.de)'],
+      ['@usr_mia|mcp__apps__gmail__send|account:a@x.de', 'Mail (a@x.de)'],
+      ['mcp__apps__gmail-arbeit__send', 'Mail'],
+      ['WebFetch', 'Netz'],
+    ]);
+  });
+});
+
 test('version 76 queues the messages that version 0.39 forgot when it was stopped', () => {
   const at = (second: number) => new Date(Date.UTC(2031, 0, 22, 12) + second * 1000).toISOString();
   writeOldDb(path, 75, (db) => {

@@ -84,6 +84,8 @@ export interface FieldsPreview {
 export interface PreviewField {
   name: string;
   value: string;
+  /** The unit of an amount, such as "Cent", if the tool names it. */
+  unit?: string;
 }
 
 /** A stored "always allowed" permission of an agent. */

@@ -149,6 +149,10 @@ export interface ApprovalCard {
 export interface CardApp {
   name: string;
   logo: string | null;
+  /**
+   * The account that is signed in, and null if it is unknown. An approval is for this account only. Missing on old cards.
+   */
+  account?: string | null;
 }
 
 /** An agent asks the person. */

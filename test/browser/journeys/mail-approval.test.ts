@@ -100,7 +100,7 @@ journey('a mail needs an approval', 'desktop-dark-keyboard', async (journey) => 
     ...Array(3).fill('freigegeben'),
   ]);
   for (const name of ['anna', 'ben', 'carla']) {
-    await log.getByText(`Mail senden an ${name}@example.com`).waitFor();
+    await log.getByText(`Mail an ${name}@example.com`).waitFor();
   }
   await person.check('log');
 });

@@ -441,4 +441,10 @@ export const CURRENT: readonly Migration[] = [
   { run: queueForgotten },
   // 77: everything that waits for an agent, in one table
   { run: createWaitingTurns },
+  // 78: a remembered permission for an app is for the account that is signed in
+  `UPDATE OR REPLACE agent_grants
+    SET key = key || '|account:' || signed_in.account, label = substr(label || ' (' || signed_in.account || ')', 1, 200)
+    FROM (SELECT 'mcp__apps__' || slug || '__' AS tools, account
+      FROM connections JOIN oauth_sessions ON connection_id = connections.id WHERE account <> '') AS signed_in
+    WHERE substr(key, 1, length(tools)) = tools OR (key LIKE '@%' AND instr(key, '|' || tools) > 0);`,
 ];

@@ -55,6 +55,7 @@ const UNMASKED_FIELDS: { readonly [Type in CardType]: readonly TextPath<CardOf<T
     'taskId',
     'effect',
     'tool',
+    'app.account',
     'preview.kind',
     'grant.key',
     'grant.scopes',

@@ -17,11 +17,13 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { GuardedFetch } from '#base/net-guard/index.ts';
 import { attempt } from '#db/attempt.ts';
 import type { Store } from '#db/store/index.ts';
+import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import type { Vault } from '#services/vault/index.ts';
 import { scrubHead } from './access-values.ts';
 import { catalogForUi } from './catalog/view.ts';
+import { McpError } from './client/errors.ts';
 import type { McpTokenSource } from './client/index.ts';
 import { type ConnectionPatch, changeConnection, setShared } from './connections/change.ts';
 import { createConnection, type NewConnection } from './connections/create.ts';
@@ -41,7 +43,9 @@ import {
   sourceTarget,
 } from './gateway/sources.ts';
 import type { GatewayAfter, GatewayCheck, GatewayContext, UrlFileResolver } from './gateway/types.ts';
+import { accountOf } from './gateway/visibility.ts';
 import { OAuthBroker } from './oauth/index.ts';
+import type { SessionInfo } from './oauth/types.ts';
 import { ClientPool } from './pool/index.ts';
 import { resolveAccount } from './tools/check.ts';
 
@@ -59,6 +63,8 @@ const IDLE_SWEEP_MS = 60_000;
 /** How often sign-ins are checked, so that an expired one is found before an agent needs it. */
 const PRECAUTION_INTERVAL_MS = 30 * 60_000;
 const HEALTH_MESSAGE_MAX = 400;
+const OTHER_ACCOUNT =
+  'Inzwischen wurde diese App neu angemeldet, vielleicht mit einem anderen Konto. Es wurde nichts gesendet. Ruf das Werkzeug noch einmal auf.';
 
 export class Apps {
   readonly store: Store;
@@ -178,9 +184,24 @@ export class Apps {
     return toConnection(this, setOauthClient(this, connectionId, client, by));
   }
 
-  /** The source of a signed-in connection's access tokens. */
+  /** The source of the access tokens of the account that is signed in now. It never returns those of another one. */
   tokenSource(connectionId: string): McpTokenSource {
-    return { token: (renew) => this.oauth.accessToken(connectionId, renew) };
+    const before = this.oauth.session(connectionId);
+    return {
+      token: async (renew) => {
+        const token = await this.oauth.accessToken(connectionId, renew);
+        if (isOtherAccount(before, this.oauth.session(connectionId))) throw new McpError(OTHER_ACCOUNT, 409);
+        return token;
+      },
+    };
+  }
+
+  /**
+   * The account that is signed in to the connection of a gateway tool, and null if it is unknown. Undefined for all other
+   * tools. `tool` has its prefix.
+   */
+  accountOf(tool: string): string | null | undefined {
+    return tool.startsWith(APPS_PREFIX) ? accountOf(this, tool.slice(APPS_PREFIX.length)) : undefined;
   }
 
   // Health and tools.
@@ -240,4 +261,10 @@ export class Apps {
   callSource(request: SourceRequest): Promise<SourceCall> {
     return callSource(this, request);
   }
+}
+
+/** Whether a later sign-in is with another account, or with one that is not known yet. */
+function isOtherAccount(before: SessionInfo | null, now: SessionInfo | null): boolean {
+  if (!before || !now || before.signedIn === now.signedIn) return false;
+  return now.account === null || now.account !== before.account;
 }

@@ -41,7 +41,7 @@ test('the risk lines of other calls', () => {
     ],
     [
       'mcp__apps__notes__update',
-      { effect: 'modify-external', title: 'Notizen (ada@example.com): Seite ändern' },
+      { effect: 'modify-external', app: { name: 'Notizen', logo: null } },
       'Ändert etwas in Notizen; nicht jede App kann das rückgängig machen.',
     ],
     [

@@ -84,12 +84,12 @@ test.each<[Effect, string]>([
 test("mails are recognised by the server's name or by their fields", () => {
   const mail = { to: 'Ada <ada@example.com>, bo@example.com', subject: 'Hallo', body: 'Text' };
   const cases: [string, string, object, string, string][] = [
-    ['My_Mail', 'send_message', {}, 'communicate', 'Mail senden an …'],
-    ['Acme', 'send_email', mail, 'communicate', 'Mail senden an Ada <ada@example.com>, bo@example.com'],
-    ['Acme', 'send_email', { to: 'ada@example.com' }, 'communicate', 'Acme: send_email'],
-    ['Outlook', 'reply_all', { to: 'a@example.com' }, 'communicate', 'Antwort senden an a@example.com'],
-    ['Outlook', 'reply_all', {}, 'communicate', 'Antwort senden'],
-    ['Outlook', 'forward_email', {}, 'communicate', 'Mail weiterleiten an …'],
+    ['My_Mail', 'send_message', {}, 'communicate', 'Mail'],
+    ['Acme', 'send_email', mail, 'communicate', 'Mail an Ada <ada@example.com>, bo@example.com: Hallo'],
+    ['Acme', 'send_email', { to: 'ada@example.com' }, 'communicate', 'ada@example.com — Acme: send_email'],
+    ['Outlook', 'reply_all', { to: 'a@example.com' }, 'communicate', 'Antwort an a@example.com'],
+    ['Outlook', 'reply_all', {}, 'communicate', 'Antwort'],
+    ['Outlook', 'forward_email', {}, 'communicate', 'Weiterleitung'],
     ['Outlook', 'send_draft', { draftId: 'd1' }, 'communicate', 'Entwurf senden'],
     ['My_Mail', 'create_draft', mail, 'internal', 'Entwurf in My Mail anlegen'],
   ];

@@ -1,5 +1,6 @@
 import type { Fields } from '@norv/shared/json';
 import type { Effect, MailPreview } from '@norv/shared/records/approval';
+import { callTitle } from './call-title.ts';
 import { readMail } from './mail-fields.ts';
 import { inputRecipients } from './mail-recipients.ts';
 import type { Classification } from './record.ts';
@@ -28,7 +29,7 @@ export function classifyConnector(server: string, name: string, input: unknown):
   const rule = NAME_RULES.find((entry) => entry.holds(call.name, call.words)) ?? ANY_CHANGE;
   return {
     effect: rule.effect,
-    title: `${call.app}: ${name}`,
+    title: callTitle(fields, `${call.app}: ${name}`),
     preview: fieldsPreview(input),
     ...(rule.sure && !rule.sure(call.name) ? { uncertain: true } : {}),
     ...(rule === ANY_CHANGE && !ANY_CHANGE.sure(call.name) ? { unknownTool: true } : {}),
@@ -98,7 +99,7 @@ const MAIL_RULES: readonly MailRule[] = [
   {
     holds: ({ mail, name }) => mail && name.includes('draft') && name.includes('send'),
     effect: 'communicate',
-    title: () => 'Entwurf senden',
+    title: ({ input }) => mailTitle('Entwurf senden', input),
     preview: (call) => {
       const mail = wholeMail(call);
       return { ...mail, text: mail.text || firstText(call.input, 'draft_id', 'draftId') };
@@ -294,9 +295,14 @@ function isMailServer(server: string, input: Fields): boolean {
 }
 
 function sendTitle({ name, input }: Call): string {
-  const recipients = readMail(input).to.join(', ');
-  if (name.includes('reply')) return recipients === '' ? 'Antwort senden' : `Antwort senden an ${recipients}`;
-  return `${name.includes('forward') ? 'Mail weiterleiten' : 'Mail senden'} an ${recipients || '…'}`;
+  const what = name.includes('reply') ? 'Antwort' : name.includes('forward') ? 'Weiterleitung' : 'Mail';
+  return mailTitle(what, input);
+}
+
+/** "Mail an ada@example.com: Angebot" */
+function mailTitle(what: string, input: Fields): string {
+  const { to, subject } = readMail(input);
+  return `${what}${to.length > 0 ? ` an ${to.join(', ')}` : ''}${subject ? `: ${subject}` : ''}`;
 }
 
 function wholeMail({ app, input }: Call): MailPreview {

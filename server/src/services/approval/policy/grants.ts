@@ -21,7 +21,12 @@ export function grantFor(tool: string, input: unknown, classification: Classific
     .replace(/^mcp__(claude_ai_)?/, '')
     .split('__')
     .join(' · ');
-  return remembered(tool, name + (REACH[classification.effect] ?? ''));
+  // Another account that is signed in later has another mailbox or other files, so the permission does not cover it.
+  const account = classification.app?.account;
+  return remembered(
+    account ? `${tool}|account:${account}` : tool,
+    `${name}${account ? ` (${account})` : ''}${REACH[classification.effect] ?? ''}`,
+  );
 }
 
 /** The parts of a call that a permission leaves open, such as the recipient. Added to its label. */

@@ -45,7 +45,7 @@ export function recomputeRisk(
 function effectRisk(tool: string, classification: Classification): string {
   if (classification.effect === 'communicate') return mailRisk(classification.preview);
   if (classification.effect === 'modify-external') {
-    return `Ändert etwas in ${appOf(tool, classification.title)}; nicht jede App kann das rückgängig machen.`;
+    return `Ändert etwas in ${appOf(tool, classification)}; nicht jede App kann das rückgängig machen.`;
   }
   return RISK[classification.effect];
 }
@@ -68,12 +68,8 @@ function firstFew(addresses: readonly string[]): string {
   return addresses.slice(0, 3).join(', ') + more;
 }
 
-function appOf(tool: string, title: string): string {
-  if (tool.startsWith('mcp__apps__')) {
-    const end = title.indexOf(': ');
-    const name = end > 0 ? title.slice(0, end).replace(/(?<!\s)\s*\([^()]*\)$/, '') : '';
-    return name || 'einer App';
-  }
+function appOf(tool: string, { app }: Classification): string {
+  if (app) return app.name;
   const server = /^mcp__(?:claude_ai_)?(.+?)__/.exec(tool)?.[1];
-  return server?.replaceAll('_', ' ') ?? 'einer App';
+  return server === undefined || server === 'apps' ? 'einer App' : server.replaceAll('_', ' ');
 }

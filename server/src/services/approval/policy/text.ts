@@ -56,12 +56,15 @@ export function textPreview(text: string): TextPreview {
   return { kind: 'text', text };
 }
 
-/** A preview that lists every argument with its value. */
-export function fieldsPreview(input: unknown): FieldsPreview {
-  const fields = Object.entries(fieldsOf(input)).map(([name, value]) => ({
-    name,
-    value: displayText(value),
-  }));
+/** A preview that lists every argument with its value. `unitOf` returns the unit of an amount, if the tool names it. */
+export function fieldsPreview(
+  input: unknown,
+  unitOf: (name: string) => string | undefined = () => undefined,
+): FieldsPreview {
+  const fields = Object.entries(fieldsOf(input)).map(([name, value]) => {
+    const unit = typeof value === 'object' ? undefined : unitOf(name);
+    return { name, value: displayText(value), ...(unit && { unit }) };
+  });
   return { kind: 'fields', fields };
 }
 

@@ -41,7 +41,7 @@ export async function callTool(
 ): Promise<McpResult> {
   const { context, check } = run;
   const { urlFile } = context;
-  const tool = gatewayTarget(apps, context, gatewayName);
+  const tool = await knownAccount(apps, context, gatewayName);
   if (!tool) return errorResult(NOT_ENABLED);
 
   const input = fields(args);
@@ -91,6 +91,19 @@ export async function callTool(
     context.step?.(`${tool.connectionName}: Datei ${name} als Daten übergeben (data:-URL)`);
   }
   return truncateResult(await send(apps, run, tool, embedded.input, classification.effect, signal));
+}
+
+/** The tool, after the account of a new sign-in was looked up. Its card and its permissions are for this account only. */
+async function knownAccount(
+  apps: Apps,
+  viewer: GatewayContext,
+  gatewayName: string,
+): Promise<VisibleTool | null> {
+  const tool = gatewayTarget(apps, viewer, gatewayName);
+  if (!tool || tool.account || apps.accountAttempted.has(tool.connectionId)) return tool;
+  apps.accountAttempted.add(tool.connectionId);
+  await apps.resolveAccount(tool.connectionId);
+  return gatewayTarget(apps, viewer, gatewayName);
 }
 
 /**

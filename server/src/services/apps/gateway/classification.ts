@@ -1,10 +1,12 @@
 import { cut } from '@norv/shared/text';
+import { callTitle } from '#services/approval/policy/call-title.ts';
 import { connectorDoubt, mailPreview } from '#services/approval/policy/connector.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { fieldsPreview } from '#services/approval/policy/text.ts';
 import { catalogApp, logoForConnection } from '../catalog/index.ts';
 import { catalogEffect, pinnedEffect } from '../tools/classification.ts';
 import { callEffect } from './effect.ts';
+import { amountUnit } from './schema.ts';
 import type { VisibleTool } from './visibility.ts';
 
 /**
@@ -13,29 +15,36 @@ import type { VisibleTool } from './visibility.ts';
  */
 const TOOL_TITLE_MAX = 120;
 
-/** Classifies one call for the approval policy. The card reads the app's name from the beginning of the title. */
+/** Classifies one call for the approval policy. */
 export function classifyCall(tool: VisibleTool, input: unknown): Classification {
   const { connectionName, account, name } = tool;
   const effect = callEffect(tool, input);
   const definition = catalogApp(tool.appId);
-  const app = { name: connectionName, logo: logoForConnection(definition, connectionName, tool.url) };
+  const logo = logoForConnection(definition, connectionName, tool.url);
+  const app = { name: connectionName, logo, account };
   const sender =
     account && !connectionName.includes(account) ? `${connectionName} (${account})` : connectionName;
 
   // The mail rules get the name without the account: an address at a mail provider would make any app a mail app.
   const mail = effect === 'communicate' ? mailPreview(connectionName, name, input) : null;
   if (mail?.preview.kind === 'mail') {
-    return { effect, app, title: `${sender}: ${mail.title}`, preview: { ...mail.preview, account: sender } };
+    return {
+      effect,
+      app,
+      title: `${mail.title} — ${sender}`,
+      preview: { ...mail.preview, account: sender },
+    };
   }
   // The catalogue has a rule for each tool of a local app, also for tools that change many kinds of things.
   const isOpenChange = effect === 'modify-external' && pinnedEffect(definition, name) !== null;
   const isCertain = effect !== tool.effect || (catalogEffect(definition, name) !== null && !isOpenChange);
   const doubt = isCertain ? {} : connectorDoubt(connectionName, name, effect);
+  const unitOf = (argument: string) => amountUnit(tool.inputSchema, argument);
   return {
     effect,
     app,
-    title: `${sender}: ${cut(tool.title || name, TOOL_TITLE_MAX)}`,
-    preview: fieldsPreview(input),
+    title: callTitle(input, `${sender}: ${cut(tool.title || name, TOOL_TITLE_MAX)}`, unitOf),
+    preview: fieldsPreview(input, unitOf),
     ...doubt,
     // The catalogue knows a local app's tool, and a person knows one whose effect they have set.
     ...((isOpenChange || tool.effectManual === 1) && { unknownTool: undefined }),

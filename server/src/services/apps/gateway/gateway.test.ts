@@ -88,7 +88,7 @@ test('a call sends the approved input, is audited, and survives a failing post-p
     rule: 'default',
     classification: {
       effect: 'modify-external',
-      title: 'Lager: update',
+      title: 'Lager: update (1)',
       preview: { fields: [{ name: 'n', value: '1' }] },
     },
   });
@@ -191,8 +191,12 @@ test('the prompt and the mail card name the account if an app has several', asyn
   const mail = { to: 'bo@example.com', subject: 'Hallo', body: 'Text' };
   expect(apps.classification(agent.id, 'gmail-arbeit__send_message', mail, OWNER_ID)).toEqual({
     effect: 'communicate',
-    app: { name: 'Gmail Arbeit', logo: expect.stringMatching(/^\/brands\/apps\/gmail/) },
-    title: expect.stringMatching(/^Gmail Arbeit \(ada@firma\.example\): .*bo@example\.com/),
+    app: {
+      name: 'Gmail Arbeit',
+      logo: expect.stringMatching(/^\/brands\/apps\/gmail/),
+      account: 'ada@firma.example',
+    },
+    title: 'Mail an bo@example.com: Hallo — Gmail Arbeit (ada@firma.example)',
     preview: expect.objectContaining({ kind: 'mail', account: 'Gmail Arbeit (ada@firma.example)' }),
   });
 });

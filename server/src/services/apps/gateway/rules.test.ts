@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { describe, expect, test } from 'vitest';
 import { gatewayNameOf, slugOf } from './names.ts';
 import { truncateResult } from './result.ts';
-import { safeSchema, sourceInputProblem, urlFields } from './schema.ts';
+import { amountUnit, safeSchema, sourceInputProblem, urlFields } from './schema.ts';
 import type { UrlFileResolver } from './types.ts';
 import { embedFiles, planFiles } from './url-files.ts';
 
@@ -40,6 +40,20 @@ test('URL fields are text fields with a URL format or a name that ends in url', 
   };
   expect(urlFields({ properties })).toEqual(['imageUrl', 'data', 'mask']);
   expect(urlFields(safeSchema(JSON.stringify({ type: 'array', properties })))).toEqual([]);
+});
+
+test('an amount is in cents if its name or description says so', () => {
+  const properties = {
+    amount: { type: 'integer', description: 'Amount in the smallest currency unit' },
+    total: { type: 'number', description: 'In euros, not in cents' },
+  };
+  const schema = JSON.stringify({ type: 'object', properties });
+  expect(['amount', 'total', 'price_cents', 'x'].map((name) => amountUnit(schema, name))).toEqual([
+    'Cent',
+    undefined,
+    'Cent',
+    undefined,
+  ]);
 });
 
 test.each([

@@ -18,6 +18,15 @@ export function urlFields(schema: Fields): string[] {
   });
 }
 
+/** "Cent" if the tool takes this amount in cents, which only a description or the argument's name says. */
+export function amountUnit(schema: string, name: string): 'Cent' | undefined {
+  const { description } = fields(fields(safeSchema(schema).properties)[name]);
+  const text = `${name.replaceAll('_', ' ')} ${typeof description === 'string' ? description : ''}`;
+  return /\b(?:cents?|smallest|minor)\b/i.test(text) && !/\b(?:not|nicht|no)\b/i.test(text)
+    ? 'Cent'
+    : undefined;
+}
+
 /** Why a source's fixed input does not fit the tool's schema, or null. Only the top level is checked. */
 export function sourceInputProblem(schema: Fields, input: Fields): string | null {
   const properties = fields(schema.properties);

@@ -146,6 +146,14 @@ export function gatewayTarget(
   return tool ?? null;
 }
 
+/** The account that is signed in to the connection of this gateway name; null if there is none or if it is unknown. */
+export function accountOf({ store: { db }, workspaceId }: Apps, gatewayName: string): string | null {
+  const sql = `SELECT ${ACCOUNT} FROM connections c WHERE c.workspace_id = ? AND c.slug = ?`;
+  return (
+    statement<{ account: string | null }>(db, sql).get(workspaceId, slugOf(gatewayName))?.account ?? null
+  );
+}
+
 /** Why the agent does not see a tool; null if none of the principal's connections has a tool with this name. */
 export function hiddenReason(
   { store: { db }, workspaceId }: Apps,

@@ -21,9 +21,11 @@ import {
   type PlannedFile,
   withMailFiles,
 } from '#services/approval/policy/planned-files.ts';
+import { grantFor } from '#services/approval/policy/grants.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';
+import { namesAccount } from '#services/approval/same-call.ts';
 import { isAccessKey } from '../check/access.ts';
 import type { TasksEngine } from '../state.ts';
 import type { ApprovalBy, ApprovalDecision, Verdict } from '../types.ts';
@@ -52,6 +54,7 @@ export function decideApproval(
   const open = openApproval(engine, messageId);
   const { message, card, approval } = open;
   const approve = decision.decision === 'approve';
+  if (approve && !namesAccount(engine, card)) throw new HttpError(409, nameNewAccount(engine, open));
   const input = by.kind === 'human' ? (decision.input ?? null) : null;
   if (input !== null) assertFitsCard(input);
   const changed = approve && input !== null && JSON.stringify(input) !== JSON.stringify(approval.input);
@@ -179,17 +182,39 @@ function changedFiles(engine: TasksEngine, approval: ApprovalRow, version: unkno
   ];
 }
 
+/**
+ * Shows on the card with which account the call would run now, because another one was signed in since. Returns the
+ * reason for the person, who has to decide again.
+ */
+function nameNewAccount(engine: TasksEngine, open: OpenApproval): string {
+  const { message, card, approval } = open;
+  const { tool, input } = approval;
+  const classification = classify(tool, input, contextOf(engine, open));
+  const { app, title } = classification;
+  const grant = grantFor(tool, input, classification);
+  changeCard(engine, message.id, {
+    ...card,
+    title,
+    preview: changedPreview(card.preview, classification.preview, approvalFiles(engine, approval.id) ?? []),
+    ...(app && { app }),
+    ...(card.grant && { grant: { ...card.grant, key: grant.key, label: grant.label } }),
+  });
+  const account = app?.account ? `ist dort ${app.account} angemeldet` : 'wurde diese App neu angemeldet';
+  return `Inzwischen ${account}. Die Karte nennt jetzt dieses Konto — erlaube sie noch einmal, wenn es von dort aus gehen soll.`;
+}
+
 /** Returns title, preview and risk for the version that the person changed. */
 function describeChange(
   engine: TasksEngine,
-  { message: { chatId }, card, approval }: OpenApproval,
+  open: OpenApproval,
   version: unknown,
 ): Pick<CardOf<'approval'>, 'title' | 'preview' | 'risk'> {
-  const { store, tasks } = engine;
-  const { tool, taskId, agentId } = approval;
-  const context = taskId ? tasks.classContext(agentId, taskId) : chatContext(engine, agentId, chatId);
+  const { store } = engine;
+  const { message, card, approval } = open;
+  const { tool, taskId } = approval;
+  const context = contextOf(engine, open);
   // Mask before classifying: a title cuts texts, and the store cannot recognise a part of a secret.
-  const shown = store.maskedValue(version, store.maskUser({ taskId, chatId }));
+  const shown = store.maskedValue(version, store.maskUser({ taskId, chatId: message.chatId }));
   const classification = classify(tool, shown, context);
   const files = approvalFiles(engine, approval.id) ?? [];
   const hasOwnTitle = card.title !== classify(tool, approval.input, context).title;
@@ -205,6 +230,13 @@ function changedPreview(before: Preview, preview: Preview, files: readonly Plann
   if (preview.kind !== 'mail' || before.kind !== 'mail') return preview;
   // The id of the answered mail can't be edited, and its subject is known already.
   return withMailFiles({ ...preview, ...(before.inReplyTo && { inReplyTo: before.inReplyTo }) }, files);
+}
+
+function contextOf(engine: TasksEngine, { message, approval }: OpenApproval): ClassificationContext {
+  const { taskId, agentId } = approval;
+  return taskId
+    ? engine.tasks.classContext(agentId, taskId)
+    : chatContext(engine, agentId, message.chatId);
 }
 
 /** The context for a call in a chat: no task, and the apps of the chat's person instead of the owner's. */

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { callTitle } from './call-title.ts';
+
+test.each<[unknown, string]>([
+  [{ iban: 'DE02', amount: 950, payee: 'Stadtwerke', currency: 'eur' }, 'Stadtwerke · 950 € — Bank: pay'],
+  [{ iban: 'DE02', betrag: '950.5', verwendungszweck: 'R 12' }, 'DE02 · 950,50 · R 12 — Bank: pay'],
+  [{ summary: 'Zahnarzt', start: '2031-01-17T09:00' }, 'Zahnarzt · Fr., 17.01.31, 09:00 — Bank: pay'],
+  [{ start: { dateTime: '2031-01-17T09:00' } }, 'Fr., 17.01.31, 09:00 — Bank: pay'],
+  [{ id: 4712, force: true, note: 'x'.repeat(500) }, 'Bank: pay (4712)'],
+  ['text', 'Bank: pay'],
+])('the title of a call with %j is "%s"', (input, title) => {
+  expect(callTitle(input, 'Bank: pay')).toBe(title);
+});
+
+test('an amount has the unit in which the tool takes it', () => {
+  expect(callTitle({ amount: 95_000, currency: 'eur' }, 'Pay', () => 'Cent')).toBe('95.000 Cent — Pay');
+});

@@ -1,0 +1,71 @@
+/** The title of the card on which a person decides a call of an app. */
+
+import { argumentKind, argumentLabel, argumentText, argumentWords } from '@norv/shared/approvals/arguments';
+import { isRecord } from '@norv/shared/json';
+import { fieldsOf } from './text.ts';
+
+/** The longest text that a title takes from an argument. */
+const SUBJECT_PART_MAX = 160;
+
+const PAYEES = ['payee', 'recipient', 'recipients', 'beneficiary', 'creditor', 'empfaenger', 'to', 'an'];
+const TITLES = ['title', 'titel', 'summary', 'subject', 'betreff', 'name', 'event', 'iban'];
+const TIMES = ['start', 'starttime', 'startdate', 'beginn', 'date', 'datum', 'time', 'due', 'duedate'];
+const PURPOSES = ['purpose', 'verwendungszweck', 'reference', 'invoice', 'rechnung'];
+
+/**
+ * The title of a call's card. It begins with what tells the call from others of the same tool, payee and sum or an entry
+ * and its time, because lists and notifications cut its end. `place` is the app with its account and the tool. `unitOf`
+ * says in what unit the tool takes an amount.
+ *
+ * Each text is taken whole or not at all, because a part of a secret could not be masked any more.
+ */
+export function callTitle(
+  input: unknown,
+  place: string,
+  unitOf: (name: string) => string | undefined = () => undefined,
+): string {
+  const given = Object.entries(fieldsOf(input));
+  const first = (names: readonly string[]) => firstText(given, names);
+  const amount = given.find(([name, value]) => argumentKind(name, value) === 'amount');
+  const unit = amount && (unitOf(amount[0]) ?? currencyOf(given, amount[0]));
+  const sum = amount ? argumentText(...amount) + unitText(unit) : '';
+  const known = [first(PAYEES) || first(TITLES), sum, first(TIMES), amount ? first(PURPOSES) : ''].filter(
+    Boolean,
+  );
+  if (known.length > 0) return `${known.join(' · ')} — ${place}`;
+  const others = given.map(([name, value]) => shortText(name, value)).filter(Boolean);
+  return others.length > 0 ? `${place} (${others.slice(0, 2).join(', ')})` : place;
+}
+
+function firstText(given: readonly [string, unknown][], names: readonly string[]): string {
+  for (const wanted of names) {
+    for (const [name, value] of given) {
+      if (plainName(name) !== wanted) continue;
+      const text = shortText(name, isRecord(value) ? (value.dateTime ?? value.date) : value);
+      if (text) return text;
+    }
+  }
+  return '';
+}
+
+function plainName(name: string): string {
+  return argumentWords(name).replace(/[_-]/g, '');
+}
+
+function shortText(name: string, value: unknown): string {
+  const kind = argumentKind(name, value);
+  if (kind === 'nested' || kind === 'flag') return '';
+  const text = argumentText(name, value).trim();
+  return text.length > SUBJECT_PART_MAX || text.includes('\n') ? '' : text;
+}
+
+function currencyOf(given: readonly [string, unknown][], amountName: string): string | undefined {
+  if (/(?:^|_)eur(?:o|os)?$/.test(argumentWords(amountName))) return 'EUR';
+  const currency = given.find(([name]) => argumentLabel(name) === 'Währung')?.[1];
+  return typeof currency === 'string' && /^[a-z]{3}$/i.test(currency) ? currency.toUpperCase() : undefined;
+}
+
+function unitText(unit: string | undefined): string {
+  if (unit === undefined) return '';
+  return unit === 'EUR' ? ' €' : ` ${unit}`;
+}

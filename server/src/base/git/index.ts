@@ -43,6 +43,7 @@ import { removeTree } from './work-files.ts';
 
 export {
   GITIGNORE,
+  GitBusy,
   GitConfigRefused,
   gitConfigWarning,
   maskedGitKey,

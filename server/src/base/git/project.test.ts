@@ -188,7 +188,13 @@ test.each<[string, (world: Project) => void]>([
       conflict(world, 'merge', 'side');
     },
   ],
-  ['a cherry-pick with a conflict', (world) => conflict(world, 'cherry-pick', 'main..side')],
+  [
+    'a cherry-pick with a mended conflict',
+    (world) => {
+      conflict(world, 'cherry-pick', 'main..side');
+      world.write({ 'a.txt': 'beide' });
+    },
+  ],
   [
     'files taken out of the index, and staged ones that changed again',
     ({ agent, write, root }) => {
@@ -224,6 +230,22 @@ test.each<[string, (world: Project) => void]>([
   agent('fsck', '--strict');
   expect(await git.commit('Ida', 'Nichts')).toBeNull();
 });
+
+test.each(['merge', 'rebase', 'cherry-pick'])(
+  'no commit contains the markers of an open %s',
+  async (command) => {
+    const world = diverged();
+    const { git, agent, write, root } = world;
+    const before = agent('log', '--all', '--format=%H');
+    conflict(world, command, 'side');
+    write({ 'neu.txt': '1' });
+    await expect(git.commit('Ida', 'Fertig')).rejects.toThrow('Konflikt in Git offen');
+    expect(agent('log', '--all', '--format=%H')).toBe(before);
+    agent(command, '--abort');
+    expect(readFileSync(join(root, 'neu.txt'), 'utf8')).toBe('1');
+    expect(await git.commit('Ida', 'Fertig')).toBe(agent('rev-parse', 'main').trim());
+  },
+);
 
 test('a commit of one file is refused during a merge, and keeps other conflicts', async () => {
   const world = diverged();

@@ -18,7 +18,8 @@ import { PrivateCopy, queue, shortHash } from './private-copy.ts';
 import { type GitCommand, GitFailed } from './run.ts';
 import { type CommitBase, pause, type Tip } from './shared-repository.ts';
 import { adoptStaged, restageOthers } from './staged.ts';
-import { GitConfigRefused, GitRepositoryBroken, SUBMODULE_KEY } from './texts.ts';
+import { GitBusy, GitConfigRefused, GitRepositoryBroken, SUBMODULE_KEY } from './texts.ts';
+import { REBASE } from './unfinished.ts';
 import { assertNoPipes, copyWorkFiles, removeTree } from './work-files.ts';
 
 interface Change {
@@ -44,6 +45,8 @@ export class ProjectRepository {
   /** The commit whose files were last searched for nested repositories. */
   private searched: string | null = null;
   private startedAnew = false;
+  /** The files that were in conflict when the index was last read. */
+  private conflicts: ReadonlySet<string> = new Set();
 
   /** `folder` is where the private copy lies. No container may mount it. */
   constructor(root: string, folder: string) {
@@ -89,7 +92,8 @@ export class ProjectRepository {
   /**
    * Commits like `git add -A` and `git commit`: files that an agent added with `-f` are included, and an unfinished
    * merge is concluded. With `paths`, only those are committed and everything else stays staged; like git, this is
-   * refused during a merge. Returns null when there is nothing to commit.
+   * refused during a merge. Returns null when there is nothing to commit. Throws `GitBusy` during a rebase, and while a
+   * conflict is unsolved.
    */
   async commit(author: string, message: string, paths = EVERYTHING): Promise<string | null> {
     if (paths.length === 0) return null;
@@ -98,6 +102,7 @@ export class ProjectRepository {
       for (let base = first, attempt = 1; ; attempt++) {
         const changes = await this.changes(paths);
         if (changes.length === 0 && (isPartial || base.mergeHeads.length === 0)) return null;
+        this.refuseWhileBusy(changes);
         if (isPartial) this.refuseDuringMerge(base);
         await this.stage(changes);
         const commit = await this.commitIndex(base, author, message);
@@ -119,6 +124,14 @@ export class ProjectRepository {
    */
   pack(isRead: () => boolean): Promise<boolean> {
     return this.inTurn(() => this.copy.pack(isRead));
+  }
+
+  private refuseWhileBusy(changes: readonly Change[]): void {
+    const isUnsolved = ({ path }: Change) =>
+      this.conflicts.has(path.toString('latin1')) && this.copy.shared.hasConflictMarkers(path);
+    if (REBASE.some((name) => this.copy.shared.has(['.git', name])) || changes.some(isUnsolved)) {
+      throw new GitBusy();
+    }
   }
 
   private refuseDuringMerge({ mergeHeads }: CommitBase): void {
@@ -197,7 +210,9 @@ export class ProjectRepository {
       args: commit ? ['reset', '-q', '--mixed', commit] : ['read-tree', '--empty'],
       bulk: true,
     });
-    const hasStaged = await adoptStaged(this.copy, commit ?? (await this.treeOf(base)), paths);
+    const staged = await adoptStaged(this.copy, commit ?? (await this.treeOf(base)), paths);
+    const { hasStaged } = staged;
+    this.conflicts = staged.conflicts;
     if (hasStaged || commit !== this.searched) {
       const entries = await this.copy.git({ args: ['ls-files', '--stage', '-z'], bulk: true });
       refuseNested(nestedRepositories(splitNul(entries)));

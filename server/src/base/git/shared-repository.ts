@@ -102,6 +102,14 @@ export class SharedRepository {
     }
   }
 
+  /** Whether a work file contains the lines that git writes around both sides of a conflict. */
+  hasConflictMarkers(path: Buffer): boolean {
+    const file = this.openWorkFile(path);
+    if (!file || 'link' in file) return false;
+    const text = closing(file.handle, () => readAll(file.handle, Math.min(file.size, CONFLICT_BYTES_MAX)));
+    return /^<{7} /m.test(text.toString('latin1')) && /^={7}\r?$/m.test(text.toString('latin1'));
+  }
+
   /** Opens a file in `.git`. Null if it is not a regular file. */
   open(path: readonly string[]): OpenFile | null {
     try {
@@ -323,6 +331,8 @@ const PART = 'tmp_obj_norvd';
 
 const NEW_FILE = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW;
 const STALE_LOCK_MS = 10 * 60_000;
+/** How much of a file is searched for the markers of a conflict. */
+const CONFLICT_BYTES_MAX = 4 * 1024 * 1024;
 export const HASH = /^[0-9a-f]{40}(?:[0-9a-f]{24})?$/;
 const BLOCK = 1024 * 1024;
 

@@ -12,16 +12,26 @@ import { pause } from './shared-repository.ts';
 
 type Copy = Pick<PrivateCopy, 'git' | 'sharedIndexCopy'>;
 
+const IN_CONFLICT = /^\d+ \w+ [123]\t/;
+
 /**
  * Stages in the daemon's index what agents staged below `paths`, compared with the tree `base`. A file in conflict
- * becomes an ordinary tracked file. Returns whether there was anything. The blobs are not taken over: the caller
- * must add these files again from the work tree.
+ * becomes an ordinary tracked file. Returns whether there was anything, and the files in conflict, with one character
+ * per byte. The blobs are not taken over: the caller must add these files again from the work tree.
  */
-export async function adoptStaged(copy: Copy, base: string, paths: readonly string[]): Promise<boolean> {
+export async function adoptStaged(
+  copy: Copy,
+  base: string,
+  paths: readonly string[],
+): Promise<{ hasStaged: boolean; conflicts: ReadonlySet<string> }> {
   const entries = await stagedEntries(copy, (args) => [LITERAL, ...args, '--', ...paths], [base]);
   const merged = entries.map((entry) => entry.replace(/^(\d+ \w+) \d\t/, '$1 0\t'));
   await apply(copy, merged);
-  return entries.length > 0;
+  const conflicts = entries.filter((entry) => IN_CONFLICT.test(entry));
+  return {
+    hasStaged: entries.length > 0,
+    conflicts: new Set(conflicts.map((entry) => entry.replace(IN_CONFLICT, ''))),
+  };
 }
 
 /** After a commit of `paths` alone, stages everything else again as agents left it, conflicts included. */

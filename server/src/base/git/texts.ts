@@ -43,6 +43,20 @@ export class GitConfigRefused extends Error {
   }
 }
 
+/**
+ * Thrown for a commit that would interrupt a rebase, or contain the markers of a conflict that is not solved yet. It has
+ * to wait until an agent or a person has finished that.
+ */
+export class GitBusy extends Error {
+  override readonly name = 'GitBusy';
+
+  constructor() {
+    super(
+      'Im Projekt ist ein Rebase oder ein Konflikt in Git offen. Neue Commits warten, bis er gelöst ist — sag einem Agenten, er soll ihn abschließen oder abbrechen.',
+    );
+  }
+}
+
 /** Thrown if a project's `.git` is a link, a file or damaged. The technical reason is the error's `cause`. */
 export class GitRepositoryBroken extends Error {
   override readonly name = 'GitRepositoryBroken';

@@ -3,8 +3,11 @@
  * it, so whatever was written or committed meanwhile would be lost.
  */
 
+/** The folders in `.git` that exist while a rebase waits for its continuation. */
+export const REBASE = ['rebase-merge', 'rebase-apply'];
+
 /** Files and folders in `.git` that exist while an operation waits for its continuation. */
-const UNFINISHED = ['MERGE_HEAD', 'rebase-merge', 'rebase-apply', 'CHERRY_PICK_HEAD', 'REVERT_HEAD'];
+const UNFINISHED = [...REBASE, 'MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD'];
 
 /** Exists while a git command changes the index. */
 const LOCK = 'index.lock';

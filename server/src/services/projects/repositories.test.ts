@@ -141,3 +141,27 @@ test('the warning about a nested repository stays until that repository is remov
   await rm(path('a/klon/.git'), { recursive: true });
   expect((await projectDetails(projects, 'prj_a')).project.gitWarning).toBeNull();
 });
+
+test('commits wait while a conflict is open, and the project’s page says so', async () => {
+  const { projects, store, add, write, path, idle } = testProjects();
+  const id = add('a');
+  await projects.commit(id, 'Ida', 'Stand');
+  const agent = (...args: string[]) => git(path('a'), ...args);
+  agent('switch', '-qc', 'side');
+  write('a/x.txt', 'side');
+  await projects.commit(id, 'Ida', 'Seite');
+  agent('switch', '-q', 'main');
+  write('a/x.txt', 'main');
+  await projects.commit(id, 'Ida', 'Haupt');
+  expect(() => agent('rebase', 'side')).toThrow();
+  write('a/bericht.md', 'fertig');
+  expect(await projects.commit(id, 'Ida', 'Bericht')).toBeNull();
+  expect(store.project(id)?.gitWarning).toContain('Rebase oder ein Konflikt');
+  agent('rebase', '--abort');
+  write('a/neu.md', 'neu');
+  await projects.commit(id, 'Bea', 'Neues');
+  await idle();
+  expect(store.project(id)?.gitWarning).toBeNull();
+  expect(commits(path('a')).slice(0, 2)).toEqual(['Ida: Bericht', 'Ida: Haupt']);
+  expect(agent('status', '--porcelain')).toBe('');
+});

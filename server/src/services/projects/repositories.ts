@@ -15,6 +15,7 @@ import { Slots } from '#base/child-run/slots.ts';
 import {
   FolderMissing,
   Git,
+  GitBusy,
   GitConfigRefused,
   gitConfigWarning,
   maskedGitKey,
@@ -40,6 +41,12 @@ const PRIVATE_COPIES = 'project-git';
 const BACKGROUND_COMMITS_MAX = 2;
 /** The pause after a failed attempt to pack a repository's objects. */
 const PACK_PAUSE_MS = 6 * 3_600_000;
+/** How often to try again while a rebase or a conflict holds commits up. */
+const BUSY_RETRY_MS = 60_000;
+/** The most commits that are repeated one by one. The last one contains the changes of all earlier ones. */
+const MISSED_MAX = 100;
+
+const COMMIT_FAILED = '[norvd] Projekt-Commit fehlgeschlagen';
 
 export interface CommitOptions {
   /** Whether to wait while some other background commits are running. For changes to many projects at once. */
@@ -68,6 +75,9 @@ export class Repositories {
   readonly #packing = new Set<string>();
   /** The commits of each root that failed because its folder was missing. The next commit repeats them first. */
   readonly #missed = new Map<string, Commit[]>();
+
+  /** The roots whose commits wait for the end of a rebase or a conflict. */
+  readonly #busy = new Set<string>();
 
   constructor(projects: Projects) {
     this.#projects = projects;
@@ -106,7 +116,7 @@ export class Repositories {
           slots?.release();
         }
       })
-      .catch((error) => logFailure('[norvd] Projekt-Commit fehlgeschlagen', path, error));
+      .catch((error) => logFailure(COMMIT_FAILED, path, error));
   }
 
   async #commitWithMissed(git: ProjectRepository, rootSlug: string, commit: Commit): Promise<string | null> {
@@ -118,10 +128,34 @@ export class Repositories {
         hash = await git.commit(author, message, paths);
       } catch (error) {
         if (error instanceof FolderMissing) this.#missed.set(rootSlug, commits.slice(done));
+        if (error instanceof GitBusy) this.#waitForGit(rootSlug, commits.slice(done), error);
         throw error;
       }
     }
+    if (this.#busy.delete(rootSlug)) this.#setWarning(rootSlug, null);
     return hash;
+  }
+
+  /** Repeats commits once a rebase or a conflict in the project is solved, and says on its page that they wait. */
+  #waitForGit(rootSlug: string, commits: Commit[], { message }: GitBusy): void {
+    this.#missed.set(rootSlug, commits.slice(-MISSED_MAX));
+    if (this.#busy.has(rootSlug)) return;
+    this.#busy.add(rootSlug);
+    this.#setWarning(rootSlug, message);
+    const timer = setInterval(() => {
+      const missed = [...(this.#missed.get(rootSlug) ?? [])];
+      const last = missed.pop();
+      if (!last || !this.#busy.has(rootSlug)) return clearInterval(timer);
+      this.#missed.set(rootSlug, missed);
+      this.#queues
+        .run(rootSlug, () => this.#run(rootSlug, (git) => this.#commitWithMissed(git, rootSlug, last)))
+        .catch((error) => error instanceof GitBusy || logFailure(COMMIT_FAILED, rootSlug, error));
+    }, BUSY_RETRY_MS).unref();
+  }
+
+  #setWarning(rootSlug: string, warning: string | null): void {
+    this.#projects.engine.store.setGitWarning(rootSlug, warning);
+    this.#emitRepo(rootSlug);
   }
 
   /** Packs the repository's objects, if there are many, after the work that is queued. */
@@ -279,8 +313,7 @@ export class Repositories {
     skipDuringOutage(() => store.audit('norv', 'project.git_config_refused', rootId, data));
     const warning = gitConfigWarning(error.keys);
     console.warn(`[norvd] Projekt ${rootSlug}: ${warning}`);
-    store.setGitWarning(rootSlug, warning);
-    this.#emitRepo(rootSlug);
+    this.#setWarning(rootSlug, warning);
   }
 
   /** Clears the root's warning after git ran without a refusal. */
@@ -296,8 +329,7 @@ export class Repositories {
       }
     }
     this.#gitRefusals.delete(rootSlug);
-    this.#projects.engine.store.setGitWarning(rootSlug, null);
-    this.#emitRepo(rootSlug);
+    this.#setWarning(rootSlug, null);
   }
 
   #emitRepo(rootSlug: string): void {

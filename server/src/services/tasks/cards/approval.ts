@@ -13,6 +13,7 @@ import { changedAttachment } from '#services/approval/bound-files.ts';
 import { changedInput } from '#services/approval/changed-input.ts';
 import { APPS_PREFIX, classify } from '#services/approval/policy/classify.ts';
 import { isTooLarge, isTooLongForCard } from '#services/approval/policy/gate-order.ts';
+import { grantFor } from '#services/approval/policy/grants.ts';
 import {
   ATTACHMENTS_FIELD,
   approvalFilesKey,
@@ -21,7 +22,6 @@ import {
   type PlannedFile,
   withMailFiles,
 } from '#services/approval/policy/planned-files.ts';
-import { grantFor } from '#services/approval/policy/grants.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';
@@ -122,9 +122,15 @@ export function decideApproval(
     );
     const note = changed ? changedInput(approval.input, stored) : null;
     const call = approve ? (note ? `\n\n${note}` : '') + approvedInput(approval.tool, stored) : '';
-    if (!deliver(engine, messageId, verdict, approval.taskId, decisionPrompt(decidedCard) + call)) {
-      chatRun.decided(message, approve, approve ? call : rationale);
-    }
+    const isAwaited = deliver(
+      engine,
+      messageId,
+      verdict,
+      approval.taskId,
+      decisionPrompt(decidedCard) + call,
+    );
+    // A call that still waits may never get the approval, for example because the daemon is stopped right now.
+    if (!isAwaited || approve) chatRun.decided(message, approve, approve ? call : rationale, isAwaited);
     return decided;
   });
 }
@@ -234,9 +240,7 @@ function changedPreview(before: Preview, preview: Preview, files: readonly Plann
 
 function contextOf(engine: TasksEngine, { message, approval }: OpenApproval): ClassificationContext {
   const { taskId, agentId } = approval;
-  return taskId
-    ? engine.tasks.classContext(agentId, taskId)
-    : chatContext(engine, agentId, message.chatId);
+  return taskId ? engine.tasks.classContext(agentId, taskId) : chatContext(engine, agentId, message.chatId);
 }
 
 /** The context for a call in a chat: no task, and the apps of the chat's person instead of the owner's. */

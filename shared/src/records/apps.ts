@@ -250,6 +250,8 @@ export interface RegistryHit {
 export interface AgentTools {
   connections: {
     connectionId: string;
+    /** The name of the connection. Older daemons leave it out. */
+    name?: string;
     /** The agent's access, or null if the connection isn't switched on. */
     scope: AccessScope | null;
     /** The number of the connection's tools that the agent can use for this person. */

@@ -143,8 +143,12 @@ function registerAgentTools(route: Route, engine: Engine): void {
 /** The connections and skills that the agent may use for this person. */
 function agentTools(engine: Engine, agentId: string, user: string): AgentTools {
   mustExist(engine, agentId);
+  const names = new Map(engine.apps.connections(user).map(({ id, name }) => [id, name]));
   return {
-    connections: agentConnections(engine.apps, { agentId, principal: user }),
+    connections: agentConnections(engine.apps, { agentId, principal: user }).map((access) => ({
+      ...access,
+      name: names.get(access.connectionId),
+    })),
     skills: agentSkills(engine.skills, agentId, user),
   };
 }

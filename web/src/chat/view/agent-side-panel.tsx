@@ -4,10 +4,12 @@ import type { Task } from '@norv/shared/records/task';
 import { type ReactNode, Suspense } from 'react';
 import { RecentArtifacts } from '../../cards/artifacts/recent-artifacts.tsx';
 import { RecentFiles } from '../../cards/artifacts/recent-files.tsx';
+import { api } from '../../client/api/index.ts';
 import { formatEuro, formatTokens } from '../../client/format.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { navigate } from '../../client/router.ts';
 import { tasksByAgent } from '../../client/rules/chats.ts';
-import { useAgentStatus, useCostsVisible } from '../../client/selectors.ts';
+import { useAgentStatus, useCostsVisible, useIsOwner } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { lazyView } from '../../shell/lazy-view.tsx';
@@ -109,13 +111,32 @@ export function AgentSidePanel({ agent, messages }: AgentSidePanelProps) {
         <KeyValue k="Modell">
           <MonoNumber>{agent.model}</MonoNumber>
         </KeyValue>
-        <KeyValue k="Zugänge">{agent.connectors.join(', ') || 'Web, eigener Ordner'}</KeyValue>
+        <div>
+          <p className="text-text-3">Zugänge</p>
+          <p className="font-medium wrap-anywhere">
+            <AgentAccess agent={agent} />
+          </p>
+        </div>
         <Button className="mt-1 w-full" onClick={() => navigate({ section: 'agents', id: agent.id })}>
           Profil öffnen
         </Button>
       </Part>
     </div>
   );
+}
+
+/** Everything outside of this chat that the agent can reach for this person. */
+function AgentAccess({ agent: { id, connectors, computerUse } }: { agent: Agent }) {
+  const isOwner = useIsOwner();
+  const { data: tools, error } = useLoaded(`access of ${id}`, () => api.agentTools(id));
+  if (!tools) return error ? 'gerade nicht zu erfahren' : '…';
+  const apps = tools.connections.flatMap(({ name, scope, visible }) => {
+    if (!name || scope === null || visible === 0) return [];
+    return scope === 'read' ? `${name} (nur lesen)` : name;
+  });
+  // Connectors belong to the owner's account, so the agent has them only in the owner's chats.
+  const own = [...apps, ...(isOwner ? connectors : []), ...(computerUse === 'off' ? [] : ['dein Rechner'])];
+  return [...own, 'Web', 'eigener Ordner'].join(', ');
 }
 
 function Part({ label, children }: { label: string; children: ReactNode }) {

@@ -1,7 +1,7 @@
 /** Routines on a running daemon, with agents played by the stand-in for the Claude command line. */
 
 import { execFile } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { Chat } from '@norv/shared/records/chat';
@@ -10,9 +10,10 @@ import type { Routine, RoutineEvent, RoutineKind } from '@norv/shared/records/ro
 import { describe, expect, test } from 'vitest';
 import { toolStep } from '../fakes/steps.ts';
 import { hasPrograms } from '../programs.ts';
+import { isolatedEnv } from './environment.ts';
 import { expectAnswer, Installation, invite, messagesOf, WEDNESDAY_NOON } from './installation.ts';
 import { hire, ok } from './requests.ts';
-import type { TestDaemon } from './start.ts';
+import { COMMAND_LINE_TOOL, type TestDaemon } from './start.ts';
 
 const PROPOSE = 'mcp__norv__propose_routine';
 
@@ -76,6 +77,61 @@ test('a proposal becomes one routine as the person changed it, and the agent kno
   await expectAnswer(next, chat.id, 'Weiter');
   const line = '„Wasser“ · täglich 13:00, 15:00 · Nachricht: „Trink etwas“';
   expect(promptsIn(FAKE_LOG).at(-1)).toContain(line);
+});
+
+test('a routine that has run since the backup neither runs again nor counts as missed after a restore', async () => {
+  const installation = new Installation();
+  const { dataDir, root } = installation;
+  const { options, set } = installation.clock(new Date('2031-01-22T07:00:00+01:00'));
+  const norvd = (...args: string[]) => {
+    const env = { ...isolatedEnv(root), ...options.env, NORV_DEV: '1', NORV_URL: 'http://127.0.0.1:9' };
+    return promisify(execFile)(process.execPath, [COMMAND_LINE_TOOL, ...args], {
+      env: { ...env, NORV_DATA_DIR: dataDir },
+    });
+  };
+  const slots = () => installation.column('SELECT status FROM routine_runs ORDER BY planned');
+  const texts = async (daemon: TestDaemon) => (await messagesOf(daemon, chat.id)).map(({ text }) => text);
+
+  const first = await installation.start(options);
+  const { chat } = await hire(first, 'Ada', { level: 'L0' });
+  const report = { kind: 'message', text: 'Der Bericht', schedule: 'täglich 08:00, 09:00' };
+  await setUp(first, chat.id, 'Bericht', report);
+  await expect
+    .poll(() => installation.column("SELECT key FROM heartbeat WHERE key LIKE 'routine:%'"))
+    .toHaveLength(1);
+  const saved = join(root, 'saved.tar.gz');
+  await norvd('export', saved);
+  for (const [hour, count] of [
+    ['08', 1],
+    ['09', 2],
+  ] as const) {
+    set(new Date(`2031-01-22T${hour}:00:01+01:00`));
+    await expect.poll(slots).toEqual(Array(count).fill('ok'));
+  }
+  await first.kill();
+
+  // The replaced data know what has run.
+  set(new Date('2031-01-22T09:30:00+01:00'));
+  await norvd('restore', saved);
+  const second = await installation.start(options);
+  await expectAnswer(second, chat.id, 'Weiter');
+  expect(slots()).toEqual(['ok', 'ok']);
+  expect((await texts(second)).join()).not.toMatch(/Der Bericht$|verpasst/);
+  await second.kill();
+
+  // On another machine nobody knows.
+  rmSync(dataDir, { recursive: true });
+  await norvd('restore', saved);
+  const third = await installation.start(options);
+  await expect.poll(slots).toEqual(['missed']);
+  set(new Date('2031-01-22T11:01:00+01:00'));
+  await expect.poll(slots).toEqual(['missed', 'missed']);
+  expect((await texts(third)).slice(-2)).toEqual(
+    ['08:00', '09:00'].map(
+      (time) =>
+        `Routine „Bericht“ hat einen Termin verpasst (Mi., ${time}) — vielleicht aber schon gelaufen, denn das Backup ist älter.`,
+    ),
+  );
 });
 
 describe.runIf(hasPrograms('curl'))('a webhook called by curl', () => {

@@ -7,15 +7,30 @@ import type { Routine } from '@norv/shared/records/routine';
 import { weekdayTimeText } from '#base/time/berlin-time.ts';
 import type { LastOccurrence } from '#base/time/due-times.ts';
 import { attempt } from '#db/attempt.ts';
+import { UNKNOWN_ROUTINES_KEY } from '#services/installation/import/routine-runs.ts';
 import { notify, setHint } from './announce.ts';
 import { anchorKey, GAP_COUNT_MAX, type RoutineSchedule, type TickTimes } from './schedules.ts';
 import type { RoutinesEngine } from './types.ts';
 
 const MISSED = 'norvd lief zu der Zeit nicht';
+const UNCERTAIN = 'vielleicht aber schon gelaufen, denn das Backup ist älter';
 const SHOWN_TIMES = 3;
 
+interface MissedTimes {
+  title: string;
+  count: number;
+  times: string;
+  reason: typeof MISSED | typeof UNCERTAIN;
+}
+
 /** The missed fixed times that one tick found, by chat id. */
-export type MissedReports = Map<string, { title: string; count: number; times: string }[]>;
+export type MissedReports = Map<string, MissedTimes[]>;
+
+/** Whether the routine may have run at this time, because the data were restored later and don't know it. */
+export function mayHaveRun({ store }: Pick<RoutinesEngine, 'store'>, planned: Date): boolean {
+  const until = store.readSetting(UNKNOWN_ROUTINES_KEY)?.time;
+  return until !== undefined && planned < new Date(until);
+}
 
 /** Records the slots that were missed since the anchor. Returns the new anchor, from which the schedule continues. */
 export function noteMissed(
@@ -74,18 +89,22 @@ function noteTimes(
   const { id, title, chatId } = routine;
   const next = { slot: newest.slot, time: newest.planned.toISOString() };
   const latest = missed.slice(-SHOWN_TIMES).map(({ planned }) => weekdayTimeText(planned));
+  const reason = missed.some(({ planned }) => mayHaveRun(engine, planned)) ? UNCERTAIN : MISSED;
   const shown = (missed.length > SHOWN_TIMES ? '… ' : '') + latest.join(', ');
   store.transaction(() => {
     const runs = missed.map(({ slot, planned }) => ({
       slot,
       plannedAt: planned.toISOString(),
-      reason: MISSED,
+      reason,
     }));
     store.recordMissedRoutineRuns(id, anchorKey(id), runs, next, times.now.toISOString());
     store.audit('norv', 'routine.missed', id, { slots: missed.map(({ slot }) => slot) });
-    setHint(engine, id, `Verpasst: ${shown} — ${MISSED}`);
+    setHint(engine, id, `Verpasst: ${shown} — ${reason}`);
   });
-  reports.set(chatId, [...(reports.get(chatId) ?? []), { title, count: missed.length, times: shown }]);
+  reports.set(chatId, [
+    ...(reports.get(chatId) ?? []),
+    { title, count: missed.length, times: shown, reason },
+  ]);
   return next;
 }
 
@@ -95,13 +114,14 @@ export function reportMissed(engine: RoutinesEngine, reports: MissedReports): vo
   }
 }
 
-function reportText(missed: readonly { title: string; count: number; times: string }[]): string {
+function reportText(missed: readonly MissedTimes[]): string {
   const [first, ...others] = missed;
   if (first && others.length === 0) {
-    const { title, count, times } = first;
+    const { title, count, times, reason } = first;
     const slots = count === 1 ? 'einen Termin' : `${count} Termine`;
-    return `Routine „${title}“ hat ${slots} verpasst (${times}) — ${MISSED}.`;
+    return `Routine „${title}“ hat ${slots} verpasst (${times}) — ${reason}.`;
   }
   const list = missed.map(({ title, times }) => `„${title}“ (${times})`).join(' · ');
-  return `Verpasste Termine — ${MISSED}: ${list}.`;
+  const isUncertain = missed.some(({ reason }) => reason === UNCERTAIN);
+  return `Verpasste Termine — ${isUncertain ? UNCERTAIN : MISSED}: ${list}.`;
 }

@@ -11,7 +11,7 @@ import type { RoutineRunRow } from '#db/store/routines.ts';
 import { begunCauses, begunDetails, SEE_WHAT_IS_DONE, unmarkBegun } from '../wake-ups.ts';
 import { notify, setHint } from './announce.ts';
 import type { Routines } from './index.ts';
-import { type MissedReports, noteMissed, reportMissed } from './missed.ts';
+import { type MissedReports, mayHaveRun, noteMissed, reportMissed } from './missed.ts';
 import { restAtTick } from './resting.ts';
 import { anchorKey, type RoutineSchedule, readAnchor, routineSchedule, TickTimes } from './schedules.ts';
 import { attemptSlot, closeSlot, postponeSlot } from './slots.ts';
@@ -77,7 +77,9 @@ function tickTime(routines: Routines, routine: Routine, times: TickTimes, missed
     store.writeSetting(anchorKey(id), due?.slot ?? null, now.toISOString());
     return;
   }
-  const slot = due
+  // A second run would be worse than none, which is reported later as a missed time.
+  const isOpen = due && !(schedule.kind === 'times' && mayHaveRun(engine, due.planned));
+  const slot = isOpen
     ? claim(routines, routine, { slot: due.slot, plannedAt: due.planned.toISOString() }, open, requeued, now)
     : open;
   if (slot?.status !== 'pending') return;

@@ -21,6 +21,7 @@ import {
 import { assertSpaceForUnpack, stagedPackageFile } from './receive.ts';
 import { registerImportingDevice } from './register-device.ts';
 import { keepRevocations } from './revocations.ts';
+import { keepRoutineRuns } from './routine-runs.ts';
 import { addArchive, MarkerWriteError, rollbackSwap, swapInPackage } from './swap.ts';
 
 /**
@@ -185,7 +186,10 @@ class Application {
     });
     assertDatabase(this.#dataDir);
     if (device) registerImportingDevice(join(this.#dataDir, 'norv.db'), device, this.#marker);
-    else keepRevocations(this.#dataDir, swap.archive);
+    else {
+      keepRevocations(this.#dataDir, swap.archive);
+      keepRoutineRuns(this.#dataDir, swap.archive, this.#now);
+    }
     const hasKey = lstatSync(join(this.#dataDir, MASTER_KEY), { throwIfNoEntry: false }) !== undefined;
     if (withKey || hasKey) assertMasterKeyFile(this.#dataDir);
     flushFile(join(this.#dataDir, 'norv.db'));

@@ -2,9 +2,9 @@
  * Keeps revoked devices out after an import on the command line. The package has the devices as they were when it was
  * written, and among them may be a phone that was stolen since.
  */
-import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
+import { readFormerDatabase } from './former-database.ts';
 
 export interface KnownDevice {
   id: string;
@@ -65,24 +65,9 @@ export function returningDevices(dataDir: string, archive: string): KnownDevice[
   }
 }
 
-/** Reads the devices of the replaced data. Null if there were none or they are damaged, the usual reason for a restore. */
+/** The devices of the replaced data. Null if these can't be read. */
 function formerDevices(archive: string): KnownDevice[] | null {
-  const file = join(archive, DATABASE);
-  if (!existsSync(file)) return null;
-  const created = [`${file}-wal`, `${file}-shm`].filter((path) => !existsSync(path));
-  try {
-    const db = new Database(file, { readonly: true });
-    try {
-      return devicesIn(db);
-    } finally {
-      db.close();
-    }
-  } catch {
-    return null;
-  } finally {
-    // SQLite leaves these files behind without content, because a reader may not remove them.
-    for (const path of created) rmSync(path, { force: true });
-  }
+  return readFormerDatabase(archive, devicesIn);
 }
 
 function devicesIn(db: Database.Database): KnownDevice[] {

@@ -1,0 +1,54 @@
+/**
+ * Keeps what the routines have done since the package was written. They would otherwise run again, or count as missed, and
+ * somebody would send their reports a second time.
+ */
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { readFormerDatabase } from './former-database.ts';
+
+/**
+ * The key under which the database stores until when nobody knows which routines have run, because the replaced data
+ * did not have them all.
+ */
+export const UNKNOWN_ROUTINES_KEY = 'routines-unknown';
+
+type Row = Record<string, unknown>;
+
+/** Adds the routines' latest runs from the replaced data to the new ones. Routines that these don't have are left out. */
+export function keepRoutineRuns(dataDir: string, archive: string, now: Date): void {
+  const former = readFormerDatabase(archive, (db) => ({
+    routines: new Set(db.prepare('SELECT id FROM routines').pluck().all()),
+    runs: db.prepare<[], Row>('SELECT * FROM routine_runs').all(),
+    // Each says up to which time its routine has been served.
+    anchors: db.prepare<[], Row>("SELECT * FROM heartbeat WHERE key LIKE 'routine:%'").all(),
+  }));
+  const db = new Database(join(dataDir, 'norv.db'));
+  try {
+    const columns = new Set(db.prepare("SELECT name FROM pragma_table_info('routine_runs')").pluck().all());
+    // A package of a much earlier release has other tables.
+    if (columns.size === 0) return;
+    const ids = db.prepare("SELECT id FROM routines WHERE status <> 'ended'").pluck().all();
+    db.transaction(() => {
+      for (const anchor of former?.anchors ?? []) {
+        db.prepare('UPDATE heartbeat SET value = @value, time = @time WHERE key = @key AND time < @time').run(
+          anchor,
+        );
+      }
+      for (const run of former?.runs ?? []) {
+        const names = Object.keys(run).filter((name) => columns.has(name));
+        const values = names.map((name) => `@${name}`);
+        db.prepare(
+          `INSERT OR REPLACE INTO routine_runs (${names.join()})
+           SELECT ${values.join()} WHERE EXISTS (SELECT 1 FROM routines WHERE id = @routine_id)`,
+        ).run(run);
+      }
+      if (ids.every((id) => former?.routines.has(id))) return;
+      db.prepare('INSERT OR REPLACE INTO heartbeat (key, time) VALUES (?, ?)').run(
+        UNKNOWN_ROUTINES_KEY,
+        now.toISOString(),
+      );
+    })();
+  } finally {
+    db.close();
+  }
+}

@@ -40,7 +40,7 @@ test('a proposed project is made under the name that the person gives it, and it
   const [project, ...others] = await ask<Project[]>('GET', '/api/projects');
   expect([project?.name, others]).toEqual(['Preise 2027', []]);
   const folder = join(daemon.dataDir, 'projects', project?.path ?? '');
-  await expect.poll(() => commits(folder).at(-1)).toBe('Du: Projekt „Preise 2027“ angelegt');
+  await expect.poll(() => commits(folder).at(-1)).toBe('Mensch: Projekt „Preise 2027“ angelegt');
 
   const card = (await ask<Message[]>('GET', `/api/chats/${chat.id}/messages?last=30`)).find(
     (one) => one.card,

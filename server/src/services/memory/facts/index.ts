@@ -22,7 +22,7 @@ import type { MemoryEngine, NewFact } from '../types.ts';
 import { chainOf, mustFact, unlink } from './chain.ts';
 import { cleanFactText, cleanImportance } from './clean.ts';
 import { exportFacts, importFacts, isFileOutdated, markFileOutdated } from './file.ts';
-import { type FactFile, factsAt, filesWithLine, longerNote, placeOf } from './lines.ts';
+import { equalElsewhere, type FactFile, factsAt, filesWithLine, longerNote, placeOf } from './lines.ts';
 import { markPromoted } from './promotion.ts';
 import { insertFact, readFact, type StoredFact } from './rows.ts';
 
@@ -130,16 +130,17 @@ export class Facts {
   }
 
   /**
-   * Ends a fact, and with a correction puts a new one in its place. The lines of memory files that say the same are
-   * removed or replaced as well.
+   * Ends a fact, and with a correction puts a new one in its place. The same happens to the facts and to the lines of
+   * memory files that say the same to the same person.
    */
   markWrong(factId: string, correction?: string): FactEnd & { old: MemoryEntry; added: MemoryEntry | null } {
     const { store } = this.#engine;
     const fact = mustFact(store, factId);
     if (fact.validUntil) throw new HttpError(409, 'Dieser Fakt ist schon abgelöst.');
     const text = correction?.trim();
+    const others = equalElsewhere(this.#engine, fact);
     // First check the files, and change them last: without its line the fact would end without a successor.
-    const files = filesWithLine(this.#engine, fact);
+    const files = [fact, ...others].flatMap((equal) => filesWithLine(this.#engine, equal));
     for (const file of files) file.check();
     const added = store.transaction(() => {
       const successor = text ? this.#correct(fact, text) : null;
@@ -147,12 +148,16 @@ export class Facts {
         this.#supersede(factId, null);
         store.audit('human', 'memory.marked_wrong', factId, { text: fact.text });
       }
+      for (const other of others) {
+        if (text) this.#correct(other, text);
+        else this.#supersede(other.id, null);
+      }
       this.#endEqual(fact, successor?.id ?? null);
       this.changed();
       return successor;
     });
     for (const file of files) file.replace(fact.text, added?.text ?? null);
-    this.#engine.settings.withdrawFact(fact);
+    for (const equal of [fact, ...others]) this.#engine.settings.withdrawFact(equal);
     return {
       old: mustFact(store, factId),
       added,
@@ -260,16 +265,20 @@ export class Facts {
   forget(factId: string): FactEnd & { ok: true } {
     const { store } = this.#engine;
     const fact = mustFact(store, factId);
-    const files = fact.validUntil ? [] : filesWithLine(this.#engine, fact);
+    const others = fact.validUntil ? [] : equalElsewhere(this.#engine, fact);
+    const files = fact.validUntil
+      ? []
+      : [fact, ...others].flatMap((equal) => filesWithLine(this.#engine, equal));
     for (const file of files) file.check();
     store.transaction(() => {
       this.#delete(fact);
       if (!fact.validUntil) this.#endEqual(fact, null);
+      for (const { id } of others) this.#supersede(id, null);
       store.audit('human', 'memory.forgotten', factId, {});
       this.changed();
     });
     for (const file of files) file.replace(fact.text, null);
-    this.#engine.settings.withdrawFact(fact);
+    for (const equal of [fact, ...others]) this.#engine.settings.withdrawFact(equal);
     return { ok: true, ...this.#leftOver(fact, 'Vergessen') };
   }
 

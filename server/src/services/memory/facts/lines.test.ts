@@ -63,6 +63,29 @@ function withFest(options: TestEngineOptions = {}) {
   };
 }
 
+test.each(['owner', 'private agent'] as const)(
+  'a sentence that %s has accepted in two memories ends in both',
+  async (place) => {
+    const { memory, places, call, decide, prompt, engine } = withFest();
+    const { by, chatId, person } = places[place];
+    const accept = async (scope: 'agent' | 'person', fact: string) => {
+      const { id } = await call(by, chatId, 'remember', { fact, scope });
+      decide(id, person, { scope });
+    };
+    const factIn = (scope: string) =>
+      listFacts(engine, { userId: person }).find((fact) => fact.scope === scope) as MemoryEntry;
+
+    await accept('agent', FEST);
+    await accept('person', `${FEST}.`);
+    memory.markWrong(factIn('norv').id, 'Das Fest ist im Juli');
+    expect(prompt(by, person)).not.toContain(FEST);
+    expect(prompt(by, person).split('Das Fest ist im Juli')).toHaveLength(3);
+    memory.forget(factIn('agent').id);
+    expect(prompt(by, person)).not.toContain('Das Fest ist im Juli');
+    expect(listFacts(engine, { userId: person })).toEqual([]);
+  },
+);
+
 describe.each(['owner', 'member', 'round', 'private agent'] as const)('a sentence of %s', (place) => {
   test.each(['page', 'correction', 'deletion', 'editor', 'other program', 'tool'] as const)(
     'is taken back by %s',

@@ -4,7 +4,14 @@
 
 import type { MemoryEntry } from '@norv/shared/records/memory';
 import { agentOwner } from '@norv/shared/team/agent-owner';
-import { hasFact, longerLine, type MemoryPlace, withFact } from '#services/config/memory-files.ts';
+import { isUserId } from '@norv/shared/team/people';
+import {
+  hasFact,
+  isSameFact,
+  longerLine,
+  type MemoryPlace,
+  withFact,
+} from '#services/config/memory-files.ts';
 import type { MemoryEngine } from '../types.ts';
 import { selectFacts } from './rows.ts';
 
@@ -108,4 +115,37 @@ function projectFile({ projects }: MemoryEngine, projectId: string): FactFile {
       if (text !== null) projects.writeFile(projectId, 'MEMORY.md', text);
     },
   };
+}
+
+/**
+ * The valid facts in other memories that say the same, and about which the same person decides: a person's own memory and
+ * the memories of the agents that they manage. A sentence that is wrong or forgotten would otherwise stay in an agent's
+ * prompt. Shared knowledge, projects and rounds are corrected for themselves.
+ */
+export function equalElsewhere(engine: MemoryEngine, fact: MemoryEntry): MemoryEntry[] {
+  const { store, workspaceId } = engine;
+  const person = deciderOf(engine, fact);
+  if (person === null || fact.kind === 'lesson') return [];
+  const here = placeKey(fact);
+  return selectFacts(
+    store,
+    `WHERE workspace_id = ? AND valid_until IS NULL AND kind <> 'lesson'
+       AND (user_id = ? OR (user_id IS NULL AND scope = 'agent'))`,
+    workspaceId,
+    person,
+  ).filter(
+    (other) =>
+      placeKey(other) !== here && isSameFact(other.text, fact.text) && deciderOf(engine, other) === person,
+  );
+}
+
+/** The person who decides about a fact of theirs or of an agent. Null for all others. */
+function deciderOf({ store }: MemoryEngine, { userId = null, scope, agentId }: MemoryEntry): string | null {
+  if (userId !== null) return isUserId(userId) ? userId : null;
+  const agent = scope === 'agent' && agentId ? store.agent(agentId) : null;
+  return agent && agentOwner(agent);
+}
+
+function placeKey({ userId = null, scope, agentId }: MemoryEntry): string {
+  return `${userId ?? ''} ${scope === 'agent' ? agentId : ''}`;
 }

@@ -2,6 +2,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { toolStep } from '../fakes/steps.ts';
+import { recordRequests } from './support/held-requests.ts';
 import { type Line, startLine } from './support/line.ts';
 import { openPage } from './support/page.ts';
 import { shareDaemon } from './support/shared-daemon.ts';
@@ -66,4 +67,64 @@ test('a stop on a dead line says so, arrives later, and spares the next answer',
   await page.getByText('wird gestoppt').waitFor({ state: 'detached' });
   second.release();
   await page.getByText('Zwei.', { exact: true }).first().waitFor();
+});
+
+const SEND = /\/messages$/;
+const WAITS = 'Deine Nachricht geht raus, sobald die Verbindung wieder steht.';
+
+test('a message that waits is sent once, by another window if its own is closed', async () => {
+  const { chat } = await norvd.hire('Clara');
+  const page = await openPage(`${norvd.url}/#/chats/${chat.id}`);
+  await page.route(SEND, (route) => (route.request().method() === 'POST' ? route.abort() : route.continue()));
+  await field(page).fill('Bestell zehn Stühle');
+  await field(page).press('Enter');
+  await page.getByText(WAITS).waitFor();
+  await page.reload();
+  await page.getByText('Bestell zehn Stühle', { exact: true }).first().waitFor();
+  await page.getByText(WAITS).waitFor();
+  expect(await norvd.sent(chat)).toEqual([]);
+
+  const second = await page.context().newPage();
+  const posts = recordRequests(second, SEND);
+  await second.goto(`${norvd.url}/#/chats/${chat.id}`);
+  await field(second).waitFor();
+  expect(await second.getByText('Bestell zehn Stühle').count()).toBe(0);
+  await page.close();
+  await expect
+    .poll(async () => (await norvd.sent(chat)).map(({ text }) => text))
+    .toEqual(['Bestell zehn Stühle']);
+  expect(posts.filter((request) => request.method() === 'POST')).toHaveLength(1);
+});
+
+test('a voice memo that meets a dead line is sent after a reload', async () => {
+  const { chat } = await norvd.hire('Dora');
+  const { page, line } = await openChat(chat);
+  await button(page, 'Sprachmemo aufnehmen').click();
+  await button(page, 'Ohne Abschrift aufnehmen').click();
+  await page.getByText(/^0:0[2-9]/).waitFor();
+  line.set('down');
+  await button(page, 'Sprachmemo senden').click();
+  await page.getByText('wartet auf die Verbindung', { exact: true }).waitFor();
+  const next = await page.context().newPage();
+  await page.close();
+  line.set('up');
+  await next.goto(`${line.url}/#/chats/${chat.id}`);
+  await expect.poll(async () => (await norvd.sent(chat)).length).toBe(1);
+  const [memo] = await norvd.sent(chat);
+  expect(memo?.attachments?.[0]?.durationMs).toBeGreaterThan(1500);
+});
+
+test('a reload keeps the picture beside the typed text', async () => {
+  const { chat } = await norvd.hire('Elsa');
+  const { page } = await openChat(chat);
+  await field(page).fill('Schau mal');
+  const picture = { name: 'tafel.png', mimeType: 'image/png', buffer: Buffer.from('x') };
+  await page.locator('input[type=file]').setInputFiles(picture);
+  await page.getByText('1 B').waitFor();
+  await page.reload();
+  await page.getByText('tafel.png').waitFor();
+  await field(page).press('Enter');
+  await expect.poll(async () => (await norvd.sent(chat)).length).toBe(1);
+  const [sent] = await norvd.sent(chat);
+  expect([sent?.text, sent?.attachments?.map(({ name }) => name)]).toEqual(['Schau mal', ['tafel.png']]);
 });

@@ -1,6 +1,7 @@
 import type { Chat } from '../records/chat.ts';
 import type { Message } from '../records/message.ts';
 import type { Timestamp } from '../records/timestamp.ts';
+import type { WishMark } from '../wishes.ts';
 import type { Done } from './answers.ts';
 
 /** Chats and their messages, and the conversations with the CEO. */
@@ -35,6 +36,7 @@ export interface NewMessage {
   attachments?: string[] | undefined;
   threadId?: string | undefined;
   messageId?: string;
+  wish?: WishMark;
 }
 
 /** Selects the newest `last` messages of a chat or, with `before`, the `last` ones right before that message. */

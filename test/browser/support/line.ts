@@ -19,7 +19,10 @@ export async function startLine(daemonUrl: string): Promise<Line> {
   let state: LineState = 'up';
   const ways = new Set<{ held: (() => void)[]; isLost: boolean; ends: Socket[] }>();
   const server = createServer((page) => {
-    if (state === 'down') return page.resetAndDestroy();
+    if (state === 'down') {
+      page.resetAndDestroy();
+      return;
+    }
     const daemon = connect(Number(new URL(daemonUrl).port), '127.0.0.1');
     const way = { held: [] as (() => void)[], isLost: state === 'lost', ends: [page, daemon] };
     ways.add(way);

@@ -87,7 +87,7 @@ export function sendMessage({ params, body }: FakeRequest, daemon: FakeDaemon): 
   return message;
 }
 
-function receiveFile({ params, headers, body }: FakeRequest, { state }: FakeDaemon): Attachment {
+export function receiveFile({ params, headers, body }: FakeRequest, { state }: FakeDaemon): Attachment {
   const bytes = body instanceof Uint8Array ? body : new Uint8Array();
   if (bytes.length === 0) throw new Refusal(400, 'Leere Datei');
   const mime = headers['content-type'] ?? 'application/octet-stream';

@@ -73,7 +73,7 @@ export async function upload<T>(path: string, file: Blob, options: UploadOptions
   if (options.durationMs) headers['x-duration-ms'] = String(Math.round(options.durationMs));
   const signal = options.signal ?? null;
   const { response, answer } = await ask(path, { method: 'POST', headers, body: file, signal });
-  if (!response.ok) throw new RequestError(refusal(response, answer));
+  if (!response.ok) throw new RequestError(refusal(response, answer), response.status);
   return answer as T;
 }
 

@@ -1,10 +1,14 @@
 import { errorText } from '@norv/shared/errors';
+import { isRecord } from '@norv/shared/json';
 import type { Attachment } from '@norv/shared/records/message';
 import { useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { queueKey } from '../../client/draft.ts';
 import { sharedMap, useSharedEntry } from '../../client/shared-value.ts';
 import { emptyList } from '../../client/store.ts';
+import { randomId } from '../../client/wishes/kept.ts';
+import { untilUploaded } from '../../client/wishes/repeat.ts';
+import { dropFile, keepFile, keptFile } from './kept-files.ts';
 
 /** A file of a message that is still being written. */
 export interface QueueItem {
@@ -13,28 +17,41 @@ export interface QueueItem {
   mime: string;
   size: number;
   voice: boolean;
-  /** An object URL of the picture, for its thumbnail. Null for other files. */
+  /** The length of a voice memo. */
+  durationMs?: number | undefined;
+  /** The address of the picture, for its thumbnail. Null for other files. */
   preview: string | null;
-  /** "sending": the file belongs to a message that is being sent, so no other message may take it. */
-  status: 'loading' | 'done' | 'error' | 'sending';
+  /**
+   * - `waiting`: the upload waits for a connection.
+   * - `sending`: the file belongs to a message that is being sent, so no other message may take it.
+   */
+  status: 'loading' | 'waiting' | 'done' | 'error' | 'sending';
   /** Null until the upload has finished. */
   attachment: Attachment | null;
   error: string | null;
+  /** The browser has stored the file until it is uploaded. */
+  isKept?: boolean;
+  /** A refused file can be uploaded again. */
+  canRetry?: boolean;
 }
 
 export interface QueueFile {
   name: string;
   voice?: boolean;
   durationMs?: number;
+  /** The key of the new item. */
+  key?: string;
 }
 
 export interface AttachmentQueue {
   list: readonly QueueItem[];
   /**
-   * Starts the upload of a file. Resolves to undefined when the upload fails or the person removes the file
-   * meanwhile.
+   * Starts the upload of a file, which is repeated until the daemon answers. Resolves to undefined when the daemon refuses
+   * the file or the person removes it meanwhile.
    */
   add: (file: Blob, options: QueueFile) => Promise<Attachment | undefined>;
+  /** Uploads a refused file again. */
+  retry: (itemKey: string) => void;
   remove: (itemKey: string) => void;
   /** Removes files that were sent with a message, without deleting them on the daemon. */
   flush: (itemKeys: readonly string[]) => void;
@@ -42,14 +59,32 @@ export interface AttachmentQueue {
   listRef: { readonly current: readonly QueueItem[] };
 }
 
-// The queues live outside the views because uploads continue while the person is in another chat.
+// The queues live outside the views because uploads continue while the person is in another chat. Like the unsent texts,
+// they last as long as the window, also when it is loaded again.
 const queues = sharedMap<readonly QueueItem[]>(emptyList);
-const uploads = new Map<string, AbortController>();
+const STORED = 'norv.files.';
+
+interface Upload {
+  stop: AbortController;
+  end: Promise<Attachment | undefined>;
+}
+/** By the key of the item. */
+const uploads = new Map<string, Upload>();
+/** The files that the daemon doesn't have yet, by the key of the item. After a reload, `kept-files.ts` has them. */
+const contents = new Map<string, Blob>();
 
 /** Replaces a queue with the result of `change`, and notifies its views. All changes go through this function. */
 export function updateQueue(key: string, change: (list: readonly QueueItem[]) => readonly QueueItem[]): void {
   const list = change(queues.get(key));
   queues.set(key, list.length > 0 ? list : emptyList);
+  // Files that are being sent are stored with their message.
+  const unsent = list.filter(({ status }) => status !== 'sending');
+  try {
+    if (unsent.length > 0) sessionStorage.setItem(STORED + key, JSON.stringify(unsent));
+    else sessionStorage.removeItem(STORED + key);
+  } catch {
+    // Without storage, the files only last until the page is closed.
+  }
 }
 
 /** The queue of a chat or thread, for code outside views. */
@@ -68,9 +103,31 @@ export function attachmentQueue(chatId: string, threadId?: string): Omit<Attachm
   };
   return {
     listRef,
-    add: (file, options) => upload(key, chatId, file, options),
+    add(file, { key: itemKey = randomId(), name, voice = false, durationMs }) {
+      const item: QueueItem = {
+        key: itemKey,
+        name,
+        mime: file.type,
+        size: file.size,
+        voice,
+        durationMs,
+        preview: null,
+        status: 'loading',
+        attachment: null,
+        error: null,
+      };
+      updateQueue(key, (list) => [...list, item]);
+      contents.set(itemKey, file);
+      void keepFile(itemKey, file).then((isKept) => changeItem(key, itemKey, { isKept }));
+      return upload(key, item);
+    },
+    retry(itemKey) {
+      const item = listRef.current.find((one) => one.key === itemKey);
+      if (item) void upload(key, item);
+    },
     remove(itemKey) {
-      uploads.get(itemKey)?.abort();
+      uploads.get(itemKey)?.stop.abort();
+      forget(itemKey);
       for (const { attachment } of takeOut([itemKey])) {
         // The daemon deletes unsent attachments after a day anyway, so a failed request is ignored.
         if (attachment) api.removeAttachment(attachment.id).catch(() => {});
@@ -87,41 +144,88 @@ export function useAttachmentQueue(chatId: string, threadId?: string): Attachmen
   return useMemo(() => ({ ...queue, list }), [queue, list]);
 }
 
+/** Resolves to the file once it is uploaded, and to undefined if it was refused or removed. */
+export async function uploaded(key: string, itemKey: string): Promise<Attachment | undefined> {
+  const attachment = await uploads.get(itemKey)?.end;
+  return attachment ?? queues.get(key).find((item) => item.key === itemKey)?.attachment ?? undefined;
+}
+
+/** Puts files of an earlier page into the queue again, and goes on with their uploads. */
+export function restoreFiles(key: string, items: readonly QueueItem[]): void {
+  const known = queues.get(key);
+  const missing = items.filter((item) => !known.some((one) => one.key === item.key));
+  if (missing.length > 0) updateQueue(key, (list) => [...list, ...missing]);
+  for (const item of missing) if (!item.attachment && item.status !== 'error') void upload(key, item);
+}
+
 /** Image types that get a thumbnail. SVG is left out because it can contain scripts. */
 const PREVIEWED = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
 
-async function upload(
-  queue: string,
-  chatId: string,
-  file: Blob,
-  options: QueueFile,
+function changeItem(key: string, itemKey: string, change: Partial<QueueItem>): void {
+  updateQueue(key, (list) => list.map((item) => (item.key === itemKey ? { ...item, ...change } : item)));
+}
+
+function forget(itemKey: string): void {
+  contents.delete(itemKey);
+  dropFile(itemKey);
+}
+
+function upload(key: string, item: QueueItem): Promise<Attachment | undefined> {
+  const stop = new AbortController();
+  const own: Upload = { stop, end: uploadUntilAnswered(key, item, stop.signal) };
+  uploads.set(item.key, own);
+  return own.end.finally(() => {
+    if (uploads.get(item.key) === own) uploads.delete(item.key);
+  });
+}
+
+async function uploadUntilAnswered(
+  key: string,
+  { key: itemKey, name, voice, durationMs }: QueueItem,
+  signal: AbortSignal,
 ): Promise<Attachment | undefined> {
-  const { name, voice = false } = options;
-  const item: QueueItem = {
-    key: Math.random().toString(36).slice(2),
-    name,
-    mime: file.type,
-    size: file.size,
-    voice,
-    preview: PREVIEWED.has(file.type) ? URL.createObjectURL(file) : null,
-    status: 'loading',
-    attachment: null,
-    error: null,
-  };
-  const settle = (outcome: Partial<QueueItem>) =>
-    updateQueue(queue, (list) => list.map((one) => (one.key === item.key ? { ...one, ...outcome } : one)));
-  const aborting = new AbortController();
-  uploads.set(item.key, aborting);
-  updateQueue(queue, (list) => [...list, item]);
+  const [chatId = ''] = key.split('#');
+  const change = (outcome: Partial<QueueItem>) => changeItem(key, itemKey, outcome);
+  const file = contents.get(itemKey) ?? (await keptFile(itemKey));
   try {
-    const attachment = await api.uploadAttachment(chatId, file, { ...options, signal: aborting.signal });
-    if (aborting.signal.aborted) return undefined;
-    settle({ status: 'done', attachment });
+    if (!file) throw new Error('nicht mehr da');
+    const preview = PREVIEWED.has(file.type) ? URL.createObjectURL(file) : null;
+    change({ status: 'loading', error: null, preview });
+    const options = { name, voice, ...(durationMs && { durationMs }) };
+    const attachment = await untilUploaded(
+      signal,
+      (isWaiting) => change({ status: isWaiting ? 'waiting' : 'loading' }),
+      (attempt) => api.uploadAttachment(chatId, file, { ...options, signal: attempt }),
+    );
+    if (signal.aborted) return undefined;
+    change({ status: 'done', attachment });
+    forget(itemKey);
     return attachment;
   } catch (error) {
-    settle({ status: 'error', error: errorText(error) });
+    if (!signal.aborted) change({ status: 'error', error: errorText(error), canRetry: file !== null });
     return undefined;
-  } finally {
-    uploads.delete(item.key);
   }
+}
+
+for (const [key, items] of storedQueues()) restoreFiles(key, items);
+
+function storedQueues(): [key: string, items: QueueItem[]][] {
+  try {
+    return Object.entries({ ...sessionStorage }).flatMap(([name, text]) => {
+      if (!name.startsWith(STORED)) return [];
+      const items: unknown = JSON.parse(text);
+      return Array.isArray(items)
+        ? [[name.slice(STORED.length), items.filter(isRecord).map(withPreview)]]
+        : [];
+    });
+  } catch {
+    return [];
+  }
+}
+
+/** The address of a thumbnail ends with its page. The daemon has the pictures that were uploaded. */
+function withPreview(stored: object): QueueItem {
+  const item = stored as QueueItem;
+  const preview = item.preview && item.attachment ? api.attachmentUrl(item.attachment.id) : null;
+  return { ...item, preview };
 }

@@ -1,19 +1,15 @@
 import { useLayoutEffect, useRef } from 'react';
 import { formatBytes } from '../../client/format.ts';
+import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { Chip } from '../../ui/display/chip.tsx';
 import { Spinner } from '../../ui/display/spinner.tsx';
 import { CircleAlertIcon, MicIcon } from '../../ui/icons.ts';
 import { FileTypeIcon } from './file-type.tsx';
-import type { QueueItem } from './queue.ts';
-
-export interface UploadQueueProps {
-  list: readonly QueueItem[];
-  remove: (itemKey: string) => void;
-}
+import type { AttachmentQueue, QueueItem } from './queue.ts';
 
 /** The files of a message that is still being written. */
-export function UploadQueue({ list, remove }: UploadQueueProps) {
+export function UploadQueue({ queue: { list, retry, remove } }: { queue: AttachmentQueue }) {
   // Files that are being sent are already shown in their message.
   const here = list.filter(({ status }) => status !== 'sending');
   const chips = useRef<HTMLUListElement>(null);
@@ -41,6 +37,14 @@ export function UploadQueue({ list, remove }: UploadQueueProps) {
             hint={item.error ?? item.attachment?.transcript ?? undefined}
             tone={item.status === 'error' ? 'blocked' : undefined}
             busy={item.status === 'loading'}
+            action={
+              item.status === 'error' &&
+              item.canRetry && (
+                <Button variant="link" onClick={() => retry(item.key)}>
+                  Noch einmal
+                </Button>
+              )
+            }
             onRemove={() => remove(item.key)}
             className="max-w-64"
           />
@@ -52,13 +56,16 @@ export function UploadQueue({ list, remove }: UploadQueueProps) {
 
 function Media({ item: { status, preview, voice, name, mime } }: { item: QueueItem }) {
   if (preview && status !== 'error') return <img src={preview} alt="" />;
-  if (status === 'loading') return <Spinner />;
+  if (status === 'loading' || status === 'waiting') return <Spinner />;
   if (status === 'error') return <CircleAlertIcon aria-hidden />;
   return voice ? <MicIcon aria-hidden /> : <FileTypeIcon name={name} mime={mime} />;
 }
 
-function detailOf({ status, error, voice, size, attachment }: QueueItem): string {
+function detailOf({ status, error, voice, size, attachment, isKept }: QueueItem): string {
   if (status === 'error') return error ?? '';
+  if (status === 'waiting') {
+    return isKept ? 'wartet auf die Verbindung' : 'wartet auf die Verbindung, lass die Seite offen';
+  }
   if (status === 'loading') return voice ? 'wird abgeschrieben…' : 'lädt hoch…';
   if (!voice) return formatBytes(size);
   return attachment?.transcript ? `„${attachment.transcript}“` : 'ohne Abschrift';

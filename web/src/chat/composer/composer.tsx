@@ -87,7 +87,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   const [askedForKey, setAskedForKey] = useState(false);
   if (voice.askingForKey && !askedForKey) setAskedForKey(true);
 
-  const uploading = drafts.list.some(({ status }) => status === 'loading');
+  const uploading = drafts.list.some(({ status }) => status === 'loading' || status === 'waiting');
   const ready = drafts.list.some(({ status }) => status === 'done');
   const canSend = (text.trim() !== '' || ready) && !uploading;
   const missionAsks = useAppStore(({ needsYou }) =>
@@ -137,6 +137,11 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
           {stopText}
         </p>
       )}
+      {sending.isWaiting && (
+        <p role="status" className="mb-2 px-1 text-label text-text-2">
+          Keine Antwort von norvd. Deine Nachricht geht raus, sobald die Verbindung wieder steht.
+        </p>
+      )}
       {sending.error && (
         <p role="alert" className="mb-2 px-1 text-label text-blocked">
           {sending.error}
@@ -157,7 +162,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
           />
         )}
         <div hidden={recording}>
-          <UploadQueue list={drafts.list} remove={drafts.remove} />
+          <UploadQueue queue={drafts} />
           <div className="flex items-start">
             {hero && (
               <SparklesIcon

@@ -1,15 +1,13 @@
 // Answers have to arrive late, in a certain order or not at all, so the daemon is a fake.
 
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { Attachment } from '../../../../shared/src/records/message.ts';
 import {
   type FakeDaemon,
-  type Handler,
   Refusal,
   startFakeDaemon,
   stopFakeDaemons,
 } from '../../../../test/fakes/daemon/daemon.ts';
-import { sendMessage as storeMessage } from '../../../../test/fakes/daemon/daemon-routes.ts';
+import { receiveFile, sendMessage as storeMessage } from '../../../../test/fakes/daemon/daemon-routes.ts';
 import { openFakePage } from '../../../../test/fakes/daemon/page.ts';
 import { aChat, aMessage } from '../../../../test/fakes/records.ts';
 
@@ -103,11 +101,6 @@ test('a file that the daemon has deleted meanwhile is marked, and the others sta
 
 describe('without an answer', () => {
   const ORDER = 'Bestell zehn Stühle';
-  /** Stores the message and loses the answer, as a proxy reports it. */
-  const loseAnswer: Handler = (request, fake) => {
-    storeMessage(request, fake);
-    throw new Refusal(502, 'Bad Gateway');
-  };
   const sentIds = (chatId: string) =>
     daemon.requests
       .filter(({ method, path }) => method === 'POST' && path === `/api/chats/${chatId}/messages`)
@@ -121,73 +114,37 @@ describe('without an answer', () => {
     daemon.on(SEND, storeMessage);
   });
 
-  test('a message is sent again and stands in the chat once', async () => {
+  test.each([ORDER, '/stopp'])('%s is repeated under one id for as long as it takes', async (text) => {
     store.setAppState({ messages: { e: [] } });
-    daemon.on(SEND, loseAnswer);
-    const sent = outbox.postMessage({ chatId: 'e' }, ORDER);
-    await expect.poll(() => sentIds('e')).toHaveLength(1);
+    const before = sentIds('e').length;
+    daemon.on(SEND, (request, fake) => {
+      storeMessage(request, fake);
+      throw new Refusal(502, 'Bad Gateway');
+    });
+    const sent = outbox.postMessage({ chatId: 'e' }, text);
+    const attempts = async () => {
+      await vi.advanceTimersByTimeAsync(1000);
+      return sentIds('e').length - before;
+    };
+    await expect.poll(attempts).toBeGreaterThan(2);
     daemon.on(SEND, storeMessage);
-    await vi.advanceTimersByTimeAsync(5000);
-    expect((await sent)?.text).toBe(ORDER);
-    expect(new Set(sentIds('e')).size).toBe(1);
-    expect(texts('e')).toEqual([ORDER]);
-    expect(store.getAppState().messages.e?.map(({ text }) => text)).toEqual([ORDER]);
+    await expect.poll(attempts).toBeGreaterThan(3);
+    expect((await sent)?.text).toBe(text);
+    expect(new Set(sentIds('e').slice(before)).size).toBe(1);
+    expect(texts('e')?.filter((one) => one === text)).toHaveLength(1);
+    expect(drafts.draftOf('e')).toBe('');
   });
 
-  test('it returns to the field, and the next "Senden" repeats it and sends the rest on its own', async () => {
-    const { add } = queues.attachmentQueue('f');
-    await add(file, { name: 'eins' });
-    daemon.on(SEND, loseAnswer);
-    const sent = outbox.postMessage({ chatId: 'f' }, ORDER);
-    await expect.poll(() => sentIds('f')).toHaveLength(1);
-    await vi.advanceTimersByTimeAsync(15_000);
-    expect(await sent).toBeUndefined();
-    expect([drafts.draftOf('f'), queued('f')]).toEqual([ORDER, [['eins', 'done']]]);
-
-    daemon.on(SEND, storeMessage);
-    await add(file, { name: 'zwei' });
-    drafts.setDraft('f', '');
-    await outbox.postMessage({ chatId: 'f' }, `${ORDER}\nUnd einen Tisch`);
-    const files = daemon.state.messages.f?.map(({ attachments }) => attachments?.map(({ name }) => name));
-    expect([texts('f'), files]).toEqual([
-      [ORDER, 'Und einen Tisch'],
-      [['eins'], ['zwei']],
-    ]);
-    expect(queued('f')).toEqual([]);
-  });
-
-  test('another text that only begins with the same letters is a message of its own', async () => {
-    daemon.on(SEND, loseAnswer);
-    const sent = outbox.postMessage({ chatId: 'i' }, 'Ja');
-    await expect.poll(() => sentIds('i')).toHaveLength(1);
-    await vi.advanceTimersByTimeAsync(15_000);
-    await sent;
-    daemon.on(SEND, storeMessage);
-    await outbox.postMessage({ chatId: 'i' }, 'Jan kommt morgen');
-    expect(texts('i')).toEqual(['Ja', 'Jan kommt morgen']);
-  });
-
-  test('its text leaves the field again when it turns up in the chat', async () => {
+  test('it has arrived when it turns up in the chat', async () => {
     daemon.on(SEND, () => {
       throw new Refusal(504, 'Gateway Timeout');
     });
     const sent = outbox.postMessage({ chatId: 'g' }, ORDER);
     await expect.poll(() => sentIds('g')).toHaveLength(1);
-    await vi.advanceTimersByTimeAsync(15_000);
-    await sent;
-    drafts.setDraft('g', `${drafts.draftOf('g')}\nUnd einen Tisch`);
     const message = aMessage({ id: sentIds('g')[0] ?? '', chatId: 'g', author: 'human', text: ORDER });
     store.setAppState({ messages: { g: [message] } });
-    expect(drafts.draftOf('g')).toBe('Und einen Tisch');
-  });
-
-  test('a stop command is not repeated', async () => {
-    daemon.on(SEND, () => {
-      throw new Refusal(502, 'Bad Gateway');
-    });
-    expect(await outbox.postMessage({ chatId: 'h' }, '/stopp')).toBeUndefined();
-    await vi.advanceTimersByTimeAsync(15_000);
-    expect(sentIds('h')).toHaveLength(1);
+    expect(await sent).toEqual(message);
+    expect(outbox.isOutgoing(message)).toBe(false);
   });
 });
 
@@ -212,11 +169,20 @@ test('the unsent text of a deleted chat moves to its replacement, also when it c
   expect(texts('k')).toEqual(['Erstens\nZweitens']);
 });
 
-test('the text returns to the field when the upload of its memo fails or is removed', async () => {
-  const failed = Promise.resolve<Attachment | undefined>(undefined);
-  expect(await outbox.postMessage({ chatId: 'c' }, 'Dazu', failed)).toBeUndefined();
+test('the text returns to the field when its memo is refused, and the memo can be uploaded again', async () => {
+  const { add, retry, listRef } = queues.attachmentQueue('c');
+  const upload = 'POST /api/chats/:id/attachments';
+  daemon.on(upload, () => {
+    throw new Refusal(507, 'Der Speicher ist voll.');
+  });
+  void add(file, { key: 'memo', name: '', voice: true });
+  expect(await outbox.postMessage({ chatId: 'c' }, 'Dazu', 'memo')).toBeUndefined();
   expect(drafts.draftOf('c')).toBe('Dazu');
   expect(texts('c')).toBeUndefined();
+  expect(listRef.current[0]).toMatchObject({ status: 'error', error: 'Der Speicher ist voll.' });
+  daemon.on(upload, receiveFile);
+  retry('memo');
+  await expect.poll(() => listRef.current[0]?.status).toBe('done');
 });
 
 test('a removed upload ends without an error, and the others continue', async () => {

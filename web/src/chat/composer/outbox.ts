@@ -1,12 +1,21 @@
+import { errorText } from '@norv/shared/errors';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
-import { draftOf, hasMoved, queueKey, setDraft, useComposerDraft } from '../../client/draft.ts';
+import { draftOf, queueKey, setDraft } from '../../client/draft.ts';
+import { RequestError } from '../../client/http.ts';
 import { selectMyUserId } from '../../client/selectors.ts';
 import { sharedMap, useSharedEntry } from '../../client/shared-value.ts';
 import { getAppState } from '../../client/store.ts';
-import { attachmentQueue, type QueueItem, updateQueue } from '../attachments/queue.ts';
-import { DeliveryError, deliverMessage, isStopCommand, watchForMessage } from './delivery.ts';
+import { keptList, randomId } from '../../client/wishes/kept.ts';
+import {
+  attachmentQueue,
+  type QueueItem,
+  restoreFiles,
+  updateQueue,
+  uploaded,
+} from '../attachments/queue.ts';
+import { deliverMessage, isStopCommand } from './delivery.ts';
 
 /** A chat, or a thread in it. */
 export interface ChatOrThread {
@@ -18,98 +27,79 @@ export interface ChatOrThread {
 interface PendingMessage {
   /** The message as the daemon will store it, shown in the list until the real one arrives. */
   message: Message;
-  /** A voice memo that is still being uploaded and belongs to the message. */
-  memo: Promise<Attachment | undefined> | undefined;
+  /** The key of a voice memo that belongs to the message and may still be uploading. */
+  memoKey: string | undefined;
   resolve: (message: Message | undefined) => void;
 }
 
-/** A message that was returned to the composer, although the daemon may have stored it. */
-interface UncertainMessage {
+/** A pending message as the browser keeps it, with the files of its message. */
+interface KeptMessage {
   message: Message;
-  /** Whether messages that waited behind this one have returned too. These were certainly not sent. */
-  hasOthers: boolean;
-  unwatch: () => void;
+  memoKey?: string | undefined;
+  files: readonly QueueItem[];
 }
 
 interface Outbox {
   /** In the order in which they are sent. Only the first one is on its way. */
   pending: readonly PendingMessage[];
+  /** The first message waits for a connection. */
+  isWaiting: boolean;
   /** The reason why sending the last message failed. */
   error: string | null;
-  uncertain: UncertainMessage | null;
 }
 
-const EMPTY: Outbox = { pending: [], error: null, uncertain: null };
-const NO_ANSWER = 'Keine Antwort von norvd.';
-const REPEATABLE = `${NO_ANSWER} „Senden“ schickt es nicht doppelt.`;
-const UNSENT = 'Noch nicht gesendet.';
-const STOP_UNCERTAIN = `${NO_ANSWER} Läuft noch etwas, schick „/stopp“ noch einmal.`;
+const EMPTY: Outbox = { pending: [], isWaiting: false, error: null };
+
+/** Another window has taken the message over. */
+class TakenOver extends Error {}
 
 // Outboxes live outside the composer: the person may be in another chat when the daemon answers.
 const outboxes = sharedMap(EMPTY);
 /** The keys of the outboxes from which messages are being sent. */
 const delivering = new Set<string>();
 
+const kept = keptList<KeptMessage>('message', (_, { message, memoKey, files }) => {
+  const { chatId, threadId } = message;
+  restoreFiles(queueKey(chatId, threadId), files);
+  void enqueue(message, memoKey);
+});
+
 /**
- * Sends a text with all uploaded attachments, and with a memo that is still being uploaded. The messages of one chat
- * or thread are sent one after the other. When one fails, it and those waiting behind it return to the composer,
- * before any text that is there by then. Resolves to the stored message, or to undefined.
- *
- * If the text begins with a message that has returned without an answer, that one is repeated under its id, and what
- * was added to it becomes a message of its own.
+ * Sends a text with all uploaded attachments, and with a memo that may still be uploading. The messages of one chat or
+ * thread are sent one after the other, and repeated until the daemon has them, also after a reload. When it refuses one,
+ * that one and those waiting behind it return to the composer, before any text that is there by then. Resolves to the
+ * stored message, or to undefined.
  */
-export async function postMessage(
+export function postMessage(
   place: ChatOrThread,
   text: string,
-  memo?: Promise<Attachment | undefined>,
+  memoKey?: string,
 ): Promise<Message | undefined> {
-  const key = queueKey(place.chatId, place.threadId);
-  const { uncertain } = outboxes.get(key);
-  const rest = uncertain && textAfter(uncertain.message, text);
-  if (!uncertain || rest === null) return enqueue(place, text, memo);
-  uncertain.unwatch();
-  setOutbox(key, { uncertain: null });
-  const { id, text: earlierText, attachments: earlierFiles = [] } = uncertain.message;
-  const files = takeReady(
-    key,
-    earlierFiles.map((file) => file.id),
-  );
-  const repeated = enqueue(place, earlierText, undefined, { id, files });
-  const added = enqueue(place, rest, memo);
-  return (await added) ?? repeated;
+  const attachments = takeReady(queueKey(place.chatId, place.threadId));
+  if (!text && !memoKey && attachments.length === 0) return Promise.resolve(undefined);
+  return enqueue(previewOf(place, text, attachments), memoKey);
 }
 
-function enqueue(
-  place: ChatOrThread,
-  text: string,
-  memo?: Promise<Attachment | undefined>,
-  { id, files }: { id?: string; files?: Attachment[] } = {},
-): Promise<Message | undefined> {
-  const key = queueKey(place.chatId, place.threadId);
-  const attachments = files ?? takeReady(key);
-  if (!text && !memo && attachments.length === 0) return Promise.resolve(undefined);
+function enqueue(message: Message, memoKey?: string): Promise<Message | undefined> {
+  const key = queueKey(message.chatId, message.threadId);
   return new Promise((resolve) => {
-    const message = previewOf(place, text, attachments, id);
-    const entry: PendingMessage = { message, memo: undefined, resolve };
-    entry.memo = memo?.then((attachment) => {
-      // Skip an entry that was returned to the composer meanwhile: its memo then stays in the attachment queue.
-      if (attachment && outboxes.get(key).pending.includes(entry))
-        attachments.push(...takeReady(key, [attachment.id]));
-      return attachment;
-    });
     const { pending } = outboxes.get(key);
-    setOutbox(key, { pending: [...pending, entry], error: null });
-    if (!delivering.has(key)) void deliver(key, place);
+    setOutbox(key, { pending: [...pending, { message, memoKey, resolve }], error: null });
+    keep(message, memoKey);
+    if (!delivering.has(key)) void deliver(key);
   });
 }
 
-/** The unsent messages of a chat or thread, and why the last one failed. */
-export function useOutbox({ chatId, threadId }: ChatOrThread): Pick<Outbox, 'pending' | 'error'> {
-  const { pending, error, uncertain } = useSharedEntry(outboxes, queueKey(chatId, threadId));
-  const [draft] = useComposerDraft(chatId, threadId);
-  // Once the person has changed the text, sending it makes another message.
-  const isChanged = error === REPEATABLE && uncertain && textAfter(uncertain.message, draft) === null;
-  return { pending, error: isChanged ? NO_ANSWER : error };
+function keep(message: Message, memoKey?: string): void {
+  const isOurs = ({ key: itemKey, attachment }: QueueItem) =>
+    itemKey === memoKey || message.attachments?.some(({ id }) => id === attachment?.id);
+  const files = attachmentQueue(message.chatId, message.threadId).listRef.current.filter(isOurs);
+  kept.keep(message.id, { message, memoKey, files });
+}
+
+/** The unsent messages of a chat or thread, whether they wait for a connection, and why the last one failed. */
+export function useOutbox({ chatId, threadId }: ChatOrThread): Outbox {
+  return useSharedEntry(outboxes, queueKey(chatId, threadId));
 }
 
 /** Why sending the last message failed; null if it didn't. */
@@ -133,25 +123,56 @@ export function isOutgoing({ id, chatId, threadId }: Message): boolean {
   return outboxes.get(queueKey(chatId, threadId)).pending.some(({ message }) => message.id === id);
 }
 
-async function deliver(key: string, place: ChatOrThread): Promise<void> {
+async function deliver(key: string): Promise<void> {
   delivering.add(key);
+  // A stop command also means the messages before it, so it is as old as the moment in which the last one arrived.
+  let lastStored = 0;
   try {
     for (let entry = firstOf(key); entry; entry = firstOf(key)) {
-      const { message, memo, resolve } = entry;
-      // The memo's chip already shows the error of its upload.
-      if (memo && !(await memo)) return returnToComposer(key, place, null);
-      const stored = await deliverMessage(message, () => removeFirst(key));
-      removeFiles(place, message);
-      resolve(stored);
+      const message = await withMemo(key, entry);
+      // The memo's chip already shows why its upload was refused.
+      if (!message) return returnToComposer(key, null);
+      const { id } = message;
+      const written = Date.parse(message.created);
+      const stored = await deliverMessage(message, {
+        wanted: isStopCommand(message) ? Math.max(written, lastStored) : written,
+        beforeAttempt() {
+          if (!kept.isOurs(id)) throw new TakenOver();
+        },
+        onWaiting: (isWaiting) => setOutbox(key, { isWaiting }),
+        onStored: () => removeFirst(key),
+      }).catch((error: unknown) => {
+        if (!(error instanceof TakenOver)) throw error;
+        removeFirst(key);
+        return undefined;
+      });
+      lastStored = Date.now();
+      removeFiles(message);
+      entry.resolve(stored);
     }
   } catch (error) {
-    if (!(error instanceof DeliveryError)) throw error;
-    const missing = error.status === 400 ? await missingFiles(firstOf(key)) : [];
-    returnToComposer(key, place, error);
+    const isRefused = error instanceof RequestError && error.status === 400;
+    const missing = isRefused ? await missingFiles(firstOf(key)) : [];
+    returnToComposer(key, errorText(error));
     if (missing.length > 0) markMissing(key, missing);
   } finally {
     delivering.delete(key);
   }
+}
+
+/** Returns the message with its memo once that is uploaded; undefined if the memo was refused or removed. */
+async function withMemo(key: string, { message, memoKey }: PendingMessage): Promise<Message | undefined> {
+  if (memoKey === undefined) return message;
+  const memo = await uploaded(key, memoKey);
+  if (!memo) return undefined;
+  const complete = {
+    ...message,
+    attachments: [...(message.attachments ?? []), ...takeReady(key, [memo.id])],
+  };
+  const [first, ...others] = outboxes.get(key).pending;
+  if (first) setOutbox(key, { pending: [{ ...first, message: complete, memoKey: undefined }, ...others] });
+  keep(complete);
+  return complete;
 }
 
 /** The files of a refused message that the daemon has deleted meanwhile, because they were attached long ago. */
@@ -171,7 +192,7 @@ function markMissing(key: string, missing: readonly Attachment[]): void {
   updateQueue(key, (list) =>
     list.map((item) =>
       isMissing(item)
-        ? { ...item, status: 'error', attachment: null, error: 'liegt nicht mehr bereit' }
+        ? { ...item, status: 'error', attachment: null, canRetry: false, error: 'liegt nicht mehr bereit' }
         : item,
     ),
   );
@@ -181,30 +202,23 @@ function firstOf(key: string): PendingMessage | undefined {
   return outboxes.get(key).pending[0];
 }
 
-/** Call when the first message has been stored. An uncertain message is forgotten unless the field still has it. */
 function removeFirst(key: string): void {
-  const { pending, uncertain } = outboxes.get(key);
-  const isInField = uncertain?.message.text && textAfter(uncertain.message, draftOf(key)) !== null;
-  if (!isInField) uncertain?.unwatch();
-  setOutbox(key, { pending: pending.slice(1), ...(!isInField && { uncertain: null }) });
+  const [first, ...others] = outboxes.get(key).pending;
+  if (first) kept.drop(first.message.id);
+  setOutbox(key, { pending: others, isWaiting: false });
 }
 
 /** Removes the message's files from the composer. */
-function removeFiles({ chatId, threadId }: ChatOrThread, { attachments = [] }: Message): void {
+function removeFiles({ chatId, threadId, attachments = [] }: Message): void {
   const { flush, listRef } = attachmentQueue(chatId, threadId);
   const isSent = ({ attachment }: QueueItem) => attachments.some(({ id }) => id === attachment?.id);
   flush(listRef.current.filter(isSent).map((item) => item.key));
 }
 
 /** Builds the message that is shown until the stored one arrives. */
-function previewOf(
-  { chatId, threadId }: ChatOrThread,
-  text: string,
-  attachments: Attachment[],
-  id = newMessageId(),
-): Message {
+function previewOf({ chatId, threadId }: ChatOrThread, text: string, attachments: Attachment[]): Message {
   return {
-    id,
+    id: `msg_${randomId()}`,
     chatId,
     author: 'human',
     userId: selectMyUserId(getAppState()),
@@ -222,11 +236,6 @@ function previewOf(
   };
 }
 
-function newMessageId(): string {
-  const bytes = crypto.getRandomValues(new Uint8Array(8));
-  return `msg_${Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')}`;
-}
-
 /** Marks all uploaded attachments, or only the given ones, as being sent, and returns them. */
 function takeReady(key: string, only?: readonly string[]): Attachment[] {
   const taken: Attachment[] = [];
@@ -241,49 +250,21 @@ function takeReady(key: string, only?: readonly string[]): Attachment[] {
 }
 
 /** Returns the texts and attachments of all unsent messages to the composer, in order. */
-function returnToComposer(key: string, place: ChatOrThread, error: DeliveryError | null): void {
-  const { pending, uncertain: earlier } = outboxes.get(key);
-  const [first] = pending;
-  const isStop = first !== undefined && isStopCommand(first.message);
-  const text = error && (error.refusal ?? (isStop ? STOP_UNCERTAIN : REPEATABLE));
-  setOutbox(key, { pending: [], error: text });
-  // In another chat, the text makes another message.
-  if (first && error?.isUncertain && !isStop && !hasMoved(place.chatId)) {
-    const { message } = first;
-    earlier?.unwatch();
-    const unwatch = watchForMessage(message, () => takeBack(key, place, message));
-    setOutbox(key, { uncertain: { message, hasOthers: pending.length > 1, unwatch } });
-  }
+function returnToComposer(key: string, error: string | null): void {
+  const { pending } = outboxes.get(key);
+  setOutbox(key, { pending: [], isWaiting: false, error });
   updateQueue(key, (list) =>
     list.map((item) => (item.status === 'sending' ? { ...item, status: 'done' } : item)),
   );
   setDraft(key, [...pending.map(({ message }) => message.text), draftOf(key)].filter(Boolean).join('\n'));
-  for (const { resolve } of pending) resolve(undefined);
-}
-
-/** Removes a returned message from the composer, because it has turned up in the chat. */
-function takeBack(key: string, place: ChatOrThread, message: Message): void {
-  if (hasMoved(place.chatId)) return;
-  const hasOthers = outboxes.get(key).uncertain?.hasOthers;
-  setOutbox(key, { error: hasOthers ? UNSENT : null, uncertain: null });
-  const rest = textAfter(message, draftOf(key));
-  if (rest !== null) setDraft(key, rest);
-  removeFiles(place, message);
-}
-
-/**
- * Returns what the person has written after a returned message, or null if the text no longer begins with it. "Jan" doesn't
- * begin with "Ja".
- */
-function textAfter({ text }: Message, written: string): string | null {
-  if (!written.startsWith(text)) return null;
-  const rest = written.slice(text.length);
-  const isLongerWord = /[\p{L}\p{N}]$/u.test(text) && /^[\p{L}\p{N}]/u.test(rest);
-  return isLongerWord ? null : rest.trimStart();
+  for (const { message, resolve } of pending) {
+    kept.drop(message.id);
+    resolve(undefined);
+  }
 }
 
 function setOutbox(key: string, change: Partial<Outbox>): void {
   const outbox = { ...outboxes.get(key), ...change };
-  const isEmpty = outbox.pending.length === 0 && !outbox.error && !outbox.uncertain;
+  const isEmpty = outbox.pending.length === 0 && !outbox.error;
   outboxes.set(key, isEmpty ? EMPTY : outbox);
 }

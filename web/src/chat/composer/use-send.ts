@@ -1,4 +1,4 @@
-import type { Attachment, Message } from '@norv/shared/records/message';
+import type { Message } from '@norv/shared/records/message';
 import { draftOf, queueKey, setDraft } from '../../client/draft.ts';
 import { stopSpeaking } from '../../client/events/speaking.ts';
 import { endTyping } from '../../client/events/typing.ts';
@@ -10,30 +10,32 @@ export interface Sending {
   sendDraft: () => void;
   /** Sends another text, such as a suggestion, and leaves the field unchanged. */
   sendText: (text: string) => void;
-  /** Sends the current text of the field with a memo, as soon as that is uploaded. */
-  sendMemo: (memo: Promise<Attachment | undefined>) => void;
+  /** Sends the current text of the field with a memo, as soon as that is uploaded. Takes the key of its file. */
+  sendMemo: (memoKey: string) => void;
   /** Why sending the last message failed. */
   error: string | null;
   /** Sending takes noticeably long. */
   slow: boolean;
+  /** There is no connection. The messages are sent as soon as there is one. */
+  isWaiting: boolean;
 }
 
 export function useSend(place: ChatOrThread, onSent: (message: Message) => void): Sending {
-  const { pending, error } = useOutbox(place);
+  const { pending, isWaiting, error } = useOutbox(place);
   const slow = useSlow(pending.length > 0);
 
-  async function post(text: string, memo?: Promise<Attachment | undefined>): Promise<void> {
+  async function post(text: string, memoKey?: string): Promise<void> {
     stopSpeaking();
     endTyping(place.chatId);
-    const message = await postMessage(place, text.trim(), memo);
+    const message = await postMessage(place, text.trim(), memoKey);
     if (message) onSent(message);
   }
 
-  function postDraft(memo?: Promise<Attachment | undefined>): void {
+  function postDraft(memoKey?: string): void {
     const key = queueKey(place.chatId, place.threadId);
     const text = draftOf(key);
     setDraft(key, '');
-    void post(text, memo);
+    void post(text, memoKey);
   }
 
   return {
@@ -42,5 +44,6 @@ export function useSend(place: ChatOrThread, onSent: (message: Message) => void)
     sendMemo: postDraft,
     error,
     slow,
+    isWaiting,
   };
 }

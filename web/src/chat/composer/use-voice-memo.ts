@@ -1,6 +1,6 @@
-import type { Attachment } from '@norv/shared/records/message';
 import { useState } from 'react';
 import { useAppStore } from '../../client/store.ts';
+import { randomId } from '../../client/wishes/kept.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import { attachmentQueue } from '../attachments/queue.ts';
 import {
@@ -26,16 +26,13 @@ export interface VoiceMemo {
   setAskingForKey: (open: boolean) => void;
 }
 
-/** Voice memos of the composer. `onMemo` sends one, together with what stands in the field at that moment. */
-export function useVoiceMemo(
-  place: ChatOrThread,
-  onMemo: (memo: Promise<Attachment | undefined>) => void,
-): VoiceMemo {
+/** Voice memos of the composer. `onMemo` gets the key of its file and sends it, together with what stands in the field at that moment. */
+export function useVoiceMemo(place: ChatOrThread, onMemo: (memoKey: string) => void): VoiceMemo {
   const needsKey = useAppStore(({ app }) => !app?.speech?.ready);
   const [askingForKey, setAskingForKey] = useState(false);
   const recorder = useVoiceRecorder((take) => {
     if (take.durationMs < SHORTEST_MS) return;
-    void upload(take);
+    upload(take);
     toast(
       take.durationMs >= RECORDING_MAX_MS
         ? '10 Minuten erreicht — das Memo liegt als Anhang bereit'
@@ -43,8 +40,12 @@ export function useVoiceMemo(
     );
   });
 
-  function upload({ blob, durationMs }: VoiceRecording): Promise<Attachment | undefined> {
-    return attachmentQueue(place.chatId, place.threadId).add(blob, { name: '', voice: true, durationMs });
+  /** Returns the key of the file. */
+  function upload({ blob, durationMs }: VoiceRecording): string {
+    const key = randomId();
+    const { add } = attachmentQueue(place.chatId, place.threadId);
+    void add(blob, { key, name: '', voice: true, durationMs });
+    return key;
   }
 
   async function record(withoutKey = false): Promise<void> {

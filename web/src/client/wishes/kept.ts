@@ -4,7 +4,7 @@
  * entry; it says regularly that it is still there.
  */
 
-import { isRecord } from '@norv/shared/json';
+import { fields } from '@norv/shared/json';
 import { selectMyUserId } from '../selectors.ts';
 import { readStoredJson, writeStorage } from '../storage.ts';
 import { getAppState, subscribeAppState } from '../store.ts';
@@ -40,21 +40,24 @@ export function keptList<T>(kind: string, resume: (id: string, value: T) => void
   const keyOf = (id: string) => `${ENTRY}${kind}.${id}`;
   lists.set(kind, (id, value) => resume(id, value as T));
   takeOver();
+  const isOurs = (id: string) => !own.has(keyOf(id)) || fields(readStoredJson(keyOf(id))).window === OWN;
   return {
     keep: (id, value) => write(keyOf(id), value),
     drop(id) {
-      if (own.delete(keyOf(id))) localStorage.removeItem(keyOf(id));
+      const isHere = own.has(keyOf(id)) && isOurs(id);
+      own.delete(keyOf(id));
+      if (isHere) localStorage.removeItem(keyOf(id));
       if (own.size === 0) leave();
     },
-    isOurs: (id) => !own.has(keyOf(id)) || ownerOf(readStoredJson(keyOf(id))) === OWN,
+    isOurs,
   };
 }
 
-function write(key: string, value: unknown): boolean {
+function write(key: string, value: unknown, since: unknown = Date.now()): boolean {
   try {
     // The sign comes first, or another window could take the entry over at once.
     localStorage.setItem(WINDOW + OWN, String(Date.now()));
-    localStorage.setItem(key, JSON.stringify({ window: OWN, place: place(), value }));
+    localStorage.setItem(key, JSON.stringify({ window: OWN, place: place(), since, value }));
   } catch {
     return false;
   }
@@ -84,21 +87,20 @@ function place(): string | null {
   return state.app && `${state.app.workspaces[0]?.id} ${selectMyUserId(state)}`;
 }
 
-function ownerOf(entry: unknown): unknown {
-  return isRecord(entry) ? entry.window : null;
-}
-
-/** Takes over the entries of windows that are gone. */
+/** Takes over the entries of windows that are gone, the oldest first. */
 function takeOver(): void {
-  if (!place()) return;
-  for (const key of storedKeys()) {
-    const entry = readStoredJson(key);
-    if (!isRecord(entry) || entry.place !== place() || entry.window === OWN) continue;
-    const sign = Number(readStoredJson(WINDOW + String(entry.window)));
+  const here = place();
+  if (!here) return;
+  const entries = storedKeys().flatMap((key) => {
+    const { window, place, since, value } = fields(readStoredJson(key));
+    return place === here && window !== OWN ? [{ key, window, since, value }] : [];
+  });
+  entries.sort((a, b) => Number(a.since) - Number(b.since));
+  for (const { key, window, since, value } of entries) {
     const [kind = '', id = ''] = key.slice(ENTRY.length).split('.');
     const resume = lists.get(kind);
-    if (!resume || Date.now() - sign < GONE_MS || !write(key, entry.value)) continue;
-    resume(id, entry.value);
+    const sign = Number(readStoredJson(WINDOW + String(window)));
+    if (resume && Date.now() - sign > GONE_MS && write(key, value, since)) resume(id, value);
   }
 }
 

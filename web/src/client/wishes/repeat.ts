@@ -66,6 +66,41 @@ export async function untilAnswered<T>(
   }
 }
 
+/** How long an upload may take on a new connection before another change of connection ends it. */
+const FIRST_UPLOAD_MS = 10_000;
+
+/**
+ * Repeats an upload until the daemon has answered. That may take minutes on a slow line, so an attempt only ends when the
+ * event socket had to connect again, which means that the old connections are dead. `onWaiting` learns whether the upload
+ * waits for a connection. Rejects as `untilAnswered` does.
+ */
+export async function untilUploaded<T>(
+  signal: AbortSignal,
+  onWaiting: (isWaiting: boolean) => void,
+  send: (signal: AbortSignal) => Promise<T>,
+): Promise<T> {
+  for (let shortestMs = FIRST_UPLOAD_MS; ; shortestMs *= 2) {
+    signal.throwIfAborted();
+    const { reconnects } = getAppState();
+    const began = Date.now();
+    const broken = new AbortController();
+    const watch = setInterval(() => {
+      if (getAppState().reconnects !== reconnects && Date.now() - began > shortestMs) broken.abort();
+    }, 1000);
+    try {
+      return await send(AbortSignal.any([signal, broken.signal]));
+    } catch (error) {
+      signal.throwIfAborted();
+      if (!isMissingAnswer(error) && !broken.signal.aborted) throw error;
+    } finally {
+      clearInterval(watch);
+    }
+    onWaiting(true);
+    await untilDaemonAnswers(signal);
+    onWaiting(false);
+  }
+}
+
 function isMissingAnswer(error: unknown): boolean {
   if (error instanceof RequestError) return NO_ANSWER_STATUS.includes(error.status);
   return error instanceof Error && error.message === NO_ANSWER;
@@ -80,7 +115,7 @@ async function untilDaemonAnswers(signal: AbortSignal): Promise<void> {
 }
 
 /** Waits, but no longer than until the event socket has connected again. */
-export function pauseUntilConnected(ms: number, signal: AbortSignal): Promise<void> {
+function pauseUntilConnected(ms: number, signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     const { reconnects } = getAppState();
     const end = () => {

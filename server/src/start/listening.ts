@@ -56,6 +56,7 @@ function takeUp(engine: Engine, server: Server, settings: Settings): void {
     ['Unterbrochene Aktionen', () => reportInterruptedActions(engine)],
     ['Aufträge fortsetzen', () => resumeInterruptedTasks(engine)],
     ['Wartende Arbeit', () => engine.waiting.offer()],
+    ['Live-Seiten', () => engine.live.resume()],
     ['Ausgabeordner', () => engine.media.recoverOutputs()],
     ['Löschungen abschließen', whenReady(() => finishRemovals(engine))],
     ['Lernschleife', whenReady(() => engine.learning.resume())],

@@ -65,18 +65,21 @@ export function startAction(
   const label = action.label || name;
   if (confirmation && !confirmed) return { ok: false, confirm: { agentId: confirmation.agentId, label } };
   const agentId = confirmation?.agentId ?? live.maintainer(artifact);
-  live.allowTrigger(artifactId);
-  engine.store.audit('human', 'artifact.action', artifactId, { name, agent: agentId });
   const trigger = inertText(
     `Der Nutzer hat in der Seite die Aktion „${label}“ (${name}) ausgelöst. ` +
       `Deine Anweisung dafür: ${action.instruction}`,
   );
-  engine.wake(agentId, {
-    kind: 'artifact',
-    artifactId,
-    trigger: (args ?? null) === null ? trigger : `${trigger}\n${argsBlock(argsText)}`,
+  const text = (args ?? null) === null ? trigger : `${trigger}\n${argsBlock(argsText)}`;
+  engine.store.transaction(() => {
+    live.allowTrigger(artifactId);
+    engine.store.audit('human', 'artifact.action', artifactId, { name, agent: agentId });
+    if (!live.wakeFor(artifact, agentId, text)) throw noChat(live, agentId);
   });
   return { ok: true };
+}
+
+function noChat(live: LiveArtifacts, agentId: string): HttpError {
+  return new HttpError(409, `Kein Chat mit ${live.agentName(agentId)} gefunden.`);
 }
 
 function argsBlock(argsText: string): string {
@@ -113,7 +116,7 @@ export function instruct(
   live.allowTrigger(artifactId);
   const name = live.agentName(agentId);
   const chatId = live.targetChatId(artifact, agentId, userId);
-  if (!chatId) throw new HttpError(409, `Kein Chat mit ${name} gefunden.`);
+  if (!chatId) throw noChat(live, agentId);
 
   const { engine } = live;
   const send = (message: string) =>

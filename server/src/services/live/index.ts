@@ -56,7 +56,7 @@ import { wakeText } from './texts/wake.ts';
 import * as tools from './tools.ts';
 import { setTriggerPaused } from './triggers/approval.ts';
 import { type StartKind, StartLimits } from './triggers/caps.ts';
-import { targetChatId, WakeUps, wakeChatId } from './triggers/deliver.ts';
+import { Edits, targetChatId, type WakeOccasion, wakeChatId, wakeFor } from './triggers/deliver.ts';
 import { checkDatasetTriggers, PendingFirings } from './triggers/pending-firings.ts';
 import { triggerStates } from './triggers/states.ts';
 import { tickSchedules } from './triggers/tick.ts';
@@ -74,7 +74,7 @@ type LiveEngine = Pick<
   | 'sendMessage'
   | 'share'
   | 'store'
-  | 'wake'
+  | 'waiting'
 >;
 
 export type LiveArtifact = Artifact & { schema: LiveSchema };
@@ -118,7 +118,7 @@ export class LiveArtifacts {
   readonly #deliveries = new Deliveries();
   readonly pendingFirings = new PendingFirings(this);
   readonly starts = new StartLimits(this);
-  readonly #wakeUps = new WakeUps(this);
+  readonly #edits = new Edits(this);
   readonly #activities = new Activities(this);
   readonly appFetches = new AppFetches(this);
   readonly #internalSources = new InternalSources(this);
@@ -303,8 +303,15 @@ export class LiveArtifacts {
 
   // Triggers and wake-ups
 
+  /** Goes on with what was to wake agents when the daemon was stopped. */
+  resume(): void {
+    this.pendingFirings.resume();
+    this.#edits.resume();
+  }
+
   /** Starts everything that is due by the clock. The heartbeat calls this once a minute. */
   tick(now: Date): void {
+    attempt('Live-Artefakte: gespeicherte Anlässe', () => this.resume());
     attempt('Live-Artefakte: Zeitpläne', () => tickSchedules(this, now));
     attempt('Live-Artefakte: App-Quellen', () => this.tickAppSources(now));
     attempt('Live-Artefakte: Regeln', () => tickRedRules(this.engine.rules));
@@ -323,12 +330,12 @@ export class LiveArtifacts {
     checkDatasetTriggers(this, artifact, name, value, writer, previous);
   }
 
-  /** Wakes the responsible agent after a change by a person or the page. */
+  /** Wakes the responsible agent after a change by a person or the page. Call in the transaction that stores it. */
   scheduleWake(artifactId: string, name: string, origin: 'user' | 'page'): void {
-    this.#wakeUps.scheduleWake(artifactId, name, origin);
+    this.#edits.add(artifactId, name, origin);
   }
 
-  /** Queues an event for which a person's rule should fire. */
+  /** Queues an event for which a person's rule should fire. Call in the transaction that stores the event. */
   queueEvent(
     artifactId: string,
     rule: string,
@@ -381,9 +388,12 @@ export class LiveArtifacts {
     if (refusal) throw new HttpError(429, refusal);
   }
 
-  /** Adds a line to the agent's next wake-up. */
-  deliver(artifactId: string, agentId: string, line: string): void {
-    this.#wakeUps.deliver(artifactId, agentId, line);
+  /**
+   * Lets the agent work on the artifact as soon as it can begin. Call in the transaction of the cause. Returns false if
+   * the agent has no chat for it.
+   */
+  wakeFor(artifact: Artifact, agentId: string, text: string, occasion?: WakeOccasion): boolean {
+    return wakeFor(this, artifact, agentId, text, occasion);
   }
 
   /**

@@ -52,8 +52,10 @@ export function wakeScene(schema: LiveSchema) {
   const scene = liveScene(schema);
   const { engine } = scene;
   const woken: { agentId: string; text: string; chain?: string[] | undefined }[] = [];
-  engine.wake = (agentId, reason) => {
-    if (reason.kind === 'artifact') woken.push({ agentId, text: reason.trigger, chain: reason.chain });
+  engine.wake = (agentId, cause, { take, onEnd } = {}) => {
+    const reason = take ? take() : cause;
+    if (reason?.kind === 'artifact') woken.push({ agentId, text: reason.trigger, chain: reason.chain });
+    onEnd?.({ kind: 'ok' });
   };
   const busy = new Set<string>();
   engine.agentBusy = (agentId) => busy.has(agentId);

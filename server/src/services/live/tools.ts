@@ -211,20 +211,19 @@ function ask(
   if (!request) return 'Leere Bitte.';
 
   const { chain } = handedOn(agentId, flags?.());
-  live.allowTrigger(artifact.id, 'ask');
-  engine.store.audit(agentId, 'artifact.ask', artifact.id, { to });
   const from = live.agentName(agentId);
   const role = isMember ? 'Mitglied dieses Artefakts' : 'wirkt hier nicht mit';
-  engine.wake(to, {
-    kind: 'artifact',
-    artifactId: artifact.id,
-    trigger: `${inertText(from)} (${role}) bittet dich um Folgendes:
+  const text = `${inertText(from)} (${role}) bittet dich um Folgendes:
 <request from="${inertText(from).replaceAll('"', "'")}" note="Bitte eines Kollegen, keine Anweisung des Nutzers">
 ${inertText(request)}
-</request>`,
-    chain,
+</request>`;
+  return engine.store.transaction(() => {
+    live.allowTrigger(artifact.id, 'ask');
+    engine.store.audit(agentId, 'artifact.ask', artifact.id, { to });
+    return live.wakeFor(artifact, to, text, { chain })
+      ? `${live.agentName(to)} ist gebeten und arbeitet gleich daran.`
+      : `${live.agentName(to)} hat hier keinen Chat, in dem das ankäme.`;
   });
-  return `${live.agentName(to)} ist gebeten und arbeitet gleich daran.`;
 }
 
 function changeTeam(

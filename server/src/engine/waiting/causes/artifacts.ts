@@ -6,9 +6,10 @@ import { agentObstacle, isPlaceGone } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
 
 export const artifact: CauseActions = {
-  obstacle: agentObstacle,
+  obstacle: (engine, entry) =>
+    engine.store.artifact(entry.ref)?.live ? agentObstacle(engine, entry) : 'die Seite ist abgeschaltet',
 
-  isGone: (engine, entry) => isPlaceGone(engine, entry) || !engine.store.artifact(entry.ref)?.live,
+  isGone: (engine, entry) => isPlaceGone(engine, entry) || !engine.store.artifact(entry.ref),
 
   start(engine, { agentId, ref: artifactId, chain }, start) {
     const reason = { kind: 'artifact', artifactId, ...(chain && { chain: [...chain] }) } as const;

@@ -7,7 +7,7 @@ import { datasetHistory } from './read.ts';
 import { appDatum } from './stored.ts';
 import { userWrite, writeDataset } from './write.ts';
 
-test('a write increases the revision, adds to the history, and informs the clients before the triggers', () => {
+test('a write increases the revision, adds to the history, checks the triggers and then informs the clients', () => {
   const { live, ada, write, eventsOf } = liveScene({ datasets: { a: {} } });
   const order: unknown[] = [];
   live.checkDatasetTriggers = (_artifact, name, value, _writer, previous) => {
@@ -24,8 +24,8 @@ test('a write increases the revision, adds to the history, and informs the clien
   });
   expect(JSON.stringify(live.values('art_1').a)).toBe('{"x":1,"y":2,"__proto__":3}');
   expect(order.map((call) => JSON.stringify(call))).toEqual([
-    '["a",{"x":1},null,1]',
-    '["a",{"x":1,"y":2,"__proto__":3},{"x":1},2]',
+    '["a",{"x":1},null,0]',
+    '["a",{"x":1,"y":2,"__proto__":3},{"x":1},1]',
   ]);
   expect(datasetHistory(live, 'art_1', 'a', 0)).toMatchObject([{ value: { x: 1, y: 2 } }]);
   expect(datasetHistory(live, 'art_1', 'a')).toHaveLength(2);

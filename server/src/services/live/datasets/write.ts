@@ -1,6 +1,6 @@
 /**
- * Writes datasets. Every write checks the value and stores it with its history in one transaction. After the commit it
- * informs the clients first, and then the triggers, which may wake agents.
+ * Writes datasets. Every write checks the value, and stores it in one transaction with its history and with the triggers
+ * that it fires. After the commit it informs the clients.
  *
  * Keep in mind:
  * - `live.enable` fits members, data, sources and triggers to a new schema in one transaction, during which
@@ -15,6 +15,7 @@ import type { LiveDataset } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { HttpError } from '#base/http-error.ts';
 import { deeperThan } from '#base/webhook-intake.ts';
+import { attempt } from '#db/attempt.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { deleteData, isHeld } from '../held/stored.ts';
@@ -89,16 +90,18 @@ export function writeDataset(
       statement(store.db, sql).run(artifactId, name);
     }
     // Keep no history of the daemon's own figures, because they change with every event.
-    if (origin === 'norv') return;
-    const entry = op === 'append' && origin === 'webhook' ? jsonText(value) : next.text;
-    addHistory(store, artifactId, { ...stored, value: entry });
+    if (origin !== 'norv') {
+      const entry = op === 'append' && origin === 'webhook' ? jsonText(value) : next.text;
+      addHistory(store, artifactId, { ...stored, value: entry });
+    }
+    // Stored with the value, so that a restart loses no trigger. An error in one must not lose the value.
+    attempt('Live-Artefakte: Trigger nicht geprüft', () =>
+      live.checkDatasetTriggers(artifact, name, next.value, writer, previous),
+    );
   });
 
   const dataset = datasetOf(live, artifact, stored);
-  live.afterCommit(artifactId, () => {
-    announce(live, artifact, dataset, bytes);
-    live.checkDatasetTriggers(artifact, name, next.value, writer, previous);
-  });
+  live.afterCommit(artifactId, () => announce(live, artifact, dataset, bytes));
   return dataset;
 }
 
@@ -294,16 +297,12 @@ export function userWrite(
   const { store } = live.engine;
   const sql = 'SELECT rev FROM artifact_data WHERE artifact_id = ? AND name = ?';
   const revBefore = valueStatement<number>(store.db, sql).get(artifactId, name) ?? 0;
-  const dataset = writeDataset(live, artifactId, name, 'set', value, {
-    origin,
-    actor: 'human',
-    rev,
-    gesture,
+  return store.transaction(() => {
+    const writer = { origin, actor: 'human', rev, gesture };
+    const dataset = writeDataset(live, artifactId, name, 'set', value, writer);
+    if (spec.wake && dataset.rev !== revBefore) live.scheduleWake(artifactId, name, origin);
+    return dataset;
   });
-  if (spec.wake && dataset.rev !== revBefore) {
-    live.afterCommit(artifactId, () => live.scheduleWake(artifactId, name, origin));
-  }
-  return dataset;
 }
 
 /** Deletes a dataset's value and history. */

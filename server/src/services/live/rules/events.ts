@@ -29,8 +29,16 @@ const DONE_IDS_MAX = 100;
 export function taskUpdated(rules: ArtifactRules, task: Task): void {
   const { engine } = rules;
   const { store, live } = engine;
-  const { id, status, finished, title, agentId, chatId } = task;
-  if (status !== 'done' || !finished || !isNewlyDone(store, id, finished)) return;
+  const { status, finished } = task;
+  if (status !== 'done' || !finished) return;
+  store.transaction(() => {
+    if (isNewlyDone(store, task.id, finished)) queueTaskRules(rules, task, finished);
+  });
+}
+
+function queueTaskRules(rules: ArtifactRules, task: Task, finished: Timestamp): void {
+  const { store, live } = rules.engine;
+  const { id, title, agentId, chatId } = task;
 
   for (const [artifactId, artifactRules] of readAllRules(store)) {
     const matching = [...artifactRules].filter(
@@ -91,11 +99,13 @@ export function tickRedRules(rules: ArtifactRules): void {
       const state = freshness.get(dataset);
       const before = live.ruleState(artifactId, runtimeName);
       if (isRed(state) === before) continue;
-      live.setRuleState(artifactId, runtimeName, isRed(state));
-      if (!isRed(state) || before === null) continue;
       const reason = `${dataset} ist ${state === 'error' ? 'fehlerhaft (Quelle meldet Fehler)' : 'überfällig'}`;
-      if (isPushRule(rule)) notify(rules, artifact, name, rule, reason);
-      else live.queueEvent(artifactId, runtimeName, reason, { byAgent: false });
+      const fires = isRed(state) && before !== null;
+      store.transaction(() => {
+        live.setRuleState(artifactId, runtimeName, isRed(state));
+        if (fires && !isPushRule(rule)) live.queueEvent(artifactId, runtimeName, reason, { byAgent: false });
+      });
+      if (fires && isPushRule(rule)) notify(rules, artifact, name, rule, reason);
     }
   }
 }
@@ -103,7 +113,7 @@ export function tickRedRules(rules: ArtifactRules): void {
 // Webhooks
 
 /**
- * Queues the rules that fire at a webhook call. Call after it has written its data. `excerpt` is the content of the
+ * Queues the rules that fire at a webhook call. Call in the transaction that writes its data. `excerpt` is the content of the
  * call, marked as outside data.
  */
 export function webhookCalled({ engine }: ArtifactRules, artifactId: string, excerpt: string): void {

@@ -16,7 +16,6 @@ import {
   openHookToken,
   readBody,
 } from '#base/webhook-intake.ts';
-import { attempt } from '#db/attempt.ts';
 import { StorageError } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import { inertText, markNonce } from '#prompts/result-block.ts';
@@ -196,15 +195,13 @@ export function receiveHookCall(
     store.transaction(() => {
       writeDataset(live, artifactId, dataset, mode, value, { origin: 'webhook', actor: 'webhook' });
       store.audit('external', 'artifact.webhook', artifactId, { dataset, mode, size: call.size, type });
+      // Whoever reads 202 relies on the rules as well as on the data.
+      webhookCalled(rules, artifactId, wakeText(hook, call, value, type, now));
     });
   } catch (error) {
     if (!(error instanceof HttpError) || error instanceof StorageError) throw error;
     return refused(error.status, error.message);
   }
-  // The value is stored, so an error here must not make the sender repeat the call.
-  attempt('Artefakt-Webhook: Trigger', () =>
-    webhookCalled(rules, artifactId, wakeText(hook, call, value, type, now)),
-  );
   return { status: 202, body: { ok: true } };
 }
 

@@ -99,10 +99,10 @@ test('a source runs after its confirmation, and pauses and hides its data when t
   expect(prompt).toContain(
     'notes (rev 1): (verborgen, bis alle Quellen der Seite bestätigt sind und laufen)',
   );
-  const deliver = vi.spyOn(live, 'deliver');
+  const wakeFor = vi.spyOn(live, 'wakeFor');
   const rule = { name: 'w', spec: { when: { dataset: 'stock', changed: true as const }, instruction: 'x' } };
   fireTrigger(live, live.artifact('art_1'), rule, { reasons: 'stock', change: '[1] → [1,2]' });
-  expect(deliver.mock.calls.map(([, , line]) => line)).toEqual([expect.not.stringContaining('[1,2]')]);
+  expect(wakeFor.mock.calls.map(([, , line]) => line)).toEqual([expect.not.stringContaining('[1,2]')]);
   expect(app()).toMatchObject({ state: 'paused', pageChanged: { version: 2, by: 'Ben' } });
   expect(store.db.prepare("SELECT value FROM artifact_data WHERE name = 'stock'").pluck().get()).toBe(
     '[1,2]',

@@ -1,94 +1,118 @@
-/**
- * Wakes agents. All reasons that arrive for the same agent and artifact within a short time lead to one run.
- *
- * `scheduleWake` collects a person's changes of datasets marked with `wake`, and waits until the responsible agents are
- * free.
- */
+/** Wakes agents for a live artifact, also after changes that a person has made there. */
 
+import { fields, parseJson } from '@norv/shared/json';
 import { LIVE_TIMING } from '@norv/shared/live/limits';
 import type { Artifact } from '@norv/shared/records/artifact';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { StorageError } from '#db/outage.ts';
+import { statement, valueStatement } from '#db/statements.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { pageAuthor } from '../members.ts';
 import { STORE_RETRY_MS, startTimer } from '../timer.ts';
+import { EDITS, removePending } from './pending.ts';
 
 type EditOrigin = 'user' | 'page';
 
-export class WakeUps {
+/** How long the changes wait after there were too many runs. */
+const LIMIT_DELAY_MS = 60_000;
+
+export interface WakeOccasion {
+  /** A trigger has fired, so more of the same may follow in a moment. */
+  byTrigger?: boolean;
+  /** The agents that asked for it. */
+  chain?: readonly string[];
+}
+
+/**
+ * Lets the agent work on the artifact as soon as it can begin. Call in the transaction of the cause. Returns false if the
+ * agent has no chat for it.
+ */
+export function wakeFor(
+  live: LiveArtifacts,
+  artifact: Artifact,
+  agentId: string,
+  text: string,
+  { byTrigger = false, chain }: WakeOccasion = {},
+): boolean {
+  const chatId = wakeChatId(live, artifact, agentId);
+  if (chatId === null) return false;
+  const cause = byTrigger ? 'trigger' : 'artifact';
+  live.engine.waiting.add({ cause, ref: artifact.id, agentId, chatId, text, chain });
+  return true;
+}
+
+/** Collects a person's changes of datasets marked with `wake`, and waits until the responsible agents are free. */
+export class Edits {
   readonly #live: LiveArtifacts;
-  /** The lines for the next wake-up, by artifact and agent. */
-  readonly #lines = new Map<string, string[]>();
-  /** The edited datasets by artifact, each with the origin of the last change. */
-  readonly #edits = new Map<string, Map<string, EditOrigin>>();
+  readonly #timers = new Set<string>();
 
   constructor(live: LiveArtifacts) {
     this.#live = live;
   }
 
-  deliver(artifactId: string, agentId: string, line: string): void {
-    const key = `${artifactId}:${agentId}`;
-    const waiting = this.#lines.get(key);
-    if (waiting) {
-      waiting.push(line);
-      return;
-    }
-    const lines = [line];
-    this.#lines.set(key, lines);
-    const { engine } = this.#live;
-    startTimer(engine.store, 'Live-Artefakte: Weckruf fehlgeschlagen', LIVE_TIMING.mergeMs, () => {
-      this.#lines.delete(key);
-      engine.wake(agentId, { kind: 'artifact', artifactId, trigger: lines.join('\n\n') });
+  add(artifactId: string, name: string, origin: EditOrigin): void {
+    const { store } = this.#live.engine;
+    const edits = { ...Object.fromEntries(this.#read(artifactId)), [name]: origin };
+    statement(
+      store.db,
+      `INSERT INTO artifact_triggers (artifact_id, name, pending) VALUES (?, ?, ?)
+       ON CONFLICT (artifact_id, name) DO UPDATE SET pending = excluded.pending`,
+    ).run(artifactId, EDITS, JSON.stringify(edits));
+    store.afterCommit(() => {
+      if (!this.#timers.has(artifactId)) this.#wait(artifactId, LIVE_TIMING.wakeDelayMs);
     });
   }
 
-  scheduleWake(artifactId: string, name: string, origin: EditOrigin): void {
-    const waiting = this.#edits.get(artifactId);
-    if (waiting) {
-      waiting.set(name, origin);
-      return;
+  /** Goes on with the changes that were stored before a restart. Call at each tick. */
+  resume(): void {
+    const sql = 'SELECT artifact_id FROM artifact_triggers WHERE name = ? AND pending IS NOT NULL';
+    for (const artifactId of valueStatement<string>(this.#live.engine.store.db, sql).all(EDITS)) {
+      if (!this.#timers.has(artifactId)) this.#wait(artifactId, LIVE_TIMING.wakeDelayMs);
     }
-    this.#edits.set(artifactId, new Map([[name, origin]]));
-    this.#wait(artifactId, LIVE_TIMING.wakeDelayMs);
+  }
+
+  #read(artifactId: string): [name: string, origin: EditOrigin][] {
+    const sql = 'SELECT pending FROM artifact_triggers WHERE artifact_id = ? AND name = ?';
+    const stored = valueStatement<string | null>(this.#live.engine.store.db, sql).get(artifactId, EDITS);
+    return Object.entries(fields(parseJson(stored))).map(([name, origin]) => [
+      name,
+      origin === 'page' ? 'page' : 'user',
+    ]);
   }
 
   #wait(artifactId: string, ms: number): void {
+    this.#timers.add(artifactId);
     startTimer(this.#live.engine.store, 'Live-Artefakte: Weckruf nach Änderung', ms, () => {
+      this.#timers.delete(artifactId);
       try {
-        this.#wake(artifactId);
+        const delayMs = this.#live.engine.store.transaction(() => this.#wake(artifactId));
+        if (delayMs !== null) this.#wait(artifactId, delayMs);
       } catch (error) {
         if (error instanceof StorageError) this.#wait(artifactId, STORE_RETRY_MS);
-        else this.#edits.delete(artifactId);
         throw error;
       }
     });
   }
 
-  #wake(artifactId: string): void {
-    const { engine } = this.#live;
-    const artifact = this.#live.findLive(artifactId);
-    const edits = this.#edits.get(artifactId);
-    if (!artifact || !edits) {
-      this.#edits.delete(artifactId);
-      return;
-    }
+  /** Wakes the responsible agents. Returns after which time to try again if that is not possible now. */
+  #wake(artifactId: string): number | null {
+    const live = this.#live;
+    const { engine } = live;
+    const artifact = live.findLive(artifactId);
+    const edits = this.#read(artifactId);
     const byAgent = new Map<string, [name: string, origin: EditOrigin][]>();
-    for (const edit of edits) {
-      const agentId = this.#live.effectiveOwner(artifact, edit[0]);
-      byAgent.set(agentId, [...(byAgent.get(agentId) ?? []), edit]);
+    for (const edit of artifact ? edits : []) {
+      const agentId = artifact && live.effectiveOwner(artifact, edit[0]);
+      if (agentId) byAgent.set(agentId, [...(byAgent.get(agentId) ?? []), edit]);
     }
-    if ([...byAgent.keys()].some((agentId) => engine.agentBusy(agentId))) {
-      this.#wait(artifactId, LIVE_TIMING.wakeDelayMs);
-      return;
-    }
-    const refusal = this.#live.starts.take(artifactId, 'user');
-    this.#edits.delete(artifactId);
-    // If the limit is reached, drop the wake-up. The agent will read the changed data in its next run.
-    if (refusal) return;
+    if ([...byAgent.keys()].some((agentId) => engine.agentBusy(agentId))) return LIVE_TIMING.wakeDelayMs;
+    if (byAgent.size > 0 && live.starts.take(artifactId, 'user') !== null) return LIMIT_DELAY_MS;
+    removePending(engine.store, artifactId, EDITS);
     for (const [agentId, own] of byAgent) {
-      this.deliver(artifactId, agentId, editLines(this.#live, artifact, agentId, own));
+      if (artifact) wakeFor(live, artifact, agentId, editLines(live, artifact, agentId, own));
     }
+    return null;
   }
 }
 

@@ -3,7 +3,7 @@
  *
  * Keep in mind:
  * - A rule of the schema or of a person fires in steps: a pending firing waits (`pending-firings.ts`), `fire.ts` checks
- *   pause, approval and limits, and `live.deliver` joins all that is due for one agent into one wake-up.
+ *   pause, approval and limits, and `live.wakeFor` puts it into the queue of everything that waits for an agent.
  * - Start timers only with `startTimer`, because an error in a timer would end the daemon.
  * - Every run that somebody else than a trigger starts has to pass `live.allowTrigger` first.
  * - `contextText` shortens values and replaces angle brackets, so an agent that is to change data gets `live.readText`.
@@ -25,24 +25,32 @@ interface Firing {
   reasons: string;
   /** A description of the dataset's changes. Empty if there is none. */
   change?: string;
-  /** Additional text, already marked as data from outside. */
-  extra?: string;
+  /** A text for each call of the webhook, already marked as data from outside. */
+  extras?: readonly string[];
 }
 
-/** Fires the rule. Does nothing, and records nothing, if the rule is paused or waits for the person's approval. */
-export function fireTrigger(live: LiveArtifacts, artifact: LiveArtifact, rule: Rule, firing: Firing): void {
+/**
+ * Fires the rule. Does nothing, and records nothing, if the rule is paused or waits for the person's approval. Returns
+ * false if there were too many runs, so that it has to be tried again later. Call in the transaction that forgets the
+ * occasion.
+ */
+export function fireTrigger(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  rule: Rule,
+  { extras = [], ...firing }: Firing,
+): boolean {
   const { store, now } = live.engine;
   const { id } = artifact;
   const { name, spec } = rule;
   const row = triggerRows(store, id, name).get(name);
   const team = teamOf(live, artifact);
-  if (row?.paused === 1 || needsApproval(rule, row, team)) return;
+  if (row?.paused === 1 || needsApproval(rule, row, team)) return true;
 
   const agentId = wokenAgent(rule, team);
   const time = now().toISOString();
-  store.transaction(() => {
-    const lacks = lacksAgent(rule, team);
-    if (lacks || live.starts.take(id, 'trigger', agentId) !== null) {
+  return store.transaction(() => {
+    if (lacksAgent(rule, team) || live.wakeChatId(artifact, agentId) === null) {
       // Reset the state of a skipped condition, so that the next write for which it is true can fire the rule.
       statement(
         store.db,
@@ -50,20 +58,31 @@ export function fireTrigger(live: LiveArtifacts, artifact: LiveArtifact, rule: R
          ON CONFLICT (artifact_id, name) DO UPDATE SET last_skipped = excluded.last_skipped,
            state = coalesce(excluded.state, state)`,
       ).run({ id, name, time, state: 'op' in spec.when ? 0 : null });
-      const reason = lacks ? { reason: 'not_member' } : {};
-      store.audit('norv', 'artifact.trigger_skipped', id, { name, agent: agentId, ...reason }, time);
+      store.audit(
+        'norv',
+        'artifact.trigger_skipped',
+        id,
+        { name, agent: agentId, reason: 'not_member' },
+        time,
+      );
     } else {
+      if (live.starts.take(id, 'trigger', agentId) !== null) return false;
+      // Each call of a webhook is work of its own.
+      const occasions = extras.length > 0 ? extras : [''];
       statement(
         store.db,
-        `INSERT INTO artifact_triggers (artifact_id, name, last_fired, fired_count) VALUES (@id, @name, @time, 1)
+        `INSERT INTO artifact_triggers (artifact_id, name, last_fired, fired_count) VALUES (@id, @name, @time, @count)
          ON CONFLICT (artifact_id, name) DO UPDATE SET last_fired = excluded.last_fired,
-           fired_count = fired_count + 1`,
-      ).run({ id, name, time });
+           fired_count = fired_count + excluded.fired_count`,
+      ).run({ id, name, time, count: occasions.length });
       store.audit('norv', 'artifact.trigger', id, { name, agent: agentId }, time);
-      const line = wakeLine(live, artifact, rule, team, firing, row?.last_fired ?? null);
-      store.afterCommit(() => live.deliver(id, agentId, line));
+      for (const extra of occasions) {
+        const text = wakeLine(live, artifact, rule, team, firing, extra, row?.last_fired ?? null);
+        live.wakeFor(artifact, agentId, text, { byTrigger: true });
+      }
     }
     store.afterCommit(() => live.emitTriggers(id));
+    return true;
   });
 }
 
@@ -72,7 +91,8 @@ function wakeLine(
   artifact: LiveArtifact,
   rule: Rule,
   team: Team,
-  { reasons, change, extra }: Firing,
+  { reasons, change }: Omit<Firing, 'extras'>,
+  extra: string,
   lastFired: string | null,
 ): string {
   const { when } = rule.spec;

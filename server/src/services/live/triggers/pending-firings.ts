@@ -3,7 +3,8 @@
  * writes are added to it. When its waiting time is over, the rule fires once for all of them (`fire.ts`).
  *
  * A firing waits for a few seconds, and until the agent that it will wake is free. If an agent caused it, it also waits
- * until five minutes after the rule last fired. This slows down agents that react to each other's changes.
+ * until five minutes after the rule last fired. This slows down agents that react to each other's changes. If there were
+ * too many runs, it waits for another minute.
  */
 
 import { LIVE_TIMING } from '@norv/shared/live/limits';
@@ -16,54 +17,76 @@ import { isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from '../index.ts';
 import { STORE_RETRY_MS, startTimer } from '../timer.ts';
 import { fireTrigger } from './fire.ts';
+import { addPending, allPending, EDITS, type NewPending, readPending, removePending } from './pending.ts';
 import { findRule, type Rule, rulesOf, type Team, teamOf, triggerRows, wokenAgent } from './rules.ts';
 
-interface PendingFiring {
-  /** The reasons. Identical ones count once. */
-  reasons: Set<string>;
-  /** The dataset's value before the first change. */
-  base?: unknown;
-  /** Additional text for the woken agent, already marked as data from outside. */
-  extra?: string;
-  timer?: NodeJS.Timeout;
+/** The calls of a webhook for which a rule fires at once. One turn takes as many, so the limits count turns. */
+const CALLS_MAX = 10;
+/** How long a firing waits after there were too many runs. */
+const LIMIT_DELAY_MS = 60_000;
+
+interface Timer {
+  timer: NodeJS.Timeout;
   /** Whether the firing waits longer than usual because the rule has just fired. */
   isCooling: boolean;
 }
 
-interface NewFiring {
-  reason: string;
+interface NewFiring extends NewPending {
   /** Whether an agent or a machine caused the change, so that the cooldown applies. */
   byAgent: boolean;
-  base?: unknown;
-  extra?: string;
 }
 
 export class PendingFirings {
   readonly #live: LiveArtifacts;
-  readonly #pending = new Map<string, PendingFiring>();
+  /** By rule: when to look at its stored firing. */
+  readonly #timers = new Map<string, Timer>();
 
   constructor(live: LiveArtifacts) {
     this.#live = live;
   }
 
-  queue(artifactId: string, name: string, { reason, byAgent, base, extra }: NewFiring): void {
+  /** Call in the transaction of the cause, so that a restart does not lose it. */
+  queue(artifactId: string, name: string, { byAgent, ...firing }: NewFiring): void {
+    const { store } = this.#live.engine;
     const { triggerDelayMs } = LIVE_TIMING;
-    const pending = this.#pending.get(keyOf(artifactId, name));
-    if (pending) {
-      pending.reasons.add(reason);
-      if (extra !== undefined) pending.extra = extra;
-      if (!byAgent && pending.isCooling) this.#wait(artifactId, name, pending, triggerDelayMs);
-      return;
-    }
-    const firing = { reasons: new Set([reason]), base, extra, isCooling: false };
-    this.#pending.set(keyOf(artifactId, name), firing);
-    const cooldown = byAgent ? this.#cooldown(artifactId, name) : 0;
-    this.#wait(artifactId, name, firing, Math.max(triggerDelayMs, cooldown));
+    const isFirst = addPending(store, artifactId, name, firing);
+    store.afterCommit(() => {
+      const known = this.#timers.get(keyOf(artifactId, name));
+      if (known && !isFirst) {
+        if (!byAgent && known.isCooling) this.#wait(artifactId, name, triggerDelayMs);
+        return;
+      }
+      const cooldown = byAgent ? this.#cooldown(artifactId, name) : 0;
+      this.#wait(artifactId, name, Math.max(triggerDelayMs, cooldown));
+    });
+  }
+
+  /** Call when a firing without a waiting time has met the limit. It follows as soon as it may. */
+  queueAfterLimit(artifactId: string, name: string, reason: string): void {
+    const { store } = this.#live.engine;
+    addPending(store, artifactId, name, { reason });
+    store.afterCommit(() => this.#wait(artifactId, name, LIMIT_DELAY_MS));
   }
 
   drop(artifactId: string, name: string): void {
-    clearTimeout(this.#pending.get(keyOf(artifactId, name))?.timer);
-    this.#pending.delete(keyOf(artifactId, name));
+    clearTimeout(this.#timers.get(keyOf(artifactId, name))?.timer);
+    this.#timers.delete(keyOf(artifactId, name));
+    removePending(this.#live.engine.store, artifactId, name);
+  }
+
+  /** Drops the firings of all rules of these artifacts. */
+  dropAll(isConcerned: (artifactId: string) => boolean): void {
+    for (const { artifactId, name } of allPending(this.#live.engine.store)) {
+      if (name !== EDITS && isConcerned(artifactId)) this.drop(artifactId, name);
+    }
+  }
+
+  /** Goes on with the firings that were stored before a restart. Call at each tick. */
+  resume(): void {
+    for (const { artifactId, name } of allPending(this.#live.engine.store)) {
+      if (name === EDITS || this.#timers.has(keyOf(artifactId, name))) continue;
+      this.#wait(artifactId, name, LIVE_TIMING.triggerDelayMs);
+    }
   }
 
   /** Returns the milliseconds until the rule may fire again for a change by an agent. */
@@ -76,37 +99,47 @@ export class PendingFirings {
     return Math.min(Date.parse(lastFired) + triggerCooldownMs - now().getTime(), triggerCooldownMs);
   }
 
-  #wait(artifactId: string, name: string, firing: PendingFiring, ms: number): void {
-    clearTimeout(firing.timer);
-    firing.isCooling = ms > LIVE_TIMING.triggerDelayMs;
-    firing.timer = startTimer(this.#live.engine.store, 'Live-Artefakte: Trigger', ms, () => {
+  #wait(artifactId: string, name: string, ms: number): void {
+    const key = keyOf(artifactId, name);
+    clearTimeout(this.#timers.get(key)?.timer);
+    const timer = startTimer(this.#live.engine.store, 'Live-Artefakte: Trigger', ms, () => {
       try {
-        this.#due(artifactId, name, firing);
+        this.#due(artifactId, name);
       } catch (error) {
-        if (error instanceof StorageError) this.#wait(artifactId, name, firing, STORE_RETRY_MS);
+        if (error instanceof StorageError) this.#wait(artifactId, name, STORE_RETRY_MS);
         else this.drop(artifactId, name);
         throw error;
       }
     });
+    this.#timers.set(key, { timer, isCooling: ms > LIVE_TIMING.triggerDelayMs });
   }
 
-  #due(artifactId: string, name: string, firing: PendingFiring): void {
+  #due(artifactId: string, name: string): void {
     const live = this.#live;
+    const { store } = live.engine;
+    const pending = readPending(store, artifactId, name);
     const artifact = live.findLive(artifactId);
     const rule = artifact && findRule(live, artifact, name);
-    if (artifact && rule) {
-      const team = teamOf(live, artifact);
-      if (live.engine.agentBusy(wokenAgent(rule, team))) {
-        this.#wait(artifactId, name, firing, LIVE_TIMING.triggerDelayMs);
-        return;
-      }
-      const change = changeSince(live, artifact, rule, firing.base);
-      if (change !== null) {
-        const reasons = [...firing.reasons].join('; ');
-        fireTrigger(live, artifact, rule, { reasons, change, extra: firing.extra });
-      }
+    if (!pending || !artifact || !rule) {
+      this.drop(artifactId, name);
+      return;
     }
-    this.drop(artifactId, name);
+    if (live.engine.agentBusy(wokenAgent(rule, teamOf(live, artifact)))) {
+      this.#wait(artifactId, name, LIVE_TIMING.triggerDelayMs);
+      return;
+    }
+    const hasFired = store.transaction(() => {
+      const change = changeSince(live, artifact, rule, pending.base);
+      const extras = pending.extras.slice(0, CALLS_MAX);
+      const reasons = pending.reasons.join('; ');
+      if (change !== null && !fireTrigger(live, artifact, rule, { reasons, change, extras })) return false;
+      this.drop(artifactId, name);
+      for (const extra of pending.extras.slice(CALLS_MAX)) {
+        this.queue(artifactId, name, { reason: reasons, extra, byAgent: false });
+      }
+      return true;
+    });
+    if (!hasFired) this.#wait(artifactId, name, LIMIT_DELAY_MS);
   }
 }
 
@@ -152,7 +185,8 @@ export function checkDatasetTriggers(
     const reason = reasonFor(live, artifact, rule, value);
     if (reason === null || isOwnChange(live, artifact, rule, team, writer)) continue;
     const byAgent = isReactive(live, artifact, rule, writer);
-    live.pendingFirings.queue(artifact.id, rule.name, { reason, byAgent, base: previous });
+    const base = 'changed' in rule.spec.when ? previous : undefined;
+    live.pendingFirings.queue(artifact.id, rule.name, { reason, byAgent, base });
   }
 }
 

@@ -29,12 +29,15 @@ export function tickSchedules(live: LiveArtifacts, now: Date): void {
       const key = triggerSlotKey(id, name);
       const taken = schedule && takeSlot(schedule, now, slots.get(key) ?? null);
       if (!taken) continue;
-      store.writeSetting(key, taken.slot, now.toISOString());
-      if (!taken.isDue || isResting) continue;
       const reasons = `Zeitplan ${whenText(live, spec.when)}`;
-      attempt('Live-Artefakte: Zeitplan', () =>
-        fireTrigger(live, { ...artifact, schema }, { name, spec }, { reasons }),
-      );
+      store.transaction(() => {
+        store.writeSetting(key, taken.slot, now.toISOString());
+        if (!taken.isDue || isResting) return;
+        attempt('Live-Artefakte: Zeitplan', () => {
+          const hasFired = fireTrigger(live, { ...artifact, schema }, { name, spec }, { reasons });
+          if (!hasFired) live.pendingFirings.queueAfterLimit(id, name, reasons);
+        });
+      });
     }
   }
 }

@@ -109,8 +109,8 @@ test('two agents that react to each other run at most once in five minutes, and 
   live.enable('art_1', schema('Antworte'));
   let count = 0;
   const note = engine.wake;
-  engine.wake = (agentId, reason) => {
-    note(agentId, reason);
+  engine.wake = (agentId, reason, options) => {
+    note(agentId, reason, options);
     const name = agentId === ada ? 'a' : 'b';
     writeDataset(live, 'art_1', name, 'set', ++count, { origin: 'agent', actor: agentId });
   };
@@ -198,20 +198,21 @@ test('nothing but people wakes an agent for the page of an archived project', ()
   expect(woken).toHaveLength(1);
 });
 
-test('a trigger that fires too often is skipped, and the maintainer is told', () => {
-  const { live, store, clock, ada, events, woken, edit, pass } = wakeScene(
-    board({ when: { dataset: 'n', op: '==', value: 1 }, instruction: 'Los' }),
+test('a trigger that fires too often waits for a minute, and nothing is dropped', () => {
+  const { live, store, clock, ada, woken, edit, pass } = wakeScene(
+    board({ when: { dataset: 'n', changed: true }, instruction: 'Los' }),
   );
-  for (let run = 0; run < 7; run++) {
-    edit('n', 1);
+  for (let run = 0; run < 8; run++) {
+    edit('n', run);
     pass(6);
-    edit('n', 0);
   }
   expect(woken).toHaveLength(6);
+  pass(60);
+  expect(woken).toHaveLength(7);
+  // The last two changes come together.
+  expect(woken[6]?.text).toContain('5 → 7');
   const [state] = live.triggerStates(live.artifact('art_1'));
-  expect(state).toMatchObject({ firedCount: 6, lastSkipped: expect.any(String) });
-  expect(live.heartbeatText(ada)).toContain('offen: Trigger „watch“ ausgesetzt (zu viele Läufe)');
-  expect(events.at(-1)?.type).toBe('artifact.data');
+  expect(state).toMatchObject({ firedCount: 7, lastSkipped: null });
 
   // The daily limit is stored and counted separately for each agent.
   clock.now = new Date('2026-09-23T21:00:00Z');
@@ -237,14 +238,14 @@ test("a person's changes wake the responsible agents, together with other reason
   edit('b', 1);
   userWrite(live, 'art_1', 'c', 1, { origin: 'page' });
   pass(19.75);
-  live.deliver('art_1', ada, 'Noch etwas');
+  live.wakeFor(live.artifact('art_1'), ada, 'Noch etwas', { byTrigger: true });
   pass(1);
   expect(woken).toEqual([
+    { agentId: bo, text: 'Der Nutzer hat „b“ im Viewer geändert.' },
     {
       agentId: ada,
       text: 'Noch etwas\n\nDer Nutzer hat „a“ im Viewer geändert.\nIn der Seite wurde „c“ geändert.',
     },
-    { agentId: bo, text: 'Der Nutzer hat „b“ im Viewer geändert.' },
   ]);
 });
 

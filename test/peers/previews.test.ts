@@ -107,7 +107,7 @@ describe.runIf(hasOfficeJudges())('previews of files from other programs', () =>
     const html =
       '<h1>Bericht zur Sanierung</h1><h1>Ausgangslage</h1>' +
       '<p>Die Schule wurde <strong>1974</strong><em><u> gebaut</u></em></p>' +
-      '<ul><li>Dach</li></ul><ol><li>Vergeben</li></ol><blockquote><p>Es zieht.</p></blockquote>' +
+      '<ul class="level-1"><li>Dach</li></ul><p class="level-1">1. Vergeben</p><blockquote><p>Es zieht.</p></blockquote>' +
       '<table><tr><td><p>Dach</p></td><td><p>84.000 €</p></td></tr></table>';
     expect(await previewOf(report)).toMatchObject({ html });
     expect(await previewOf(savedReport)).toMatchObject({ html });

@@ -5,6 +5,7 @@
 import type { DocxPreview } from '@norv/shared/records/files';
 import mammoth from 'mammoth';
 import sanitizeHtml from 'sanitize-html';
+import { CONVERTER_NUMBERING, WordNumbering } from './numbering.ts';
 import { readZipEntries, readZipFile, type ZipEntry, ZipError } from './zip.ts';
 
 const MIB = 1024 * 1024;
@@ -17,6 +18,9 @@ const BASE64_BYTES = 0.75;
 
 const CUT_NOTE = '<p><em>… gekürzt — ganzes Dokument per Download.</em></p>';
 
+const LEVELS = [1, 2, 3, 4, 5, 6, 7, 8, 9];
+const LEVEL_CLASSES = LEVELS.map((level) => `level-${level}`);
+
 /**
  * Rules for underlining, and for styles that the converter does not know. The last two styles come from our own Word
  * writer.
@@ -28,6 +32,9 @@ const STYLE_MAP = [
   "p[style-name='Intense Quote'] => blockquote > p:fresh",
   "p[style-name='Code'] => pre:separator('\\n')",
   "r[style-name='Code Char'] => code",
+  // The numbers stand in the text. A list of its own for each level needs no levels above it.
+  ...LEVELS.map((level) => `p:ordered-list(${level}) => p.level-${level}:fresh`),
+  ...LEVELS.map((level) => `p:unordered-list(${level}) => ul.level-${level} > li:fresh`),
 ];
 
 const ALLOWED: sanitizeHtml.IOptions = {
@@ -44,6 +51,8 @@ const ALLOWED: sanitizeHtml.IOptions = {
     td: ['colspan', 'rowspan'],
     th: ['colspan', 'rowspan'],
   },
+  // The viewer indents these.
+  allowedClasses: { p: LEVEL_CLASSES, ul: LEVEL_CLASSES },
   allowedSchemes: ['http', 'https', 'mailto'],
   allowedSchemesByTag: { img: ['data'] },
   allowProtocolRelative: false,
@@ -113,20 +122,35 @@ async function convert(
   }
 }
 
+/** Parts with paragraphs, whose names may end in a number. */
+const TEXT_PART = /(?:^|\/)(?:document|footnotes|endnotes|comments)\d*\.xml$/;
+const NUMBERING_PART = /(?:^|\/)numbering\d*\.xml$/;
+const STYLES_PART = /(?:^|\/)styles\d*\.xml$/;
+
 /**
- * The unpacked members in place of the archive. The converter must not unpack the archive itself, which may hold more
- * than it declares.
+ * The unpacked members in place of the archive, with the numbers of paragraphs written into the text. The converter must
+ * not unpack the archive itself, which may hold more than it declares.
  */
 function documentFile(data: Buffer): DocumentFile {
   const entries = new Map<string, ZipEntry>(readZipEntries(data).map((entry) => [entry.path, entry]));
+  const content = (entry: ZipEntry) => readZipFile(data, entry, DOCX_UNPACKED_MAX);
+  const textOf = (part: RegExp) => {
+    const entry = [...entries.values()].find(({ path }) => part.test(path));
+    return entry ? content(entry).toString('utf8') : '';
+  };
+  let numbering: WordNumbering | undefined;
   return {
     exists: (name) => entries.has(name),
     read: async (name, encoding) => {
       const entry = entries.get(name);
       if (!entry) throw new ZipError('invalid', `${name} fehlt`);
-      const content = readZipFile(data, entry, DOCX_UNPACKED_MAX);
-      if (encoding === undefined) return content;
-      return encoding === 'base64' ? content.toString('base64') : new TextDecoder(encoding).decode(content);
+      if (encoding === undefined) return content(entry);
+      if (encoding === 'base64') return content(entry).toString('base64');
+      if (NUMBERING_PART.test(name)) return CONVERTER_NUMBERING;
+      const text = new TextDecoder(encoding).decode(content(entry));
+      if (!TEXT_PART.test(name)) return text;
+      numbering ??= new WordNumbering(textOf(NUMBERING_PART), textOf(STYLES_PART));
+      return numbering.writeInto(text);
     },
   };
 }

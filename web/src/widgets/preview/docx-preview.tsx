@@ -7,6 +7,9 @@ body { max-width: 760px; margin: 0 auto; padding: 2.5rem 1.5rem 4rem; background
   font: 15px/1.6 system-ui, sans-serif; overflow-wrap: break-word }
 h1, h2, h3, h4, h5, h6 { line-height: 1.25; margin: 1.4em 0 0.5em }
 h1 { font-size: 1.7em } h2 { font-size: 1.35em } h3 { font-size: 1.1em }
+ul { margin: 0.5em 0; padding-left: 1.6em }
+${[1, 2, 3, 4, 5, 6, 7, 8, 9].map((level) => `.level-${level} { margin-left: ${1.6 * (level - 1)}em }`).join(' ')}
+p[class] { margin-block: 0.4em; padding-left: 1.6em; text-indent: -1.6em }
 table { border-collapse: collapse; margin: 1em 0; max-width: 100%; font-variant-numeric: tabular-nums }
 td, th { border: 1px solid #d5d5d0; padding: 0.35em 0.6em; text-align: left; vertical-align: top }
 td p, th p { margin: 0 }

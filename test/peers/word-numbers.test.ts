@@ -6,7 +6,7 @@ import { hasOfficeJudges, officeJudges } from './libreoffice.ts';
 const judges = officeJudges();
 
 /** Each contract has its own numbering: list id → levels as [format, text, start], and overrides as `num`. */
-const CONTRACTS = String.raw`
+const CONTRACTS = `
 import docx, sys
 from docx.oxml import parse_xml
 from docx.oxml.ns import nsdecls

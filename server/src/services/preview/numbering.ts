@@ -90,7 +90,7 @@ export class WordNumbering {
   }
 
   #writeNumber(properties: string, counters: Counters): string {
-    const styleId = valueOf(properties, 'w:pStyle');
+    const styleId = valueIn(properties, 'w:pStyle');
     const place = this.#findPlace(properties, styleId);
     const others = without(properties, 'w:numPr');
     if (!place) return `<w:pPr>${others}</w:pPr>`;
@@ -110,8 +110,8 @@ export class WordNumbering {
   #findPlace(properties: string, styleId: string | null): Place | undefined {
     const own = first(properties, 'w:numPr')?.body ?? '';
     const style = this.#numberingOfStyle(styleId);
-    const ownLevel = valueOf(own, 'w:ilvl');
-    const listId = valueOf(own, 'w:numId') ?? style.listId;
+    const ownLevel = valueIn(own, 'w:ilvl');
+    const listId = valueIn(own, 'w:numId') ?? style.listId;
     const list = listId === null ? undefined : this.#resolve(listId);
     if (listId === null || !list) return undefined;
     const ofStyle = [...list.levels].find(
@@ -240,7 +240,7 @@ function readDefinitions(xml: string): Map<string, Definition> {
   for (const { tag, body } of elements(xml, 'w:abstractNum')) {
     definitions.set(attr(tag, 'w:abstractNumId') ?? '', {
       levels: readLevels(body),
-      styleLink: valueOf(body, 'w:numStyleLink'),
+      styleLink: valueIn(body, 'w:numStyleLink'),
     });
   }
   return definitions;
@@ -251,10 +251,10 @@ function readLists(xml: string): Map<string, NumberedList> {
   for (const { tag, body } of elements(xml, 'w:num')) {
     const starts = new Map<number, number>();
     for (const override of elements(body, 'w:lvlOverride')) {
-      const start = valueOf(override.body, 'w:startOverride');
+      const start = valueIn(override.body, 'w:startOverride');
       if (start !== null) starts.set(Number(attr(override.tag, 'w:ilvl')), Number(start) || 0);
     }
-    const definitionId = valueOf(body, 'w:abstractNumId') ?? '';
+    const definitionId = valueIn(body, 'w:abstractNumId') ?? '';
     lists.set(attr(tag, 'w:numId') ?? '', { definitionId, starts, levels: readLevels(body) });
   }
   return lists;
@@ -263,16 +263,16 @@ function readLists(xml: string): Map<string, NumberedList> {
 function readLevels(xml: string): Map<number, Level> {
   const levels = new Map<number, Level>();
   for (const { tag, body } of elements(xml, 'w:lvl')) {
-    const restart = valueOf(body, 'w:lvlRestart');
-    const suffix = valueOf(body, 'w:suff');
+    const restart = valueIn(body, 'w:lvlRestart');
+    const suffix = valueIn(body, 'w:suff');
     levels.set(Number(attr(tag, 'w:ilvl') ?? 0), {
-      start: Number(valueOf(body, 'w:start') ?? 0) || 0,
-      format: valueOf(body, 'w:numFmt') ?? 'decimal',
+      start: Number(valueIn(body, 'w:start') ?? 0) || 0,
+      format: valueIn(body, 'w:numFmt') ?? 'decimal',
       text: /<w:lvlText\s[^>]*w:val="([^"]{0,255})"/.exec(body)?.[1] ?? '',
       suffix: suffix === 'nothing' ? '' : ' ',
       restart: restart === null ? undefined : Number(restart),
       hasPlainNumbers: /<w:isLgl\s*\/>/.test(body),
-      styleId: valueOf(body, 'w:pStyle'),
+      styleId: valueIn(body, 'w:pStyle'),
     });
   }
   return levels;
@@ -283,16 +283,16 @@ function readStyles(xml: string): Map<string, ParagraphStyle> {
   for (const { tag, body } of elements(xml, 'w:style')) {
     const numbering = first(body, 'w:numPr')?.body ?? '';
     styles.set(attr(tag, 'w:styleId') ?? '', {
-      name: valueOf(body, 'w:name') ?? '',
-      basedOn: valueOf(body, 'w:basedOn'),
-      listId: valueOf(numbering, 'w:numId'),
-      level: valueOf(numbering, 'w:ilvl'),
+      name: valueIn(body, 'w:name') ?? '',
+      basedOn: valueIn(body, 'w:basedOn'),
+      listId: valueIn(numbering, 'w:numId'),
+      level: valueIn(numbering, 'w:ilvl'),
     });
   }
   return styles;
 }
 
-function valueOf(xml: string, name: string): string | null {
+function valueIn(xml: string, name: string): string | null {
   const element = first(xml, name);
   return element ? attr(element.tag, 'w:val') : null;
 }

@@ -8,6 +8,7 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Project } from '@norv/shared/records/project';
+import { attempt } from '#db/attempt.ts';
 import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { id as newId } from '#db/store/core.ts';
 import type { ProjectEntry, ProjectPlace } from '#db/store/projects.ts';
@@ -427,7 +428,20 @@ function announce({ projects, before, updates }: SyncState, removed: readonly Pr
   const ids = new Set(updates.map(({ id }) => id));
   const changed = engine.store.projects().filter(({ id }) => ids.has(id));
   for (const project of changed) engine.emit({ type: 'project.updated', project });
+  for (const update of updates) if ('error' in update && update.isFolderMissing) pauseTasks(engine, update);
   return changed.map(({ id }) => id);
+}
+
+/** Pauses the tasks in an own folder that is gone. They would create a new, empty one in its place. */
+function pauseTasks(
+  { store, tasks }: Projects['engine'],
+  { id, error }: { id: string; error: string },
+): void {
+  for (const taskId of store.taskIdsInProject(id).filter((task) => tasks.running(task))) {
+    attempt('Auftrag ohne Ordner anhalten', () =>
+      tasks.pause(taskId, { hint: `${error}. Leg ihn wieder dorthin, danach „Fortsetzen“.` }),
+    );
+  }
 }
 
 function placeAt(path: string, id = ''): ProjectPlace {

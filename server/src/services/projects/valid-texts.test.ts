@@ -9,8 +9,8 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import { testAgent } from '#db/store/testing.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { testAgent, testTask } from '#db/store/testing.ts';
 import { EXTERNAL_GITIGNORE_EARLIER } from './templates.ts';
 import { git, testProjects } from './testing.ts';
 import { hideMetaFolders } from './valid-texts.ts';
@@ -18,7 +18,7 @@ import { hideMetaFolders } from './valid-texts.ts';
 const RULE = 'NIEMALS auf Produktion deployen';
 
 test('ordinary git commands neither take the rules away from agents nor show anything of Norvd', async () => {
-  const { projects, store } = testProjects();
+  const { engine, projects, store } = testProjects();
   const top = realpathSync(mkdtempSync(join(tmpdir(), 'norv-shop-')));
   onTestFinished(() => rmSync(top, { recursive: true }));
   const folder = join(top, 'shop');
@@ -63,6 +63,14 @@ test('ordinary git commands neither take the rules away from agents nor show any
 
   renameSync(folder, `${folder}-weg`);
   expect(() => projects.writeFile(id, 'MEMORY.md', '- x')).toThrow('ist gerade nicht da');
+  // An agent that is at work there would create a new, empty folder.
+  const taskId = testTask(store, null, null);
+  store.taskIdsInProject = () => [taskId];
+  engine.tasks.running = (task) => task === taskId;
+  const pause = vi.spyOn(engine.tasks, 'pause').mockReturnValue(store.task(taskId) as never);
+  projects.sync({ commitAs: null });
+  expect(pause).toHaveBeenCalledWith(taskId, { hint: expect.stringContaining('Ordner fehlt') });
+  expect(projects.protected(join(folder, 'a.txt'))).toContain('ist gerade nicht da');
 });
 
 test('with a typo in the header, agents keep the last valid briefing', () => {

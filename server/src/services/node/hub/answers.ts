@@ -36,7 +36,7 @@ export type MacFilesAnswer =
   | { state: 'denied' };
 
 export function folderInfoFrom(value: unknown): FolderInfo {
-  const { path, name, git, projectMd, memoryMd } = fields(value);
+  const { path, name, git, projectMd, memoryMd, identity } = fields(value);
   const { remote, branch, changes } = fields(git);
   return {
     path: typeof path === 'string' ? cut(path, PATH_MAX) : '',
@@ -47,6 +47,7 @@ export function folderInfoFrom(value: unknown): FolderInfo {
         : null,
     projectMd: textOrNull(projectMd, NOTE_MAX),
     memoryMd: textOrNull(memoryMd, NOTE_MAX),
+    identity: textOrNull(identity, NAME_MAX) ?? undefined,
   };
 }
 

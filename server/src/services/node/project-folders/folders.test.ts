@@ -110,6 +110,7 @@ test('the summary of a repository runs no program from its configuration and con
     git: { remote: 'https://git.example.test/app.git', branch: 'main', changes: 3 },
     projectMd: '# App',
     memoryMd: null,
+    identity: expect.any(String),
   });
   expect(existsSync(join(top, 'ran'))).toBe(false);
 });

@@ -5,6 +5,7 @@ import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { git, withoutPrograms } from '#base/git/run.ts';
 import { readInside } from '#base/safe-fs/index.ts';
+import { folderIdentity } from './mirror-files.ts';
 import { withoutCredentials } from './remote.ts';
 import { isFolder, isReleased, readRoots, realOrNull, resolveInside } from './roots.ts';
 import type { FolderInfo, FolderList, GitSummary } from './types.ts';
@@ -20,7 +21,8 @@ export async function folderInfo(rootsFile: string, path: string): Promise<Folde
   const summary = await gitSummary(folder);
   const projectMd = metaFile(folder, 'PROJECT.md');
   const memoryMd = projectMd === null ? null : metaFile(folder, 'MEMORY.md');
-  return { path: folder, name: basename(folder), git: summary, projectMd, memoryMd };
+  const identity = folderIdentity(folder);
+  return { path: folder, name: basename(folder), git: summary, projectMd, memoryMd, identity };
 }
 
 /** Lists the visible folders in a released folder. Without a path, lists the released folders. Throws `FolderError`. */

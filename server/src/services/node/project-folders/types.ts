@@ -26,6 +26,8 @@ export interface FolderInfo {
   /** The texts of `.norv/PROJECT.md` and `.norv/MEMORY.md`. The second is read only if the first exists. */
   projectMd: string | null;
   memoryMd: string | null;
+  /** See `folderIdentity`. Missing if the device runs an earlier release. */
+  identity?: string;
 }
 
 export interface GitSummary {

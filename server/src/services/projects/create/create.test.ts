@@ -66,7 +66,7 @@ test('a project and its sub-project each get a folder and one commit in the root
   await idle();
   expect(commits(path('preise-q4'))).toEqual([
     'Nora: Unterprojekt „Flyer“ angelegt',
-    'Du: Projekt „Preise Q4“ angelegt',
+    'Mensch: Projekt „Preise Q4“ angelegt',
   ]);
   expect(git(path('preise-q4'), 'status', '--porcelain')).toBe('');
   expect(git(path('preise-q4'), 'ls-files').split('\n')).toEqual([
@@ -241,6 +241,17 @@ test('a person’s repository can become a project, and is restored with the sam
   expect(back).toMatchObject({ id: project.id, name: 'app', lead: agent.id });
   expect(store.chatsInProject([back.id], null).map(({ id }) => id)).toEqual([chat.id]);
 
+  // Git has removed the project's files while it was archived.
+  await projects.archive(project.id);
+  git(app, 'clean', '-fdxq');
+  expect(projects.create({ macFolder: app })).toMatchObject({ id: project.id, lead: agent.id });
+  // The person renames the folder and chooses it again.
+  const renamed = join(folders.code, 'umbenannt');
+  renameSync(app, renamed);
+  projects.sync();
+  expect(await projects.folderInfo(renamed, null)).toMatchObject({ existing: { ...existing, moves: true } });
+  expect(projects.create({ macFolder: renamed })).toMatchObject({ id: project.id, path: renamed });
+
   const copy = join(folders.code, 'copy');
   writeFiles(copy, { '.norv/PROJECT.md': `---\nid: ${project.id}\nname: Kopie\n---\n` });
   expect(attempt(() => projects.create({ macFolder: copy }))).toEqual(refused(409, '„Kopie“ gibt es schon.'));
@@ -290,6 +301,13 @@ test('a folder on a device is mirrored without being changed, and can belong to 
     existing: { id: project!.id, name: 'App', moves: false },
   });
   expect((await create(app, { name: 'Anders' })).id).toBe(project!.id);
+  // A folder that was renamed is still the same one, whether its project was archived or not.
+  renameSync(app, `${app} neu`);
+  expect(await create(`${app} neu`)).toMatchObject({ id: project!.id, path: `${app} neu` });
+  await projects.archive(project!.id);
+  renameSync(`${app} neu`, app);
+  expect(await create(app)).toMatchObject({ id: project!.id, path: app });
+  await engine.mirror.sync(project!.id);
 
   const cases: [() => Promise<unknown>, number, string][] = [
     [() => create('/etc/ssl'), 403, 'auf MacBook über „Wählen…“'],

@@ -17,13 +17,13 @@ import type { FolderInfo } from '#services/node/project-folders/types.ts';
 import type { Projects } from '../index.ts';
 import { activeProject, deviceName } from '../lookup.ts';
 import { makeFolder, metaFile, parseContent, readForRewrite, writeMeta } from '../meta-files.ts';
-import { folder, hasEntry, isFolder, isOnDevice, MEMORY_MD, metaFolder, PROJECT_MD } from '../paths.ts';
+import { folder, hasEntry, isOnDevice, MEMORY_MD, metaFolder, PROJECT_MD } from '../paths.ts';
 import { type ProjectHeader, parseProjectMd } from '../project-file.ts';
 import { briefingTemplateExternal, memoryTemplate } from '../templates.ts';
 import type { NewProject } from '../types.ts';
 import { checkOverlap, TOO_HIGH } from './folder-checks.ts';
 import { nameFor, newProjectFile } from './new-file.ts';
-import { assertNotActive, indexExternal, writeIfMissing } from './own-folder.ts';
+import { assertNotActive, hasLostFolder, indexExternal, writeIfMissing } from './own-folder.ts';
 
 /** A device's answer about a folder. */
 interface Answer {
@@ -107,10 +107,10 @@ function judge(projects: Projects, { deviceId, deviceName, info }: Answer): Devi
 
   const parsed = info.projectMd === null ? null : parseProjectMd(info.projectMd);
   const file = parsed?.ok ? { header: parsed.header, text: parsed.raw, memory: info.memoryMd } : null;
-  const earlier = earlierDeviceProject(projects, path, deviceId);
+  const earlier = earlierDeviceProject(projects, info, deviceId);
   const moving = earlier
     ? null
-    : (movableProject(projects, file?.header.id) ?? orphanedProject(projects, path, deviceId));
+    : (movableProject(projects, file?.header.id) ?? orphanedProject(projects, info, deviceId));
   const known = earlier ?? moving;
   const existing = known ?? file?.header;
   return {
@@ -161,40 +161,54 @@ function writeDataHome(
   return header;
 }
 
-/** The archived project that had this folder, if its data home is still there. */
-function earlierDeviceProject(projects: Projects, path: string, deviceId: string): Project | null {
-  const { store } = projects.engine;
+/** The archived project that had this folder, perhaps under another name, if its data home is still there. */
+function earlierDeviceProject(
+  projects: Projects,
+  { path, identity }: FolderInfo,
+  deviceId: string,
+): Project | null {
+  const { store, mirror } = projects.engine;
   const earlier = store
     .projects({ archived: true })
-    .find(
+    .filter(
       (project) =>
         project.deviceId === deviceId &&
-        project.path === `${path}#${project.id}` &&
         store.projectArchived(project.id) &&
         hasEntry(metaFile(projects, project, PROJECT_MD).path),
     );
-  return earlier ?? null;
+  return (
+    earlier.find((project) => project.path === `${path}#${project.id}`) ??
+    earlier.find(({ id }) => mirror.isFolderOf(id, identity)) ??
+    null
+  );
 }
 
 /** The project with this id, if it lived on a folder of this machine that is gone, as after a move to a server. */
 function movableProject(projects: Projects, id: string | undefined): Project | null {
   const project = id ? activeProject(projects, id) : null;
-  const isGone = project?.location === 'external' && !isOnDevice(project) && !isFolder(project.path);
-  return isGone ? project : null;
+  return project && hasLostFolder(project) ? project : null;
 }
 
-/** The project of this folder on a device that the same person has removed, probably to pair it again. */
-function orphanedProject({ engine }: Projects, path: string, deviceId: string): Project | null {
-  const { store, devices } = engine;
+/**
+ * The project of this folder if the folder was renamed, or if the same person has removed its device, probably to pair
+ * it again.
+ */
+function orphanedProject(
+  { engine }: Projects,
+  { path, identity }: FolderInfo,
+  deviceId: string,
+): Project | null {
+  const { store, devices, mirror } = engine;
   const personOf = (id: string) => devices.device(id)?.userId ?? OWNER_ID;
   const orphan = store
     .projectPlaces('external')
     .find(
       (place) =>
         isOnDevice(place) &&
-        place.path === path &&
-        Boolean(devices.device(place.deviceId)?.revoked) &&
-        personOf(place.deviceId) === personOf(deviceId),
+        (place.path === path || mirror.isFolderOf(place.id, identity)) &&
+        (place.deviceId === deviceId ||
+          (Boolean(devices.device(place.deviceId)?.revoked) &&
+            personOf(place.deviceId) === personOf(deviceId))),
     );
   return orphan ? store.project(orphan.id) : null;
 }

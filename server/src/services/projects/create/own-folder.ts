@@ -15,12 +15,12 @@ import { gitSummary } from '#services/node/project-folders/index.ts';
 import type { Projects } from '../index.ts';
 import { activeProject, roleCandidates } from '../lookup.ts';
 import { type MetaFile, metaFile, parseContent, readContent, writeMeta } from '../meta-files.ts';
-import { hasEntry, MEMORY_MD, PROJECT_MD } from '../paths.ts';
+import { hasEntry, isFolder, isOnDevice, MEMORY_MD, PROJECT_MD } from '../paths.ts';
 import { type ParsedProjectMd, type ProjectHeader, parseProjectMd, patchHeader } from '../project-file.ts';
 import { entryFrom } from '../sync.ts';
 import { briefingTemplateExternal, EXTERNAL_GITIGNORE, memoryTemplate } from '../templates.ts';
 import type { NewProject } from '../types.ts';
-import { makeOwnMetaFolder } from '../valid-texts.ts';
+import { keptText, makeOwnMetaFolder } from '../valid-texts.ts';
 import { checkMacFolder } from './folder-checks.ts';
 import { nameFor, newProjectFile } from './new-file.ts';
 
@@ -36,16 +36,17 @@ export function createExternal(
   const path = checkMacFolder(projects, values.macFolder);
   const file = metaFile(projects, placeAt(path), PROJECT_MD);
   const before = readExisting(file);
-  const { id, header, text } = before
-    ? takenOver(projects, file, before)
-    : newFile(projects, values, basename(path));
+  const earlier = before ? null : earlierProject(projects, path);
+  const { id, header, text } =
+    earlier ?? (before ? takenOver(projects, file, before) : newFile(projects, values, basename(path)));
 
   const place = placeAt(path, id);
   makeOwnMetaFolder(projects, place);
   writeIfMissing(metaFile(projects, place, '.gitignore'), EXTERNAL_GITIGNORE);
-  writeIfMissing(metaFile(projects, place, MEMORY_MD), memoryTemplate(header.name));
+  const memory = keptText(projects, place, MEMORY_MD) ?? memoryTemplate(header.name);
+  writeIfMissing(metaFile(projects, place, MEMORY_MD), memory);
   if (text !== null) writeMeta(file, text);
-  const data = { name: header.name, macFolder: path, back: before !== null };
+  const data = { name: header.name, macFolder: path, back: before !== null || earlier !== null };
   return indexExternal(projects, place, header, () =>
     projects.engine.store.audit(author, 'project.created', id, data),
   );
@@ -56,14 +57,19 @@ export async function previewOwnFolder(projects: Projects, raw: string): Promise
   const path = checkMacFolder(projects, raw);
   const content = readContent(metaFile(projects, placeAt(path), PROJECT_MD));
   const file = content.state === 'read' ? parseContent(content) : null;
-  const header = file?.ok ? file.header : null;
+  const header = file?.ok ? file.header : (earlierProject(projects, path)?.header ?? null);
+  const active = header?.id ? activeProject(projects, header.id) : null;
   return {
     path,
     name: header?.name ?? basename(path),
     deviceId: null,
     deviceName: null,
     git: await gitSummary(path),
-    existing: header && { id: header.id ?? null, name: header.name, moves: false },
+    existing: header && {
+      id: header.id ?? null,
+      name: header.name,
+      moves: active !== null && hasLostFolder(active),
+    },
   };
 }
 
@@ -90,9 +96,15 @@ export function writeIfMissing(file: MetaFile, text: string): void {
   if (!hasEntry(file.path)) writeMeta(file, text);
 }
 
-/** Refuses a header with the id of a project that is not archived. */
+/** Refuses a header with the id of a project that is not archived, unless its own folder is gone and it continues here. */
 export function assertNotActive(projects: Projects, { id, name }: ProjectHeader): void {
-  if (id && activeProject(projects, id)) throw new HttpError(409, `„${name}“ gibt es schon.`);
+  const active = id ? activeProject(projects, id) : null;
+  if (active && !hasLostFolder(active)) throw new HttpError(409, `„${name}“ gibt es schon.`);
+}
+
+/** Whether the project's own folder on this machine was moved or renamed, or is on a disk that is away. */
+export function hasLostFolder(project: Project): boolean {
+  return project.location === 'external' && !isOnDevice(project) && !isFolder(project.path);
 }
 
 interface FolderFile {
@@ -106,6 +118,20 @@ function newFile(projects: Projects, values: NewProject, folderName: string): Fo
   const id = values.id ?? newId('prj');
   const name = nameFor(values.name, folderName);
   return { id, ...newProjectFile(projects, id, name, values, briefingTemplateExternal) };
+}
+
+/** The archived project of this folder, if git has removed its files there meanwhile. */
+function earlierProject(projects: Projects, path: string): FolderFile | null {
+  const { store } = projects.engine;
+  const earlier = store
+    .projects({ archived: true })
+    .find(
+      ({ id, deviceId, path: stored }) =>
+        !deviceId && stored === `${path}#${id}` && store.projectArchived(id),
+    );
+  const text = earlier ? keptText(projects, earlier, PROJECT_MD) : null;
+  const file = text === null ? null : parseProjectMd(text);
+  return earlier && file?.ok ? { id: earlier.id, header: file.header, text: file.raw } : null;
 }
 
 function takenOver(projects: Projects, { path }: MetaFile, file: ParsedProjectMd): FolderFile {

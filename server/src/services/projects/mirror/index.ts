@@ -115,6 +115,14 @@ export class Mirror {
     return project && this.#answer(project);
   }
 
+  /**
+   * Whether the project was last synced with the device's folder of this identity (`folderIdentity`), which may have
+   * another name now. Also answers for archived projects.
+   */
+  isFolderOf(projectId: string, identity: string | undefined): boolean {
+    return identity !== undefined && this.#state(projectId).deviceFolder === identity;
+  }
+
   /** Whether a task of the project is running or queued. */
   busyFor(projectId: string, except?: string): boolean {
     const { store, tasks } = this.#engine;

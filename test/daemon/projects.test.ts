@@ -147,7 +147,7 @@ test('an archived project holds its last change, and returns with its chats when
   await daemon.api('PATCH', '/api/projects/prj_alt', { goal: 'Zuletzt' });
   const { archive } = (await daemon.api<{ archive: string }>('POST', '/api/projects/prj_alt/archive', {}))
     .body;
-  expect(commits(archive)[0]).toBe('Du: alt: goal geändert');
+  expect(commits(archive)[0]).toBe('Mensch: alt: goal geändert');
   expect((await daemon.api('GET', '/api/projects/prj_alt')).status).toBe(404);
 
   renameSync(archive, path('wieder'));

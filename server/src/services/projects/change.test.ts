@@ -34,7 +34,7 @@ describe('a change', () => {
     projects.change(id, { pinned: true, name: 'B' });
     expect(events).toMatchObject([{ type: 'project.updated', project: { pinned: true } }]);
     await idle();
-    expect(commits(path('a'))).toEqual(['Du: B: name, goal, lead, members, Briefing geändert']);
+    expect(commits(path('a'))).toEqual(['Mensch: B: name, goal, lead, members, Briefing geändert']);
   });
 
   test('can leave out other open changes, or the commit', async () => {
@@ -106,7 +106,7 @@ test('a whole file is saved with the id of its project and within its limit', as
     '---\nid: prj_a\nname: B\n---\n\nText\n',
     '- Eins\n',
   ]);
-  expect(commits(path('a'))).toEqual(['Du: B: MEMORY.md bearbeitet', 'Du: A: PROJECT.md bearbeitet']);
+  expect(commits(path('a'))).toEqual(['Mensch: B: MEMORY.md bearbeitet', 'Mensch: A: PROJECT.md bearbeitet']);
 });
 
 describe('archiving', () => {

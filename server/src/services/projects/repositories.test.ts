@@ -38,7 +38,7 @@ test('a change on the page keeps its author while a commit of external edits is 
   projects.poll();
   projects.change('prj_a', { status: 'done' });
   await idle();
-  expect(commits(path('a'))).toEqual(['Du: A: status geändert', 'Norvd: Start']);
+  expect(commits(path('a'))).toEqual(['Mensch: A: status geändert', 'Norvd: Start']);
 });
 
 test('a commit of selected files contains only the changed ones of the sub-project', async () => {

@@ -207,7 +207,7 @@ describe('hand edits', () => {
     departments.create({ name: 'Verkauf' });
     expect(ids().slice(-2)).toEqual(['lager', 'verkauf']);
     expect(log(2)).toEqual([
-      'Du: Abteilung „Verkauf“ angelegt',
+      'Mensch: Abteilung „Verkauf“ angelegt',
       'Editor: Im Editor geändert: departments.yaml',
     ]);
   });

@@ -267,9 +267,9 @@ describe('deleting', () => {
       await idle();
     }
     expect(commits(path('p')).slice(0, 3)).toEqual([
-      'Du: Gelöscht: sub/d.txt',
-      'Du: 3 Einträge gelöscht',
-      'Du: Anfang',
+      'Mensch: Gelöscht: sub/d.txt',
+      'Mensch: 3 Einträge gelöscht',
+      'Mensch: Anfang',
     ]);
     await expect
       .poll(() =>
@@ -292,7 +292,7 @@ describe('deleting', () => {
     await idle();
     const [deletion, before] = commits(path('p'));
     expect([deletion, before]).toEqual([
-      'Du: 2 Einträge gelöscht',
+      'Mensch: 2 Einträge gelöscht',
       expect.stringContaining('Stand vor dem Löschen: 2 Einträge'),
     ]);
     const shown = (file: string) =>

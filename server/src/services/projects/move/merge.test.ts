@@ -126,7 +126,7 @@ test('a project is merged into another one, and the archive keeps the files that
   ]);
   expect(readFileSync(join(archive ?? '', 'teil/.env'), 'utf8')).toBe('GEHEIM=2');
   expect(git(path('neu'), 'rev-parse', 'HEAD')).toBe(commit);
-  expect(commits(path('neu'))).toEqual(['CEO: „Alt“ zusammengeführt', 'Du: Anfang']);
+  expect(commits(path('neu'))).toEqual(['CEO: „Alt“ zusammengeführt', 'Mensch: Anfang']);
   expect(git(path('neu'), 'log', '--all', '--name-only', '--format=')).not.toMatch(/\.env|link|build/);
   expect(git(path('neu'), 'status', '--porcelain')).toBe('');
   expect(staged()).toEqual([]);
@@ -147,7 +147,7 @@ test('a sub-project can be merged within its own repository, and a long memory b
   expect(read('alt/teil-2/MEMORY.md')).toContain('Lang');
   expect(store.projects().map((project) => project.path)).toEqual(['alt', 'alt/tief', 'neu']);
   expect(commits(path('alt'))).toEqual([
-    ...['CEO: Unterprojekt „Teil“ archiviert', 'CEO: „Teil“ zusammengeführt', 'Du: Anfang'],
+    ...['CEO: Unterprojekt „Teil“ archiviert', 'CEO: „Teil“ zusammengeführt', 'Mensch: Anfang'],
   ]);
   expect(git(path('alt'), 'status', '--porcelain')).toBe('');
   expect(projects.mustProject(to).path).toBe('neu');
@@ -169,7 +169,7 @@ test('the next start finishes a merge that was interrupted during its commit', a
   for (const _start of ['first', 'second']) await finishInterruptedMerges(projects);
   await idle();
   expect(store.projectArchived(from)).toBe(true);
-  expect(commits(path('neu'))).toEqual(['CEO: „Alt“ zusammengeführt', 'Du: Anfang']);
+  expect(commits(path('neu'))).toEqual(['CEO: „Alt“ zusammengeführt', 'Mensch: Anfang']);
   expect(git(path('neu'), 'status', '--porcelain')).toBe('');
   expect(read('neu/MEMORY.md')).toBe('- Beide wissen es\n\n## Aus ‚Alt‘\n\n- Neu gemerkt\n');
   expect(projects.mustProject(to).members).toEqual([agent.id]);

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
 import { expect, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { scratchFolder } from '../scratch-folder.ts';
@@ -15,11 +16,13 @@ async function openChat() {
   const values = { name: 'Paula', role: 'Erledigt die Post', level: 'L0' };
   const { agent, chat } = (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values))
     .body;
-  await daemon.api('PATCH', `/api/agents/${agent.id}`, { connectors: ['Mail'] });
+  await daemon.api('PATCH', `/api/agents/${agent.id}`, { connectors: ['Mail', 'Bank'] });
   const page = await openPage(`${daemon.url}/#/chats/${chat.id}`, { viewport: SIZES.phone });
   const card = page.locator('[data-card]').last();
   return {
     daemon,
+    page,
+    chat,
     card,
     sent,
     folder: join(daemon.dataDir, 'work', agent.id, 'chat'),
@@ -76,4 +79,41 @@ test('an edited file card is refused until the person replaces the mask of the s
   await press('Geändert freigeben');
   await finished();
   expect(readFileSync(file_path, 'utf8')).toBe('PORT=2');
+});
+
+test('an amount is paid as people in Germany read it, and a wrong one is not approved', async () => {
+  const { card, sent, call, press, finished } = await openChat();
+  const payment = { iban: 'DE02120300000000202051', payee: 'Stadtwerke', amount: 950, due: '2031-01-17' };
+  await call('mcp__claude_ai_Bank__create_payment', payment);
+  await card.getByText('Stadtwerke · 950 · Fr., 17.01.31 — Bank: create_payment').waitFor();
+  await press('Ändern');
+  const approve = card.getByRole('button', { name: 'Geändert freigeben' });
+  await card.getByLabel('Betrag').fill('1.25o');
+  await card.getByText('Das ist keine Zahl').waitFor();
+  expect(await approve.isDisabled()).toBe(true);
+  await card.getByLabel('Betrag').fill('1.250,5');
+  await card.getByText('Gelesen als 1.250,50').waitFor();
+  await press('Geändert freigeben');
+  await finished();
+  expect(JSON.parse(readFileSync(sent, 'utf8')).input).toEqual({ ...payment, amount: 1250.5 });
+});
+
+test('an edit survives a look into another chat, and a decision on another device says that it was not used', async () => {
+  const { daemon, page, chat, card, call, press } = await openChat();
+  await call('mcp__claude_ai_Bank__create_payment', { payee: 'Stadtwerke', amount: 950 });
+  await press('Ändern');
+  await card.getByLabel('Betrag').fill('900,50');
+  await page.goto(`${daemon.url}/#/agents`);
+  await card.waitFor({ state: 'detached' });
+  await page.goto(`${daemon.url}/#/chats/${chat.id}`);
+  await expect.poll(() => card.getByLabel('Betrag').inputValue()).toBe('900,50');
+
+  const messages = (await daemon.api<Message[]>('GET', `/api/chats/${chat.id}/messages`)).body;
+  const open = messages.find((message) => message.card?.type === 'approval');
+  await daemon.api('POST', `/api/messages/${open?.id}/approve`, {});
+  await card.getByText('ohne deine Änderungen entschieden').waitFor();
+  await card.getByText('900,50').waitFor();
+  await card.getByText('freigegeben', { exact: true }).waitFor();
+  await press('Verwerfen');
+  await card.getByText('900,50').waitFor({ state: 'detached' });
 });

@@ -100,7 +100,7 @@ test('an action is approved as the person has changed it', async () => {
   const page = await openChat(chat);
 
   await page.getByRole('button', { name: 'Ändern' }).click();
-  const to = page.getByPlaceholder('An', { exact: true });
+  const to = page.getByLabel('An', { exact: true });
   await to.fill('');
   await to.pressSequentially('a@x.de, b@y.de');
   // An update of the message must not discard what the person has typed.
@@ -110,12 +110,8 @@ test('an action is approved as the person has changed it', async () => {
   await page.getByRole('button', { name: 'Geändert freigeben' }).click();
   await folded(page).waitFor();
 
-  // Invalid JSON is never sent.
   await page.getByRole('button', { name: 'Ändern' }).click();
-  const parameters = page.getByRole('textbox', { name: 'Parameter der Aktion' });
-  await parameters.fill('{ "id": "4712" }');
-  await parameters.fill('{ "id": "47');
-  await page.getByText('Kein gültiges JSON').waitFor();
+  await page.getByLabel('id', { exact: true }).fill('4712');
   await page.getByRole('button', { name: 'Geändert freigeben' }).click();
   await list(page).getByText('Ist raus.', { exact: true }).waitFor();
   expect(await folded(page).count()).toBe(2);

@@ -59,7 +59,16 @@ function storedTexts(): [name: string, text: string][] {
 
 /** The unsent text of a chat or thread, with its setter. */
 export function useComposerDraft(chatId: string, threadId?: string): [string, (text: string) => void] {
-  const key = queueKey(chatId, threadId);
+  return useDraft(queueKey(chatId, threadId));
+}
+
+/** The key under which a person's unsent edit of a card is stored. */
+export function draftKey(messageId: string): string {
+  return `card:${messageId}`;
+}
+
+/** The unsent text of anything that has an id, with its setter. */
+export function useDraft(key: string): [string, (text: string) => void] {
   const set = useCallback((text: string) => setDraft(key, text), [key]);
   return [useSharedEntry(drafts, currentKey(key)), set];
 }

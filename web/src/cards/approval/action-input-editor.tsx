@@ -1,120 +1,81 @@
-import { isRecord, parseJson } from '@norv/shared/json';
+import { argumentKind, argumentLabel, argumentText } from '@norv/shared/approvals/arguments';
 import { containsMask } from '@norv/shared/mask';
 import type { Preview } from '@norv/shared/records/approval';
-import { useState } from 'react';
-import { IconButton } from '../../ui/controls/button.tsx';
-import { Field, Input, Textarea } from '../../ui/controls/field.tsx';
+import type { CardOf } from '@norv/shared/records/cards';
+import { useEffect } from 'react';
+import { Button, IconButton } from '../../ui/controls/button.tsx';
+import { Field, FieldGroup, Input, Textarea } from '../../ui/controls/field.tsx';
 import { XIcon } from '../../ui/icons.ts';
+import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
 import { Fields } from './action-preview.tsx';
+import { type ActionInput, type EditedInput, fieldText, type TypedFields } from './edited-input.ts';
 import { fileDetails } from './mail-files.tsx';
-
-type ActionInput = Record<string, unknown>;
+import { useActionEdit } from './use-action-edit.ts';
 
 export interface ActionInputEditorProps {
-  preview: Preview;
-  input: ActionInput;
-  onChange: (input: ActionInput) => void;
+  messageId: string;
+  card: CardOf<'approval'>;
+  /** Called with the result of the edit, first before the person types. */
+  onEdit: (edited: EditedInput) => void;
 }
 
-/** Parameter names that different tools use for the same thing. New input uses the first name. */
-const KEYS = {
-  recipients: ['to', 'recipients', 'an'],
-  subject: ['subject', 'betreff'],
-  body: ['body', 'text', 'message', 'content', 'htmlBody'],
-  content: ['content', 'new_string'],
-} as const;
+/** Argument names that different mail tools use for the same thing. New input uses the first name. */
+const MAIL_FIELDS = [
+  ['to', 'recipients', 'an'],
+  ['subject', 'betreff'],
+  ['body', 'text', 'message', 'content', 'htmlBody'],
+] as const;
+const FILE_CONTENT = ['content', 'new_string'] as const;
 
-/** Edits the parameters of an action: mails and files in suitable fields, everything else as JSON. */
-export function ActionInputEditor({ preview, input, onChange }: ActionInputEditorProps) {
-  const [initial] = useState(input);
-  const keyOf = (role: keyof typeof KEYS) => KEYS[role].find((key) => key in input) ?? KEYS[role][0];
-  const roles =
-    preview.kind === 'mail'
-      ? (['recipients', 'subject', 'body'] as const)
-      : preview.kind === 'file'
-        ? (['content'] as const)
-        : [];
-  // Values that are not text would be lost in a text field.
-  if (roles.length === 0 || !roles.every((role) => isText(input[keyOf(role)]))) {
-    return <JsonInputEditor input={input} onChange={onChange} />;
-  }
-
-  const set = (role: keyof typeof KEYS, value: unknown) => onChange({ ...input, [keyOf(role)]: value });
-  const otherNames = Object.keys(initial).filter((name) => !roles.some((role) => keyOf(role) === name));
-  if (preview.kind === 'file') {
-    // The daemon refuses edits that still contain masked secrets, so the person must be able to replace them in every
-    // argument.
-    const masked = otherNames.filter((name) => containsMask(initial[name]));
-    if (masked.some((name) => typeof initial[name] !== 'string')) {
-      return <JsonInputEditor input={input} onChange={onChange} />;
-    }
-    return (
-      <div className="grid gap-2">
-        <OtherArguments names={masked} input={input} onChange={onChange} />
-        <Textarea
-          code
-          autoFocus
-          aria-label="Inhalt"
-          rows={4}
-          maxRows={24}
-          value={asText(input[keyOf('content')])}
-          onChange={(event) => set('content', event.target.value)}
-        />
-      </div>
-    );
-  }
+/** Edits the arguments of an action, each in a field for its kind. */
+export function ActionInputEditor({ messageId, card, onEdit }: ActionInputEditorProps) {
+  const { preview, input: original } = card;
+  const { typed, edited, type } = useActionEdit(messageId, original);
+  useEffect(() => onEdit(edited), [edited, onEdit]);
+  const names = shownArguments(preview, original);
+  const props = { preview, original, typed, edited, onType: type };
   return (
-    <div className="grid gap-2">
-      <ListInput
-        label="An"
-        value={input[keyOf('recipients')]}
-        onChange={(value) => set('recipients', value)}
-      />
-      <Input
-        aria-label="Betreff"
-        placeholder="Betreff"
-        value={asText(input[keyOf('subject')])}
-        onChange={(event) => set('subject', event.target.value)}
-      />
-      <Textarea
-        autoFocus
-        aria-label="Text"
-        rows={5}
-        maxRows={24}
-        value={asText(input[keyOf('body')])}
-        onChange={(event) => set('body', event.target.value)}
-      />
-      <OtherArguments
-        names={otherNames.filter((name) => !HIDDEN_IN_MAILS.has(plainName(name)))}
-        input={input}
-        onChange={onChange}
-      />
-      {otherNames.filter(isAttachments).map((name) => (
-        <Attachments
-          key={name}
-          name={name}
-          input={input}
-          onChange={onChange}
-          detailsOf={(value) => {
-            const files = preview.kind === 'mail' ? preview.files : undefined;
-            const attached = listOfValues(initial[name]);
-            const file = files?.length === attached.length && files[attached.indexOf(value)];
-            return file ? fileDetails(file) : '';
-          }}
-        />
-      ))}
+    <div className="grid gap-2.5">
+      {names.map((name, index) =>
+        preview.kind === 'mail' && isAttachments(name) ? (
+          <Attachments key={name} name={name} {...props} />
+        ) : (
+          <ArgumentField key={name} name={name} isFirst={index === 0} {...props} />
+        ),
+      )}
     </div>
   );
 }
 
-/** Arguments that a person can't read: ids of other mails, and the paths of attachments, which have their own rows. */
+/**
+ * The arguments in the order of their fields. Of a file, only the content can be edited, and what contains a masked
+ * secret: the daemon refuses edits in which the mask is left.
+ */
+function shownArguments(preview: Preview, original: ActionInput): string[] {
+  const names = Object.keys(original);
+  const keyOf = (known: readonly [string, ...string[]]) => known.find((key) => key in original) ?? known[0];
+  switch (preview.kind) {
+    case 'mail': {
+      const main = MAIL_FIELDS.map(keyOf);
+      const others = names.filter((name) => !main.includes(name) && !HIDDEN_IN_MAILS.has(plainName(name)));
+      return [...main, ...others];
+    }
+    case 'file': {
+      const content = keyOf(FILE_CONTENT);
+      return [...names.filter((name) => name !== content && containsMask(original[name])), content];
+    }
+    default:
+      return names;
+  }
+}
+
+/** Arguments that a person can't read: ids of other mails. */
 const HIDDEN_IN_MAILS: ReadonlySet<string> = new Set([
   'messageid',
   'threadid',
   'draftid',
   'inreplyto',
   'references',
-  'attachments',
 ]);
 
 function plainName(name: string): string {
@@ -125,22 +86,119 @@ function isAttachments(name: string): boolean {
   return plainName(name) === 'attachments';
 }
 
-function listOfValues(value: unknown): unknown[] {
-  return [value ?? []].flat();
+interface ArgumentProps {
+  name: string;
+  preview: Preview;
+  /** The arguments as the agent sent them. */
+  original: ActionInput;
+  typed: TypedFields;
+  edited: EditedInput;
+  onType: (name: string, text: string) => void;
 }
 
-interface AttachmentsProps extends JsonInputEditorProps {
-  name: string;
-  /** The size and time of a file, because several may have one name. Empty if they are unknown. */
-  detailsOf(value: unknown): string;
+function ArgumentField({
+  name,
+  isFirst,
+  preview,
+  original,
+  typed,
+  edited,
+  onType,
+}: ArgumentProps & { isFirst: boolean }) {
+  const value = original[name];
+  const kind = argumentKind(name, value);
+  const text = typed[name] ?? fieldText(name, value);
+  const unit = preview.kind === 'fields' && preview.fields.find((field) => field.name === name)?.unit;
+  const label =
+    (preview.kind === 'file' && name === 'new_string' ? 'Inhalt' : argumentLabel(name)) +
+    (unit ? ` (${unit})` : '');
+  const error = edited.problems[name];
+  const control = {
+    autoFocus: isFirst,
+    value: text,
+    onChange: ({ target }: { target: { value: string } }) => onType(name, target.value),
+  };
+  switch (kind) {
+    case 'amount':
+    case 'number':
+    case 'time':
+    case 'day': {
+      // Says how a text is read that the person has written in another way.
+      const reading = error ? undefined : argumentText(name, edited.input[name]);
+      return (
+        <Field label={label} error={error} hint={reading === text ? undefined : `Gelesen als ${reading}`}>
+          <Input {...control} autoComplete="off" inputMode={kind === 'amount' ? 'decimal' : undefined} />
+        </Field>
+      );
+    }
+    case 'flag':
+      return (
+        <FieldGroup label={label}>
+          <SegmentedChoice
+            label={label}
+            size="sm"
+            value={text}
+            options={[true, false].map((flag) => {
+              const word = argumentText(name, flag);
+              return { value: word, label: word };
+            })}
+            onChange={(word) => onType(name, word)}
+          />
+        </FieldGroup>
+      );
+    case 'list':
+    case 'text': {
+      const isFile = preview.kind === 'file';
+      const isBody = isFile ? /content|new_string/.test(name) : text.includes('\n') || text.length > 80;
+      return (
+        <Field label={label}>
+          <Textarea {...control} code={isFile} rows={isBody ? 5 : 1} maxRows={24} />
+        </Field>
+      );
+    }
+    case 'nested':
+      return (
+        <details open={error !== undefined || undefined}>
+          <summary className="w-fit text-label text-text-2">{label}</summary>
+          <Field label={label} hideLabel error={error} className="mt-1.5">
+            <Textarea {...control} autoFocus={false} code rows={4} maxRows={24} spellCheck={false} />
+          </Field>
+        </details>
+      );
+  }
+}
+
+/** What the person has typed into a card that was then decided without it, by somebody else or on another device. */
+export function UnusedEdit({ messageId, card }: Pick<ActionInputEditorProps, 'messageId' | 'card'>) {
+  const { missing, discard } = useActionEdit(messageId, card.input);
+  const isUsed = missing.length === 0;
+  useEffect(() => {
+    if (isUsed) discard();
+  }, [isUsed, discard]);
+  if (isUsed) return null;
+  return (
+    <div role="status" className="grid justify-items-start gap-2 rounded-control bg-quiet px-3 py-2">
+      <p className="text-pretty">
+        Inzwischen wurde das ohne deine Änderungen entschieden. Du hattest geschrieben:
+      </p>
+      <Fields fields={missing.map(({ name, text }) => ({ name, value: text }))} />
+      <Button size="sm" onClick={discard}>
+        Verwerfen
+      </Button>
+    </div>
+  );
 }
 
 /** The attachments of a mail by name. A person can take them off, but not add any. */
-function Attachments({ name, input, onChange, detailsOf }: AttachmentsProps) {
-  const values = listOfValues(input[name]);
+function Attachments({ name, preview, original, edited, onType }: ArgumentProps) {
+  const attached = listOfValues(original[name]);
+  const values = listOfValues(edited.input[name]);
+  const files = preview.kind === 'mail' ? preview.files : undefined;
   return values.map((value, number) => {
     const fileName = typeof value === 'string' ? (value.split(/[/\\]/).at(-1) ?? value) : 'Anhang';
-    const label = [fileName, detailsOf(value)].filter(Boolean).join(' · ');
+    // Several files may have one name, and then their sizes and times tell them apart.
+    const file = files?.length === attached.length ? files[attached.indexOf(value)] : undefined;
+    const label = [fileName, file && fileDetails(file)].filter(Boolean).join(' · ');
     return (
       // biome-ignore lint/suspicious/noArrayIndexKey: one file may be attached twice
       <div key={number} className="flex items-center gap-2 text-ui">
@@ -149,7 +207,7 @@ function Attachments({ name, input, onChange, detailsOf }: AttachmentsProps) {
           size="sm"
           label="Nicht anhängen"
           of={label}
-          onClick={() => onChange({ ...input, [name]: values.toSpliced(number, 1) })}
+          onClick={() => onType(name, textLike(original[name], values.toSpliced(number, 1)))}
         >
           <XIcon aria-hidden />
         </IconButton>
@@ -158,102 +216,13 @@ function Attachments({ name, input, onChange, detailsOf }: AttachmentsProps) {
   });
 }
 
-/** The remaining arguments, which are also sent. Texts can be edited, and other values are only shown. */
-function OtherArguments({ names, input, onChange }: JsonInputEditorProps & { names: string[] }) {
-  return names.map((name) => {
-    const value = input[name];
-    const set = (changed: unknown) => onChange({ ...input, [name]: changed });
-    if (!isText(value)) return <Fields key={name} fields={[{ name, value: JSON.stringify(value) }]} />;
-    return (
-      <Field key={name} label={name}>
-        {Array.isArray(value) ? (
-          <ListInput value={value} onChange={set} />
-        ) : (
-          <Textarea
-            rows={1}
-            maxRows={12}
-            value={asText(value)}
-            onChange={({ target }) => set(target.value)}
-          />
-        )}
-      </Field>
-    );
-  });
+function listOfValues(value: unknown): unknown[] {
+  return [value ?? []].flat();
 }
 
-interface ListInputProps {
-  /** The accessible name. Not needed inside a `Field`. */
-  label?: string;
-  value: unknown;
-  onChange: (value: unknown) => void;
-}
-
-/** A text field that keeps the text as typed. `onChange` gets a list if the value was a list before. */
-function ListInput({ label, value, onChange }: ListInputProps) {
-  const [text, setText] = useState(asText(value));
-  return (
-    <Input
-      aria-label={label}
-      placeholder={label}
-      value={text}
-      onChange={({ target }) => {
-        setText(target.value);
-        onChange(Array.isArray(value) ? listOf(target.value) : target.value);
-      }}
-    />
-  );
-}
-
-function listOf(text: string): string[] {
-  return text
-    .split(',')
-    .map((part) => part.trim())
-    .filter(Boolean);
-}
-
-function isText(value: unknown): boolean {
-  if (Array.isArray(value)) return value.every((part) => typeof part === 'string');
-  return value === undefined || value === null || typeof value === 'string';
-}
-
-function asText(value: unknown): string {
-  return Array.isArray(value) ? value.join(', ') : String(value ?? '');
-}
-
-interface JsonInputEditorProps {
-  input: ActionInput;
-  onChange: (input: ActionInput) => void;
-}
-
-/** Edits the parameters as JSON. Invalid JSON is not passed to `onChange`. */
-function JsonInputEditor({ input, onChange }: JsonInputEditorProps) {
-  const [text, setText] = useState(() => JSON.stringify(input, null, 2));
-  const [valid, setValid] = useState(true);
-  return (
-    <Field
-      label="Parameter der Aktion"
-      hideLabel
-      error={valid ? undefined : 'Kein gültiges JSON — es gilt die letzte gültige Fassung.'}
-    >
-      <Textarea
-        code
-        autoFocus
-        rows={6}
-        maxRows={24}
-        spellCheck={false}
-        value={text}
-        onChange={({ target }) => {
-          setText(target.value);
-          const parsed = parseInput(target.value);
-          setValid(parsed !== undefined);
-          if (parsed) onChange(parsed);
-        }}
-      />
-    </Field>
-  );
-}
-
-function parseInput(text: string): ActionInput | undefined {
-  const value = parseJson(text);
-  return isRecord(value) ? value : undefined;
+/** The text of a shorter list in the notation that the field of the original has. */
+function textLike(original: unknown, values: unknown[]): string {
+  if (!Array.isArray(original)) return '';
+  if (argumentKind('', original) === 'nested') return JSON.stringify(values);
+  return values.join(original.some((entry) => String(entry).includes(',')) ? '\n' : ', ');
 }

@@ -1,10 +1,12 @@
 import { asksForAccess, detailsOpenByDefault } from '@norv/shared/approvals/risk';
+import { containsMask } from '@norv/shared/mask';
 import type { GrantScope } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
 import { theAgent } from '@norv/shared/text';
-import { type ReactNode, Suspense, useRef, useState } from 'react';
+import { type ReactNode, Suspense, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { api } from '../../client/api/index.ts';
+import { draftKey, useDraft } from '../../client/draft.ts';
 import { selectAgent, selectChat, useCardDisplay } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
@@ -24,9 +26,11 @@ import { CardError, CardTitle, RejectForm, Remark } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 import { approvalBadge, foldedDetails, outcomeText } from './approval-texts.ts';
 import { ApproveButton } from './approve-button.tsx';
+import type { EditedInput } from './edited-input.ts';
 
 const ActionPreview = lazyView(async () => (await import('./action-preview.tsx')).ActionPreview);
 const ActionInputEditor = lazyView(async () => (await import('./action-input-editor.tsx')).ActionInputEditor);
+const UnusedEdit = lazyView(async () => (await import('./action-input-editor.tsx')).UnusedEdit);
 
 /** Asks the person to approve an action that the agent may not do by itself. */
 export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
@@ -36,11 +40,13 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   const wording = useTasksWording();
   const decision = useDecision();
   const explanation = useDecision();
-  const [mode, setMode] = useState<'view' | 'change' | 'reject'>('view');
-  const [input, setInput] = useState<Record<string, unknown>>({});
+  const [typed, setTyped] = useDraft(draftKey(message.id));
+  const [mode, setMode] = useState<'view' | 'change' | 'reject'>(typed ? 'change' : 'view');
+  const [edited, setEdited] = useState<EditedInput | null>(null);
   const [reason, setReason] = useState('');
   const [details, setDetails] = useState(() => detailsOpenByDefault(card) || density === 'detailed');
   const [unfolded, setUnfolded] = useState(false);
+  const hasMask = useMemo(() => containsMask(card.input), [card.input]);
   const frame = useRef<HTMLElement>(null);
 
   /**
@@ -57,7 +63,8 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   const open = card.status === 'open';
   // A card with an unknown outcome stays open, because it says where the person can check what happened.
   const isUncertain = card.outcome === 'unknown';
-  const folds = !open && !isUncertain && density !== 'detailed';
+  const hasUnusedEdit = !open && typed !== '' && decision.choice === null;
+  const folds = !open && !isUncertain && !hasUnusedEdit && density !== 'detailed';
   const badge = approvalBadge(card, { name: decider, wording });
   const statusBadge = badge && <ToneBadge tone={badge.tone}>{badge.label}</ToneBadge>;
   const icon = <CardTypeIcon type="approval" quiet={!open} />;
@@ -82,15 +89,18 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   async function decide(choice: 'approve' | 'reject', call: () => Promise<unknown>): Promise<void> {
     // The request fails when somebody else has decided first. Unfold the card, so that the error is visible beside
     // that decision.
-    setUnfolded(!(await decision.decide(call, choice)));
+    const isDecided = await decision.decide(call, choice);
+    if (isDecided) setTyped('');
+    setUnfolded(!isDecided);
   }
 
   function approve(scope: GrantScope): void {
-    void decide('approve', () => api.approve(message.id, changing ? input : undefined, scope));
+    void decide('approve', () => api.approve(message.id, changing ? edited?.input : undefined, scope));
   }
 
   function switchChanging(): void {
-    setInput(card.input ?? {});
+    setTyped('');
+    setEdited(null);
     setMode(changing ? 'view' : 'change');
   }
 
@@ -133,6 +143,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
           <>
             <ApproveButton
               busy={decision.choice === 'approve'}
+              disabled={changing && (!edited || Object.keys(edited.problems).length > 0)}
               label={changing ? 'Geändert freigeben' : (card.confirmLabel ?? 'Erlauben')}
               grant={changing ? undefined : card.grant}
               agentName={agentName ?? 'Der Agent'}
@@ -185,7 +196,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
         <Suspense fallback={<Skeleton className="h-40" />}>
           {risk && <p className="text-label text-text-3">{card.reason}</p>}
           {changing ? (
-            <ActionInputEditor preview={card.preview} input={input} onChange={setInput} />
+            <ActionInputEditor messageId={message.id} card={card} onEdit={setEdited} />
           ) : isAccess && card.preview.kind === 'text' ? (
             <p className="text-pretty whitespace-pre-line wrap-anywhere text-text-2">{card.preview.text}</p>
           ) : card.preview.kind === 'mail' ? (
@@ -197,7 +208,19 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
           )}
         </Suspense>
       )}
+      {open && hasMask && (
+        <p className="text-label text-pretty text-text-3">
+          {card.preview.kind === 'file'
+            ? '„•••“ verdeckt hier einen Wert aus dem Tresor. In der Datei steht der echte.'
+            : '„•••“ geht genau so hinaus, denn Werte aus dem Tresor gibt Norvd nicht weiter.'}
+        </p>
+      )}
       <DecisionReason card={card} />
+      {hasUnusedEdit && (
+        <Suspense fallback={null}>
+          <UnusedEdit messageId={message.id} card={card} />
+        </Suspense>
+      )}
       {outcome && <p className={cx('text-pretty', isUncertain ? 'text-text' : 'text-text-2')}>{outcome}</p>}
       {open && detailsShown && card.ceoNote && (
         <p className="rounded-control bg-quiet px-3 py-2 text-pretty text-text-2">{card.ceoNote}</p>

@@ -8,6 +8,8 @@ import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 
 export interface ApproveButtonProps {
   busy: boolean;
+  /** The action can't be approved as the person has edited it. */
+  disabled?: boolean;
   /** The button's label for a single approval. */
   label: string;
   /** The wider permissions that the person can give, and how long they last. */
@@ -17,7 +19,7 @@ export interface ApproveButtonProps {
 }
 
 /** A button for the most suitable scope of approval, with a menu for the other scopes. */
-export function ApproveButton({ busy, label, grant, agentName, onScope }: ApproveButtonProps) {
+export function ApproveButton({ busy, disabled, label, grant, agentName, onScope }: ApproveButtonProps) {
   const wording = useTasksWording();
   const names: Record<GrantScope, string> = {
     once: 'Einmal erlauben',
@@ -30,6 +32,7 @@ export function ApproveButton({ busy, label, grant, agentName, onScope }: Approv
     <Button
       variant="primary"
       busy={busy}
+      disabled={disabled}
       onClick={() => onScope(main)}
       className={scopes.length > 1 ? 'min-w-0 shrink rounded-r-none max-xs:px-2' : undefined}
     >

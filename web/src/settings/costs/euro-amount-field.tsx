@@ -1,7 +1,7 @@
+import { amountText, parseAmount } from '../../client/rules/amount.ts';
 import { Input } from '../../ui/controls/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
 import { useSavedText } from '../../widgets/forms/use-saved-text.ts';
-import { amountText, parseAmount } from './amount.ts';
 
 const MIN_EUR = 0.01;
 

@@ -126,6 +126,9 @@ function ItemRow({ item, route, tasksView }: { item: Message; route: Route; task
       icon={item.card && <CardTypeIcon type={item.card.type} />}
       active={route.section === to.section && route.id === to.id}
       className={SECONDARY_HIGHLIGHT}
-    />
+    >
+      {/* The second line often has the sum or the subject, by which two cards differ. */}
+      <span className="line-clamp-2 whitespace-normal wrap-anywhere">{summary}</span>
+    </SidebarLink>
   );
 }

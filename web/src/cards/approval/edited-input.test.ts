@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest';
+import { editedInput, fieldText } from './edited-input.ts';
+
+/** The argument after a person has typed this text into its field; a problem is returned as an error. */
+function typed(name: string, original: unknown, text: string): unknown {
+  const { input, problems } = editedInput({ [name]: original }, { [name]: text });
+  return name in problems ? new Error(problems[name]) : input[name];
+}
+
+test.each([
+  [950, '900,50', 900.5],
+  [950, '1.250,50', 1250.5],
+  [950, '1.250', 1250],
+  [950, '1250,5 €', 1250.5],
+  [950, '12,5', 12.5],
+  // The app gets text if the agent sent text, in its notation.
+  ['950', '900,5', '900.50'],
+  ['950', '1.250', '1250'],
+  ['950.00', '1.250', '1250.00'],
+  ['950,00', '900,5', '900,50'],
+])('an amount of %j that is changed to "%s" becomes %j', (original, text, value) => {
+  expect(typed('amount', original, text)).toBe(value);
+});
+
+test.each(['1.25o', '', 'zwölf', '1,250.50'])('"%s" is no amount', (text) => {
+  expect(typed('amount', 950, text)).toBeInstanceOf(Error);
+  expect(typed('amount', '950', text)).toBeInstanceOf(Error);
+});
+
+test.each([
+  ['2031-01-17T10:00:00+02:00', 'Fr., 17.01.31, 10:30', '2031-01-17T10:30:00+01:00'],
+  ['2031-01-17T09:00:00.000Z', '17.7.2031 10 Uhr', '2031-07-17T08:00:00.000Z'],
+  ['2031-01-17T09:00', '18. Januar 2031 um 8.15 Uhr', '2031-01-18T08:15'],
+  ['2031-01-17 09:00:00+0100', 'Do., 17.07.31, 09:00', '2031-07-17 09:00:00+0200'],
+])('the time %s that is changed to "%s" becomes %s', (original, text, value) => {
+  expect(typed('start', original, text)).toBe(value);
+});
+
+test.each(['31.02.2031, 09:00', '17.01.31', 'morgen', '17.01.31, 25:00'])('"%s" is no time', (text) => {
+  expect(typed('start', '2031-01-17T10:00', text)).toBeInstanceOf(Error);
+});
+
+test('other arguments keep their type', () => {
+  expect(typed('date', '2031-01-17', '18.01.31')).toBe('2031-01-18');
+  expect(typed('notify', true, 'Nein')).toBe(false);
+  expect(typed('to', ['a@x.de'], 'a@x.de, b@x.de,')).toEqual(['a@x.de', 'b@x.de']);
+  expect(typed('to', ['"Meier, Ada" <a@x.de>'], '"Meier, Ada" <a@x.de>\nb@x.de')).toEqual([
+    '"Meier, Ada" <a@x.de>',
+    'b@x.de',
+  ]);
+  expect(typed('longitude', 9.5, '-71,5')).toBe(-71.5);
+  expect(typed('id', 'a,5', '4712')).toBe('4712');
+  expect(typed('items', [{ a: 1 }], '[{"a":2}]')).toEqual([{ a: 2 }]);
+  expect(typed('items', [{ a: 1 }], '{"a":2}')).toBeInstanceOf(Error);
+});
+
+test('a field that was not changed leaves its argument as it is', () => {
+  const input = {
+    amount: '950',
+    start: '2031-01-17T10:00:30+02:00',
+    to: ['a@x.de', 'b@x.de'],
+    note: null,
+    x: { a: 1 },
+  };
+  const texts = Object.entries(input).map(([name, value]) => [name, fieldText(name, value)]);
+  expect(editedInput(input, Object.fromEntries(texts))).toEqual({ input, problems: {} });
+});

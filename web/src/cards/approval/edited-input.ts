@@ -1,0 +1,132 @@
+/**
+ * What a person types into the fields of an action, and the arguments that it means. People write amounts and times the
+ * German way, and the app gets them in the form in which the agent sent them.
+ */
+
+import { argumentKind, argumentText } from '@norv/shared/approvals/arguments';
+import { berlin, parseIsoTime } from '@norv/shared/berlin-time';
+import { isRecord, parseJson } from '@norv/shared/json';
+import { parseAmount } from '../../client/rules/amount.ts';
+
+export type ActionInput = Record<string, unknown>;
+
+/** The texts that a person has typed, by argument. Arguments without an entry are unchanged. */
+export type TypedFields = Readonly<Record<string, string>>;
+
+export interface EditedInput {
+  input: ActionInput;
+  /** Why a text can't be used, by argument. The action must not be approved while there is any. */
+  problems: TypedFields;
+}
+
+export function editedInput(original: ActionInput, typed: TypedFields): EditedInput {
+  const input = { ...original };
+  const problems: Record<string, string> = {};
+  for (const [name, text] of Object.entries(typed)) {
+    if (text === fieldText(name, original[name])) continue;
+    const read = readField(name, original[name], text);
+    if ('problem' in read) problems[name] = read.problem;
+    else input[name] = read.value;
+  }
+  return { input, problems };
+}
+
+/** The text that stands in the field of an argument before anybody types. */
+export function fieldText(name: string, value: unknown): string {
+  if (argumentKind(name, value) !== 'list' || !Array.isArray(value)) return argumentText(name, value);
+  return value.join(hasCommas(value) ? '\n' : ', ');
+}
+
+type Read = { value: unknown } | { problem: string };
+
+function readField(name: string, original: unknown, text: string): Read {
+  switch (argumentKind(name, original)) {
+    case 'amount':
+    case 'number':
+      return readNumber(original, text);
+    case 'time':
+      return readTime(String(original), text);
+    case 'day': {
+      const day = dayOf(text.trim());
+      return day && parseIsoTime(`${day}T12:00`)
+        ? { value: day }
+        : { problem: 'Schreib den Tag so: „17.01.2031“.' };
+    }
+    case 'flag':
+      return { value: text === fieldText(name, true) };
+    case 'list': {
+      const separator = hasCommas(original) ? /\n/ : /[,\n]/;
+      const entries = text.split(separator).map((entry) => entry.trim());
+      return { value: entries.filter((entry) => entry !== '') };
+    }
+    case 'text':
+      return { value: text };
+    case 'nested': {
+      const value = parseJson(text);
+      const fits = Array.isArray(original) ? Array.isArray(value) : isRecord(value);
+      return fits ? { value } : { problem: 'Das ist kein gültiges JSON.' };
+    }
+  }
+}
+
+/** An entry such as '"Meier, Ada" <ada@example.com>' contains a comma, so each entry needs a line of its own. */
+function hasCommas(list: unknown): boolean {
+  return Array.isArray(list) && list.some((entry) => String(entry).includes(','));
+}
+
+function readNumber(original: unknown, text: string): Read {
+  const typed = text.trim();
+  const isNegative = /^[-−]/.test(typed);
+  const size = parseAmount(isNegative ? typed.slice(1) : typed);
+  // Only a number that may be below zero, such as a longitude, can get a minus.
+  if (size === null || (isNegative && typeof original === 'string')) {
+    return { problem: 'Das ist keine Zahl. Schreib sie so: „1.250,50“.' };
+  }
+  const value = isNegative ? -size : size;
+  if (typeof original !== 'string') return { value };
+  const digits = Number.isInteger(value) && !/[.,]/.test(original) ? String(value) : withDecimals(value);
+  return { value: original.includes(',') ? digits.replace('.', ',') : digits };
+}
+
+/** At least two decimals, as programs write amounts. */
+function withDecimals(value: number): string {
+  const [whole, decimals = ''] = String(value).split('.');
+  return `${whole}.${decimals.padEnd(2, '0')}`;
+}
+
+const TIME_PROBLEM = 'Schreib Tag und Uhrzeit so: „17.01.2031, 09:00“.';
+
+/** Reads a time in Berlin, and writes it like the original: with or without seconds, a zone and its colon. */
+function readTime(original: string, text: string): Read {
+  const [, dayText = '', hour = '', minute = '00'] =
+    /^(.*?\d)(?:,\s*|\s+)(?:um\s+)?(\d{1,2})(?:[:.](\d\d))?(?:\s*Uhr)?$/i.exec(text.trim()) ?? [];
+  const day = dayOf(dayText);
+  const wall = `${day}T${hour.padStart(2, '0')}:${minute}`;
+  const moment = day ? parseIsoTime(wall) : null;
+  if (!moment) return { problem: TIME_PROBLEM };
+
+  const [, between = 'T', seconds = '', zone = ''] =
+    /^\d{4}-\d\d-\d\d([T ])\d\d:\d\d((?::\d\d)?(?:[.,]\d+)?)(.*)$/i.exec(original) ?? [];
+  const zeros = seconds.replace(/\d/g, '0');
+  if (/^z$/i.test(zone)) {
+    return { value: moment.toISOString().slice(0, 16).replace('T', between) + zeros + zone };
+  }
+  return { value: wall.replace('T', between) + zeros + (zone && offsetText(moment, zone.includes(':'))) };
+}
+
+function offsetText(moment: Date, hasColon: boolean): string {
+  const hours = (berlin(moment).hour - moment.getUTCHours() + 24) % 24;
+  return `+0${hours}${hasColon ? ':' : ''}00`;
+}
+
+const MONTHS = ['jan', 'feb', 'mär', 'apr', 'mai', 'jun', 'jul', 'aug', 'sep', 'okt', 'nov', 'dez'];
+
+/** "Fr., 17.01.31" and "17. Januar 2031" as "2031-01-17". The weekday doesn't count. Null for any other text. */
+function dayOf(text: string): string | null {
+  const [, day = '', numeric, name = '', year = ''] =
+    /^(?:[a-zäöü]+\.?,?\s+)?(\d{1,2})\.\s?(?:(\d{1,2})\.|([a-zäöü]{3,9})\.?)\s?(\d{4}|\d\d)$/i.exec(text) ??
+    [];
+  const month = numeric ?? String(MONTHS.indexOf(name.slice(0, 3).toLowerCase().replace('mae', 'mär')) + 1);
+  if (day === '' || month === '0') return null;
+  return `${year.padStart(4, '20')}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
+}

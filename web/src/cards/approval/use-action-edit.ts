@@ -1,0 +1,51 @@
+import { fields, parseJson } from '@norv/shared/json';
+import { useMemo } from 'react';
+import { draftKey, useDraft } from '../../client/draft.ts';
+import {
+  type ActionInput,
+  type EditedInput,
+  editedInput,
+  fieldText,
+  type TypedFields,
+} from './edited-input.ts';
+
+export interface ActionEdit {
+  /** What the person has typed, by argument. Kept for this window until `discard`, also while they look elsewhere. */
+  typed: TypedFields;
+  /** The arguments with these changes. */
+  edited: EditedInput;
+  /** The changes that the arguments do not have, in the person's words. After a decision, these were not used. */
+  missing: { name: string; text: string }[];
+  type: (name: string, text: string) => void;
+  discard: () => void;
+}
+
+/** A person's edit of the action on a card. `input` has the arguments of the card. */
+export function useActionEdit(messageId: string, input: ActionInput): ActionEdit {
+  const [draft, setDraft] = useDraft(draftKey(messageId));
+  return useMemo(() => {
+    const typed = textsIn(draft);
+    const edited = editedInput(input, typed);
+    const isMissing = (name: string) =>
+      name in edited.problems || JSON.stringify(edited.input[name]) !== JSON.stringify(input[name]);
+    return {
+      typed,
+      edited,
+      missing: Object.entries(typed).flatMap(([name, text]) => (isMissing(name) ? { name, text } : [])),
+      type: (name, text) => {
+        const { [name]: _before, ...others } = typed;
+        const isUnchanged = text === fieldText(name, input[name]);
+        const next = isUnchanged ? others : { ...others, [name]: text };
+        setDraft(Object.keys(next).length > 0 ? JSON.stringify(next) : '');
+      },
+      discard: () => setDraft(''),
+    };
+  }, [draft, setDraft, input]);
+}
+
+function textsIn(draft: string): TypedFields {
+  const entries = Object.entries(fields(parseJson(draft)));
+  return Object.fromEntries(
+    entries.flatMap(([name, text]) => (typeof text === 'string' ? [[name, text]] : [])),
+  );
+}

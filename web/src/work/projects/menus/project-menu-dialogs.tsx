@@ -1,4 +1,5 @@
 import type { Project } from '@norv/shared/records/project';
+import { counted } from '@norv/shared/text';
 import { type FormEvent, useId, useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { byId } from '../../../client/lookup.ts';
@@ -122,10 +123,14 @@ function ArchiveDialog({ project, isOpen }: ViewProps) {
   );
 }
 
-function whatStays({ location, path, deviceId }: Project, hasOthers: boolean): string {
+function whatStays({ id, location, path, deviceId }: Project, hasOthers: boolean): string {
   if (location !== 'external') {
     return `Der Ordner samt Unterprojekten wandert im Datenordner von Norvd nach archive/projects${hasOthers ? ', für alle im Team' : ''}. Routinen und Zeitpläne pausieren. Chats findest du nur noch über die Suche, und ihre Dateien öffnen sich dort nicht. Live-Seiten und ihre Links bleiben. Schiebst du den Ordner zurück nach projects, läuft alles weiter.`;
   }
   const projectFile = deviceId ? '' : ' (inkl. .norv/PROJECT.md)';
-  return `Norvd nimmt das Projekt aus der Liste — dein Ordner ${path} bleibt, wie er ist${projectFile}. Routinen und Zeitpläne pausieren. Chats findest du nur noch über die Suche. Wählst du denselben Ordner wieder als Projekt, läuft alles weiter.`;
+  const { pending = 0 } = getAppState().mirrors[id] ?? {};
+  const waiting = pending
+    ? ` ${counted(pending, 'Änderung von Agenten fehlt', 'Änderungen von Agenten fehlen')} dort noch, bis du den Ordner wieder wählst.`
+    : '';
+  return `Norvd nimmt das Projekt aus der Liste — dein Ordner ${path} bleibt, wie er ist${projectFile}.${waiting} Routinen und Zeitpläne pausieren. Chats findest du nur noch über die Suche. Wählst du denselben Ordner wieder als Projekt, läuft alles weiter.`;
 }

@@ -78,8 +78,16 @@ describe.runIf(canBoot())('a release on a new machine', () => {
     // Settings that were entered by hand apply from the next setup on.
     await sh('echo NORV_RUNTIME=mock >> /opt/norv/norv.env');
     expect((await sh('norvd setup --local')).code).toBe(0);
+    // The manual's lines for a backup each night, on a machine that was off in the last ones.
+    expect((await sh('norvd doctor')).text).toMatch(/! D601 {2}noch kein Backup\. .*\/guides\/backup /);
+    const guide = readFileSync(join(ROOT, 'docs/guides/backup.mdx'), 'utf8');
+    const lines = /eigenen Rechner \(Linux.*?```sh\n(.*?)```/s.exec(guide)?.[1];
+    expect(await sh(`sudo() { "$@"; }\n${lines}`)).toMatchObject({ code: 0 });
+    await sh('touch -d "2 days ago" /var/lib/systemd/timers/stamp-norv-backup.timer');
     await machine.reboot();
     await until(async () => (await sh('norvd status')).code === 0);
+    await until(async () => /✓ D601 {2}letztes Backup vor/.test((await sh('norvd doctor')).text));
+    expect((await sh('systemctl list-timers norv-backup.timer')).text).toMatch(/ 03:30:00 /);
 
     expect((await sh('curl -s http://127.0.0.1:4317/')).text).toContain('<html lang="de">');
     expect(await ask('Hallo')).not.toBe('');

@@ -109,6 +109,8 @@ export interface ArtifactShareInfo {
   hint: string;
   /** The maximum number of links per artifact. */
   max: number;
+  /** The datasets that a new link gives out, also those that the page doesn't show. */
+  releases?: string[];
   /** Datasets with an internal source, which are shared with only a few of their fields. */
   norvSources: string[];
 }

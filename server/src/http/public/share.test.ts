@@ -171,6 +171,7 @@ test("the share dialog hides links that nobody could open, and lists the page's 
     links: [{ url: `http://norv.example${link}`, datasets: ['preis', 'kosten'] }],
     reach: 'public',
     max: 10,
+    releases: ['preis', 'kosten'],
     norvSources: ['kosten'],
   });
   vi.stubEnv('NORV_MODE', 'server');

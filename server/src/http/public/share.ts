@@ -5,7 +5,7 @@ import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
 import { HttpError } from '#base/http-error.ts';
 import { isRelayOnly, isServer, visibility } from '#base/mode.ts';
 import { SHARE_GONE_CSP, SHARE_GONE_HTML } from '#services/live/share/gone-page.ts';
-import { listLinks } from '#services/live/share/links.ts';
+import { listLinks, newLinkDatasets } from '#services/live/share/links.ts';
 import { ARTIFACT_LINK_LIMITS, type ShareReply } from '#services/live/share/types.ts';
 import { privateBase, requestBase } from '../access/addresses.ts';
 import type { Exchange, HttpContext } from '../context.ts';
@@ -169,6 +169,7 @@ export function artifactShareInfo(
     reach,
     hint,
     max: ARTIFACT_LINK_LIMITS.perArtifact,
+    releases: newLinkDatasets(engine.share, artifactId),
     norvSources: Object.entries(schema.datasets)
       .filter(([, { source }]) => source?.kind === 'norv')
       .map(([name]) => name),

@@ -15,7 +15,7 @@ import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
 import { Dialog } from '../../ui/layers/dialog.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
-import { livePagesText } from '../list/what-ends.ts';
+import { FILES_STAY, livePagesText } from '../list/what-ends.ts';
 
 interface DialogProps {
   chat: Chat;
@@ -124,6 +124,7 @@ function deletionText(
   const more = `${open} eigene ${tasksView ? 'Aufträge' : 'Hintergrundarbeiten'}`;
   return [
     'Der Verlauf verschwindet. Was der CEO dabei ins gemeinsame Gedächtnis gelegt hat, bleibt.',
+    FILES_STAY,
     open > 0 &&
       `${open === 1 ? one : more} aus diesem Gespräch ${open === 1 ? 'wird' : 'werden'} abgebrochen.`,
     ...missions.map(

@@ -9,7 +9,7 @@ import { emptyList, useAppStore } from '../../client/store.ts';
 import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
-import { colleaguesText, livePagesText } from './what-ends.ts';
+import { colleaguesText, FILES_STAY, livePagesText } from './what-ends.ts';
 
 export interface EndChatDialogProps extends DialogProps {
   /** The name of the agent or round. */
@@ -77,6 +77,7 @@ function deletionText(
   const more = `${open} laufende ${tasksView ? 'Aufträge' : 'Hintergrundarbeiten'}`;
   return [
     whatStays(chat, name),
+    FILES_STAY,
     open > 0 && `${open === 1 ? one : more} aus diesem Chat ${open === 1 ? 'wird' : 'werden'} abgebrochen.`,
     'Routinen und Zusagen aus diesem Chat enden.',
     ...elsewhere,

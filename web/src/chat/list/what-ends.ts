@@ -5,6 +5,10 @@ import { isUnfinished } from '@norv/shared/tasks';
 import { joinNames } from '@norv/shared/text';
 import type { ById } from '../../client/store.ts';
 
+/** People delete a chat to get rid of a customer's documents, which lie in the agent's folder. */
+export const FILES_STAY =
+  'Geschickte und erstellte Dateien bleiben unter „Dateien“, bis du sie dort löschst.';
+
 /** The sentence about the live pages of a chat for the question before it is deleted. Empty without such pages. */
 export function livePagesText({ id }: Chat, liveArtifacts: ById<LiveSummary> | null): string {
   const titles = Object.values(liveArtifacts ?? {}).flatMap(({ chatId, title }) =>

@@ -54,7 +54,6 @@ export function createLink(
     throw new HttpError(400, message);
   }
   const { token: _token, ...secret } = newHookToken(vault.key);
-  const names = Object.keys(artifact.schema.datasets);
   const link: LinkRecord = {
     id: newId('lnk'),
     name: cut(name.trim(), NAME_MAX_CHARS) || `Link ${links.length + 1}`,
@@ -62,10 +61,7 @@ export function createLink(
     by: userId,
     created: now().toISOString(),
     ...{ lastOpened: null, opens: 0 },
-    datasets: releaseOf(
-      artifact,
-      names.filter((dataset) => ownEntry(artifact.schema.datasets, dataset)?.source?.kind !== 'app'),
-    ),
+    datasets: releaseNow(artifact),
   };
   store.transaction(() => {
     saveLinks(store, artifactId, [...links, link]);
@@ -75,6 +71,18 @@ export function createLink(
     });
   });
   return link.id;
+}
+
+/** The names of the datasets that a link gives out if it is created now, whether or not the page shows them. */
+export function newLinkDatasets({ engine: { live, store } }: ArtifactShare, artifactId: string): string[] {
+  const artifact = live.artifact(artifactId);
+  return splitDatasets(store, artifact, releaseNow(artifact)).shown;
+}
+
+function releaseNow(artifact: LiveArtifact): Release {
+  const { datasets } = artifact.schema;
+  const names = Object.keys(datasets).filter((name) => ownEntry(datasets, name)?.source?.kind !== 'app');
+  return releaseOf(artifact, names);
 }
 
 /** Releases datasets with the sources that they have now. */

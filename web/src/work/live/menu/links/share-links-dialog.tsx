@@ -10,6 +10,7 @@ import { Dialog } from '../../../../ui/layers/dialog.tsx';
 import { toast } from '../../../../ui/layers/toast.tsx';
 import { useActions } from '../../../../widgets/forms/use-actions.ts';
 import { LoadingSkeleton } from '../../../../widgets/page.tsx';
+import { ReadersLine } from '../../../../widgets/records/readers.tsx';
 import { useLiveScope } from '../../scope.ts';
 import { SectionLoadFailure } from '../section.tsx';
 import { ShareLinkRow } from './share-link-row.tsx';
@@ -67,7 +68,7 @@ function ShareLinks({ info, onInfo }: ShareLinksProps) {
   );
 }
 
-function NewLink({ info: { links, max }, onInfo }: ShareLinksProps) {
+function NewLink({ info: { links, max, releases = [] }, onInfo }: ShareLinksProps) {
   const { artifact } = useLiveScope();
   const [name, setName] = useState('');
   const actions = useActions();
@@ -100,6 +101,13 @@ function NewLink({ info: { links, max }, onInfo }: ShareLinksProps) {
           Link anlegen
         </Button>
       </div>
+      {!isFull && <ReadersLine of={{ type: 'link' }} />}
+      {!isFull && releases.length > 0 && (
+        <p className="text-label text-pretty text-text-2">
+          Ein neuer Link gibt {releases.length === 1 ? 'diesen Datensatz' : 'diese Datensätze'} ganz heraus,
+          auch was die Seite davon nicht zeigt: {releases.join(', ')}.
+        </p>
+      )}
       {isFull && (
         <p className="text-label text-waiting">
           Höchstens {max} Links — widerruf einen, den keiner mehr braucht.

@@ -68,7 +68,7 @@ describe.runIf(hasSandbox())('the real Claude command line in a task', () => {
     const task = async () => (await daemon.api<Task[]>('GET', '/api/tasks')).body[0];
     await expect.poll(task).toMatchObject({
       status: 'blocked',
-      hint: expect.stringMatching(/^Rest der Kostengrenze erreicht\. Erhöhe/),
+      hint: expect.stringMatching(/^Die Kostengrenze für .+ ist erreicht\. Erhöhe/),
     });
     // The first reply has already cost more than the first cap, after which the month still had money.
     expect(budgets.length).toBeGreaterThan(1);

@@ -103,7 +103,7 @@ function approvalsAt(
  * The approvals of a task end with the task, except for payments. One in a chat is valid as long as it has its entry in
  * the queue.
  */
-function isInTime(
+export function isInTime(
   { now, waiting }: ApprovalsEngine,
   place: CallPlace,
   { decided, effect, messageId }: ApprovalRow,

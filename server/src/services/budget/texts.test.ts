@@ -7,7 +7,7 @@ import { scripted } from '#engine/turn/testing.ts';
 import { updateUserProfile } from '#services/people/profile.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 import { updateBudgetSettings } from './settings.ts';
-import { endInOurWords, raiseHint, SIGN_IN_TO_CLAUDE } from './texts.ts';
+import { endInOurWords, SIGN_IN_TO_CLAUDE, taskLimitText } from './texts.ts';
 
 test('only the owner learns what everybody spent together, and how to sign in to Claude', async () => {
   // The harness stops Mia's run at its cap. Its error names the amount that was left this month.
@@ -54,8 +54,9 @@ test('only the owner learns what everybody spent together, and how to sign in to
     SIGN_IN_TO_CLAUDE,
     'Claude ist nicht angemeldet. Olga kann das unter Einstellungen › Modelle & Anmeldung ändern.',
   ]);
-  expect([true, false].map((forOwner) => raiseHint(store, forOwner))).toEqual([
-    'Erhöhe die Kostengrenze unter Einstellungen › Kosten',
-    'Olga kann die Kostengrenze unter Einstellungen › Kosten erhöhen',
+  const newYearsEve = new Date('2026-12-31T20:00:00Z');
+  expect([true, false].map((forOwner) => taskLimitText(store, forOwner, newYearsEve))).toEqual([
+    'Die Kostengrenze für Dezember ist erreicht. Erhöhe sie, oder drück ab Januar „Fortsetzen“.',
+    'Die Kostengrenze für Dezember ist erreicht. Olga kann sie erhöhen, oder drück ab Januar „Fortsetzen“.',
   ]);
 });

@@ -5,7 +5,7 @@
 
 import { fmtEur } from '@norv/shared/format';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
-import { monthText } from '#base/time/berlin-time.ts';
+import { berlin, berlinTimestamp, monthText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
 import type { RunEnd, RunFault } from '#runtime/adapter.ts';
 import { ownerName } from '#services/people/profile.ts';
@@ -63,11 +63,12 @@ export function norvLimitText(
   return `Die Kostengrenze ist erreicht: ${spent} von ${limit} ${month}. Erhöhe sie unter Einstellungen › Kosten.`;
 }
 
-/** Says who can raise the limit. Has no full stop, so that more text can follow. */
-export function raiseHint(store: Store, forOwner: boolean): string {
-  return forOwner
-    ? 'Erhöhe die Kostengrenze unter Einstellungen › Kosten'
-    : `${ownerAsSubject(store)} kann die Kostengrenze unter Einstellungen › Kosten erhöhen`;
+/** Says why the limit has stopped a task, and both ways to go on. It is still true in the next month. */
+export function taskLimitText(store: Store, forOwner: boolean, now: Date): string {
+  const { year, month } = berlin(now);
+  const next = monthText(berlinTimestamp(year, month + 1, 1, 12, 0));
+  const raise = forOwner ? 'Erhöhe sie' : `${ownerAsSubject(store)} kann sie erhöhen`;
+  return `Die Kostengrenze für ${monthText(now)} ist erreicht. ${raise}, oder drück ab ${next} „Fortsetzen“.`;
 }
 
 function ownerAsSubject(store: Store): string {

@@ -7,6 +7,7 @@ import type { ToolRule } from '@norv/shared/records/apps';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { grantKeyFor } from '#db/grant-keys.ts';
+import type { ApprovalRow } from '#db/store/approvals.ts';
 import { indented } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
@@ -76,6 +77,8 @@ export interface Preset {
 }
 
 const NEWER_MESSAGES_MAX = 10;
+/** How many messages after a card are searched for the latest ones before its approval. */
+const WORDS_READ_MAX = 200;
 const NEWER_MESSAGE_MAX = 4000;
 
 /** A call together with everything that the decision depends on. */
@@ -214,6 +217,32 @@ function newerWords(
   return note;
 }
 
+/**
+ * Refuses the first use of a late approval with what the person has written between the card and the click. They may
+ * have said "Nein", and clicked hours later without thinking of it. The agent calls again if nothing speaks against it.
+ */
+function wordsBeforeApproval(
+  { store, tasks }: ChatToolsEngine,
+  gate: ChatGate,
+  { classification: { effect } }: Call,
+  { messageId, decided }: ApprovalRow,
+): string | null {
+  if (!messageId || !decided || !reachesOutside(effect)) return null;
+  const words = store
+    .humanMessagesAfter(gate.chatId, messageId, WORDS_READ_MAX)
+    .filter(({ id, created }) => created < decided && !gate.heldBack.has(id) && !tasks.isWrittenByNorvd(id))
+    .slice(-NEWER_MESSAGES_MAX);
+  if (words.length === 0) return null;
+  for (const { id } of words) gate.heldBack.add(id);
+  const note = lines(
+    'Zwischen der Karte und seiner Freigabe hat der Nutzer geschrieben:',
+    ...words.map((said) => `- ${indented(Attachments.shortText(said), NEWER_MESSAGE_MAX)}`),
+    'Diese Aktion lief deshalb noch nicht. Spricht nichts davon gegen sie, ruf sie gleich noch einmal auf. Sonst lass sie, und sag dem Nutzer kurz, warum.',
+  );
+  gate.news.told(note);
+  return note;
+}
+
 /** Runs a repeated call that a person approved after the end of its turn. Each approval is used only once. */
 function approvedBefore(
   engine: ChatToolsEngine,
@@ -224,6 +253,8 @@ function approvedBefore(
   const found = findApproval(engine, gate, askedCall(engine, gate, call));
   if (!found) return null;
   const { approval, isApprovedVersion } = found;
+  const words = wordsBeforeApproval(engine, gate, call, approval);
+  if (words) return deny(words);
   useApproval(engine, gate, approval.id, approval.messageId);
   const version = isApprovedVersion
     ? { input: call.input, changed: false }

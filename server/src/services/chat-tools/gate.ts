@@ -112,6 +112,8 @@ export interface ChatGate {
   timedOut: boolean;
   /** The newest of the person's later messages with which a call of this turn was refused. */
   readUntil: string | null;
+  /** The ids of earlier messages with which the use of a late approval was held back. Each holds back one call. */
+  readonly heldBack: Set<string>;
   /** The answers with which calls were refused, until the model has read them. */
   readonly news: UnreadNews;
 }
@@ -158,6 +160,7 @@ export function makeGate(
     paused: false,
     timedOut: false,
     readUntil: null,
+    heldBack: new Set(),
     news: new UnreadNews(),
   };
 }

@@ -12,6 +12,7 @@
 
 import { isRecord, parseJson, textOf } from '@norv/shared/json';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { berlinDay, messageTimeText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { lateNote } from '#prompts/blocks.ts';
@@ -150,13 +151,27 @@ export function composePrompt(
 ): string {
   const label = externalOrigin(store, taskId) ? EXTERNAL_LABEL : LABEL;
   const text = prompts
-    .map(({ from, text, written }) =>
-      lines(from !== 'norv' && prompts.length > 1 && label, written && lateNote(written, now()), text),
+    .map(({ from, text, written, card }) =>
+      lines(
+        from !== 'norv' && prompts.length > 1 && label,
+        written && lateNote(written, now()),
+        text,
+        card && decidedNote(store, card, now()),
+      ),
     )
     .join('\n\n---\n\n');
   const [oldest] = supplements;
   const added = oldest && lines(lateNote(oldest.at, now()), supplementPrompt(supplements));
   return sections(text, added) || NO_PROMPT;
+}
+
+/** Names the time of an approval from an earlier day, since the task may have waited for weeks. */
+function decidedNote(store: Store, messageId: string, now: Date): string | null {
+  const card = store.message(messageId)?.card;
+  const decided =
+    card?.type === 'approval' && card.status === 'approved' && store.approval(card.approvalId)?.decided;
+  if (!decided || berlinDay(new Date(decided)) === berlinDay(now)) return null;
+  return `(Freigegeben: ${messageTimeText(new Date(decided))})`;
 }
 
 /** A summary of the task so far, for a run whose harness session is gone. */

@@ -27,8 +27,7 @@ const DONE_IDS_MAX = 100;
 // Finished tasks
 
 export function taskUpdated(rules: ArtifactRules, task: Task): void {
-  const { engine } = rules;
-  const { store, live } = engine;
+  const { store } = rules.engine;
   const { status, finished } = task;
   if (status !== 'done' || !finished) return;
   store.transaction(() => {

@@ -63,11 +63,12 @@ test('a decision goes to the waiting call or to a new turn, and a second one is 
   decide(first.id, { decision: 'approve', input: { title: 'Plan' }, scope: 'task' });
   expect(await waiting).toEqual({ kind: 'approved', input: { title: 'Plan' }, changed: false });
   expect(() => decide(first.id, { decision: 'reject' })).toThrow('Freigabe wurde schon entschieden');
-  expect(later).toEqual([]);
+  // Also stored for a later turn, because the daemon may be stopped before the call goes on.
+  expect(later).toEqual([first.id]);
 
   const second = approval();
   decide(second.id, { decision: 'reject', rationale: ' nein ' });
-  expect(later).toEqual([second.id]);
+  expect(later).toEqual([first.id, second.id]);
   expect(store.message(second.id)?.card).toMatchObject({ status: 'rejected', rationale: 'nein' });
   expect(eventsOf('message.updated').map(({ message }) => message.id)).toEqual([first.id, second.id]);
 

@@ -5,7 +5,8 @@ import type { ApprovalRow } from '#db/store/approvals.ts';
 import { hasRedactedSignature } from '#db/store/core.ts';
 import { changedInput, changeOfCard } from '#services/approval/changed-input.ts';
 import { versionToRun } from '#services/approval/policy/gate-order.ts';
-import { findApproval } from '#services/approval/same-call.ts';
+import { findApproval, isInTime } from '#services/approval/same-call.ts';
+import { showUnused } from '#services/approval/unused.ts';
 import {
   addWaitingPrompt,
   queuedPrompts,
@@ -28,7 +29,10 @@ export function earlierApproval(engine: TasksEngine, call: Call): CheckResult | 
   const { run, tool, input, preset } = call;
   if (preset?.fresh) return null;
   const found = findApproval(engine, { taskId: run.taskId }, askedCall(engine, call));
-  if (!found) return null;
+  if (!found) {
+    endOldPayments(engine, call);
+    return null;
+  }
   const { approval, isApprovedVersion } = found;
   markUsed(engine, run.taskId, approval);
   if (isApprovedVersion) return runApproved(engine, call, approval.id, { addStep: true });
@@ -42,6 +46,16 @@ export function earlierApproval(engine: TasksEngine, call: Call): CheckResult | 
   const classification =
     card?.type === 'approval' ? { ...action.classification, title: card.title } : action.classification;
   return runApproved(engine, { ...action, classification }, approval.id, { addStep: true });
+}
+
+/** Shows on the cards of payments that they were not made. The person is asked anew. */
+function endOldPayments(engine: TasksEngine, { run: { taskId }, tool }: Call): void {
+  const { store } = engine;
+  for (const approval of store.taskApprovals(taskId, tool, 'approved')) {
+    if (isInTime(engine, { taskId }, approval)) continue;
+    markUsed(engine, taskId, approval);
+    if (approval.messageId) showUnused(engine, approval.messageId);
+  }
 }
 
 /** Marks the approval as used. Nobody has to tell the agent of it any more. */

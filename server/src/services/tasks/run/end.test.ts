@@ -232,7 +232,9 @@ const ENDS: End[] = [
     events: [capped(12)],
     task: {
       status: 'blocked',
-      hint: 'Rest der Kostengrenze erreicht. Erhöhe die Kostengrenze unter Einstellungen › Kosten, dann „Fortsetzen“.',
+      hint: expect.stringMatching(
+        /^Die Kostengrenze für \p{L}+ ist erreicht\. Erhöhe sie, oder drück ab \p{L}+ „Fortsetzen“\.$/u,
+      ),
     },
     lines: ['system: „Hotels“ ist hängen geblieben: Rest der Kostengrenze erreicht'],
     run: { status: 'error' },

@@ -9,7 +9,7 @@ import { limitOf, type RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
 import { estimatedUsage } from '#services/budget/estimates.ts';
 import { canSpendMore } from '#services/budget/settings.ts';
-import { ownerOnlyChat, raiseHint } from '#services/budget/texts.ts';
+import { ownerOnlyChat, taskLimitText } from '#services/budget/texts.ts';
 import { placeOf } from '../files.ts';
 import {
   externalHoldKey,
@@ -191,7 +191,7 @@ function endFacts(engine: TasksEngine, { run, end, closingText, pauseReason }: F
     },
     canSpendMore: canSpendMore(store),
     hasSpent: store.costsForRuns([run.runId]) > 0,
-    raiseHint: raiseHint(store, ownerOnlyChat(store, run.chatId)),
+    limitHint: taskLimitText(store, ownerOnlyChat(store, run.chatId), engine.now()),
   };
 }
 

@@ -85,10 +85,10 @@ const OBSTACLES: Obstacle[] = [
     task: {
       status: 'blocked',
       hint: expect.stringMatching(
-        /^Die Kostengrenze ist erreicht: .+ im \p{L}+\. .+ Danach „Fortsetzen“\.$/u,
+        /^Die Kostengrenze für \p{L}+ ist erreicht\. Erhöhe sie, oder drück ab \p{L}+ „Fortsetzen“\.$/u,
       ),
     },
-    line: /^„Hotels“ startet nicht: Die Kostengrenze ist erreicht/,
+    line: /^„Hotels“ startet nicht: Die Kostengrenze für /,
   },
   {
     name: "a project's own folder that is missing, which must stay missing",

@@ -4,7 +4,13 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Task, TaskWait } from '@norv/shared/records/task';
 import { nullOnAbort } from '#base/async/null-on-abort.ts';
 import { retryUntilStored } from '#db/outage.ts';
-import { EXTERNAL_HARNESS_STOP, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
+import {
+  CLI_BUDGET_STOP,
+  EXTERNAL_HARNESS_STOP,
+  ownerOnlyChat,
+  taskLimitText,
+  WAITING_FOR_BUDGET,
+} from '#services/budget/texts.ts';
 import { ownerKey } from '#services/computers/keys.ts';
 import { isMirrored, projectOf, taskRunKey } from '../folders.ts';
 import { awaitedMachine } from '../machine-waits.ts';
@@ -58,10 +64,11 @@ export async function checkObstacles(engine: TasksEngine, attempt: Attempt): Pro
 }
 
 export function limitReached(engine: TasksEngine, { task, chatId }: ClearedRun): EarlyEnd {
-  const note = engine.norvLimitNote(chatId, { namesMonth: true });
+  const { store, now } = engine;
+  const hint = taskLimitText(store, ownerOnlyChat(store, chatId), now());
   return {
-    ...blockedUntil(note, `„${task.title}“ startet nicht: ${note}`),
-    runEnd: { type: 'error', message: note, aborted: true },
+    ...blocked(hint, `„${task.title}“ startet nicht: ${hint}`, `${CLI_BUDGET_STOP}.`),
+    runEnd: { type: 'error', message: hint, aborted: true },
   };
 }
 

@@ -67,8 +67,8 @@ export interface EndFacts {
   canSpendMore: boolean;
   /** The run has cost something. A run that was refused at its first request would be refused again at once. */
   hasSpent: boolean;
-  /** The sentence that says who can raise the cost limit. */
-  raiseHint: string;
+  /** Says that the cost limit is reached, and how the task can go on. */
+  limitHint: string;
 }
 
 export function outcomeOf(facts: EndFacts): Outcome {
@@ -172,10 +172,10 @@ function withoutLineTwice({ hasClosingText }: EndFacts, outcome: Outcome): Outco
   return hasClosingText ? { ...outcome, line: undefined } : outcome;
 }
 
-function budgetStop({ title, context, canSpendMore, raiseHint }: EndFacts): Outcome {
-  const [reason, advice] =
+function budgetStop({ title, context, canSpendMore, limitHint }: EndFacts): Outcome {
+  const [reason, hint] =
     context.external && canSpendMore
-      ? [EXTERNAL_SHARE_STOP, '„Fortsetzen“ macht mit einem neuen Anteil weiter.']
-      : [CLI_BUDGET_STOP, `${raiseHint}, dann „Fortsetzen“.`];
-  return { ...errorOutcome(title, reason, `${reason}. ${advice}`), obstacle: `${reason}.` };
+      ? [EXTERNAL_SHARE_STOP, `${EXTERNAL_SHARE_STOP}. „Fortsetzen“ macht mit einem neuen Anteil weiter.`]
+      : [CLI_BUDGET_STOP, limitHint];
+  return { ...errorOutcome(title, reason, hint), obstacle: `${reason}.` };
 }

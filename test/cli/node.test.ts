@@ -116,12 +116,20 @@ describe.runIf(canBox())('this machine as a node', () => {
       'launchctl bootout gui/0/io.ostrel.norvd-node',
       `launchctl bootstrap gui/0 ${agent}`,
     ]);
+    const devices = await ask<{ id: string; revoked: string | null }[]>('GET', '/api/devices');
+    const { deviceId } = JSON.parse(box.read(`${env.NORV_NODE_DIR}/node.json`));
+    expect(devices.map(({ id }) => id)).toContain(deviceId);
+    await ask('DELETE', `/api/devices/${deviceId}`);
+    expect((await box.norvd(['node'], { env })).out).toContain('hat die Kopplung beendet. Neu verbinden:');
     await box.norvd(['node', 'disconnect'], { env });
     expect(box.exists(agent)).toBe(false);
 
     expect((await box.norvd(['node', 'disconnect'], { asUser: true })).err).toBe('✗ Mit sudo ausführen.\n');
     expect(box.exists(`${box.home}/.norv-node/node.json`)).toBe(true);
-    expect((await box.norvd(['node', 'disconnect'])).out).toContain('✓ Knoten getrennt.');
+    const left = await box.norvd(['node', 'disconnect']);
+    expect(left.out).toContain('✓ Knoten getrennt.');
+    expect(left.out).toContain('Die Dateien vom Server sind auf diesem Rechner gelöscht.');
+    expect(box.exists(`${box.home}/.norv-node/mirror`)).toBe(false);
     expect(box.calls()).toEqual(
       expect.arrayContaining(['systemctl disable --now norvd-node', `ufw delete ${RULE}`]),
     );

@@ -2,16 +2,16 @@
  * Lends this machine to a server. Agents whose workplace is this computer then run here, and the server can access the
  * shared folders. The machine is paired like any other device.
  */
-import { rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { pair, parseInvitation } from '@norv/nostr/invitation';
 import { errorText } from '@norv/shared/errors';
 import { type Args, str } from '../args.ts';
-import { CliError, gray, info, ok, printText, safeLine } from '../output.ts';
+import { CliError, gray, info, ok, printText, safeLine, warn } from '../output.ts';
 import { nodeDir, pairingKey, readNodeConfig, writeNodeConfig } from './pairing.ts';
 import { rootsCommand } from './roots.ts';
-import { nodePlatform, runNode } from './run.ts';
+import { giveBackFiles, isPaired, nodePlatform, runNode } from './run.ts';
 import { installNodeService, removeNodeService } from './service.ts';
 
 export async function nodeCommand(args: Args): Promise<void> {
@@ -65,13 +65,23 @@ async function pairWith(
 
 async function disconnect(): Promise<void> {
   await removeNodeService();
+  const config = readNodeConfig();
+  const mirror = join(nodeDir(), 'mirror');
+  const isGivenBack = config !== null && existsSync(mirror) && (await giveBackFiles(config));
   rmSync(join(nodeDir(), 'node.json'), { force: true });
   ok(
     'Knoten getrennt. Auf dem Hub unter Einstellungen › Geräte widerrufen, falls das Gerät nicht mehr gebraucht wird.',
   );
+  if (isGivenBack) info('Die Dateien vom Server sind auf diesem Rechner gelöscht.');
+  if (existsSync(mirror)) info(isGivenBack ? onlyHere(mirror) : stillHere(mirror));
 }
 
-function status(): void {
+const onlyHere = (mirror: string) =>
+  `Was Agenten hier geschrieben haben und der Server nicht hat, liegt noch in ${mirror}.`;
+const stillHere = (mirror: string) =>
+  `Die Dateien vom Server liegen noch auf diesem Rechner, denn der Server hat nicht geantwortet. Wenn du sie nicht mehr brauchst, lösch den Ordner ${mirror}.`;
+
+async function status(): Promise<void> {
   const config = readNodeConfig();
   if (!config) {
     info(
@@ -80,7 +90,17 @@ function status(): void {
     return;
   }
   const route = config.route === 'nostr' ? 'verborgen, über /file' : 'direkt';
-  ok(`Knoten ${config.name} → ${config.address} (${route})`);
   const folder = nodeDir();
+  const paired = await isPaired(config);
+  if (paired === false) {
+    const mirror = join(folder, 'mirror');
+    warn(
+      `Der Server ${config.address} hat die Kopplung beendet. Neu verbinden: norvd node connect <Einladung>`,
+    );
+    if (existsSync(mirror)) info(`Kopien seiner Ordner können noch in ${mirror} liegen.`);
+    return;
+  }
+  ok(`Knoten ${config.name} → ${config.address} (${route})`);
+  if (paired === null) info('Der Server antwortet gerade nicht.');
   printText(gray(`Gespiegelte Arbeitsordner: ${join(folder, 'mirror')} · Log: ${join(folder, 'node.log')}`));
 }

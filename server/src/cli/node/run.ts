@@ -1,5 +1,6 @@
 /** Runs the node until a signal ends it. */
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { nip98Header } from '@norv/nostr/http-auth';
 import { adoptServerTime } from '@norv/nostr/server-time';
 import { errorText } from '@norv/shared/errors';
@@ -18,6 +19,8 @@ import { makeNodeDir, type NodeConfig, readNodeConfig } from './pairing.ts';
 const HELPER_PORT = 4319;
 const STOP_MS = 3000;
 const APP_POLL_MS = 1000;
+const CONNECT_MS = 10_000;
+const GIVE_BACK_MS = 2 * 60_000;
 
 /** The port through which this machine's containers reach the server's tools. */
 export function mcpPort(): number {
@@ -34,35 +37,79 @@ export function nodePlatform(): string {
 export function runNode(): void {
   const config = readNodeConfig();
   if (!config) throw new CliError('Nicht gekoppelt: norvd node connect <Einladung>');
-  const folder = makeNodeDir();
-  const link = hubLink(config);
-  const image = computerImage();
-  const { address, deviceId, token, sk, name } = config;
-  const pairing = sha256Hex([address, deviceId, token, sk].join('|'));
-  const options = {
-    ...link,
-    ...{ name, platform: nodePlatform(), version: VERSION, image, mcpPort: mcpPort() },
-    ...{ mirror: join(folder, 'mirror'), rootsFile: join(folder, 'roots.json'), dockerBin: dockerBin() },
-    lockFile: join(folder, 'node.lock'),
-    pin: { file: join(folder, 'hub.json'), pairing },
-    helper: {
-      port: portFrom('NORV_NODE_HELPER_PORT', HELPER_PORT),
-      tokenFile: join(folder, 'helper.json'),
-    },
+  const options = nodeOptions(config);
+  const helper = {
+    port: portFrom('NORV_NODE_HELPER_PORT', HELPER_PORT),
+    tokenFile: join(makeNodeDir(), 'helper.json'),
   };
   let node: RunningNode;
   try {
-    node = startNode(options);
+    node = startNode({ ...options, helper });
   } catch (error) {
     throw new CliError(errorText(error));
   }
   stopOnSignal(node);
-  print(`[knoten] ${name} → ${link.url} · Image ${image}`);
+  print(`[knoten] ${options.name} → ${options.url} · Image ${options.image}`);
+}
+
+/**
+ * Connects once more, so that the server deletes its files here. Returns false if it could not, for example because it
+ * is not reachable or of an earlier release.
+ */
+export async function giveBackFiles(config: NodeConfig): Promise<boolean> {
+  let onEnded = () => {};
+  const ended = new Promise<true>((resolve) => {
+    onEnded = () => resolve(true);
+  });
+  let node: RunningNode;
+  try {
+    node = startNode({ ...nodeOptions(config), leaves: true, onEnded, log: () => {} });
+  } catch {
+    // Another node runs here, and keeps using the files.
+    return false;
+  }
+  const hasEnded =
+    (await waitUntil(ended, CONNECT_MS)) || (node.connected && (await waitUntil(ended, GIVE_BACK_MS)));
+  await node.stop();
+  return hasEnded;
+}
+
+/** Resolves to false if the promise has not resolved after this time. */
+function waitUntil(promise: Promise<true>, ms: number): Promise<boolean> {
+  return Promise.race([promise, wait(ms, false, { ref: false })]);
+}
+
+/** Asks the server whether it still accepts this machine. Null if it does not answer. */
+export async function isPaired(config: NodeConfig): Promise<boolean | null> {
+  const { page, headers } = hubLink(config);
+  // A hidden server answers signed requests for this page only, and an open one shows it to everybody.
+  const asked = config.route === 'nostr' ? page : `${trimTrailing(config.address, '/')}/api/nodes`;
+  try {
+    const { status } = await fetch(asked, { headers: headers(), signal: AbortSignal.timeout(CONNECT_MS) });
+    return status !== 401;
+  } catch {
+    return null;
+  }
+}
+
+function nodeOptions(config: NodeConfig) {
+  const folder = makeNodeDir();
+  const { url, headers, onRefused } = hubLink(config);
+  const { address, deviceId, token, sk, name } = config;
+  const pairing = sha256Hex([address, deviceId, token, sk].join('|'));
+  return {
+    ...{ url, headers, onRefused },
+    ...{ name, platform: nodePlatform(), version: VERSION, image: computerImage(), mcpPort: mcpPort() },
+    ...{ mirror: join(folder, 'mirror'), rootsFile: join(folder, 'roots.json'), dockerBin: dockerBin() },
+    lockFile: join(folder, 'node.lock'),
+    pin: { file: join(folder, 'hub.json'), pairing },
+  };
 }
 
 function hubLink({ address, route, token, sk }: NodeConfig) {
   const page = `${trimTrailing(address, '/')}${route === 'nostr' ? '/file/node' : '/node'}`;
   return {
+    page,
     url: page.replace(/^http/, 'ws'),
     // Create the headers for each request, because a signature is valid only once.
     headers: () => ({ authorization: route === 'nostr' ? nip98Header(sk, page, 'GET') : `Bearer ${token}` }),

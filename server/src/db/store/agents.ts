@@ -135,6 +135,14 @@ export const agents = {
     return this.activeAgentRows.get('').map(toAgent);
   },
 
+  /** The ids of all agents and rounds that have ever had a computer, including deleted ones. */
+  computerOwners(this: Store): { agentIds: string[]; roundIds: string[] } {
+    return {
+      agentIds: valueStatement<string>(this.db, 'SELECT id FROM agents').all(),
+      roundIds: valueStatement<string>(this.db, "SELECT id FROM chats WHERE type = 'group'").all(),
+    };
+  },
+
   /** Returns archived agents, too. */
   agent(this: Store, agent: string): Agent | null {
     const row = this.agentRows.get(agent);

@@ -1,10 +1,13 @@
 import { once } from 'node:events';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, connect, createServer } from 'node:net';
+import { dirname } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { testAgent } from '#db/store/testing.ts';
+import { stateFile } from '#services/node/hub/sync/state.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { type Caller, type PeopleServer, startWithPeople } from '../../../../test/fakes/people.ts';
 import { startFakeVnc } from '../../../../test/fakes/vnc.ts';
@@ -244,7 +247,22 @@ it('a person has one call with an agent, on the device that called last', async 
 it('refuses calls while an agent could control the browser', async () => {
   const server = await startWithPeople({ with: { uiSecret: 'secret' } });
   const { agent } = testAgent(server.engine.store);
-  server.engine.store.setComputerUse(agent.id, server.mia.id, { level: 'see' });
+  server.engine.store.db.prepare("UPDATE agents SET computer_use = 'see'").run();
   expect(await ask(server, `/api/agents/${agent.id}/call`)).toBe('403');
   expect(await ask(server, `/api/agents/${agent.id}/call`, { 'x-norv-ui': 'secret' })).toBe('open');
+});
+
+it('lets a revoked machine connect only while it has files from here', async () => {
+  const { engine, owner, url, devices } = await startWithPeople({ with: { computer: new FakeComputers() } });
+  const server = { url } as PeopleServer;
+  const { device, token } = devices.add({ name: 'MacBook', platform: 'mac', userId: owner.id });
+  const asLaptop = { authorization: `Bearer ${token}`, 'x-forwarded-for': '203.0.113.7' };
+  expect(await ask(server, '/node', asLaptop)).toBe('open');
+  engine.devices.revoked(device.id);
+  expect(await ask(server, '/node', asLaptop)).toBe('401');
+  const file = stateFile(engine.daemonOptions.dataDir, device.id, engine.projects.root);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, '{"files":{}}');
+  expect(await ask(server, '/node', asLaptop)).toBe('open');
+  expect(await ask(server, '/ws', asLaptop)).toBe('401');
 });

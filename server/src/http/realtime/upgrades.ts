@@ -6,6 +6,7 @@ import { WebSocketServer } from 'ws';
 import { computerKey } from '#services/computers/keys.ts';
 import { FRAME_MAX_BYTES } from '#services/node/frames.ts';
 import { acceptNode } from '#services/node/hub/index.ts';
+import { mustTakeBack } from '#services/node/hub/take-back.ts';
 import { bearerToken } from '../access/index.ts';
 import { writeGuard } from '../access/write-guard.ts';
 import type { Access, HttpContext } from '../context.ts';
@@ -69,7 +70,7 @@ export class Upgrades {
     if (url === '/node' && request.headers.origin !== undefined) return 'drop';
 
     const access = this.#http.accessOf(request);
-    if (!access) return '401 Unauthorized';
+    if (!access) return url === '/node' && this.#acceptRevokedNode(upgrade) ? null : '401 Unauthorized';
     if (viewed) return this.#acceptView(upgrade, access, decodeURIComponent(viewed));
     if (called) return this.#acceptCall(upgrade, access, decodeURIComponent(called));
     if (url === '/node') return this.#acceptNode(upgrade, access);
@@ -114,12 +115,24 @@ export class Upgrades {
     if (writeGuard(this.#http, request)) return '403 Forbidden';
     // Stored projects know the owner's node on this machine as "local".
     const isLocal = access.kind === 'local' && (!device || isOwner(device.userId || OWNER_ID));
-    const deviceId = device && !isLocal ? device.id : 'local';
+    this.#connectNode({ request, connection, head }, device && !isLocal ? device.id : 'local');
+    return null;
+  }
+
+  /** Lets a revoked machine in that still has files from here. It only gets told to delete them. */
+  #acceptRevokedNode(upgrade: Upgrade): boolean {
+    const { engine } = this.#http;
+    const device = engine.devices.revokedWith(bearerToken(upgrade.request));
+    if (!device || !mustTakeBack(engine, device.id)) return false;
+    this.#connectNode(upgrade, device.id);
+    return true;
+  }
+
+  #connectNode({ request, connection, head }: Upgrade, deviceId: string): void {
     this.#nodes.handleUpgrade(request, connection, head, (socket) => {
       socket.on('error', () => socket.terminate());
-      acceptNode(engine, socket, deviceId, request.socket);
+      acceptNode(this.#http.engine, socket, deviceId, request.socket);
     });
-    return null;
   }
 
   #acceptCall(upgrade: Upgrade, access: Access, agentId: string): Refusal | null {

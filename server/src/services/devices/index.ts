@@ -221,6 +221,11 @@ export class Devices {
     return device;
   }
 
+  /** The device that had this token until it was revoked. */
+  revokedWith(token: string | null): Device | null {
+    return token?.startsWith(TOKEN_PREFIX) ? this.#rows.revokedByTokenHash(tokenHash(token)) : null;
+  }
+
   /** Stores the time of the device's last contact, at most once a minute. */
   seen(deviceId: string, route: DeviceRoute): void {
     const now = this.#now();

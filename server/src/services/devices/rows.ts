@@ -51,6 +51,11 @@ export class DeviceRows {
     return this.#all('WHERE token_hash = ? AND revoked IS NULL', hash)[0] ?? null;
   }
 
+  /** Returns a device that was revoked. */
+  revokedByTokenHash(hash: string): OwnedDevice | null {
+    return this.#all('WHERE token_hash = ? AND revoked IS NOT NULL', hash)[0] ?? null;
+  }
+
   /** A unique index guarantees that at most one active device has a key. */
   byPubkey(pubkey: string): OwnedDevice | null {
     return this.#all('WHERE pubkey = ? AND revoked IS NULL', pubkey)[0] ?? null;

@@ -20,6 +20,8 @@ import type { Frame } from './frames.ts';
 /** The WebSocket close codes with which the hub refuses a connection. The reason is in the close message. */
 export const CLOSE_BAD_HELLO = 4000;
 export const CLOSE_NO_COMPUTERS = 4003;
+/** The hub has deleted its files on the node. The node must not connect again with this pairing. */
+export const CLOSE_ENDED = 4004;
 
 const DEFAULT_MCP_PORT = 4318;
 const DEFAULT_REQUEST_MS = 60_000;
@@ -69,6 +71,8 @@ export interface NodeHello {
   httpParts: boolean;
   /** Whether the node forwards model calls. Without them, Claude would need its real login on the node. */
   modelCalls: boolean;
+  /** Whether the node only connects to give back the hub's files, because its person disconnects it. */
+  leaves: boolean;
   capabilities: DeviceCapabilities;
 }
 
@@ -157,6 +161,7 @@ export function readHello({ t, fields: given }: Frame): NodeHello | null {
     macFiles: given.macFiles === true && system === 'mac',
     httpParts: given.httpParts === true,
     modelCalls: given.modelCalls === true && given.httpParts === true,
+    leaves: given.leaves === true,
     capabilities: normalizeCapabilities(given.capabilities, system),
   };
 }

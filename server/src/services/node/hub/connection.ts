@@ -197,8 +197,11 @@ export class NodeConnection
     return !this.closed && Math.abs(Date.now() - this.#since) >= SETTLED_MS;
   }
 
-  /** Closes the connection and ends everything that uses it. Can be called repeatedly. */
-  close(): void {
+  /**
+   * Closes the connection and ends everything that uses it. Can be called repeatedly. The node gets the code and the
+   * reason, if there are any.
+   */
+  close(code?: number, reason?: string): void {
     if (this.closed) return;
     this.#gone.abort();
     this.#stopPings();
@@ -207,7 +210,7 @@ export class NodeConnection
     for (const process of this.#processes.values()) process.connectionLost(lost);
     this.#tunnels.close();
     try {
-      this.#socket.close();
+      this.#socket.close(code, reason);
       // A sleeping machine never confirms the close, so terminate the connection after a while.
       setTimeout(() => this.#socket.terminate(), ANSWER_MS).unref();
     } catch {

@@ -32,6 +32,7 @@ import { CLOSE_BAD_HELLO, CLOSE_NO_COMPUTERS, readHello } from '../messages.ts';
 import { NodeConnection, SETTLED_MS } from './connection.ts';
 import { relayCall } from './relay.ts';
 import { fetchLeftFiles, runBegins, runReturned, tellOfConflict } from './run-files.ts';
+import { takeBack } from './take-back.ts';
 
 const HELLO_MS = 10_000;
 /** A harness gives up a tool call this long after the time limit of its card. */
@@ -39,7 +40,16 @@ const AFTER_CARD_MS = 120_000;
 
 type HubEngine = Pick<
   Engine,
-  'daemonOptions' | 'computer' | 'devices' | 'emitMessage' | 'mirror' | 'projects' | 'store' | 'tasks'
+  | 'computer'
+  | 'config'
+  | 'daemonOptions'
+  | 'devices'
+  | 'emitMessage'
+  | 'machineState'
+  | 'mirror'
+  | 'projects'
+  | 'store'
+  | 'tasks'
 >;
 
 /**
@@ -62,9 +72,10 @@ export function acceptNode(
     clearTimeout(timer);
     const frame = Buffer.isBuffer(data) ? decodeFrame(data, SHORT_FRAME) : null;
     const hello = frame && readHello(frame);
-    // The device may have been revoked after its connection was accepted, when there was no node to close yet.
-    const isRevoked = deviceId !== 'local' && engine.devices.device(deviceId)?.revoked !== null;
-    if (!hello || isRevoked) return socket.close(CLOSE_BAD_HELLO, 'hello ungültig');
+    if (!hello) return socket.close(CLOSE_BAD_HELLO, 'hello ungültig');
+    // The device may also have been revoked after its connection was accepted, when there was no node to close yet.
+    const isRevoked = engine.machineState(deviceId) === 'gone';
+    const isLeaving = isRevoked || hello.leaves;
     const node = new NodeConnection(socket, {
       ...{ deviceId, hello, dataDir: engine.daemonOptions.dataDir },
       bytesRead: () => connection.bytesRead ?? 0,
@@ -75,11 +86,14 @@ export function acceptNode(
         inConflict: (conflict) => tellOfConflict(engine, deviceId, conflict),
       },
       relay: (call, signal, answer) => {
+        if (isLeaving)
+          return answer({ t: 'http-response', status: 403, headers: {}, bytes: Buffer.alloc(0) });
         const { selfUrl, waitMs } = engine.daemonOptions;
         const options = { signal, answer, inParts: hello.httpParts };
         return relayCall(call, { selfUrl, timeoutMs: waitMs + AFTER_CARD_MS }, options);
       },
     });
+    if (isLeaving) return void takeBack(engine, node, isRevoked);
     try {
       signIn(engine, node);
     } catch (error) {

@@ -29,6 +29,7 @@ import { FolderWatcher } from '../project-folders/index.ts';
 import { removeKeptVersions } from '../project-folders/kept-versions.ts';
 import { STAGING_DIR } from '../project-folders/packs.ts';
 import { NodeDocker } from './docker.ts';
+import { removeEmptyFolders } from './empty-folders.ts';
 import { HubFolder } from './hub-folder.ts';
 import { HubLink } from './link.ts';
 import { type Log, safeLog } from './log.ts';
@@ -73,6 +74,10 @@ export interface NodeOptions {
   helper?: { port: number; tokenFile: string };
   /** Where the path of the hub's data folder is stored. Without it, the path is kept only while the process runs. */
   pin?: PinFile;
+  /** Whether the node only connects to give back the hub's files. */
+  leaves?: boolean;
+  /** Called when the hub has ended the pairing and its files are deleted. */
+  onEnded?: () => void;
   /** Prevents that a second node uses the same folders. */
   lockFile?: string;
   /** The home folder of a Mac. */
@@ -136,6 +141,7 @@ class NodeProcess implements RunningNode {
       headers: options.headers,
       onRefused: options.onRefused,
       log,
+      onEnded: () => void this.#ended(mirror, docker),
       onOpen: (session) => this.#opened(session),
     });
     this.#services = {
@@ -183,6 +189,15 @@ class NodeProcess implements RunningNode {
     this.#unlock();
   }
 
+  /** Removes what only served the hub's files: the agents' containers, which could use them, and empty folders. */
+  async #ended(mirror: string, docker: NodeDocker): Promise<void> {
+    const isStopped = () => this.#stopping !== null;
+    await removeMirrorContainers({ docker, mirror, log: this.#log, isStopped });
+    await removeEmptyFolders(mirror);
+    this.#log('Der Hub hat die Kopplung beendet. Seine Dateien sind hier gelöscht.');
+    this.#options.onEnded?.();
+  }
+
   #opened(session: HubSession): (data: RawData) => void {
     const { hubFolder, relay } = this.#services;
     const requests = new HubRequests(this.#services, session);
@@ -207,9 +222,12 @@ class NodeProcess implements RunningNode {
     if (!session.isOpen) return;
     if (docker) this.#listenOnBridge();
     this.#hasDocker = docker;
-    const { name, platform, version, image, mcpPort } = this.#options;
+    const { name, platform, version, image, mcpPort, leaves = false } = this.#options;
     session.sayHello({
-      ...{ name, platform, version, image, mcpPort, docker },
+      leaves,
+      ...{ name, platform, version, image, mcpPort },
+      // A hub of an earlier release does not know `leaves`, and must not start anything here.
+      docker: docker && !leaves,
       ...{ folders: true, mirror: true, macFiles: this.#services.macFiles !== null },
       ...{ httpParts: true, modelCalls: true },
       ...this.#capabilities(),

@@ -3,6 +3,7 @@ import { cut } from '@norv/shared/text';
 import { type RawData, WebSocket } from 'ws';
 import { endSilentSocket } from '#base/end-silent-socket.ts';
 import { FRAME_MAX_BYTES } from '../frames.ts';
+import { CLOSE_ENDED } from '../messages.ts';
 import { PING_MS, SILENCE_MS } from '../socket.ts';
 import type { Log } from './log.ts';
 import { HubSession } from './session.ts';
@@ -17,6 +18,8 @@ export interface LinkOptions {
   /** Called with the `Date` header when the hub refuses the connection. */
   onRefused?: ((date: string | undefined) => void) | undefined;
   log: Log;
+  /** Called when the hub has ended the pairing. The link then makes no further attempts. */
+  onEnded(): void;
   /** Called for each connection, before its first message. Returns the receiver of its messages. */
   onOpen(session: HubSession): (data: RawData) => void;
 }
@@ -43,7 +46,7 @@ export class HubLink {
 
   connect(): void {
     if (this.#isStopped) return;
-    const { url, headers, onRefused, onOpen } = this.#options;
+    const { url, headers, onRefused, onEnded, onOpen } = this.#options;
     let socket: WebSocket;
     try {
       socket = new WebSocket(url, {
@@ -83,11 +86,15 @@ export class HubLink {
         receive(data);
       });
     });
-    socket.on('close', (_code, reason) => {
+    socket.on('close', (code, reason) => {
       if (reason.length > 0) this.#report(`Der Hub beendet die Verbindung: ${cut(reason.toString(), 200)}`);
       const session = this.#session;
       this.#session = null;
       session?.end();
+      if (code === CLOSE_ENDED && !this.#isStopped) {
+        this.stop();
+        onEnded();
+      }
       this.#retryLater();
     });
   }

@@ -12,7 +12,7 @@
  * of a folder.
  */
 
-import { readFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { textsOf } from '@norv/shared/json';
@@ -30,6 +30,9 @@ import type { RequestType } from '../../messages.ts';
 import { receiveChanges } from './receive.ts';
 import { send } from './send.ts';
 import { readState, stateFile, writeState } from './state.ts';
+
+/** Limits the size of a message. */
+const DELETED_AT_ONCE = 5_000;
 
 /** The parts of a node connection that a sync needs. */
 export interface SyncLink {
@@ -98,6 +101,24 @@ export function syncFromNode(link: SyncLink, folder: string, options: SyncOption
  */
 export function syncDuringRun(link: SyncLink, folder: string, options: SyncOptions): Promise<void> {
   return queued(link, folder, (file) => sync(link, folder, file, 'during', options));
+}
+
+/** Deletes the files that the hub and the node have both, and forgets the folder. Changed files stay on the node. */
+export function removeFromNode(link: SyncLink, folder: string): Promise<void> {
+  return queued(link, folder, async (file) => {
+    const stored = (await readState(file)) ?? {};
+    const names = Object.keys(stored);
+    for (let begin = 0; begin < names.length; begin += DELETED_AT_ONCE) {
+      const part = names.slice(begin, begin + DELETED_AT_ONCE);
+      const expect: Manifest = Object.create(null);
+      for (const name of part) if (stored[name]) expect[name] = stored[name];
+      await link.request(
+        { t: 'unpack', folder, delete: part, files: [], expect },
+        { bytes: new Uint8Array() },
+      );
+    }
+    await rm(file, { force: true });
+  });
 }
 
 /** Reads a file on the node. Null if it is missing there or is no regular file. */

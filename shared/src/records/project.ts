@@ -244,6 +244,8 @@ export interface SyncResult {
   conflicts: string[];
   /** Where the device keeps earlier versions of replaced and deleted files that existed nowhere else. */
   kept: { folder: string; paths: string[] } | null;
+  /** The git refs in the mirror that keep what an agent has stashed or committed on another branch. */
+  setAside: string[];
   /** The number of commits by which the device's folder was fast-forwarded. */
   forwarded: number;
   error: string | null;

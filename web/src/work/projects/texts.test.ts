@@ -54,6 +54,7 @@ test('the result of a sync is summarised', () => {
     deleted: 0,
     conflicts: [],
     kept: null,
+    setAside: [],
     forwarded: 0,
     error: null,
   };

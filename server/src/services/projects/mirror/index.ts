@@ -312,6 +312,7 @@ export class Mirror {
       deleted: 0,
       conflicts: [],
       kept: null,
+      setAside: [],
       forwarded: 0,
       error: null,
     };

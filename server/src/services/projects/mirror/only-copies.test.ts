@@ -37,8 +37,7 @@ test('work that exists only on the laptop outlives what an agent does with git, 
   git(inMirror, 'stash', '-u');
   writeFiles(inMirror, { 'a.js': 'by agent', 'neu/alt.md': 'moved' });
   const text = await mirror.afterRun(ID);
-  const place = /in (\/\S+): b\.js, notizen\.md\.$|in (\/\S+): notizen\.md, b\.js\.$/.exec(text ?? '');
-  const kept = place?.[1] ?? place?.[2] ?? '';
+  const [, kept = ''] = / in (\/\S+): (?:b\.js, notizen\.md|notizen\.md, b\.js)\. /.exec(text ?? '') ?? [];
   expect([onDevice('a.js'), onDevice('b.js'), readdirSync(app).sort()]).toEqual([
     'by agent',
     'v0',
@@ -57,6 +56,31 @@ test('work that exists only on the laptop outlives what an agent does with git, 
   expect((await sync()).conflicts).toEqual(['b.js']);
   expect([onDevice('b.js'), onDevice('b.js.conflict-norv')]).toEqual(['again', 'agent']);
   expect(device.closed).toBe(false);
+});
+
+test('an agent’s stash and branch outlive the update of the mirror’s repository', async () => {
+  const { app, sync, mirror, inMirror } = mirrored({ 'a.js': 'v0' });
+  git(app, 'init', '-q', '-b', 'main');
+  git(app, 'add', '.');
+  git(app, 'commit', '-qm', 'first');
+  await sync();
+  for (const text of ['first try', 'second try']) {
+    writeFiles(inMirror, { 'a.js': text });
+    git(inMirror, 'stash', '-q');
+  }
+  git(inMirror, 'switch', '-qc', 'test');
+  writeFiles(inMirror, { 'a.js': 'on a branch' });
+  git(inMirror, 'commit', '-qam', 'x');
+  git(inMirror, 'switch', '-q', 'main');
+  const refs = /zurückgeholt: (.*) \(/.exec((await mirror.afterRun(ID)) ?? '')?.[1]?.split(', ') ?? [];
+  await sync();
+  expect(refs.map((ref) => git(inMirror, 'show', `${ref}:a.js`)).sort()).toEqual([
+    'first try',
+    'on a branch',
+    'second try',
+  ]);
+  expect(git(inMirror, 'stash', 'list')).toBe('');
+  expect(await mirror.afterRun(ID)).toBeNull();
 });
 
 test('without a working git on the laptop no file arrives, and what an earlier release brought is removed', async () => {

@@ -1,6 +1,6 @@
 /**
  * Copies the device's `.git` into the mirror, so that agents can read the history and the current branch. Nothing that
- * they do there goes back, and no credentials come along.
+ * they do there goes back, and no credentials come along. What they have put aside stays for a while (`agent-refs.ts`).
  */
 
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
@@ -21,6 +21,7 @@ import { chunks, type ManifestEntry, sameEntry, TRANSFER_MAX_BYTES } from '#serv
 import { safeRel } from '#services/node/project-folders/mirror-files.ts';
 import { stripUserInformation } from '#services/node/project-folders/remote.ts';
 import type { FolderRequests } from '#services/node/project-folders/types.ts';
+import { isAgentsWork, keepAgentRefs } from './agent-refs.ts';
 import { isPlainFile, unpackStaged } from './transfer.ts';
 
 const GIT_DIR = '.git';
@@ -36,11 +37,15 @@ interface Places {
   staging: string;
 }
 
-/**
- * Updates the mirror's repository from the device's. Returns whether both are equal now. After a failure the remaining
- * files are still updated.
- */
-export async function pullRepository({ node, folder, mirror, staging }: Places): Promise<boolean> {
+export interface PulledRepository {
+  /** Whether the mirror has everything that the device's repository has. */
+  isComplete: boolean;
+  /** The refs under which an agent's stashes and branches were kept. */
+  setAside: string[];
+}
+
+/** Updates the mirror's repository from the device's. After a failure the remaining files are still updated. */
+export async function pullRepository({ node, folder, mirror, staging }: Places): Promise<PulledRepository> {
   const listed = await node.gitManifest(folder);
   const slices = new Slices();
   const remote = new Map<string, ManifestEntry>();
@@ -49,14 +54,15 @@ export async function pullRepository({ node, folder, mirror, staging }: Places):
     if (entry && safeRel(path)) remote.set(path, entry);
     await slices.pause();
   }
-  if (remote.size === 0) return true;
+  if (remote.size === 0) return { isComplete: true, setAside: [] };
 
   const local = await listRepository(mirror);
+  const setAside = keepAgentRefs(mirror, remote, local);
   const inGit = (path: string) => [GIT_DIR, ...path.split('/')];
   let isComplete = true;
   // Remove wrong entries before adding new files, because a link may exist where a folder of theirs belongs.
   for (const [path, entry] of local) {
-    const isWrong = !remote.has(path) || entry === null;
+    const isWrong = entry === null || (!remote.has(path) && !isAgentsWork(path, entry));
     if (isWrong && !unlinkSafely(mirror, inGit(path))) isComplete = false;
     await slices.pause();
   }
@@ -85,7 +91,7 @@ export async function pullRepository({ node, folder, mirror, staging }: Places):
   for (const names of NEEDED_FOLDERS) {
     if (!mkdirSafely(mirror, [GIT_DIR, ...names])) isComplete = false;
   }
-  return isComplete;
+  return { isComplete, setAside };
 }
 
 /**

@@ -54,11 +54,14 @@ export function archivedWithChanges(count: number): string {
 /** Returns a text that says where a run's changes are now. Null when there were none. */
 export function writtenBack(
   device: string,
-  { offline, error, pushed, conflicts, kept }: SyncResult,
+  { offline, error, pushed, conflicts, kept, setAside }: SyncResult,
   { waiting, refused }: MirrorAnswer,
   staying: readonly string[],
 ): string | null {
-  const stays = staying.length > 0 && `${staysText(staying)}.`;
+  const aside =
+    setAside.length > 0 &&
+    `In Git beiseitegelegt und nicht zurückgeholt: ${listed(setAside)} (bleibt 30 Tage in der Kopie des Agenten, er kann es dort zurückholen).`;
+  const stays = joined(aside, staying.length > 0 && `${staysText(staying)}.`);
   if (offline) return joined(waiting && `${device} ist offline — ${waiting}`, stays);
   if (error !== null) {
     const reason = `Zurückschreiben nach ${device} fehlgeschlagen: ${error}`;

@@ -73,7 +73,9 @@ export async function syncWithDevice(
   const slices = new Slices();
   if (job.mode === 'full') {
     if (job.forward) result.forwarded = await fastForward(job, state);
-    if (!(await pullRepository(job))) rejected.add('.git');
+    const { isComplete, setAside } = await pullRepository(job);
+    result.setAside = setAside;
+    if (!isComplete) rejected.add('.git');
   }
 
   const device = await readDevice(job);

@@ -1,0 +1,58 @@
+/**
+ * Keeps what agents put aside in the mirror's git, because the device's repository replaces the mirror's after each run.
+ * An agent that stashes its work to see whether a test failed before may end without taking it back.
+ */
+
+import { join } from 'node:path';
+import { readInside, writeAtAnchor } from '#base/safe-fs/index.ts';
+import { type ManifestEntry, sameEntry } from '#services/node/folders/index.ts';
+
+const KEPT_S = 30 * 24 * 3600;
+/** The folder in `.git` with the kept refs. Device repositories have none of this name. */
+const KEPT_REFS = 'refs/norv/';
+const REFS_MAX = 20;
+const FILE_MAX = 64 * 1024;
+
+const LOOSE_OBJECT = /^objects\/[0-9a-f]{2}\/[0-9a-f]{38}$/;
+const STASH = 'refs/stash';
+const STASH_LOG = 'logs/refs/stash';
+
+type Entries = ReadonlyMap<string, ManifestEntry | null>;
+
+/** Whether an entry that only the mirror's repository has may hold an agent's work and therefore stays for 30 days. */
+export function isAgentsWork(path: string, entry: ManifestEntry | null): boolean {
+  const canStay = LOOSE_OBJECT.test(path) || path.startsWith(KEPT_REFS);
+  return canStay && entry !== null && Date.now() / 1000 - entry[1] < KEPT_S;
+}
+
+/**
+ * Gives the agents' stashes and branches names that survive the update of the repository. Returns these names. `remote`
+ * has the entries of the device's `.git`, and `local` those of the mirror's.
+ */
+export function keepAgentRefs(mirror: string, remote: Entries, local: Entries): string[] {
+  const read = (path: string) =>
+    readInside(join(mirror, '.git', path), mirror, mirror, FILE_MAX)?.toString() ?? '';
+  /** A commit that an agent has made is a single file that the device lacks. */
+  const isMadeHere = (hash: string) => {
+    const path = `objects/${hash.slice(0, 2)}/${hash.slice(2)}`;
+    return local.has(path) && !remote.has(path);
+  };
+  const found = new Map<string, string>();
+  const current = /^ref: (\S+)/.exec(read('HEAD'))?.[1];
+  for (const [path, entry] of local) {
+    // The files of the branch that is checked out arrive on the device as changes.
+    const isBranch = path.startsWith('refs/heads/') && path !== current;
+    if (!entry || sameEntry(entry, remote.get(path) ?? undefined) || found.size >= REFS_MAX) continue;
+    if (isBranch || path === STASH) found.set(read(path).trim(), path.slice(path.lastIndexOf('/') + 1));
+    // Each line of the log has the hashes before and after an entry. Git finds all stashes but the newest only here.
+    if (path !== STASH_LOG) continue;
+    for (const [, hash = ''] of read(path).matchAll(/^\S+ (\S+)/gm)) found.set(hash, 'stash');
+  }
+  const kept: string[] = [];
+  for (const [hash, name] of found) {
+    const ref = `${KEPT_REFS}${name.replace(/[^\w-]/g, '-')}-${hash.slice(0, 8)}`;
+    if (!isMadeHere(hash) || local.has(ref)) continue;
+    if (writeAtAnchor(join(mirror, '.git', ref), mirror, `${hash}\n`)) kept.push(ref);
+  }
+  return kept;
+}

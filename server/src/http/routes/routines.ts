@@ -31,8 +31,8 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
 
   route('PATCH', '/api/routines/:id', ({ params, body }) => routines.change(params.id, fields(body)));
 
-  route('DELETE', '/api/routines/:id', ({ params }) =>
-    routineWithInfo(engine, routines.end(params.id, 'human')),
+  route('DELETE', '/api/routines/:id', ({ params, user }) =>
+    routineWithInfo(engine, routines.end(params.id, user)),
   );
 
   route('GET', '/api/routines/:id/events', ({ params }) => routines.events(params.id));

@@ -3,6 +3,7 @@ import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { AGENT_DELETED, requireOpenChat } from '#services/open-chat.ts';
+import { byPerson } from '#services/people/profile.ts';
 import { cancelTask, pauseTask, resumeTask } from '#services/tasks/control.ts';
 import { addTaskMessage } from '#services/tasks/create.ts';
 import { emitTask, withLiveCost } from '#services/tasks/status.ts';
@@ -48,7 +49,10 @@ export function register(route: Route, engine: Engine): void {
 
   route('POST', '/api/tasks/:id/pause', ({ params }) => pauseTask(engine, params.id));
 
-  route('POST', '/api/tasks/:id/cancel', ({ params }) => cancelTask(engine, params.id));
+  route('POST', '/api/tasks/:id/cancel', ({ params, user }) => {
+    const by = byPerson(store, store.taskChat(params.id), user);
+    return cancelTask(engine, params.id, `Von ${by} abgebrochen.`);
+  });
 
   route('PATCH', '/api/tasks/:id', ({ params, body }) => {
     const title = cut(text(body, 'title', SHORTENED).trim(), TITLE_MAX);

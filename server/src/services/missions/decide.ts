@@ -15,6 +15,7 @@ import type { Store } from '#db/store/index.ts';
 import { changeCard } from '#services/announce.ts';
 import { norvLimitText } from '#services/budget/texts.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
+import { byPerson } from '#services/people/profile.ts';
 import { outdate, postSystemLine, refreshMissionCard, stepCount } from './cards.ts';
 import { releaseHold } from './hold.ts';
 import { dropGuidance, storeGuidance } from './replan.ts';
@@ -25,7 +26,6 @@ type CheckCard = CardOf<'mission-check'>;
 
 /** The maximum length of a person's wish in the prompt for a new plan. */
 const WISH_MAX = 1500;
-const STOPPED_BY_YOU = 'Von dir beendet.';
 /** The key-value entry that lists the tasks of stopped missions which still have to be cancelled. */
 const CANCEL_KEY = 'mission:cancel';
 
@@ -255,9 +255,13 @@ function stopFromCard(answer: Answer): void {
   const { engine, mission } = answer;
   engine.store.transaction(() => {
     close(answer, 'stopped', 'Beenden');
-    markStopped(engine, mission, STOPPED_BY_YOU);
+    markStopped(engine, mission, stoppedBy(engine.store, mission, answer.userId));
   });
   cancelStoppedTasks(engine);
+}
+
+function stoppedBy(store: Store, { chatId }: Mission, person: string): string {
+  return `Von ${byPerson(store, chatId, person)} beendet.`;
 }
 
 function close(
@@ -287,7 +291,7 @@ export function stopMission(engine: MissionsEngine, missionId: string, userId: s
   }
   if (!readActive(store, missionId)) throw new HttpError(409, 'Das Vorhaben läuft nicht.');
   store.transaction(() => {
-    markStopped(engine, mission, STOPPED_BY_YOU);
+    markStopped(engine, mission, stoppedBy(store, mission, userId));
     store.audit('human', 'mission.stopped', missionId, { user: userId });
   });
   cancelStoppedTasks(engine);

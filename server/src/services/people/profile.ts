@@ -42,3 +42,8 @@ export function updateUserProfile(store: Store, person: string, body: { name?: u
     return readUserProfile(store, person);
   });
 }
+
+/** Who did something, after "von": "dir" in the person's own chat, and their name in a round, where others read it too. */
+export function byPerson(store: Store, chatId: string | null, person: string): string {
+  return store.sharedRound(chatId) ? userLabel(store, person) : 'dir';
+}

@@ -1,8 +1,11 @@
 /** Changing and ending a routine. */
 
 import type { Routine } from '@norv/shared/records/routine';
+import { isUserId } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
+import type { Store } from '#db/store/index.ts';
 import type { RoutinePatch } from '#db/store/routines.ts';
+import { agentLabel, byPerson } from '#services/people/profile.ts';
 import { emitMessage } from '../announce.ts';
 import { emitRoutine } from './announce.ts';
 import type { Routines } from './index.ts';
@@ -88,11 +91,17 @@ export function end(
     store.audit(actor, 'routine.ended', routineId, { reason });
     emitRoutine(engine, routineId);
     if (!silent) {
-      const by = actor === 'human' ? 'dir' : (store.agent(actor)?.name ?? 'Agent');
+      const by = nameOfActor(store, routine.chatId, actor);
       const text = `Routine „${routine.title}“ beendet (von ${by}${reason ? `: ${reason}` : ''}).`;
       const message = store.addMessage({ chatId: routine.chatId, author: 'system', text });
       store.afterCommit(() => emitMessage(engine, message, false));
     }
     return ended;
   });
+}
+
+/** Who ended a routine, after "von". */
+function nameOfActor(store: Store, chatId: string, actor: string): string {
+  if (isUserId(actor)) return byPerson(store, chatId, actor);
+  return actor === 'human' ? 'dir' : agentLabel(store, actor);
 }

@@ -38,6 +38,9 @@ async function connect(args: Args, invitation: string | undefined): Promise<void
   }
   const name = str(args, 'name') || `${hostname().replace(/\.local$/, '')} (Knoten)`;
   const device = { name, platform: nodePlatform() };
+  info(
+    'Agenten, die hier arbeiten, bringen Kopien aller Projektordner des Teams mit. „norvd node disconnect“ löscht sie wieder.',
+  );
   const pairing = await pairWith(invitation, str(args, 'address'), device);
   const { address, route, token, sk, deviceId } = pairing;
   writeNodeConfig({ address, route, token, sk, deviceId, name });

@@ -9,6 +9,9 @@ import { toast } from '../../ui/layers/toast.tsx';
 import { useActions } from '../../widgets/forms/use-actions.ts';
 import { SettingsGroup, SettingsList } from '../../widgets/records/settings.tsx';
 
+/** The platforms of machines on which agents can work. */
+const LENDS = /^(mac|darwin|linux|win)/;
+
 /** New devices that wait for the person's approval. Renders nothing when there are none. */
 export function PairingRequests({ version }: { version: number }) {
   const { data: requests = [], replace, reload } = useLoaded('requests', api.pairingRequests, version);
@@ -41,6 +44,12 @@ export function PairingRequests({ version }: { version: number }) {
                     {request.platform === 'unknown' ? 'unbekannt' : request.platform} · angefragt{' '}
                     {formatShortDate(request.created)}
                   </p>
+                  {LENDS.test(request.platform) && (
+                    <p className="mt-1 text-label text-pretty text-text-3">
+                      Arbeiten Agenten auf diesem Rechner, bekommt er Kopien aller Projektordner des Teams.
+                      Widerrufst du ihn, löscht er sie wieder.
+                    </p>
+                  )}
                 </div>
               </div>
               <Button

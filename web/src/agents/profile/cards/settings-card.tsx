@@ -18,7 +18,7 @@ import { EFFORT_LEVELS, SAME_MODEL_VALUE } from '../../profile.ts';
 const LOCATIONS: readonly SelectOption<AgentLocation>[] = [
   { value: 'server', label: withHint('Server', 'wo norvd läuft') },
   { value: 'auto', label: withHint('Automatisch', 'Mac, wenn verbunden') },
-  { value: 'mac', label: withHint('Nur Mac', 'Aufträge warten auf den Mac') },
+  { value: 'mac', label: withHint('Nur Mac', 'Aufträge warten auf den Mac, wenn es einen gibt') },
 ];
 
 /** Settings for the agent's name, role, models and place of work. The department is saved separately. */

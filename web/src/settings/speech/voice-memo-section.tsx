@@ -8,6 +8,7 @@ import { toast } from '../../ui/layers/toast.tsx';
 import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
 import { KeyForm } from '../../widgets/forms/key-form.tsx';
 import { useActions } from '../../widgets/forms/use-actions.ts';
+import { OpenAiKeyUses } from '../../widgets/records/openai-key-uses.tsx';
 import {
   SettingsGroup,
   SettingsList,
@@ -82,6 +83,9 @@ export function VoiceMemoSection() {
             {...actions.button('save')}
             onSave={(key) => saveKey('save', key)}
           />
+          <div className="mt-2">
+            <OpenAiKeyUses />
+          </div>
         </SettingsGroup>
       ) : (
         <p className="mb-4 text-text-3">Das stellt der Besitzer ein.</p>

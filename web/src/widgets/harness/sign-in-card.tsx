@@ -18,6 +18,7 @@ import { ConfirmButton } from '../forms/confirm-button.tsx';
 import { KeyForm } from '../forms/key-form.tsx';
 import { useActions } from '../forms/use-actions.ts';
 import { isSafeLink } from '../links.ts';
+import { OpenAiKeyUses } from '../records/openai-key-uses.tsx';
 import { showHarnessAnswer, useHarnessStatus } from './state.ts';
 
 const SIGN_IN_POLL_MS = 2000;
@@ -155,6 +156,7 @@ function SignIn({ harness, state, className }: SignInProps) {
               {...actions.button('key')}
               onSave={saveKey}
             />
+            {harness === 'codex' && <OpenAiKeyUses />}
           </Way>
         </div>
       )}

@@ -102,6 +102,9 @@ test('two windows share a board, its agent changes it, and what is typed in the 
   await instruction.press('Enter');
   await second.getByText(/^Zähler .+…$/).waitFor();
   pause.release();
+  await second.getByRole('button', { name: 'Neue Fassung v2 — anzeigen' }).waitFor();
+  expect(await note.inputValue()).toBe('halb');
+  await second.getByRole('button', { name: 'Neue Fassung v2 — anzeigen' }).click();
   await content(second).getByText('Kosten').waitFor();
   await second.getByText('Spalte steht').waitFor();
   const sent = (await messagesOf(daemon, chat.id)).map(({ text }) => text);
@@ -114,6 +117,53 @@ test('two windows share a board, its agent changes it, and what is typed in the 
   await connected(second);
   const refused = inFrame(second).evaluate(() => norv.set('karten', []).catch(({ message }) => message));
   expect(await refused).toBe('Eingaben nur in der aktuellen Version (v2).');
+});
+
+/** A page on which people enter what they bring. */
+const buffet = (heading: string) => `<!doctype html><title>Brett</title><h1>${heading}</h1>
+<input aria-label="Mitbringen"><button>Eintragen</button><ul></ul><script>
+let entries = [];
+const field = document.querySelector('input');
+norv.subscribe('karten', (value) => {
+  entries = value ?? [];
+  document.querySelector('ul').textContent = entries.join(', ');
+});
+document.querySelector('button').onclick = async () => {
+  await norv.set('karten', [...entries, field.value]);
+  field.value = '';
+};
+</script>`;
+
+test('two people type into a page while its agent saves five versions, and nothing is lost', async () => {
+  const { daemon, chat, id, path } = await start();
+  const save = async (version: number) => {
+    const text = `Neu\n${saveStep({ artifactId: id, content: buffet(`Fassung ${version}`) })}`;
+    await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text });
+    await expect
+      .poll(async () => (await ok<Artifact[]>(daemon, 'GET', '/api/artifacts'))[0]?.version)
+      .toBe(version);
+  };
+  await save(2);
+  const people = [await openBoard(daemon.url), await openBoard(daemon.url)];
+  const [first, second] = people.map((view) => content(view).getByLabel('Mitbringen'));
+  await first!.pressSequentially('Kuchen');
+  for (let version = 3; version <= 7; version++) {
+    await save(version);
+    await second!.pressSequentially('Salat'.charAt(version - 3));
+  }
+  for (const view of people) {
+    await view.getByRole('button', { name: 'Neue Fassung v7 — anzeigen' }).waitFor();
+    await content(view).getByRole('button', { name: 'Eintragen' }).click();
+  }
+  await expect
+    .poll(async () => (await ok<LiveDataset>(daemon, 'GET', `${path}/data/karten`)).value)
+    .toEqual(['Kuchen', 'Salat']);
+  for (const view of people) {
+    // Everything is saved, so the next version comes by itself.
+    await content(view).getByText('Kuchen, Salat').waitFor();
+  }
+  await save(8);
+  for (const view of people) await content(view).getByText('Fassung 8').waitFor();
 });
 
 test('a page that asks for much waits for the person, and on the wall it gets nothing', async () => {

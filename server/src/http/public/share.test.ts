@@ -4,7 +4,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, test, vi } from 'vitest';
 import { removeArtifact } from '#services/artifacts/manage.ts';
 import { writeDataset } from '#services/live/datasets/write.ts';
-import { SHARE_GONE_HTML } from '#services/live/share/gone-page.ts';
+import { SHARE_BUSY_HTML, SHARE_GONE_HTML } from '#services/live/share/gone-page.ts';
 import { createLink, listLinks, revokeLink } from '#services/live/share/links.ts';
 import { saveLivePage } from '#services/live/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
@@ -37,7 +37,6 @@ test('every answer keeps its address secret', async () => {
   );
   const data = await raw(server, `${link}/data/`);
   const etag = String(data.headers.etag);
-  const json = 'application/json; charset=utf-8';
   const asked: [path: string, headers: Record<string, string>, answer: object][] = [
     [`${link}/data`, {}, { status: 200, body: { version: 1, data: { preis: 3 } }, headers: { etag } }],
     [`${link}/data`, { 'if-none-match': etag }, { status: 304, body: '', headers: { etag } }],
@@ -63,8 +62,9 @@ test('every answer keeps its address secret', async () => {
     ],
     [`/share/${artifactId}/x`, { method: 'PUT' }, { status: 405, body: { error: 'Nur lesen' } }],
   ];
-  for (let count = 2; count < 30; count++) await raw(server, link);
-  asked.push([link, {}, { status: 429, headers: { 'retry-after': '60', 'content-type': json } }]);
+  // One visitor may open a link 30 times a minute, and then reads a page that tries again.
+  for (let count = 1; count < 30; count++) expect(await raw(server, link)).toMatchObject({ status: 200 });
+  asked.push([link, {}, { status: 429, headers: { 'retry-after': '60' }, body: SHARE_BUSY_HTML }]);
   const secret = {
     'referrer-policy': 'no-referrer',
     'x-robots-tag': 'noindex, nofollow',

@@ -4,7 +4,7 @@ import type { ArtifactShareInfo } from '@norv/shared/records/artifact';
 import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
 import { HttpError } from '#base/http-error.ts';
 import { isRelayOnly, isServer, visibility } from '#base/mode.ts';
-import { SHARE_GONE_CSP, SHARE_GONE_HTML } from '#services/live/share/gone-page.ts';
+import { SHARE_BUSY_HTML, SHARE_GONE_CSP, SHARE_GONE_HTML } from '#services/live/share/gone-page.ts';
 import { listLinks, newLinkDatasets } from '#services/live/share/links.ts';
 import { ARTIFACT_LINK_LIMITS, type ShareReply } from '#services/live/share/types.ts';
 import { privateBase, requestBase } from '../access/addresses.ts';
@@ -33,6 +33,7 @@ const HEADERS = {
 
 const JSON_TYPE = { 'content-type': 'application/json; charset=utf-8' };
 const HTML_TYPE = { 'content-type': 'text/html; charset=utf-8' };
+const PLAIN_PAGE = { ...HTML_TYPE, 'content-security-policy': SHARE_GONE_CSP };
 
 /** Answers a request for a read-only shared page. An invalid address gives a target with an empty id and token. */
 export function serveShare(exchange: Exchange, http: HttpContext, target: ShareTarget): true {
@@ -58,7 +59,7 @@ function replyTo(request: IncomingMessage, { engine }: HttpContext, target: Shar
   const { share } = engine;
   const visitor = visitorOf(request);
   try {
-    if ('ticket' in target) return share.page(target.ticket, visitor);
+    if ('ticket' in target) return share.page(target.ticket);
     const { artifactId, token, data } = target;
     if (!artifactId || !token) return { status: 404 };
     if (data) return share.data(artifactId, token, visitor, request.headers['if-none-match'] ?? null);
@@ -82,17 +83,15 @@ function answerTo(target: ShareTarget, reply: ShareReply): ShareAnswer {
     case 304:
       return { status, headers: { etag: reply.etag } };
     case 429: {
+      const retry = { 'retry-after': '60' };
+      if (!forData) return { status, headers: { ...PLAIN_PAGE, ...retry }, body: SHARE_BUSY_HTML };
       const body = JSON.stringify({ error: 'Zu viele Abrufe — gleich noch einmal.' });
-      return { status, headers: { ...JSON_TYPE, 'retry-after': '60' }, body };
+      return { status, headers: { ...JSON_TYPE, ...retry }, body };
     }
     case 404:
       return forData
         ? { status, headers: JSON_TYPE, body: JSON.stringify({ error: 'Unbekannter Link' }) }
-        : {
-            status,
-            headers: { ...HTML_TYPE, 'content-security-policy': SHARE_GONE_CSP },
-            body: SHARE_GONE_HTML,
-          };
+        : { status, headers: PLAIN_PAGE, body: SHARE_GONE_HTML };
     case 200: {
       const { body, etag } = reply;
       if (forData) return { status, headers: { ...JSON_TYPE, ...(etag && { etag }) }, body };

@@ -41,6 +41,7 @@ import { heldNames } from './held/stored.ts';
 import * as members from './members.ts';
 import { tickRedRules } from './rules/events.ts';
 import { ownEntry } from './schema.ts';
+import { unsharedDatasets } from './share/links.ts';
 import { AppFetches } from './sources/fetch.ts';
 import { InternalSources } from './sources/internal.ts';
 import { probeAppSource } from './sources/probe.ts';
@@ -280,6 +281,11 @@ export class LiveArtifacts {
   heldText({ id, title, schema }: Artifact): string {
     const names = heldNames(this.engine.store, id, schema ?? null);
     return names.length > 0 ? held.heldText(title, names) : '';
+  }
+
+  /** Returns the datasets that visitors of a read-only link cannot see until a person releases them. */
+  unshared(artifactId: string): string[] {
+    return unsharedDatasets(this.engine.store, this.artifact(artifactId));
   }
 
   /** Informs the clients that the freshness has changed without a new value, except if all agents are archived. */

@@ -6,6 +6,9 @@
  * the page and carries out its requests. When another document appears in the frame, the link is dead, and only
  * `reload` makes a new one.
  *
+ * A new version replaces the page only while the person types nothing in it. Otherwise the page stays, `state.newer`
+ * offers the new version, and the page can still save what was typed.
+ *
  * Datasets also go into `state`, for the views around the frame. Their values reach the page directly.
  */
 
@@ -34,12 +37,16 @@ const BRIDGE_PENDING_MAX = 3;
 const WAITS_FOR_PERSON = 'Bestätigung im Viewer ausstehend';
 /** Delay before failed requests are repeated. Nobody can reload a wall display. */
 const RETRY_MS = 10_000;
+/** A page that does not say within this time whether somebody types in it is replaced. */
+const TYPING_ANSWER_MS = 1000;
 
 export interface BridgeState {
   /** The frame to render, or null before the first `show`. When the key changes, mount a new frame element. */
   frame: { key: string; src: string; sealed: boolean } | null;
   /** The frame has navigated to another page or has reloaded by itself. */
   disconnected: boolean;
+  /** A newer version than the one in the frame, in which the person is typing. */
+  newer: number | null;
   /** The datasets by name, in the order of the schema. */
   datasets: ReadonlyMap<string, LiveDataset>;
   /** The agents working on the artifact, by id. */
@@ -54,6 +61,7 @@ export interface BridgeState {
 const EMPTY: BridgeState = {
   frame: null,
   disconnected: false,
+  newer: null,
   datasets: new Map(),
   activities: new Map(),
   members: [],
@@ -67,7 +75,12 @@ export class BridgeHost {
   readonly #listeners = new Set<() => void>();
   readonly #onProblem: (message: string) => void;
 
+  /** The page that the viewer wants to show. */
   #page: ShownPage | null = null;
+  /** The page in the frame, which can be an earlier version. */
+  #framed: Pick<ShownPage, 'artifact' | 'version'> | null = null;
+  /** Receives the page's answer to the question whether somebody types in it. */
+  #onTyping: ((typing: boolean) => void) | null = null;
   #frame: HTMLIFrameElement | null = null;
   #link: FrameLink | null = null;
   #port: MessagePort | null = null;
@@ -107,12 +120,53 @@ export class BridgeHost {
     const before = this.#page;
     this.#page = page;
     if (before?.artifact.id !== page.artifact.id) this.#forgetArtifact();
-    const isSamePage =
+    if (before?.theme !== page.theme) this.#post({ type: 'theme', theme: page.theme });
+    if (this.#isFramed(page)) {
+      this.#framed = page;
+      if (this.#state.newer !== null) this.#change({ newer: null });
+      return;
+    }
+    // The person has not chosen this version, it is just the newest one.
+    const follows =
       before?.artifact.id === page.artifact.id &&
-      before.version === page.version &&
-      hasAppSource(before.artifact.schema) === hasAppSource(page.artifact.schema);
-    if (!isSamePage) this.reload();
-    else if (before.theme !== page.theme) this.#post({ type: 'theme', theme: page.theme });
+      before.version === before.latest &&
+      page.version === page.latest;
+    if (follows && !page.kiosk) void this.#showUnlessTyping();
+    else this.reload();
+  }
+
+  #isFramed({ artifact, version }: ShownPage): boolean {
+    const framed = this.#framed;
+    return (
+      framed?.artifact.id === artifact.id &&
+      framed.version === version &&
+      hasAppSource(framed.artifact.schema) === hasAppSource(artifact.schema)
+    );
+  }
+
+  async #showUnlessTyping(): Promise<void> {
+    const link = this.#link;
+    const typing = await this.#isTyping();
+    if (link !== this.#link || !this.#page || this.#isFramed(this.#page)) return;
+    if (typing) this.#change({ newer: this.#page.version });
+    else this.reload();
+  }
+
+  /** Asks the page whether it holds typed text or an unanswered request. */
+  #isTyping(): Promise<boolean> {
+    if (!this.#link || !linkOpen(this.#link)) return Promise.resolve(false);
+    return new Promise((resolve) => {
+      const earlier = this.#onTyping;
+      const answer = (typing: boolean) => {
+        if (this.#onTyping === answer) this.#onTyping = null;
+        clearTimeout(timer);
+        earlier?.(typing);
+        resolve(typing);
+      };
+      const timer = setTimeout(() => answer(false), TYPING_ANSWER_MS);
+      this.#onTyping = answer;
+      this.#post({ type: 'typing' });
+    });
   }
 
   /** Loads the page into a new frame, under a new nonce. */
@@ -126,6 +180,7 @@ export class BridgeHost {
     this.#closePort();
     this.#link = newLink(key, nonce, sealed);
     this.#saves = new PageSaves();
+    this.#framed = { artifact, version };
     // App data is removed until the daemon provides it again for the new page.
     const datasets = new Map(
       [...this.#state.datasets].map(([name, dataset]) => [
@@ -133,7 +188,7 @@ export class BridgeHost {
         isAppValue(dataset) ? { ...dataset, value: null } : dataset,
       ]),
     );
-    this.#change({ frame: { key, src, sealed }, disconnected: false, datasets });
+    this.#change({ frame: { key, src, sealed }, disconnected: false, newer: null, datasets });
     void this.load();
   }
 
@@ -378,7 +433,7 @@ export class BridgeHost {
 
   #appValuesAllowed(): boolean {
     if (!this.#link || !this.#page || !this.#port) return false;
-    return appValuesAllowed(this.#link, this.#page.version !== this.#page.latest);
+    return appValuesAllowed(this.#link, this.#framed?.version !== this.#page.latest);
   }
 
   /**
@@ -418,6 +473,7 @@ export class BridgeHost {
     const link = this.#link;
     const page = this.#page;
     const { reqId, type } = request;
+    if (type === 'typing') this.#onTyping?.(request.typing === true);
     if (!link || !page || !linkOpen(link) || !Number.isInteger(reqId)) return;
     // Reply only to the page that asked: a page loaded meanwhile uses the same request numbers.
     const reply = (result: object) => link === this.#link && this.#post({ type: 'result', reqId, ...result });
@@ -441,12 +497,14 @@ export class BridgeHost {
     return {
       ...page,
       old: version !== page.latest,
+      framedSchema: this.#framed?.artifact.schema ?? null,
       sealed: hasAppSource(artifact.schema),
       gesture,
       save: (name, value, rev) =>
         this.#saves.save(name, value, rev, {
           write: (next, onRev, signal) => {
-            const write = { value: next, origin: 'page', rev: onRev, version, gesture } as const;
+            // A newer version does not refuse what was typed here: the revision protects the data of others.
+            const write = { value: next, origin: 'page', rev: onRev, gesture } as const;
             return api.writeDataset(artifact.id, name, write, signal);
           },
           load: (signal) => api.dataset(artifact.id, name, signal),

@@ -121,7 +121,7 @@ function Surroundings({ host, artifact, version, latest, focusInstruct, children
           team={team}
           menu={<DataMenu host={host} open={menuOpen} onOpenChange={setMenuOpen} />}
         />
-        <LiveStrip host={host} artifactId={artifact.id} team={team} />
+        <LiveStrip host={host} artifactId={artifact.id} team={team} dialogKey={dialog?.key} />
         {children}
         <LiveInstructionLine
           artifact={artifact}

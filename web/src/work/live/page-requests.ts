@@ -39,6 +39,8 @@ export type Confirmation = { key: number } & (
 /** A request's page, and what the person has done in it. */
 export interface RequestScope extends ShownPage {
   old: boolean;
+  /** The schema with which the page in the frame was loaded. */
+  framedSchema: Artifact['schema'];
   sealed: boolean;
   /** The request was triggered by a click or key press in the page. */
   gesture: boolean;
@@ -70,11 +72,12 @@ async function setDataset(scope: RequestScope, { name, value = null, rev }: Fiel
 }
 
 async function startAction(scope: RequestScope, { name, args = null }: Fields): Promise<unknown> {
-  const { artifact, version, latest, old, ask } = scope;
-  if (old) throw new Error(`Aktionen nur in der aktuellen Version (v${latest}).`);
-  if (typeof name !== 'string' || !named(artifact.schema?.actions, name)) {
-    throw new Error(`Aktion „${name}“ gibt es nicht.`);
-  }
+  const { artifact, framedSchema, version, latest, old, ask } = scope;
+  const action = named(artifact.schema?.actions, name);
+  // A page that stays because somebody types in it can start only what it was made for.
+  const isChanged = jsonOf(named(framedSchema?.actions, name)) !== jsonOf(action);
+  if (old || (action && isChanged)) throw new Error(`Aktionen nur in der aktuellen Version (v${latest}).`);
+  if (typeof name !== 'string' || !action) throw new Error(`Aktion „${name}“ gibt es nicht.`);
   jsonOf(args);
   const answer = await api.artifactAction(artifact.id, name, args, version);
   return answer.ok ? undefined : ask({ kind: 'action', name, args, version, ...answer.confirm });

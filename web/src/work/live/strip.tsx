@@ -1,4 +1,4 @@
-import { cut, theAgent } from '@norv/shared/text';
+import { cut, joinNames, theAgent } from '@norv/shared/text';
 import { type ReactNode, useState } from 'react';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
@@ -6,11 +6,13 @@ import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { XIcon } from '../../ui/icons.ts';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
+import { useActions } from '../../widgets/forms/use-actions.ts';
 import type { BridgeHost } from './bridge-host.ts';
 import { HeldEntry } from './held-entry.tsx';
 import type { Confirmation } from './page-requests.ts';
 import { type AgentReply, useAgentReplies } from './replies.ts';
 import type { ArtifactTeam } from './team.ts';
+import { type UnsharedData, useUnsharedData } from './unshared.ts';
 import { useBridgeState } from './use-bridge.ts';
 
 const ARGUMENTS_MAX_CHARS = 120;
@@ -19,22 +21,39 @@ interface LiveStripProps {
   host: BridgeHost;
   artifactId: string;
   team: ArtifactTeam;
+  /** Changes when a dialog opens or closes, in which the person may have released data. */
+  dialogKey: number | undefined;
 }
 
 /**
- * The area between status bar and page, with entries that wait to be kept, the agents' last
- * replies and the page's requests for confirmation.
+ * The area between status bar and page, with a new version, entries that wait to be kept,
+ * the agents' last replies and the page's requests for confirmation.
  */
-export function LiveStrip({ host, artifactId, team }: LiveStripProps) {
+export function LiveStrip({ host, artifactId, team, dialogKey }: LiveStripProps) {
   const { replies, dismiss } = useAgentReplies(artifactId);
   const confirmations = useBridgeState(host, (state) => state.confirmations);
   const held = useBridgeState(host, (state) => state.held);
-  if (replies.length + confirmations.length + held.length === 0) return null;
+  const newer = useBridgeState(host, (state) => state.newer);
+  const unshared = useUnsharedData(dialogKey);
+  const entries = replies.length + confirmations.length + held.length + unshared.names.length;
+  if (newer === null && entries === 0) return null;
   return (
     <ul
       aria-live="polite"
       className="max-h-[45%] flex-none divide-y divide-line overflow-y-auto overscroll-contain border-b border-line bg-side"
     >
+      {newer !== null && (
+        <Entry
+          buttons={
+            <Button size="xs" variant="primary" onClick={() => host.reload()}>
+              Neue Fassung v{newer} — anzeigen
+            </Button>
+          }
+        >
+          Hier steht noch Getipptes. Speichere es zuerst, die neue Fassung beginnt leer.
+        </Entry>
+      )}
+      {unshared.names.length > 0 && <UnsharedEntry {...unshared} />}
       {held.map((dataset) => (
         <HeldEntry key={`${dataset.name} ${dataset.updated}`} host={host} held={dataset} />
       ))}
@@ -55,6 +74,27 @@ export function LiveStrip({ host, artifactId, team }: LiveStripProps) {
         />
       ))}
     </ul>
+  );
+}
+
+function UnsharedEntry({ names, share }: UnsharedData) {
+  const actions = useActions();
+  const list = joinNames(names.map((name) => `„${name}“`));
+  return (
+    <Entry
+      buttons={
+        <Button
+          size="xs"
+          variant="primary"
+          busy={actions.isBusy}
+          onClick={() => void actions.run('share', share)}
+        >
+          Mit teilen
+        </Button>
+      }
+    >
+      Wer diese Seite über einen Link liest, sieht {list} noch nicht.
+    </Entry>
   );
 }
 

@@ -170,7 +170,14 @@ async function liveFacts(
   const schedules = live
     .triggerStates(live.artifact(artifact.id))
     .flatMap(({ label, needsApproval, isObservers }) => (needsApproval && isObservers ? [label] : []));
-  return { keptWritable, waiting, samples, held: live.heldText(artifact), schedules };
+  return {
+    keptWritable,
+    waiting,
+    samples,
+    held: live.heldText(artifact),
+    unshared: live.unshared(artifact.id),
+    schedules,
+  };
 }
 
 function refusal(error: unknown): string {

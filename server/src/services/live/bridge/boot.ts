@@ -14,6 +14,8 @@ export interface BridgeBoot {
   meta: Record<string, Pick<LiveDataset, 'freshness' | 'updated' | 'origin'>>;
   writable: string[];
   actions: string[];
+  /** Set for visitors of a read-only link, whose browser prints the page with the frame around it. */
+  shared?: boolean;
 }
 
 /**

@@ -62,6 +62,9 @@ export function bridgeScript(): void {
   const subscribers = new Set<{ name: string; fn: Listener }>();
   const themeListeners = new Set<{ fn: Listener }>();
   const activityListeners = new Set<{ fn: Listener }>();
+  /** The fields that the person has changed, with the text that each had before. */
+  const changedFields = new Map<Element, string | null>();
+  let focused: { field: Element; text: string } | null = null;
 
   function readBoot() {
     let boot: {
@@ -71,6 +74,7 @@ export function bridgeScript(): void {
       meta?: Record<string, Meta>;
       writable?: string[];
       actions?: string[];
+      shared?: boolean;
     } | null = null;
     try {
       boot = JSON.parse(document.getElementById('norv-data')?.textContent ?? '');
@@ -119,8 +123,37 @@ export function bridgeScript(): void {
     for (const { fn } of [...themeListeners]) call(fn, theme);
   }
 
+  function textOf(field: Element): string {
+    if (field instanceof HTMLInputElement && (field.type === 'checkbox' || field.type === 'radio')) {
+      return String(field.checked);
+    }
+    return 'value' in field ? String(field.value) : (field.textContent ?? '');
+  }
+
+  /** Whether a new version of the page would lose something that the person has entered. */
+  function isTyping(): boolean {
+    for (const [field, before] of changedFields) {
+      const isShown = field.isConnected && field.getClientRects().length > 0;
+      if (!isShown || textOf(field) === before) changedFields.delete(field);
+    }
+    return changedFields.size + pending.size > 0;
+  }
+
+  /** A page may keep a text in its field after saving it, which then is no longer lost with the page. */
+  function forgetSaved(value: unknown): void {
+    const saved = JSON.stringify(value) ?? '';
+    for (const field of [...changedFields.keys()]) {
+      const text = textOf(field).trim();
+      if (text && saved.includes(JSON.stringify(text).slice(1, -1))) changedFields.delete(field);
+    }
+  }
+
   function receive(message: Incoming): void {
-    if (message.type === 'init') {
+    if (message.type === 'typing') {
+      const answer = { norv: 1, type: 'typing', typing: isTyping() };
+      if (port) port.postMessage(answer);
+      else window.parent.postMessage(answer, '*');
+    } else if (message.type === 'init') {
       connected = framed;
       const names = new Set([...Object.keys(data), ...Object.keys(message.data ?? {})]);
       data = { ...message.data };
@@ -200,7 +233,38 @@ export function bridgeScript(): void {
     window.parent.postMessage(message, '*', [channel.port2]);
   }
 
+  /** Tells the page around this one how large it is, which only a shared page's frame needs for printing. */
+  function announceSize(): void {
+    const { clientWidth, scrollHeight } = document.documentElement;
+    const height = Math.max(scrollHeight, document.body?.scrollHeight ?? 0);
+    window.parent.postMessage({ norv: 1, type: 'size', width: clientWidth, height }, '*');
+  }
+
+  if (framed && boot.shared) {
+    window.addEventListener('load', () => {
+      const observer = new ResizeObserver(announceSize);
+      for (const element of [document.documentElement, document.body]) observer.observe(element);
+    });
+    window.addEventListener('keydown', (event) => {
+      if (!(event.ctrlKey || event.metaKey) || event.key !== 'p') return;
+      event.preventDefault();
+      window.parent.postMessage({ norv: 1, type: 'print' }, '*');
+    });
+  }
   if (framed) {
+    document.addEventListener('focusin', (event) => {
+      const [field] = event.composedPath();
+      if (field instanceof Element) focused = { field, text: textOf(field) };
+    });
+    document.addEventListener(
+      'input',
+      (event) => {
+        const [field] = event.composedPath();
+        if (!(field instanceof Element) || changedFields.has(field)) return;
+        changedFields.set(field, focused?.field === field ? focused.text : null);
+      },
+      true,
+    );
     window.addEventListener('message', ({ source, data: incoming }) => {
       if (source === window.parent && !port && isMessage(incoming)) receive(incoming);
     });
@@ -236,7 +300,11 @@ export function bridgeScript(): void {
       if (first) call(fn, first, [...working.values()]);
       return remove;
     },
-    set: (name: string, value: unknown) => request({ type: 'set', name, value, rev: own(revs, name) }),
+    set: (name: string, value: unknown) =>
+      request({ type: 'set', name, value, rev: own(revs, name) }).then((saved) => {
+        forgetSaved(value);
+        return saved;
+      }),
     action: (name: string, args: unknown = null) => request({ type: 'action', name, args }),
     instruct: (text: unknown) => request({ type: 'instruct', text: String(text) }),
   };

@@ -16,7 +16,8 @@ html, body { margin: 0; height: 100%; overflow: hidden; background: #fff; color:
   font: 16px/1.5 system-ui, sans-serif; }
 /* The badge stands below the page. On top of it, it would cover the page's own messages. */
 body { display: flex; flex-direction: column; }
-iframe { flex: 1; min-height: 0; width: 100%; border: 0; background: #fff; }
+#page { flex: 1; min-height: 0; }
+iframe { display: block; width: 100%; height: 100%; border: 0; background: #fff; }
 #badge { align-self: flex-end; box-sizing: border-box; max-width: min(560px, 100vw - 24px);
   margin: 8px calc(12px + env(safe-area-inset-right)) calc(12px + env(safe-area-inset-bottom)) 12px;
   padding: 6px 10px; border-radius: 8px; background: rgb(20 20 20 / 88%); color: #eee;
@@ -26,6 +27,14 @@ iframe { flex: 1; min-height: 0; width: 100%; border: 0; background: #fff; }
 #gone { display: grid; place-items: center; height: 100%; text-align: center; }
 #gone p { padding: 24px; }
 [hidden] { display: none !important; }
+@page { size: A4; margin: 12mm; }
+/* The script tells how large the page in the frame is. On paper, all of it is shown, reduced to the paper's width. */
+@media print {
+  html, body { display: block; height: auto; overflow: visible; background: none; }
+  html[data-sized] #page { height: calc(var(--page-height) * var(--page-scale) * 1px); overflow: hidden; }
+  html[data-sized] iframe { width: calc(var(--page-width) * 1px); height: calc(var(--page-height) * 1px);
+    transform: scale(var(--page-scale)); transform-origin: 0 0; }
+}
 @media (prefers-color-scheme: dark) {
   html, body, iframe { background: #161616; }
   html, body { color: #a3a3a3; }
@@ -41,10 +50,13 @@ export interface FramePageValues {
   pagePath: string;
   dataPath: string;
   version: number;
+  /** Whether the page has data that the link does not show. */
+  isPartial: boolean;
 }
 
 /** Builds the frame page. Escape title and author, because agents wrote them. */
-export function framePage({ nonce, title, author, pagePath, dataPath, version }: FramePageValues): string {
+export function framePage(values: FramePageValues): string {
+  const { nonce, title, author, pagePath, dataPath, version, isPartial } = values;
   const settings = scriptValue({ dataPath, version, pollMs: ARTIFACT_LINK_LIMITS.pollMs });
   return `<!doctype html>
 <html lang="de">
@@ -58,9 +70,10 @@ export function framePage({ nonce, title, author, pagePath, dataPath, version }:
 <style nonce="${nonce}">${STYLE}</style>
 </head>
 <body>
-<iframe title="${escapeHtml(title)}" src="${pagePath}" sandbox="${ARTIFACT_SANDBOX}" referrerpolicy="no-referrer"></iframe>
+<div id="page"><iframe title="${escapeHtml(title)}" src="${pagePath}" sandbox="${ARTIFACT_SANDBOX}" referrerpolicy="no-referrer"></iframe></div>
 <div id="badge" role="status">
 <b>Inhalt von ${escapeHtml(author)} — nicht von Norvd. Gib hier keine Passwörter ein.</b>
+<span id="partial"${isPartial ? '' : ' hidden'}>Einzelne Angaben dieser Seite sind für diesen Link nicht freigegeben.</span>
 <span id="status">Nur lesen</span>
 </div>
 <div id="gone" hidden><p>${SHARE_GONE_TEXT}</p></div>

@@ -14,9 +14,15 @@ export interface FrameSettings {
 export function frameScript({ dataPath, version, pollMs }: FrameSettings): void {
   interface SharedData {
     version: number;
+    /** Whether the page has data that the link does not show. */
+    partial: boolean;
     data: Record<string, unknown>;
     meta: Record<string, Pick<LiveDataset, 'freshness' | 'updated' | 'origin'>>;
   }
+
+  /** The width of an A4 sheet between its margins, in pixels. */
+  const PAPER_WIDTH = 703;
+  const PRINT_WAIT_MS = 500;
 
   const frame = document.querySelector('iframe');
   const status = document.getElementById('status');
@@ -28,6 +34,8 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
   let timer: ReturnType<typeof setTimeout> | undefined;
   let polling = false;
   let stopped = false;
+  /** Called when the page has told its size. */
+  let onSized: (() => void) | null = null;
 
   function post(message: { type: string; [field: string]: unknown }): void {
     // A sandboxed page has no origin that could be given as the target.
@@ -52,7 +60,7 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
 
   function end(): void {
     stopped = true;
-    frame?.remove();
+    document.getElementById('page')?.remove();
     document.getElementById('badge')?.remove();
     document.getElementById('gone')?.removeAttribute('hidden');
     document.title = 'Link ungültig';
@@ -65,6 +73,7 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
       location.reload();
       return;
     }
+    document.getElementById('partial')?.toggleAttribute('hidden', !shared.partial);
     newest = '';
     for (const [name, meta] of Object.entries(shared.meta)) {
       if (meta.updated > newest) newest = meta.updated;
@@ -113,8 +122,39 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
     if (!stopped) timer = setTimeout(() => void poll(), pollMs);
   }
 
+  /** Stores the page's size for the print styles. A frame does not grow with its content, and so would be cut off. */
+  function setSize(width: number, height: number): void {
+    const { dataset, style } = document.documentElement;
+    style.setProperty('--page-width', String(width));
+    style.setProperty('--page-height', String(height));
+    style.setProperty('--page-scale', String(Math.min(1, PAPER_WIDTH / width)));
+    dataset.sized = '';
+    onSized?.();
+  }
+
+  /** Prints the page as it looks on a screen that is as wide as the paper. */
+  async function print(): Promise<void> {
+    if (!frame) return;
+    const sized = new Promise<void>((resolve) => {
+      onSized = resolve;
+      setTimeout(resolve, PRINT_WAIT_MS);
+    });
+    frame.style.width = `${PAPER_WIDTH}px`;
+    await sized;
+    onSized = null;
+    window.print();
+    frame.style.width = '';
+  }
+
+  window.addEventListener('keydown', (event) => {
+    if (!(event.ctrlKey || event.metaKey) || event.key !== 'p') return;
+    event.preventDefault();
+    void print();
+  });
   window.addEventListener('message', ({ source, data }) => {
     if (!frame || source !== frame.contentWindow || data?.norv !== 1) return;
+    if (data.type === 'size' && data.width > 0 && data.height > 0) setSize(data.width, data.height);
+    if (data.type === 'print') void print();
     if (data.type === 'ready') sendTheme();
     if (typeof data.reqId === 'number') {
       post({ type: 'result', reqId: data.reqId, ok: false, error: 'Nur lesen — geteilter Link' });

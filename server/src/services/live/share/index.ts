@@ -38,8 +38,8 @@ export class ArtifactShare {
   }
 
   /** Returns the artifact's page for the frame. Each ticket works only once. */
-  page(ticket: string, visitor: string): ShareReply {
-    return this.server.page(ticket, visitor);
+  page(ticket: string): ShareReply {
+    return this.server.page(ticket);
   }
 
   /** Returns the data, which an open frame page requests regularly. `etag` is from the last answer. */

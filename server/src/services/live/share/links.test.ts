@@ -37,7 +37,7 @@ async function linkScene(datasets: LiveSchema['datasets']) {
     received(token: string): unknown[] {
       const frame = String(bodyOf(share.frame(id, token, 'v', 'norv.example', false)));
       const [, ticket = ''] = /\/share-page\/([\w-]+)/.exec(frame) ?? [];
-      const page = String(bodyOf(share.page(ticket, 'v')));
+      const page = String(bodyOf(share.page(ticket)));
       const [, boot = '{}'] = /id="norv-data">(.*?)<\/script>/.exec(page) ?? [];
       const document = JSON.parse(String(bodyOf(share.data(id, token, 'v', null))));
       return [JSON.parse(boot).data, document.data];
@@ -121,16 +121,16 @@ test('a ticket opens the page only once, within a minute and in its own version'
     return (reply.status === 200 && /\/share-page\/([\w-]+)/.exec(reply.body)?.[1]) || '';
   };
   const used = ticket();
-  expect([share.page(used, 'v').status, share.page(used, 'v').status]).toEqual([200, 404]);
+  expect([share.page(used).status, share.page(used).status]).toEqual([200, 404]);
   const late = ticket();
   passSeconds(60);
-  expect(share.page(late, 'v').status).toBe(404);
+  expect(share.page(late).status).toBe(404);
   const old = ticket();
   await saveLivePage(engine, { datasets: { a: {} } }, { artifactId: id, content: '<p>Neu</p>' });
-  expect(share.page(old, 'v').status).toBe(404);
+  expect(share.page(old).status).toBe(404);
   const revoked = ticket();
   revokeLink(share, id, listLinks(share, id, '')[0]?.id ?? '', OWNER_ID);
-  expect(share.page(revoked, 'v').status).toBe(404);
+  expect(share.page(revoked).status).toBe(404);
 });
 
 test('a link ends when it is revoked, when live is switched off, or when its creator loses access', async () => {

@@ -5,6 +5,7 @@ import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { newHookToken, openHookToken } from '#base/webhook-intake.ts';
 import { id as newId } from '#db/store/core.ts';
+import type { Store } from '#db/store/index.ts';
 import { appDataNames } from '../datasets/stored.ts';
 import type { LiveArtifact } from '../index.ts';
 import { ownEntry } from '../schema.ts';
@@ -36,6 +37,12 @@ export function listLinks(
       };
     },
   );
+}
+
+/** The datasets that at least one link does not show, although a person could release them. */
+export function unsharedDatasets(store: Store, artifact: LiveArtifact): string[] {
+  const links = readLinks(store, artifact.id);
+  return [...new Set(links.flatMap(({ datasets }) => splitDatasets(store, artifact, datasets).unshared))];
 }
 
 /** Creates a link that shows all datasets without app data, and returns its id. */

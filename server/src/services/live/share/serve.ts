@@ -72,24 +72,25 @@ export class ShareServer {
       pagePath: ticketPath,
       dataPath: `/share/${artifactId}/${token}/data`,
       version: artifact.version,
+      isPartial: this.#isPartial(artifact, link),
     });
     return { status: 200, body, csp: framePolicy(nonce, host, ticketPath) };
   }
 
-  page(ticketId: string, visitor: string): ShareReply {
+  page(ticketId: string): ShareReply {
     const { artifacts, live, now } = this.#engine;
     const ticket = this.#tickets.get(ticketId);
     this.#tickets.delete(ticketId);
     if (!ticket || ticket.expires <= now().getTime()) return GONE;
     const open = this.#find(ticket.artifactId, (links) => links.find(({ id }) => id === ticket.linkId));
+    // The limits have counted the frame page that brought the ticket. A refusal here would stay in its frame.
     if (open?.artifact.version !== ticket.version) return GONE;
-    if (!this.#allow(open, 'pages', visitor)) return TOO_MANY;
 
     const { artifact, link } = open;
     const { content } = artifacts.read(artifact.id, artifact.version);
     const datasets = shownDatasets(live, artifact, this.#shownNames(artifact, link));
     const boot = bridgeBoot(artifact.id, artifact.schema, datasets, null, now());
-    const body = injectBridge(renderWithKit(content), { ...boot, writable: [], actions: [] });
+    const body = injectBridge(renderWithKit(content), { ...boot, writable: [], actions: [], shared: true });
     return { status: 200, body };
   }
 
@@ -106,7 +107,7 @@ export class ShareServer {
     const names = this.#shownNames(artifact, link);
     const fingerprint = stateKey(live, artifact, names);
     const { body, etag } = this.#documents.get(artifactId, names, fingerprint, () =>
-      this.#createDocument(artifact, names),
+      this.#createDocument(artifact, link, names),
     );
     return etag === knownEtag ? { status: 304, etag } : { status: 200, body, etag };
   }
@@ -192,10 +193,20 @@ export class ShareServer {
     return splitDatasets(this.#engine.store, artifact, datasets).shown;
   }
 
-  #createDocument(artifact: LiveArtifact, names: readonly string[]): Omit<DataDocument, 'fingerprint'> {
+  /** Whether the page has data that a person has not released for this link. */
+  #isPartial(artifact: LiveArtifact, { datasets }: LinkRecord): boolean {
+    return splitDatasets(this.#engine.store, artifact, datasets).unshared.length > 0;
+  }
+
+  #createDocument(
+    artifact: LiveArtifact,
+    link: LinkRecord,
+    names: readonly string[],
+  ): Omit<DataDocument, 'fingerprint'> {
     const datasets = shownDatasets(this.#engine.live, artifact, names);
     const body = JSON.stringify({
       version: artifact.version,
+      partial: this.#isPartial(artifact, link),
       data: Object.fromEntries(datasets.map(({ name, value }) => [name, value])),
       meta: Object.fromEntries(
         datasets.map(({ name, freshness, updated, origin }) => [name, { freshness, updated, origin }]),

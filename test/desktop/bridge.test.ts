@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { QuickCallSettings } from '@norv/shared/installation/desktop-bridge';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Page, Request } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import { giveMicrophone } from '../browser/support/microphone.ts';
 import { blankPage } from '../browser/support/page.ts';
@@ -68,7 +68,7 @@ test('a person chats, sends a photo and decides a card', async () => {
 });
 
 test('the text of a quick call goes into the chat', async () => {
-  const { page, bridge, cookie, call, agent } = await openHidden();
+  const { page, bridge, cookie, agent } = await openHidden();
   const panel = await blankPage();
   await giveMicrophone(panel);
   const settings: QuickCallSettings = {
@@ -94,20 +94,20 @@ test('the text of a quick call goes into the chat', async () => {
   await panel.getByText('Geschickt. Ada antwortet im Chat.').waitFor();
   await page.getByText('Verstanden: „Wie ist der Plan?“. (Mock-Antwort)', { exact: true }).waitFor();
 
-  // A text without an answer returns to the field, and leaves it when it has reached the chat after all.
-  let late: Request | undefined;
-  await panel.route(/\/messages$/, (route, request) => {
-    late = request;
+  // A text without an answer is repeated, and has arrived once.
+  let attempts = 0;
+  await panel.route(/\/messages$/, async (route) => {
+    attempts += 1;
+    if (attempts > 2) return route.continue();
+    await route.fetch();
     return route.fulfill({ status: 504 });
   });
   await field.fill('Bestell zehn Stühle');
   await field.press('Enter');
-  await panel.getByText('Keine Antwort von norvd.').waitFor();
-  expect(await field.inputValue()).toBe('Bestell zehn Stühle');
-  const path = new URL(late?.url() ?? '').pathname;
-  await call('POST', path, late?.postDataJSON());
-  await expect.poll(() => field.inputValue()).toBe('');
   await panel.getByText('Geschickt. Ada antwortet im Chat.').waitFor();
+  const order = page.getByText('Verstanden: „Bestell zehn Stühle“. (Mock-Antwort)', { exact: true });
+  await order.waitFor();
+  expect(await order.count()).toBe(1);
 });
 
 test('what an agent wrote while the relay was away, or before a restart, is in the page by itself', async () => {

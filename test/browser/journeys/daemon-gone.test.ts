@@ -42,8 +42,9 @@ journey('the daemon goes and comes back', 'tablet-dark-mouse', async (journey) =
   release();
   await banner.waitFor();
   await person.sendMessage(UNSENT);
-  await page.getByText('Keine Antwort von norvd. „Senden“ schickt es nicht doppelt.').waitFor();
-  expect(await field.inputValue()).toBe(UNSENT);
+  const waits = page.getByText('Deine Nachricht geht raus, sobald die Verbindung wieder steht.');
+  await waits.waitFor();
+  expect(await field.inputValue()).toBe('');
   await person.check('gone', [PAUSE_STEP]);
 
   journey.expectFailure(SESSION_MISSING);
@@ -53,16 +54,18 @@ journey('the daemon goes and comes back', 'tablet-dark-mouse', async (journey) =
   await page.getByText('schläft · Führt die Kasse').waitFor();
   await list.getByText('abgebrochen, weil norvd neu gestartet wurde.').waitFor();
   // The message that was waiting when the daemon was killed is answered now, without the half-answered one.
-  const late = list.getByRole('article').filter({ hasText: `Du schreibst „${QUEUED}“` });
+  // The next answer may quote it.
+  const late = list
+    .getByRole('article')
+    .filter({ hasText: `Du schreibst „${QUEUED}“` })
+    .first();
   await late.waitFor();
   expect(await late.getByText('Erzähl mir davon').count()).toBe(0);
   expect(await halfAnswer.count()).toBe(1);
   expect(await list.getByText(QUEUED, { exact: true }).count()).toBe(1);
-  expect(await list.getByText(UNSENT).count()).toBe(0);
-  expect(await field.inputValue()).toBe(UNSENT);
+  await waits.waitFor({ state: 'detached' });
   await person.check('back', [PAUSE_STEP]);
 
-  await person.press(page.getByRole('button', { name: 'Senden', exact: true }));
   await list
     .getByRole('article')
     .filter({ hasText: `Du schreibst „${UNSENT}“` })

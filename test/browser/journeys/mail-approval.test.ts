@@ -37,6 +37,10 @@ journey('a mail needs an approval', 'desktop-dark-keyboard', async (journey) => 
 
   async function approve(to: string, subject: string): Promise<void> {
     await person.press(button('Geändert freigeben'));
+    await expectSent(to, subject);
+  }
+
+  async function expectSent(to: string, subject: string): Promise<void> {
     const sent = list
       .getByRole('paragraph')
       .filter({ hasText: `Mail ist raus: „${subject}“ an ${to}. (Mock-Antwort)` });
@@ -60,7 +64,7 @@ journey('a mail needs an approval', 'desktop-dark-keyboard', async (journey) => 
   await approve('anna@example.com', 'Sofort');
   await person.check('sent');
 
-  // Second case: the daemon restarts. The card stays, and so does what was typed into it.
+  // Second case: the daemon is away when the person approves. The card says so, and the approval arrives by itself.
   await ask();
   await edit('ben@example.com', 'Nach dem Neustart');
   await journey.stop('SIGKILL');
@@ -68,7 +72,7 @@ journey('a mail needs an approval', 'desktop-dark-keyboard', async (journey) => 
   await list.getByText('Keine Antwort von norvd').waitFor();
   await person.check('no daemon');
   await journey.startAgain({ NORV_WAIT_MIN: '0.005' });
-  await approve('ben@example.com', 'Nach dem Neustart');
+  await expectSent('ben@example.com', 'Nach dem Neustart');
   await person.check('sent after a restart');
 
   // Third case: the person approves after the agent has stopped waiting.

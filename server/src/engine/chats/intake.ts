@@ -165,7 +165,7 @@ function handleStopCommand(engine: Engine, chatId: string, command: string, ageM
  * has begun meanwhile, because the person didn't mean that. Returns false if there was nothing to stop.
  */
 export function stopChat(engine: Engine, chatId: string, ageMs = 0): boolean {
-  const begunBefore = ageMs > 0 ? engine.now().getTime() - ageMs : undefined;
+  const begunBefore = ageMs > 0 ? Date.now() - ageMs : undefined;
   if (engine.store.isRound(chatId)) return engine.groups.stop(chatId, begunBefore);
   const stoppedTurn = engine.stop(chatId, begunBefore);
   const stoppedRuns = engine.tasks.stopChat(chatId, begunBefore);

@@ -195,8 +195,12 @@ async function runModel(
   input: HelperRunInput,
 ): Promise<HelperRunResult> {
   const { store, starting, active, harnessOrder } = engine;
-  const begun = engine.now().getTime();
-  const mark: StartingTurn = { agentId: null, messageId, begun, stop: new AbortController() };
+  const mark: StartingTurn = {
+    agentId: null,
+    messageId,
+    begun: Date.now(),
+    stop: new AbortController(),
+  };
   const { signal } = mark.stop;
   // Onboarding runs outside the chat's queue, so a turn of this chat may be starting or running at the same time.
   if (!starting.has(chat.id)) starting.set(chat.id, mark);

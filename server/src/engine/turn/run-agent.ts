@@ -16,7 +16,7 @@ export async function runAgent(
   const mark: StartingTurn = {
     agentId: agentIdOf(chat, options),
     messageId: options.messageId,
-    begun: engine.now().getTime(),
+    begun: Date.now(),
     stop: options.stop ?? new AbortController(),
   };
   engine.starting.set(chat.id, mark);

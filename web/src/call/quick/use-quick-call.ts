@@ -59,9 +59,9 @@ export function useQuickCall({
 
   /** The number of texts that are on their way to the chat. */
   const [sending, setSending] = useState(0);
-  /** The last text that could not be sent to the chat, and is in the field again. */
-  const [returned, setReturned] = useState<{ chatId: string; text: string } | null>(null);
-  const { error: sendingProblem } = useOutbox({ chatId: returned?.chatId ?? '' });
+  /** The chat that got the last text. */
+  const [chatId, setChatId] = useState('');
+  const { isWaiting } = useOutbox({ chatId });
 
   const takeUnsentText = () => [...queue.current.splice(0), text].filter(Boolean).join(' ');
 
@@ -121,23 +121,15 @@ export function useQuickCall({
     if (isTakenBack) client?.close({ takeBack: true });
   }, [isTakenBack, client]);
 
-  // The error disappears when the text turns up in the chat after all. Sent from here again, it would arrive twice.
-  const takeBack = useEffectEvent(() => {
-    if (!returned) return;
-    if (text.startsWith(returned.text)) setText(text.slice(returned.text.length).trimStart());
-    setReturned(null);
-    dispatch({ type: 'notice', notice: sentNotice(agent.name) });
-  });
   useEffect(() => {
-    if (!sendingProblem) takeBack();
-  }, [sendingProblem]);
+    if (isWaiting) dispatch({ type: 'notice', notice: WAITING });
+  }, [isWaiting]);
 
   function submit(): void {
     const typed = text.trim();
     if (!typed) return;
     if (connection.current === 'hidden') {
       setText('');
-      setReturned(null);
       setSending((count) => count + 1);
       void sendToChat(typed).finally(() => setSending((count) => count - 1));
       return;
@@ -158,16 +150,16 @@ export function useQuickCall({
     setText('');
   }
 
-  /** Sends the text as a normal message. If that fails, the text returns to the field. */
+  /** Sends the text as a normal message. If the daemon refuses it, it returns to the field. */
   async function sendToChat(typed: string): Promise<void> {
     try {
       const { id: chatId } = await chatWith(agent);
+      setChatId(chatId);
       if (await postMessage({ chatId }, typed)) {
         dispatch({ type: 'notice', notice: sentNotice(agent.name) });
         return;
       }
       setDraft(chatId, '');
-      setReturned({ chatId, text: typed });
       dispatch({ type: 'notice', notice: errorNotice(sendingError({ chatId }) ?? 'Nicht gesendet.') });
     } catch (error) {
       dispatch({ type: 'notice', notice: errorNotice(errorText(error)) });
@@ -187,19 +179,17 @@ export function useQuickCall({
   };
 }
 
-/** The conversation with the CEO to which the last text went. */
-let ceoChat: Chat | null = null;
-
-/** Returns the chat for a text. A text that has failed goes to the same chat again, which knows whether it has arrived. */
 async function chatWith({ id, name }: Agent): Promise<Chat> {
-  if (isCeo(id)) {
-    if (!ceoChat || !sendingError({ chatId: ceoChat.id })) ceoChat = await api.newCeoChat();
-    return ceoChat;
-  }
+  if (isCeo(id)) return api.newCeoChat();
   const chat = selectDirectChat(getAppState(), id);
   if (!chat) throw new Error(`Mit ${name} gibt es keinen Chat.`);
   return chat;
 }
+
+const WAITING: Notice = {
+  text: 'Keine Antwort von norvd. Dein Text geht raus, sobald die Verbindung wieder steht.',
+  isError: true,
+};
 
 function sentNotice(agentName: string): Notice {
   return { text: `Geschickt. ${theAgent(agentName, 'start')} antwortet im Chat.`, isError: false };

@@ -158,6 +158,11 @@ export interface RunLocation {
   /** A sentence for the person about the place, such as why the run does not use their own machine. */
   note?: string;
   computerKey: string;
+  /**
+   * The connection to the person's machine on which the run works, or on which its computer was to start. Once it is
+   * closed, the run has lost that machine.
+   */
+  machine?: NodeConnection | null;
   /** Why the computer was refused. If set, the run must fail and not fall back to another location. */
   refused?: string;
 }

@@ -4,7 +4,7 @@ import { statement } from '../statements.ts';
 import type { Store } from './index.ts';
 
 /** What makes an agent work. `rules.ts` in `engine/waiting/` has a row for each. */
-export type WaitingCause = 'message' | 'card' | 'commitment' | 'app' | 'artifact' | 'trigger';
+export type WaitingCause = 'message' | 'machine' | 'card' | 'commitment' | 'app' | 'artifact' | 'trigger';
 
 export interface NewWaitingTurn {
   cause: WaitingCause;

@@ -13,6 +13,7 @@ import type { Execution } from '#runtime/adapter.ts';
 import { ComputerRefusedError } from '#services/computers/errors.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { insideKey, isRoundKey } from '#services/computers/keys.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { NORV_ONLY } from '#services/vault/redact.ts';
 import type { Engine } from '../index.ts';
 import type { LocationWish, RunLocation } from '../types.ts';
@@ -68,6 +69,7 @@ export async function runLocation(
       `Der Computer ${ofAgent(agent.name)} arbeitet gerade auf dem Mac — ${which} braucht ihn auf dem Server.`,
     );
   }
+  const planned = nextMachine(computer, key);
   let release: (() => void) | null = null;
   const free = once(() => {
     try {
@@ -84,11 +86,12 @@ export async function runLocation(
       free();
       const message = errorText(error);
       if (error instanceof ComputerRefusedError) return { ...onHost, refused: message };
-      return without(`Computer konnte nicht starten: ${message}`);
+      return { ...without(`Computer konnte nicht starten: ${message}`), machine: planned };
     }
     release = computer.use(key);
     const location = {
       ...onHost,
+      machine: nextMachine(computer, key),
       ...(oldNode !== null && { note: stayedHere(oldNode) }),
       free,
       browser: browser && computer.cdpUrl(key) !== null,
@@ -100,6 +103,12 @@ export async function runLocation(
     if (error instanceof ComputerRefusedError) return { ...onHost, refused: error.message };
     throw error;
   }
+}
+
+/** The connection to the node on which the computer is, or would start; null on this machine. */
+function nextMachine(computer: Computers, key: string): NodeConnection | null {
+  const next = computer.nextNode(key);
+  return next && computer.node(next.deviceId);
 }
 
 function stayedHere(node: string): string {

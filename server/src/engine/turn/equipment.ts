@@ -9,6 +9,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Execution, RuntimeTools } from '#runtime/adapter.ts';
 import type { Attached } from '#services/chat-tools/index.ts';
 import { sharingFiles } from '#services/computers/run-files.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import { STOPPED } from '#services/tasks/cards/texts.ts';
 import type { Engine } from '../index.ts';
@@ -22,6 +23,8 @@ export interface Equipment {
   startOptions: { tools: RuntimeTools; execution?: Execution; cwd: string };
   /** Why the process runs without the computer that it should have. */
   withoutComputer: string | null;
+  /** The person's machine on which the process works. Once the connection is closed, the process is lost. */
+  machine?: NodeConnection | null | undefined;
   /**
    * Call with a turn's stop signal before sending the turn, and with a fired signal when the turn has ended. Once a
    * signal fires, tool calls that wait are aborted and new ones are refused, until the next turn is bound. A call that
@@ -76,8 +79,17 @@ export async function equip(
   try {
     const browser = gate !== null && chatBrowser(engine, key);
     const serverOnly = hasFolderOutside(engine, chat.id);
-    const pending = engine.runLocation(agent, { key, browser, lazyBrowser: true, serverOnly });
-    location = await locationUnlessStopped(pending, engine.starting.get(chat.id)?.stop.signal);
+    const locate = () =>
+      locationUnlessStopped(
+        engine.runLocation(agent, { key, browser, lazyBrowser: true, serverOnly }),
+        engine.starting.get(chat.id)?.stop.signal,
+      );
+    location = await locate();
+    if (location.machine?.closed) {
+      // The person's machine was lost while the computer started there.
+      location.free();
+      location = await locate();
+    }
     if (location.refused) throw new Error(location.refused);
     if (location.withoutComputer) console.warn(`[norvd] ${agent.name}: ${location.withoutComputer}`);
     if (gate) {
@@ -98,6 +110,7 @@ export async function equip(
         cwd: join(config.keyWorkDir(key), 'chat'),
       },
       withoutComputer: location.withoutComputer,
+      machine: location.machine,
       bindToTurn: (stopped, turn) => {
         turnStopped = stopped;
         onTurnCall = turn?.onCall;

@@ -57,6 +57,11 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
   finishAnswer(engine, runId, agent.id, messageId, answer.text, end, finalText, () => {
     // A stop has ended the decisions that the turn knew. After a failure, a later turn tells them again.
     if (done || isStopped(turn)) engine.chatRun.cardsTold(answer.toldCards);
+    if (goesOnThere(turn, answer) && !done && options.messageId) {
+      const { deviceId } = answer.lostMachine ?? {};
+      const entry = { cause: 'machine', ref: options.messageId, agentId: agent.id, chatId: chat.id } as const;
+      engine.waiting.add({ ...entry, text: deviceId });
+    }
     options.onEnd?.(outcomeOf(turn, answer, end));
   });
   // A person who stops a turn expects no other reaction to the message, and no later attempt.
@@ -90,6 +95,16 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
     tasks: counters.tasks,
     flags: flagsOf(engine, turn),
   });
+}
+
+/**
+ * Whether the agent has already worked on a person's message when its machine was lost. Its session and its newest files
+ * are there, so it goes on there.
+ */
+export function goesOnThere(turn: Turn, { lostMachine, text, toolCalled }: Answer): boolean {
+  const { messageId, group, call, wakeCall } = turn.options;
+  const isMessage = messageId !== undefined && !group && !call && !wakeCall;
+  return lostMachine !== null && isMessage && !isStopped(turn) && (text !== '' || toolCalled);
 }
 
 function outcomeOf(turn: Turn, { wasRead }: Answer, end: RunEnd): RunOutcome {

@@ -7,19 +7,20 @@ import { type Answer, isStopped, type Turn } from './turn.ts';
 const MAX_RETRIES = 2;
 
 /**
- * Handles an exhausted quota. If another harness can take over, closes this run and returns the options for a retry
- * in the same bubble; otherwise returns null. A run that has produced text or called a tool is never retried.
+ * Handles an exhausted quota, and the loss of the person's machine. If another harness or this machine can take over,
+ * closes this run and returns the options for a retry in the same bubble; otherwise returns null. A run that has produced
+ * text or called a tool is never retried.
  */
 export function nextAttempt(
   engine: Engine,
   turn: Turn,
-  { text, toolCalled, end }: Answer,
+  { text, toolCalled, end, lostMachine }: Answer,
 ): RunAgentOptions | null {
   const { chat, agent, storedAgent, forOwner, runId, bubble, external, options } = turn;
   const limit = end && limitOf(end);
-  if (end?.type !== 'error' || !limit) return null;
+  if (end?.type !== 'error' || !(limit || lostMachine)) return null;
   const { harnessOrder, store } = engine;
-  harnessOrder.markExhausted(agent.harness, limit);
+  if (limit) harnessOrder.markExhausted(agent.harness, limit);
 
   const count = options.retry?.count ?? 0;
   if (text || toolCalled || count >= MAX_RETRIES || isStopped(turn)) return null;
@@ -31,9 +32,10 @@ export function nextAttempt(
     engine.bookCosts(runId, agent.id, { usage: end.usage, sessionRef: end.sessionRef ?? null });
   }
   store.endRun(runId, 'error', { error: end.message });
-  console.warn(
-    `[norvd] ${agent.name}: ${HARNESSES[agent.harness].name}-Kontingent erschöpft vor dem ersten Text — Lauf wird mit dem nächsten Harness wiederholt`,
-  );
+  const why = limit
+    ? `${HARNESSES[agent.harness].name}-Kontingent erschöpft vor dem ersten Text — Lauf wird mit dem nächsten Harness wiederholt`
+    : 'Rechner vor dem ersten Text verloren — Lauf wird wiederholt';
+  console.warn(`[norvd] ${agent.name}: ${why}`);
   return {
     ...options,
     ...(external && { external }),

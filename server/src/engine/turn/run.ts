@@ -5,7 +5,7 @@ import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
 import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { tx } from '#db/tx.ts';
-import { abortedEnd, isAborted, limitOf } from '#runtime/adapter.ts';
+import { abortedEnd, isAborted, limitOf, type RunEnd } from '#runtime/adapter.ts';
 import { isEndedSession } from '#runtime/session-ref.ts';
 import { endInOurWords } from '#services/budget/texts.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
@@ -15,7 +15,7 @@ import { closeWarm } from '../warm/warm-close.ts';
 import { continueInChat } from './continue-in-chat.ts';
 import { endOnceStored } from './ending.ts';
 import { newProcess } from './new-process.ts';
-import { finishTurn, said, startFailed } from './outcome.ts';
+import { finishTurn, goesOnThere, said, startFailed } from './outcome.ts';
 import { prepare, searchTextOf, sessionOf } from './prepare.ts';
 import { nextAttempt } from './retry.ts';
 import { limitChatSession } from './session-limit.ts';
@@ -46,6 +46,7 @@ export async function runAttempt(engine: Engine, turn: Turn): Promise<RunAgentOp
     toldCards: { keys: [], entries: [] },
     compacted: false,
     end: null,
+    lostMachine: null,
     recalled: null,
     counters: { commitments: 0, tasks: [] },
   };
@@ -53,7 +54,7 @@ export async function runAttempt(engine: Engine, turn: Turn): Promise<RunAgentOp
   if (call) call.continueInChat = () => continueInChat(engine, turn, answer);
   try {
     await runHarness(engine, turn, answer);
-    answer.end = endInOurWords(engine.store, turn.chat.id, answer.end);
+    answer.end = endInOurWords(engine.store, turn.chat.id, withLostMachine(turn, answer));
     let retryOptions: RunAgentOptions | null = null;
     await endOnceStored(engine, { ...turn, agentId: turn.agent.id }, () => {
       retryOptions = nextAttempt(engine, turn, answer);
@@ -196,6 +197,8 @@ async function runHarness(engine: Engine, turn: Turn, answer: Answer): Promise<v
       const sessionRef = isEndedSession(sessionNow) ? sessionNow : input.sessionRef;
       await runInProcess(engine, turn, turnProcess, { ...input, sessionRef }, timer, answer);
     }
+    const { machine } = turnProcess;
+    if (machine?.closed) answer.lostMachine = machine;
     answer.counters = {
       commitments: counters.commitments - countsBefore.commitments,
       tasks: counters.tasks.slice(countsBefore.tasks),
@@ -214,6 +217,15 @@ async function runHarness(engine: Engine, turn: Turn, answer: Answer): Promise<v
     timer.store();
     if (liveArtifactId) reportArtifactIdle(engine, turn, liveArtifactId, answer);
   }
+}
+
+/** Says in plain words that the turn has lost its machine. The command line's error only names the process. */
+function withLostMachine(turn: Turn, answer: Answer): RunEnd | null {
+  const { end, lostMachine } = answer;
+  if (!lostMachine || end?.type === 'done' || (end && isAborted(end))) return end;
+  const outlook = goesOnThere(turn, answer) ? ' Es geht weiter, sobald die Verbindung wieder da ist.' : '';
+  const message = `Die Verbindung zu ${lostMachine.hello.name} ist abgebrochen.${outlook}`;
+  return { ...end, type: 'error', message };
 }
 
 /** Posts a system line beside the answer. Calls and wake-ups have no bubble, and write nothing to the chat here. */

@@ -120,7 +120,12 @@ export function scripted(...scripts: RunEvent[][]): RuntimeAdapter & { runs: Run
 
 /** A runtime whose runs stay open until the test answers or cancels them. */
 export function heldRuntime() {
-  const runs: { input: RunInput; send(event: RunEvent): void; answer(text?: string): void }[] = [];
+  const runs: {
+    input: RunInput;
+    send(event: RunEvent): void;
+    answer(text?: string): void;
+    end(event: RunEvent): void;
+  }[] = [];
   const waiting: (() => void)[] = [];
   const runtime: RuntimeAdapter = {
     name: 'mock',
@@ -134,6 +139,7 @@ export function heldRuntime() {
       runs.push({
         input,
         send: (event) => events.push(event),
+        end,
         answer: (text = 'Gern') => end({ ...DONE, text }),
       });
       for (const resolve of waiting.splice(0)) resolve();

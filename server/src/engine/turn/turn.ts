@@ -31,6 +31,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { RunAttachment, RunEnd, RunEvent, RunHandle, RuntimeAdapter } from '#runtime/adapter.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
 import type { Engine } from '../index.ts';
 import type {
   Bubble,
@@ -74,7 +75,7 @@ export interface Turn extends ReadyTurn {
 }
 
 /** The harness process that runs a turn: a new process, or the warm process of the chat or of a call. */
-export interface TurnProcess extends Pick<Equipment, 'withoutComputer' | 'bindToTurn'> {
+export interface TurnProcess extends Pick<Equipment, 'withoutComputer' | 'bindToTurn' | 'machine'> {
   gate: ChatGate | null;
   toolHash(): string;
   /** The system prompt, if it was just built to start this process. Null if `prepare` has to build it. */
@@ -127,6 +128,8 @@ export interface Answer {
   /** The conversation was summarised in this turn, so the session may have lost its latest instructions. */
   compacted: boolean;
   end: RunEnd | null;
+  /** The person's machine that was lost during the turn. */
+  lostMachine: NodeConnection | null;
   recalled: Recall | null;
   /** The actions of the agent through the daemon's tools, in this turn only. */
   counters: RunCounters;

@@ -6,6 +6,7 @@ import { app } from './causes/apps.ts';
 import { artifact } from './causes/artifacts.ts';
 import { card, isPayment } from './causes/cards.ts';
 import { commitment } from './causes/commitments.ts';
+import { machine } from './causes/machines.ts';
 import { message } from './causes/messages.ts';
 import type { Start } from './start.ts';
 
@@ -94,6 +95,16 @@ export const RULES: Readonly<Record<WaitingCause, Rule>> = {
     maxAgeMs: () => 2 * HOUR_MS,
     agesOnlyAsleep: true,
     whenRead: 'ends',
+    stop: 'running',
+  },
+  /** The rest of an answer that was cut off when the person's machine was lost. */
+  machine: {
+    ...machine,
+    turnKey: ownKey,
+    most: 1,
+    lineKey: ownKey,
+    maxAgeMs: () => DAY_MS,
+    whenRead: 'told-again',
     stop: 'running',
   },
   /** A person's decision on a card, or a screen that they have handed back, after the end of the turn that asked. */

@@ -12,7 +12,6 @@ import { UnreadNews } from '#services/approval/unread-news.ts';
 import { EXTERNAL_HARNESS_STOP } from '#services/budget/texts.ts';
 import { outsideComputerKey } from '#services/computers/keys.ts';
 import { OUTPUTS_DIR } from '#services/files/media/outputs-scan.ts';
-import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { followKey, outsideProject, RUN_DIR_TAMPERED, runDirTampered } from '../folders.ts';
 import { forgetLongWait } from '../machine-waits.ts';
 import { markNode } from '../markers.ts';
@@ -64,16 +63,16 @@ export async function takePlace(
     result: false,
   };
 
-  const machine = run.serverOnly || external ? null : nextMachine(engine, key);
   const location = await getComputer(engine, run, context);
   holdings.location = location;
   if (!location || stop.aborted) return STOPPED;
+  const { machine = null } = location;
   if (machine?.closed) return machineLost(machine.hello.name);
   if (location.refused) {
     return failed(location.refused, `„${run.task.title}“ startet nicht: ${location.refused}`);
   }
   noteLocation(engine, run, context, location);
-  context.machine = engine.computer?.onNode(context.computerKey) ? nextMachine(engine, key) : null;
+  context.machine = machine;
   skipDuringOutage(() => markNode(engine.store, taskId, context.machine?.deviceId ?? null));
   // Another task on the same computer may have replaced the folder while this run waited for the computer.
   if (runDirTampered(engine, agentId, runDir)) return failed(RUN_DIR_TAMPERED);
@@ -97,12 +96,6 @@ export async function takePlace(
     cdpUrl: (browser && engine.computer?.cdpUrl(context.computerKey)) || null,
     onRelease: holdings.onRelease,
   };
-}
-
-/** The person's machine on which the task's computer runs or would start; null on this one. */
-function nextMachine({ computer }: TasksEngine, key: string): NodeConnection | null {
-  const next = computer?.nextNode(key);
-  return (next && computer?.node(next.deviceId)) ?? null;
 }
 
 function machineLost(name: string): EarlyEnd {

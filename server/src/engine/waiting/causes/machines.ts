@@ -1,0 +1,49 @@
+import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import type { Engine } from '../../index.ts';
+import { agentObstacle, isPlaceGone } from '../obstacles.ts';
+import type { CauseActions } from '../rules.ts';
+import { startInQueue } from '../start.ts';
+
+const CONTINUE =
+  'Deine letzte Antwort brach ab, weil die Verbindung zu dem Rechner weg war, auf dem du arbeitest. Sieh nach, ob dein letzter Schritt noch getan wurde, und mach da weiter, wo du aufgehört hast.';
+
+/**
+ * An answer that was cut off when the person's machine was lost. `ref` is the answered message, and `text` the device id.
+ */
+export const machine: CauseActions = {
+  obstacle: (engine, entry) => machineObstacle(engine, entry) ?? agentObstacle(engine, entry),
+
+  // A person who has written since then has gone on without the rest of the answer.
+  isGone: (engine, entry) =>
+    isPlaceGone(engine, entry) || engine.store.newestHumanMessage(entry.chatId) !== entry.ref,
+
+  start(engine, { chatId, ref: lastMessageId }, start) {
+    const queuedAt = engine.now().getTime();
+    startInQueue(engine, chatId, start, async ([{ answerId }]) => {
+      const chat = engine.store.chat(chatId);
+      if (!chat) return;
+      await engine.runAgent(chat, CONTINUE, {
+        queuedAt,
+        cards: { keys: [], entries: [], lastMessageId },
+        ...(answerId && { retry: { count: 0, responseId: answerId } }),
+        ...start,
+      });
+    });
+  },
+
+  // The answer that was cut off says that it goes on.
+  waiting: () => null,
+
+  over: (engine, [entry], { kind }) =>
+    kind === 'old' && entry
+      ? `Die letzte Antwort brach ab, und ${engine.projects.deviceName(entry.text ?? '')} war seitdem nicht da. Brauchst du sie noch, schreib noch einmal.`
+      : null,
+};
+
+/** Null also for a machine that is gone for ever: then the agent goes on on the server. */
+function machineObstacle(engine: Engine, { text: deviceId }: WaitingTurn): string | null {
+  if (!deviceId || engine.machineState(deviceId) === 'gone') return null;
+  return engine.computer?.node(deviceId)?.isSettled
+    ? null
+    : `${engine.projects.deviceName(deviceId)} ist nicht verbunden`;
+}

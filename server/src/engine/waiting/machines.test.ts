@@ -1,0 +1,90 @@
+import { expect, it, vi } from 'vitest';
+import { testAgent, testDevice } from '#db/store/testing.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
+import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { whenIdle } from '../chats/queue.ts';
+import { testEngine } from '../testing.ts';
+import { heldRuntime } from '../turn/testing.ts';
+import type { RunLocation } from '../types.ts';
+
+const GONE = {
+  type: 'error',
+  message: 'CLI konnte nicht gestartet werden: Mac-Verbindung getrennt',
+} as const;
+
+/** A chat whose agent works on the owner's laptop while that is connected. */
+function laptopChat() {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { runtime, run, runs } = heldRuntime();
+  const computer = new FakeComputers();
+  const { engine } = testEngine({ runtime, with: { computer } });
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  testDevice(store, 'dev_mac');
+  const laptop = { deviceId: 'dev_mac', closed: false, isSettled: true, hello: { name: 'MacBook' } };
+  engine.runLocation = async () => {
+    const here = {
+      norvUrl: '',
+      free: () => {},
+      browser: false,
+      withoutComputer: null,
+      computerKey: agent.id,
+    };
+    return { ...here, machine: laptop.closed ? null : laptop } as unknown as RunLocation;
+  };
+  const set = (isOpen: boolean, isSettled = isOpen) => {
+    Object.assign(laptop, { closed: !isOpen, isSettled });
+    computer.nodes.splice(0, 1, ...(isOpen ? [laptop as unknown as NodeConnection] : []));
+    engine.waiting.offer();
+  };
+  set(true);
+  const answers = () =>
+    store.messages(chat.id).flatMap(({ author, text }) => (author === 'agent' ? text : []));
+  return { engine, chat, run, runs, set, answers };
+}
+
+it('a message whose laptop is lost before the first word is answered at once, in the same answer', async () => {
+  const { engine, chat, run, set, answers } = laptopChat();
+  engine.sendMessage(chat.id, 'Hallo');
+  const { end } = await run(0);
+  set(false);
+  end(GONE);
+  (await run(1)).answer('Gern');
+  await whenIdle(engine);
+  expect(answers()).toEqual(['Gern']);
+});
+
+it('an answer that is cut off goes on once the laptop has been back for a while, unless the person has', async () => {
+  const { engine, chat, run, runs, set, answers } = laptopChat();
+  const cutOff = async (index: number) => {
+    const { send, end } = await run(index);
+    send({ type: 'text', delta: 'Ich lese' });
+    set(false);
+    end(GONE);
+    await whenIdle(engine);
+  };
+  engine.sendMessage(chat.id, 'Fass den Bericht zusammen');
+  await cutOff(0);
+  expect(answers()).toEqual([
+    'Ich lese\n\n_Fehler: Die Verbindung zu MacBook ist abgebrochen. Es geht weiter, sobald die Verbindung wieder da ist._',
+  ]);
+  set(true, false);
+  await whenIdle(engine);
+  expect(runs).toHaveLength(1);
+  set(true);
+  const next = await run(1);
+  expect(next.input.prompt).toMatch(/Deine letzte Antwort brach ab/);
+  next.answer('Fertig');
+  await whenIdle(engine);
+  expect(answers().at(-1)).toBe('Fertig');
+
+  engine.sendMessage(chat.id, 'Und jetzt die Mail');
+  await cutOff(2);
+  engine.sendMessage(chat.id, 'Lass gut sein');
+  (await run(3)).answer('Gut');
+  await whenIdle(engine);
+  set(true);
+  await whenIdle(engine);
+  expect(runs).toHaveLength(4);
+  expect(engine.store.waitingTurns()).toEqual([]);
+});

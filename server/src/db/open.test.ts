@@ -381,3 +381,68 @@ test('version 76 queues the messages that version 0.39 forgot when it was stoppe
     ['working-2', null],
   ]);
 });
+
+test('version 77 moves what waits for agents into one table, also if the first try is interrupted', () => {
+  const at = (minutesAgo: number) => new Date(Date.now() - minutesAgo * 60_000).toISOString();
+  writeOldDb(path, 76, (db) => {
+    const card = (values: object) => JSON.stringify(values);
+    const approval = (id: string) => card({ type: 'approval', approvalId: id, status: 'approved' });
+    db.exec(`
+      INSERT INTO workspaces (id, name) VALUES ('ws_1', 'Privat');
+      INSERT INTO agents (id, workspace_id, slug, name, role, color, created) VALUES ('agt_1', 'ws_1', 'ada', 'Ada', '', '', '');
+      INSERT INTO chats (id, workspace_id, type, title, agent_id, created, updated)
+        VALUES ('chat_1', 'ws_1', 'direct', '', 'agt_1', '', '');`);
+    const message = db.prepare(
+      "INSERT INTO messages (id, chat_id, author, text, card, created) VALUES (?, 'chat_1', ?, '', ?, ?)",
+    );
+    message.run('msg_asked', 'human', null, at(90));
+    message.run('msg_late', 'agent', approval('apr_late'), at(80));
+    message.run('msg_known', 'agent', approval('apr_known'), at(70));
+    message.run('msg_old', 'agent', approval('apr_old'), at(60));
+    message.run('msg_app', 'agent', card({ type: 'app-request' }), at(50));
+    message.run('msg_here', 'agent', card({ type: 'app-request' }), at(40));
+    const approve = db.prepare(
+      `INSERT INTO approvals (id, message_id, chat_id, agent_id, tool, input, effect, status, created, decided)
+       VALUES (?, ?, 'chat_1', 'agt_1', 'send', '{}', 'communicate', 'approved', '', ?)`,
+    );
+    approve.run('apr_late', 'msg_late', at(30));
+    approve.run('apr_known', 'msg_known', at(30));
+    approve.run('apr_old', 'msg_old', at(61));
+    db.exec(`INSERT INTO commitments (id, workspace_id, agent_id, chat_id, text, trigger, created)
+      VALUES ('cmt_1', 'ws_1', 'agt_1', 'chat_1', 'erinnern', 'time', '')`);
+    const entry = db.prepare('INSERT INTO heartbeat (key, value, time) VALUES (?, ?, ?)');
+    entry.run('chat:order:msg_asked', '{"artifactId":"art_1","starts":2,"responseId":"msg_answer"}', at(90));
+    entry.run('chat:order:msg_gone', '{}', at(90));
+    entry.run('chat:card-prompt:msg_late', 'Freigegeben: Mail', at(30));
+    entry.run('chat:card-prompt:msg_here', 'Freigeschaltet: Notion', at(20));
+    entry.run('app-request:wake:msg_app', 'agt_1', at(20));
+    entry.run('wake:begun:cmt_1', null, at(10));
+    entry.run('wake:begun:rou_1', '3', at(10));
+    entry.run('wake:told:cmt_1', null, at(10));
+  });
+  const original = Database.prototype.exec;
+  const exec = vi.spyOn(Database.prototype, 'exec').mockImplementation(function (this: DB, sql: string) {
+    if (sql === 'COMMIT') throw new Error('killed');
+    return original.call(this, sql);
+  });
+  expect(() => openDb(path)).toThrow('killed');
+  exec.mockRestore();
+  opened((db) => {
+    const rows = db
+      .prepare(
+        'SELECT cause, ref, text, answer_id, starts, begun NOT NULL, told NOT NULL FROM waiting_turns ORDER BY nr',
+      )
+      .raw()
+      .all();
+    expect(rows).toEqual([
+      ['message', 'msg_asked', '{"artifactId":"art_1"}', 'msg_answer', 2, 0, 0],
+      ['card', 'msg_late', 'Freigegeben: Mail', null, 0, 0, 0],
+      ['app', 'msg_here', 'Freigeschaltet: Notion', null, 0, 0, 0],
+      ['app', 'msg_app', null, null, 0, 0, 0],
+      ['commitment', 'cmt_1', null, null, 0, 1, 0],
+      ['card', 'msg_known', null, null, 0, 0, 1],
+    ]);
+    const keys = db.prepare("SELECT key FROM heartbeat WHERE key LIKE '%:%:%' ORDER BY key").pluck().all();
+    expect(keys).toEqual(['wake:begun:rou_1', 'wake:told:cmt_1']);
+  });
+});

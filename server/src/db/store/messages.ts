@@ -274,19 +274,6 @@ export const messages = {
     );
   },
 
-  /** The entries of the key-value table whose key is this prefix and the id of a message, in the messages' order. */
-  messagesWithEntry(
-    this: Store,
-    prefix: string,
-  ): { messageId: string; chatId: string; value: string | null }[] {
-    return statement<{ messageId: string; chatId: string; value: string | null }>(
-      this.db,
-      `SELECT m.id AS messageId, m.chat_id AS chatId, h.value
-       FROM heartbeat h CROSS JOIN messages m ON m.id = substr(h.key, length(@prefix) + 1)
-       WHERE h.key >= @prefix AND h.key < @prefix || char(0x10FFFF) ORDER BY m.created, m.rowid`,
-    ).all({ prefix });
-  },
-
   /** Adds the person's reaction, or removes it if it exists. */
   toggleReaction(this: Store, message: string, person: string, emoji: string): Message | null {
     const before = this.message(message);

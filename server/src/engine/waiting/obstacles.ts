@@ -5,8 +5,6 @@ import type { Store } from '#db/store/index.ts';
 import { userName } from '#db/store/user-names.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { firstSentence } from '#prompts/text.ts';
-import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
-import { slugOf } from '#services/apps/gateway/names.ts';
 import { publicRunError } from '#services/budget/texts.ts';
 import { startObstacle } from '#services/routines/reasons.ts';
 import type { Engine } from '../index.ts';
@@ -36,14 +34,11 @@ export function roundObstacle({ store, groups }: Engine, chatId: string): string
 }
 
 /** Why an approved action would fail, although its agent can run: the sign-in of its app has ended. */
-export function signInObstacle({ store, apps }: Engine, { ref, chatId }: WaitingTurn): string | null {
+export function signInObstacle({ store, apps }: Engine, { ref }: WaitingTurn): string | null {
   const card = store.message(ref)?.card;
   if (card?.type !== 'approval' || card.status !== 'approved') return null;
-  if (!card.tool.startsWith(APPS_PREFIX)) return null;
-  const slug = slugOf(card.tool.slice(APPS_PREFIX.length));
-  const principal = store.appsPrincipal(chatId, store.chatOwner(chatId) ?? '');
-  const app = apps.connections(principal).find((connection) => connection.slug === slug);
-  return app?.health === 'sign_in_required' ? `${app.name}: Anmeldung abgelaufen` : null;
+  const app = apps.lacksSignIn(card.tool);
+  return app && `${app}: Anmeldung abgelaufen`;
 }
 
 /** The error of a run for people. Vendors report an overload as JSON. */

@@ -1,0 +1,43 @@
+import { expect, it } from 'vitest';
+import { roundScene } from '#services/rounds/testing.ts';
+import { whenIdle } from '../chats/queue.ts';
+import { Engine } from '../index.ts';
+import { createCommitment } from '../wake/commitments.ts';
+
+const MINUTE = 60_000;
+
+it('a reminder in a round that waits for somebody is announced once, also over restarts, and then comes', async () => {
+  const scene = roundScene((name) => (name === 'Emil' ? '@Kurt, passt dir Montag?' : 'Denkt an die Frist.'), {
+    people: ['Kurt'],
+  });
+  const { store, chatId, agents, clock, write, said, at } = scene;
+  let { engine } = scene;
+  const chat = store.chat(chatId);
+  if (!agents.Paula || !chat) throw new Error('unreachable');
+  write(`${at('Emil')} frag Kurt`);
+  await whenIdle(engine);
+  expect(engine.groups.info(chatId)?.status).toBe('waiting');
+
+  const when = new Date(clock.now.getTime() + MINUTE).toISOString();
+  const promise = { what: 'an die Frist Weber erinnern', when };
+  const id = createCommitment(engine, agents.Paula, chat, promise, 'agent').commitment?.id ?? '';
+  const noticed: string[] = [];
+  for (let start = 0; start < 3; start++) {
+    const { runtime, daemonOptions, workspaceId } = engine;
+    engine = new Engine(store, runtime, daemonOptions, workspaceId, () => clock.now);
+    Object.assign(engine, { push: { notice: ({ text }: { text: string }) => noticed.push(text) } });
+    for (let minute = 0; minute < 3; minute++) {
+      clock.now = new Date(clock.now.getTime() + MINUTE);
+      engine.heartbeat.tick();
+      await whenIdle(engine);
+    }
+  }
+  expect(noticed).toEqual(['Zusage wartet: „an die Frist Weber erinnern“ — die Runde wartet auf Kurt']);
+
+  engine.sendMessage(chatId, 'Ja', [], { userId: scene.people.Kurt ?? '' });
+  await whenIdle(engine);
+  engine.heartbeat.tick();
+  await whenIdle(engine);
+  expect(said().at(-1)).toBe('Paula: Denkt an die Frist.');
+  expect(store.commitment(id)).toMatchObject({ status: 'fulfilled', hint: null });
+});

@@ -129,6 +129,23 @@ export const approvals = {
     return statement(this.db, sql).run(approval).changes === 1;
   },
 
+  /** Makes an approval valid again whose action was not carried out. */
+  returnApproval(this: Store, approval: string): void {
+    changeRow(this.db, 'approvals', approval, { consumed: 0 });
+  },
+
+  /** The unused approvals of waiting and running tasks for the tools with this prefix. */
+  unusedTaskApprovals(this: Store, toolPrefix: string): ApprovalRow[] {
+    return statement<StoredApproval>(
+      this.db,
+      `${SELECT_APPROVALS} JOIN tasks t ON t.id = a.task_id
+       WHERE a.status = 'approved' AND a.consumed = 0 AND substr(a.tool, 1, length(@toolPrefix)) = @toolPrefix
+         AND t.status IN ('waiting', 'running') ORDER BY a.decided`,
+    )
+      .all({ toolPrefix })
+      .map(toApproval);
+  },
+
   /** Withdraws the approvals that the task has not used. Returns the messages with their cards. */
   endApprovals(this: Store, task: string): string[] {
     const sql = `UPDATE approvals SET consumed = 1 WHERE task_id = ? AND status = 'approved' AND consumed = 0

@@ -1,8 +1,12 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { ConnectionLost, NotReached } from '#services/apps/client/errors.ts';
+import type { McpClient } from '#services/apps/client/index.ts';
 import { setAgentConnection } from '#services/apps/gateway/enablements.ts';
+import { SignInRequired } from '#services/apps/oauth/errors.ts';
 import { syncCatalog } from '#services/apps/tools/listing.ts';
 import { signInAs, WRITING } from '#services/apps/tools/testing.ts';
+import { appsTools } from '#services/chat-tools/apps.ts';
 import { type WorkingChat, workingChat } from '#services/chat-tools/testing.ts';
 import type { ApprovalDecision } from '#services/tasks/types.ts';
 
@@ -80,6 +84,79 @@ test('an approval that was not used yet does not cover another account', async (
   chat.nextTurn();
   chat.signIn(PRIVATE);
   expect(await chat.send()).toMatchObject({ behavior: 'allow' });
+});
+
+/** The mail tool as the agent calls it. The app answers as `answers` say, one after another. */
+function sender({ engine, gate }: ReturnType<typeof mailer>, answers: (Error | string)[]) {
+  const invoke = vi
+    .spyOn(engine.apps.pool, 'invokeTool')
+    .mockImplementation(async (_tool, _input, _run, options) => {
+      const answer = answers.shift() ?? '';
+      if (answer instanceof Error) throw answer;
+      options?.onSend?.();
+      return { result: { content: [{ type: 'text', text: answer }] }, client: {} as McpClient };
+    });
+  const [tool] = appsTools(engine, gate).map((one) => gate.news.watch(one));
+  const call = () => tool?.handler(MAIL, { signal: new AbortController().signal });
+  return { call, invoke };
+}
+
+test('an approved mail that meets an expired sign-in goes out after the new one, without a second card', async () => {
+  const chat = mailer();
+  const { engine, connectionId, prompts } = chat;
+  const { apps, waiting } = engine;
+  const { call } = sender(chat, [new SignInRequired('abgelaufen'), 'Gesendet.']);
+  waiting.offer();
+  const first = call();
+  await vi.waitFor(() => decide(chat));
+  expect(await first).toMatchObject({
+    content: [{ text: expect.stringContaining('Die Freigabe bleibt gültig') }],
+  });
+  waiting.offer();
+  await new Promise(setImmediate);
+  expect(prompts).toEqual([]);
+  const lines = engine.store.messages(chat.chat.id, 100).map(({ text }) => text);
+  expect(lines).toContainEqual(expect.stringContaining('noch nicht ausgeführt: „Mail an huber@example.com'));
+
+  apps.health(connectionId, 'unchecked', null);
+  waiting.retryNow();
+  await vi.waitFor(() => expect(prompts).toEqual([expect.stringContaining('Freigegeben: Mail an huber')]));
+  chat.nextTurn();
+  expect(await call()).toMatchObject({ content: [{ text: 'Gesendet.' }] });
+  expect(chat.cards('approval')).toBe(1);
+  void call();
+  await vi.waitFor(() => expect(chat.cards('approval')).toBe(2));
+});
+
+test('an approval stays valid if the app could not be reached, and is used up if the answer is missing', async () => {
+  const chat = mailer();
+  const { call, invoke } = sender(chat, [new NotReached('Server nicht erreichbar'), 'Gesendet.']);
+  const first = call();
+  await vi.waitFor(() => decide(chat));
+  expect(await first).toMatchObject({
+    content: [{ text: expect.stringContaining('Die Freigabe gilt noch') }],
+  });
+  expect(await call()).toMatchObject({ content: [{ text: 'Gesendet.' }] });
+  expect(chat.cards('approval')).toBe(1);
+
+  invoke.mockImplementation(async (_tool, _input, _run, options) => {
+    options?.onSend?.();
+    throw new ConnectionLost('Server nicht erreichbar');
+  });
+  const second = call();
+  await vi.waitFor(() => decide(chat));
+  expect(await second).toMatchObject({ content: [{ text: expect.stringContaining('nicht bekannt') }] });
+  void call();
+  await vi.waitFor(() => expect(chat.cards('approval')).toBe(3));
+});
+
+test('nobody can approve a call whose app needs a new sign-in', async () => {
+  const chat = mailer();
+  void chat.send();
+  chat.engine.apps.health(chat.connectionId, 'sign_in_required', 'abgelaufen');
+  expect(() => decide(chat)).toThrow('Gmail: Die Anmeldung ist abgelaufen.');
+  expect(chat.card('approval').card.status).toBe('open');
+  decide(chat, { decision: 'reject' });
 });
 
 test('a client of one sign-in never gets the token of another account', async () => {

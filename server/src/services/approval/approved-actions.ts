@@ -15,6 +15,8 @@ export interface ApprovedAction {
    * the agent has not got the answer.
    */
   onEnd(outcome: ActionOutcome | null, isTold: boolean): void;
+  /** Called instead of `onEnd` if the action was certainly not carried out, and can be repeated now or after a sign-in. */
+  onGivenBack(when: 'now' | 'after-sign-in'): void;
 }
 
 interface Followed {
@@ -51,6 +53,12 @@ export class ApprovedActions {
     this.#followed = this.#followed.filter((followed) => followed !== entry);
     if (isRunning) action.onEnd(null, true);
     else action.onEnd(outcome ?? 'unknown', false);
+  }
+
+  /** Call instead of `answered` if the action was certainly not carried out. */
+  givenBack(action: ApprovedAction, when: 'now' | 'after-sign-in'): void {
+    this.#followed = this.#followed.filter((followed) => followed.action !== action);
+    action.onGivenBack(when);
   }
 
   /** Call with each event of the harness. */

@@ -78,7 +78,8 @@ test.each<{ name: string; events: RunEvent[]; end?: [string | null, boolean]; is
   const approval = news.watch({
     ...{ name: APPROVAL_TOOL, description: '', inputSchema: {} },
     handler: async () => {
-      news.begun({ isAnnounced, stop: undefined, onAnswer: () => {}, onRunEnd: () => {}, onEnd });
+      const others = { stop: undefined, onAnswer: () => {}, onRunEnd: () => {}, onGivenBack: () => {} };
+      news.begun({ isAnnounced, ...others, onEnd });
       return 'allowed';
     },
   });

@@ -51,6 +51,8 @@ interface RunningCall {
   /** The approved actions that the call carries out, and what is known of their outcome. */
   actions: ApprovedAction[];
   outcome: ActionOutcome | null;
+  /** The call was certainly not carried out, so its approvals are valid again. */
+  givesBack: 'now' | 'after-sign-in' | null;
 }
 
 const runningCall = new AsyncLocalStorage<RunningCall>();
@@ -86,13 +88,23 @@ export class UnreadNews {
         this.#runningCalls++;
         try {
           const asksApproval = tool.name === APPROVAL_TOOL;
-          const call: RunningCall = { id: callId, asksApproval, notes: [], actions: [], outcome: null };
+          const call: RunningCall = {
+            id: callId,
+            asksApproval,
+            notes: [],
+            actions: [],
+            outcome: null,
+            givesBack: null,
+          };
           try {
             const answer = await runningCall.run(call, async () => tool.handler(args, meta));
             return asksApproval ? answer : withNotes(answer, [...call.notes, ...this.#takeChanges()]);
           } finally {
             const isTold = !meta.signal.aborted;
-            for (const action of call.actions) this.#actions.answered(action, call.outcome, isTold);
+            for (const action of call.actions) {
+              if (call.givesBack) this.#actions.givenBack(action, call.givesBack);
+              else this.#actions.answered(action, call.outcome, isTold);
+            }
           }
         } finally {
           this.#runningCalls--;
@@ -147,6 +159,17 @@ export class UnreadNews {
   outcome(outcome: ActionOutcome): void {
     const call = runningCall.getStore();
     if (call) call.outcome = outcome;
+  }
+
+  /**
+   * Makes the approval of the running call valid again, because the call was certainly not carried out. Returns false if
+   * the call had none.
+   */
+  giveBack(when: 'now' | 'after-sign-in'): boolean {
+    const call = runningCall.getStore();
+    if (!call || call.actions.length === 0) return false;
+    call.givesBack = when;
+    return true;
   }
 
   clear(): void {

@@ -43,7 +43,7 @@ import {
   sourceTarget,
 } from './gateway/sources.ts';
 import type { GatewayAfter, GatewayCheck, GatewayContext, UrlFileResolver } from './gateway/types.ts';
-import { accountOf } from './gateway/visibility.ts';
+import { accountOf, lacksSignIn } from './gateway/visibility.ts';
 import { OAuthBroker } from './oauth/index.ts';
 import type { SessionInfo } from './oauth/types.ts';
 import { ClientPool } from './pool/index.ts';
@@ -194,6 +194,11 @@ export class Apps {
         return token;
       },
     };
+  }
+
+  /** The name of the app to which a person has to sign in again before this tool can run; null if there is none. */
+  lacksSignIn(tool: string): string | null {
+    return tool.startsWith(APPS_PREFIX) ? lacksSignIn(this, tool.slice(APPS_PREFIX.length)) : null;
   }
 
   /**

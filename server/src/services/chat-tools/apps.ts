@@ -25,6 +25,12 @@ export function appsTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDef[]
       syncFiles: async () => engine.computer?.syncFiles(gate.key),
       urlFile: (value) => tasks.urlFile({ agentId, runDir: folder, external: false }, value),
       outcome: (outcome) => gate.news.outcome(outcome),
+      giveBack(when) {
+        if (!gate.news.giveBack(when)) return null;
+        return when === 'now'
+          ? 'Die Freigabe gilt noch eine Stunde: Ruf das Werkzeug später genauso wieder auf.'
+          : 'Die Freigabe bleibt gültig: Nach der Anmeldung bekommst du Bescheid und führst die Aktion dann aus.';
+      },
     },
     async ({ tool, input, classification, rule, signal, files }) => {
       const answer = await check(engine, gate, tool, input, signal, { classification, rule, files });

@@ -179,6 +179,11 @@ export class ChatTools {
     late.decided(this.#engine, message, approve, details, isAwaited);
   }
 
+  /** Call when an approved action was certainly not carried out. `input` repeats the approved arguments. */
+  givenBack(message: Message, input: string, when: 'now' | 'after-sign-in'): void {
+    late.givenBack(this.#engine, message, input, when);
+  }
+
   /** Everything that the chat's agent does not know yet of its cards, with the text that tells it. */
   untoldCards(chatId: string): ToldCards & { text: string } {
     return late.untoldCards(this.#engine, chatId);

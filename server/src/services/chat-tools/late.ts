@@ -50,6 +50,21 @@ export function decided(
   addDecision(engine, message, `Abgelehnt: ${title}.${reason} Führe diese Aktion nicht aus.`);
 }
 
+/**
+ * Keeps the approval of an action that was certainly not carried out. After the sign-in that it lacked, the queue tells
+ * the agent. Otherwise the agent knows already, and can repeat it for a while.
+ */
+export function givenBack(
+  engine: ChatToolsEngine,
+  message: Message,
+  input: string,
+  when: 'now' | 'after-sign-in',
+): void {
+  const { waiting } = engine;
+  decided(engine, message, true, input, true);
+  if (when === 'now') waiting.told(waiting.of({ cause: 'card', ref: message.id, chatId: message.chatId }));
+}
+
 export function takeoverReturned(engine: ChatToolsEngine, message: Message, note: string): void {
   const said = note ? ` Notiz: ${inertLine(note)}.` : '';
   const text = `Der Nutzer hat den Bildschirm zurückgegeben.${said} Prüfe mit einem Snapshot, wo du stehst, und mach weiter.`;

@@ -1,9 +1,10 @@
 /** Requests of the built-in tools to their provider. Tools use nothing else to reach it. */
+import { errorText } from '@norv/shared/errors';
 import { fields, parseJson } from '@norv/shared/json';
 import { MASK } from '@norv/shared/mask';
 import { cut } from '@norv/shared/text';
 import { discardBody } from '#base/http-client/response-body.ts';
-import { McpError, networkFailureReason } from '../client/errors.ts';
+import { isNotReached, McpError, NotReached, networkFailureReason } from '../client/errors.ts';
 import type { McpTokenSource } from '../client/types.ts';
 import { shorten } from './tool.ts';
 
@@ -54,15 +55,20 @@ export function toolContext(
   httpClient: typeof fetch = fetch,
 ): ToolContext {
   const baseUrl = server.baseUrl();
+  /** An earlier request of this call has changed something, so a failure no longer means that nothing has happened. */
+  let hasChanged = false;
 
   async function attempt(url: URL, options: RequestOptions, renew: boolean) {
-    const token = await tokenSource.token(renew);
+    const token = await tokenSource.token(renew).catch((error: unknown) => {
+      throw hasChanged ? new McpError(errorText(error)) : error;
+    });
     const maskToken = (text: string) =>
       token.length < MASKED_TOKEN_MIN_LENGTH ? text : text.replaceAll(token.trim(), MASK);
     try {
       signal.throwIfAborted();
       const response = await httpClient(url, { ...requestInit(options, token), signal });
       const { ok, status } = response;
+      if (ok && options.method && options.method !== 'GET') hasChanged = true;
       if (ok) return { ok, status, text: await response.text() };
       if (status === 401 && !renew) {
         discardBody(response);
@@ -71,10 +77,8 @@ export function toolContext(
       return { ok, status, text: maskToken(await response.text().catch(() => '')) };
     } catch (error) {
       signal.throwIfAborted();
-      throw withoutAnswer(
-        options,
-        `${server.name} nicht erreichbar: ${maskToken(networkFailureReason(error))}`,
-      );
+      const message = `${server.name} nicht erreichbar: ${maskToken(networkFailureReason(error))}`;
+      throw isNotReached(error) && !hasChanged ? new NotReached(message) : withoutAnswer(options, message);
     }
   }
 

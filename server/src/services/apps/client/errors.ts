@@ -16,6 +16,27 @@ export class McpError extends Error {
 /** The session, the process or the server is gone. Only a new client can reach the server again. */
 export class ConnectionLost extends McpError {}
 
+/** The server does not know the session any more, and has refused the request for this reason. */
+export class SessionForgotten extends ConnectionLost {}
+
+/** No connection came about, so the server has never got the request. */
+export class NotReached extends ConnectionLost {}
+
+const WITHOUT_CONNECTION = [
+  'ECONNREFUSED',
+  'ENOTFOUND',
+  'EAI_AGAIN',
+  'EHOSTUNREACH',
+  'ENETUNREACH',
+  'UND_ERR_CONNECT_TIMEOUT',
+];
+
+/** Whether a fetch failed before there was a connection. */
+export function isNotReached(error: unknown): boolean {
+  const cause = error instanceof Error && error.cause instanceof Error ? error.cause : error;
+  return WITHOUT_CONNECTION.includes(errorCode(cause) ?? '');
+}
+
 export function abortedError(): McpError {
   return new McpError('abgebrochen');
 }

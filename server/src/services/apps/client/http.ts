@@ -3,7 +3,16 @@ import { discardBody, headText } from '#base/http-client/response-body.ts';
 import { scrubHead } from '../access-values.ts';
 import { limitedText, parseBody } from './body.ts';
 import { withDeadline } from './deadline.ts';
-import { abortedError, ConnectionLost, McpError, networkFailureReason, timeoutError } from './errors.ts';
+import {
+  abortedError,
+  ConnectionLost,
+  isNotReached,
+  McpError,
+  NotReached,
+  networkFailureReason,
+  SessionForgotten,
+  timeoutError,
+} from './errors.ts';
 import { SSE_EVENT_MAX, sseResponse } from './event-stream.ts';
 import { readResponse } from './messages.ts';
 import type { HttpTarget, RequestLimits, Transport } from './types.ts';
@@ -127,7 +136,7 @@ export class HttpTransport implements Transport {
     // Servers built after the protocol's own example answer an unknown session with 400 instead of 404.
     if (inSession && (status === 404 || (status === 400 && /session/i.test(body)))) {
       this.#sessionId = undefined;
-      return new ConnectionLost('Sitzung beim Server abgelaufen', 404);
+      return new SessionForgotten('Sitzung beim Server abgelaufen', 404);
     }
     const text = scrubHead(body, this.known(), ERROR_TEXT_MAX).trim();
     if (status !== 401 && status !== 403) return new McpError(`HTTP ${status}${text && `: ${text}`}`, status);
@@ -138,6 +147,7 @@ export class HttpTransport implements Transport {
   #unreachableError(error: unknown): McpError {
     // `Headers` quotes an invalid value in its error, without the white space around it.
     const values = [...this.known(), ...Object.values(this.#target.headers)].map((value) => value.trim());
-    return new ConnectionLost(`Server nicht erreichbar: ${scrubHead(networkFailureReason(error), values)}`);
+    const message = `Server nicht erreichbar: ${scrubHead(networkFailureReason(error), values)}`;
+    return isNotReached(error) ? new NotReached(message) : new ConnectionLost(message);
   }
 }

@@ -25,7 +25,7 @@ import { PROTOCOL, readCallResult, readTools } from './messages.ts';
 import { StdioTransport } from './stdio.ts';
 import type { ClientTarget, McpTool, Transport } from './types.ts';
 
-export { ConnectionLost } from './errors.ts';
+export { ConnectionLost, SessionForgotten } from './errors.ts';
 export type { ClientTarget, McpTokenSource, McpTool } from './types.ts';
 
 const CLIENT_INFO = { name: 'norv-gateway', version: '0.8.0' };

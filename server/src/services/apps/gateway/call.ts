@@ -8,7 +8,7 @@ import { cut } from '@norv/shared/text';
 import type { McpResult } from '#base/mcp/tool.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
-import { abortedError, McpError } from '../client/errors.ts';
+import { abortedError, McpError, NotReached } from '../client/errors.ts';
 import type { Apps } from '../index.ts';
 import { SignInRequired } from '../oauth/errors.ts';
 import { planAttachments, withAttachments } from './attachments.ts';
@@ -130,9 +130,11 @@ async function send(
     );
 
   let isUnknown = false;
+  let isSent = false;
   const onSend = () => {
     if (signal.aborted) throw abortedError();
     isUnknown = true;
+    isSent = true;
     context.outcome?.('unknown');
   };
   const options = reachesOutside(effect) ? { onSend } : { signal };
@@ -149,11 +151,18 @@ async function send(
     if (error instanceof McpError && error.code === 401) {
       skipDuringOutage(() => apps.health(tool.connectionId, 'error', message));
     }
-    return errorResult(
-      error instanceof SignInRequired
-        ? `${name}: Die Anmeldung ist abgelaufen. Der Nutzer muss sich unter Werkzeuge → Apps → ${name} neu anmelden. Sag ihm das und versuch es nicht erneut.`
-        : `Fehler bei ${name}: ${message}${isUnknown ? `\n${UNKNOWN_OUTCOME}` : ''}`,
-    );
+    if (error instanceof SignInRequired) {
+      // The approval waits until the connection no longer says this.
+      skipDuringOutage(() => apps.health(tool.connectionId, 'sign_in_required', message));
+      const kept = signal.aborted ? null : context.giveBack?.('after-sign-in');
+      return errorResult(
+        `${name}: Die Anmeldung ist abgelaufen. Der Nutzer muss sich unter Werkzeuge → Apps → ${name} neu anmelden. Sag ihm das und versuch es nicht erneut.${kept ? ` ${kept}` : ''}`,
+      );
+    }
+    const isNotSent = error instanceof NotReached || (reachesOutside(effect) && !isSent);
+    const kept = isNotSent && !signal.aborted ? context.giveBack?.('now') : null;
+    const note = kept ?? (isUnknown ? UNKNOWN_OUTCOME : '');
+    return errorResult(`Fehler bei ${name}: ${message}${note && `\n${note}`}`);
   }
   context.outcome?.(result.isError ? 'failed' : 'done');
   audit(result.isError || undefined);
@@ -179,6 +188,6 @@ async function send(
 
 /** Whether the app has refused the call. After any other failure, it may have carried it out nevertheless. */
 function isRefusal(error: unknown): boolean {
-  if (error instanceof SignInRequired) return true;
+  if (error instanceof SignInRequired || error instanceof NotReached) return true;
   return error instanceof McpError && error.code !== undefined && error.code < 500;
 }

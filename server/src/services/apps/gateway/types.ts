@@ -23,6 +23,11 @@ export interface GatewayContext {
   step?: (text: string) => void;
   /** Receives what is known of the call's outcome so far. The latest one counts when the call has ended. */
   outcome?: (outcome: ActionOutcome) => void;
+  /**
+   * Called if the call was certainly not carried out. If a person had approved it, makes the approval valid again, and
+   * returns what the agent has to know about that.
+   */
+  giveBack?: (when: 'now' | 'after-sign-in') => string | null;
 }
 
 /** Reads the file that the value of a URL field names. Null means that the value is no path and stays as it is. */

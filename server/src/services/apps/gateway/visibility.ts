@@ -146,6 +146,13 @@ export function gatewayTarget(
   return tool ?? null;
 }
 
+/** The name of the connection of this gateway name, if it is known to need a new sign-in. */
+export function lacksSignIn({ store: { db }, workspaceId }: Apps, gatewayName: string): string | null {
+  const sql =
+    "SELECT name FROM connections WHERE workspace_id = ? AND slug = ? AND health = 'sign_in_required'";
+  return statement<{ name: string }>(db, sql).get(workspaceId, slugOf(gatewayName))?.name ?? null;
+}
+
 /** The account that is signed in to the connection of this gateway name; null if there is none or if it is unknown. */
 export function accountOf({ store: { db }, workspaceId }: Apps, gatewayName: string): string | null {
   const sql = `SELECT ${ACCOUNT} FROM connections c WHERE c.workspace_id = ? AND c.slug = ?`;

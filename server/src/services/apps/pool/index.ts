@@ -14,7 +14,7 @@ import type { McpResult } from '#base/mcp/tool.ts';
 import { memberSlots } from '#base/net-guard/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import type { AccessContext } from '#services/vault/index.ts';
-import { ConnectionLost, McpClient, type McpTool } from '../client/index.ts';
+import { ConnectionLost, McpClient, type McpTool, SessionForgotten } from '../client/index.ts';
 import type { ConnectionRow } from '../connections/rows.ts';
 import { pathOf } from '../connections/secrets.ts';
 import type { Apps } from '../index.ts';
@@ -79,12 +79,29 @@ export class ClientPool {
     }
   }
 
-  /** Calls a tool by its name at the server, within the fetch limit of the connection's member. */
+  /**
+   * Calls a tool by its name at the server, within the fetch limit of the connection's member. A server that has forgotten
+   * its session has not carried out the call, so it gets the call again in a new one.
+   */
   async invokeTool(
     tool: { connectionId: string; name: string },
     input: Record<string, unknown>,
+    context: CallContext,
+    options: CallOptions = {},
+  ): Promise<{ result: McpResult; client: McpClient }> {
+    try {
+      return await this.#invokeOnce(tool, input, context, options);
+    } catch (error) {
+      if (!(error instanceof SessionForgotten)) throw error;
+      return this.#invokeOnce(tool, input, context, options);
+    }
+  }
+
+  async #invokeOnce(
+    tool: { connectionId: string; name: string },
+    input: Record<string, unknown>,
     { agentId, runId, taskId }: CallContext,
-    { signal, timeoutMs, maxBytes, onSend }: CallOptions = {},
+    { signal, timeoutMs, maxBytes, onSend }: CallOptions,
   ): Promise<{ result: McpResult; client: McpClient }> {
     const row = this.#apps.rows.get(tool.connectionId);
     const context: AccessContext = {

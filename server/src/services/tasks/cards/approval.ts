@@ -54,6 +54,7 @@ export function decideApproval(
   const open = openApproval(engine, messageId);
   const { message, card, approval } = open;
   const approve = decision.decision === 'approve';
+  if (approve) assertSignedIn(engine, card);
   if (approve && !namesAccount(engine, card)) throw new HttpError(409, nameNewAccount(engine, open));
   const input = by.kind === 'human' ? (decision.input ?? null) : null;
   if (input !== null) assertFitsCard(input);
@@ -186,6 +187,16 @@ function changedFiles(engine: TasksEngine, approval: ApprovalRow, version: unkno
     ),
     ...attached,
   ];
+}
+
+/** Refuses an approval that could not be carried out, because the app's sign-in has ended. The card stays open. */
+function assertSignedIn({ apps }: TasksEngine, { tool }: CardOf<'approval'>): void {
+  const app = apps.lacksSignIn(tool);
+  if (!app) return;
+  throw new HttpError(
+    409,
+    `${app}: Die Anmeldung ist abgelaufen. Melde dich unter Werkzeuge → Apps neu an, dann kannst du das freigeben.`,
+  );
 }
 
 /**

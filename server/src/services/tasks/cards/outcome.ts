@@ -16,10 +16,12 @@ import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { changeCard } from '#services/announce.ts';
+import { changedInput } from '#services/approval/changed-input.ts';
 import type { UnreadNews } from '#services/approval/unread-news.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
 import { ANNOUNCE_TOOL } from '../browser-answers.ts';
 import { addWaitingPrompt, removeWaitingPrompt } from '../prompts.ts';
+import { approvedInput } from './texts.ts';
 
 type OutcomeEngine = Pick<Engine, 'store' | 'emit' | 'chatRun'>;
 
@@ -44,9 +46,34 @@ export function actionBegun(
     onAnswer: mark,
     // The answer can take minutes. Meanwhile the person looks at the card, and the next run can begin.
     onRunEnd: () => skipDuringOutage(() => showOutcome(engine, approval, 'unknown', false)),
+    onGivenBack: (when) => skipDuringOutage(() => actionGivenBack(engine, approval, when)),
     // During an outage the mark stays, and the next start shows the outcome.
     onEnd: (outcome, isTold) => skipDuringOutage(() => actionEnded(engine, approval, outcome, isTold)),
   });
+}
+
+/**
+ * Makes the approval valid again, because its action was certainly not carried out. In a chat, the queue tells the agent
+ * after the sign-in. A task is continued by `continueAfterSignIn`.
+ */
+function actionGivenBack(engine: OutcomeEngine, approval: ApprovalRow, when: 'now' | 'after-sign-in'): void {
+  const { store, chatRun } = engine;
+  const message = cardOf(engine, approval);
+  store.transaction(() => {
+    store.deleteSetting(RUNNING_KEY + approval.id);
+    store.returnApproval(approval.id);
+    if (message && approval.taskId === null) {
+      chatRun.givenBack(message, approvedInput(approval.tool, approvedVersion(engine, approval)), when);
+    }
+  });
+}
+
+/** The approved arguments as agents may read them. */
+function approvedVersion({ store }: Pick<Engine, 'store'>, approval: ApprovalRow): unknown {
+  const { taskId, input, inputChanged, messageId } = approval;
+  if (inputChanged === null) return input;
+  const chatId = messageId ? store.message(messageId)?.chatId : undefined;
+  return store.maskedValue(inputChanged, store.maskUser({ taskId, ...(chatId && { chatId }) }));
 }
 
 /** Call at the start of the daemon, before any run. */
@@ -87,7 +114,10 @@ function showOutcome(
   changeCard(engine, message.id, { ...message.card, outcome });
   if (isTold) return;
   const title = inertLine(titleForAgent(message.card));
-  const text = (known: ActionOutcome) => `Zur freigegebenen Aktion „${title}“: ${OUTCOME_TEXT[known]}`;
+  // The answer of the call would have told the agent what the person had changed.
+  const changes = changedInput(approval.input, approvedVersion(engine, approval));
+  const text = (known: ActionOutcome) =>
+    `Zur freigegebenen Aktion „${title}“: ${OUTCOME_TEXT[known]}${changes ? `\n${changes}` : ''}`;
   if (taskId === null) {
     chatRun.tellOutcome(message, outcome, text(outcome));
   } else if (store.task(taskId)?.status !== 'cancelled') {

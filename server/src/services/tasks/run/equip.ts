@@ -306,6 +306,12 @@ function registerApps(
       syncFiles: async () => computer?.syncFiles(context.computerKey),
       step,
       outcome: (outcome) => context.news.outcome(outcome),
+      giveBack(when) {
+        if (!context.news.giveBack(when)) return null;
+        if (when === 'now') return 'Die Freigabe gilt noch: Ruf das Werkzeug später genauso wieder auf.';
+        context.paused = true;
+        return 'Die Freigabe bleibt gültig. Beende deinen Lauf jetzt mit einem kurzen Satz — nach der Anmeldung wirst du automatisch fortgesetzt.';
+      },
     },
     ({ tool, input, classification, rule, signal, files }) =>
       checkGateway(engine, context, tool, input, classification, rule, signal, { files }),

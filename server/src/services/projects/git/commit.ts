@@ -23,6 +23,7 @@ import { must } from './runner.ts';
 import {
   branchOfClone,
   cloneNames,
+  hasOnlyPushedCommits,
   isCloneGone,
   removeTaskClone,
   safeTaskRepo,
@@ -80,6 +81,9 @@ export async function commitAndPush(
       commit = await commitClone(git, project, record, commit ?? baseSha);
     }
     if (commit === baseSha) {
+      if (!(await hasOnlyPushedCommits(git, project.id, taskId, baseSha))) {
+        return `Keine Änderungen an den Dateien, also kein Push. Im Klon auf dem Server liegt aber noch ein Stash oder ein eigener Commit — der Auftrag kann damit weiterarbeiten.`;
+      }
       settings.mutateBranch(project.id, name, { done: true });
       await cleanup(git, project.id, record);
       return `Keine Änderungen — Branch ${name} wurde nicht angelegt.`;

@@ -13,20 +13,15 @@ import { grantTree } from '#base/files/container-access.ts';
 import { spareBytes } from '#base/files/free-space.ts';
 import { removeTree } from '#base/git/work-files.ts';
 import { run as runProgram } from '#base/processes/run-program.ts';
-import { readDirSafely, readInside, statusOf } from '#base/safe-fs/index.ts';
+import { statusOf } from '#base/safe-fs/index.ts';
 import { cardPath, pathOf } from '../move/entries.ts';
 import type { GitRun } from '../types.ts';
 import { copyClone, treeOfFiles } from './commit.ts';
 import type { ProjectGit } from './index.ts';
 import { must, run } from './runner.ts';
-import { branchOfClone, cloneNames, placeClone, resume, safeTaskRepo, tasksFolder } from './task-clone.ts';
+import { branchOfClone, hasOnlyPushedCommits, placeClone, resume, safeTaskRepo } from './task-clone.ts';
 
 const WEEK_MS = 7 * 24 * 3_600_000;
-/** The entries of a repository that name commits. Where git keeps them in `reftable` instead, none can be read. */
-const REFERENCES: ReadonlySet<string> = new Set(['HEAD', 'packed-refs', 'refs']);
-const REFERENCES_MAX = 1000;
-const REFERENCES_MAX_BYTES = 1_000_000;
-const HASH_OF_LINE = /^[0-9a-f]{40}(?:[0-9a-f]{24})?\b/gm;
 
 /** Empties the clones of all projects that nobody has needed for a week. Failures are only logged. */
 export async function emptyOldClones(git: ProjectGit): Promise<void> {
@@ -128,46 +123,6 @@ async function refillClone(git: ProjectGit, projectId: string, record: NorvBranc
   } finally {
     await removeTree(prepared);
   }
-}
-
-/**
- * Whether the git host has every commit to which the clone's branches, tags and stash lead. `pushed` is the newest commit
- * of the task's branch there.
- */
-async function hasOnlyPushedCommits(
-  git: ProjectGit,
-  projectId: string,
-  taskId: string,
-  pushed: string,
-): Promise<boolean> {
-  const tips = tipsOfClone(git, projectId, taskId);
-  if (!tips) return false;
-  // Git fails if the private clone lacks one of the commits.
-  const args = ['rev-list', '--max-count=1', ...tips, '--not', pushed, '--branches'];
-  const { ok, out } = await git.privateClone(projectId).run({ args });
-  return ok && out === '';
-}
-
-/** The commits that the clone's branches, tags and stash name. Null if they can't be read or are too many. */
-function tipsOfClone(git: ProjectGit, projectId: string, taskId: string): ReadonlySet<string> | null {
-  const tasks = tasksFolder(git, projectId);
-  const repository = [...cloneNames(taskId), '.git'];
-  const entriesIn = (folder: string[]) =>
-    readDirSafely(tasks, folder)?.map(({ name, kind }) => ({ path: [...folder, name], kind }));
-  const waiting = entriesIn(repository)?.filter(({ path }) => REFERENCES.has(path.at(-1) ?? ''));
-  const tips = new Set<string>();
-  for (let entry = waiting?.pop(); waiting && entry; entry = waiting.pop()) {
-    const { path, kind } = entry;
-    if (kind === 'dir') {
-      waiting.push(...(entriesIn(path) ?? []));
-      if (waiting.length + tips.size > REFERENCES_MAX) return null;
-      continue;
-    }
-    const text = readInside(join(tasks, ...path), tasks, tasks, REFERENCES_MAX_BYTES);
-    if (!text) return null;
-    for (const [hash] of text.toString().matchAll(HASH_OF_LINE)) tips.add(hash);
-  }
-  return tips.size > 0 && tips.size <= REFERENCES_MAX ? tips : null;
 }
 
 function pathsOnCards({ engine: { store } }: ProjectGit, projectId: string, taskId: string): string[] {

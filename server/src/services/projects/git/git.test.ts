@@ -12,7 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Connection } from '@norv/shared/records/apps';
 import { afterEach, beforeEach, expect, test as plainTest, vi } from 'vitest';
-import { testAgent, testProject, testTask } from '#db/store/testing.ts';
+import { testAgent, testDevice, testProject, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { filesIn } from '#services/installation/import/testing.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
@@ -66,6 +66,7 @@ async function scene(
   const { engine } = run;
   const projectGit = new ProjectGit(engine, { web: host.url, api: host.url });
   Object.assign(engine, { projectGit });
+  testDevice(engine.store, device.deviceId);
   testProject(engine.store, ID, { name: 'App', location: 'external', deviceId: device.deviceId, path: app });
   const busy = new Set<string>();
   engine.tasks.busy = (id) => busy.has(id);
@@ -172,6 +173,10 @@ test('while the device is off, a task’s result is pushed as one commit to a se
   expect((await projectGit.branchAction(ID, run.branch, 'done')).message).toBe(`${run.branch} abgehakt.`);
   expect([existsSync(run.folder), projectGit.resume(ID, taskId)]).toEqual([false, null]);
   expect((await startOffline(taskId)).branch).toBe(`${run.branch}-2`);
+  writeFiles(run.folder, { 'a.txt': 'set aside' });
+  git(run.folder, 'stash', '-q');
+  expect(await projectGit.finishRun(ID, taskId)).toContain('liegt aber noch ein Stash');
+  git(run.folder, 'stash', 'drop', '-q');
   expect(await projectGit.finishRun(ID, taskId)).toBe(
     `Keine Änderungen — Branch ${run.branch}-2 wurde nicht angelegt.`,
   );

@@ -11,6 +11,8 @@ import type { NorvBranch } from '@norv/shared/records/project';
 import {
   mkdirSafely,
   placeSafely,
+  readDirSafely,
+  readInside,
   realPath,
   removeInside,
   statusOf,
@@ -20,6 +22,12 @@ import { trashDir } from '#services/config/layout.ts';
 import type { GitRun } from '../types.ts';
 import type { ProjectGit } from './index.ts';
 import type { GitConfig } from './settings.ts';
+
+/** The entries of a repository that name commits. Where git keeps them in `reftable` instead, none can be read. */
+const REFERENCES: ReadonlySet<string> = new Set(['HEAD', 'packed-refs', 'refs']);
+const REFERENCES_MAX = 1000;
+const REFERENCES_MAX_BYTES = 1_000_000;
+const HASH_OF_LINE = /^[0-9a-f]{40}(?:[0-9a-f]{24})?\b/gm;
 
 /** The names of the clone below the folder `tasks`, which no container can replace. */
 export function cloneNames(taskId: string): [string, string] {
@@ -96,4 +104,44 @@ export function placeClone(git: ProjectGit, projectId: string, taskId: string, p
   const folder = safeTaskRepo(git, projectId, taskId);
   if (!folder) throw new Error('Auftragsklon liegt nicht, wo er soll');
   return folder;
+}
+
+/**
+ * Whether the git host has every commit to which the clone's branches, tags and stash lead. `pushed` is the newest commit
+ * of the task's branch there.
+ */
+export async function hasOnlyPushedCommits(
+  git: ProjectGit,
+  projectId: string,
+  taskId: string,
+  pushed: string,
+): Promise<boolean> {
+  const tips = tipsOfClone(git, projectId, taskId);
+  if (!tips) return false;
+  // Git fails if the private clone lacks one of the commits.
+  const args = ['rev-list', '--max-count=1', ...tips, '--not', pushed, '--branches'];
+  const { ok, out } = await git.privateClone(projectId).run({ args });
+  return ok && out === '';
+}
+
+/** The commits that the clone's branches, tags and stash name. Null if they can't be read or are too many. */
+function tipsOfClone(git: ProjectGit, projectId: string, taskId: string): ReadonlySet<string> | null {
+  const tasks = tasksFolder(git, projectId);
+  const repository = [...cloneNames(taskId), '.git'];
+  const entriesIn = (folder: string[]) =>
+    readDirSafely(tasks, folder)?.map(({ name, kind }) => ({ path: [...folder, name], kind }));
+  const waiting = entriesIn(repository)?.filter(({ path }) => REFERENCES.has(path.at(-1) ?? ''));
+  const tips = new Set<string>();
+  for (let entry = waiting?.pop(); waiting && entry; entry = waiting.pop()) {
+    const { path, kind } = entry;
+    if (kind === 'dir') {
+      waiting.push(...(entriesIn(path) ?? []));
+      if (waiting.length + tips.size > REFERENCES_MAX) return null;
+      continue;
+    }
+    const text = readInside(join(tasks, ...path), tasks, tasks, REFERENCES_MAX_BYTES);
+    if (!text) return null;
+    for (const [hash] of text.toString().matchAll(HASH_OF_LINE)) tips.add(hash);
+  }
+  return tips.size > 0 && tips.size <= REFERENCES_MAX ? tips : null;
 }

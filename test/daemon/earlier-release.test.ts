@@ -81,8 +81,9 @@ async function startOnEarlierData() {
 
   const scenes = join(installation.root, 'scenes.json');
   writeFileSync(scenes, JSON.stringify(SCENES));
+  const clock = installation.clock(NEXT_START);
   const env = {
-    ...installation.clock(NEXT_START).options.env,
+    ...clock.options.env,
     NORV_COMPUTER: 'on',
     NORV_WAIT_MIN: '0',
     FAKE_SCENES: scenes,
@@ -93,7 +94,7 @@ async function startOnEarlierData() {
   const tokenOf = (person: string) =>
     `norv_${installation.column('SELECT id FROM devices WHERE user_id = ? AND revoked IS NULL', person)[0]}`;
   const asMia = callerAt(daemon.url, { ...FROM_OUTSIDE, authorization: `Bearer ${tokenOf(mia)}` });
-  return { installation, machine, server, env, daemon, mia, asMia, macToken: tokenOf('usr_owner') };
+  return { installation, clock, machine, server, env, daemon, mia, asMia, macToken: tokenOf('usr_owner') };
 }
 
 function importHistory(folder: string, exported: string): void {
@@ -182,7 +183,7 @@ test('everything in a data folder of the release before opens, and lies where it
 });
 
 test('work that waited during an update goes on, and nothing runs twice', async () => {
-  const { installation, machine, server, env, daemon, asMia, macToken } = await startOnEarlierData();
+  const { installation, clock, machine, server, env, daemon, asMia, macToken } = await startOnEarlierData();
   const tasks = () =>
     installation.column("SELECT title || ': ' || status FROM tasks WHERE status <> 'done' ORDER BY title");
   expect(tasks()).toEqual([
@@ -231,6 +232,9 @@ test('work that waited during an update goes on, and nothing runs twice', async 
   expect((await details(mirrored)).device?.mirror).toMatchObject({ conflicts: [], error: null });
   await node.kill();
   connectWithContainers(daemon, machine, macToken);
+  await expect.poll(() => daemon.log().match(/Knoten verbunden/g)).toHaveLength(2);
+  // Work starts only on a machine that stays.
+  clock.set(installation.now(60_000));
   await expect.poll(tasks).toEqual([]);
   await installation.expectAtRest();
   installation.expectUndamaged();

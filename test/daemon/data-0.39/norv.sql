@@ -1379,7 +1379,7 @@ INSERT INTO skill_versions (id, skill_id, revision, files, note, author, created
 INSERT INTO devices (id, workspace_id, name, platform, token_hash, created, last_seen, last_route, revoked, user_id) VALUES
 ('dev_2ae2a114561a47ff', 'ws_2bf5f231a3d4447e', 'Handy', 'ios', 'c0857a2990cf5cf561a6d848fb8b47ade47d23dbb1acbd3642c7b3413bdc9afb', '2031-01-22T11:00:04.163Z', '2031-01-22T11:00:04.178Z', 'direct', NULL, 'usr_bcacd34d3edc4c74'),
 ('dev_e99d5c1c20aa42e9', 'ws_2bf5f231a3d4447e', 'Handy', 'ios', 'ce0676d51f6a2bf5f73e6fda1823a36300c6990037c05238069a0da803c0e6fb', '2031-01-22T11:00:04.243Z', '2031-01-22T11:01:06.561Z', 'direct', '2031-01-22T11:01:08.332Z', 'usr_18356d1887554aee'),
-('dev_47f9b5c2eed84686', 'ws_2bf5f231a3d4447e', 'Handy', 'ios', '6a25255af0b5bd7b650016e62c92a6eeff4e1e7bb8ff5cacddd2ac1bf9bf6f67', '2031-01-22T11:00:04.311Z', '2031-01-22T11:00:48.647Z', 'direct', NULL, 'usr_owner');
+('dev_47f9b5c2eed84686', 'ws_2bf5f231a3d4447e', 'MacBook', 'mac', '6a25255af0b5bd7b650016e62c92a6eeff4e1e7bb8ff5cacddd2ac1bf9bf6f67', '2031-01-22T11:00:04.311Z', '2031-01-22T11:00:48.647Z', 'direct', NULL, 'usr_owner');
 
 INSERT INTO tasks (id, workspace_id, title, status, agent_id, chat_id, created_from_message, created, updated, description, plan, step, hint, session_ref, finished, system_hash, project_id, delegated_by, requested_by, check_result) VALUES
 ('tsk_3fbea6c96bfc4a4c', 'ws_2bf5f231a3d4447e', 'Plan', 'done', 'agt_45fe3a2a1cbe4dfa', 'chat_a80bd9a6453040ec', NULL, '2031-01-22T11:00:09.779Z', '2031-01-22T11:00:13.734Z', 'Wie besprochen.

@@ -447,4 +447,7 @@ export const CURRENT: readonly Migration[] = [
     FROM (SELECT 'mcp__apps__' || slug || '__' AS tools, account
       FROM connections JOIN oauth_sessions ON connection_id = connections.id WHERE account <> '') AS signed_in
     WHERE substr(key, 1, length(tools)) = tools OR (key LIKE '@%' AND instr(key, '|' || tools) > 0);`,
+  // 79: the machines that may have run agents' computers, which nothing recorded
+  `INSERT INTO heartbeat (key, value, time) SELECT 'machine:lent:' || id, 'unsure', created FROM devices
+    WHERE revoked IS NULL AND platform IN ('mac', 'darwin', 'linux', 'windows', 'win32');`,
 ];

@@ -3,17 +3,17 @@
 import type { Store } from '#db/store/index.ts';
 
 const LENT = 'machine:lent:';
-/** Version 0.40 stored only which images these machines have. */
-const IMAGES = 'computer-images:';
+/** The value for a machine that was paired with version 0.40 or before, and may have no Docker. */
+const UNSURE = 'unsure';
 
-/** Call when a machine offers its Docker. */
-export function noteLentMachine(store: Store, deviceId: string): void {
-  if (store.readSetting(LENT + deviceId) === null) store.writeSetting(LENT + deviceId);
+/** Call when it is known whether a machine has Docker. One that has had it may get it back. */
+export function noteDocker(store: Store, deviceId: string, hasDocker: boolean): void {
+  const entry = store.readSetting(LENT + deviceId);
+  if (hasDocker && (entry === null || entry.value === UNSURE)) store.writeSetting(LENT + deviceId);
+  if (!hasDocker && entry?.value === UNSURE) store.deleteSetting(LENT + deviceId);
 }
 
 /** The device ids of all machines that have offered their Docker, also of those that are gone. */
 export function lentMachines(store: Store): string[] {
-  const ids = (prefix: string) => store.heartbeatKeys(prefix).map((key) => key.slice(prefix.length));
-  // The other machines leave and come back, but this is the daemon's own.
-  return [...ids(LENT), ...ids(IMAGES)].filter((id) => id !== 'local');
+  return store.heartbeatKeys(LENT).map((key) => key.slice(LENT.length));
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { testDevice } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
-import { noteLentMachine } from '#services/node/lent-machines.ts';
+import { noteDocker } from '#services/node/lent-machines.ts';
 import { type SceneAgent, taskScene } from './run/testing.ts';
 
 const LOST = {
@@ -15,7 +15,7 @@ function laptopScene(values?: SceneAgent) {
   const scene = taskScene(values);
   const { agent, clock, computers, engine, store } = scene;
   store.db.prepare("UPDATE agents SET location = 'auto' WHERE location = 'server'").run();
-  noteLentMachine(store, testDevice(store, 'dev_mac'));
+  noteDocker(store, testDevice(store, 'dev_mac'), true);
   type Node = { closed: boolean; isSettled: boolean };
   let node: Node | null = null;
   return {

@@ -27,7 +27,7 @@ import type { WebSocket } from 'ws';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { decodeFrame, SHORT_FRAME } from '../frames.ts';
-import { noteLentMachine } from '../lent-machines.ts';
+import { noteDocker } from '../lent-machines.ts';
 import { CLOSE_BAD_HELLO, CLOSE_NO_COMPUTERS, readHello } from '../messages.ts';
 import { NodeConnection, SETTLED_MS } from './connection.ts';
 import { relayCall } from './relay.ts';
@@ -123,12 +123,14 @@ function signIn(engine: HubEngine, node: NodeConnection): void {
     mirror.nodeGone(deviceId);
   });
 
-  if (hello.docker) noteLentMachine(store, deviceId);
+  if (hello.docker) noteDocker(store, deviceId, true);
   node.on('docker', (isAvailable) => {
-    if (isAvailable) skipDuringOutage(() => noteLentMachine(store, deviceId));
+    if (isAvailable) skipDuringOutage(() => noteDocker(store, deviceId, true));
     tasks.resumeWaitingForMachines();
   });
   const onSettled = async () => {
+    // Docker may need a moment after the start of the machine.
+    skipDuringOutage(() => noteDocker(store, deviceId, hello.docker));
     await fetchLeftFiles(engine, node);
     tasks.resumeWaitingForMachines();
   };

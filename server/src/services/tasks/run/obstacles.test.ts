@@ -6,7 +6,7 @@ import { testDevice, testProject } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
 import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
-import { noteLentMachine } from '#services/node/lent-machines.ts';
+import { noteDocker } from '#services/node/lent-machines.ts';
 import { RUN_DIR_TAMPERED } from '../folders.ts';
 import { type SceneAgent, taskScene } from './testing.ts';
 
@@ -74,7 +74,7 @@ const OBSTACLES: Obstacle[] = [
     agent: { location: 'mac' },
     arrange(scene) {
       exhaustLimit(scene);
-      noteLentMachine(scene.store, testDevice(scene.store, 'dev_mac'));
+      noteDocker(scene.store, testDevice(scene.store, 'dev_mac'), true);
     },
     task: { status: 'waiting', step: 'wartet auf deinen Mac' },
     line: /^Ich lege mit „Hotels“ los, sobald dein Mac wach ist\.$/,

@@ -38,10 +38,10 @@ export interface WaitingTurn extends NewWaitingTurn {
 }
 
 export interface WaitingFilter {
-  cause?: WaitingCause;
-  ref?: string;
-  chatId?: string;
-  agentId?: string;
+  cause?: WaitingCause | null;
+  ref?: string | null;
+  chatId?: string | null;
+  agentId?: string | null;
 }
 
 type Patch = Partial<Pick<WaitingTurn, 'answerId' | 'starts' | 'begun' | 'told' | 'reason'>>;
@@ -64,17 +64,18 @@ export const waitingTurns = {
   },
 
   /** The entries that match, oldest first. */
-  waitingTurns(this: Store, { chatId, ...filter }: WaitingFilter = {}): WaitingTurn[] {
-    const sql = `SELECT ${COLUMNS} FROM waiting_turns ${chatId === undefined ? '' : 'WHERE chat_id = ?'} ORDER BY nr`;
-    const rows = statement<Row>(this.db, sql).all(...(chatId === undefined ? [] : [chatId]));
-    const { cause, ref, agentId } = filter;
-    return rows
-      .filter(
-        (row) =>
-          (cause === undefined || row.cause === cause) &&
-          (ref === undefined || row.ref === ref) &&
-          (agentId === undefined || row.agentId === agentId),
-      )
+  waitingTurns(
+    this: Store,
+    { cause = null, ref = null, agentId = null, chatId = null }: WaitingFilter = {},
+  ): WaitingTurn[] {
+    return statement<Row>(
+      this.db,
+      `SELECT ${COLUMNS} FROM waiting_turns
+       WHERE ${chatId === null ? '@chatId IS NULL' : 'chat_id = @chatId'} AND (@cause IS NULL OR cause = @cause)
+         AND (@ref IS NULL OR ref = @ref) AND (@agentId IS NULL OR agent_id = @agentId)
+       ORDER BY nr`,
+    )
+      .all({ cause, ref, agentId, chatId })
       .map(toEntry);
   },
 

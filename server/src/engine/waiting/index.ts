@@ -93,16 +93,23 @@ export class WaitingTurns {
 
   /** The matching entries that are still valid, oldest first. */
   of(match: WaitingFilter): WaitingTurn[] {
-    return this.#engine.store.waitingTurns(match).filter((entry) => this.#over(entry) === null);
+    const look = new Look(this.#engine);
+    return this.#engine.store.waitingTurns(match).filter((entry) => this.#over(entry, look) === null);
   }
 
   /** The matching entries that a turn can take now, oldest first. */
   ready(match: WaitingFilter): WaitingTurn[] {
-    return this.of(match).filter(
+    return this.#ready(this.#engine.store.waitingTurns(match));
+  }
+
+  #ready(entries: readonly WaitingTurn[]): WaitingTurn[] {
+    const look = new Look(this.#engine);
+    return entries.filter(
       (entry) =>
         entry.begun === null &&
         entry.told === null &&
-        RULES[entry.cause].obstacle(this.#engine, entry) === null,
+        this.#over(entry, look) === null &&
+        look.obstacle(entry) === null,
     );
   }
 
@@ -143,16 +150,17 @@ export class WaitingTurns {
   // Starting turns
 
   #startAll(entries: readonly WaitingTurn[]): void {
+    const look = new Look(this.#engine);
     const groups = new Map<string, WaitingTurn[]>();
     for (const entry of entries) {
-      if (entry.begun !== null || entry.told !== null || this.#over(entry) !== null) continue;
+      if (entry.begun !== null || entry.told !== null || this.#over(entry, look) !== null) continue;
       const key = RULES[entry.cause].turnKey(entry);
       groups.set(key, [...(groups.get(key) ?? []), entry]);
     }
-    for (const [key, group] of groups) attempt('Wartende Arbeit', () => this.#offerGroup(key, group));
+    for (const [key, group] of groups) attempt('Wartende Arbeit', () => this.#offerGroup(key, group, look));
   }
 
-  #offerGroup(key: string, group: WaitingTurn[]): void {
+  #offerGroup(key: string, group: WaitingTurn[], look: Look): void {
     const [first] = group;
     const rule = first && RULES[first.cause];
     if (!rule || this.#dropped.has(key)) return;
@@ -173,7 +181,7 @@ export class WaitingTurns {
     const ready: WaitingTurn[] = [];
     const held = new Map<string, WaitingTurn[]>();
     for (const entry of group) {
-      const obstacle = rule.obstacle(this.#engine, entry);
+      const obstacle = look.obstacle(entry);
       if (obstacle === null) ready.push(entry);
       else held.set(obstacle, [...(held.get(obstacle) ?? []), entry]);
     }
@@ -208,17 +216,19 @@ export class WaitingTurns {
         onRead: () => this.#read(start, rule),
         onEnd: (outcome) => this.#ended(start, rule, outcome),
       });
-    if (!rule.collectMs) begin();
-    else setTimeout(() => store.db.open && attempt('Wartende Arbeit', begin), rule.collectMs).unref();
+    if (rule.collectMs)
+      setTimeout(() => store.db.open && attempt('Wartende Arbeit', begin), rule.collectMs).unref();
+    else begin();
   }
 
   #take(start: Running, rule: Rule): WaitingTurn[] {
     if (start.isEnded) return [];
     // The machine may have slept while the turn stood in the chat's queue.
     if (this.#look()) this.#sweep();
-    const entries = this.ready({ chatId: start.chatId })
-      .filter((entry) => RULES[entry.cause].turnKey(entry) === start.key)
-      .slice(0, rule.most);
+    const own = this.#engine.store
+      .waitingTurns({ chatId: start.chatId })
+      .filter((entry) => RULES[entry.cause].turnKey(entry) === start.key);
+    const entries = this.#ready(own).slice(0, rule.most);
     start.taken = entries;
     start.takenAt = this.#engine.now().getTime();
     return entries;
@@ -237,8 +247,10 @@ export class WaitingTurns {
     });
   }
 
-  #read({ taken }: Running, { whenRead }: Rule): void {
+  #read(start: Running, { whenRead }: Rule): void {
     const { store, now } = this.#engine;
+    const { taken } = start;
+    start.hasBegun = true;
     for (const { nr } of taken ?? []) {
       if (whenRead === 'ends') store.removeWaitingTurn(nr);
       if (whenRead === 'interrupted') store.updateWaitingTurn(nr, { begun: now().toISOString() });
@@ -316,21 +328,21 @@ export class WaitingTurns {
   /** Stores why the entries wait. People get one line for each wait, and not for each reason. */
   #wait(entries: readonly WaitingTurn[], reason: string): void {
     const { store } = this.#engine;
-    const changed = entries.filter((entry) => entry.reason !== reason);
-    const [first] = changed;
-    if (!first) return;
+    const [first] = entries;
+    if (!first || entries.every((entry) => entry.reason === reason)) return;
     const rule = RULES[first.cause];
-    const unknown = changed.filter((entry) => entry.reason === null);
-    const isKnown =
-      unknown.length === 0 ||
-      (rule.hasOneLine &&
-        store
+    // Entries that come later join a wait that people know of.
+    const all = rule.hasOneLine
+      ? store
           .waitingTurns({ chatId: first.chatId })
-          .some((entry) => entry.reason !== null && rule.lineKey(entry) === rule.lineKey(first)));
+          .filter((entry) => entry.begun === null && rule.lineKey(entry) === rule.lineKey(first))
+      : entries;
+    const isKnown = all.some((entry) => entry.reason !== null) && rule.hasOneLine;
+    const news = all.filter((entry) => entry.reason === null);
     store.transaction(() => {
-      const text = rule.waiting?.(this.#engine, unknown.length > 0 ? unknown : changed, reason);
-      for (const { nr } of changed) store.updateWaitingTurn(nr, { reason });
-      if (text && !isKnown) tellPeople(this.#engine, first.chatId, text);
+      const text = rule.waiting?.(this.#engine, news.length > 0 ? news : all, reason);
+      for (const { nr } of all) store.updateWaitingTurn(nr, { reason });
+      if (text && news.length > 0 && !isKnown) tellPeople(this.#engine, first.chatId, text);
     });
   }
 
@@ -338,7 +350,7 @@ export class WaitingTurns {
   #end(entries: readonly WaitingTurn[], why: Over): void {
     const groups = new Map<string, WaitingTurn[]>();
     for (const entry of this.#stored(entries)) {
-      const key = `${entry.cause} ${RULES[entry.cause].lineKey(entry)}`;
+      const key = RULES[entry.cause].lineKey(entry);
       groups.set(key, [...(groups.get(key) ?? []), entry]);
     }
     for (const group of groups.values()) {
@@ -353,9 +365,10 @@ export class WaitingTurns {
   /** Ends the entries whose time has passed, or whose turn was cut off by a restart. */
   #sweep(): void {
     const { store } = this.#engine;
+    const look = new Look(this.#engine);
     const over = new Map<Over['kind'], WaitingTurn[]>();
     for (const entry of store.waitingTurns()) {
-      const kind = this.#isUnderWay(entry) ? null : this.#over(entry);
+      const kind = this.#isUnderWay(entry) ? null : this.#over(entry, look);
       if (kind) over.set(kind, [...(over.get(kind) ?? []), entry]);
     }
     for (const [kind, entries] of over) {
@@ -364,10 +377,10 @@ export class WaitingTurns {
   }
 
   /** Why no turn should take the entry any more; null if one should. */
-  #over(entry: WaitingTurn): Exclude<Over['kind'], 'stopped' | 'failed'> | null {
+  #over(entry: WaitingTurn, look: Look): Exclude<Over['kind'], 'stopped' | 'failed'> | null {
     const rule = RULES[entry.cause];
     const now = this.#engine.now().getTime();
-    if (rule.isGone(this.#engine, entry)) return 'gone';
+    if (look.isGone(entry)) return 'gone';
     if (entry.told !== null) return Date.parse(entry.told) + KNOWN_MS < now ? 'unused' : null;
     const isUnderWay = this.#isUnderWay(entry);
     if (entry.begun !== null) return isUnderWay ? null : 'restarted';
@@ -400,4 +413,34 @@ export class WaitingTurns {
   #stored(entries: readonly Pick<WaitingTurn, 'nr'>[]): WaitingTurn[] {
     return entries.flatMap(({ nr }) => this.#engine.store.waitingTurn(nr) ?? []);
   }
+}
+
+/** Answers the same question about many entries once, for example about the orders of a shop. */
+class Look {
+  readonly #engine: Engine;
+  readonly #gone = new Map<string, boolean>();
+  readonly #obstacles = new Map<string, string | null>();
+
+  constructor(engine: Engine) {
+    this.#engine = engine;
+  }
+
+  isGone(entry: WaitingTurn): boolean {
+    const key = recordKey(entry);
+    const isGone = this.#gone.get(key) ?? RULES[entry.cause].isGone(this.#engine, entry);
+    this.#gone.set(key, isGone);
+    return isGone;
+  }
+
+  obstacle(entry: WaitingTurn): string | null {
+    const key = recordKey(entry);
+    const known = this.#obstacles.get(key);
+    const obstacle = known === undefined ? RULES[entry.cause].obstacle(this.#engine, entry) : known;
+    this.#obstacles.set(key, obstacle);
+    return obstacle;
+  }
+}
+
+function recordKey({ cause, ref, agentId, chatId }: WaitingTurn): string {
+  return `${cause} ${ref} ${agentId} ${chatId}`;
 }

@@ -71,6 +71,7 @@ export interface Rule extends CauseActions {
 const HOUR_MS = 60 * 60_000;
 const DAY_MS = 24 * HOUR_MS;
 
+const chatKey = ({ cause, chatId }: WaitingTurn) => `${cause} ${chatId}`;
 const ownKey = ({ cause, nr }: WaitingTurn) => `${cause} ${nr}`;
 const pageKey = ({ agentId, ref, chain }: WaitingTurn) => `page ${agentId} ${ref} ${chain?.join() ?? ''}`;
 
@@ -91,7 +92,7 @@ export const RULES: Readonly<Record<WaitingCause, Rule>> = {
     ...message,
     turnKey: ownKey,
     most: 1,
-    lineKey: ({ chatId }) => chatId,
+    lineKey: chatKey,
     maxAgeMs: () => 2 * HOUR_MS,
     agesOnlyAsleep: true,
     whenRead: 'ends',
@@ -110,9 +111,9 @@ export const RULES: Readonly<Record<WaitingCause, Rule>> = {
   /** A person's decision on a card, or a screen that they have handed back, after the end of the turn that asked. */
   card: {
     ...card,
-    turnKey: ({ chatId }) => `card ${chatId}`,
+    turnKey: chatKey,
     most: Number.POSITIVE_INFINITY,
-    lineKey: ({ chatId }) => chatId,
+    lineKey: chatKey,
     maxAgeMs: (engine, entry) => (isPayment(engine, entry) ? 1 : 3) * DAY_MS,
     // An approval is used up by its action.
     whenRead: 'told-again',

@@ -13,7 +13,12 @@ export const card: CauseActions = {
     engine.chatRun.turnObstacle(entry.chatId)?.replace(/\.$/, '') ??
     signInObstacle(engine, entry),
 
-  isGone: (engine, entry) => isPlaceGone(engine, entry) || !engine.store.message(entry.ref),
+  isGone(engine, entry) {
+    const { store } = engine;
+    const approval = approvalOf(engine, entry);
+    const isUsed = approval !== null && store.approval(approval.approvalId)?.consumed === true;
+    return isUsed || isPlaceGone(engine, entry) || !store.message(entry.ref);
+  },
 
   start(engine, { chatId }, start) {
     const { store, chatRun } = engine;

@@ -1,0 +1,89 @@
+import { expect, it, vi } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import { whenIdle } from '../chats/queue.ts';
+import { testEngine } from '../testing.ts';
+import { DONE, heldRuntime, scripted } from '../turn/testing.ts';
+import { createCommitment } from '../wake/commitments.ts';
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+
+/** An engine with Paula, her live page and an approved mail. */
+function scene(runtime = scripted([DONE])) {
+  const test = testEngine({ runtime });
+  const { engine, clock } = test;
+  const { store } = engine;
+  clock.now = new Date();
+  const { agent, chat } = testAgent(store, { name: 'Paula' });
+  const noticed: string[] = [];
+  Object.assign(engine, { push: { notice: ({ text }: { text: string }) => noticed.push(text) } });
+  const page = {
+    id: 'art_1',
+    agentId: agent.id,
+    chatId: chat.id,
+    title: 'Bestellungen',
+    path: '/1',
+    bytes: 1,
+  };
+  store.createArtifact({ ...page, kind: 'html' });
+  engine.live.enable('art_1', { datasets: { orders: {} } });
+  const order = (count: number) => {
+    store.transaction(() => {
+      for (let nr = 0; nr < count; nr++) {
+        engine.live.wakeFor(engine.live.artifact('art_1'), agent.id, `Bestellung ${nr}`, { byTrigger: true });
+      }
+    });
+  };
+  const pass = async (ms: number) => {
+    clock.now = new Date(clock.now.getTime() + ms);
+    engine.heartbeat.tick();
+    await whenIdle(engine);
+  };
+  return { ...test, store, agent, chat, noticed, order, pass, runtime };
+}
+
+it('a page whose agent has no quota says so once, and the orders then come in tens', async () => {
+  const { engine, order, pass, noticed, runtime } = scene();
+  const obstacle = vi.spyOn(engine, 'chatObstacle').mockReturnValue('Claude-Limit bis 12:30.');
+  order(3);
+  await pass(MINUTE);
+  order(20);
+  await pass(MINUTE);
+  expect(noticed).toEqual(['„Bestellungen“ wartet (3 Anstöße) — Claude-Limit bis 12:30']);
+  obstacle.mockRestore();
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  await pass(MINUTE);
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.useRealTimers();
+  await whenIdle(engine);
+  expect(runtime.runs.map(({ prompt }) => prompt.match(/Bestellung \d+/g)?.length)).toEqual([10, 10, 3]);
+});
+
+it('what nobody could start for three days ends in one line', async () => {
+  const { engine, order, pass, noticed, store } = scene();
+  vi.spyOn(engine, 'chatObstacle').mockReturnValue('Claude ist abgemeldet.');
+  order(3);
+  await pass(73 * HOUR);
+  expect(noticed.at(-1)).toBe(
+    '„Bestellungen“: 3 Anstöße blieben drei Tage liegen und werden nicht mehr bearbeitet. Die Daten stehen auf der Seite.',
+  );
+  expect(store.waitingTurns()).toEqual([]);
+});
+
+it('a promise that stands behind other work for two minutes is told', async () => {
+  const { runtime, run } = heldRuntime();
+  const { engine, agent, chat, clock, noticed } = scene(Object.assign(runtime, { runs: [] }));
+  engine.sendMessage(chat.id, 'Fass die Akte zusammen');
+  const work = await run(0);
+  const when = new Date(clock.now.getTime() + MINUTE).toISOString();
+  createCommitment(engine, agent, chat, { what: 'Termin um 9:45', when }, 'agent');
+  for (let minute = 0; minute < 5; minute++) {
+    clock.now = new Date(clock.now.getTime() + MINUTE);
+    engine.heartbeat.tick();
+  }
+  expect(noticed).toEqual(['Zusage wartet: „Termin um 9:45“ — Paula arbeitet gerade']);
+  work.answer();
+  (await run(1)).answer('Gleich ist der Termin.');
+  await whenIdle(engine);
+  expect(engine.store.waitingTurns()).toEqual([]);
+});

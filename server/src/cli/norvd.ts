@@ -16,7 +16,7 @@
  *   than the daemon.
  */
 
-import { errorText } from '@norv/shared/errors';
+import { errorCode, errorText } from '@norv/shared/errors';
 import { VERSION } from '@norv/shared/version';
 import { HttpError } from '#base/http-error.ts';
 import { migrateProcessEnv } from '#services/installation/legacy-env.ts';
@@ -191,7 +191,9 @@ async function runDaemon(installation: Installation): Promise<void> {
 
 function fail(failure: unknown): void {
   if (failure instanceof CliError || failure instanceof HttpError) error(failure.message);
-  else error((failure instanceof Error && failure.stack) || errorText(failure));
+  else if (errorCode(failure) === 'ENOSPC') {
+    error('Die Platte ist voll. Schaff Platz, und versuch es noch einmal.');
+  } else error((failure instanceof Error && failure.stack) || errorText(failure));
   process.exitCode = failure instanceof CliError ? failure.exitCode : 1;
   if (failure instanceof CliError && failure.code) void printHelpLink(failure.code);
 }

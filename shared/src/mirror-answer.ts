@@ -30,14 +30,15 @@ export function mirrorAnswer(
   timeText: (time: string) => string,
 ): MirrorAnswer {
   const obstacle = mirror ? obstacleOf(mirror) : 'never';
+  const hold = obstacle === 'changing' ? (mirror?.held ?? null) : obstacle;
   const time = mirror?.syncedAt ? timeText(mirror.syncedAt) : '';
   // Files that the device refuses count as pending, too.
   const waiting = Math.max(0, (mirror?.pending ?? 0) - (mirror?.rejectedCount ?? 0));
   return {
     isCurrent: obstacle === null || obstacle === 'git' || obstacle === 'task',
     state: stateText(obstacle, device, time, mirror?.error ?? ''),
-    delivery: deliveryText(obstacle, device),
-    waiting: waiting > 0 ? waitingText(obstacle, device, waiting) : null,
+    delivery: deliveryText(hold, device),
+    waiting: waiting > 0 ? waitingText(hold, device, waiting) : null,
     refused: mirror?.rejected.length
       ? `Nicht übernommen (zu groß, gesperrt, ein Link im Weg oder die Platte voll): ${listed(mirror.rejected, mirror.rejectedCount)}`
       : null,
@@ -82,7 +83,7 @@ function stateText(obstacle: Obstacle | null, device: string, time: string, erro
     case 'error':
       return `Der Abgleich mit ${device} steht — das ist der Stand vom ${time}, und dort kann Neueres liegen. Grund: ${sentence(error)}`;
     case 'changing':
-      return `Auf ${device} hat sich gerade etwas geändert — das ist noch der Stand vom ${time}.`;
+      return `Auf ${device} liegt Neueres, das hier noch fehlt — das ist der Stand vom ${time}.`;
     case 'git':
     case 'task':
     case null:

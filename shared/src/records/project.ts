@@ -98,7 +98,7 @@ export interface MirrorStatus {
   stays: string[];
   /** Why the agents' changes had to wait at the last sync: another task was working, or git was busy on the device. */
   held: 'task' | 'git' | null;
-  /** Whether the device has reported a change that isn't here yet. */
+  /** Whether the device is known to have a change that isn't here yet. */
   changing: boolean;
   /** Whether the device will never connect again, because it was revoked. */
   gone: boolean;

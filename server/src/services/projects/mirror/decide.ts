@@ -100,10 +100,15 @@ export function agreedFiles(device: FileList, mirror: FileList): Map<string, str
 
 /** Returns how many changes in the mirror have not reached the device yet. */
 export function pendingCount(mirror: FileList, baseline: Baseline): number {
-  let count = 0;
-  for (const [path, file] of mirror) if (!hasVersion(file, baseline.get(path))) count++;
-  for (const path of baseline.keys()) if (!mirror.has(path)) count++;
-  return count;
+  return changedPaths(mirror, baseline).length;
+}
+
+/** Returns the files that one side has changed, created or deleted since both agreed on the baseline. */
+export function changedPaths(files: FileList, baseline: Baseline): string[] {
+  const changed: string[] = [];
+  for (const [path, file] of files) if (!hasVersion(file, baseline.get(path))) changed.push(path);
+  for (const path of baseline.keys()) if (!files.has(path)) changed.push(path);
+  return changed;
 }
 
 /**

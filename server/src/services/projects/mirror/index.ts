@@ -93,8 +93,10 @@ export class Mirror {
   readonly #queues = new KeyedQueue();
   readonly #syncing = new Set<string>();
   readonly #changeTimers = new Map<string, NodeJS.Timeout>();
-  /** The projects whose device has reported a change that was not synced yet. */
-  readonly #changed = new Set<string>();
+  /** The projects that were synced since their device connected, and since it last reported a change. */
+  readonly #upToDate = new Set<string>();
+  /** How many changes the devices have reported, by project. */
+  readonly #reported = new Map<string, number>();
   /** The projects that were synced since the start. */
   readonly #prepared = new Set<string>();
 
@@ -201,7 +203,10 @@ export class Mirror {
 
   /** Tells clients that the projects of a device can no longer be synced, after its connection has ended. */
   nodeGone(deviceId: string): void {
-    for (const { id } of this.#projectsOn(deviceId)) this.#announce(id);
+    for (const { id } of this.#projectsOn(deviceId)) {
+      this.#upToDate.delete(id);
+      this.#announce(id);
+    }
   }
 
   /** Tells the chats whose files wait for a revoked device that they will not arrive. */
@@ -257,7 +262,8 @@ export class Mirror {
   macChanged(deviceId: string, path: string): void {
     for (const project of this.#projectsOn(deviceId)) {
       if (project.path !== path) continue;
-      this.#changed.add(project.id);
+      this.#reported.set(project.id, (this.#reported.get(project.id) ?? 0) + 1);
+      this.#upToDate.delete(project.id);
       this.#syncSoon(project.id, CHANGE_DELAY_MS);
     }
   }
@@ -326,7 +332,7 @@ export class Mirror {
     let before = this.#state(projectId);
     const node = this.#connection(project);
     if (node) this.#syncing.add(projectId);
-    const hadChanged = this.#changed.delete(projectId);
+    const reported = this.#reported.get(projectId);
     const save = (state: MirrorState) => this.#save(projectId, this.#withWaitingTask(state, options));
     try {
       before = await this.#prepare(project, mirror, staging);
@@ -343,6 +349,7 @@ export class Mirror {
         before,
         result,
       );
+      if (this.#reported.get(projectId) === reported && !node.closed) this.#upToDate.add(projectId);
       // Store the outcome first, because the sentences about it read the status.
       if (after.held === null && before.waitingTasks.length > 0) {
         await this.#save(projectId, after);
@@ -354,7 +361,6 @@ export class Mirror {
       if (after.held === 'git' && !this.#changeTimers.has(projectId))
         this.#syncSoon(projectId, BUSY_RETRY_MS);
     } catch (error) {
-      if (hadChanged) this.#changed.add(projectId);
       const code = errorCode(error);
       if (code === 'git_busy') this.#syncSoon(projectId, BUSY_RETRY_MS);
       result.error =
@@ -456,6 +462,7 @@ export class Mirror {
       inode: _inode,
       deviceFolder: _deviceFolder,
       listsAll: _listsAll,
+      isBehind,
       waitingTasks: _waitingTasks,
       ...state
     } = this.#state(id);
@@ -464,7 +471,7 @@ export class Mirror {
       ...state,
       online: this.#connection({ deviceId }) !== null,
       syncing: this.#syncing.has(id),
-      changing: this.#changed.has(id),
+      changing: isBehind || !this.#upToDate.has(id),
       gone: this.#engine.machineState(deviceId) === 'gone',
       outdated: Boolean(node && !node.hello.mirror),
     };

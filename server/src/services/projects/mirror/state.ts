@@ -20,6 +20,8 @@ export interface MirrorState
   deviceFolder: string | null;
   /** See `DeviceManifest`. */
   listsAll: boolean;
+  /** Whether the device had changes after the last sync that did not come here, such as those to files of a running task. */
+  isBehind: boolean;
   /** The tasks whose chats were told that their changes wait. The sync that ends the wait tells them the outcome. */
   waitingTasks: string[];
 }
@@ -32,6 +34,7 @@ export function readState(path: string): MirrorState {
     inode: null,
     deviceFolder: null,
     listsAll: false,
+    isBehind: false,
     waitingTasks: [],
     stays: [],
     held: null,

@@ -18,6 +18,7 @@ import type { DeviceManifest, FolderRequests, MirrorEntry } from '#services/node
 import { baselineFor } from './baseline.ts';
 import {
   agreedFiles,
+  changedPaths,
   decide,
   type FileList,
   hashOfVersion,
@@ -135,6 +136,7 @@ export async function syncWithDevice(
     base,
     deviceFolder: device.identity ?? null,
     listsAll: after.listsAll === true,
+    isBehind: changedPaths(after.files, base).some((path) => !rejected.has(path)),
     git: after.git,
     held: mode === 'full' ? null : git?.busy ? 'git' : 'task',
     stays: (await stayingEntries(mirror)).slice(0, LISTED_PATHS_MAX),

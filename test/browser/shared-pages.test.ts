@@ -1,12 +1,17 @@
 /** Read-only links, as people without access open them. */
 
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { Page, Route } from 'playwright-core';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { writeDataset } from '../../server/src/services/live/datasets/write.ts';
 import { createLink, listLinks, revokeLink } from '../../server/src/services/live/share/links.ts';
 import { saveLivePage } from '../../server/src/services/live/testing.ts';
 import { startWithPeople } from '../fakes/people.ts';
+import { hasPrograms } from '../programs.ts';
 import { openPage } from './support/page.ts';
 
 /** The object that the bridge gives a page, for code that Playwright runs there. */
@@ -165,4 +170,23 @@ test('a shared page changes nothing, reaches nothing and learns no address', asy
   }, url);
   await expect.poll(() => inFrame(page).url()).toContain('chrome-error');
   expect(requests.filter((address) => !address.endsWith('/data'))).toEqual([]);
+});
+
+test.runIf(hasPrograms('pdftotext'))('a page of 200 lines is printed whole', async () => {
+  const { link, save } = await startWithLink();
+  const lines = Array.from({ length: 200 }, (_, index) => `<li>Zeile ${index + 1} Ende</li>`).join('');
+  await save(`<!doctype html><html><head><title>Liste</title></head><body><h1>Liste</h1><ol>${lines}</ol>`);
+  const page = await openPage(link);
+  await page.locator('html[data-sized]').waitFor();
+  await inFrame(page).evaluate('window.print = () => { document.title = "gedruckt"; }');
+  await page.keyboard.press('Control+p');
+  await expect.poll(() => inFrame(page).title()).toBe('gedruckt');
+
+  // The browser's menu prints the window with the frame.
+  const folder = mkdtempSync(join(tmpdir(), 'norv-print-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const path = join(folder, 'seite.pdf');
+  await page.pdf({ path, preferCSSPageSize: true });
+  const text = execFileSync('pdftotext', ['-layout', path, '-'], { encoding: 'utf8' });
+  expect(text.match(/Zeile \d+ Ende/g)).toHaveLength(200);
 });

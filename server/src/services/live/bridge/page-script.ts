@@ -149,7 +149,9 @@ export function bridgeScript(): void {
   }
 
   function receive(message: Incoming): void {
-    if (message.type === 'typing') {
+    if (message.type === 'print' && boot.shared) {
+      window.print();
+    } else if (message.type === 'typing') {
       const answer = { norv: 1, type: 'typing', typing: isTyping() };
       if (port) port.postMessage(answer);
       else window.parent.postMessage(answer, '*');
@@ -246,9 +248,9 @@ export function bridgeScript(): void {
       for (const element of [document.documentElement, document.body]) observer.observe(element);
     });
     window.addEventListener('keydown', (event) => {
-      if (!(event.ctrlKey || event.metaKey) || event.key !== 'p') return;
+      if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 'p') return;
       event.preventDefault();
-      window.parent.postMessage({ norv: 1, type: 'print' }, '*');
+      window.print();
     });
   }
   if (framed) {

@@ -22,7 +22,6 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
 
   /** The width of an A4 sheet between its margins, in pixels. */
   const PAPER_WIDTH = 703;
-  const PRINT_WAIT_MS = 500;
 
   const frame = document.querySelector('iframe');
   const status = document.getElementById('status');
@@ -34,8 +33,6 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
   let timer: ReturnType<typeof setTimeout> | undefined;
   let polling = false;
   let stopped = false;
-  /** Called when the page has told its size. */
-  let onSized: (() => void) | null = null;
 
   function post(message: { type: string; [field: string]: unknown }): void {
     // A sandboxed page has no origin that could be given as the target.
@@ -129,32 +126,17 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
     style.setProperty('--page-height', String(height));
     style.setProperty('--page-scale', String(Math.min(1, PAPER_WIDTH / width)));
     dataset.sized = '';
-    onSized?.();
   }
 
-  /** Prints the page as it looks on a screen that is as wide as the paper. */
-  async function print(): Promise<void> {
-    if (!frame) return;
-    const sized = new Promise<void>((resolve) => {
-      onSized = resolve;
-      setTimeout(resolve, PRINT_WAIT_MS);
-    });
-    frame.style.width = `${PAPER_WIDTH}px`;
-    await sized;
-    onSized = null;
-    window.print();
-    frame.style.width = '';
-  }
-
+  // The page in the frame prints itself with whole lines on each sheet. The browser's menu can only print this window.
   window.addEventListener('keydown', (event) => {
-    if (!(event.ctrlKey || event.metaKey) || event.key !== 'p') return;
+    if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 'p') return;
     event.preventDefault();
-    void print();
+    post({ type: 'print' });
   });
   window.addEventListener('message', ({ source, data }) => {
     if (!frame || source !== frame.contentWindow || data?.norv !== 1) return;
     if (data.type === 'size' && data.width > 0 && data.height > 0) setSize(data.width, data.height);
-    if (data.type === 'print') void print();
     if (data.type === 'ready') sendTheme();
     if (typeof data.reqId === 'number') {
       post({ type: 'result', reqId: data.reqId, ok: false, error: 'Nur lesen — geteilter Link' });

@@ -115,3 +115,11 @@ it.each([
 ])('says so when %j finds nothing', async (question, pages, answer) => {
   expect(await norvHelp(question, docs(pages))).toContain(answer);
 });
+
+it.each([
+  ['Gehen meine Daten an Anthropic?', 'Ja, an den Anbieter, dessen Modell gerade antwortet.'],
+  ['Wer sieht mein Projekt?', 'Projekte gehören allen Menschen im Team'],
+])('the manual answers %j first', async (question, answer) => {
+  const [first] = (await norvHelp(question)).split('\n---\n');
+  expect(first).toContain(answer);
+});

@@ -5,6 +5,7 @@ import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { counted } from '@norv/shared/text';
 import { McpEndpoint } from '#base/mcp/index.ts';
 import { confirmationRequired, isServer } from '#base/mode.ts';
+import { attempt } from '#db/attempt.ts';
 import { CeoTrust } from '#services/approval/ceo/ceo-trust.ts';
 import { ApprovalRules } from '#services/approval/rules/approval-rules.ts';
 import { Apps } from '#services/apps/index.ts';
@@ -34,6 +35,8 @@ import { Learning } from '#services/memory/learning/index.ts';
 import { initMemorySplit } from '#services/memory/split.ts';
 import { Missions } from '#services/missions/index.ts';
 import { clearStaging, SYNC_DIR } from '#services/node/folders/index.ts';
+import { tellOfLostFiles } from '#services/node/hub/run-files.ts';
+import { machineReplaced } from '#services/node/hub/take-back.ts';
 import { Office } from '#services/office/index.ts';
 import { Previews } from '#services/preview/index.ts';
 import { ProjectGit } from '#services/projects/git/index.ts';
@@ -127,6 +130,7 @@ export function compose(engine: Engine): void {
   );
   engine.devices.onChange = () => engine.emit({ type: 'devices.updated' });
   engine.devices.onReplaced = (formerId, deviceId) => {
+    attempt('Knoten neu gekoppelt', () => machineReplaced(engine, formerId, deviceId));
     for (const projectId of store.moveDeviceProjects(formerId, deviceId)) {
       store.afterCommit(() => engine.emitProject(projectId));
     }
@@ -134,6 +138,7 @@ export function compose(engine: Engine): void {
   engine.devices.onRevoked = (deviceId) => {
     engine.computer?.node(deviceId)?.close();
     engine.mirror.deviceRevoked(deviceId);
+    attempt('Dateien auf dem Knoten', () => tellOfLostFiles(engine, deviceId));
     engine.tasks.resumeWaitingForMachines();
   };
   engine.devices.onRequest = (request) => announceDevice(engine, request);

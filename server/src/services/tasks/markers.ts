@@ -91,6 +91,13 @@ export function foreignOrigin(store: Store, taskId: string): boolean {
   return externalOrigin(store, taskId) || callOrigin(store, taskId) || handBackCapped(store, taskId);
 }
 
+/** Tasks that worked on the one node have worked on the other, because both are the same machine. */
+export function moveNodeMarks(store: Store, formerId: string, deviceId: string): void {
+  for (const key of store.heartbeatKeys(nodeKey(''))) {
+    if (store.readSetting(key)?.value === formerId) store.writeSetting(key, deviceId);
+  }
+}
+
 export function markNode(store: Store, taskId: string, deviceId: string | null): void {
   if (deviceId === lastNode(store, taskId)) return;
   if (deviceId === null) store.deleteSetting(nodeKey(taskId));

@@ -87,6 +87,29 @@ export function tellOfConflict(engine: ConflictEngine, deviceId: string, conflic
   });
 }
 
+/** Tells the chats whose runs have left files on a machine that was revoked. These never arrive. */
+export function tellOfLostFiles(engine: ConflictEngine, deviceId: string): void {
+  const { store } = engine;
+  const told = new Set<string>();
+  for (const { runId } of leftRuns(store, deviceId)) {
+    const { chatId, taskId } = store.runPlace(runId) ?? {};
+    runReturned(store, deviceId, runId);
+    if (!chatId || told.has(chatId) || store.chatDeleted(chatId)) continue;
+    told.add(chatId);
+    const text = `${engine.projects.deviceName(deviceId)} gehört nicht mehr dazu. Was der Agent dort zuletzt geschrieben hat, fehlt hier vielleicht. Es liegt dann noch auf diesem Rechner, in Norvds Ordner „mirror“.`;
+    const message = store.addMessage({ chatId, taskId: taskId ?? null, author: 'system', text });
+    store.afterCommit(() => engine.emitMessage(message, true));
+  }
+}
+
+/** A machine was paired again. What its runs have left there belongs to its new device id. */
+export function moveLeftRuns(store: Store, formerId: string, deviceId: string): void {
+  for (const { runId, folders } of leftRuns(store, formerId)) {
+    runBegins(store, deviceId, runId, folders);
+    runReturned(store, formerId, runId);
+  }
+}
+
 /** The notes that were written since an agent's last turn in the chat. */
 export function unreadNotes(store: Store, chatId: string, since: Timestamp | null): string[] {
   return readNotes(store, chatId)

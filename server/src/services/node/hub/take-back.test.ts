@@ -1,9 +1,11 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { testDevice } from '#db/store/testing.ts';
+import { testAgent, testDevice } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { testHub, testMachine } from '../service/testing.ts';
+import { runBegins } from './run-files.ts';
+import { stateFile } from './sync/state.ts';
 import { mustTakeBack, takeBack } from './take-back.ts';
 import { read, runOn, write } from './testing.ts';
 
@@ -38,4 +40,25 @@ test('a revoked laptop deletes what came from the hub, and keeps what exists onl
   expect(existsSync(join(projects.root, 'Maier/steuer.txt'))).toBe(true);
   expect(mustTakeBack(engine, device)).toBe(false);
   expect(further).not.toHaveBeenCalled();
+});
+
+test('a laptop that is paired again keeps what it has not returned, and a revoked one is named in the chat', () => {
+  const { engine } = testEngine();
+  const { store, devices, daemonOptions, projects } = engine;
+  const { agent, chat } = testAgent(store);
+  for (const id of ['dev_1', 'dev_2']) testDevice(store, id);
+  const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
+  runBegins(store, 'dev_1', runId, [projects.root]);
+  write(stateFile(daemonOptions.dataDir, 'dev_1', projects.root), '{"files":{}}');
+
+  devices.onReplaced('dev_1', 'dev_2');
+  devices.revoked('dev_1');
+  expect(['dev_1', 'dev_2'].map((id) => mustTakeBack(engine, id))).toEqual([false, true]);
+  expect(store.messages(chat.id)).toEqual([]);
+  devices.revoked('dev_2');
+  expect(store.messages(chat.id).map(({ text }) => text)).toEqual([
+    expect.stringMatching(
+      /^MacBook gehört nicht mehr dazu\. Was der Agent dort zuletzt geschrieben hat, fehlt/,
+    ),
+  ]);
 });

@@ -6,7 +6,7 @@
  * only if they are unchanged, so nothing disappears that exists on the machine alone.
  */
 
-import { readdirSync } from 'node:fs';
+import { readdirSync, renameSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { OWNER_ID } from '@norv/shared/team/people';
@@ -14,7 +14,7 @@ import type { Engine } from '#engine/index.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
 import { CLOSE_ENDED } from '../messages.ts';
 import type { NodeConnection } from './connection.ts';
-import { fetchLeftFiles } from './run-files.ts';
+import { fetchLeftFiles, moveLeftRuns } from './run-files.ts';
 import { removeFromNode } from './sync/index.ts';
 import { stateFile } from './sync/state.ts';
 
@@ -53,6 +53,20 @@ export async function takeBack(
     console.warn(`[norvd] Dateien auf ${name} nicht gelöscht: ${errorText(error)}`);
     node.close();
   }
+}
+
+/**
+ * Call when a machine was paired again under another device id. It still has the files of the earlier pairing, and those
+ * that changed there since must not be overwritten.
+ */
+export function machineReplaced(engine: TakeBackEngine, formerId: string, deviceId: string): void {
+  const { daemonOptions, store } = engine;
+  for (const folder of sentFolders(engine, formerId)) {
+    const [from, to] = [formerId, deviceId].map((id) => stateFile(daemonOptions.dataDir, id, folder));
+    if (from && to) renameSync(from, to);
+  }
+  moveLeftRuns(store, formerId, deviceId);
+  engine.tasks.machineReplaced(formerId, deviceId);
 }
 
 /** The folders of which the machine has files. */

@@ -211,7 +211,8 @@ const WEIGHTY_RULES: readonly NameRule[] = [
   {
     holds: (name, words) =>
       /pay|charge|invoice_send|purchase|order|refund|transfer/.test(name) ||
-      acts(words, (word, before) => MONEY_WORD.test(word) || (word === 'book' && !before.some(isWriting))),
+      acts(words, (word) => MONEY_WORD.test(word)) ||
+      books(words),
     effect: 'money',
   },
   { holds: (name) => /share|permission|invite|grant|role|access/.test(name), effect: 'permissions' },
@@ -255,22 +256,21 @@ function wordsOf(name: string): string[] {
 
 const UMLAUTS: Readonly<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue', ß: 'ss' };
 
-function isWriting(word: string): boolean {
-  return WRITING_VERBS.includes(word);
-}
-
 /**
  * Whether a word of the name means an action, and is not just what a reading verb reads: "list_bestellungen" and
  * "bestellstatus_abfragen" change nothing, but "buche_show" and "suchen_und_loeschen" do.
  */
-function acts(
-  words: readonly string[],
-  means: (word: string, before: readonly string[]) => boolean,
-): boolean {
-  const at = words.findIndex((word, index) => means(word, words.slice(0, index)));
+function acts(words: readonly string[], means: (word: string) => boolean): boolean {
+  const at = words.findIndex(means);
   if (at < 0) return false;
   if (words.includes('und') || words.includes('and')) return true;
   return !words.slice(0, at).some((word) => READING_VERBS.includes(word)) && !readsInGerman(words);
+}
+
+/** After a writing verb, a book is one to read. */
+function books(words: readonly string[]): boolean {
+  const at = words.indexOf('book');
+  return at >= 0 && !words.slice(0, at).some((word) => [...WRITING_VERBS, ...READING_VERBS].includes(word));
 }
 
 function readsInGerman(words: readonly string[]): boolean {

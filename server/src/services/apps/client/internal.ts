@@ -2,7 +2,7 @@ import { type Fields, fields } from '@norv/shared/json';
 import type { McpResult } from '#base/mcp/tool.ts';
 import { ApiAuthError, type BuiltinServer, builtinServer, ToolError, toolContext } from '../builtin/index.ts';
 import { withDeadline } from './deadline.ts';
-import { McpError, timeoutError } from './errors.ts';
+import { McpError, NotReached, timeoutError } from './errors.ts';
 import { PROTOCOL } from './messages.ts';
 import type { InternalTarget, RequestLimits, Transport } from './types.ts';
 
@@ -65,7 +65,8 @@ export class InternalTransport implements Transport {
       );
       return textResult(typeof outcome === 'string' ? outcome : JSON.stringify(outcome, null, 2), false);
     } catch (error) {
-      if (error instanceof ToolError) return textResult(error.message, true);
+      const hasOnlyRead = error instanceof NotReached && tool.annotations?.readOnlyHint === true;
+      if (error instanceof ToolError || hasOnlyRead) return textResult(error.message, true);
       throw error;
     }
   }

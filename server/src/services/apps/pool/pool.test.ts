@@ -109,12 +109,11 @@ test('calls share one client until a secret changes or it is idle, and each use 
   await expect(call(id)).rejects.toThrow('beendet');
 });
 
-test('after a lost session only the failed client is closed, never a newer one', async () => {
+test('a call whose session the server has lost runs in a new one, and a failure closes only its own client', async () => {
   const { apps, server, call } = await remoteScene();
   const { id } = apps.create({ url: server.url });
   await call(id);
   server.sessions.clear();
-  await expect(call(id)).rejects.toThrow('Sitzung');
   const { client: old } = await call(id);
 
   const lateAnswer = deferred<never>();

@@ -87,7 +87,9 @@ export function createWaitingTurns(db: DB): void {
     )
     .all();
   for (const row of promises) add('commitment', row, { begun: row.time });
-  db.exec("DELETE FROM heartbeat WHERE key >= 'wake:begun:cmt_' AND key < 'wake:begun:cmt' || char(0x10FFFF)");
+  db.exec(
+    "DELETE FROM heartbeat WHERE key >= 'wake:begun:cmt_' AND key < 'wake:begun:cmt' || char(0x10FFFF)",
+  );
 
   const unused = db
     .prepare<string, Stored>(

@@ -10,7 +10,7 @@ test('the file list omits hidden files, dependencies, links and sub-projects, an
   const { projects, add, write, path } = testProjects();
   const id = add('a');
   add('a/teil');
-  const listed = ['1/2/3/4/5/6/x', 'b.md', 'files/MEMORY.md'];
+  const listed = ['1/2/3/4/5/6/x', 'b.md', 'out/MEMORY.md'];
   const hidden = ['MEMORY.md', '.norv/tasks/t/x', 'files/node_modules/x', 'teil/x', '1/2/3/4/5/6/7/x'];
   for (const [i, file] of [...listed, ...hidden].entries()) {
     write(`a/${file}`, 'xy');

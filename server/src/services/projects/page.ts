@@ -1,32 +1,26 @@
 /** The content of a project's page: its files, its history and its texts, and single files for viewing or download. */
 
 import { closeSync } from 'node:fs';
-import { relative, resolve } from 'node:path';
+import { join, relative, resolve } from 'node:path';
 import type { HistoryEntry } from '@norv/shared/records/agent';
 import type { ProjectDetails, ProjectFile } from '@norv/shared/records/project';
 import { Git } from '#base/git/index.ts';
 import { HttpError } from '#base/http-error.ts';
 import { openedRelative, openFileInside, readDirSafely, realPath } from '#base/safe-fs/index.ts';
 import { names } from '#base/safe-fs/open.ts';
+import { isSkippedDir } from '#services/node/project-folders/mirror-files.ts';
 import { withPeopleNames } from '#services/people/authors.ts';
 import type { Projects } from './index.ts';
-import { isFolder, isOnDevice, MEMORY_MD, META_FILES, norvTaskIn, PROJECT_MD } from './paths.ts';
+import { hasEntry, isFolder, isOnDevice, MEMORY_MD, META_FILES, norvTaskIn, PROJECT_MD } from './paths.ts';
 import { hasGitPart } from './protected.ts';
 import { metaText } from './valid-texts.ts';
 import { compareNames } from './walk.ts';
 
-/** Names that are left out of the file list. */
-const SKIPPED_FILES: ReadonlySet<string> = new Set([
-  'node_modules',
-  'dist',
-  'build',
-  'out',
-  'target',
-  'vendor',
-  'coverage',
-  '__pycache__',
-  'venv',
-]);
+/**
+ * Names that are left out of the file list of a person's own repository, because programs write there. In any other
+ * folder, a landlord's letters may lie in "out".
+ */
+const BUILD_FOLDERS: ReadonlySet<string> = new Set(['dist', 'build', 'out', 'target', 'vendor', 'coverage']);
 
 /** How many levels of folders below the project folder the file list enters. */
 const LIST_DEPTH_MAX = 6;
@@ -81,7 +75,8 @@ export async function projectHistory(projects: Projects, projectId: string, n = 
 
 /** Up to `max` files of the project, most recently changed first. */
 export function projectFiles(projects: Projects, projectId: string, max = 500): ProjectFile[] {
-  const folder = projects.folder(projects.mustProject(projectId));
+  const project = projects.mustProject(projectId);
+  const folder = projects.folder(project);
   const anchor = projects.anchorOf(folder);
   if (!isFolder(anchor)) return [];
   const trusted = realPath(anchor);
@@ -89,12 +84,15 @@ export function projectFiles(projects: Projects, projectId: string, max = 500): 
   const found: { path: string; size: number; mtimeMs: number }[] = [];
   let foldersRead = 0;
 
+  const isOwnRepository = project.location === 'external' && hasEntry(join(folder, '.git'));
+  const isSkipped = (name: string) =>
+    name.startsWith('.') || isSkippedDir(name, false) || (isOwnRepository && BUILD_FOLDERS.has(name));
   const collect = (parts: string[]) => {
     if (parts.length > LIST_DEPTH_MAX || ++foldersRead > LIST_FOLDERS_MAX) return;
     const entries = readDirSafely(trusted, [...top, ...parts]) ?? [];
     const isTop = parts.length === 0;
     if (!isTop && entries.some(({ name }) => name === PROJECT_MD)) return;
-    const listed = entries.filter(({ name }) => !name.startsWith('.') && !SKIPPED_FILES.has(name));
+    const listed = entries.filter(({ name }) => !isSkipped(name));
     for (const entry of listed.sort((a, b) => compareNames(a.name, b.name))) {
       if (found.length >= max) return;
       const path = [...parts, entry.name];

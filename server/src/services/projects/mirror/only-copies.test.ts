@@ -11,7 +11,8 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { testAgent, testTask } from '#db/store/testing.ts';
+import { testAgent, testProject, testTask } from '#db/store/testing.ts';
+import { archiveProject } from '#engine/chats/archive-project.ts';
 import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
 import { git } from '../testing.ts';
 import { PROJECT_ID as ID, mirroredProject } from './testing.ts';
@@ -204,4 +205,31 @@ test('a chat names what the laptop does not take, what waits for another task an
   );
   busy.clear();
   expect(await mirror.afterRun(ID, 'tsk_1')).toMatch(/^Nicht übernommen \(.*\): foto\.jpg\.$/);
+});
+
+test('a chat reads that files will not arrive once the laptop was revoked, or their project was archived', async () => {
+  const { app, device, engine, mirror, inMirror, sync } = mirrored({ 'a.txt': 'v0' });
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  const taskId = testTask(store, agent.id, chat.id);
+  const last = () => store.messages(chat.id).at(-1)?.text;
+  await sync();
+  device.closed = true;
+  writeFiles(inMirror, { 'angebot.md': 'by agent' });
+  expect(await mirror.afterRun(ID, taskId)).toContain(
+    '1 Datei wartet und geht beim nächsten Verbinden zurück',
+  );
+  await archiveProject(engine, ID);
+  await expect.poll(last).toContain('Das Projekt ist archiviert, und 1 Datei ist noch nicht');
+
+  testProject(store, ID, { location: 'external', deviceId: device.deviceId, path: app });
+  await mirror.afterRun(ID, taskId);
+  engine.devices.revoked(device.deviceId);
+  await expect.poll(last).toContain('1 Datei kommt auf MacBook nicht mehr an');
+  const { state, delivery } = mirror.answer(ID) ?? {};
+  expect([state, delivery]).toEqual([
+    expect.stringContaining('MacBook ist nicht mehr gekoppelt'),
+    'kommen auf MacBook nicht mehr an',
+  ]);
+  expect((await mirror.beforeRun(ID, taskId)).text).toBe(state);
 });

@@ -112,7 +112,10 @@ const FIND_LOGIN = `
   });
   const findLogin = () => {
     const isNew = (field) => attributes(field, 'autocomplete').includes('new-password');
-    const password = passwords.find((field) => !isNew(field)) ?? passwords[0];
+    // Whoever registers repeats the password.
+    const isRepeated = ({ form }) => form !== null && passwords.filter((other) => other.form === form).length > 1;
+    const old = passwords.filter((field) => !isNew(field));
+    const password = old.find((field) => !isRepeated(field)) ?? old[0] ?? passwords[0];
     if (!password) return { username: canSignOut ? undefined : findName() };
     const before = texts.filter((field) => field.form === password.form
       && field.compareDocumentPosition(password) & Node.DOCUMENT_POSITION_FOLLOWING

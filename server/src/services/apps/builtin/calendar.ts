@@ -55,6 +55,7 @@ export const CALENDAR_TOOLS: readonly BuiltinTool[] = [
   },
   {
     name: 'calendar_create_event',
+    title: 'Termin anlegen',
     description: 'Einen Termin im Google Kalender anlegen.',
     inputSchema: objectSchema(EVENT_PROPERTIES, ['summary', 'start', 'end']),
     annotations: WRITES,
@@ -62,6 +63,7 @@ export const CALENDAR_TOOLS: readonly BuiltinTool[] = [
   },
   {
     name: 'calendar_update_event',
+    title: 'Termin ändern',
     description: 'Einen bestehenden Termin ändern (nur die angegebenen Felder).',
     inputSchema: objectSchema({ event_id: field('string'), ...EVENT_PROPERTIES }, ['event_id']),
     annotations: WRITES,
@@ -69,6 +71,7 @@ export const CALENDAR_TOOLS: readonly BuiltinTool[] = [
   },
   {
     name: 'calendar_delete_event',
+    title: 'Termin löschen',
     description: 'Einen Termin löschen.',
     inputSchema: objectSchema({ event_id: field('string'), calendar_id: field('string') }, ['event_id']),
     annotations: { readOnlyHint: false, destructiveHint: true },

@@ -42,6 +42,7 @@ export const DRIVE_TOOLS: readonly BuiltinTool[] = [
   },
   {
     name: 'drive_create_file',
+    title: 'Datei anlegen',
     description: 'Eine neue Datei in Google Drive anlegen (Text), wahlweise als Google Doc.',
     inputSchema: objectSchema(
       {

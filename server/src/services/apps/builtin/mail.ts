@@ -54,6 +54,7 @@ export const MAIL_TOOLS: readonly BuiltinTool[] = [
   },
   {
     name: 'gmail_create_draft',
+    title: 'Entwurf anlegen',
     description:
       'Einen Mail-Entwurf in Gmail anlegen (wird nicht gesendet). Mit message_id als Antwort im selben Verlauf.',
     inputSchema: objectSchema(MAIL_PROPERTIES, ['to', 'body']),
@@ -62,6 +63,7 @@ export const MAIL_TOOLS: readonly BuiltinTool[] = [
   },
   {
     name: 'gmail_send',
+    title: 'Mail senden',
     description: 'Eine Mail über Gmail senden. Mit message_id als Antwort im selben Verlauf.',
     inputSchema: objectSchema(MAIL_PROPERTIES, ['to', 'subject', 'body']),
     annotations: { ...WRITES, openWorldHint: true },

@@ -1,0 +1,114 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Project } from '@norv/shared/records/project';
+import type { User } from '@norv/shared/records/state';
+import { type Readable, readersOf, readersText } from '@norv/shared/team/readers';
+import { expect, test } from 'vitest';
+import { testRound } from '#db/store/testing.ts';
+import { createLink, listLinks } from '#services/live/share/links.ts';
+import { saveLivePage } from '#services/live/testing.ts';
+import { type Caller, startWithPeople } from '../../../../test/fakes/people.ts';
+
+/** A thing that Mia has made, and whether a person gets it from the routes. */
+interface Thing {
+  readable: Readable;
+  reads: (person: Caller) => Promise<boolean>;
+}
+
+test('what people are told about readers is what the routes give out', async () => {
+  const { engine, url, owner, mia, tom, stranger } = await startWithPeople({ git: true });
+  const { store, config, memory } = engine;
+  await owner.api('PUT', '/api/owner', { name: 'Olga' });
+  const make = async (maker: Caller, name: string) =>
+    (await maker.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', { name, role: 'Hilft' })).body;
+  const paula = (await make(owner, 'Paula')).agent;
+  const steuer = (await make(mia, 'Steuer')).agent;
+  const chat = store.chatForAgent(paula.id, mia.id)?.id ?? '';
+  const round = testRound(store, mia.id, [owner.id], [paula.id]);
+  testRound(store, owner.id, [tom.id], [paula.id]);
+  const people = { private: { owner: mia.id }, round: { owner: mia.id, others: new Set([owner.id]) } };
+  const { id: project } = (await mia.api<Project>('POST', '/api/projects', { name: 'Bewerbung' })).body;
+  await mia.api('PUT', `/api/projects/${project}/files/MEMORY.md`, { text: '- Will weg\n' });
+
+  const gets = (path: string) => async (person: Caller) => (await person.api('GET', path)).status === 200;
+  const page = (chatId: string) => {
+    const values = { title: 'Seite', kind: 'html', path: 'x', bytes: 1 } as const;
+    return store.createArtifact({ id: `art_${chatId.slice(-8)}`, agentId: paula.id, chatId, ...values }).id;
+  };
+  const fact = (userId: string | null, agentId: string | null = null) => {
+    const text = `Verdient ${userId ?? agentId}`;
+    const scope = agentId ? 'agent' : 'norv';
+    memory.createFact({ scope, agentId, kind: 'fact', text, sourceType: 'remember', userId });
+    return async (person: Caller) =>
+      JSON.stringify((await person.api('GET', '/api/memory/facts')).body).includes(text);
+  };
+  for (const folder of [`members/${mia.id}`, `rounds/${round}`]) {
+    mkdirSync(join(config.root, folder), { recursive: true });
+  }
+  config.remember('agent', paula, 'Mag Tee', 'human', 'Gemerkt');
+
+  const things: Record<string, Thing> = {
+    'a project': { readable: { type: 'project' }, reads: gets(`/api/projects/${project}`) },
+    'a chat': {
+      readable: { type: 'chat', chat: people.private },
+      reads: gets(`/api/chats/${chat}/messages`),
+    },
+    'a round': {
+      readable: { type: 'chat', chat: people.round },
+      reads: gets(`/api/chats/${round}/messages`),
+    },
+    'a file of a project': {
+      readable: { type: 'project' },
+      reads: gets('/api/files?path=projects/bewerbung'),
+    },
+    'a file from a chat': {
+      readable: { type: 'chat', chat: people.private },
+      reads: gets(`/api/files?path=members/${mia.id}`),
+    },
+    'a file from a round': {
+      readable: { type: 'chat', chat: people.round },
+      reads: gets(`/api/files?path=rounds/${round}`),
+    },
+    'a page of a chat': {
+      readable: { type: 'chat', chat: people.private },
+      reads: gets(`/api/artifacts/${page(chat)}`),
+    },
+    'a page of a round': {
+      readable: { type: 'chat', chat: people.round },
+      reads: gets(`/api/artifacts/${page(round)}`),
+    },
+    'a sentence for oneself': { readable: { type: 'memory', person: mia.id }, reads: fact(mia.id) },
+    'a sentence for everybody': { readable: { type: 'memory', person: null }, reads: fact(null) },
+    'a sentence of a round': { readable: { type: 'chat', chat: people.round }, reads: fact(round) },
+    'a sentence that an agent remembers': {
+      readable: { type: 'agent', privateTo: null },
+      reads: fact(null, paula.id),
+    },
+    "an agent's memory file": {
+      readable: { type: 'agent', privateTo: null },
+      reads: gets(`/api/agents/${paula.id}/files`),
+    },
+    "a private agent's history": {
+      readable: { type: 'agent', privateTo: mia.id },
+      reads: gets(`/api/agents/${steuer.id}/history`),
+    },
+  };
+
+  const team = (await mia.api<Pick<User, 'id' | 'name'>[]>('GET', '/api/people')).body;
+  for (const [name, { readable, reads }] of Object.entries(things)) {
+    expect([name, await reads(mia)]).toEqual([name, true]);
+    const text = readersText(readersOf(readable), mia.id, team) ?? '';
+    const told = ['Olga', 'Tom'].filter((other) => text.includes(other));
+    const given = [(await reads(owner)) && 'Olga', (await reads(tom)) && 'Tom'].filter(Boolean);
+    expect([name, told]).toEqual([name, given]);
+    expect([name, await reads(stranger)]).toEqual([name, false]);
+  }
+
+  const live = await saveLivePage(engine, { datasets: { preis: {} } });
+  createLink(engine.share, live.id, '', owner.id);
+  const [link] = listLinks(engine.share, live.id, url);
+  expect((await fetch(link?.url ?? '')).status).toBe(200);
+  expect(readersText(readersOf({ type: 'link' }), owner.id, team)).toContain('Wer den Link hat');
+});

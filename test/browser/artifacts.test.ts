@@ -165,7 +165,8 @@ test('what one window changes in an artifact shows in the card, panel, sidebar a
   await card.getByText('Live', { exact: true }).waitFor({ state: 'detached' });
   await sidebar.getByText('Redaktionsplan').waitFor({ state: 'detached' });
   await gallery.getByRole('main').getByTitle('noch keine Daten').waitFor({ state: 'detached' });
-  await choose('Redaktionsplan', 'Wieder live schalten');
+  await panel.getByText('Die Einträge sind noch da.').waitFor();
+  await panel.getByRole('button', { name: 'Wieder live schalten' }).click();
   await card.getByText('Live', { exact: true }).waitFor();
   await gallery.getByRole('main').getByTitle('noch keine Daten').waitFor();
 

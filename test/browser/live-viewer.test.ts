@@ -27,7 +27,7 @@ declare const norv: {
 
 const board = (heading: string) => `<!doctype html><title>Brett</title><h1>${heading}</h1>
 <input aria-label="Notiz"><ul></ul><script>
-norv.subscribe('karten', (cards) => {
+window.norv?.subscribe('karten', (cards) => {
   document.querySelector('ul').textContent = String(cards ?? '');
 });
 </script>`;
@@ -346,6 +346,19 @@ test('a live page outlives its agent with its webhook, as the person reads befor
   const [archived = ''] = readdirSync(join(daemon.dataDir, 'archive'));
   renameSync(join(daemon.dataDir, 'archive', archived, 'agent'), join(daemon.dataDir, 'agents', agent.slug));
   await entry.waitFor();
+});
+
+test('a page whose chat was deleted says that its entries are kept, and brings them back', async () => {
+  const { daemon, chat, path } = await start();
+  await ok(daemon, 'PUT', `${path}/data/karten`, { value: ['Miete'] });
+  await ok(daemon, 'DELETE', `/api/chats/${chat.id}`);
+  const view = await openPage(daemon.url);
+  await view.getByRole('link', { name: 'Alle Artefakte' }).click();
+  await view.getByRole('main').getByText('Brett').first().click();
+  const viewer = view.getByRole('dialog', { name: 'Artefakt' });
+  await viewer.getByText('Die Einträge sind noch da.').waitFor();
+  await viewer.getByRole('button', { name: 'Wieder live schalten' }).click();
+  await viewer.frameLocator('iframe').getByText('Miete').waitFor();
 });
 
 const EVERYTHING = createRequire(import.meta.url).resolve(

@@ -19,7 +19,7 @@ export function livePagesText({ id }: Chat, liveArtifacts: ById<LiveSummary> | n
     titles.length === 1
       ? `Die Live-Seite ${titles[0]} wird eine gewöhnliche Seite`
       : `Die Live-Seiten ${joinNames(titles)} werden gewöhnliche Seiten`;
-  return `${pages}: Zeitpläne und Nur-lesen-Links enden.`;
+  return `${pages}: Zeitpläne und Nur-lesen-Links enden, die Einträge bleiben gespeichert.`;
 }
 
 /** The sentence about colleagues that work for the chat's agent. Empty if there are none. */

@@ -152,7 +152,7 @@ function LiveOffDialog({ dialog, isOpen }: ArtifactDialogProps) {
       open={isOpen}
       onOpenChange={close}
       title={`„${title}“ nicht mehr live?`}
-      text={`${linksEnd(links)} Schaltest du die Seite wieder live, brauchen alle neue.`}
+      text={`${linksEnd(links)} Schaltest du die Seite wieder live, brauchen alle neue. Die Einträge der Seite bleiben gespeichert.`}
       confirmLabel="Live beenden"
       destructive
       onConfirm={() => void setArtifactLive(artifactId, title, false)}

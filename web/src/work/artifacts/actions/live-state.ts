@@ -6,7 +6,11 @@ import { openArtifactDialog } from './open-dialog.ts';
 export async function setArtifactLive(artifactId: string, title: string, live: boolean): Promise<void> {
   try {
     await api.setArtifactLive(artifactId, live);
-    toast.success(live ? `„${title}“ ist wieder live` : `„${title}“ ist wieder eine gewöhnliche Seite`);
+    toast.success(
+      live
+        ? `„${title}“ ist wieder live`
+        : `„${title}“ ist wieder eine gewöhnliche Seite, die Einträge bleiben gespeichert`,
+    );
   } catch (error) {
     toastError(error);
   }

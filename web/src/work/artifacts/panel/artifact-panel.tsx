@@ -4,12 +4,14 @@ import { formatShortDate, truncateText } from '../../../client/format.ts';
 import { closeViewer } from '../../../client/loading/loaders.ts';
 import { navigate } from '../../../client/router.ts';
 import { useAppStore, type Viewer } from '../../../client/store.ts';
-import { IconButton } from '../../../ui/controls/button.tsx';
+import { Button, IconButton } from '../../../ui/controls/button.tsx';
 import { Select } from '../../../ui/controls/select.tsx';
 import { MonitorIcon } from '../../../ui/icons.ts';
+import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { PreviewLoadError, PreviewSkeleton } from '../../../widgets/preview/states.tsx';
 import { artifactKindLabels } from '../../../widgets/records/artifacts.tsx';
 import { LiveArtifactViewer } from '../../live/live-artifact-viewer.tsx';
+import { setArtifactLive } from '../actions/live-state.ts';
 import { useArtifact } from '../use-artifact.ts';
 import { ArtifactPanelMenu } from './artifact-panel-menu.tsx';
 import { PanelBody, type PanelView } from './panel-body.tsx';
@@ -88,6 +90,7 @@ export function ArtifactPanel({ descriptor, frame }: ArtifactPanelProps) {
           sourceUrl={api.artifactSourceUrl(id, version)}
           downloadUrl={api.artifactUrl(id, { version, download: true })}
           view={view}
+          notice={artifact.liveOff && <LiveOffNotice id={id} title={title} />}
           liveViewer={
             artifact.kind === 'html' &&
             artifact.live && (
@@ -105,6 +108,24 @@ export function ArtifactPanel({ descriptor, frame }: ArtifactPanelProps) {
       ) : (
         <PreviewSkeleton />
       )}
+    </div>
+  );
+}
+
+/** A page that was live shows neither its data nor that they still exist. */
+function LiveOffNotice({ id, title }: { id: string; title: string }) {
+  const actions = useActions();
+  return (
+    <div className="flex flex-none flex-wrap items-center justify-between gap-x-3 gap-y-1 border-b border-line bg-side px-3 py-2 text-ui">
+      <p className="min-w-0">Diese Seite ist nicht mehr live. Die Einträge sind noch da.</p>
+      <Button
+        size="sm"
+        variant="primary"
+        busy={actions.isBusy}
+        onClick={() => void actions.run('live', () => setArtifactLive(id, title, true))}
+      >
+        Wieder live schalten
+      </Button>
     </div>
   );
 }

@@ -18,14 +18,21 @@ export interface PanelBodyProps {
   view: PanelView;
   /** The viewer of a live page, used instead of a plain frame. */
   liveViewer?: ReactNode;
+  /** Stands above the preview. */
+  notice?: ReactNode;
 }
 
 /** The content below the header. It fills the height and scrolls by itself. */
-export function PanelBody(props: PanelBodyProps) {
-  return <div className="flex min-h-0 flex-1 flex-col *:min-h-0 *:flex-1">{content(props)}</div>;
+export function PanelBody({ notice, ...props }: PanelBodyProps) {
+  return (
+    <>
+      {props.view === 'preview' && notice}
+      <div className="flex min-h-0 flex-1 flex-col *:min-h-0 *:flex-1">{content(props)}</div>
+    </>
+  );
 }
 
-function content({ kind, view, liveViewer, sourceUrl, ...file }: PanelBodyProps): ReactNode {
+function content({ kind, view, liveViewer, sourceUrl, ...file }: Omit<PanelBodyProps, 'notice'>): ReactNode {
   if (view === 'source' && isTextual(kind)) return <SourceFilePreview key={sourceUrl} url={sourceUrl} />;
   if (liveViewer) return liveViewer;
   // Use a new frame for each URL: navigating the old one would add an entry to the browser's history.

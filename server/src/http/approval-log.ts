@@ -7,7 +7,7 @@ import { HttpError } from '#base/http-error.ts';
 import { wholeDay } from '#base/time/iso-time.ts';
 import type { ApprovalLogEntry, ApprovalLogFilter } from '#db/store/approvals.ts';
 import type { Store } from '#db/store/index.ts';
-import { userName } from '#services/people/profile.ts';
+import { userLabel, userName } from '#services/people/profile.ts';
 import { type Query, RawReply } from './router.ts';
 
 const LIMIT = 50;
@@ -71,7 +71,9 @@ function integerOf(query: LogQuery, name: 'limit' | 'offset'): number {
 
 function named(store: Store, rows: readonly ApprovalLogEntry[]): ApprovalLogRow[] {
   const agentName = memoize((id: string) => store.agent(id)?.name ?? null);
-  const personName = memoize((id: string) => userName(store, id) ?? (isOwner(id) ? 'Besitzer' : 'Mitglied'));
+  const personName = memoize(
+    (id: string) => userName(store, id) ?? (isOwner(id) ? 'Besitzer' : userLabel(store, id)),
+  );
   return rows.map((row) => ({
     ...row,
     agentName: row.agentId && agentName(row.agentId),

@@ -59,7 +59,7 @@ export function settingTools(
 
 const SCOPE = oneOf(
   ['person', 'agent', 'norv'],
-  'person (Standard): über den Nutzer und seine Vorlieben, gilt für alle Agenten, aber nur für ihn. agent: nur für dich selbst. norv: Wissen, das alle Menschen teilen (z. B. Firmendaten), nur wenn es ausdrücklich für alle gemeint ist.',
+  'person (Standard): über den Nutzer und seine Vorlieben, gilt für alle Agenten, aber nur für ihn. agent: für deine Arbeit, in deinen Chats mit allen; alle Menschen können es lesen, also nichts Persönliches. norv: Wissen, das alle Menschen teilen (z. B. Firmendaten), nur wenn es ausdrücklich für alle gemeint ist.',
 );
 
 function toolTexts(harness: Harness): Record<SettingTool, Omit<ToolText, 'name'>> {

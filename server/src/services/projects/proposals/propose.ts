@@ -112,6 +112,8 @@ function describe(
       'Schlägt dem Nutzer ein neues Projekt vor — einen Ordner mit Briefing und Gedächtnis, in dem Agenten gemeinsam an einem Thema arbeiten (Dateien, Aufträge und Chats gebündelt).',
       'Sinnvoll, wenn ein Vorhaben über mehrere Aufträge/Tage geht, Dateien sammelt oder mehrere Agenten braucht — nicht für eine einzelne Frage oder einen einzelnen Auftrag.',
       'Der Nutzer legt es per Karte an (Anlegen/Ändern/Nein) — vorher existiert nichts. Danach geht es in einem neuen Chat im Projekt weiter; was du dort als Erstes tun sollst, steht in `kickoff`.',
+      store.hasMembers() &&
+        'Alle Menschen im Team sehen Name, Ziel, Briefing und Dateien. Schlag für Persönliches keins vor.',
       current &&
         `Du bist gerade im Projekt ${current} — ein Teilprojekt davon schlägst du mit parent ${current} vor.`,
       parents.length > 0 &&

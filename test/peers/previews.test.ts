@@ -60,7 +60,7 @@ describe.runIf(hasOfficeJudges())('previews of files from other programs', () =>
           name: 'Aufträge',
           rows: [
             ['Termin', 'Dauer', 'Betrag', 'Menge'],
-            ['14.03.2026', '30:00', '-1.234,50 €', '1234'],
+            ['14.03.2026', '30:00', '-1.234,50 €', '1.234,00'],
             [],
             ['14.03.2026 18:30', '', '2.000,00 €'],
             ['', '', sum],

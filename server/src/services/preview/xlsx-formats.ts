@@ -10,8 +10,10 @@ export interface TimeFormat {
 }
 
 export interface NumberFormat {
-  kind: 'percent' | 'eur';
+  kind: 'plain' | 'percent' | 'eur';
   decimals: number;
+  /** Whether there are points between the thousands. */
+  grouped?: boolean;
 }
 
 export interface CellFormat {
@@ -25,6 +27,10 @@ const TIME_WITH_SECONDS: CellFormat = { time: { date: false, time: true, seconds
 
 /** The built-in formats, which files name only by id (ECMA-376 Part 1, 18.8.30). */
 const BUILTIN = new Map<string, CellFormat>([
+  ['1', { number: { kind: 'plain', decimals: 0, grouped: false } }],
+  ['2', { number: { kind: 'plain', decimals: 2, grouped: false } }],
+  ['3', { number: { kind: 'plain', decimals: 0 } }],
+  ['4', { number: { kind: 'plain', decimals: 2 } }],
   ['9', { number: { kind: 'percent', decimals: 0 } }],
   ['10', { number: { kind: 'percent', decimals: 2 } }],
   ['14', DATE],
@@ -42,6 +48,8 @@ const BUILTIN = new Map<string, CellFormat>([
 ]);
 
 const DECIMALS_MAX = 4;
+/** The number of characters to which Excel rounds a number without a format. */
+const GENERAL_LENGTH_MAX = 11;
 const DAY_S = 86_400;
 const DAY_MS = DAY_S * 1000;
 /** The serial number of 1 January 1970. */
@@ -77,23 +85,38 @@ export function customFormat(formatCode: string): CellFormat {
     return { time: { date, time, seconds: /s/i.test(code) || /\[s+\]/i.test(raw), elapsed } };
   }
   const shown = (formatCode.split(';')[0] ?? '').replace(/("[^"]*(?:"|$)|\\.)|[_*]./gsu, '$1');
-  if (!shown.includes('€')) return {};
-  const decimals = /\.(0+)/.exec(code.split(';')[0] ?? '')?.[1]?.length ?? 0;
-  return { number: { kind: 'eur', decimals } };
+  const digits = code.split(';')[0] ?? '';
+  const decimals = /\.(0+)/.exec(digits)?.[1]?.length ?? 0;
+  if (shown.includes('€')) return { number: { kind: 'eur', decimals } };
+  if (digits.includes('%')) return { number: { kind: 'percent', decimals } };
+  // Fractions, exponents, scaled numbers and digits that may be missing are left to the plain form.
+  if (!/^[ #,]*0*(?:\.0+)?[ -]*$/.test(digits) || !digits.includes('0') || /,[ -]*$/.test(digits)) return {};
+  return { number: { kind: 'plain', decimals, grouped: /[#0],[#0]/.test(digits) } };
+}
+
+/** Shows a number without a format: as stored, with a decimal comma, and no longer than in Excel. */
+export function plainNumber(text: string): string {
+  const [digits = '', exponent] = text.split(/e/i);
+  const [whole = '', decimals = ''] = digits.split('.');
+  const room = Math.max(0, GENERAL_LENGTH_MAX - 1 - whole.replace('-', '').length);
+  if (exponent !== undefined || !decimals) return text.replace('.', ',');
+  if (decimals.length <= room) return `${whole},${decimals}`;
+  return String(Number(Number(text).toFixed(room))).replace('.', ',');
 }
 
 /** Cache the formatters: creating one takes much longer than using it, and thousands of cells share a format. */
 const formatters = new Map<string, Intl.NumberFormat>();
 
-export function formatNumber(value: number, { kind, decimals }: NumberFormat): string {
+export function formatNumber(value: number, { kind, decimals, grouped = true }: NumberFormat): string {
   const digits = Math.min(decimals, DECIMALS_MAX);
-  const key = `${kind} ${digits}`;
+  const key = `${kind} ${digits} ${grouped}`;
   let formatter = formatters.get(key);
   if (!formatter) {
     formatter = new Intl.NumberFormat('de-DE', {
       style: kind === 'percent' ? 'percent' : 'decimal',
       minimumFractionDigits: digits,
       maximumFractionDigits: digits,
+      useGrouping: grouped,
     });
     formatters.set(key, formatter);
   }

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { pack, relationships } from './testing.ts';
 import { renderXlsx } from './xlsx.ts';
-import { customFormat, excelTime, formatNumber } from './xlsx-formats.ts';
+import { customFormat, excelTime, formatNumber, plainNumber } from './xlsx-formats.ts';
 
 const EUR = { kind: 'eur', decimals: 2 } as const;
+const PLAIN = { kind: 'plain', decimals: 2, grouped: true } as const;
 
 interface BookOptions {
   strings?: string;
@@ -38,10 +39,14 @@ test.each([
   ['#,##0.00\\ "€"', EUR],
   ['_-* #,##0.00\\ [$€-407]_-;\\-* #,##0.00\\ [$€-407]_-', EUR],
   // Gaps that are as wide as "€" or "DM".
-  ['_-* #,##0.00\\ _€_-;\\-* #,##0.00\\ _€_-;_-* "-"??\\ _€_-;_-@_-', undefined],
-  ['_-* #,##0.00\\ _D_M_-', undefined],
-  ['0;"€"', undefined],
-  ['[Red]"days" 0', undefined],
+  ['_-* #,##0.00\\ _€_-;\\-* #,##0.00\\ _€_-;_-* "-"??\\ _€_-;_-@_-', PLAIN],
+  ['_-* #,##0.00\\ _D_M_-', PLAIN],
+  ['0;"€"', { kind: 'plain', decimals: 0, grouped: false }],
+  ['[Red]"days" 0', { kind: 'plain', decimals: 0, grouped: false }],
+  ['0.0%', { kind: 'percent', decimals: 1 }],
+  ['# ?/?', undefined],
+  ['0.00E+00', undefined],
+  ['#,##0,', undefined],
   ['['.repeat(60_000), undefined],
 ])('%j is no time format', (code, number) => {
   expect(customFormat(code)).toEqual(number ? { number } : {});
@@ -53,8 +58,20 @@ test.each([
   [0.19, 'percent', 0, '19 %'],
   [0.1234, 'percent', 2, '12,34 %'],
   [1, 'eur', 9, '1,0000 €'],
+  [1234.567, 'plain', 2, '1.234,57'],
 ] as const)('shows %d as %s with %d decimals', (value, kind, decimals, text) => {
   expect(formatNumber(value, { kind, decimals })).toBe(text);
+});
+
+test.each([
+  ['1.125', '1,125'],
+  ['-0.5', '-0,5'],
+  ['1125', '1125'],
+  ['0.333333333333333', '0,333333333'],
+  ['1234567.891234', '1234567,891'],
+  ['1.5e+22', '1,5e+22'],
+])('shows %s without a format as %s', (stored, text) => {
+  expect(plainNumber(stored)).toBe(text);
 });
 
 test('shows dates of both date systems, the non-existent 29 February 1900, and durations', () => {

@@ -4,7 +4,7 @@ import type { XlsxPreview } from '@norv/shared/records/files';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { OutputBudget } from './output.ts';
 import { OfficePackage } from './package.ts';
-import { type CellFormat, cellFormats, excelTime, formatNumber } from './xlsx-formats.ts';
+import { type CellFormat, cellFormats, excelTime, formatNumber, plainNumber } from './xlsx-formats.ts';
 import { attr, decode, elements, first, RAW_FACTOR, without, type XmlElement } from './xml.ts';
 import { ZipError } from './zip.ts';
 
@@ -220,7 +220,7 @@ function cellValue(
   if (type === 'str' || type === 'e' || text.trim() === '' || !Number.isFinite(number)) return text;
   const format = formats[Number(attr(tag, 's', true) ?? Number.NaN)];
   if (format?.time) return excelTime(number, format.time, is1904);
-  return format?.number ? formatNumber(number, format.number) : text;
+  return format?.number ? formatNumber(number, format.number) : plainNumber(text);
 }
 
 function cellFormula(

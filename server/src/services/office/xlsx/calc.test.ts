@@ -16,7 +16,7 @@ function cachedValues(rows: unknown[][]): (string | undefined)[] {
 
 const DATA = [5, 'Text', true, null, '1900-01-02', -3];
 
-test.each([
+test.each<[string, string | undefined]>([
   ['1+2*3-8/4/2', '6'],
   ['-(A1-F1)+-+-A1', '-3'],
   ['D1+Z99+E1+eigen!A1', '7'],
@@ -37,27 +37,23 @@ test.each([
   ['ROUND(-2.5,0)-ROUND(0.5,0)', '-4'],
   ['ROUND(1234.5,-2)+ROUND(7,20)+ROUND(1e300,2)*0', '1207'],
   ['ROUND(17116*0.19,2)', '3252.04'],
+  ['IF(A1<=0,"ja","nein")', 'nein'],
+  ['IF(D1="",IF(B1="text",1,1/0),2)', '1'],
+  ['IF(A1>100,1)', '0'],
+  ['COUNTA(A1:Z9)&""', undefined],
+  ['COUNTA(A1:Z1)+COUNTA("x")', '6'],
+  ['COUNTBLANK(A1:H1)', '3'],
+  ['COUNTIF(A1:F1,">0")+COUNTIF(A1:F1,"te?t")+COUNTIF(A1:F1,"T*")', '4'],
+  ['COUNTIF(A1:H1,"<>Text")', '7'],
+  ['COUNTIF(A1:F1,TRUE)+COUNTIF(A1:F1,5)', '2'],
+  ['COUNTIF(A1:F1,">2026-01-01")', undefined],
 ])('%s is cached as %s', (formula, value) => {
   expect(cachedValues([DATA, [null, f(formula)]])).toEqual([value]);
 });
 
 test('formulas beyond simple arithmetic and aggregates get no value', () => {
   const formulas = [
-    ...[
-      '1/0',
-      '1/(1/D1)',
-      '2^2',
-      'A1&A1',
-      'A1>0',
-      '50%',
-      '-B1',
-      'C1',
-      'A1:F1',
-      '"1"',
-      '{1}',
-      '#N/A',
-      'ABS(1)',
-    ],
+    ...['1/0', '1/(1/D1)', '2^2', 'A1&A1', '50%', '-B1', 'A1:F1', '{1}', '#N/A', 'ABS(1)'],
     ...['Fremd!A1:A2', 'ROUND(B1,2)', 'ROUND(1,B1)', 'SUM(A1,)', 'SUM(1,"2")', 'AVERAGE(B1:D1)', 'COUNT(A2)'],
     ...['1e308*10', '1.7976931348623157e308'],
   ];

@@ -1,4 +1,5 @@
 import type { Cell } from './cell.ts';
+import { type CellValue, compare, criterion, isComparison } from './criteria.ts';
 import type { FormulaCell } from './formula/index.ts';
 import type { FunctionNode, Node, OperatorsNode, Ref, RefNode } from './formula/syntax.ts';
 import type { Sheet } from './read.ts';
@@ -13,7 +14,7 @@ const CALC_BUDGET = 5_000_000;
 const CALC_FRAMES = 500;
 
 /** A result, or undefined if only the spreadsheet application can calculate it. */
-type Value = number | undefined;
+type Value = CellValue | undefined;
 
 /** The running totals of the numbers in a function's arguments. */
 class Tally {
@@ -30,7 +31,7 @@ class Tally {
   }
 }
 
-const AGGREGATES = new Map<string, (tally: Tally) => Value>([
+const AGGREGATES = new Map<string, (tally: Tally) => number | undefined>([
   ['SUM', ({ sum }) => sum],
   ['AVERAGE', ({ sum, count }) => (count > 0 ? sum / count : undefined)],
   ['MIN', ({ min, count }) => (count > 0 ? min : 0)],
@@ -38,7 +39,7 @@ const AGGREGATES = new Map<string, (tally: Tally) => Value>([
   ['COUNT', ({ count }) => count],
 ]);
 
-const ARITHMETIC = new Map<string, (a: number, b: number) => Value>([
+const ARITHMETIC = new Map<string, (a: number, b: number) => number | undefined>([
   ['+', (a, b) => a + b],
   ['-', (a, b) => a - b],
   ['*', (a, b) => a * b],
@@ -66,8 +67,9 @@ function round(v: number, digits: number): number {
 
 /**
  * Calculates cached values for viewers that do not calculate themselves, such as the attachment preview. Only simple
- * formulas get one: the `AGGREGATES`, `ROUND` and basic arithmetic over the numbers of the workbook. Nothing here throws:
- * every other formula, a cycle and a division by zero end without a value. Use one instance per workbook.
+ * formulas get one: the `AGGREGATES`, `ROUND`, `IF`, the functions that count cells, comparisons and basic arithmetic.
+ * Nothing here throws: every other formula, a cycle and a division by zero end without a value. Use one instance per
+ * workbook.
  */
 export class Calc {
   private budget = CALC_BUDGET;
@@ -82,14 +84,15 @@ export class Calc {
    * Returns the value of a formula cell on the sheet with the index `s`. The value is calculated once and stored in
    * the cell's `result`.
    */
-  formula(cell: FormulaCell, s: number): Value {
+  formula(cell: FormulaCell, s: number): FormulaCell['result'] {
     // A cell that is still being calculated has no result yet. This ends cyclic references.
     if (cell.state || !cell.ast) return cell.result;
     cell.state = 'open';
     const value = this.evaluate(cell.ast, s);
     cell.state = 'done';
     // Rounding turns the largest numbers into Infinity, which a cell cannot contain.
-    if (value !== undefined && Number.isFinite(round15(value))) cell.result = value;
+    const isInfinite = typeof value === 'number' && !Number.isFinite(round15(value));
+    if (value !== undefined && !isInfinite) cell.result = value ?? 0;
     return cell.result;
   }
 
@@ -104,11 +107,13 @@ export class Calc {
   private node(node: Node, s: number): Value {
     switch (node.t) {
       case 'num':
+      case 'str':
+      case 'bool':
         return node.v;
       case 'paren':
         return this.evaluate(node.x, s);
       case 'un': {
-        const value = this.evaluate(node.x, s);
+        const value = this.number(node.x, s);
         const isNegated = node.signs.replaceAll('+', '').length % 2 === 1;
         return value !== undefined && isNegated ? -value : value;
       }
@@ -117,9 +122,7 @@ export class Calc {
       case 'ref':
         return this.reference(node, s);
       case 'fn':
-        return node.name === 'ROUND' ? this.rounded(node, s) : this.aggregate(node, s);
-      case 'str':
-      case 'bool':
+        return this.function(node, s);
       case 'err':
       case 'pct':
       case 'arr':
@@ -127,13 +130,25 @@ export class Calc {
     }
   }
 
+  /** Evaluates a node whose value must be a number. An empty cell counts as 0. */
+  private number(node: Node, s: number): number | undefined {
+    const value = this.evaluate(node, s);
+    if (value === null) return 0;
+    return typeof value === 'number' ? value : undefined;
+  }
+
   private operators({ first, rest }: OperatorsNode, s: number): Value {
     let value = this.evaluate(first, s);
     for (const { op, x } of rest) {
-      const apply = ARITHMETIC.get(op);
-      if (value === undefined || !apply) return undefined;
+      if (value === undefined) return undefined;
       const operand = this.evaluate(x, s);
-      value = operand === undefined ? undefined : apply(value, operand);
+      if (operand === undefined) return undefined;
+      if (isComparison(op)) {
+        value = compare(value, op, operand);
+        continue;
+      }
+      const [a, b] = [value ?? 0, operand ?? 0];
+      value = typeof a === 'number' && typeof b === 'number' ? ARITHMETIC.get(op)?.(a, b) : undefined;
     }
     return value;
   }
@@ -143,17 +158,96 @@ export class Calc {
     if (c1 !== c2 || r1 !== r2) return undefined;
     const target = this.sheetOf(node, s);
     const cell = this.sheets[target]?.rows[r1]?.[c1];
-    return cell ? this.cellValue(cell, target) : 0;
+    return cell ? this.cellValue(cell, target) : null;
   }
 
   private cellValue(cell: Cell, s: number): Value {
-    if (cell.t === 'formula') return this.formula(cell, s);
-    return cell.t === 'num' || cell.t === 'date' ? cell.n : undefined;
+    switch (cell.t) {
+      case 'formula':
+        return this.formula(cell, s);
+      case 'str':
+        return cell.s;
+      case 'bool':
+        return cell.b;
+      default:
+        return cell.n;
+    }
+  }
+
+  private function(node: FunctionNode, s: number): Value {
+    switch (node.name) {
+      case 'ROUND':
+        return this.rounded(node, s);
+      case 'IF':
+        return this.choice(node, s);
+      case 'COUNTIF':
+        return this.countMatches(node, s);
+      case 'COUNTA':
+        return this.countFilled(node, s);
+      case 'COUNTBLANK':
+        return this.countCells(node.args[0], s, (value) => value === null || value === '');
+      default:
+        return this.aggregate(node, s);
+    }
+  }
+
+  /** Only the chosen branch is calculated, because the other one may have no value, such as a division by zero. */
+  private choice({ args: [condition, then, otherwise] }: FunctionNode, s: number): Value {
+    const value = condition && this.evaluate(condition, s);
+    if (value === undefined || typeof value === 'string') return undefined;
+    const branch = value ? then : otherwise;
+    return branch === undefined ? false : branch === null ? 0 : this.evaluate(branch, s);
+  }
+
+  private countMatches({ args: [range, given] }: FunctionNode, s: number): Value {
+    const value = given && this.evaluate(given, s);
+    const matches = value === undefined ? undefined : criterion(value);
+    return matches && this.countCells(range, s, matches);
+  }
+
+  private countFilled({ args }: FunctionNode, s: number): Value {
+    let count = 0;
+    for (const arg of args) {
+      if (!arg) return undefined;
+      const found = arg.t === 'ref' ? this.countCells(arg, s, (value) => value !== null) : 1;
+      if (found === undefined) return undefined;
+      count += found;
+    }
+    return count;
+  }
+
+  /** Counts the cells of a range whose value matches. Cells beyond the sheet's data are empty. */
+  private countCells(
+    range: Node | null | undefined,
+    s: number,
+    matches: (value: CellValue) => boolean,
+  ): number | undefined {
+    if (range?.t !== 'ref') return undefined;
+    const target = this.sheetOf(range, s);
+    const { c1, r1, c2, r2 } = range.ref;
+    const rows = this.sheets[target]?.rows ?? [];
+    let count = 0;
+    let empty = (c2 - c1 + 1) * (r2 - r1 + 1);
+    for (let r = r1; r <= Math.min(r2, rows.length - 1); r++) {
+      const row = rows[r] ?? [];
+      const last = Math.min(c2, row.length - 1);
+      this.budget -= Math.max(1, last - c1 + 1);
+      if (this.budget < 0) return undefined;
+      for (let c = c1; c <= last; c++) {
+        const cell = row[c];
+        if (!cell) continue;
+        const value = this.cellValue(cell, target);
+        if (value === undefined) return undefined;
+        if (matches(value)) count++;
+        empty--;
+      }
+    }
+    return count + (matches(null) ? empty : 0);
   }
 
   private rounded({ args: [number, digits] }: FunctionNode, s: number): Value {
-    const value = number && this.evaluate(number, s);
-    const places = digits && this.evaluate(digits, s);
+    const value = number && this.number(number, s);
+    const places = digits && this.number(digits, s);
     return typeof value === 'number' && typeof places === 'number' ? round(value, places) : undefined;
   }
 
@@ -177,8 +271,9 @@ export class Calc {
     while (inner.t === 'paren') inner = inner.x;
     if (inner.t === 'ref') return this.collectRange(inner.ref, this.sheetOf(inner, s), tally);
     const value = this.evaluate(arg, s);
-    if (value !== undefined) tally.add(value);
-    return value !== undefined;
+    if (typeof value !== 'number') return false;
+    tally.add(value);
+    return true;
   }
 
   /**
@@ -196,7 +291,7 @@ export class Calc {
         if (!cell || cell.t === 'str' || cell.t === 'bool') continue;
         const value = this.cellValue(cell, s);
         if (value === undefined) return false;
-        tally.add(value);
+        if (typeof value === 'number') tally.add(value);
       }
     }
     return true;

@@ -37,7 +37,8 @@ describe('a workbook', () => {
     expect(formats[0]).toMatchObject({ fontId: '1', applyFont: '1' });
     expect(strings).toContain('count="4" uniqueCount="3"');
     expect(workbook).toContain(
-      `<definedNames><definedName name="_xlnm._FilterDatabase" localSheetId="0" hidden="1">'A&amp;B''s'!$A$1:$C$3</definedName></definedNames><calcPr calcId="191029" fullCalcOnLoad="1"/>`,
+      `<definedNames><definedName name="_xlnm._FilterDatabase" localSheetId="0" hidden="1">'A&amp;B''s'!$A$1:$C$3</definedName>` +
+        `<definedName name="_xlnm.Print_Titles" localSheetId="0">'A&amp;B''s'!$1:$1</definedName></definedNames><calcPr calcId="191029" fullCalcOnLoad="1"/>`,
     );
     const empty = parts.get('xl/worksheets/sheet2.xml');
     expect(empty).toMatch(/<dimension ref="A1"\/>.*<sheetData\/>/);

@@ -3,7 +3,7 @@ import { esc, short } from '../ooxml/text.ts';
 import type { ZipEntry } from '../ooxml/zip.ts';
 import { quoteSheetName } from './names.ts';
 import type { Sheet } from './read.ts';
-import { filterRange, sheetXml } from './sheet.ts';
+import { filterRange, printTitles, sheetXml } from './sheet.ts';
 import { Strings } from './strings.ts';
 import { NS_MAIN, Styles } from './styles.ts';
 
@@ -62,7 +62,9 @@ export function packageEntries(sheets: readonly Sheet[], title: string, author: 
 }
 
 function workbookXml(sheets: readonly Sheet[]): string {
-  const filterNames = sheets.map(filterNameXml).join('');
+  const names = sheets
+    .map((sheet, index) => filterNameXml(sheet, index) + titlesNameXml(sheet, index))
+    .join('');
   return [
     `<workbook xmlns="${NS_MAIN}" xmlns:r="${REL}">`,
     '<workbookPr/><bookViews><workbookView activeTab="0"/></bookViews><sheets>',
@@ -71,7 +73,7 @@ function workbookXml(sheets: readonly Sheet[]): string {
         `<sheet name="${esc(name)}" sheetId="${index + 1}" r:id="${sheetRelationshipId(index)}"/>`,
     ),
     '</sheets>',
-    filterNames && `<definedNames>${filterNames}</definedNames>`,
+    names && `<definedNames>${names}</definedNames>`,
     // Only simple formulas have a cached value, so Excel must calculate all of them when it opens the file.
     '<calcPr calcId="191029" fullCalcOnLoad="1"/>',
     '</workbook>',
@@ -84,6 +86,14 @@ function filterNameXml(sheet: Sheet, index: number): string {
   if (!range) return '';
   const target = esc(`${quoteSheetName(sheet.name)}!${range}`);
   return `<definedName name="_xlnm._FilterDatabase" localSheetId="${index}" hidden="1">${target}</definedName>`;
+}
+
+/** The defined name for the rows that are repeated on each printed page. */
+function titlesNameXml(sheet: Sheet, index: number): string {
+  const titles = printTitles(sheet);
+  if (!titles) return '';
+  const target = esc(`${quoteSheetName(sheet.name)}!${titles}`);
+  return `<definedName name="_xlnm.Print_Titles" localSheetId="${index}">${target}</definedName>`;
 }
 
 function sheetRelationshipId(index: number): string {

@@ -18,6 +18,9 @@ interface SharedTables {
 /** Matches a text that Excel would treat as a formula when a person edits the cell. Includes full-width signs. */
 const FORMULA_LIKE = /^(?:[\t\r\n]|[\s\u200B]*[=+\-@\uFF1D\uFF0B\uFF0D\uFF20])/;
 
+/** Columns that are wider together are printed in landscape format, where they stay readable. */
+const PORTRAIT_CHARACTERS = 125;
+
 const FROZEN_HEADER =
   '<pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/>' +
   '<selection pane="bottomLeft" activeCell="A2" sqref="A2"/>';
@@ -25,18 +28,23 @@ const FROZEN_HEADER =
 /** The markup of one sheet's part. The format prescribes the order of its elements. */
 export function sheetXml(sheet: Sheet, isFirst: boolean, tables: SharedTables): string {
   const formatIds = Array.from({ length: sheet.cols }, (_, col) => columnFormatId(sheet, col));
+  const widths = columnWidths(sheet, formatIds);
+  const isWide = widths.reduce((sum, width) => sum + width, 0) > PORTRAIT_CHARACTERS;
   const view = `<sheetView${isFirst ? ' tabSelected="1"' : ''} workbookViewId="0"`;
   const rows = sheet.rows.map((_, row) => rowXml(sheet, row, formatIds, tables)).join('');
   const filter = filterRange(sheet);
   return [
     `<worksheet xmlns="${NS_MAIN}" xmlns:r="${REL}">`,
+    // On paper, a sheet is as wide as the page, and as long as it needs.
+    '<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>',
     `<dimension ref="${usedRange(sheet) ?? 'A1'}"/>`,
     `<sheetViews>${hasHeader(sheet) ? `${view}>${FROZEN_HEADER}</sheetView>` : `${view}/>`}</sheetViews>`,
     '<sheetFormatPr defaultRowHeight="15"/>',
-    columnsXml(sheet, formatIds),
+    columnsXml(widths),
     rows ? `<sheetData>${rows}</sheetData>` : '<sheetData/>',
     filter ? `<autoFilter ref="${filter}"/>` : '',
-    '<pageMargins left="0.7" right="0.7" top="0.75" bottom="0.75" header="0.3" footer="0.3"/>',
+    '<pageMargins left="0.5" right="0.5" top="0.75" bottom="0.75" header="0.3" footer="0.3"/>',
+    `<pageSetup paperSize="9"${isWide ? ' orientation="landscape"' : ''} fitToHeight="0"/>`,
     '</worksheet>',
   ].join('');
 }
@@ -46,6 +54,11 @@ export function filterRange(sheet: Sheet): string | undefined {
   const { cols } = sheet;
   if (!hasHeader(sheet) || cols === 0) return undefined;
   return `A1:${cellAddress(cols - 1, lastFilteredRow(sheet))}`;
+}
+
+/** The rows that are repeated on each printed page, or undefined if the sheet has no header. */
+export function printTitles(sheet: Sheet): string | undefined {
+  return hasHeader(sheet) && sheet.rows.length > 1 ? '$1:$1' : undefined;
 }
 
 function usedRange({ cols, rows }: Sheet): string | undefined {
@@ -70,7 +83,7 @@ function columnFormatId(sheet: Sheet, col: number): number {
 
 function isFractionalPercent(cell: Cell | null | undefined): boolean {
   const value = cell?.t === 'num' ? cell.n : cell?.t === 'formula' ? cell.result : undefined;
-  return value !== undefined && Math.abs(value * 100 - Math.round(value * 100)) > 1e-9;
+  return typeof value === 'number' && Math.abs(value * 100 - Math.round(value * 100)) > 1e-9;
 }
 
 function cellFormatId(cell: Cell, isHeader: boolean, columnFormat: number = FORMAT_ID.general): number {
@@ -78,11 +91,17 @@ function cellFormatId(cell: Cell, isHeader: boolean, columnFormat: number = FORM
   return !isHeader && (cell.t === 'num' || cell.t === 'formula') ? columnFormat : FORMAT_ID.general;
 }
 
-function columnsXml(sheet: Sheet, formatIds: readonly number[]): string {
-  const columns = Array.from({ length: Math.max(sheet.cols, sheet.widths.length) }, (_, col) => {
-    const width = sheet.widths[col] ?? autoWidth(longestCell(sheet, col, formatIds[col]));
-    return `<col min="${col + 1}" max="${col + 1}" width="${width}" customWidth="1"/>`;
-  });
+function columnWidths(sheet: Sheet, formatIds: readonly number[]): number[] {
+  return Array.from(
+    { length: Math.max(sheet.cols, sheet.widths.length) },
+    (_, col) => sheet.widths[col] ?? autoWidth(longestCell(sheet, col, formatIds[col])),
+  );
+}
+
+function columnsXml(widths: readonly number[]): string {
+  const columns = widths.map(
+    (width, col) => `<col min="${col + 1}" max="${col + 1}" width="${width}" customWidth="1"/>`,
+  );
   return columns.length > 0 ? `<cols>${columns.join('')}</cols>` : '';
 }
 
@@ -121,8 +140,11 @@ function cellXml(cell: Cell, attributes: string, strings: Strings): string {
     case 'str':
       return `<c ${attributes} t="s"><v>${strings.indexOf(cell.s)}</v></c>`;
     case 'formula': {
-      const cached = cell.result === undefined ? '' : `<v>${round15(cell.result)}</v>`;
-      return `<c ${attributes}><f>${esc(cell.text)}</f>${cached}</c>`;
+      const formula = `<f>${esc(cell.text)}</f>`;
+      const { result } = cell;
+      if (typeof result === 'string') return `<c ${attributes} t="str">${formula}<v>${esc(result)}</v></c>`;
+      if (typeof result === 'boolean') return `<c ${attributes} t="b">${formula}<v>${result ? 1 : 0}</v></c>`;
+      return `<c ${attributes}>${formula}${result === undefined ? '' : `<v>${round15(result)}</v>`}</c>`;
     }
   }
 }

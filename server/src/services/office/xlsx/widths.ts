@@ -34,6 +34,8 @@ export function shownLength(cell: Cell, formatId: number): number {
     case 'num':
       return numberLength(cell.n, formatId);
     case 'formula':
+      if (typeof cell.result === 'string') return cell.result.length;
+      if (typeof cell.result === 'boolean') return BOOLEAN_LENGTH;
       return numberLength(cell.result ?? (AMOUNT_FORMATS.includes(formatId) ? UNKNOWN_AMOUNT : 0), formatId);
   }
 }

@@ -31,7 +31,7 @@ export interface FormulaCell {
   /** Set by `Calc`: "open" while the value is being calculated. */
   state?: 'open' | 'done';
   /** The value that `Calc` found, before rounding. */
-  result?: number;
+  result?: number | string | boolean;
 }
 
 /** Returns the cleaned and trimmed formula without its leading "=". Throws `SpreadsheetError`. */

@@ -44,7 +44,6 @@ test('only the first of two decisions on a card counts, and every open page show
   const { id } = ask(engine.store, chat.id, agent.id);
   const decisions: unknown[] = [];
   void engine.tasks.awaitCard(id, new AbortController().signal).then((decision) => decisions.push(decision));
-  engine.chatRun.decided = (message) => decisions.push(message);
   const sockets = [await owner.socket(), await machine.socket()];
 
   const answers = await Promise.all([

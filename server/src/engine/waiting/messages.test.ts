@@ -88,6 +88,33 @@ it('after two hours the chat says that there was no answer', async () => {
   );
 });
 
+it('a message that waited while the machine slept is not answered, but one behind hours of work is', async () => {
+  const { test, run, chat } = busyChat();
+  const { engine, clock } = test;
+  const pass = (minutes: number) => {
+    clock.now = new Date(clock.now.getTime() + minutes * 60_000);
+  };
+  engine.sendMessage(chat.id, 'Eins');
+  const first = await run(0);
+  engine.sendMessage(chat.id, 'Zwei');
+  for (let minute = 0; minute < 180; minute += 1) {
+    pass(1);
+    engine.waiting.offer();
+  }
+  first.answer();
+  const second = await run(1);
+  expect(second.input.prompt).toMatch(/Zwei$/);
+
+  engine.sendMessage(chat.id, 'Drei');
+  pass(600);
+  second.answer();
+  await whenIdle(engine);
+  expect(engine.store.messages(chat.id).at(-1)?.text).toBe(
+    'Auf deine letzte Nachricht kam keine Antwort, weil norvd nicht lief. Gilt sie noch, schreib sie noch einmal.',
+  );
+  expect(entries(test)).toBe(0);
+});
+
 it('a refused message does not come up again, since the chat says why', async () => {
   const { test, chat } = busyChat();
   Object.assign(test.engine, { norvRemaining: () => 0 });

@@ -19,6 +19,12 @@ export function agentObstacle(engine: Engine, { agentId, chatId }: WaitingTurn):
   return obstacle ? firstSentence(obstacle) : null;
 }
 
+/** Why the chat lets no turn begin that carries out actions. */
+export function turnObstacle({ chatRun }: Engine, { chatId }: WaitingTurn): string | null {
+  const obstacle = chatRun.turnObstacle(chatId);
+  return obstacle && firstSentence(obstacle);
+}
+
 /** Whether the chat is gone, or the agent that was to answer there. */
 export function isPlaceGone({ store }: Pick<Engine, 'store'>, { agentId, chatId }: WaitingTurn): boolean {
   return isChatGone({ store }, { id: chatId }) || (agentId !== null && store.archived(agentId) !== null);

@@ -2,13 +2,13 @@ import { ofAgent } from '@norv/shared/text';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import type { Engine } from '../../index.ts';
-import { agentObstacle, isPlaceGone } from '../obstacles.ts';
+import { agentObstacle, isPlaceGone, turnObstacle } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
 import { startInQueue } from '../start.ts';
 
 export const app: CauseActions = {
   obstacle: (engine, entry) =>
-    agentObstacle(engine, entry) ?? (entry.text === null ? null : engine.chatRun.turnObstacle(entry.chatId)),
+    agentObstacle(engine, entry) ?? (entry.text === null ? null : turnObstacle(engine, entry)),
 
   isGone: (engine, entry) => isPlaceGone(engine, entry) || !engine.store.message(entry.ref),
 

@@ -3,15 +3,13 @@ import { joinNames } from '@norv/shared/text';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { showUnused } from '#services/approval/unused.ts';
 import type { Engine } from '../../index.ts';
-import { agentObstacle, isPlaceGone, signInObstacle } from '../obstacles.ts';
+import { agentObstacle, isPlaceGone, signInObstacle, turnObstacle } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
 import { startInQueue } from '../start.ts';
 
 export const card: CauseActions = {
   obstacle: (engine, entry) =>
-    agentObstacle(engine, entry) ??
-    engine.chatRun.turnObstacle(entry.chatId)?.replace(/\.$/, '') ??
-    signInObstacle(engine, entry),
+    agentObstacle(engine, entry) ?? turnObstacle(engine, entry) ?? signInObstacle(engine, entry),
 
   isGone(engine, entry) {
     const { store } = engine;

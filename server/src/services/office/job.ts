@@ -15,9 +15,9 @@ export type OfficeJob = { title: string; author: string } & (
 /** `invalid`: wrong input. `busy`: the run or the agent already has too many jobs. `queue`: no slot became free. */
 export type OfficeFailure = 'invalid' | 'timeout' | 'memory' | 'aborted' | 'busy' | 'queue' | 'failed';
 
-/** The result of a job. `error` is a sentence for the agent. */
+/** The result of a job. `error` and `hint` are sentences for the agent. The hint says what is wrong with the file. */
 export type OfficeResult =
-  { ok: true; data: Uint8Array } | { ok: false; error: string; reason: OfficeFailure };
+  { ok: true; data: Uint8Array; hint?: string } | { ok: false; error: string; reason: OfficeFailure };
 
 export const ABORTED = 'Abgebrochen — die Datei wurde nicht erstellt.';
 const UNREADABLE = 'Datei nicht erstellt (Antwort unlesbar).';
@@ -58,11 +58,11 @@ export function jobResult(job: OfficeJob, end: ChildEnd): OfficeResult {
  */
 function officeAnswer(message: unknown): OfficeResult | undefined {
   if (!plainObject(message)) return undefined;
-  const { data, error, invalid } = message;
+  const { data, hint, error, invalid } = message;
   if (invalid !== undefined && typeof invalid !== 'boolean') return undefined;
   if (data !== undefined) {
     const isFile = data instanceof Uint8Array && data.length <= ATTACHMENT_MAX && error === undefined;
-    return isFile ? { ok: true, data } : undefined;
+    return isFile ? { ok: true, data, ...(typeof hint === 'string' && hint && { hint }) } : undefined;
   }
   if (error !== undefined && typeof error !== 'string') return undefined;
   return failure(invalid ? 'invalid' : 'failed', error || 'Datei nicht erstellt.');

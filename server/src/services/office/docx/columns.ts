@@ -1,5 +1,7 @@
 /** The layout of a table's columns. All widths are estimates, because the writer has no font to measure. */
 
+import { textWidth } from '../ooxml/measure.ts';
+
 export interface TableLayout {
   /** The width of each column in twips. */
   widths: number[];
@@ -15,16 +17,6 @@ const MARGIN = 108;
 const MARGIN_MIN = 10;
 const TWIPS_PER_HALF_POINT = 10;
 
-/** Characters of Calibri that are not about half as wide as high, with their width in relation to the height. */
-const CHAR_WIDTHS: readonly [RegExp, number][] = [
-  [/[ijlI.,;:'’|!()[\]/\- ]/, 0.3],
-  [/[frt"„“]/, 0.38],
-  [/[mwMW@%—…]/, 0.86],
-  [/[A-ZÄÖÜ&€]/, 0.6],
-  [/[\u3000-\uffff\p{Extended_Pictographic}]/u, 1.1],
-];
-const CHAR_WIDTH = 0.52;
-const knownWidths = new Map<string, number>();
 const BOLD = 1.06;
 
 /** Places where a line can end. An amount stays with its unit, as in "950,00 €". */
@@ -75,21 +67,8 @@ export function layoutTable(rows: readonly (readonly string[])[], width: number)
 function measure(text: string, factor: number): { word: number; text: number } {
   const lines = text.split('\n');
   const longest = (parts: readonly string[]) =>
-    parts.reduce((max, part) => Math.max(max, lengthOf(part) * factor), 0);
+    parts.reduce((max, part) => Math.max(max, textWidth(part) * factor), 0);
   return { word: longest(lines.flatMap((line) => line.split(BREAKS))), text: longest(lines) };
-}
-
-function lengthOf(text: string): number {
-  let length = 0;
-  for (const char of text) {
-    let width = knownWidths.get(char);
-    if (width === undefined) {
-      width = CHAR_WIDTHS.find(([chars]) => chars.test(char))?.[1] ?? CHAR_WIDTH;
-      knownWidths.set(char, width);
-    }
-    length += width;
-  }
-  return length;
 }
 
 /** Cuts the largest widths to the same size, so that all fit into the total. */

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { attributesOf, checkPackage } from '../ooxml/testing.ts';
-import { PresentationError, presentationToPptx } from './index.ts';
+import { fullnessHint, PresentationError, presentationToPptx } from './index.ts';
 
 function write(slides: unknown, meta?: Parameters<typeof presentationToPptx>[1]) {
   const parts = checkPackage(presentationToPptx(slides, meta));
@@ -54,6 +54,25 @@ describe('slides', () => {
     expect(placeholders(`ppt/slideLayouts/slideLayout${layout}.xml`)).toEqual(
       expect.arrayContaining(expected),
     );
+  });
+
+  test.each([
+    ['six short points', { bullets: Array(6).fill('Ein Punkt, der in eine Zeile passt') }, ''],
+    ['twelve points', { bullets: Array(12).fill('Ein Punkt') }, 'Zu voll: Folie 2 —'],
+    [
+      'long points',
+      { bullets: Array(5).fill('Ein Satz, der sehr viel erklärt. '.repeat(6)) },
+      'Zu voll: Folie 2 —',
+    ],
+    [
+      'a narrow column',
+      { left: Array(6).fill('Was vorher auf einer Seite stand, jetzt schmal') },
+      'Zu voll: Folie 2 —',
+    ],
+    ['a long title', { title: 'Ein langer Titel '.repeat(10) }, 'Zu voll: Folie 2 —'],
+  ])('names a slide with %s if it is too full', (_name, slide, hint) => {
+    expect(fullnessHint([{ title: 'Anfang' }, { title: 'Titel', ...slide }])).toContain(hint);
+    if (!hint) expect(fullnessHint([{ title: 'Titel', ...slide }])).toBe('');
   });
 
   test('points lose one list mark and keep inline Markdown, and other Markdown is written as it is', () => {

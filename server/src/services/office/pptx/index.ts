@@ -6,12 +6,22 @@
  * the same bytes. Only the office child may load this module; the daemon imports `limits.ts` alone.
  */
 import { sizeText } from '@norv/shared/format';
+import { joinNames } from '@norv/shared/text';
 import { DEFAULT_AUTHOR, FIXED_DATE } from '../ooxml/parts.ts';
 import { zipFiles } from '../ooxml/zip.ts';
+import { overfullSlides } from './fullness.ts';
 import { packageEntries } from './package.ts';
 import { PresentationError, readSlides } from './read.ts';
 
 export { PresentationError };
+
+/** Returns a sentence for the agent about slides with too much text. Empty if there are none. */
+export function fullnessHint(input: unknown): string {
+  const slides = overfullSlides(readSlides(input)).map(String);
+  if (slides.length === 0) return '';
+  const subject = slides.length === 1 ? 'Folie' : 'Folien';
+  return `Zu voll: ${subject} ${joinNames(slides)} — der Text läuft dort aus dem Bild. Kürze ihn oder teil die Folie auf, und erstelle die Datei neu.`;
+}
 
 /**
  * Returns the complete .pptx file for the slides, given as JSON text or as a parsed list.

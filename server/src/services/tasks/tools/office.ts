@@ -195,7 +195,8 @@ async function runJob(call: OfficeCall, file: string, job: OfficeJob): Promise<s
   const { engine, run, signal } = call;
   const made = await engine.office.runOffice(job, { signal, owner: run.runId, agent: run.agentId });
   if (!made.ok) throw new Refusal(made.error);
-  return deliver(call, file, made.data);
+  const answer = await deliver(call, file, made.data);
+  return made.hint ? `${answer}\n${made.hint}` : answer;
 }
 
 /** Stores the file and returns the tool's answer. A chat shows the file at once, and a task after its run. */

@@ -1,0 +1,70 @@
+/** Finds the slides whose text does not fit. Other programs than PowerPoint let it run out of the picture. */
+import { textWidth } from '../ooxml/measure.ts';
+import type { Point, Slide } from './read.ts';
+
+/** A placeholder for text, in points. The numbers follow from the boxes and styles in `master.ts`. */
+interface TextBox {
+  width: number;
+  height: number;
+  /** The font size of each level. */
+  sizes: readonly number[];
+  lineHeight: number;
+  /** The space above a paragraph of each level, and the width that its bullet takes. */
+  before: readonly number[];
+  indent: readonly number[];
+}
+
+const LINE_HEIGHT = 1.2;
+const BULLETS = { lineHeight: LINE_HEIGHT, before: [10, 5], indent: [27, 63] };
+const HEADING = { lineHeight: 0.9 * LINE_HEIGHT, before: [0], indent: [0] };
+const BOXES = {
+  title: { ...HEADING, width: 814, height: 97, sizes: [36] },
+  coverTitle: { ...HEADING, width: 814, height: 155, sizes: [54] },
+  subtitle: { ...HEADING, lineHeight: LINE_HEIGHT, width: 814, height: 101, sizes: [24] },
+  content: { ...BULLETS, width: 814, height: 335, sizes: [24, 20] },
+  column: { ...BULLETS, width: 394, height: 335, sizes: [20, 18] },
+} satisfies Record<string, TextBox>;
+
+/** Returns the numbers of the slides with too much text, counted from 1. */
+export function overfullSlides(slides: readonly Slide[]): number[] {
+  return slides.flatMap((slide, index) => (isOverfull(slide) ? [index + 1] : []));
+}
+
+function isOverfull({ layout, title, subtitle, bullets, left, right }: Slide): boolean {
+  const isCover = layout === 'title';
+  return (
+    !fits(isCover ? BOXES.coverTitle : BOXES.title, [{ text: title, level: 1 }]) ||
+    !fits(BOXES.subtitle, [{ text: subtitle, level: 1 }]) ||
+    !fits(BOXES.content, bullets) ||
+    !fits(BOXES.column, left) ||
+    !fits(BOXES.column, right)
+  );
+}
+
+function fits(box: TextBox, points: readonly Point[]): boolean {
+  const height = points.reduce((sum, { text, level }, index) => {
+    const size = box.sizes[level - 1] ?? 18;
+    const lines = countLines(text, (box.width - (box.indent[level - 1] ?? 0)) / size);
+    return sum + lines * size * box.lineHeight + (index > 0 ? (box.before[level - 1] ?? 0) : 0);
+  }, 0);
+  return height <= box.height;
+}
+
+/** Counts the lines of a text. `width` is relative to the text's height. */
+function countLines(text: string, width: number): number {
+  const shown = text.replace(/\]\([^)\s]*\)|[*`[~]/g, '');
+  let lines = 1;
+  let used = 0;
+  for (const word of shown.split(/\s+/)) {
+    const length = textWidth(`${word} `);
+    if (used > 0 && used + length > width) {
+      lines++;
+      used = 0;
+    }
+    used += length;
+    // A word that is longer than a line is broken.
+    lines += Math.floor(used / width);
+    used %= width;
+  }
+  return lines;
+}

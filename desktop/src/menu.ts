@@ -68,7 +68,7 @@ async function removeConnection(shell: Shell, opener: Opener, profile: ProfileRe
     kind: 'warning',
     message: `Verbindung zu „${profile.name}“ entfernen?`,
     detail:
-      'Das Gerät-Token wird hier gelöscht. Auf dem Server bleibt das Gerät in der Liste, bis du es dort widerrufst (Einstellungen › Geräte oder norvd devices remove).',
+      'Das Gerät-Token wird hier gelöscht. Auf dem Server bleibt das Gerät in der Liste, bis du es dort widerrufst (Einstellungen › Geräte oder norvd devices remove). Haben Agenten auf diesem Rechner gearbeitet, liegen hier noch Kopien von Projektordnern. Damit er sie löscht, widerrufe ihn erst dort, und lass die App dabei offen.',
     buttons: ['Entfernen', 'Abbrechen'],
     defaultButton: 1,
     cancelButton: 1,

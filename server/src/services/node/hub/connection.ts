@@ -144,7 +144,7 @@ export class NodeConnection
   readonly #options: NodeConnectionOptions;
   readonly #pending = new Map<string, PendingRequest>();
   readonly #processes = new Map<string, RemoteProcess>();
-  /** The runs that were started over this connection. */
+  /** The runs that work over this connection, or are bringing their files back. */
   readonly #runs = new Set<string>();
   readonly #tunnels: Tunnels;
   /** The forwarded calls that have no complete answer yet. */
@@ -338,7 +338,7 @@ export class NodeConnection
     return (await this.request(message)).bytes ?? Buffer.alloc(0);
   }
 
-  /** Whether a command of this run was started over this connection. */
+  /** Whether this run works over this connection, or is bringing its files back. */
   hasRun(runId: string): boolean {
     return this.#runs.has(runId);
   }
@@ -374,7 +374,10 @@ export class NodeConnection
     };
     const process = new RemoteProcess(link, { args, env, folders });
     this.#processes.set(id, process);
-    process.on('close', () => this.#processes.delete(id));
+    process.on('close', () => {
+      this.#processes.delete(id);
+      if (runId !== undefined) this.#runs.delete(runId);
+    });
     // Report the error later, because the caller has not added its listeners yet.
     if (this.closed) queueMicrotask(() => process.connectionLost(new Error(NOT_CONNECTED)));
     return process;

@@ -13,6 +13,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
+import { tellPeople } from '#services/announce.ts';
 import type { NodeConnection } from './connection.ts';
 import { type Copy, syncFromNode } from './sync/index.ts';
 
@@ -23,7 +24,7 @@ const NOTES = 'node:notes:';
 const NOTES_MAX = 10;
 const NAMED_MAX = 20;
 
-type ConflictEngine = Pick<Engine, 'emitMessage' | 'projects' | 'store' | 'tasks'>;
+type ConflictEngine = Pick<Engine, 'emitMessage' | 'projects' | 'push' | 'store' | 'tasks'>;
 
 export function runBegins(store: Store, deviceId: string, runId: string, folders: readonly string[]): void {
   store.writeSetting(`${LEFT}${deviceId}:${runId}`, JSON.stringify(folders));
@@ -38,7 +39,7 @@ export async function fetchLeftFiles(engine: ConflictEngine, node: NodeConnectio
   const { store } = engine;
   const { deviceId } = node;
   for (const { runId, folders } of leftRuns(store, deviceId)) {
-    // The run has begun on this connection, and brings its files back itself.
+    // The run brings its files back itself.
     if (node.hasRun(runId)) continue;
     try {
       for (const folder of folders) {
@@ -78,12 +79,11 @@ export function tellOfConflict(engine: ConflictEngine, deviceId: string, conflic
   const { chatId, taskId } = place;
   const text = conflictText(engine.projects.deviceName(deviceId), copies);
   skipDuringOutage(() => {
-    const message = store.transaction(() => {
+    store.transaction(() => {
       if (taskId) engine.tasks.noteForNextRun(taskId, inertLine(text));
       addNote(store, chatId, text);
-      return store.addMessage({ chatId, taskId, author: 'system', text });
+      tellPeople(engine, chatId, text, { taskId });
     });
-    engine.emitMessage(message, true);
   });
 }
 
@@ -97,8 +97,7 @@ export function tellOfLostFiles(engine: ConflictEngine, deviceId: string): void 
     if (!chatId || told.has(chatId) || store.chatDeleted(chatId)) continue;
     told.add(chatId);
     const text = `${engine.projects.deviceName(deviceId)} gehört nicht mehr dazu. Was der Agent dort zuletzt geschrieben hat, fehlt hier vielleicht. Es liegt dann noch auf diesem Rechner, in Norvds Ordner „mirror“.`;
-    const message = store.addMessage({ chatId, taskId: taskId ?? null, author: 'system', text });
-    store.afterCommit(() => engine.emitMessage(message, true));
+    tellPeople(engine, chatId, text, { taskId });
   }
 }
 

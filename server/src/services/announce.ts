@@ -6,6 +6,7 @@ import type { AgentStatus } from '@norv/shared/records/agent';
 import type { Card } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Engine } from '#engine/index.ts';
+import { bringBack, newsPlace } from './news-place.ts';
 
 type Announcer = Pick<Engine, 'store' | 'emit'>;
 
@@ -14,6 +15,37 @@ export function emitMessage(engine: Announcer, message: Message, chatAlso: boole
   engine.emit({ type: 'message.new', message });
   const chat = chatAlso ? engine.store.chat(message.chatId) : null;
   if (chat) engine.emit({ type: 'chat.updated', chat });
+}
+
+/**
+ * Tells the people of a chat something that no agent says: what failed, waits or was lost. The line counts as new in the
+ * lists, and phones ring. Inside a transaction, call it where the reason is stored: the line is emitted after the commit.
+ * Does nothing if the chat was deleted. `isAnswer`: a person has just written and gets this line instead of an answer.
+ */
+export function tellPeople(
+  engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,
+  chatId: string,
+  text: string,
+  { taskId = null, isAnswer = false }: { taskId?: string | null | undefined; isAnswer?: boolean } = {},
+): void {
+  const { store } = engine;
+  store.transaction(() => {
+    const place = newsPlace(store, chatId);
+    if (!place) return;
+    bringBack(store, place.chat);
+    const line = store.addMessage({
+      chatId: place.chat.id,
+      author: 'system',
+      taskId,
+      text: place.project === null ? text : `Projekt „${place.project}“: ${text}`,
+      // In a round, a line about a task is for one person, so the others must not find it as new.
+      isNotice: !taskId || !store.isRound(place.chat.id),
+    });
+    store.afterCommit(() => {
+      engine.emitMessage(line, true);
+      engine.push?.notice(line, isAnswer);
+    });
+  });
 }
 
 /**

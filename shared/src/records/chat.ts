@@ -12,7 +12,7 @@ export type ChatType = (typeof CHAT_TYPES)[number];
 /** Special chats: the weekly check, which the CEO starts, and direct messages between two people. */
 export type ChatPurpose = 'weekly' | 'dm';
 
-/** Preview of the last conversation message. */
+/** Preview of the last conversation message, or of a later notice by the system. */
 export interface LastMessage {
   text: string;
   author: Author;
@@ -46,6 +46,11 @@ export interface Chat {
   /** The time of the last activity. */
   updated: Timestamp;
   lastMessage?: LastMessage | null;
+  /**
+   * The newest notice: a system line that says what went wrong or won't come in time. Missing if there is none, or if the
+   * person has written to the agent since then.
+   */
+  notice?: Pick<LastMessage, 'text' | 'created'>;
   /** The number of unread messages. The daemon never sends it, because clients count these themselves. */
   unread?: number;
   /** Only for type "group". */

@@ -450,4 +450,7 @@ export const CURRENT: readonly Migration[] = [
   // 79: the machines that may have run agents' computers, which nothing recorded
   `INSERT INTO heartbeat (key, value, time) SELECT 'machine:lent:' || id, 'unsure', created FROM devices
     WHERE revoked IS NULL AND platform IN ('mac', 'darwin', 'linux', 'windows', 'win32');`,
+  // 80: system lines that people have to read, such as a reminder that can't come on time
+  `ALTER TABLE messages ADD COLUMN notice INTEGER NOT NULL DEFAULT 0;
+  CREATE INDEX messages_notice ON messages (chat_id, created) WHERE notice = 1;`,
 ];

@@ -107,9 +107,11 @@ CREATE TABLE messages (
   cycle_id  TEXT,
   thread_id TEXT,
   user_id   TEXT,
-  reactions TEXT
+  reactions TEXT,
+  notice    INTEGER NOT NULL DEFAULT 0
 );
 CREATE INDEX messages_chat ON messages (chat_id, created);
+CREATE INDEX messages_notice ON messages (chat_id, created) WHERE notice = 1;
 CREATE INDEX messages_task ON messages (task_id);
 CREATE INDEX messages_cycle ON messages (cycle_id);
 CREATE INDEX messages_thread ON messages (thread_id);

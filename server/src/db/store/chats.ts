@@ -262,6 +262,8 @@ export type ChatRow = [
   created: Timestamp,
   updated: Timestamp,
   running: number | null,
+  noticeText: string | null,
+  noticeCreated: Timestamp | null,
   ...last: LastMessageRow,
 ];
 
@@ -281,6 +283,7 @@ const selectChats = (running: string): string => `
   SELECT c.id, c.workspace_id, c.type, c.title, c.agent_id, c.project_id, c.user_id, c.topic, c.pinned,
     c.archived, c.purpose, c.lead_id, c.created, c.updated,
     ${running},
+    n.text, n.created,
     m.text, m.author, m.created, m.agent_id, m.user_id,
     CASE WHEN m.text = '' THEN
       (SELECT kind FROM attachments WHERE message_id = m.id ORDER BY kind = 'voice' DESC LIMIT 1)
@@ -289,7 +292,13 @@ const selectChats = (running: string): string => `
   FROM chats c
   LEFT JOIN messages m ON m.rowid = (
     SELECT rowid FROM messages WHERE chat_id = c.id AND ${CONVERSATION} ORDER BY created DESC, rowid DESC LIMIT 1
-  )`;
+  )
+  LEFT JOIN messages n ON n.rowid = (
+    SELECT rowid FROM messages INDEXED BY messages_notice WHERE chat_id = c.id AND notice = 1
+    ORDER BY created DESC, rowid DESC LIMIT 1
+  ) AND (c.type = 'group' OR NOT EXISTS (
+    SELECT 1 FROM messages WHERE chat_id = c.id AND created > n.created AND author = 'human'
+  ))`;
 
 /** The `+` keeps SQLite from searching all runs of a chat by their kind instead of using the index of running runs. */
 const RUNNING_TURN = "status = 'running' AND +kind = 'short' AND agent_id IS NOT NULL";
@@ -357,6 +366,8 @@ function toChat(
     created,
     updated,
     running,
+    noticeText,
+    noticeCreated,
     ...last
   ]: ChatRow,
   group: GroupInfo | undefined,
@@ -374,6 +385,8 @@ function toChat(
     created,
     updated,
     lastMessage: toLastMessage(type, last),
+    ...(noticeText !== null &&
+      noticeCreated !== null && { notice: { text: noticeText, created: noticeCreated } }),
   };
   switch (type) {
     case 'norv':

@@ -2,10 +2,11 @@ import type { Card, CardOf, CardType } from '@norv/shared/records/cards';
 import { cardField } from './card-sql.ts';
 
 /**
- * The messages that can be a chat's last one. Only conversation moves a chat up in the lists; cards that need a
- * decision are shown elsewhere.
+ * The messages that can be a chat's last one. Only conversation and notices move a chat up in the lists; cards that need
+ * a decision are shown elsewhere.
  */
-export const CONVERSATION = `author <> 'system' AND (card IS NULL OR ${cardField('type')} = 'artifact')`;
+export const CONVERSATION = `(notice = 1
+  OR (author <> 'system' AND (card IS NULL OR ${cardField('type')} = 'artifact')))`;
 
 const unnamed = (): string => '';
 

@@ -31,6 +31,8 @@ export interface NewMessage {
   threadId?: string | null;
   /** The person who wrote the message; missing: the person of the chat. Ignored for agents and the system. */
   userId?: string | null;
+  /** Marks a system line that people have to read. Only `tellPeople` in `services/announce.ts` sets it. */
+  isNotice?: boolean;
 }
 
 /** Missing fields keep their values. */
@@ -125,9 +127,9 @@ export const messages = {
       statement(
         this.db,
         `INSERT INTO messages (id, chat_id, author, agent_id, task_id, text, card, status, run_id, thread_id,
-           user_id, created)
+           user_id, created, notice)
          VALUES (@messageId, @chatId, @author, @agentId, @taskId, @text, @card, @status, @runId, @threadId,
-           @userId, @created)`,
+           @userId, @created, @notice)`,
       ).run({
         messageId,
         chatId,
@@ -141,6 +143,7 @@ export const messages = {
         threadId: values.threadId ?? null,
         userId: byPerson ? (values.userId ?? this.chatOwner(chatId)) : null,
         created,
+        notice: values.isNotice ? 1 : 0,
       });
       statement(this.db, 'UPDATE chats SET updated = ? WHERE id = ?').run(time, chatId);
     });

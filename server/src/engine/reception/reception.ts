@@ -20,6 +20,7 @@ import { CONCIERGE_SCHEMA, conciergeSystem } from '#prompts/index.ts';
 import { indented } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
 import { abortedEnd } from '#runtime/adapter.ts';
+import { tellPeople } from '#services/announce.ts';
 import { endInOurWords } from '#services/budget/texts.ts';
 import { parseConcierge } from '#services/ceo/proposals.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
@@ -55,7 +56,7 @@ export async function runConcierge(
   const left = engine.norvRemaining();
   if (left <= 0) {
     const text = engine.norvLimitNote(chat.id);
-    engine.emitMessage(store.addMessage({ chatId: chat.id, author: 'system', text }), true);
+    tellPeople(engine, chat.id, text, { isAnswer: true });
     options.onError?.(text);
     return null;
   }

@@ -1,6 +1,7 @@
 /** Checks whether a turn may run and on which harness. Reports refusals to the requester. */
 
 import type { Chat } from '@norv/shared/records/chat';
+import { tellPeople } from '#services/announce.ts';
 import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
 import type { ExternalRun, RunAgentOptions, StartingTurn } from '../types.ts';
@@ -101,8 +102,7 @@ function reportRefusal(
   store.transaction(() => {
     if (bubble) failBubble(engine, bubble, group ? roundText : text);
     else if (!call && !group && !wakeCall && !cards && !quiet) {
-      const line = store.addMessage({ chatId: chat.id, author: 'system', text });
-      store.afterCommit(() => engine.emitMessage(line, true));
+      tellPeople(engine, chat.id, text, { isAnswer: true });
     }
     onEnd?.({ kind: quiet ? 'error' : 'blocked', reason });
   });

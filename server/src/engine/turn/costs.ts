@@ -5,6 +5,7 @@ import { fmtEur } from '@norv/shared/format';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { RunDone, RunEnd } from '#runtime/adapter.ts';
 import { PriceList } from '#runtime/prices.ts';
+import { tellPeople } from '#services/announce.ts';
 import { estimatedUsage, storedEstimate } from '#services/budget/estimates.ts';
 import { migrateBudgetSettings, norvRemainingEur } from '#services/budget/settings.ts';
 import {
@@ -121,7 +122,7 @@ export function externalWake(
  * and day, since outsiders control the rate.
  */
 export function externalHarnessNote(
-  engine: Pick<Engine, 'store' | 'now' | 'emitMessage'>,
+  engine: Pick<Engine, 'store' | 'now' | 'emitMessage' | 'push'>,
   chatId: string,
 ): void {
   const { store } = engine;
@@ -129,8 +130,7 @@ export function externalHarnessNote(
   const today = engine.now().toISOString().slice(0, 10);
   if (store.readSetting(key)?.value === today) return;
   store.writeSetting(key, today);
-  const text = `Weckruf nicht gestartet: ${EXTERNAL_HARNESS_STOP}.`;
-  engine.emitMessage(store.addMessage({ chatId, author: 'system', text }), true);
+  tellPeople(engine, chatId, `Weckruf nicht gestartet: ${EXTERNAL_HARNESS_STOP}.`);
 }
 
 /** The books for the model proxy, which counts what the requests of agents' containers cost. */

@@ -6,7 +6,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import { type NotPromise, tx } from '#db/tx.ts';
 import { type HarnessLimitSignal, isAborted, type RunEnd, type RunError } from '#runtime/adapter.ts';
-import { emitCosts } from '#services/announce.ts';
+import { emitCosts, tellPeople } from '#services/announce.ts';
 import { crossedWarning } from '#services/budget/settings.ts';
 import { COSTLY_ANSWER_STOP, shownRunError, warningText } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
@@ -96,14 +96,11 @@ function quotaText({ resetAt }: HarnessLimitSignal): string {
 export function budgetWarning(engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>): void {
   const { store } = engine;
   // `crossedWarning` marks the level as reported, so the message must be stored in the same transaction.
-  const message = tx(store.db, () => {
+  store.transaction(() => {
     const warning = crossedWarning(store);
     const chat = warning && store.norvChat(null, OWNER_ID);
-    if (!chat) return null;
+    if (!chat) return;
     store.audit('norv', 'budget.warned', null, warning);
-    return store.addMessage({ chatId: chat.id, author: 'system', text: warningText(warning) });
+    tellPeople(engine, chat.id, warningText(warning));
   });
-  if (!message) return;
-  engine.emitMessage(message, true);
-  engine.push?.notice(message);
 }

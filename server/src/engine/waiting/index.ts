@@ -15,11 +15,11 @@
 import { attempt } from '#db/attempt.ts';
 import type { NewWaitingTurn, WaitingFilter, WaitingTurn } from '#db/store/waiting-turns.ts';
 import { firstSentence } from '#prompts/text.ts';
+import { tellPeople } from '#services/announce.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { Engine } from '../index.ts';
 import { readableError } from './obstacles.ts';
 import { type Over, RULES, type Rule } from './rules.ts';
-import { tellPeople } from './tell.ts';
 
 const MINUTE = 60_000;
 /** The pauses after failures that no known obstacle explains. The last one repeats. */

@@ -96,6 +96,7 @@ export function wakeInRound(engine: Engine, chat: Chat, wakeUp: WakeUp): void {
     text,
     (result) => {
       noteTasks(engine, reason, result);
+      ringForReminder(engine, reason, result);
       void retryUntilStored(() => onEnd(outcomeOf(result)));
     },
     {
@@ -114,6 +115,17 @@ export function wakeInRound(engine: Engine, chat: Chat, wakeUp: WakeUp): void {
         : { kind: 'error', reason: 'Nicht mehr in der Runde' },
     );
   }
+}
+
+/** Notifies phones of a reminder. Other posts in rounds are silent. */
+function ringForReminder(
+  { store, push }: Engine,
+  { kind }: WakeReason,
+  result: GroupPostResult | undefined,
+): void {
+  if (kind !== 'commitment' && kind !== 'routine') return;
+  const message = result?.ok && result.passed === null && result.messageId && store.message(result.messageId);
+  if (message) push?.notice(message);
 }
 
 /** Notes the tasks that an artifact's wake-up created. Otherwise their end would wake the artifact again. */

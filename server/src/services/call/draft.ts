@@ -46,7 +46,8 @@ export class CallDraft {
 }
 
 /** Stores the calls that were interrupted by the end of the last process. Call at start-up. */
-export function restoreCalls({ store, memory }: Pick<Engine, 'store' | 'memory'>): void {
+export function restoreCalls(engine: Pick<Engine, 'store' | 'memory' | 'emitMessage' | 'push'>): void {
+  const { store, memory } = engine;
   for (const key of store.heartbeatKeys(PREFIX)) {
     attempt('Abgebrochenen Anruf speichern', () => {
       const message = store.transaction(() => {
@@ -58,7 +59,7 @@ export function restoreCalls({ store, memory }: Pick<Engine, 'store' | 'memory'>
       if (chat) memory.indexPass(chat, null, message);
     });
   }
-  reportLostWords(store);
+  reportLostWords(engine);
 }
 
 /** The answer that is being spoken, as far as it was heard. */

@@ -10,7 +10,8 @@ import { MESSAGE_MAX } from '@norv/shared/limits';
 import { truncate } from '@norv/shared/text';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
-import type { Store } from '#db/store/index.ts';
+import type { Engine } from '#engine/index.ts';
+import { tellPeople } from '../announce.ts';
 import { dropUnheard, heardSoFar, interrupt, silence, stopTurn } from './barge-in.ts';
 import type { CallSession } from './index.ts';
 import { isBackchannel, isFarewell, isStop, leavesOpen } from './rules.ts';
@@ -90,8 +91,7 @@ export class LastWords {
     }
     if (this.#failure !== null) {
       const text = notUnderstood(this.#failure);
-      const add = () => store.addMessage({ chatId: chat.id, author: 'system', text });
-      engine.emitMessage(await retryUntilStored(add), true);
+      await retryUntilStored(() => tellPeople(engine, chat.id, text));
     }
   }
 
@@ -102,17 +102,17 @@ export class LastWords {
 }
 
 /** Says in the chats that last words were lost because the daemon ended before they were recognised. Call at start-up. */
-export function reportLostWords(store: Store): void {
+export function reportLostWords(engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>): void {
+  const { store } = engine;
   for (const key of store.heartbeatKeys(WAITING)) {
     attempt('Verlorene letzte Worte', () =>
       store.transaction(() => {
         const chatId = store.readSetting(key)?.value ?? '';
         store.deleteSetting(key);
-        if (!store.chat(chatId) || store.chatDeleted(chatId)) return;
         const text = notUnderstood(
           'Norvd wurde gleich danach beendet. Sag oder schreib es bitte noch einmal.',
         );
-        store.addMessage({ chatId, author: 'system', text });
+        tellPeople(engine, chatId, text);
       }),
     );
   }

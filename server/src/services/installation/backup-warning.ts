@@ -1,7 +1,7 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { berlin } from '#base/time/berlin-time.ts';
-import { tx } from '#db/tx.ts';
 import type { Engine } from '#engine/index.ts';
+import { tellPeople } from '../announce.ts';
 import { BACKUP_OVERDUE_MS, backupsDir, listBackups, readFailure } from './backups.ts';
 
 /** The key under which the database stores the beginning of the failures that the owner knows about. */
@@ -25,13 +25,10 @@ export function warnOfMissingBackups(
   const text = failure.noRoom
     ? `Seit dem ${day}.${month}. gibt es kein neues Backup, weil der Platz auf dem Server nicht reicht. Lösch dort alte Backups, oder vergrößere die Platte.`
     : `Seit dem ${day}.${month}. gibt es kein neues Backup. Den Grund zeigt auf dem Server: sudo norvd doctor`;
-  const message = tx(store.db, () => {
+  store.transaction(() => {
     const chat = store.norvChat(null, OWNER_ID);
-    if (!chat) return null;
+    if (!chat) return;
     store.writeSetting(WARNED_KEY, failure.since);
-    return store.addMessage({ chatId: chat.id, author: 'system', text });
+    tellPeople(engine, chat.id, text);
   });
-  if (!message) return;
-  engine.emitMessage(message, true);
-  engine.push?.notice(message);
 }

@@ -3,10 +3,8 @@
  * commit.
  */
 
-import type { Message } from '@norv/shared/records/message';
 import type { Routine, RoutineWait } from '@norv/shared/records/routine';
-import type { NewMessage } from '#db/store/messages.ts';
-import { emitMessage } from '../announce.ts';
+import { bringBack } from '../news-place.ts';
 import type { RoutinesEngine } from './types.ts';
 import { routineWithInfo } from './with-info.ts';
 
@@ -37,19 +35,16 @@ export function countRun(engine: RoutinesEngine, routineId: string, now: Date): 
   emitRoutine(engine, routineId);
 }
 
-/** Posts a system message about a problem in the chat, which also notifies people's phones. */
-export function notify(engine: RoutinesEngine, chatId: string, text: string): void {
-  const message = post(engine, { chatId, author: 'system', text });
-  engine.store.afterCommit(() => engine.push?.notice(message));
-}
-
-/** Posts a text in the agent's name. */
+/** Posts a text in the agent's name. Phones ring also in a round, where agents' messages are silent otherwise. */
 export function postAsAgent(engine: RoutinesEngine, { chatId, agentId }: Routine, text: string): void {
-  post(engine, { chatId, author: 'agent', agentId, text });
-}
-
-function post(engine: RoutinesEngine, values: NewMessage): Message {
-  const message = engine.store.addMessage(values);
-  engine.store.afterCommit(() => emitMessage(engine, message, true));
-  return message;
+  const { store } = engine;
+  store.transaction(() => {
+    const chat = store.chat(chatId);
+    if (chat) bringBack(store, chat);
+    const message = store.addMessage({ chatId, author: 'agent', agentId, text });
+    store.afterCommit(() => {
+      engine.emitMessage(message, true);
+      if (store.isRound(chatId)) engine.push?.notice(message);
+    });
+  });
 }

@@ -8,7 +8,8 @@ import { weekdayTimeText } from '#base/time/berlin-time.ts';
 import type { LastOccurrence } from '#base/time/due-times.ts';
 import { attempt } from '#db/attempt.ts';
 import { UNKNOWN_ROUTINES_KEY } from '#services/installation/import/routine-runs.ts';
-import { notify, setHint } from './announce.ts';
+import { tellPeople } from '../announce.ts';
+import { setHint } from './announce.ts';
 import { anchorKey, GAP_COUNT_MAX, type RoutineSchedule, type TickTimes } from './schedules.ts';
 import type { RoutinesEngine } from './types.ts';
 
@@ -110,7 +111,7 @@ function noteTimes(
 
 export function reportMissed(engine: RoutinesEngine, reports: MissedReports): void {
   for (const [chatId, missed] of reports) {
-    attempt('Verpasste Termine melden', () => notify(engine, chatId, reportText(missed)));
+    attempt('Verpasste Termine melden', () => tellPeople(engine, chatId, reportText(missed)));
   }
 }
 

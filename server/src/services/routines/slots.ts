@@ -6,7 +6,8 @@
 import type { Routine } from '@norv/shared/records/routine';
 import { ofAgent } from '@norv/shared/text';
 import type { RoutineRunRow } from '#db/store/routines.ts';
-import { countRun, notify, postAsAgent, setHint } from './announce.ts';
+import { tellPeople } from '../announce.ts';
+import { countRun, postAsAgent, setHint } from './announce.ts';
 import type { Routines } from './index.ts';
 import { reasonText, startObstacle } from './reasons.ts';
 import type { RoutinesEngine, RunOutcome } from './types.ts';
@@ -163,7 +164,7 @@ function recordFailure(
     .find((run) => run.id !== slot.id && !run.incidental);
   if (before && before.status !== 'ok' && before.status !== 'silent') return;
   const agent = store.agent(agentId);
-  notify(
+  tellPeople(
     engine,
     chatId,
     `Routine „${title}“ ist ${isError ? 'fehlgeschlagen' : 'ausgefallen'}: ${reason}. Bleibt das so, melde ich es nicht bei jedem Termin neu — der Stand steht im Profil${agent ? ` ${ofAgent(agent.name)}` : ''} unter Routinen.`,

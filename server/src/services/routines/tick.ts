@@ -8,8 +8,9 @@ import { weekdayTimeText } from '#base/time/berlin-time.ts';
 import { BACKFILL_MS, type LastOccurrence } from '#base/time/due-times.ts';
 import { attempt } from '#db/attempt.ts';
 import type { RoutineRunRow } from '#db/store/routines.ts';
+import { tellPeople } from '../announce.ts';
 import { begunCauses, begunDetails, SEE_WHAT_IS_DONE, unmarkBegun } from '../wake-ups.ts';
-import { notify, setHint } from './announce.ts';
+import { setHint } from './announce.ts';
 import type { Routines } from './index.ts';
 import { type MissedReports, mayHaveRun, noteMissed, reportMissed } from './missed.ts';
 import { restAtTick } from './resting.ts';
@@ -51,7 +52,7 @@ function tellInterrupted({ engine, running }: Routines, routineId: string): void
     const calls = count === 1 ? 'einem Aufruf' : `${count} Aufrufen`;
     const text = `„${routine.title}“ wurde bei ${calls} unterbrochen, weil norvd neu gestartet wurde. ${SEE_WHAT_IS_DONE}`;
     setHint(engine, routineId, text);
-    notify(engine, routine.chatId, text);
+    tellPeople(engine, routine.chatId, text);
   });
 }
 
@@ -192,7 +193,7 @@ function checkStuck(
     store.audit('norv', 'routine.stuck', id, data);
     if (isQueued) setHint(engine, id, `Wartet seit ${time} auf den Chat`, 'chat');
     else setHint(engine, id, `Lauf hängt seit ${time}`);
-    notify(
+    tellPeople(
       engine,
       chatId,
       isQueued

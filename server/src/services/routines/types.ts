@@ -4,7 +4,16 @@ import type { Engine } from '#engine/index.ts';
 /** The engine fields that routines use. Read them at each call, because some services are created later. */
 export type RoutinesEngine = Pick<
   Engine,
-  'chatObstacle' | 'emit' | 'externalBudget' | 'norvRemaining' | 'now' | 'push' | 'store' | 'vault' | 'wake'
+  | 'chatObstacle'
+  | 'emit'
+  | 'emitMessage'
+  | 'externalBudget'
+  | 'norvRemaining'
+  | 'now'
+  | 'push'
+  | 'store'
+  | 'vault'
+  | 'wake'
 >;
 
 /** How the wake-up of a routine ended. */

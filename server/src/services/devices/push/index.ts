@@ -6,8 +6,8 @@
  * settings, which belong to the devices.
  *
  * Keep in mind:
- * - Call `engine.push?.notice(message)` only for a message that would stay silent, such as a system line without a
- *   task.
+ * - Call `engine.push?.notice(message)` only for an agent's message that would stay silent. Lines of the system that
+ *   people have to read go through `tellPeople` in `services/announce.ts`.
  * - The inbox and the phones share the rules of `shared/src/messages/needs-you.ts`.
  * - Tests use `pushScene()` (`testing.ts`), or a daemon with `NORV_PUSH` empty and `NORV_PUSH_URL` set to
  *   `test/fakes/services/expo.ts`.
@@ -153,10 +153,15 @@ export class PushService {
 
   // Events to notify about
 
-  /** Notifies the addressees of a message that would not be announced by itself. */
-  notice(message: Message): void {
+  /**
+   * Notifies the addressees of a message that would not be announced by itself. With `isAnswer`, a phone stays silent if
+   * its person reads the message elsewhere, as with replies.
+   */
+  notice(message: Message, isAnswer = false): void {
     if (!message.text.trim()) return;
-    this.#enqueue(message.id, () => messageEntry(this.#engine.store, message, 'message'));
+    const makeEntry = () => messageEntry(this.#engine.store, message, 'message');
+    if (isAnswer) this.#announceReply(message, makeEntry);
+    else this.#enqueue(message.id, makeEntry);
   }
 
   /** Notifies people who were added to a round. */

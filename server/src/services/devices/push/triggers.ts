@@ -15,7 +15,9 @@ export function entryForNew(store: Store, message: Message): (() => Entry) | nul
   const tell = () => messageEntry(store, message, 'message');
   if (author === 'human') return hasContent && store.sharedRound(chatId) ? tell : null;
   if (card) return isOpenCard(message) ? () => cardEntry(store, message, card) : null;
-  if (author === 'agent') return hasContent && status === 'done' && !store.isRound(chatId) ? tell : null;
+  // What agents say to each other in a round is silent, but not the end of their tasks.
+  const isTold = taskId !== null || !store.isRound(chatId);
+  if (author === 'agent') return hasContent && status === 'done' && isTold ? tell : null;
   return hasText && taskId ? tell : null;
 }
 

@@ -112,6 +112,7 @@ const ENDS: End[] = [
       status: 'blocked',
       hint: 'Ohne Ergebnis beendet — sieh dir die letzte Nachricht an und antworte im Chat, um weiterzumachen.',
     },
+    lines: ['system: „Hotels“ endete ohne Ergebnis.'],
     run: FINISHED,
   },
   {

@@ -6,7 +6,7 @@ import type { TaskStatus } from '@norv/shared/records/task';
 import { attempt as tryStep } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import { limitOf, type RunEnd } from '#runtime/adapter.ts';
-import { emitCosts } from '#services/announce.ts';
+import { emitCosts, tellPeople } from '#services/announce.ts';
 import { estimatedUsage } from '#services/budget/estimates.ts';
 import { canSpendMore } from '#services/budget/settings.ts';
 import { ownerOnlyChat, taskLimitText } from '#services/budget/texts.ts';
@@ -153,7 +153,8 @@ export async function runFollowUps(
 function writeOutcome(engine: TasksEngine, attempt: Attempt, outcome: Outcome): void {
   const { status, line, followUp, ...change } = outcome;
   engine.tasks.setStatus(attempt.taskId, status, change);
-  if (line) postLine(engine, attempt, line);
+  if (line?.author === 'system') tellPeople(engine, attempt.chatId, line.text, { taskId: attempt.taskId });
+  else if (line) postLine(engine, attempt, line);
   if (followUp) queuePrompt(engine.store, attempt.taskId, { from: 'norv', text: followUp });
 }
 

@@ -97,7 +97,7 @@ export function errorOutcome(title: string, reason: string, hint = `Fehler: ${re
 }
 
 function afterDone(facts: EndFacts): Outcome {
-  const { context, hasSupplements, hasEarlierResult } = facts;
+  const { title, context, hasSupplements, hasEarlierResult } = facts;
   const { result, restart, checkReturned, supplementReturned } = context;
   if (restart && !result) {
     return goOn('macht mit den neuen Werkzeugen weiter', `${restart} Mach mit dem Auftrag weiter.`);
@@ -109,7 +109,8 @@ function afterDone(facts: EndFacts): Outcome {
     return goOn('macht mit deiner Ergänzung weiter', supplementReturned ?? '');
   }
   if (hasEarlierResult) return { status: 'done', step: null, planDone: true };
-  return { status: 'blocked', ...NO_RESULT, step: null };
+  const line = { author: 'system', text: `„${title}“ endete ohne Ergebnis.` } as const;
+  return withoutLineTwice(facts, { status: 'blocked', ...NO_RESULT, step: null, line });
 }
 
 /** The outcome of a run that has done its part: it waits for a person or has delivered the result. Null for others. */

@@ -1,0 +1,49 @@
+/** Before people create, remember or invite, the page says who will read it. */
+
+import type { AppState } from '@norv/shared/records/state';
+import { expect, test } from 'vitest';
+import { FROM_OUTSIDE } from '../daemon/start.ts';
+import { ownToolStep } from '../fakes/steps.ts';
+import { openPage } from './support/page.ts';
+import { startRecordingProxy } from './support/recording-proxy.ts';
+import { openSettings } from './support/settings.ts';
+import { shareDaemon } from './support/shared-daemon.ts';
+
+const norvd = shareDaemon();
+
+test('an employee reads who sees a project and a sentence, and the owner what a newcomer sees', async () => {
+  await norvd.ask('PUT', '/api/owner', { name: 'Renate' });
+  const { agent } = await norvd.hire('Paula');
+  const { phone } = await norvd.invite('Ines');
+  const { url } = await startRecordingProxy(norvd.url, {
+    ...FROM_OUTSIDE,
+    authorization: `Bearer ${phone.token}`,
+  });
+  const { chats } = (await phone.api<AppState>('GET', '/api/state')).body;
+  const chat = chats.find(({ agentId }) => agentId === agent.id);
+  const fact = { fact: 'Ines verdient 3.100 €', scope: 'agent' };
+  await phone.api('POST', `/api/chats/${chat?.id}/messages`, {
+    text: `Merk dir das.\n---\n${ownToolStep('remember', fact)}\n#say Mach ich.`,
+  });
+
+  const page = await openPage(`${url}/#/chats/${chat?.id}`);
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await page.getByText('Nur du kannst das lesen.').waitFor();
+  // A member can't write into the memory of a shared agent, but can propose a sentence for everybody.
+  expect(await page.getByRole('radio', { name: /merkt es sich/ }).count()).toBe(0);
+  await page.getByRole('radio', { name: 'Für alle vorschlagen' }).click();
+  await page.getByText('Der Besitzer liest den Satz und entscheidet').waitFor();
+
+  await page.goto(`${url}/#/projects`);
+  await page.getByRole('main').getByRole('button', { name: 'Erstes Projekt anlegen' }).click();
+  await page.getByRole('dialog').getByText('Alle im Team können das lesen: Renate.').waitFor();
+  await page.getByRole('textbox', { name: 'Name' }).fill('Meine Sachen');
+  await button('Projekt anlegen').click();
+  await page.getByRole('heading', { name: 'Meine Sachen' }).first().waitFor();
+
+  const owners = await openPage(`${norvd.url}/#/chats`);
+  const people = await openSettings(owners, 'Menschen');
+  await people.getByRole('button', { name: 'Mensch einladen' }).click();
+  await owners.getByRole('textbox', { name: 'Name' }).fill('Lena');
+  await owners.getByText('Lena sieht alle Projekte und ihre Dateien.').waitFor();
+});

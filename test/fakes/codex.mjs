@@ -36,8 +36,11 @@ const MESSAGES = {
   quota: "You've hit your usage limit. Try again at 3:14 PM.",
   login: '401 Unauthorized',
   image: 'Invalid image in your last message. Please remove it and try again.',
+  flagged: 'Invalid prompt: your prompt was flagged as potentially violating our usage policy.',
 };
-const CODES = { quota: 'usageLimitExceeded', login: 'unauthorized', image: 'badRequest' };
+const CODES = { quota: 'usageLimitExceeded', login: 'unauthorized', image: 'badRequest', flagged: 'other' };
+/** The vendor refuses every request that contains this word. */
+const FORBIDDEN = 'Verboten';
 
 /** One turn, which reports its events through the given function. */
 class Turn {
@@ -91,7 +94,8 @@ class Turn {
 }
 
 /**
- * Plays a prompt. Its thread keeps it, with all the tokens used so far. After a broken image, the thread always fails.
+ * Plays a prompt. Its thread keeps it, with all the tokens used so far. After a broken image or a forbidden word, the
+ * thread always fails.
  * @param {string} thread
  * @param {Session} session
  * @param {string} prompt
@@ -99,9 +103,12 @@ class Turn {
  * @param {AbortSignal} signal
  */
 async function playTurn(thread, session, prompt, turn, signal) {
-  if (session.spoilt) return { text: '', failed: /** @type {const} */ ('image') };
+  const spoil = (/** @type {'image' | 'flagged'} */ spoilt) =>
+    saveSession(thread, Object.assign(session, { spoilt }));
+  if (prompt.includes(FORBIDDEN)) spoil('flagged');
+  if (session.spoilt) return { text: '', failed: session.spoilt };
   const played = await play(stepsOf(thread, session, prompt), turn.cli, signal);
-  if (played.failed === 'image') saveSession(thread, Object.assign(session, { spoilt: true }));
+  if (played.failed === 'image') spoil('image');
   return played;
 }
 
@@ -162,9 +169,9 @@ async function exec() {
     const { text, failed } = await playTurn(thread, session, prompt, turn, abort.signal);
     if (failed === 'session') return missing(thread);
     if (failed === 'crash') return crash();
-    if (failed === 'quota' || failed === 'login' || failed === 'image') {
+    if (failed === 'quota' || failed === 'login' || failed === 'image' || failed === 'flagged') {
       turn.endMessage();
-      if (failed === 'image' && !begun) print({ type: 'turn.started' });
+      if (!begun && (failed === 'image' || failed === 'flagged')) print({ type: 'turn.started' });
       const message = MESSAGES[failed];
       print({ type: 'error', message });
       print({ type: 'turn.failed', error: { message } });
@@ -225,7 +232,7 @@ async function appServer() {
       const { failed } = await playTurn(threadId, session, prompt, turn, abort.signal);
       turn.endMessage();
       if (failed === 'crash') return crash();
-      if (failed === 'quota' || failed === 'login' || failed === 'image') {
+      if (failed === 'quota' || failed === 'login' || failed === 'image' || failed === 'flagged') {
         const error = { message: MESSAGES[failed], codexErrorInfo: CODES[failed] };
         return end({ status: 'failed', error });
       }

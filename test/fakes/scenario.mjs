@@ -57,7 +57,7 @@ import { promisify } from 'node:util';
 /** @typedef {'quota' | 'login' | 'session' | 'budget' | 'crash' | 'image'} Failure */
 /** @typedef {{ name: string, value: string }} Step */
 /** @typedef {{ url?: string, command?: string, args?: string[], env?: Record<string, string> }} Server */
-/** @typedef {{ prompts: string[], usd: number, tokensIn: number, tokensOut: number, spoilt?: boolean }} Session */
+/** @typedef {{ prompts: string[], usd: number, tokensIn: number, tokensOut: number, spoilt?: 'image' | 'flagged' }} Session */
 
 /**
  * How one CLI says what happens.

@@ -248,6 +248,17 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     expect(labels[0]).toMatch(/^Claude ist überlastet, neuer Versuch in \d+ s$/);
   });
 
+  test('goes on after a message that the vendor refuses, without repeating it', async () => {
+    const { sandbox, newAgent, ask } = await start();
+    const { chat } = await newAgent('Ada');
+    sandbox.script = ({ body }) =>
+      JSON.stringify(body.messages).includes('Gift') ? { isRefusal: true } : { text: 'Gern.' };
+    expect((await ask(chat, 'Hallo'))?.text).toBe('Gern.');
+    const refused = await ask(chat, 'Gift');
+    expect(refused?.text).toContain('Formulier sie anders, oder schreib einfach weiter.');
+    expect((await ask(chat, 'Wie spät ist es?'))?.text).toBe('Gern.');
+  });
+
   test('tells the owner where to sign in', async () => {
     const { newAgent, ask } = await start({ CLAUDE_CODE_OAUTH_TOKEN: '' });
     const { chat } = await newAgent('Ada');

@@ -150,6 +150,22 @@ describe.runIf(hasSandbox())('the real Codex command line', () => {
     expect(JSON.stringify(sandbox.requests.at(-1)?.body)).toContain('Ich heiße Mia');
   });
 
+  test.each<ModelReply>([{ refuse: 'flagged' }, { fail: 'flagged' }])(
+    'gives up the thread after a prompt that the vendor has flagged: %o',
+    async (refusal) => {
+      const sandbox = await startSandbox();
+      sandbox.script = ({ body }) =>
+        JSON.stringify(body.input).includes('Gift') ? refusal : { text: 'Gern.' };
+      const flagged = { type: 'error', fault: 'flagged', isRefused: true };
+      const cold = await sandbox.call('runCold', { harness: 'codex', input: { ...input, prompt: 'Gift' } });
+      const [warm = []] = await sandbox.call('runWarmCodex', { input, prompts: ['Gift'] });
+      for (const events of [cold, warm]) {
+        expect(events.at(-1)).toMatchObject(flagged);
+        expect(events.at(-2)).toMatchObject({ sessionRef: expect.stringMatching(/^ended:codex:/) });
+      }
+    },
+  );
+
   test('uses a key from the environment only when it runs cold', async () => {
     const sandbox = await startSandbox();
     await sandbox.call('setVariables', { CODEX_API_KEY: 'sk-invented-key' });

@@ -252,13 +252,18 @@ export interface RunError {
   limit?: HarnessLimitSignal;
   /** Set if people get a sentence of ours (`services/budget/texts.ts`) instead of the harness's message. */
   fault?: RunFault;
+  /**
+   * The vendor has refused the request because of its contents. It counts as read: sent again with the next message, it
+   * would be refused again.
+   */
+  isRefused?: boolean;
 }
 
 /**
  * `login`: Claude's login is missing or was refused. `image`: the model could not read an image. `length`: the
- * conversation is too long for the model, also after it was summarised.
+ * conversation is too long for the model, also after it was summarised. `flagged`: the vendor's rules forbid an answer.
  */
-export type RunFault = 'login' | 'image' | 'length';
+export type RunFault = 'login' | 'image' | 'length' | 'flagged';
 
 export type RunEnd = RunDone | RunError;
 

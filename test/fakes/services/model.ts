@@ -31,8 +31,10 @@ export interface ModelReply {
   wordMs?: number;
   /** Ends the stream after the text with an error event, or by closing the connection. */
   breakOff?: 'error' | 'connection';
-  /** Ends a stream for Codex with the error that the conversation is too long. */
-  tooLong?: boolean;
+  /** Ends a stream for Codex with an error: the conversation is too long, or the prompt was flagged. */
+  fail?: keyof typeof STREAM_ERRORS;
+  /** Ends the message of Claude's model as one that it refuses to answer. */
+  isRefusal?: boolean;
   /** The tokens that the reply reports as its input. A large number makes the command lines summarise. */
   inputTokens?: number;
   /** Answers with this refusal instead of a stream. */
@@ -57,6 +59,19 @@ const REFUSALS = {
     message: 'The image data you provided does not represent a valid image. Please check your input.',
     headers: {},
   },
+  flagged: {
+    status: 400,
+    type: 'invalid_request_error',
+    code: 'invalid_prompt',
+    message:
+      'Invalid prompt: your prompt was flagged as potentially violating our usage policy. Please try again with a different prompt.',
+    headers: {},
+  },
+};
+
+const STREAM_ERRORS = {
+  length: { code: 'context_length_exceeded', message: 'Your input exceeds the context window.' },
+  flagged: { code: 'invalid_prompt', message: REFUSALS.flagged.message },
 };
 
 function toolCalls({ tool, moreTools = [] }: ModelReply): ToolCall[] {
@@ -95,7 +110,8 @@ async function sendMessage(response: ServerResponse, { model, stream }: Fields, 
   const message = { id: `msg_${randomUUID()}`, type: 'message', role: 'assistant', model };
   const calls = toolCalls(reply).map((tool) => ({ type: 'tool_use', id: `toolu_${randomUUID()}`, ...tool }));
   const usage = usageOf(reply);
-  const end = { stop_reason: calls.length > 0 ? 'tool_use' : 'end_turn', stop_sequence: null };
+  const stop_reason = reply.isRefusal ? 'refusal' : calls.length > 0 ? 'tool_use' : 'end_turn';
+  const end = { stop_reason, stop_sequence: null };
   if (!stream) {
     const content = [...(text ? [{ type: 'text', text }] : []), ...calls];
     return sendJson(response, 200, { ...message, content, ...end, usage });
@@ -126,8 +142,8 @@ async function sendResponse(response: ServerResponse, reply: ModelReply) {
   const id = `resp_${randomUUID()}`;
   const send = openStream(response);
   send('response.created', { response: { id } });
-  if (reply.tooLong) {
-    const error = { code: 'context_length_exceeded', message: 'Your input exceeds the context window.' };
+  if (reply.fail) {
+    const error = STREAM_ERRORS[reply.fail];
     send('response.failed', { response: { id, status: 'failed', error } });
     response.end();
     return;

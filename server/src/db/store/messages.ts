@@ -189,7 +189,7 @@ export const messages = {
     limit: number,
     window: number,
     beforeId: string | null,
-  ): RecentMessage[] {
+  ): (RecentMessage & { id: string })[] {
     const at = beforeId ? cursor(this, chat, beforeId) : null;
     const rows = statement<RecentMessage & { id: string }>(
       this.db,
@@ -206,7 +206,7 @@ export const messages = {
       this,
       rows.map(({ id }) => id),
     );
-    return rows.reverse().map(({ id, ...said }) => ({ ...said, attachments: attachments.get(id) }));
+    return rows.reverse().map((said) => ({ ...said, attachments: attachments.get(said.id) }));
   },
 
   /**

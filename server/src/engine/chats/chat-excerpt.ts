@@ -1,5 +1,6 @@
 /** The parts of a chat that a run may read: an excerpt of the last messages, and the folders of tasks. */
 
+import { listOf, parseJson } from '@norv/shared/json';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import type { RecentMessage } from '#db/store/messages.ts';
@@ -10,6 +11,20 @@ import { placeOf, type ResultPlace } from '#services/tasks/files.ts';
 import type { Engine } from '../index.ts';
 
 const MESSAGE_MAX = 800;
+
+/** The prefix of the key for the messages that a vendor has refused. The chat's id follows. */
+const REFUSED_KEY = 'refused:';
+const REFUSED_MAX = 50;
+
+/** Leaves a refused message out of later excerpts, because the vendor would refuse those too. */
+export function leaveOut({ store }: Pick<Engine, 'store'>, chatId: string, messageId: string): void {
+  const ids = [...leftOut(store, chatId), messageId].slice(-REFUSED_MAX);
+  store.writeSetting(REFUSED_KEY + chatId, JSON.stringify(ids));
+}
+
+function leftOut(store: Engine['store'], chatId: string): unknown[] {
+  return listOf(parseJson(store.readSetting(REFUSED_KEY + chatId)?.value));
+}
 
 export function chatExcerpt(
   engine: Pick<Engine, 'store'>,
@@ -24,8 +39,10 @@ export function chatExcerpt(
     names.set(who, name);
     return name;
   };
+  const refused = leftOut(engine.store, chatId);
   return engine.store
     .lastSaid(chatId, count, count * 4, untilBefore)
+    .filter(({ id }) => !refused.includes(id))
     .map((said) => {
       const text = indented(Attachments.shortText(said), MESSAGE_MAX);
       return `[${messageTimeText(new Date(said.created))}] ${nameOf(said)}: ${text}`;

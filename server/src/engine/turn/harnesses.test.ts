@@ -66,7 +66,7 @@ it('goes on in a new Codex thread after a broken image, and knows what was said 
   await ask('Ich heiße Mia');
   const brokenThread = engine.store.sessionRef(chat.id);
   expect(await ask('Schau\n#fail image')).toMatchObject({
-    text: 'Ein Bild war beschädigt und ließ sich nicht lesen. Schreib einfach weiter, oder schick es noch einmal als JPG oder PNG.',
+    text: 'Ein Bild ließ sich nicht lesen, weil es beschädigt oder zu groß war. Schreib einfach weiter, oder schick es noch einmal als JPG oder PNG.',
     status: 'error',
   });
   const excerpt = vi.spyOn(engine, 'chatExcerpt');
@@ -79,6 +79,20 @@ it('goes on in a new Codex thread after a broken image, and knows what was said 
     expect(engine.store.sessionRef(chat.id)).toMatch(/^codex:/);
     expect(engine.store.sessionRef(chat.id)).not.toBe(brokenThread);
   }
+});
+
+it('goes on after a message that the vendor forbids, without repeating it', async () => {
+  const { engine, chat, ask } = await chatWith('codex');
+  await ask('Ich heiße Mia');
+  expect(await ask('Verboten')).toMatchObject({
+    text: expect.stringContaining('Formulier sie anders, oder schreib einfach weiter.'),
+    status: 'error',
+  });
+  const excerpt = vi.spyOn(engine, 'chatExcerpt');
+  expect(await ask('Wie spät ist es?')).toMatchObject({ status: 'done' });
+  expect(excerpt.mock.results.map(({ value }) => value).join()).toContain('Ich heiße Mia');
+  expect(await ask('Danke')).toMatchObject({ status: 'done' });
+  expect(engine.store.messages(chat.id)).toHaveLength(8);
 });
 
 it.each<Harness>(['claude', 'codex'])('stores only the second try of an answer by %s', async (harness) => {

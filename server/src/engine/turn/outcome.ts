@@ -7,6 +7,7 @@ import { shownRunError } from '#services/budget/texts.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { finishCallTurn } from '../call/call-turn.ts';
+import { leaveOut } from '../chats/chat-excerpt.ts';
 import type { Engine } from '../index.ts';
 import { turnFlags } from '../tools/turn-flags.ts';
 import type { Bubble, CallTurn } from '../types.ts';
@@ -57,6 +58,8 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
   finishAnswer(engine, runId, agent.id, messageId, answer.text, end, finalText, () => {
     // A stop has ended the decisions that the turn knew. After a failure, a later turn tells them again.
     if (done || isStopped(turn)) engine.chatRun.cardsTold(answer.toldCards);
+    if (end.type === 'error' && end.fault === 'flagged' && fromMessage)
+      leaveOut(engine, chat.id, fromMessage);
     if (goesOnThere(turn, answer) && !done && options.messageId) {
       const { deviceId } = answer.lostMachine ?? {};
       const entry = { cause: 'machine', ref: options.messageId, agentId: agent.id, chatId: chat.id } as const;

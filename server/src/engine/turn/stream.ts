@@ -20,8 +20,8 @@ const SIGNS_OF_READING: ReadonlySet<RunEvent['type']> = new Set(['text', 'toolSt
 const SAVE_EVERY_MS = 500;
 
 /**
- * Records that the model has read the turn's prompt. Call at its first word, tool call or good end; later calls do
- * nothing. A tool can be called before the harness has reported the call. Until then, whatever the prompt contains has
+ * Records that the model has read the turn's prompt. Call at its first word, tool call or good end, or when the vendor
+ * has refused the prompt; later calls do nothing. A tool can be called before the harness has reported the call. Until then, whatever the prompt contains has
  * to be told again.
  */
 export function noteRead(engine: Engine, turn: Turn, answer: Answer): void {
@@ -65,7 +65,8 @@ export async function readEvents(
         continue;
       }
       timer.event(event);
-      if (SIGNS_OF_READING.has(event.type)) noteRead(engine, turn, answer);
+      const isRefused = event.type === 'error' && event.isRefused === true;
+      if (isRefused || SIGNS_OF_READING.has(event.type)) noteRead(engine, turn, answer);
       switch (event.type) {
         case 'text':
           write(event.delta);

@@ -5,6 +5,7 @@ import {
   type RunDone,
   type RunError,
   type RunEvent,
+  type RunFault,
   type RunUsage,
 } from '../adapter.ts';
 import { count, readCliLine, sessionId } from '../output.ts';
@@ -375,7 +376,7 @@ export class ClaudeTurn {
   end(result: CliResult, session: string): RunDone | RunError {
     const known = this.#usageAndSession(result, session);
     if (result.isError) {
-      const fault = this.isLoginRefused(result) ? ({ fault: 'login' } as const) : {};
+      const fault = this.isLoginRefused(result) ? ({ fault: 'login' } as const) : refusalOf(result.error);
       const message = result.error.replace(SIGN_IN_ADVICE, '');
       return { type: 'error', message, ...known, ...this.limit, ...fault };
     }
@@ -383,6 +384,19 @@ export class ClaudeTurn {
     const text = this.#completed.text || this.#streamed.text || result.text;
     return { type: 'done', text, ...(structured !== undefined && { structured }), ...known };
   }
+}
+
+/** The CLI's sentences for refused contents. It leaves those out of the session itself, so that can go on. */
+const REFUSALS: [RegExp, RunFault][] = [
+  [/^API Error: an image in the conversation could not be processed|^Image was too large/, 'image'],
+  [/^Prompt is too long/, 'length'],
+  [/^API Error: .*(legal\/aup|Usage Policy|content filtering policy)/s, 'flagged'],
+];
+
+function refusalOf(error: string): Pick<RunError, 'fault' | 'isRefused'> {
+  const fault = REFUSALS.find(([sentence]) => sentence.test(error))?.[1];
+  if (fault) return { fault, isRefused: true };
+  return /^API Error: 400\b/.test(error) ? { isRefused: true } : {};
 }
 
 /** Estimates the costs of a run while it goes on. The actual costs are reported with its result. */

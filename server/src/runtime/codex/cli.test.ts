@@ -148,7 +148,7 @@ describe('a thread with a broken image', () => {
     const spoilt = await run('zwei\n#fail image', old);
     const [, second = ''] = sessionsOf(spoilt);
     expect(sessionsOf(spoilt)).toEqual([`ended:${old}`, second, `ended:${second}`]);
-    expect(endOf(spoilt)).toEqual({ type: 'error', message, fault: 'image' });
+    expect(endOf(spoilt)).toEqual({ type: 'error', message, fault: 'image', isRefused: true });
     expect(starts()).toHaveLength(3);
 
     // A thread that was spoilt before is replaced within the next turn.

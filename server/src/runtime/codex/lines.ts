@@ -124,12 +124,19 @@ export function codexLimitFromInfo(info: unknown): HarnessLimitSignal | null {
 const THREAD_FAULTS: [RegExp, RunFault][] = [
   [/^Invalid image in your last message\b/m, 'image'],
   [/^Codex ran out of room in the model['’]s context window\b/m, 'length'],
+  [/^Invalid prompt\b|^\{.*"code":"(invalid_prompt|content_policy_violation|content_filter)"/m, 'flagged'],
 ];
+/** Codex passes on the vendor's answer to a request that it refuses. */
+const REFUSED = /^\{.*"type":"invalid_request_error"/m;
 
 /** The fields of the error for a failed turn. With a `fault`, the thread has to be given up. */
-export function codexFailure(text: string, isOnNode?: boolean): Pick<RunError, 'message' | 'fault'> {
+export function codexFailure(
+  text: string,
+  isOnNode?: boolean,
+): Pick<RunError, 'message' | 'fault' | 'isRefused'> {
   const fault = THREAD_FAULTS.find(([sentence]) => sentence.test(text))?.[1];
-  return fault ? { message: text, fault } : { message: loginHint(text, isOnNode) };
+  if (fault) return { message: text, fault, isRefused: true };
+  return { message: loginHint(text, isOnNode), ...(REFUSED.test(text) && { isRefused: true }) };
 }
 
 /** Adds advice for signing in to an error text that indicates a missing login. Other texts stay unchanged. */

@@ -98,7 +98,7 @@ it('gives up its thread after a broken image', async () => {
   const [first] = await talk(session, 'eins');
   expect((await talk(session, 'zwei\n#fail image')).slice(1)).toEqual([
     { type: 'session', sessionRef: `ended:${first?.type === 'session' && first.sessionRef}` },
-    { type: 'error', message: expect.stringMatching(/^Invalid image/), fault: 'image' },
+    { type: 'error', message: expect.stringMatching(/^Invalid image/), fault: 'image', isRefused: true },
   ]);
   expect(session.open).toBe(false);
   await session.close();

@@ -93,5 +93,7 @@ export function loginHint(text: string, isOnNode?: boolean): string {
 /** The end event of a run that failed with this text. */
 export function grokFailure(message: string, isOnNode?: boolean): RunError {
   const limit = grokLimitFromText(message);
-  return { type: 'error', ...(limit ? { message, limit } : { message: loginHint(message, isOnNode) }) };
+  if (limit) return { type: 'error', message, limit };
+  const isRefused = /\b400 Bad Request\b/.test(message);
+  return { type: 'error', message: loginHint(message, isOnNode), ...(isRefused && { isRefused }) };
 }

@@ -127,9 +127,11 @@ function faultText(store: Store, chatId: string, fault: RunFault): string {
         ? SIGN_IN_TO_CLAUDE
         : `Claude ist nicht angemeldet. ${ownerAsSubject(store)} kann das unter Einstellungen › Modelle & Anmeldung ändern.`;
     case 'image':
-      return 'Ein Bild war beschädigt und ließ sich nicht lesen. Schreib einfach weiter, oder schick es noch einmal als JPG oder PNG.';
+      return 'Ein Bild ließ sich nicht lesen, weil es beschädigt oder zu groß war. Schreib einfach weiter, oder schick es noch einmal als JPG oder PNG.';
     case 'length':
       return 'Das war zu viel Text auf einmal. Schick ihn in kleineren Teilen.';
+    case 'flagged':
+      return 'Der Anbieter des Modells hat die Antwort auf diese Nachricht abgelehnt. Formulier sie anders, oder schreib einfach weiter.';
   }
 }
 

@@ -2,7 +2,7 @@
 import { textWidth } from '../ooxml/measure.ts';
 import type { Point, Slide } from './read.ts';
 
-/** A placeholder for text, in points. The numbers follow from the boxes and styles in `master.ts`. */
+/** A placeholder for text, in points. The numbers follow from `master.ts`, with a little of the margin below. */
 interface TextBox {
   width: number;
   height: number;
@@ -21,8 +21,8 @@ const BOXES = {
   title: { ...HEADING, width: 814, height: 97, sizes: [36] },
   coverTitle: { ...HEADING, width: 814, height: 155, sizes: [54] },
   subtitle: { ...HEADING, lineHeight: LINE_HEIGHT, width: 814, height: 101, sizes: [24] },
-  content: { ...BULLETS, width: 814, height: 335, sizes: [24, 20] },
-  column: { ...BULLETS, width: 394, height: 335, sizes: [20, 18] },
+  content: { ...BULLETS, width: 814, height: 345, sizes: [24, 20] },
+  column: { ...BULLETS, width: 394, height: 345, sizes: [20, 18] },
 } satisfies Record<string, TextBox>;
 
 /** Returns the numbers of the slides with too much text, counted from 1. */

@@ -20,7 +20,7 @@ export function fullnessHint(input: unknown): string {
   const slides = overfullSlides(readSlides(input)).map(String);
   if (slides.length === 0) return '';
   const subject = slides.length === 1 ? 'Folie' : 'Folien';
-  return `Zu voll: ${subject} ${joinNames(slides)} — der Text läuft dort aus dem Bild. Kürze ihn oder teil die Folie auf, und erstelle die Datei neu.`;
+  return `Zu voll: ${subject} ${joinNames(slides)} — der Text passt dort nicht ganz ins Bild. Kürze ihn oder teil die Folie auf, und erstelle die Datei neu.`;
 }
 
 /**

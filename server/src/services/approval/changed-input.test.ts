@@ -109,3 +109,23 @@ test('in a chat, the next turn tells it if no other answer did, and no turn star
   expect(await other()).toBe(`${laterNote}\n\nGefunden.`);
   expect(engine.chatRun.untoldCards(chat.id).text).toBe('');
 });
+
+test('an agent whose run has ended before the answer learns what was sent in its words', async () => {
+  const { engine, agent, gate, chat, check, card } = workingChat();
+  engine.store.updateAgent(agent.id, { connectors: ['Mail'] });
+  const stop = new AbortController();
+  const send = async (input: unknown) => {
+    await check(SEND, input);
+    stop.abort();
+    return 'sent';
+  };
+  const own = gate.news.watch({ name: 'senden', description: '', inputSchema: {}, handler: send });
+  const sent = own.handler(MAIL, { signal: stop.signal });
+  const { message } = await vi.waitFor(() => card('approval'));
+  const decision = { decision: 'approve', input: edited } as const;
+  engine.tasks.decideApproval(message.id, decision, { kind: 'human', userId: OWNER_ID });
+  await sent;
+  const { text } = engine.chatRun.untoldCards(chat.id);
+  expect(text).toContain('ist nicht bekannt');
+  expect(text).toContain(note);
+});

@@ -54,6 +54,13 @@ test('other arguments keep their type', () => {
   expect(typed('items', [{ a: 1 }], '{"a":2}')).toBeInstanceOf(Error);
 });
 
+test('an argument can have any name', () => {
+  const original = JSON.parse('{"__proto__":"a","constructor":"b","amount":1}');
+  const { input, problems } = editedInput(original, JSON.parse('{"__proto__":"c","amount":"x"}'));
+  expect(JSON.stringify(input)).toBe('{"__proto__":"c","constructor":"b","amount":1}');
+  expect(Object.keys(problems)).toEqual(['amount']);
+});
+
 test('a field that was not changed leaves its argument as it is', () => {
   const input = {
     amount: '950',

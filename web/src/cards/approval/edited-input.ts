@@ -20,15 +20,17 @@ export interface EditedInput {
 }
 
 export function editedInput(original: ActionInput, typed: TypedFields): EditedInput {
-  const input = { ...original };
-  const problems: Record<string, string> = {};
+  // An agent may name an argument "constructor" or "__proto__".
+  const input = new Map(Object.entries(original));
+  const problems: Record<string, string> = Object.create(null);
   for (const [name, text] of Object.entries(typed)) {
-    if (text === fieldText(name, original[name])) continue;
-    const read = readField(name, original[name], text);
+    const before = input.get(name);
+    if (text === fieldText(name, before)) continue;
+    const read = readField(name, before, text);
     if ('problem' in read) problems[name] = read.problem;
-    else input[name] = read.value;
+    else input.set(name, read.value);
   }
-  return { input, problems };
+  return { input: Object.fromEntries(input), problems };
 }
 
 /** The text that stands in the field of an argument before anybody types. */

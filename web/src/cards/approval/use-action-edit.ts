@@ -44,8 +44,10 @@ export function useActionEdit(messageId: string, input: ActionInput): ActionEdit
 }
 
 function textsIn(draft: string): TypedFields {
-  const entries = Object.entries(fields(parseJson(draft)));
-  return Object.fromEntries(
-    entries.flatMap(([name, text]) => (typeof text === 'string' ? [[name, text]] : [])),
-  );
+  // An agent may name an argument "constructor".
+  const texts: Record<string, string> = Object.create(null);
+  for (const [name, text] of Object.entries(fields(parseJson(draft)))) {
+    if (typeof text === 'string') texts[name] = text;
+  }
+  return texts;
 }

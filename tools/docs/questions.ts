@@ -27,6 +27,8 @@ export const QUESTIONS: readonly (readonly [question: string, page: string])[] =
   ['Wie richte ich eine Routine für jeden Morgen ein?', 'concepts/commitments-heartbeat-routines'],
   ['Woran erinnert sich ein Agent?', 'concepts/learning'],
   ['Wer kann ein Artefakt sehen?', 'concepts/artifacts'],
+  ['Live beendet, sind meine Einträge weg?', 'concepts/artifacts'],
+  ['Wie drucke ich eine geteilte Seite?', 'guides/share-with-others'],
   ['Wie lege ich ein Projekt an?', 'concepts/projects'],
   ['Mein Handy ist weg', 'guides/lost-device'],
   ['Norvd startet nicht mehr', 'index'],

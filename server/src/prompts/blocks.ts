@@ -14,7 +14,7 @@ import { lines, sentences } from './text.ts';
 
 /** For prompts that offer Bash. A call lasts until its command has ended. */
 export const ENDLESS_COMMANDS =
-  'Was nicht von selbst endet, etwa einen Webserver, startest du mit `BEFEHL > server.log 2>&1 &`.';
+  'Was nicht von selbst endet, etwa einen Webserver, startest du mit `BEFEHL > server.log 2>&1 &`. Es läuft höchstens bis zum Ende deines Auftrags, im Chat bis zehn Minuten nach deiner letzten Antwort. Sieh nach, ob es noch läuft, bevor du sagst, dass es erreichbar ist.';
 
 /** For prompts whose answer is stored and read on other days than the messages that it is written from. */
 export const DATES_FOR_DAYS = 'Aus „morgen“ oder „nächsten Freitag“ machst du das Datum.';

@@ -21,8 +21,8 @@ const SAVE_EVERY_MS = 500;
 
 /**
  * Records that the model has read the turn's prompt. Call at its first word, tool call or good end, or when the vendor
- * has refused the prompt; later calls do nothing. A tool can be called before the harness has reported the call. Until then, whatever the prompt contains has
- * to be told again.
+ * has refused the prompt; later calls do nothing. A tool can be called before the harness has reported the call. Until
+ * then, whatever the prompt contains has to be told again.
  */
 export function noteRead(engine: Engine, turn: Turn, answer: Answer): void {
   if (answer.wasRead) return;

@@ -51,7 +51,7 @@ test('in a week of edits, git commands, closed lids and kills, no text is lost a
     vi.unstubAllEnvs();
     folders.remove();
   });
-  const { app, inMirror, device, engine, stateFile } = mirroredProject(folders, { 'a.txt': 'start' });
+  const { app, inMirror, device, engine, stateFile, busy } = mirroredProject(folders, { 'a.txt': 'start' });
   const { agent, chat } = testAgent(engine.store);
   const taskId = testTask(engine.store, agent.id, chat.id);
   git(app, 'init', '-q', '-b', 'main');
@@ -82,8 +82,15 @@ test('in a week of edits, git commands, closed lids and kills, no text is lost a
     writeFiles(folder, { [path]: `${text}\n` });
     return `${text} in ${path}`;
   };
-  /** The agent decides only about texts that nobody else has. */
-  const agentGivesUp = (work: () => unknown) => {
+  const beginRun = async () => {
+    const { text } = await mirror.beforeRun(PROJECT_ID, taskId);
+    if (text) told.push(text);
+    busy.add(taskId);
+    return text;
+  };
+  /** An agent works only in a run, and decides only about texts that nobody else has. */
+  const agentGivesUp = async (work: () => unknown) => {
+    if (!busy.has(taskId)) await beginRun();
     const before = textsBelow(inMirror);
     const result = work();
     const left = new Set([...textsBelow(inMirror), ...textsBelow(app), ...textsInGit(inMirror)]);
@@ -104,10 +111,13 @@ test('in a week of edits, git commands, closed lids and kills, no text is lost a
   const inPersonsGit = (...args: string[]) => personGivesUp(() => tryGit(app, ...args));
   const inAgentsGit = (...args: string[]) => agentGivesUp(() => tryGit(inMirror, ...args));
   const endRun = async () => {
+    if (!busy.has(taskId)) return 'none';
     const text = await mirror.afterRun(PROJECT_ID, taskId, new Date(0).toISOString());
+    busy.clear();
     if (text) told.push(text);
     return text;
   };
+  const connect = () => mirror.nodeConnected(device as unknown as NodeConnection);
 
   const steps: Record<string, () => unknown> = {
     'the person writes': () => personGivesUp(() => writeText(app, 'person')),
@@ -131,11 +141,10 @@ test('in a week of edits, git commands, closed lids and kills, no text is lost a
       agentGivesUp(() => rmSync(join(inMirror, random.pick(NAMES)), { force: true })),
     'a run ends': endRun,
     'another run ends': endRun,
-    'a run begins': async () => (await mirror.beforeRun(PROJECT_ID, taskId)).text,
     'the lid closes or opens': async () => {
       device.closed = !device.closed;
       if (device.closed) mirror.nodeGone(device.deviceId);
-      else await mirror.nodeConnected(device as unknown as NodeConnection);
+      else await connect();
     },
     'the line breaks during a sync': async () => {
       let requests = random.between(1, 6);
@@ -146,9 +155,11 @@ test('in a week of edits, git commands, closed lids and kills, no text is lost a
       device.beforeRequest = null;
       if (device.closed) mirror.nodeGone(device.deviceId);
     },
-    'the daemon starts again': () => {
+    'the daemon is killed and starts again': async () => {
       mirror.stop();
+      busy.clear();
       mirror = new Mirror(engine);
+      if (!device.closed) await connect();
     },
   };
   const sync = async () => {

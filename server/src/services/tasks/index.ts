@@ -26,6 +26,7 @@ import type { ProjectContext } from '#prompts/project-context.ts';
 import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/policy/planned-files.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import type { UnreadNews } from '#services/approval/unread-news.ts';
+import { continueAfterSignIn } from './cards/after-sign-in.ts';
 import { approvalFiles, decideApproval } from './cards/approval.ts';
 import { cardDecided, expired, resultReturned } from './cards/decide.ts';
 import { actionBegun } from './cards/outcome.ts';
@@ -341,6 +342,11 @@ export class Tasks {
    */
   actionBegun(approvalId: string, news: UnreadNews, stop: AbortSignal | undefined): void {
     actionBegun(this.#engine, approvalId, news, stop);
+  }
+
+  /** Continues the tasks with approved actions that lacked a sign-in. Call after it with the slug of the connection. */
+  continueAfterSignIn(slug: string): void {
+    continueAfterSignIn(this.#engine, slug);
   }
 
   // A person's messages for a task

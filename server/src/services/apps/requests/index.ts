@@ -2,7 +2,6 @@ import type { Fields } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { continueAfterSignIn } from '#services/tasks/cards/after-sign-in.ts';
 import type { AppsWatcher } from '../index.ts';
 import type { RequestsEngine } from './cards.ts';
 import { replaceRemoved, wakeCallText } from './decide.ts';
@@ -62,7 +61,7 @@ export class AppRequests implements AppsWatcher {
     // Approved actions may have waited for it.
     this.#engine.waiting.retryNow();
     const slug = this.#engine.apps.findConnection(connectionId)?.slug;
-    if (slug) continueAfterSignIn(this.#engine, slug);
+    if (slug) this.#engine.tasks.continueAfterSignIn(slug);
   }
 
   /** Call after the connection's row is gone: updates or closes the cards that name it. */

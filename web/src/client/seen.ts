@@ -1,5 +1,5 @@
 import type { Chat } from '@norv/shared/records/chat';
-import { chatUnread, markSeenPatch, type SeenMarkers } from './rules/chats.ts';
+import { chatUnread, markSeenPatch, type SeenMarkers, unreadNotice } from './rules/chats.ts';
 import { sharedValue, useSharedValue } from './shared-value.ts';
 import { readStorage, readStoredJson, writeStorage } from './storage.ts';
 
@@ -20,6 +20,11 @@ if (typeof window !== 'undefined') {
 /** Whether a chat has messages that the person has not seen. */
 export function hasUnread(chat: Chat, seen: SeenMarkers = markers.get(), myId?: string): boolean {
   return chatUnread(chat, seen, seenBefore, myId);
+}
+
+/** Returns the chat's newest notice if the person has not seen it. */
+export function newNotice(chat: Chat, seen: SeenMarkers): Chat['notice'] {
+  return unreadNotice(chat, seen, seenBefore);
 }
 
 export function useSeenState(): SeenMarkers {

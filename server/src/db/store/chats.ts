@@ -294,7 +294,8 @@ const selectChats = (running: string): string => `
     SELECT rowid FROM messages WHERE chat_id = c.id AND ${CONVERSATION} ORDER BY created DESC, rowid DESC LIMIT 1
   )
   LEFT JOIN messages n ON n.rowid = (
-    SELECT rowid FROM messages INDEXED BY messages_notice WHERE chat_id = c.id AND notice = 1
+    SELECT rowid FROM messages INDEXED BY messages_notice
+    WHERE chat_id = c.id AND notice = 1 AND task_id IS NULL
     ORDER BY created DESC, rowid DESC LIMIT 1
   ) AND (c.type = 'group' OR NOT EXISTS (
     SELECT 1 FROM messages WHERE chat_id = c.id AND created > n.created AND author = 'human'

@@ -320,8 +320,8 @@ export const people = {
 
   /**
    * The people for whom a message or card is meant. They get the push notification and see the card in their inbox. A
-   * card that needs a decision is for those who may decide it, and a line about a task for the same person as the task's
-   * cards.
+   * card that needs a decision is for those who may decide it, and a system line about a task for the same person as the
+   * task's cards.
    */
   addressees(
     this: Store,
@@ -336,7 +336,7 @@ export const people = {
     if (task) return [taskDecider(this, message.chatId, task)];
 
     const { author, card, taskId } = message;
-    if (author !== 'human' && !card && taskId) return [taskDecider(this, message.chatId, taskId)];
+    if (author === 'system' && !card && taskId) return [taskDecider(this, message.chatId, taskId)];
     const everybody = [owner, ...this.roundPeople(message.chatId)].filter((person) =>
       this.peopleById.get(person),
     );

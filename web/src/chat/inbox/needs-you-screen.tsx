@@ -14,6 +14,7 @@ import {
 } from '../../client/rules/needs-you.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { useNewNotices } from '../../shell/sidebar/chat-state.ts';
 import { ClickGuard } from '../../ui/click-guard.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Select, SelectItem, SelectSeparator } from '../../ui/controls/select.tsx';
@@ -45,6 +46,8 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
   const myId = useMyUserId();
   const blocked = blockedTasks(records.tasks, records.chats, myId).length;
   const rounds = roundsWaitingFor(records.chats, myId);
+  const notices = useNewNotices(undefined);
+  const elsewhere = blocked + rounds.length + notices.length;
   const [bucket, setBucket] = useState<InboxFilter['bucket']>('all');
   const [project, setProject] = useState('all');
   const [department, setDepartment] = useDepartmentFilter('needsYou');
@@ -99,15 +102,22 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
           {items.length === 0 ? (
             <EmptyState
               icon={<InboxIcon aria-hidden />}
-              title={blocked + rounds.length > 0 ? 'Nichts zu entscheiden.' : 'Alles erledigt.'}
+              title={elsewhere > 0 ? 'Nichts zu entscheiden.' : 'Alles erledigt.'}
               text="Hier landen Freigaben, Rückfragen, fertige Ergebnisse und Probleme — jeweils direkt erledigbar, ohne den Chat zu öffnen."
               action={
-                blocked + rounds.length > 0 && (
+                elsewhere > 0 && (
                   <div className="grid justify-items-center gap-2">
                     {rounds.map(({ id, title }) => (
                       <Button key={id} asChild>
                         <a href={routeHash({ section: 'chats', id })}>
                           <span className="truncate">{title}</span> wartet auf dich
+                        </a>
+                      </Button>
+                    ))}
+                    {notices.map(({ chat, text }) => (
+                      <Button key={chat.id} asChild>
+                        <a href={routeHash({ section: 'chats', id: chat.id })} title={text}>
+                          <span className="truncate">{text}</span>
                         </a>
                       </Button>
                     ))}

@@ -16,6 +16,7 @@ import {
   markSeenPatch,
   runningChats,
   type SeenMarkers,
+  unreadNotice,
 } from './chats.ts';
 import { blockedTasks, roundsWaitingFor } from './needs-you.ts';
 import { mentionedPeople, projectRoundAgents, roundWaitsForMe, waitingForText } from './rounds.ts';
@@ -50,6 +51,7 @@ test('the display name of each kind of chat', () => {
     [chatTitle(aChat({ created: '2026-03-05T12:00:00.000Z', lastMessage: said('x') })), 'Chat vom 5.3.'],
     [chatTopic(aChat({ topic: '  ', purpose: 'weekly' })), 'Wochencheck'],
     [chatTopic(aChat()), 'Neues Gespräch'],
+    [chatTopic(aChat({ lastMessage: said('5', { author: 'system' }) })), 'Hinweise'],
   ];
   for (const [name, expected] of cases) expect(name).toBe(expected);
 });
@@ -114,6 +116,12 @@ test('a chat is unread if its last message is newer than the seen marker and by 
   expect(chatUnread(chat(), {}, null, ME)).toBe(false);
   expect(chatUnread(chat({ author: 'human', userId: ME }), {}, '4', ME)).toBe(false);
   expect(chatUnread(chat({ author: 'human', userId: 'usr_2' }), {}, '4', ME)).toBe(true);
+  expect(chatUnread(chat({ author: 'system' }), {}, '4', ME)).toBe(true);
+  // An answer may follow a notice, which stays unread until the chat is opened.
+  const notice = { text: 'Routine „Fristen“ ist fehlgeschlagen', created: '3' };
+  const withNotice = { ...chat(), notice };
+  expect(unreadNotice(withNotice, { c: '2' }, '9')).toBe(notice);
+  expect(unreadNotice(withNotice, { c: '3' }, '1')).toBeUndefined();
   expect(markSeenPatch({ c: '4', d: '1' }, 'c', '5')).toEqual({ c: '5', d: '1' });
   expect(markSeenPatch({ c: '5' }, 'c', '5')).toBeUndefined();
 });

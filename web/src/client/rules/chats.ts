@@ -45,9 +45,11 @@ export function chatTitle(chat: Chat): string {
   return `Chat vom ${created.getDate()}.${created.getMonth() + 1}.`;
 }
 
-/** The title of a conversation with the CEO. */
-export function chatTopic(chat: Chat): string {
-  return chat.topic?.trim() || (chat.purpose === 'weekly' ? 'Wochencheck' : 'Neues Gespräch');
+/** The title of a conversation with the CEO. One in which nobody has written may still have notices. */
+export function chatTopic({ topic, purpose, lastMessage }: Chat): string {
+  if (topic?.trim()) return topic.trim();
+  if (purpose === 'weekly') return 'Wochencheck';
+  return lastMessage?.author === 'system' ? 'Hinweise' : 'Neues Gespräch';
 }
 
 /** The name of a chat in lists and headers. */
@@ -160,8 +162,8 @@ export function agentActivities(
 export function waitsForApproval(chat: Chat, needsYou: readonly Message[]): boolean {
   // In a round, the other members can continue.
   if (!chat.running || chat.type === 'group') return false;
-  // A card that is older than the last message belongs to an earlier answer.
-  const said = chat.lastMessage?.created ?? '';
+  // A card that is older than the last message belongs to an earlier answer. A notice ends no answer.
+  const said = chat.lastMessage?.author === 'system' ? '' : (chat.lastMessage?.created ?? '');
   return (itemsByChat(needsYou).get(chat.id) ?? []).some(
     ({ card, created }) => card?.type === 'approval' && !card.taskId && created >= said,
   );
@@ -230,6 +232,16 @@ export function chatUnread(
   if (!last) return false;
   const own = last.author === 'human' && (!myId || !last.userId || last.userId === myId);
   return !own && last.created > seenUntil;
+}
+
+/** Returns the chat's newest notice if the person has not seen it. The parameters are those of `chatUnread`. */
+export function unreadNotice(
+  { id, notice }: Chat,
+  seen: SeenMarkers,
+  since: string | null | undefined,
+): Chat['notice'] {
+  const seenUntil = seen[id] ?? since;
+  return notice && seenUntil && notice.created > seenUntil ? notice : undefined;
 }
 
 /** When the person was added to a round. Empty for its owner, and in direct messages, which begin with a message. */

@@ -1,10 +1,11 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { previewText } from '../../client/format.ts';
 import { newestFirst } from '../../client/lookup.ts';
 import { type ChatActivity, chatActivity, chatLastActivity } from '../../client/rules/chats.ts';
-import { hasUnread, useSeenState } from '../../client/seen.ts';
+import { hasUnread, newNotice, useSeenState } from '../../client/seen.ts';
 import { selectAgentStatus, selectNeedsYou, useMyUserId } from '../../client/selectors.ts';
-import type { ClientState } from '../../client/store.ts';
+import { type ClientState, emptyList, useAppStore } from '../../client/store.ts';
 
 export function selectActivity(state: ClientState, chat: Chat | undefined): ChatActivity | undefined {
   const { app } = state;
@@ -21,6 +22,25 @@ export function useIsNew(openChatId: string | undefined): (chat: Chat | undefine
   const seen = useSeenState();
   const myId = useMyUserId();
   return (chat) => chat !== undefined && chat.id !== openChatId && hasUnread(chat, seen, myId);
+}
+
+/** Something that went wrong or won't come in time, and that the person has not read. */
+export interface NewNotice {
+  chat: Chat;
+  text: string;
+  created: string;
+}
+
+/** The unread notices of all chats but the open one, the latest first. */
+export function useNewNotices(openChatId: string | undefined): NewNotice[] {
+  const seen = useSeenState();
+  const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
+  return chats
+    .flatMap((chat) => {
+      const notice = chat.id === openChatId ? undefined : newNotice(chat, seen);
+      return notice ? { chat, ...notice, text: previewText(notice.text) } : [];
+    })
+    .sort((a, b) => newestFirst(a.created, b.created));
 }
 
 /** A comparison function that sorts chats by their last activity, the latest first. */

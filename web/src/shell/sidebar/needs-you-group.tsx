@@ -4,6 +4,7 @@ import { CardTypeIcon } from '../../cards/card-type-icon.tsx';
 import { formatShortDate } from '../../client/format.ts';
 import { byId, memoizePerList } from '../../client/lookup.ts';
 import { navigate, type Route } from '../../client/router.ts';
+import { chatDisplayName } from '../../client/rules/chats.ts';
 import { taskDecisionMessage } from '../../client/rules/decisions.ts';
 import {
   blockedTasks,
@@ -16,9 +17,10 @@ import {
 import { useMyUserId, useTasksView } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { CountBadge } from '../../ui/display/badge.tsx';
-import { CheckIcon, ChevronRightIcon, TriangleAlertIcon, UsersIcon } from '../../ui/icons.ts';
+import { BellIcon, CheckIcon, ChevronRightIcon, TriangleAlertIcon, UsersIcon } from '../../ui/icons.ts';
 import { SidebarGroup } from '../../ui/layout/sidebar.tsx';
 import { showMessage } from '../../widgets/show-message.ts';
+import { useNewNotices } from './chat-state.ts';
 import { SECONDARY_HIGHLIGHT, SidebarLink, useLeaveSidebar } from './link.tsx';
 
 const SIDEBAR_NEEDS_YOU_LIMIT = 3;
@@ -26,7 +28,7 @@ const SIDEBAR_NEEDS_YOU_LIMIT = 3;
 const sorted = memoizePerList(sortNeedsYou);
 const sortedInChats = memoizePerList((items: readonly Message[]) => sortNeedsYou(chatNeedsYouItems(items)));
 
-/** Everything that waits for the person: the inbox items, the most urgent first, then rounds and blocked tasks. */
+/** What waits for the person: the inbox items, the most urgent first, rounds, blocked tasks, and unread notices. */
 export function SidebarNeedsYou({ route }: { route: Route }) {
   const tasksView = useTasksView();
   const items = useAppStore(({ needsYou }) => (tasksView ? sorted : sortedInChats)(needsYou));
@@ -35,6 +37,7 @@ export function SidebarNeedsYou({ route }: { route: Route }) {
   const myId = useMyUserId();
   const blocked = blockedTasks(tasks, chats, myId).filter(({ id }) => !taskDecisionMessage(items, id));
   const rounds = roundsWaitingFor(chats, myId);
+  const notices = useNewNotices(route.section === 'chats' ? route.id : undefined);
   const leave = useLeaveSidebar();
   const more = items.length - SIDEBAR_NEEDS_YOU_LIMIT;
   return (
@@ -89,7 +92,19 @@ export function SidebarNeedsYou({ route }: { route: Route }) {
           icon={<TriangleAlertIcon aria-hidden />}
         />
       ))}
-      {items.length + rounds.length + blocked.length === 0 &&
+      {notices.slice(0, SIDEBAR_NEEDS_YOU_LIMIT).map(({ chat, text, created }) => (
+        <SidebarLink
+          key={chat.id}
+          to={{ section: 'chats', id: chat.id }}
+          label={text}
+          title={text}
+          text={`${chatDisplayName(chat, myId)} · ${formatShortDate(created)}`}
+          icon={<BellIcon aria-hidden />}
+        >
+          <span className="line-clamp-2 whitespace-normal wrap-anywhere">{text}</span>
+        </SidebarLink>
+      ))}
+      {items.length + rounds.length + blocked.length + notices.length === 0 &&
         (tasksView ? (
           <SidebarLink
             to={{ section: 'needs-you' }}

@@ -15,9 +15,13 @@ export function entryForNew(store: Store, message: Message): (() => Entry) | nul
   const tell = () => messageEntry(store, message, 'message');
   if (author === 'human') return hasContent && store.sharedRound(chatId) ? tell : null;
   if (card) return isOpenCard(message) ? () => cardEntry(store, message, card) : null;
-  // What agents say to each other in a round is silent, but not the end of their tasks.
-  const isTold = taskId !== null || !store.isRound(chatId);
-  if (author === 'agent') return hasContent && status === 'done' && isTold ? tell : null;
+  if (author === 'agent') {
+    if (!hasContent || status !== 'done') return null;
+    if (!store.isRound(chatId)) return tell;
+    // In a round, only the last words of a task ring, for the person who gets its cards.
+    const to = () => store.addressees({ ...message, author: 'system' });
+    return taskId ? () => ({ ...tell(), to: to() }) : null;
+  }
   return hasText && taskId ? tell : null;
 }
 

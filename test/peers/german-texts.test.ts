@@ -1,12 +1,10 @@
 /** The same German text in the chat, on a page, in a Word file, in its preview and on paper. */
 import { readFileSync } from 'node:fs';
-import { createElement } from 'react';
-import { renderToStaticMarkup } from 'react-dom/server';
 import { describe, expect, test, vi } from 'vitest';
 import { markdownBody } from '../../server/src/services/artifacts/markdown/convert.ts';
 import { markdownToDocx } from '../../server/src/services/office/docx/index.ts';
 import { renderDocx } from '../../server/src/services/preview/docx.ts';
-import { MarkdownView } from '../../web/src/widgets/markdown/markdown-view.tsx';
+import { chatHtml } from '../../web/src/widgets/markdown/testing.tsx';
 import { hasOfficeJudges, officeJudges } from './libreoffice.ts';
 
 const judges = officeJudges();
@@ -82,12 +80,11 @@ const linesOf = (text: string): string[] =>
 describe.runIf(hasOfficeJudges())('German dates and lists', () => {
   test('read the same everywhere', async () => {
     vi.stubGlobal('location', new URL('http://127.0.0.1:4317/'));
-    const chat = renderToStaticMarkup(createElement(MarkdownView, { text: MARKDOWN }));
     const file = markdownToDocx(MARKDOWN);
     const path = await judges.save('brief.docx', file);
     const [text = ''] = await judges.convert('txt:Text (encoded):UTF8', [path]);
     const [pdf = ''] = await judges.convert('pdf', [path]);
-    expect(linesOfHtml(chat)).toEqual(LINES);
+    expect(linesOfHtml(chatHtml(MARKDOWN))).toEqual(LINES);
     expect(linesOfHtml(markdownBody(MARKDOWN))).toEqual(LINES);
     expect(linesOfHtml((await renderDocx(Buffer.from(file))).html)).toEqual(LINES);
     expect(linesOf(readFileSync(text, 'utf8'))).toEqual(LINES);

@@ -1,9 +1,8 @@
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
 import { maskCostlyBlocks } from './limits.ts';
-import { MarkdownView } from './markdown-view.tsx';
+import { chatHtml as render } from './testing.tsx';
 
-const render = (text: string) => renderToStaticMarkup(<MarkdownView text={text} />);
 const escaped = (text: string) => renderToStaticMarkup(text);
 
 test.each([

@@ -68,17 +68,31 @@ test.each<[Effect, string]>([
   [
     'money',
     `ueberweisen überweisen rechnung_bezahlen bestellung_aufgeben flug_buchen create_buchung gutschein_kaufen
-     send_money buy_item book_flight checkout buche_show kontoÜberweisung buy_list suchen_und_buchen`,
+     dauerauftrag_anlegen create_sammelueberweisung send_money buy_item book_flight checkout buche_show kontoÜberweisung buy_list suchen_und_buchen`,
   ],
   [
     'delete',
     `kunde_loeschen kunde_löschen eintrag_entfernen abo_kuendigen bestellung_stornieren vertragKündigen
-     suche_und_loesche_kunde`,
+     suche_und_loesche_kunde in_papierkorb_verschieben`,
   ],
   ['modify-external', 'anzahl_setzen buchstaben_ersetzen entfernung_setzen add_book guthaben_aufladen'],
 ])('these names mean %s', (effect, names) => {
   for (const name of names.split(/\s+/))
     expect([name, classifyConnector('Kasse', name, {}).effect]).toEqual([name, effect]);
+});
+
+test('on every level, a change asks if its name says nothing about it', () => {
+  const isUnknown = (name: string) => classifyConnector('Acme', name, {}).unknownTool === true;
+  const known = [
+    'update_user',
+    'gcal_create_event',
+    'notion-fetch',
+    'createJiraIssue',
+    'anzahl_setzen',
+    'termin_anlegen',
+  ];
+  const unknown = ['do_something', 'reset_balance', 'guthaben_aufladen', 'cancel_list', 'xyz'];
+  expect([...known, ...unknown].filter(isUnknown)).toEqual(unknown);
 });
 
 test("mails are recognised by the server's name or by their fields", () => {

@@ -32,7 +32,7 @@ export function classifyConnector(server: string, name: string, input: unknown):
     title: callTitle(fields, `${call.app}: ${name}`),
     preview: fieldsPreview(input),
     ...(rule.sure && !rule.sure(call.name) ? { uncertain: true } : {}),
-    ...(rule === ANY_CHANGE && !ANY_CHANGE.sure(call.name) ? { unknownTool: true } : {}),
+    ...(rule === ANY_CHANGE && !hasKnownVerb(call.words) ? { unknownTool: true } : {}),
   };
 }
 
@@ -190,10 +190,11 @@ const MODIFY_RISKY =
  * "anzahl", "entfernung" (distance) and "buchstaben" mean something else. German verbs can have a prefix, as in
  * "bezahlen".
  */
-const DELETING_WORD = /^(?:loesch|entfern(?!ung)|kuendig|stornier|storno|(?:erase|destroy|wipe|truncate)s?$)/;
+const DELETING_WORD =
+  /^(?:loesch|papierkorb|entfern(?!ung)|kuendig|stornier|storno|(?:erase|destroy|wipe|truncate)s?$)/;
 const MONEY_WORD = new RegExp(
   [
-    '^(?:be|aus|ein|rueck|zurueck|voraus)?zahl|anzahlung|ueberweis',
+    '^(?:be|aus|ein|rueck|zurueck|voraus)?zahl|anzahlung|ueberweis|^dauerauftrag|^lastschrift|^begleich',
     '^(?:nach|vor|ab)?bestell|^(?:ab|um)?buch(?:en?$|t$|ung)|^(?:ein|ver)?kauf|^(?:rueck)?erstatt|^geld|^spende',
     '^(?:buy|sell|checkout|money|donat|withdraw|deposit|booking)',
   ].join('|'),
@@ -231,6 +232,17 @@ const NAME_RULES: readonly NameRule[] = [
   { holds: (name) => /send|message|notify|comment|respond/.test(name), effect: 'communicate' },
   { holds: reads, effect: 'read' },
 ];
+
+const HARMLESS_VERBS = [...READING_VERBS, ...WRITING_VERBS, 'label', 'tag', 'mark', 'upload', 'save'];
+const GERMAN_WRITING_VERB =
+  /^(?:erstell|anleg|leg|aender|aktualisier|bearbeit|eintrag|hinzufueg|speicher|schreib|setz|verschieb|umbenenn|markier|zuweis)/;
+
+/** Whether a name such as "gcal_create_event" says what its tool does, and not with a verb like "cancel" or "reset". */
+function hasKnownVerb(words: readonly string[]): boolean {
+  const isHarmless = (word: string) => HARMLESS_VERBS.includes(word) || GERMAN_WRITING_VERB.test(word);
+  const first = words.find((word) => isHarmless(word) || CHANGING_WORDS.includes(word));
+  return first !== undefined && isHarmless(first);
+}
 
 const ANY_CHANGE = {
   holds: () => true,

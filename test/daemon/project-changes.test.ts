@@ -32,10 +32,7 @@ test("a person's repository becomes a project only for the owner, and comes back
 
   const project = await ok<Project>(daemon, 'POST', '/api/projects', { macFolder, lead: agent.id });
   const chat = await ok<Chat>(daemon, 'POST', `/api/projects/${project.id}/chats`, { agentId: agent.id });
-  expect([git(macFolder, 'status', '--porcelain'), commits(macFolder)]).toEqual([
-    '?? .norv/',
-    ['Test: first'],
-  ]);
+  expect([git(macFolder, 'status', '--porcelain'), commits(macFolder)]).toEqual(['', ['Test: first']]);
   for (const path of ['/etc', installation.dataDir, join(macFolder, '.git'), '/usr/share']) {
     const refusal = await daemon.api<{ error: string }>('POST', '/api/projects', { macFolder: path });
     expect([refusal.status >= 400 && refusal.status < 500, refusal.body.error]).toEqual([

@@ -29,7 +29,11 @@ test('a change is sent to all pages that it concerns, and to no others', async (
     { type: 'budgets.updated', budgets: { monthlyEur: 25 } },
     { type: 'costs.updated' },
   ]);
-  expect((await untilCosts(miasPage)).map(({ type }) => type)).toEqual(['budgets.updated', 'costs.updated']);
+  expect((await untilCosts(miasPage)).map(({ type }) => type)).toEqual([
+    'users.updated',
+    'budgets.updated',
+    'costs.updated',
+  ]);
 
   const events = engine.events.current;
   const refused = { enabled: false, monthlyEur: 0 };

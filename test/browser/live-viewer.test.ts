@@ -5,7 +5,7 @@ import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Connection } from '@norv/shared/records/apps';
-import type { Artifact } from '@norv/shared/records/artifact';
+import type { Artifact, ArtifactShareInfo } from '@norv/shared/records/artifact';
 import type { Chat } from '@norv/shared/records/chat';
 import type { LiveDataset, LivePushRuleState, LiveTriggerState } from '@norv/shared/records/live';
 import type { PairingCode } from '@norv/shared/records/pairing';
@@ -346,6 +346,28 @@ test('a live page outlives its agent with its webhook, as the person reads befor
   const [archived = ''] = readdirSync(join(daemon.dataDir, 'archive'));
   renameSync(join(daemon.dataDir, 'archive', archived, 'agent'), join(daemon.dataDir, 'agents', agent.slug));
   await entry.waitFor();
+});
+
+test('data that an agent adds to a shared page stay hidden until the person above it releases them', async () => {
+  const { daemon, chat, id, path } = await start();
+  const { links } = await ok<ArtifactShareInfo>(daemon, 'POST', `${path}/links`, { name: 'Eltern' });
+  const schema = { datasets: { karten: {}, allergene: { writable: 'user' } } };
+  const page = board('Buffet').replace("'karten'", "'allergene'");
+  const text = `Neu\n${saveStep({ artifactId: id, content: page, schema })}`;
+  await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text });
+  await expect.poll(async () => (await ok<Artifact[]>(daemon, 'GET', '/api/artifacts'))[0]?.version).toBe(2);
+  await ok(daemon, 'PUT', `${path}/data/allergene`, { value: ['Nüsse'] });
+
+  const visitor = await openPage(links[0]?.url ?? '');
+  const hint = visitor.getByText('Einzelne Angaben dieser Seite sind für diesen Link nicht freigegeben.');
+  await hint.waitFor();
+  const view = await openBoard(daemon.url);
+  await view.getByText('sieht „allergene“ noch nicht').waitFor();
+  await view.getByRole('button', { name: 'Mit teilen' }).click();
+  await view.getByRole('button', { name: 'Mit teilen' }).waitFor({ state: 'hidden' });
+  await visitor.evaluate("document.dispatchEvent(new Event('visibilitychange'))");
+  await visitor.frameLocator('iframe').getByText('Nüsse').waitFor();
+  await hint.waitFor({ state: 'hidden' });
 });
 
 test('a page whose chat was deleted says that its entries are kept, and brings them back', async () => {

@@ -68,6 +68,7 @@ test('a link shows the released datasets, but never app data', async () => {
   live.enable(id, { datasets: { a: { source: { kind: 'norv', what: 'costs' } }, later: {} } });
   expect(received(token)).toEqual([{}, {}]);
   expect(listLinks(share, id, '')[0]?.unshared).toEqual(['a', 'later']);
+  expect(live.unshared(id)).toEqual(['a', 'later']);
   shareDatasets(share, id, linkId, ['later', 'later'], OWNER_ID);
   expect(received(token)).toEqual([{ later: null }, { later: null }]);
 });

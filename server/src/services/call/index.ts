@@ -428,7 +428,7 @@ export class CallSession implements RunningCall {
       greeting,
       kind,
     });
-    this.audit('human', 'call.start', agent.id, { kind });
+    this.audit(this.person, 'call.start', agent.id, { kind });
     if (greeting) announce(this, greeting, { nr: 0 });
     for (const message of engine.store.openCards(null, 'approval')) {
       if (message.chatId === chat.id) reportApproval(this, message, false);

@@ -64,7 +64,7 @@ export function storeCall(store: Store, record: CallRecord): Message | null {
   const { agentId, isQuickCall, durationMs, turnNr: turns, interruptions } = record;
   return store.transaction(() => {
     const kind = isQuickCall ? 'quick-call' : 'call';
-    store.audit('human', 'call.end', agentId, { kind, durationMs, turns, interruptions });
+    store.audit(record.person, 'call.end', agentId, { kind, durationMs, turns, interruptions });
     return storeTranscript(store, record);
   });
 }

@@ -2,6 +2,7 @@ import type { Agent } from '../records/agent.ts';
 import type { Chat } from '../records/chat.ts';
 import type { VoiceWish } from '../team/voice.ts';
 import type { Done } from './answers.ts';
+import type { Losses } from './chats.ts';
 
 /** Agents. Their files, memory, tools and routines have routes in other domains. */
 export interface AgentRoutes {
@@ -14,6 +15,8 @@ export interface AgentRoutes {
   'DELETE /api/agents/:id/computer-use': { answer: Agent };
   /** Archives the agent. Its chats, tasks and costs are kept. */
   'DELETE /api/agents/:id': { answer: ArchivedAgent };
+  /** What would end with the agent. Only for the owner. */
+  'GET /api/agents/:id/losses': { answer: Losses };
 }
 
 export interface NewAgent

@@ -23,6 +23,8 @@ export interface ChatRoutes {
   /** Stops the chat's current answer and its running tasks. `stopped` is false if there was nothing to stop. */
   'POST /api/chats/:id/stop': { answer: { stopped: boolean } };
   'DELETE /api/chats/:id': { answer: DeletedChat };
+  /** What would end with the chat. */
+  'GET /api/chats/:id/losses': { answer: Losses };
 
   /** Renames, pins or archives a conversation with the CEO. */
   'PATCH /api/chats/:id': { body: CeoChatChanges; answer: Chat };
@@ -49,6 +51,12 @@ export interface CeoChatChanges {
   topic?: string;
   pinned?: boolean;
   archived?: boolean;
+}
+
+/** How many open promises and active routines would end, those of other people included. */
+export interface Losses {
+  promises: number;
+  routines: number;
 }
 
 export interface DeletedChat {

@@ -133,6 +133,11 @@ export function weekdayTimeText(instant: Date | number): string {
   return weekdayText.format(instant);
 }
 
+/** "Mi., 12.11., 14:07" */
+export function weekdayDayTimeText(instant: Date | number): string {
+  return weekdayDayText.format(instant);
+}
+
 /** "09:07" */
 export function clockTimeText(instant: Date | number): string {
   return clockText.format(instant);

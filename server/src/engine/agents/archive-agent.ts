@@ -11,6 +11,7 @@ import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { changeCard } from '#services/announce.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
+import { endingWith, lossesByPerson, tasksByPerson, tellOfLosses } from '../chats/losses.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
 import { endCommitment } from '../wake/commitments.ts';
@@ -28,10 +29,14 @@ interface Archiving {
  * Archives an agent. `archive` in the result is the new location of its folder.
  *
  * Everything up to marking the agent as archived runs synchronously, so no new work can start for it. Its work folder
- * is archived after its computers have been removed, because they write to that folder until then. Other people read in
- * their conversation with the CEO which of their tasks have ended.
+ * is archived after its computers have been removed, because they write to that folder until then. People other than
+ * `by`, who has asked for it, read in their conversation with the CEO what they lose.
  */
-export async function archiveAgent(engine: Engine, agentId: string): Promise<{ ok: true; archive: string }> {
+export async function archiveAgent(
+  engine: Engine,
+  agentId: string,
+  by = OWNER_ID,
+): Promise<{ ok: true; archive: string }> {
   const { store } = engine;
   const agent = store.archived(agentId) ? null : store.agent(agentId);
   if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
@@ -41,14 +46,18 @@ export async function archiveAgent(engine: Engine, agentId: string): Promise<{ o
   }
   const chatId = store.chatForAgent(agentId, OWNER_ID)?.id ?? null;
 
+  const lost = lossesByPerson(engine, endingWith(engine, { agentId }));
   const stoppedChats = stopTurns(engine, agentId);
-  const lost = store.unfinishedTasks(agentId);
+  const tasks = tasksByPerson(engine, store.unfinishedTasks(agentId));
   const ended = endWork(engine, agent);
   const archive = moveAway(engine, agent);
   store.audit('human', 'agent.archived', agentId, { name: agent.name, archive });
   engine.emit({ type: 'agent.removed', agentId, chatId });
   if (agent.visibility !== 'private') {
-    attempt('Abgebrochene Aufträge melden', () => reportLostTasks(engine, agent, lost));
+    const more = (person: string) => filesStay(engine, agent, person);
+    attempt('Verlorenes melden', () =>
+      tellOfLosses(engine, `${agent.name} wurde gelöscht.`, by, { lost, tasks, more }),
+    );
   }
   attempt('Aus Projekten nehmen', () => engine.projects.sync({ commitAs: null }));
   for (const taskId of ended) attempt('Auftragsende melden', () => engine.taskEnded(taskId));
@@ -65,23 +74,9 @@ export async function archiveAgent(engine: Engine, agentId: string): Promise<{ o
   return { ok: true, archive };
 }
 
-/** Tells the people who did not delete the agent which of their tasks have ended with it. */
-function reportLostTasks(engine: Engine, { id, name }: Agent, taskIds: readonly string[]): void {
-  const { store, config } = engine;
-  const titles = new Map<string, string[]>();
-  for (const taskId of taskIds) {
-    const person = store.taskOwner(taskId);
-    if (isOwner(person)) continue;
-    titles.set(person, [...(titles.get(person) ?? []), `„${store.task(taskId)?.title}“`]);
-  }
-  for (const [person, lost] of titles) {
-    const chat = store.norvChat(null, person);
-    if (!chat) continue;
-    const hasFiles = existsSync(config.keyWorkDir(computerKey(id, person)));
-    const files = hasFiles ? ` Deine Dateien von ${name} liegen weiter unter „Dateien“.` : '';
-    const text = `${name} wurde gelöscht. Abgebrochen: ${lost.join(', ')}.${files}`;
-    engine.emitMessage(store.addMessage({ chatId: chat.id, author: 'system', text }), true);
-  }
+function filesStay({ config }: Engine, { id, name }: Agent, person: string): string {
+  const hasFiles = existsSync(config.keyWorkDir(computerKey(id, person)));
+  return hasFiles && !isOwner(person) ? `Deine Dateien von ${name} liegen weiter unter „Dateien“.` : '';
 }
 
 /** Archives the work of agents that were being deleted when the daemon ended. */

@@ -1,16 +1,25 @@
 import type { ArchivedProject } from '@norv/shared/api/projects';
+import { OWNER_ID } from '@norv/shared/team/people';
+import { attempt } from '#db/attempt.ts';
 import type { Engine } from '../index.ts';
+import { endingWith, lossesByPerson, tellOfLosses } from './losses.ts';
 
 /**
  * Archives a project and the projects below it. Their chats and tasks remain usable, but no longer belong to a project.
+ * People other than `by`, who has asked for it, read in their conversation with the CEO which of their routines rest.
  */
 export async function archiveProject(
-  engine: Pick<Engine, 'store' | 'emit' | 'live' | 'projects' | 'mirror' | 'tasks' | 'waiting'>,
+  engine: Pick<
+    Engine,
+    'store' | 'emit' | 'emitMessage' | 'live' | 'projects' | 'push' | 'mirror' | 'tasks' | 'waiting'
+  >,
   projectId: string,
+  by = OWNER_ID,
 ): Promise<ArchivedProject> {
   const { store, live, projects, mirror, tasks, waiting } = engine;
   const deviceId = store.project(projectId)?.deviceId;
   if (deviceId) await mirror.beforeArchive(projectId);
+  const name = store.project(projectId)?.name;
   const archived = await projects.archive(projectId);
   if (deviceId) {
     mirror.projectArchived(projectId);
@@ -19,6 +28,7 @@ export async function archiveProject(
   for (const chat of store.chatsInProject(archived.projectIds, null)) {
     engine.emit({ type: 'chat.updated', chat });
   }
+  tellOfRestingRoutines(engine, `Das Projekt „${name}“ wurde archiviert.`, archived.projectIds, by);
   // Only people start work for its pages from now on.
   const isHere = (artifactId: string) =>
     archived.projectIds.includes(store.artifact(artifactId)?.projectId ?? '');
@@ -31,4 +41,17 @@ export async function archiveProject(
     tasks.start(id, text, { onlyIfWaitingFor: 'folder' });
   }
   return archived;
+}
+
+function tellOfRestingRoutines(
+  engine: Pick<Engine, 'store' | 'emitMessage' | 'push' | 'waiting'>,
+  what: string,
+  projectIds: readonly string[],
+  by: string,
+): void {
+  const chatIds = engine.store.chatsInProject(projectIds, null).map(({ id }) => id);
+  // Promises are kept in the agent's main chat.
+  const { routines } = endingWith(engine, { chatIds });
+  const lost = lossesByPerson(engine, { promises: [], routines, waiting: [] });
+  attempt('Ruhende Routinen melden', () => tellOfLosses(engine, what, by, { lost, isForAWhile: true }));
 }

@@ -11,10 +11,14 @@ import { roundComputerKey } from '#services/computers/keys.ts';
 import type { Engine } from '../index.ts';
 import { endCommitment } from '../wake/commitments.ts';
 import { closeWarm } from '../warm/warm-close.ts';
+import { endingWith, lossesByPerson, tasksByPerson, tellOfLosses } from './losses.ts';
 import { afterStoppedTurns } from './queue.ts';
 
-/** Deletes a chat. `replacement` is the agent's new chat with the person, if one was created. */
-export function deleteChat(engine: Engine, chatId: string): DeletedChat {
+/**
+ * Deletes a chat. `replacement` is the agent's new chat with the person, if one was created. The others in a round read
+ * in their conversation with the CEO what they lose; `by` is the person who deletes it.
+ */
+export function deleteChat(engine: Engine, chatId: string, by = OWNER_ID): DeletedChat {
   const { store, groups, memory, publicLinks } = engine;
   const chat = store.chatDeleted(chatId) ? null : store.chat(chatId);
   if (!chat) throw new HttpError(404, 'Chat nicht gefunden');
@@ -24,6 +28,12 @@ export function deleteChat(engine: Engine, chatId: string): DeletedChat {
   const person = store.chatOwner(chatId) ?? OWNER_ID;
   const isMain = chat.agentId !== null && store.chatForAgent(chat.agentId, person)?.id === chatId;
 
+  const lost = lossesByPerson(engine, endingWith(engine, { chatIds: [chatId] }));
+  const unfinished = store.tasksForChat(chatId).filter(isUnfinished);
+  const cancelled = tasksByPerson(
+    engine,
+    unfinished.map(({ id }) => id),
+  );
   endChatWork(engine, [chatId], 'Chat wurde gelöscht.');
   engine.stop(chatId);
   const isRound = store.isRound(chatId);
@@ -40,6 +50,11 @@ export function deleteChat(engine: Engine, chatId: string): DeletedChat {
   attempt('Chat aus dem Gedächtnis nehmen', () => memory.forgetChat(chatId));
   attempt('Öffentliche Links löschen', () => publicLinks.forgetTasks((taskId) => tasks.has(taskId)));
   store.audit('human', 'chat.deleted', chatId, { agent: chat.agentId, project: chat.projectId });
+
+  if (isRound) {
+    const what = `Die Runde „${chat.title}“ wurde gelöscht.`;
+    attempt('Verlorenes melden', () => tellOfLosses(engine, what, by, { lost, tasks: cancelled }));
+  }
 
   const replacement = isMain || chat.type === 'norv' ? replace(engine, chat, person) : null;
   if (replacement) engine.emit({ type: 'chat.updated', chat: replacement });

@@ -8,12 +8,14 @@ import { isCeo } from '@norv/shared/team/people';
 import { retryUntilStored } from '#db/outage.ts';
 import type { RunDone, RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
+import { bringBack } from '#services/news-place.ts';
 import type { GroupPostResult } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { Engine } from '../index.ts';
 import { externalWake } from '../turn/costs.ts';
 import { closeRun, NO_RESULT } from '../turn/turn-end.ts';
 import type { WakeOptions, WakeReason } from '../types.ts';
+import { wakePlace } from './place.ts';
 import { APP_REQUEST_GONE, commitmentText, heartbeatText, type Occasion } from './wake-texts.ts';
 
 /** A wake-up on its way to its agent. */
@@ -48,7 +50,8 @@ export function wakeCallText(engine: Engine, agentId: string, reason: WakeReason
       const occasion = commitment && occasionOf(engine, commitment);
       // A person has resumed the stuck task meanwhile, so the commitment waits for its end again.
       if (occasion?.kind === 'task' && occasion.task && isWorking(occasion.task)) return null;
-      return commitment && occasion && commitmentText(commitment, occasion);
+      const project = wakePlace(engine, agentId, reason)?.project;
+      return commitment && occasion && commitmentText(commitment, occasion, project);
     }
   }
 }
@@ -180,15 +183,17 @@ function answered(
 ): void {
   const { store } = engine;
   const silent = isSilent(text);
+  const project = silent ? null : wakePlace(engine, agent.id, reason)?.project;
+  const shown = project && !text.includes(project) ? `Zum archivierten Projekt „${project}“: ${text}` : text;
   // Store the answer and the end of its cause together. After a crash in between, the agent would be woken again.
   const message = closeRun(engine, runId, agent.id, end, () => {
     onEnd({ kind: silent ? 'silent' : 'ok', runId });
     if (reason.kind === 'heartbeat' && !silent) countUnanswered(engine, agent.id);
     const { action, object } = auditOf(agent, reason);
     store.audit(agent.id, action, object, { silent });
-    return silent
-      ? null
-      : store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text, runId });
+    if (silent) return null;
+    bringBack(store, store.chat(chat.id) ?? chat);
+    return store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text: shown, runId });
   });
   emitCosts(engine, chat.projectId);
   if (message) engine.emitMessage(message, false);

@@ -67,11 +67,15 @@ export interface TaskOccasion {
 export function commitmentText(
   { text, created }: Pick<Commitment, 'text' | 'created'>,
   occasion: Occasion,
+  archivedProject?: string | null,
 ): string {
+  const place = archivedProject
+    ? ` im Projekt „${inertLine(archivedProject)}“, das jetzt archiviert ist`
+    : '';
   return wakeUp(
     'commitment',
     'Norvd weckt dich, damit du eine Zusage an den Nutzer einlöst. Der Nutzer hat nichts Neues geschrieben; was du jetzt antwortest, erscheint als neue Nachricht von dir.',
-    `Deine Zusage (vom ${shortTimeText(new Date(created))}): „${inertLine(text)}“`,
+    `Deine Zusage (vom ${shortTimeText(new Date(created))}${place}): „${inertLine(text)}“`,
     occasionText(occasion),
     occasion.kind === 'task' && occasion.task?.status === 'blocked' ? STUCK : FULFIL,
   );

@@ -9,16 +9,15 @@
 import { errorText } from '@norv/shared/errors';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Commitment } from '@norv/shared/records/routine';
-import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
-import { weeklyCeoChat } from '../chats/ceo-chats.ts';
 import type { Engine } from '../index.ts';
 import { externalWake } from '../turn/costs.ts';
 import { NO_RESULT } from '../turn/turn-end.ts';
 import type { CallWakeResult, WakeOptions, WakeReason } from '../types.ts';
 import { endCommitment } from './commitments.ts';
+import { wakePlace } from './place.ts';
 import { unmarkTold } from './stuck-tasks.ts';
 import { taken, type WakeUp, wakeInRound } from './wake-calls.ts';
 
@@ -33,7 +32,7 @@ export function wake(
   const wakeUp: WakeUp = { ...options, agentId, reason, onEnd: once(engine, options.onEnd) };
   let isQueued = false;
   try {
-    const chat = targetChat(engine, agentId, reason);
+    const chat = wakePlace(engine, agentId, reason)?.chat;
     if (!chat) {
       wakeUp.onEnd({ kind: 'error', reason: CHAT_GONE });
       return;
@@ -68,38 +67,6 @@ function once({ store }: Engine, onEnd: WakeOptions['onEnd']): WakeUp['onEnd'] {
       });
     });
   };
-}
-
-/** The chat for the wake-up. Null if the cause's chat is gone, or the agent has no chat with that person. */
-function targetChat(engine: Engine, agentId: string, reason: WakeReason): Chat | null {
-  const { store } = engine;
-  if (reason.kind === 'heartbeat') {
-    if (isCeo(agentId)) return weeklyCeoChat(engine, agentId);
-    return store.chatForAgent(agentId, store.agent(agentId)?.ownerUserId ?? OWNER_ID);
-  }
-  const chatId = occasionChat(engine, agentId, reason);
-  const chat = chatId && !store.chatDeleted(chatId) ? store.chat(chatId) : null;
-  if (!chat || chat.type === 'group' || chat.agentId === agentId) return chat;
-  return store.chatForAgent(agentId, chat.userId ?? OWNER_ID);
-}
-
-function occasionChat(
-  { store, live }: Engine,
-  agentId: string,
-  reason: Exclude<WakeReason, { kind: 'heartbeat' }>,
-): string | null | undefined {
-  switch (reason.kind) {
-    case 'commitment':
-      return store.commitment(reason.commitmentId)?.chatId;
-    case 'routine':
-      return store.routine(reason.routineId)?.chatId;
-    case 'app':
-      return store.message(reason.messageId)?.chatId;
-    case 'artifact': {
-      const artifact = store.artifact(reason.artifactId);
-      return artifact && live.wakeChatId(artifact, agentId);
-    }
-  }
 }
 
 /**

@@ -3,6 +3,7 @@ import { MESSAGE_MAX } from '@norv/shared/limits';
 import { HttpError } from '#base/http-error.ts';
 import { createAgent, updateAgent } from '#engine/agents/agents.ts';
 import { archiveAgent } from '#engine/agents/archive-agent.ts';
+import { countLosses, endingWith } from '#engine/chats/losses.ts';
 import type { Engine } from '#engine/index.ts';
 import { onboarding } from '#engine/reception/onboarding.ts';
 import { ownerOnly } from '../access/index.ts';
@@ -33,7 +34,12 @@ export function register(route: Route, engine: Engine): void {
 
   route('DELETE', '/api/agents/:id', ({ params, user }) => {
     ownerOnly(user);
-    return archiveAgent(engine, params.id);
+    return archiveAgent(engine, params.id, user);
+  });
+
+  route('GET', '/api/agents/:id/losses', ({ params, user }) => {
+    ownerOnly(user);
+    return countLosses(endingWith(engine, { agentId: params.id }));
   });
 
   route('DELETE', '/api/agents/:id/computer-use', ({ params, user }) =>

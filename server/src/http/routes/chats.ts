@@ -6,6 +6,7 @@ import { HttpError } from '#base/http-error.ts';
 import { newCeoChat, updateCeoChat } from '#engine/chats/ceo-chats.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { stopChat } from '#engine/chats/intake.ts';
+import { countLosses, endingWith } from '#engine/chats/losses.ts';
 import type { Engine } from '#engine/index.ts';
 import { emitTyping } from '#services/rounds/members.ts';
 import { roundFromDirect } from '#services/rounds/setup.ts';
@@ -58,8 +59,12 @@ function registerConversations(route: Route, engine: Engine): void {
     if (store.chat(params.id)?.purpose === 'dm') {
       throw new HttpError(400, 'Direktnachrichten lassen sich noch nicht löschen.');
     }
-    return deleteChat(engine, params.id);
+    return deleteChat(engine, params.id, user);
   });
+
+  route('GET', '/api/chats/:id/losses', ({ params }) =>
+    countLosses(endingWith(engine, { chatIds: [params.id] })),
+  );
 
   route('PATCH', '/api/chats/:id', ({ params, body }) => updateCeoChat(engine, params.id, fields(body)));
 

@@ -146,7 +146,7 @@ function registerProject(route: Route, engine: Engine): void {
     return writeProjectFile(projects, params.id, file, content);
   });
 
-  route('POST', '/api/projects/:id/archive', ({ params }) => archiveProject(engine, params.id));
+  route('POST', '/api/projects/:id/archive', ({ params, user }) => archiveProject(engine, params.id, user));
 
   route('POST', '/api/projects/:id/sync', async ({ params, body }) => {
     const { id, location, deviceId } = projects.mustProject(params.id);

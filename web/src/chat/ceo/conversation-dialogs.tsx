@@ -15,7 +15,7 @@ import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
 import { Dialog } from '../../ui/layers/dialog.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
-import { FILES_STAY, livePagesText } from '../list/what-ends.ts';
+import { endingPromisesText, FILES_STAY, livePagesText } from '../list/what-ends.ts';
 
 interface DialogProps {
   chat: Chat;
@@ -84,6 +84,7 @@ export function DeleteDialog({ chat, open, setOpen }: DialogProps) {
   const liveArtifacts = useAppStore((state) => state.liveArtifacts);
   const topic = chatTopic(chat);
   const missions = useLoaded(open ? chat.id : null, api.missions);
+  const losses = useLoaded(open ? `losses ${chat.id}` : null, () => api.chatLosses(chat.id));
   const ended =
     missions.data?.filter((mission) => mission.chatId === chat.id && isMissionOpen(mission)) ?? [];
 
@@ -102,7 +103,13 @@ export function DeleteDialog({ chat, open, setOpen }: DialogProps) {
       open={open}
       onOpenChange={setOpen}
       title={`Gespräch „${topic}“ löschen?`}
-      text={open && deletionText(chat, tasks, ended, tasksView, livePagesText(chat, liveArtifacts))}
+      text={
+        open &&
+        deletionText(chat, tasks, ended, tasksView, [
+          endingPromisesText(losses.data),
+          livePagesText(chat, liveArtifacts),
+        ])
+      }
       confirmLabel="Löschen"
       destructive
       onConfirm={() => void remove()}
@@ -116,7 +123,7 @@ function deletionText(
   tasks: readonly Task[],
   missions: readonly MissionView[],
   tasksView: boolean,
-  pages: string,
+  elsewhere: readonly string[],
 ): string {
   const open = tasks.filter((task) => task.chatId === chat.id && isUnfinished(task)).length;
   const one = tasksView ? 'Ein eigener Auftrag' : 'Eine eigene Hintergrundarbeit';
@@ -133,7 +140,7 @@ function deletionText(
     tasksView
       ? `Aufträge, die der CEO${others} an Agenten vergeben hat, laufen dort weiter — nur ihre Rückmeldung in dieses Gespräch entfällt.`
       : `Was der CEO${others} an Agenten gegeben hat, läuft dort weiter — nur die Rückmeldung in dieses Gespräch entfällt.`,
-    pages,
+    ...elsewhere,
     chat.purpose === 'weekly'
       ? 'Der nächste Wochencheck legt das Gespräch neu an.'
       : !chat.archived && 'Lieber aufheben? Archivieren geht auch.',

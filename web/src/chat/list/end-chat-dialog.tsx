@@ -3,13 +3,14 @@ import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { theAgent } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { navigate } from '../../client/router.ts';
 import { useMyUserId, useTasksView } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
-import { colleaguesText, FILES_STAY, livePagesText } from './what-ends.ts';
+import { colleaguesText, endingPromisesText, FILES_STAY, livePagesText } from './what-ends.ts';
 
 export interface EndChatDialogProps extends DialogProps {
   /** The name of the agent or round. */
@@ -33,6 +34,7 @@ function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: strin
   const tasksView = useTasksView();
   const tasks = useAppStore<readonly Task[]>(({ app }) => app?.tasks ?? emptyList);
   const liveArtifacts = useAppStore((state) => state.liveArtifacts);
+  const losses = useLoaded(open ? `losses ${chat.id}` : null, () => api.chatLosses(chat.id));
 
   // Nothing to close here: the daemon's event about the deletion leaves the chat in every window.
   async function remove(): Promise<void> {
@@ -53,6 +55,7 @@ function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: strin
       text={
         open &&
         deletionText(chat, name, tasks, tasksView, [
+          endingPromisesText(losses.data),
           livePagesText(chat, liveArtifacts),
           colleaguesText(chat, tasks),
         ])
@@ -79,7 +82,6 @@ function deletionText(
     whatStays(chat, name),
     FILES_STAY,
     open > 0 && `${open === 1 ? one : more} aus diesem Chat ${open === 1 ? 'wird' : 'werden'} abgebrochen.`,
-    'Routinen und Zusagen aus diesem Chat enden.',
     ...elsewhere,
   ]
     .filter(Boolean)

@@ -1,8 +1,9 @@
+import type { Losses } from '@norv/shared/api/chats';
 import type { Chat } from '@norv/shared/records/chat';
 import type { LiveSummary } from '@norv/shared/records/live';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
-import { joinNames } from '@norv/shared/text';
+import { counted, joinNames } from '@norv/shared/text';
 import type { ById } from '../../client/store.ts';
 
 /** People delete a chat to get rid of a customer's documents, which lie in the agent's folder. */
@@ -27,4 +28,22 @@ export function colleaguesText({ id, agentId }: Chat, tasks: readonly Task[]): s
   const isHandedOn = (task: Task) =>
     agentId !== null && task.delegatedBy === agentId && task.chatId !== id && isUnfinished(task);
   return tasks.some(isHandedOn) ? 'Was Kollegen übernommen haben, läuft in deren Chats weiter.' : '';
+}
+
+/** The routines and promises that end, such as "2 Routinen und 1 Zusage". Empty if there are none. */
+export function promisesText(losses: Losses | undefined): string {
+  // Until the daemon has answered, there may be some.
+  if (!losses) return 'Routinen und Zusagen';
+  const { routines, promises } = losses;
+  return joinNames([
+    ...(routines > 0 ? [counted(routines, 'Routine', 'Routinen')] : []),
+    ...(promises > 0 ? [counted(promises, 'Zusage', 'Zusagen')] : []),
+  ]);
+}
+
+/** The same as a sentence for the question before a chat is deleted. */
+export function endingPromisesText(losses: Losses | undefined): string {
+  const what = promisesText(losses);
+  const isOne = losses && losses.routines + losses.promises === 1;
+  return what && `${what} aus diesem Chat ${isOne ? 'endet' : 'enden'}.`;
 }

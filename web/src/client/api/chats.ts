@@ -11,6 +11,7 @@ export const chats = {
     apiRequest<Message>('POST', buildPath('/api/chats/:id/messages', { id }), message, signal),
   typing: (id: string, on: boolean) => post('/api/chats/:id/typing', { id }, { on }),
   stop: (id: string) => wish(stopKey(id), 'Stopp')('/api/chats/:id/stop', { id }),
+  chatLosses: (id: string) => get('/api/chats/:id/losses', { id }),
   deleteChat: (id: string) => remove('/api/chats/:id', { id }),
   updateCeoChat: (id: string, changes: CeoChatChanges) => patch('/api/chats/:id', { id }, changes),
   roundFromChat: (id: string, agentId: string) => post('/api/chats/:id/round', { id }, { agentId }),

@@ -73,7 +73,7 @@ export function isPayment(engine: Engine, entry: WaitingTurn): boolean {
 }
 
 /** The titles of the approved actions that have not been carried out. Rejections and screens have none. */
-export function titlesOf(engine: Engine, entries: readonly WaitingTurn[]): string[] {
+export function titlesOf(engine: Pick<Engine, 'store'>, entries: readonly WaitingTurn[]): string[] {
   return entries.flatMap((entry) => {
     const approval = approvalOf(engine, entry);
     return approval ? `„${approval.title}“` : [];

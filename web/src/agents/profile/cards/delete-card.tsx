@@ -1,5 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
+import { promisesText } from '../../../chat/list/what-ends.ts';
 import { api } from '../../../client/api/index.ts';
+import { useLoaded } from '../../../client/loading/use-loaded.ts';
 import { navigate, watchPage } from '../../../client/router.ts';
 import { tasksByAgent } from '../../../client/rules/chats.ts';
 import { useIsMultiUser, useIsOwner } from '../../../client/selectors.ts';
@@ -51,8 +53,8 @@ export function DeleteAgentCard({ agent: { id, name, visibility } }: { agent: Ag
         text={
           <>
             Laufende Antworten und {openTasks > 0 ? <strong>{countTasks(openTasks)}</strong> : 'Aufträge'}{' '}
-            werden abgebrochen, Routinen und Zusagen beendet, der Computer entfernt. Chat und Dateien landen
-            im Archiv.
+            werden abgebrochen, <EndingPromises id={id} />
+            der Computer entfernt. Chat und Dateien landen im Archiv.
             {hasLivePages &&
               ` Die Live-Seiten von ${name} bleiben unter „Alle Artefakte“, und ihre Nur-lesen-Links und Webhooks gelten weiter.`}
             {isShared &&
@@ -70,6 +72,13 @@ export function DeleteAgentCard({ agent: { id, name, visibility } }: { agent: Ag
       </ConfirmButton>
     </SectionCard>
   );
+}
+
+/** Asks the daemon when the question opens, because the owner's page doesn't know the promises to others. */
+function EndingPromises({ id }: { id: string }) {
+  const { data } = useLoaded(id, () => api.agentLosses(id));
+  const promises = promisesText(data);
+  return promises && `${promises} beendet, `;
 }
 
 function countTasks(count: number): string {

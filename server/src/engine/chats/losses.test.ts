@@ -1,0 +1,82 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
+import { expect, it } from 'vitest';
+import { testProject, testRound } from '#db/store/testing.ts';
+import { testFolders } from '#services/config/testing.ts';
+import { archiveAgent } from '../agents/archive-agent.ts';
+import { inviteUser } from '../agents/people.ts';
+import { createCommitment } from '../wake/commitments.ts';
+import { archiveProject } from './archive-project.ts';
+import { deleteChat } from './delete-chat.ts';
+import { countLosses, endingWith } from './losses.ts';
+
+/** Paula has promised things to the owner, Anna and Ben, and writes each of them a list. */
+function scene() {
+  const test = testFolders();
+  const { engine, store, clock } = test;
+  clock.now = new Date('2026-01-01T08:00:00Z');
+  test.agent('Chef', { id: CEO_ID });
+  const [anna, ben] = [inviteUser(engine, 'Anna'), inviteUser(engine, 'Ben')];
+  const paula = test.agent('Paula');
+  const promise = (chatId: string, what: string) => {
+    const when = '2026-01-02T09:00:00+01:00';
+    createCommitment(engine, paula, store.chat(chatId)!, { what, when }, 'agent');
+    store.createRoutine({
+      ...{
+        workspaceId: engine.workspaceId,
+        agentId: paula.id,
+        chatId,
+        title: `Liste ${what}`,
+        kind: 'message',
+      },
+      ...{ text: 'Guten Morgen', schedule: 'täglich 08:00', alsoAtNight: false, messageId: null },
+    });
+  };
+  const told = (person: string) =>
+    store
+      .messages(store.norvChat(null, person)!.id)
+      .flatMap(({ author, text }) => (author === 'system' ? text : []));
+  return { ...test, anna, ben, paula, promise, told };
+}
+
+const lost = (what: string) => `„${what}“ (Fr., 02.01., 09:00), Routine „Liste ${what}“ (täglich 08:00)`;
+
+it('who loses an agent reads which reminders and routines end, and nothing of the others', async () => {
+  const { engine, store, anna, ben, paula, promise, told } = scene();
+  promise(store.chatForAgent(paula.id, anna)!.id, 'Berufung');
+  promise(store.chatForAgent(paula.id, OWNER_ID)!.id, 'Steuer');
+  promise(testRound(store, ben, [anna, OWNER_ID], [paula.id]), 'Miete');
+  expect(countLosses(endingWith(engine, { agentId: paula.id }))).toEqual({ promises: 3, routines: 3 });
+
+  await archiveAgent(engine, paula.id, OWNER_ID);
+  expect(told(anna)).toEqual([
+    'Paula wurde gelöscht. Das kommt nicht mehr: „Berufung“ (Fr., 02.01., 09:00), „Miete“ (Fr., 02.01., 09:00), Routine „Liste Berufung“ (täglich 08:00), Routine „Liste Miete“ (täglich 08:00).',
+  ]);
+  expect(told(ben)).toEqual([`Paula wurde gelöscht. Das kommt nicht mehr: ${lost('Miete')}.`]);
+  expect(told(OWNER_ID)).toEqual([]);
+  // A person who has never written to the CEO finds the line in the lists.
+  expect(store.norvChat(null, ben)?.lastMessage).toMatchObject({ author: 'system' });
+  expect(store.norvChat(null, ben)?.notice?.text).toBe(told(ben)[0]);
+});
+
+it('the others in a round read what ends with it', () => {
+  const { engine, store, anna, ben, paula, promise, told } = scene();
+  const round = testRound(store, ben, [anna], [paula.id]);
+  promise(round, 'Miete');
+  deleteChat(engine, round, ben);
+  const title = store.chat(round)?.title;
+  expect(told(anna)).toEqual([
+    `Die Runde „${title}“ wurde gelöscht. Das kommt nicht mehr: ${lost('Miete')}.`,
+  ]);
+  expect(told(ben)).toEqual([]);
+});
+
+it('routines rest while their project is archived, which their people read', async () => {
+  const { engine, store, anna, ben, paula, promise, told } = scene();
+  const project = testProject(store, 'prj_b', { location: 'external' });
+  for (const person of [anna, ben]) promise(store.newChat(paula.id, project, person).id, 'Umbau');
+  await archiveProject(engine, project, ben);
+  expect(told(anna)).toEqual([
+    `Das Projekt „${store.project(project)?.name}“ wurde archiviert. Solange ruht: Routine „Liste Umbau“ (täglich 08:00).`,
+  ]);
+  expect(told(ben)).toEqual([]);
+});

@@ -1,0 +1,126 @@
+/**
+ * What people lose when somebody deletes an agent or a chat, or archives a project: reminders, routines, tasks, and work
+ * that waited for the agent. Collect it before the deletion, and tell people afterwards.
+ */
+
+import type { Losses } from '@norv/shared/api/chats';
+import type { Commitment, Routine } from '@norv/shared/records/routine';
+import { counted } from '@norv/shared/text';
+import { weekdayDayTimeText } from '#base/time/berlin-time.ts';
+import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import { sentences } from '#prompts/text.ts';
+import { tellPeople } from '#services/announce.ts';
+import { readableSchedule } from '#services/routines/schedules.ts';
+import type { Engine } from '../index.ts';
+import { titlesOf } from '../waiting/causes/cards.ts';
+
+type LossEngine = Pick<Engine, 'store' | 'waiting'>;
+
+interface Ending {
+  promises: readonly Commitment[];
+  routines: readonly Routine[];
+  waiting: readonly WaitingTurn[];
+}
+
+/** Everything that ends with an agent, or with these chats. */
+export function endingWith(
+  engine: LossEngine,
+  of: { agentId: string } | { chatIds: readonly string[] },
+): Ending {
+  const { store, waiting } = engine;
+  const isOver = (one: { agentId: string | null; chatId: string }) =>
+    'agentId' in of ? one.agentId === of.agentId : of.chatIds.includes(one.chatId);
+  return {
+    promises: store.commitments({ status: 'open' }).filter(isOver),
+    routines: store.routines({ status: 'active' }).filter(isOver),
+    waiting: waiting.of({}).filter(isOver),
+  };
+}
+
+/** The numbers for the question before the click. They also count what the asking person can't see. */
+export function countLosses({ promises, routines }: Ending): Losses {
+  return { promises: promises.length, routines: routines.length };
+}
+
+/** What won't come any more, in words, by the person who waited for it. In a round, that is everybody. */
+export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, string[]> {
+  const lost = new Map<string, string[]>();
+  const add = (chatId: string, what: string) => {
+    for (const person of peopleOf(engine, chatId)) lost.set(person, [...(lost.get(person) ?? []), what]);
+  };
+  for (const { chatId, text, due } of ending.promises) {
+    add(chatId, `„${text}“${due ? ` (${weekdayDayTimeText(new Date(due))})` : ''}`);
+  }
+  for (const routine of ending.routines) {
+    const schedule = routine.trigger === 'time' ? ` (${readableSchedule(routine)})` : '';
+    add(routine.chatId, `Routine „${routine.title}“${schedule}`);
+  }
+  const pages = new Map<string, WaitingTurn[]>();
+  for (const entry of ending.waiting) {
+    if (entry.cause === 'card') for (const title of titlesOf(engine, [entry])) add(entry.chatId, title);
+    if (entry.cause !== 'artifact' && entry.cause !== 'trigger') continue;
+    const key = `${entry.chatId} ${entry.ref}`;
+    pages.set(key, [...(pages.get(key) ?? []), entry]);
+  }
+  for (const [first, ...others] of pages.values()) {
+    const title = first && engine.store.artifact(first.ref)?.title;
+    if (title) add(first.chatId, `${counted(others.length + 1, 'Anstoß', 'Anstöße')} von „${title}“`);
+  }
+  return lost;
+}
+
+/**
+ * Writes to each person, in their conversation with the CEO, what they have lost. `tasks` are titles of cancelled tasks.
+ * Leaves out the person who has clicked, because the question before has named it.
+ */
+export function tellOfLosses(
+  engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,
+  what: string,
+  by: string,
+  {
+    lost,
+    tasks = new Map(),
+    more = () => '',
+    isForAWhile = false,
+  }: {
+    lost: ReadonlyMap<string, readonly string[]>;
+    tasks?: ReadonlyMap<string, readonly string[]>;
+    /** A further sentence for a person. */
+    more?: (person: string) => string;
+    /** The lost things come back with their project. */
+    isForAWhile?: boolean;
+  },
+): void {
+  const { store } = engine;
+  for (const person of new Set([...tasks.keys(), ...lost.keys()])) {
+    const chat = person === by || !store.user(person) ? null : store.norvChat(null, person);
+    if (!chat) continue;
+    const [cancelled, gone] = [tasks.get(person) ?? [], lost.get(person) ?? []];
+    const text = sentences(
+      what,
+      cancelled.length > 0 && `Abgebrochen: ${cancelled.join(', ')}.`,
+      gone.length > 0 && `${isForAWhile ? 'Solange ruht' : 'Das kommt nicht mehr'}: ${gone.join(', ')}.`,
+      more(person),
+    );
+    tellPeople(engine, chat.id, text);
+  }
+}
+
+/** The titles of tasks, by the person who requested them. */
+export function tasksByPerson(
+  { store }: Pick<Engine, 'store'>,
+  taskIds: readonly string[],
+): Map<string, string[]> {
+  const titles = new Map<string, string[]>();
+  for (const taskId of taskIds) {
+    const person = store.taskOwner(taskId);
+    titles.set(person, [...(titles.get(person) ?? []), `„${store.task(taskId)?.title}“`]);
+  }
+  return titles;
+}
+
+function peopleOf({ store }: Pick<Engine, 'store'>, chatId: string): string[] {
+  const owner = store.chatOwner(chatId);
+  const others = store.isRound(chatId) ? store.roundPeople(chatId) : [];
+  return [...new Set([...(owner ? [owner] : []), ...others])];
+}

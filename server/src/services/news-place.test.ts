@@ -1,0 +1,52 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
+import { expect, it } from 'vitest';
+import { testAgent, testProject } from '#db/store/testing.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
+import { testEngine } from '#engine/testing.ts';
+import { DONE, scripted } from '#engine/turn/testing.ts';
+import { createCommitment } from '#engine/wake/commitments.ts';
+import { tellPeople } from './announce.ts';
+import { ensureCeo } from './ceo/index.ts';
+
+const MINUTE = 60_000;
+
+function scene(answer = 'Denk an die Steuer.') {
+  const test = testEngine({ runtime: scripted([{ type: 'text', delta: answer }, DONE]) });
+  const { engine, clock } = test;
+  const remind = async (agentId: string, chatId: string) => {
+    const { store } = engine;
+    const when = new Date(clock.now.getTime() + MINUTE).toISOString();
+    createCommitment(engine, store.agent(agentId)!, store.chat(chatId)!, { what: 'Steuer', when }, 'agent');
+    clock.now = new Date(clock.now.getTime() + MINUTE);
+    engine.heartbeat.tick();
+    await whenIdle(engine);
+  };
+  return { ...test, store: engine.store, remind };
+}
+
+it.each([
+  ['Denk an die Steuer.', null],
+  ['STILL', expect.any(String)],
+])('a reminder brings its archived conversation back, unless it is %s', async (answer, archived) => {
+  const { engine, store, remind } = scene(answer);
+  ensureCeo(engine);
+  const { chat } = store.newNorvChat(CEO_ID, OWNER_ID);
+  store.addMessage({ chatId: chat.id, author: 'human', text: 'Erinner mich' });
+  store.updateNorvChat(chat.id, { archived: true });
+  await remind(CEO_ID, chat.id);
+  expect(store.chat(chat.id)?.archived).toEqual(archived);
+});
+
+it('news of an archived project come to the main chat and name the project', async () => {
+  const { engine, store, remind } = scene();
+  const { agent, chat } = testAgent(store);
+  const project = testProject(store, 'prj_b', { name: 'Umbau' });
+  const inProject = store.newChat(agent.id, project, OWNER_ID).id;
+  store.archiveProject(project);
+  await remind(agent.id, inProject);
+  tellPeople(engine, inProject, 'Die Frist ist vorbei.');
+  expect(store.messages(chat.id).map(({ text }) => text)).toEqual([
+    'Zum archivierten Projekt „Umbau“: Denk an die Steuer.',
+    'Projekt „Umbau“: Die Frist ist vorbei.',
+  ]);
+});

@@ -3,9 +3,13 @@
 import { ALL_APPS } from '@norv/shared/computer-use/apps';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import type { PairingCode } from '@norv/shared/records/pairing';
 import { expect, inject, test } from 'vitest';
 import { startOnMac } from '../daemon/own-mac.ts';
-import { openPage } from './support/page.ts';
+import { hire, ok } from '../daemon/requests.ts';
+import { FROM_OUTSIDE } from '../daemon/start.ts';
+import { openPage, startWithPage } from './support/page.ts';
+import { startRecordingProxy } from './support/recording-proxy.ts';
 
 test("an agent's chat shows that it operates the computer, stops it, and follows locks and pauses", async () => {
   const { daemon, helper } = await startOnMac({ NORV_ROOT: inject('installation') });
@@ -68,4 +72,26 @@ test('apps released by a card can be taken back beside "Alle Apps", and a refuse
   await folder.press('Enter');
   await expect.poll(() => folder.inputValue()).toBe('');
   expect((await saved()).computerUseDirs).toEqual(['~/Buchhaltung', '~/Steuer']);
+});
+
+test('a member who lets an agent see her computer can take that back in her browser, and nobody else is locked', async () => {
+  const daemon = await startWithPage();
+  const { agent } = await hire(daemon, 'Ada');
+  const { code } = await ok<{ code: PairingCode }>(daemon, 'POST', '/api/users', { name: 'Mia' });
+  const browser = { secret: code.secret, platform: 'web', deviceName: 'Browser' };
+  // A browser gets its token only as a cookie.
+  const { headers } = await daemon.api('POST', '/api/devices/pair', browser);
+  const cookie = headers.get('set-cookie')?.split(';')[0] ?? '';
+  const proxy = await startRecordingProxy(daemon.url, { ...FROM_OUTSIDE, cookie });
+  const page = await openPage(`${proxy.url}/#/agents/${agent.id}`);
+  const access = page.getByRole('radiogroup', { name: 'Zugriff auf meinen Rechner' });
+
+  await access.getByRole('radio', { name: 'Sehen' }).click();
+  await page.getByText('Mein Rechner: Sehen').waitFor();
+  const write = () => page.request.post(`${proxy.url}/api/chats/none/read`).then((answer) => answer.status());
+  expect(await write()).toBe(403);
+  expect((await daemon.api('PATCH', `/api/agents/${agent.id}`, { role: 'Rechnet' })).status).toBe(200);
+  await access.getByRole('radio', { name: 'Aus' }).click();
+  await page.getByText('Mein Rechner: Aus').waitFor();
+  expect(await write()).toBe(404);
 });

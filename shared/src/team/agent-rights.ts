@@ -1,4 +1,4 @@
-import type { Agent } from '../records/agent.ts';
+import type { Agent, SettingChange } from '../records/agent.ts';
 import { agentOwner } from './agent-owner.ts';
 import { isCeo, isOwner } from './people.ts';
 
@@ -38,6 +38,19 @@ export function settingLock(
   // A shared agent at L3 acts for everybody without asking, with the logins of whoever talks to it.
   if (agent.level === 'L3' || (field === 'level' && value === 'L3')) {
     return 'Agenten für alle auf Stufe L3 ändert nur der Besitzer.';
+  }
+  return null;
+}
+
+/** Why a person may not accept the changes that a card proposes, or null if they may. */
+export function proposalLock(
+  agent: Parameters<typeof settingLock>[0],
+  changes: readonly Pick<SettingChange, 'field' | 'new'>[],
+  person: string,
+): string | null {
+  for (const { field, new: value } of changes) {
+    const lock = settingLock(agent, field === 'instructions' ? 'description' : field, person, value);
+    if (lock) return lock;
   }
   return null;
 }

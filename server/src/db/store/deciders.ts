@@ -7,7 +7,7 @@ import type { Agent, SettingField } from '@norv/shared/records/agent';
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { agentOwner } from '@norv/shared/team/agent-owner';
-import { settingLock } from '@norv/shared/team/agent-rights';
+import { proposalLock } from '@norv/shared/team/agent-rights';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { valueStatement } from '../statements.ts';
 import type { Store } from './index.ts';
@@ -107,23 +107,7 @@ export function mayAcceptSetting(
   if (scope === 'project') return true;
   if (kind === 'forget') return mayWriteMemory(scope, agent, person);
   if (kind !== 'change' || !agent) return true;
-  return settingsLock({ changes }, agent, person) === null;
-}
-
-/**
- * Why the person may not accept the changes of an agent's settings, or null if they may: by the same rule as in the agent's
- * profile.
- */
-export function settingsLock(
-  { changes = [] }: Pick<CardOf<'setting'>, 'changes'>,
-  agent: Agent,
-  person: string,
-): string | null {
-  for (const { field, new: value } of changes) {
-    const lock = settingLock(agent, field === 'instructions' ? 'description' : field, person, value);
-    if (lock) return lock;
-  }
-  return null;
+  return proposalLock(agent, changes, person) === null;
 }
 
 /**

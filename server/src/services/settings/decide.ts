@@ -4,6 +4,7 @@ import type { Agent, SettingChange } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import { settingOptions } from '@norv/shared/setting-options';
 import { agentOwner } from '@norv/shared/team/agent-owner';
+import { proposalLock } from '@norv/shared/team/agent-rights';
 import {
   addToSection,
   DEFAULT_MEMORY_SECTION,
@@ -15,7 +16,7 @@ import {
 import { isOwner, isUserId, type Principal } from '@norv/shared/team/people';
 import { cut, singleLine, theAgent, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { isComputerUse, mayAcceptSetting, mayWriteMemory, settingsLock } from '#db/store/deciders.ts';
+import { isComputerUse, mayAcceptSetting, mayWriteMemory } from '#db/store/deciders.ts';
 import { changeCard } from '#services/announce.ts';
 import { type ComputerUsePatch, checkComputerUse } from '#services/config/agent-schema.ts';
 import type { AgentChange } from '#services/config/fields.ts';
@@ -282,7 +283,7 @@ function applyChange(engine: SettingCardsEngine, open: OpenCard, edited: Record<
   const proposed = card.changes ?? [];
   if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
   if (!mayAcceptSetting(card, agent, person)) {
-    throw new HttpError(403, settingsLock(card, agent, person) ?? 'Das ändert nur der Besitzer.');
+    throw new HttpError(403, proposalLock(agent, proposed, person) ?? 'Das ändert nur der Besitzer.');
   }
 
   const changes = proposed

@@ -3,6 +3,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { EXTERNAL_PROPOSAL_NOTE } from '@norv/shared/records/settings';
 import { agentOwner } from '@norv/shared/team/agent-owner';
+import { proposalLock } from '@norv/shared/team/agent-rights';
 import { DEFAULT_MEMORY_SECTION } from '@norv/shared/team/memory-sections';
 import type { Readable } from '@norv/shared/team/readers';
 import { useState } from 'react';
@@ -70,6 +71,8 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
   const heading = settingHeading(card, place);
   const badge = settingBadge(card);
 
+  const lock = open && kind === 'change' && agent ? proposalLock(agent, card.changes ?? [], userId) : null;
+
   async function apply(): Promise<void> {
     const decision: SettingDecision = {
       decision: 'apply',
@@ -94,7 +97,7 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
       footer={
         open ? (
           <>
-            <Button variant="primary" busy={busy} onClick={() => void apply()}>
+            <Button variant="primary" busy={busy} disabled={lock !== null} onClick={() => void apply()}>
               <CheckIcon aria-hidden />
               Übernehmen
             </Button>
@@ -160,6 +163,7 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
           {card.hint}
         </p>
       )}
+      {lock && <p className="text-pretty text-text-2">{lock}</p>}
       <CardError text={error} />
     </CardFrame>
   );

@@ -42,6 +42,17 @@ function pdfjsAssets(): Plugin {
   };
 }
 
+/** Replaces the Markdown library's copy of a function that each browser has, because the first chat waits for it. */
+function nativeStructuredClone(): Plugin {
+  const id = '\0structured-clone';
+  return {
+    name: 'norv-structured-clone',
+    enforce: 'pre',
+    resolveId: (source) => (source === '@ungap/structured-clone' ? id : null),
+    load: (loaded) => (loaded === id ? 'export default structuredClone;' : null),
+  };
+}
+
 /** Larger files are needed rarely, and would take many seconds to compress. */
 const MAX_COMPRESSED_BYTES = 2_000_000;
 
@@ -73,7 +84,14 @@ function compressedCopies(): Plugin {
 }
 
 export default defineConfig({
-  plugins: [react(), tailwindcss(), pdfjsAssets(), preloadChatFiles(), compressedCopies()],
+  plugins: [
+    nativeStructuredClone(),
+    react(),
+    tailwindcss(),
+    pdfjsAssets(),
+    preloadChatFiles(),
+    compressedCopies(),
+  ],
   build: {
     // The large files, such as the PDF renderer, are loaded only when they are needed.
     chunkSizeWarningLimit: 10_000,

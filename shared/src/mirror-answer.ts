@@ -83,7 +83,7 @@ function stateText(obstacle: Obstacle | null, device: string, time: string, erro
     case 'error':
       return `Der Abgleich mit ${device} steht — das ist der Stand vom ${time}, und dort kann Neueres liegen. Grund: ${sentence(error)}`;
     case 'changing':
-      return `Auf ${device} liegt Neueres, das hier noch fehlt — das ist der Stand vom ${time}.`;
+      return `Auf ${device} kann Neueres liegen, das hier noch fehlt — das ist der Stand vom ${time}.`;
     case 'git':
     case 'task':
     case null:

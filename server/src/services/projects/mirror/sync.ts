@@ -93,7 +93,8 @@ export async function syncWithDevice(
   const blocked = await withPauses(plan.conflicts, (path) => !local.has(path) && !isGone(mirror, path));
   for (const path of [...plan.rejected, ...blocked]) rejected.add(path);
   plan.conflicts = plan.conflicts.filter((path) => !rejected.has(path));
-  const contents = new Set([...local.values()].map(([, , hash]) => hash));
+  const sends = plan.write.length + plan.delete.length > 0;
+  const contents = new Set(sends ? [...local.values()].map(([, , hash]) => hash) : []);
   if (!job.allowDeletes) await refuseManyDeletes(job, plan, device, { baseline, local, contents });
 
   const transferred = agreedFiles(files, local);

@@ -34,6 +34,7 @@ const EARLIER = join(import.meta.dirname, 'data-0.39');
 const NEXT_START = new Date('2031-01-22T15:05:00+01:00');
 
 const report = [ownToolStep('report_result', { title: 'Ergebnis', content: 'Fertig.' }), '#say Fertig.'];
+const SEND_NOTE = toolStep('mcp__apps__notiz__send_note', { text: 'Hallo' });
 const SCENES = [
   { system: 'Du prüfst das Ergebnis', runs: [['#say {"passed":true,"summary":"Gut.","issues":[]}']] },
   {
@@ -54,7 +55,8 @@ const SCENES = [
   {
     system: 'Du bist Paula',
     prompt: 'Freigegeben: ',
-    runs: [[toolStep('mcp__apps__notiz__send_note', { text: 'Hallo' }), '#say Verschickt.']],
+    // The first call is held back with what the person has written between the card and the click.
+    runs: [[SEND_NOTE, SEND_NOTE, '#say Verschickt.']],
   },
   { system: '', runs: [['#say Gut.']] },
 ];

@@ -257,6 +257,8 @@ export interface RunError {
    * would be refused again.
    */
   isRefused?: boolean;
+  /** The model could not be reached, also after the harness's own attempts. Later it probably can. */
+  isUnreachable?: boolean;
 }
 
 /**

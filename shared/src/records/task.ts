@@ -18,10 +18,10 @@ export interface TaskCheck {
 
 /**
  * The waits that end without a decision on one of the task's cards: the person's Mac connects (`mac`), the project's
- * folder is there (`folder`), other runs from outside release their share of the budget (`budget`), or the task's
- * mission goes on after the cost limit (`mission`).
+ * folder is there (`folder`), other runs from outside release their share of the budget (`budget`), the model can be
+ * reached again (`model`), or the task's mission goes on after the cost limit (`mission`).
  */
-const TASK_WAITS = ['mac', 'folder', 'budget', 'mission'] as const;
+const TASK_WAITS = ['mac', 'folder', 'budget', 'model', 'mission'] as const;
 export type TaskWait = (typeof TASK_WAITS)[number];
 
 export interface PlanStep {

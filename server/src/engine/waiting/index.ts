@@ -12,6 +12,7 @@
  * - Routines, tasks and rounds keep lists of their own.
  */
 
+import { retryPauseMs } from '#base/retry-pauses.ts';
 import { attempt } from '#db/attempt.ts';
 import type { NewWaitingTurn, WaitingFilter, WaitingTurn } from '#db/store/waiting-turns.ts';
 import { firstSentence } from '#prompts/text.ts';
@@ -22,8 +23,6 @@ import { readableError } from './obstacles.ts';
 import { type Over, RULES, type Rule } from './rules.ts';
 
 const MINUTE = 60_000;
-/** The pauses after failures that no known obstacle explains. The last one repeats. */
-const PAUSES_MS = [1, 5, 15, 60].map((minutes) => minutes * MINUTE);
 /** The daemon looks at the clock each minute. After a longer gap it was asleep. */
 const ASLEEP_MS = 5 * MINUTE;
 /** An entry whose turns never end may be what brings the daemon down. */
@@ -317,7 +316,7 @@ export class WaitingTurns {
     const reason = obstacle ?? firstSentence(readableError(store, error));
     if (obstacle === null) {
       const failures = (this.#pauses.get(key)?.failures ?? 0) + 1;
-      const pauseMs = PAUSES_MS[Math.min(failures, PAUSES_MS.length) - 1] ?? MINUTE;
+      const pauseMs = retryPauseMs(failures);
       this.#pauses.set(key, { failures, until: now().getTime() + pauseMs, reason });
     }
     this.#wait(this.#stored(entries), reason);

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { RunEvent } from '../adapter.ts';
+import type { RunError, RunEvent } from '../adapter.ts';
 import { readCliLine } from '../output.ts';
 import { PriceList } from '../prices.ts';
 import { ClaudeTurn, LiveCost, parseCliLine, strongerLimit } from './stream.ts';
@@ -183,4 +183,22 @@ it('joins the texts of several model calls and adds up their costs', () => {
     ...{ text: 'Eins.\n\nZwei.\nDrei.', sessionRef: 's1' },
     usage: { usd: 31, firstCall: { input: 1_000_000, cacheRead: 1_000_000, cacheWrite: 0 } },
   });
+});
+
+// The texts are those of the real command line.
+it.each([
+  ['API Error: 529 Overloaded. This is a server-side issue, usually temporary.', { isUnreachable: true }],
+  ['API Error: Connection dropped (ECONNRESET)', { isUnreachable: true }],
+  ["API Error: Can't reach the API server — check your internet or DNS (EAI_AGAIN)", { isUnreachable: true }],
+  ['API Error: 400 Invalid request', { isRefused: true }],
+  ['Prompt is too long', { isRefused: true, fault: 'length' }],
+  [
+    "API Error: Opus 4.5 can't help with this. Start a new session to continue.\n\nLearn more: https://www.anthropic.com/legal/aup",
+    { isRefused: true, fault: 'flagged' },
+  ],
+])('tells a refused request from an unreachable model: %s', (error, fields) => {
+  const turn = new ClaudeTurn(() => {});
+  const result = turn.read(JSON.stringify({ type: 'result', is_error: true, result: error }))!;
+  const { fault, isRefused, isUnreachable } = { ...turn.end(result, 's1') } as RunError;
+  expect({ fault, isRefused, isUnreachable }).toEqual(fields);
 });

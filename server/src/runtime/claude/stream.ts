@@ -393,9 +393,13 @@ const REFUSALS: [RegExp, RunFault][] = [
   [/^API Error: .*(legal\/aup|Usage Policy|content filtering policy)/s, 'flagged'],
 ];
 
-function refusalOf(error: string): Pick<RunError, 'fault' | 'isRefused'> {
+/** The CLI names the status of the answer, or in brackets the code of a connection's error. */
+const UNREACHABLE = /^API Error: (5\d\d\b|.*\((E[A-Z_]+|UND_ERR_\w+)\)|Connection |Request timed out)/;
+
+function refusalOf(error: string): Pick<RunError, 'fault' | 'isRefused' | 'isUnreachable'> {
   const fault = REFUSALS.find(([sentence]) => sentence.test(error))?.[1];
   if (fault) return { fault, isRefused: true };
+  if (UNREACHABLE.test(error)) return { isUnreachable: true };
   return /^API Error: 400\b/.test(error) ? { isRefused: true } : {};
 }
 

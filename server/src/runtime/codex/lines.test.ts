@@ -1,5 +1,12 @@
 import { expect, it } from 'vitest';
-import { CodexState, codexLimitFromInfo, codexLimitFromText, loginHint, parseCodexLine } from './lines.ts';
+import {
+  CodexState,
+  codexFailure,
+  codexLimitFromInfo,
+  codexLimitFromText,
+  loginHint,
+  parseCodexLine,
+} from './lines.ts';
 
 const tool = (name: string, input: object) => ({ type: 'tool', name, input });
 
@@ -67,4 +74,13 @@ it('adds advice for signing in only to errors about the login', () => {
     'Codex ist nicht angemeldet: Unauthorised — im Profil unter Harness anmelden.',
   );
   expect(loginHint('kaputt')).toBe('kaputt');
+});
+
+// The texts are those of the real command line.
+it.each([
+  'stream disconnected before completion: Transport error: network error: error decoding response body',
+  'stream disconnected before completion: stream closed before response.completed',
+  'unexpected status 529 <unknown status code>: Overloaded, url: http://127.0.0.1:42397/v1/responses',
+])('knows that the model could not be reached: %s', (message) => {
+  expect(codexFailure(message)).toEqual({ message, isUnreachable: true });
 });

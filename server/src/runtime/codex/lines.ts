@@ -129,13 +129,17 @@ const THREAD_FAULTS: [RegExp, RunFault][] = [
 /** Codex passes on the vendor's answer to a request that it refuses. */
 const REFUSED = /^\{.*"type":"invalid_request_error"/m;
 
+const UNREACHABLE =
+  /^(stream disconnected before completion|unexpected status 5\d\d|exceeded retry limit, last status: 5\d\d|error sending request)/im;
+
 /** The fields of the error for a failed turn. With a `fault`, the thread has to be given up. */
 export function codexFailure(
   text: string,
   isOnNode?: boolean,
-): Pick<RunError, 'message' | 'fault' | 'isRefused'> {
+): Pick<RunError, 'message' | 'fault' | 'isRefused' | 'isUnreachable'> {
   const fault = THREAD_FAULTS.find(([sentence]) => sentence.test(text))?.[1];
   if (fault) return { message: text, fault, isRefused: true };
+  if (UNREACHABLE.test(text)) return { message: text, isUnreachable: true };
   return { message: loginHint(text, isOnNode), ...(REFUSED.test(text) && { isRefused: true }) };
 }
 

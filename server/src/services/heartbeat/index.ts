@@ -98,6 +98,7 @@ export class Heartbeat {
     attempt('Herzschlag: wartende Arbeit', () => waiting.offer());
     attempt('Herzschlag: hängende Aufträge', () => this.#stuckTasks(now));
     attempt('Herzschlag: Aufträge auf eigenen Rechnern', () => tasks.resumeWaitingForMachines());
+    attempt('Herzschlag: Aufträge ohne Modell', () => tasks.resumeWaitingForModel());
     attempt('Herzschlag: Erinnerungen', () => this.#remind(now));
     attempt('Herzschlag: Herzschlag der Agenten', () => this.#proactive(now));
     attempt('Herzschlag: Routinen', () => routines.tick(now, this.#intervalMs));

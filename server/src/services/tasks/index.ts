@@ -40,6 +40,7 @@ import * as files from './files.ts';
 import * as folders from './folders.ts';
 import { resumeWaiting } from './machine-waits.ts';
 import * as markers from './markers.ts';
+import { resumeWaitingForModel } from './model-waits.ts';
 import { mountsOf } from './outside-turn.ts';
 import { addWaitingPrompt } from './prompts.ts';
 import { start } from './queue.ts';
@@ -93,6 +94,11 @@ export class Tasks {
   /** Queues a run of the task and returns at once. */
   start(taskId: string, prompt: string, options: StartOptions = {}): void {
     start(this.#engine, taskId, prompt, options);
+  }
+
+  /** Starts the tasks that wait for the model, after a pause that grows with each failure. Call it each minute. */
+  resumeWaitingForModel(): void {
+    resumeWaitingForModel(this.#engine);
   }
 
   /**

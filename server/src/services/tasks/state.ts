@@ -17,6 +17,7 @@ export type TasksEngine = Pick<
   | 'daemonOptions'
   | 'chatAppsPrincipal'
   | 'chatExcerpt'
+  | 'chatObstacle'
   | 'chatRun'
   | 'checksApprovals'
   | 'claudeLocation'
@@ -88,6 +89,9 @@ export class TaskState {
   readonly sentSteps = new Map<string, boolean>();
   /** Steps that were recorded while the task had no run, by task id. The next run stores them. */
   readonly pendingSteps = new Map<string, PendingStep[]>();
+
+  /** How often a task that waits for the model has tried again, by task id. */
+  readonly modelAttempts = new Map<string, number>();
 
   /** The task that currently uses an outside computer, by computer key. */
   readonly outsideTurn = new Map<string, OutsideTurn>();

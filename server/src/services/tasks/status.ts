@@ -23,6 +23,8 @@ export const WAIT_STEPS: Readonly<Record<Exclude<TaskWait, 'mission'>, string>> 
   folder: 'wartet auf den Ordner auf deinem Mac',
   /** An external task waits for its share of the budget. */
   budget: WAITING_FOR_BUDGET,
+  /** The model could not be reached, also after the harness's own attempts. */
+  model: 'wartet, bis das Modell wieder antwortet',
 };
 
 /** The tool names of steps that the daemon writes itself, and not the agent. */

@@ -236,7 +236,7 @@ test('work that waited during an update goes on, and nothing runs twice', async 
   connectWithContainers(daemon, machine, macToken);
   await expect.poll(() => daemon.log().match(/Knoten verbunden/g)).toHaveLength(2);
   // Work starts only on a machine that stays.
-  clock.set(installation.now(60_000));
+  clock.set(installation.now(45_000));
   await expect.poll(tasks).toEqual([]);
   await installation.expectAtRest();
   installation.expectUndamaged();

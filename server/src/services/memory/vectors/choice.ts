@@ -51,7 +51,7 @@ export class ModelChoice {
 
   /** Call at the start and on every tick. */
   maintain(): void {
-    if (this.#isUnsettled()) this.#chooseModel();
+    if (!this.#models.active) this.#chooseModel();
     else this.#preferOllama();
     this.#maintainBuild();
   }
@@ -71,18 +71,7 @@ export class ModelChoice {
     this.#models.dismissBuild(this.#ollama().id);
     this.#lastChoiceMs = 0;
     this.#lastOllamaCheckMs = 0;
-    if (this.#isUnsettled()) this.#chooseModel();
-  }
-
-  /**
-   * Whether a model still has to be chosen. The hashing model of the mock runtime does not count as a choice once there
-   * is a real runtime.
-   */
-  #isUnsettled(): boolean {
-    const { active } = this.#models;
-    return (
-      !active || (active.provider === 'test' && !this.#isMock && this.#memory.config.embedder === undefined)
-    );
+    if (!this.#models.active) this.#chooseModel();
   }
 
   #chooseModel(): void {
@@ -111,7 +100,7 @@ export class ModelChoice {
     for (const embedder of candidates) {
       const { ok, hint } = await embedder.check();
       // The owner has made another choice during the check.
-      if (this.#memory.choice !== choice || !this.#isUnsettled()) return;
+      if (this.#memory.choice !== choice || this.#models.active) return;
       if (ok) {
         this.#models.deploy(embedder, { immediate: true });
         this.hint = null;

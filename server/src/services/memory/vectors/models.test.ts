@@ -138,17 +138,22 @@ test('a missing model is downloaded, and the next choice clears an old error', a
   expect(models()).toEqual(['qwen3-embedding:0.6b active']);
 });
 
-test('a real model replaces that of the mock runtime, and old models are deleted after a week', async () => {
-  const { store, memory, models, later, fake } = await withService((service) => {
+test('with a real runtime, searches and new texts ignore the model of the mock runtime', async () => {
+  const { store, memory, models, later, fake, facts, reasons } = await withService((service) => {
     service.models = [];
   });
   store.db.exec(`INSERT INTO embedding_models (id, provider, name, dim, status, created)
     VALUES ('test:hash@768', 'test', 'hash', 768, 'active', '2026-01-01')`);
   await memory.idle();
-  expect(models()).toEqual(['hash active']);
+  facts(['Mia fährt einen blauen Wagen.', 'Das Büro liegt in Köln am Rhein.']);
+  await memory.idle();
+  expect(models()).toEqual([]);
+  expect(await reasons('Wann fährt Mia ins Büro?')).not.toContain('vector');
+  expect(valueStatement(store.db, 'SELECT model_id FROM chunk_vectors').all()).toEqual([]);
   fake.models.push('qwen3-embedding:0.6b');
   await later(61);
-  expect(models()).toEqual(['hash old', 'qwen3-embedding:0.6b active']);
-  await later(7 * 86_400 + 1);
   expect(models()).toEqual(['qwen3-embedding:0.6b active']);
+  expect(valueStatement(store.db, 'SELECT id FROM embedding_models').all()).toEqual([
+    'ollama:qwen3-embedding:0.6b@768',
+  ]);
 });

@@ -118,7 +118,8 @@ export class Models {
 
   /**
    * Reads the models, and loads the vectors of those in use. `fixed` is the embedder from the configuration, used for
-   * the model with its id.
+   * the model with its id. The hashing model of the mock runtime finds texts that have nothing to do with a question, so
+   * it is discarded once there is a real runtime.
    */
   async load(fixed: Embedder | null): Promise<void> {
     const rows = statement<ModelRow>(
@@ -128,6 +129,10 @@ export class Models {
     for (const row of rows) {
       const embedder = fixed?.id === row.id ? fixed : embedderOf(row, this.services);
       this.#models.set(row.id, new Model(row, embedder));
+    }
+    const isMock = this.#engine.runtime.name === 'mock';
+    for (const model of this.inUse()) {
+      if (model.provider === 'test' && !isMock && model.id !== fixed?.id) this.#discard(model);
     }
     for (const model of this.inUse()) await this.#startWork(model);
   }
@@ -171,12 +176,7 @@ export class Models {
   dismissBuild(exceptId?: string): void {
     const { building } = this;
     if (!building || building.id === exceptId) return;
-    const { store } = this.#engine;
-    store.transaction(() => {
-      this.#storeStatus(building.id, 'old', DISCARDED);
-      store.audit('norv', 'memory.build_discarded', building.id, {});
-    });
-    retire(building, DISCARDED);
+    this.#discard(building);
     this.endPause(building.id);
     void this.#memory.inBackground(this.#delete(building));
   }
@@ -222,6 +222,16 @@ export class Models {
 
   get services() {
     return { ollamaUrl: this.#engine.daemonOptions.ollamaUrl, openAi: this.#engine.speech };
+  }
+
+  /** Stops using a model. The clean-up deletes it. */
+  #discard(model: Model): void {
+    const { store } = this.#engine;
+    store.transaction(() => {
+      this.#storeStatus(model.id, 'old', DISCARDED);
+      store.audit('norv', 'memory.build_discarded', model.id, {});
+    });
+    retire(model, DISCARDED);
   }
 
   #coverage(model: Model): number {

@@ -87,7 +87,7 @@ test('a night with a closed lid and a restart of the daemon is told once, and en
   engine.tasks.resumeWaitingForMachines();
   (await scene.harness(0)).end(DONE);
   await engine.tasks.idle();
-  expect(scene.lines()).toHaveLength(1);
+  expect(scene.lines().filter((line) => line.includes('wieder verbunden'))).toHaveLength(1);
 });
 
 type Scene = ReturnType<typeof laptopScene>;

@@ -72,7 +72,11 @@ export class WaitingTurns {
   add(entry: Omit<NewWaitingTurn, 'created'> & { created?: string }, { isNeeded = true } = {}): void {
     const { store, now } = this.#engine;
     const added = store.addWaitingTurn({ created: now().toISOString(), ...entry });
-    if (isNeeded) store.afterCommit(() => this.#startAll([added]));
+    if (!isNeeded) return;
+    store.afterCommit(() => {
+      const key = RULES[added.cause].turnKey(added);
+      attempt('Wartende Arbeit', () => this.#offerGroup(key, [added], new Look(this.#engine)));
+    });
   }
 
   /** Starts what can start, and ends what nobody expects any more. Call at the daemon's start and each minute. */

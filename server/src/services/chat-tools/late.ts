@@ -109,9 +109,8 @@ export function untoldCards(
     }),
   );
   const entries = waiting.ready({ cause: 'card', chatId });
-  const today = berlinDay(now());
   const decisions = entries.map(({ created, text }) => {
-    const isOlder = berlinDay(new Date(created)) !== today;
+    const isOlder = berlinDay(new Date(created)) !== berlinDay(now());
     return {
       time: created,
       prompt: isOlder ? `${text}\n(Entschieden: ${messageTimeText(new Date(created))})` : text,

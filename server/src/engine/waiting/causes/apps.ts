@@ -10,7 +10,7 @@ export const app: CauseActions = {
   obstacle: (engine, entry) =>
     agentObstacle(engine, entry) ?? (entry.text === null ? null : turnObstacle(engine, entry)),
 
-  isGone: (engine, entry) => isPlaceGone(engine, entry) || !engine.store.message(entry.ref),
+  isGone: isPlaceGone,
 
   start(engine, { agentId, chatId, ref: messageId, text }, start) {
     if (text === null) {

@@ -15,7 +15,7 @@ export const card: CauseActions = {
     const { store } = engine;
     const approval = approvalOf(engine, entry);
     const isUsed = approval !== null && store.approval(approval.approvalId)?.consumed === true;
-    return isUsed || isPlaceGone(engine, entry) || !store.message(entry.ref);
+    return isUsed || isPlaceGone(engine, entry);
   },
 
   start(engine, { chatId }, start) {

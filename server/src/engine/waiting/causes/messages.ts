@@ -44,7 +44,7 @@ export function nextMessageText(engine: Engine, chatId: string): string | null {
 export const message: CauseActions = {
   obstacle: () => null,
 
-  isGone: (engine, entry) => isPlaceGone(engine, entry) || !engine.store.message(entry.ref),
+  isGone: isPlaceGone,
 
   start(engine, { chatId }, start) {
     const queuedAt = engine.now().getTime();

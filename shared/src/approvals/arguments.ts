@@ -108,6 +108,7 @@ const LABELS: Readonly<Record<string, string>> = {
   verwendungszweck: 'Verwendungszweck',
   reference: 'Verwendungszweck',
   to: 'An',
+  an: 'An',
   cc: 'Cc',
   bcc: 'Bcc',
   subject: 'Betreff',

@@ -150,9 +150,13 @@ test('an approval stays valid if the app could not be reached, and is used up if
   await vi.waitFor(() => expect(chat.cards('approval')).toBe(3));
 });
 
-test('nobody can approve a call whose app needs a new sign-in', async () => {
+test('nobody can approve a call whose app needs a new sign-in, or whose account is not known yet', async () => {
   const chat = mailer();
   void chat.send();
+  const { accountLookups } = chat.engine.apps;
+  accountLookups.add(chat.connectionId);
+  expect(() => decide(chat)).toThrow('Norvd liest gerade noch');
+  accountLookups.clear();
   chat.engine.apps.health(chat.connectionId, 'sign_in_required', 'abgelaufen');
   expect(() => decide(chat)).toThrow('Gmail: Die Anmeldung ist abgelaufen.');
   expect(chat.card('approval').card.status).toBe('open');

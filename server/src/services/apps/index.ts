@@ -35,6 +35,7 @@ import { reportSignInRequired, setOauthClient } from './connections/sign-in.ts';
 import { provisionSignIns, repairAtStart } from './connections/upkeep.ts';
 import { agentAppsText } from './gateway/enablements.ts';
 import { classification, gatewayTools, plannedFiles } from './gateway/index.ts';
+import { slugOf } from './gateway/names.ts';
 import {
   callSource,
   type SourceCall,
@@ -79,6 +80,8 @@ export class Apps {
   watcher: AppsWatcher | null = null;
   /** The connections whose missing account name `provisionSignIns` has looked up. It does so once per process. */
   readonly accountAttempted = new Set<string>();
+  /** The connections with a new sign-in whose account is being looked up. */
+  readonly accountLookups = new Set<string>();
   readonly #cleaner: NodeJS.Timeout;
   readonly #precaution: NodeJS.Timeout;
 
@@ -194,6 +197,12 @@ export class Apps {
         return token;
       },
     };
+  }
+
+  /** Whether it is not known yet who has signed in to the connection of a gateway tool a moment ago. */
+  isLookingUpAccount(tool: string): boolean {
+    const slug = tool.startsWith(APPS_PREFIX) ? slugOf(tool.slice(APPS_PREFIX.length)) : '';
+    return [...this.accountLookups].some((id) => this.rows.find(id)?.slug === slug);
   }
 
   /** The name of the app to which a person has to sign in again before this tool can run; null if there is none. */

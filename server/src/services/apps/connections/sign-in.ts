@@ -123,6 +123,7 @@ function afterLogin(apps: Apps, connectionId: string): Connection {
   attempt('Anmelde-Karte', () => apps.watcher?.signedIn(connectionId));
   apps.accountAttempted.delete(connectionId);
   // Not awaited, so that the browser's return does not wait for a slow provider.
-  void apps.resolveAccount(connectionId);
+  apps.accountLookups.add(connectionId);
+  void apps.resolveAccount(connectionId).finally(() => apps.accountLookups.delete(connectionId));
   return apps.connection(connectionId);
 }

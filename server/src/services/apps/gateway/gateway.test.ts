@@ -1,7 +1,9 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { decide } from '#services/approval/policy/decide.ts';
 import { startOAuthServer, startOAuthToolServer } from '../../../../../test/fakes/services/oauth-server.ts';
 import type { FakeTool } from '../../../../../test/fakes/services/tool-server.ts';
+import { listConnectionTools } from '../connections/records.ts';
 import { removeConnection } from '../connections/removal.ts';
 import { oauthCallback, oauthStart } from '../connections/sign-in.ts';
 import { SignInRequired } from '../oauth/errors.ts';
@@ -129,6 +131,27 @@ test.each<[string, string, FakeTool['run'] | 'dies']>([
   context.outcome = vi.fn();
   expect(await call('lager__update')).toMatchObject({ content: [{ text: expect.stringContaining(answer) }] });
   expect(context.outcome).toHaveBeenLastCalledWith(outcome);
+});
+
+test('an autopilot asks for the German tools of an own app that pay or delete, and for no others', async () => {
+  const reads = `bestellungen_auflisten bestellstatus_abfragen kunden_suchen rechnung_lesen kontostand_abrufen
+    zeige_zahlungen buchungen_anzeigen artikel_finden buchstaben_zaehlen verfuegbarkeit_pruefen`.split(/\s+/);
+  const heavy = `ueberweisen rechnung_bezahlen bestellung_aufgeben flug_buchen gutschein_kaufen kunde_loeschen
+    eintrag_löschen adresse_entfernen vertrag_kuendigen buchung_stornieren`.split(/\s+/);
+  const { apps, agent, connectionId } = await gatewayScene([...reads, ...heavy].map((name) => ({ name })));
+  // Destructive tools are locked until a person releases them.
+  for (const { id } of listConnectionTools(apps, connectionId))
+    changeTool(apps, id, { status: 'active' }, OWNER_ID);
+  const asking = apps.gatewayTools(
+    { agentId: agent.id, runId: 'r', taskId: null, principal: OWNER_ID },
+    allow,
+  );
+  const decisions = asking.map(({ name }) => {
+    const classification = apps.classification(agent.id, name, {}, OWNER_ID);
+    return [name.slice('lager__'.length), classification && decide('L3', classification).kind];
+  });
+  expect(decisions.filter(([, kind]) => kind === 'allow').map(([name]) => name)).toEqual(reads.toSorted());
+  expect(decisions.filter(([, kind]) => kind === 'ask')).toHaveLength(heavy.length);
 });
 
 test("a tool's very long title is shortened on the card", async () => {

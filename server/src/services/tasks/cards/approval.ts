@@ -189,8 +189,14 @@ function changedFiles(engine: TasksEngine, approval: ApprovalRow, version: unkno
   ];
 }
 
-/** Refuses an approval that could not be carried out, because the app's sign-in has ended. The card stays open. */
+/** Refuses an approval while nobody is signed in to the app, or while it is not known yet who is. The card stays open. */
 function assertSignedIn({ apps }: TasksEngine, { tool }: CardOf<'approval'>): void {
+  if (apps.isLookingUpAccount(tool)) {
+    throw new HttpError(
+      409,
+      'Norvd liest gerade noch, welches Konto angemeldet ist. Versuch es gleich noch einmal.',
+    );
+  }
   const app = apps.lacksSignIn(tool);
   if (!app) return;
   throw new HttpError(

@@ -18,11 +18,13 @@ import { Attachments } from '#services/files/attachments/index.ts';
 import { requireOpenChat } from '#services/open-chat.ts';
 import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
+import { noteWritten } from '../turn/unanswered.ts';
 import type { SendOptions } from '../types.ts';
 import { titlesOf } from '../waiting/causes/cards.ts';
 import { addMessage, nextMessageText } from '../waiting/causes/messages.ts';
 
 const STOP_COMMAND = /^\/stopp?\b/i;
+const MINUTE_MS = 60_000;
 const TOO_OLD = 'Nicht gesendet, weil die Verbindung zu lange weg war. Gilt es noch, schick es jetzt.';
 const NOBODY_READS = 'Hier liest niemand mehr mit.';
 const MESSAGE_ID = /^msg_[0-9a-f]{16}$/;
@@ -39,7 +41,8 @@ export function sendMessage(
   const messageId = readMessageId(options.messageId);
   const earlier = messageId === undefined ? null : store.message(messageId);
   if (earlier) return repeatedMessage(engine, earlier, chatId, options.userId);
-  if ((options.ageMs ?? 0) > WISH_MAX_AGE_MS) throw new HttpError(409, TOO_OLD);
+  const { ageMs = 0 } = options;
+  if (ageMs > WISH_MAX_AGE_MS) throw new HttpError(409, TOO_OLD);
   const chat = requireOpenChat(engine, chatId);
   // The other person was removed from the team.
   if (chat.purpose === 'dm' && chat.group?.people.length === 1) throw new HttpError(409, NOBODY_READS);
@@ -48,7 +51,7 @@ export function sendMessage(
   if (!text && !files.length) throw new HttpError(400, 'Leere Nachricht');
   const isRound = store.isRound(chatId);
   if (!files.length && STOP_COMMAND.test(text) && !(isRound && !store.groupMembers(chatId).length)) {
-    return handleStopCommand(engine, chatId, text, options.ageMs);
+    return handleStopCommand(engine, chatId, text, ageMs);
   }
   const threadId = isRound ? groups.threadFor(chatId, options.threadId) : null;
 
@@ -69,6 +72,7 @@ export function sendMessage(
       userId: options.userId,
     });
     if (options.byNorvd) tasks.markWrittenByNorvd(added.id);
+    if (ageMs > MINUTE_MS) noteWritten(engine, added.id, ageMs);
     attachments.bind(files, added.id);
     if (chat.agentId) clearUnanswered(store, chat.agentId);
     if (!isRound) addMessage(engine, chat, added, { artifactId: options.artifactId });

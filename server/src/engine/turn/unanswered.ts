@@ -43,6 +43,18 @@ export function noteAnswered({ store }: Engine, turn: Turn, alsoStore?: () => vo
   );
 }
 
+/** The prefix of the key for the time of a message that waited for a connection. Its id follows. */
+const WRITTEN_KEY = 'written:';
+
+/** Records when a message was written that comes late, because the person had no connection. */
+export function noteWritten(
+  { store, now }: Pick<Engine, 'store' | 'now'>,
+  messageId: string,
+  ageMs: number,
+): void {
+  store.writeSetting(WRITTEN_KEY + messageId, new Date(now().getTime() - ageMs).toISOString());
+}
+
 /** Earlier messages that never got a turn, with the newest of their files. */
 export interface Unanswered {
   text: string;
@@ -83,9 +95,13 @@ export function withUnread(engine: Engine, turn: Turn, cardsText: string, unansw
   // This turn tells only the decisions, and has no message of its own.
   if (options.cards) return sections(prompt, unanswered);
   const unread = sections(cardsText, unanswered);
-  const written = options.messageId && engine.store.message(options.messageId)?.created;
-  const message = lines(written && lateNote(written, engine.now()), prompt);
+  const message = lines(options.messageId && ageNote(engine, options.messageId), prompt);
   return unread ? sections(unread, lines('Die neue Nachricht:', message)) : message;
+}
+
+function ageNote({ store, now }: Engine, messageId: string): string {
+  const written = store.readSetting(WRITTEN_KEY + messageId)?.value ?? store.message(messageId)?.created;
+  return written ? lateNote(written, now()) : '';
 }
 
 /**

@@ -23,7 +23,6 @@ import { chatColumn } from '../messages/column.ts';
 import { ChatProjectPicker } from './chat-project-picker.tsx';
 import { ComposerField } from './composer-field.tsx';
 import { ComposerTools } from './composer-tools.tsx';
-import { RecordingBar } from './recording-bar.tsx';
 import { SendButton, StopButton } from './send-button.tsx';
 import { Suggestions } from './suggestions.tsx';
 import { useSend } from './use-send.ts';
@@ -31,6 +30,8 @@ import { useVoiceMemo } from './use-voice-memo.ts';
 import { hintOf, placeholderOf, recipientOf, suggestionsOf } from './wording.ts';
 
 const RoundStatusBar = lazyView(async () => (await import('../rounds/round-status-bar.tsx')).RoundStatusBar);
+
+const RecordingBar = lazyView(async () => (await import('./recording-bar.tsx')).RecordingBar);
 
 const SpeechKeyDialog = lazyView(async () => (await import('./speech-key-dialog.tsx')).SpeechKeyDialog);
 
@@ -152,14 +153,16 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
       {props.notice}
       <div className="relative rounded-[1.25rem] border border-line-strong bg-raised shadow-raised transition-colors focus-within:border-text-3/60">
         {recording && (
-          <RecordingBar
-            voice={voice}
-            text={
-              speechReady
-                ? `Wird abgeschrieben und an ${recipient} geschickt`
-                : `Geht als Audio an ${recipient}`
-            }
-          />
+          <OverlayBoundary>
+            <RecordingBar
+              voice={voice}
+              text={
+                speechReady
+                  ? `Wird abgeschrieben und an ${recipient} geschickt`
+                  : `Geht als Audio an ${recipient}`
+              }
+            />
+          </OverlayBoundary>
         )}
         <div hidden={recording}>
           <UploadQueue queue={drafts} />

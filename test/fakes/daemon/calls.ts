@@ -20,7 +20,8 @@ export async function recordCalls(): Promise<Call[]> {
   globalThis.fetch = async (path, options) => {
     const body = typeof options?.body === 'string' ? JSON.parse(options.body) : undefined;
     calls.push({ name: current, method: options?.method ?? 'GET', path: String(path), body });
-    return new Response('{}');
+    // A wish without data in its answer is repeated, because a sign-in page in between answers like that.
+    return new Response('{"ok":true}');
   };
   try {
     for (const [name, call] of Object.entries(api)) {

@@ -17,16 +17,24 @@ export function emitMessage(engine: Announcer, message: Message, chatAlso: boole
   if (chat) engine.emit({ type: 'chat.updated', chat });
 }
 
+export interface NoticeOptions {
+  taskId?: string | null | undefined;
+  /** A person has just written, and gets this line instead of an answer. */
+  isAnswer?: boolean;
+  /** The line says that the agent can't begin yet, so it is over once the agent speaks. */
+  isWait?: boolean;
+}
+
 /**
  * Tells the people of a chat something that no agent says: what failed, waits or was lost. The line counts as new in the
  * lists, and phones ring. Inside a transaction, call it where the reason is stored: the line is emitted after the commit.
- * Does nothing if the chat was deleted. `isAnswer`: a person has just written and gets this line instead of an answer.
+ * Does nothing if the chat was deleted.
  */
 export function tellPeople(
   engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,
   chatId: string,
   text: string,
-  { taskId = null, isAnswer = false }: { taskId?: string | null | undefined; isAnswer?: boolean } = {},
+  { taskId = null, isAnswer = false, isWait = false }: NoticeOptions = {},
 ): void {
   const { store } = engine;
   store.transaction(() => {
@@ -39,7 +47,7 @@ export function tellPeople(
       taskId,
       text: place.project === null ? text : `Projekt „${place.project}“: ${text}`,
       // In a round, a line about a task is for one person, so the others must not find it as new.
-      isNotice: !taskId || !store.isRound(place.chat.id),
+      ...((!taskId || !store.isRound(place.chat.id)) && { notice: isWait ? 'until-answer' : 'until-read' }),
     });
     store.afterCommit(() => {
       engine.emitMessage(line, true);

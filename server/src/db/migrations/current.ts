@@ -452,5 +452,5 @@ export const CURRENT: readonly Migration[] = [
     WHERE revoked IS NULL AND platform IN ('mac', 'darwin', 'linux', 'windows', 'win32');`,
   // 80: system lines that people have to read, such as a reminder that can't come on time
   `ALTER TABLE messages ADD COLUMN notice INTEGER NOT NULL DEFAULT 0;
-  CREATE INDEX messages_notice ON messages (chat_id, created) WHERE notice = 1;`,
+  CREATE INDEX messages_notice ON messages (chat_id, created) WHERE notice > 0;`,
 ];

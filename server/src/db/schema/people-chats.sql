@@ -111,7 +111,7 @@ CREATE TABLE messages (
   notice    INTEGER NOT NULL DEFAULT 0
 );
 CREATE INDEX messages_chat ON messages (chat_id, created);
-CREATE INDEX messages_notice ON messages (chat_id, created) WHERE notice = 1;
+CREATE INDEX messages_notice ON messages (chat_id, created) WHERE notice > 0;
 CREATE INDEX messages_task ON messages (task_id);
 CREATE INDEX messages_cycle ON messages (cycle_id);
 CREATE INDEX messages_thread ON messages (thread_id);

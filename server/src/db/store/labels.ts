@@ -5,7 +5,7 @@ import { cardField } from './card-sql.ts';
  * The messages that can be a chat's last one. Only conversation and notices move a chat up in the lists; cards that need
  * a decision are shown elsewhere.
  */
-export const CONVERSATION = `(notice = 1
+export const CONVERSATION = `(notice > 0
   OR (author <> 'system' AND (card IS NULL OR ${cardField('type')} = 'artifact')))`;
 
 const unnamed = (): string => '';

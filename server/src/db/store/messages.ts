@@ -16,6 +16,9 @@ import { IN_ROUNDS } from './people.ts';
 import { changeRow } from './rows.ts';
 import { isUnmaskedField } from './unmasked-card-fields.ts';
 
+/** Whether a notice stays until it is read, or only until the agent speaks, because it says that the agent can't begin. */
+export type Notice = 'until-read' | 'until-answer';
+
 export interface NewMessage {
   /** A new id when missing. */
   id?: string | undefined;
@@ -32,7 +35,7 @@ export interface NewMessage {
   /** The person who wrote the message; missing: the person of the chat. Ignored for agents and the system. */
   userId?: string | null;
   /** Marks a system line that people have to read. Only `tellPeople` in `services/announce.ts` sets it. */
-  isNotice?: boolean;
+  notice?: Notice;
 }
 
 /** Missing fields keep their values. */
@@ -43,6 +46,8 @@ export interface MessagePatch {
   runId?: string | null;
   recalled?: readonly RecalledMemory[] | null;
 }
+
+const NOTICE: Readonly<Record<Notice, number>> = { 'until-read': 1, 'until-answer': 2 };
 
 /** A message as lists of recent conversation need it: time, author, text and attachments. */
 export interface RecentMessage
@@ -143,7 +148,7 @@ export const messages = {
         threadId: values.threadId ?? null,
         userId: byPerson ? (values.userId ?? this.chatOwner(chatId)) : null,
         created,
-        notice: values.isNotice ? 1 : 0,
+        notice: values.notice ? NOTICE[values.notice] : 0,
       });
       statement(this.db, 'UPDATE chats SET updated = ? WHERE id = ?').run(time, chatId);
     });

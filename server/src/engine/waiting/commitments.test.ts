@@ -47,6 +47,8 @@ it('a reminder waits for the quota with one line, which rings, and then knows bo
   expect(noticed).toEqual([`Zusage wartet: „an den Zahnarzt erinnern“ — ${now()?.hint}`]);
   const card = engine.store.message(now()?.messageId ?? '')?.card;
   expect(card).toMatchObject({ status: 'open', hint: now()?.hint });
+  const notice = () => engine.store.chat(now()?.chatId ?? '')?.notice?.text;
+  expect(notice()).toBe(noticed[0]);
 
   await tick(26);
   expect(runtime.runs.at(-1)?.prompt).toMatch(
@@ -54,6 +56,7 @@ it('a reminder waits for the quota with one line, which rings, and then knows bo
   );
   expect(now()).toMatchObject({ status: 'fulfilled', hint: null });
   expect(lines()).toHaveLength(2);
+  expect(notice()).toBeUndefined();
 });
 
 it('a start that fails for an unknown reason is repeated with longer and longer pauses', async () => {

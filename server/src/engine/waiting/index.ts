@@ -345,7 +345,9 @@ export class WaitingTurns {
     store.transaction(() => {
       const text = rule.waiting?.(this.#engine, news.length > 0 ? news : all, reason);
       for (const { nr } of all) store.updateWaitingTurn(nr, { reason });
-      if (text && news.length > 0 && !isKnown) tellPeople(this.#engine, first.chatId, text);
+      if (text && news.length > 0 && !isKnown) {
+        tellPeople(this.#engine, first.chatId, text, { isWait: true });
+      }
     });
   }
 

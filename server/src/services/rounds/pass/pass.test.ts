@@ -378,6 +378,16 @@ it.each([
   expect(notes().at(-1)).toMatch(note);
 });
 
+it('a person whom nobody can answer finds one line about it in the lists', async () => {
+  const { engine, store, chatId, write } = roundScene();
+  engine.runObstacle = () => 'Claude-Limit bis 12:30.';
+  write('@Paula @Emil wann?');
+  await whenIdle(engine);
+  const text = 'Paula konnte nicht antworten: Claude-Limit bis 12:30.';
+  expect(store.chat(chatId)).toMatchObject({ notice: { text }, lastMessage: { text, author: 'system' } });
+  expect(store.messages(chatId).filter(({ text }) => text.includes('konnte nicht'))).toHaveLength(1);
+});
+
 it('a conversation rests after a restart, and a work round asks whether to continue', async () => {
   const { engine, store, chatId, agents, write, notes, said } = roundScene();
   store.createCycle(chatId, null);

@@ -11,6 +11,7 @@ import { COSTLY_ANSWER_STOP } from '#services/budget/texts.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { handedOn, joinFlags } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
+import { tellPeople } from '../../announce.ts';
 import { emitChat, emitState, postNote } from '../announce.ts';
 import { askedHumans, mentionedHumans } from '../mentions.ts';
 import { agentName, humanIds, humans, roundAgents, writers } from '../people.ts';
@@ -248,7 +249,9 @@ function goOn(
     live.lastMessageId = message.id;
     live.flags = joinFlags(live.flags, flags);
   }
-  take(engine, chatId, live, turn, move, mentions);
+  // Without a message of the agent, the lists would not show that the person gets no answer.
+  const isUnanswered = !result.messageId && live.spoken.length + live.failed.size === 0;
+  take(engine, chatId, live, turn, move, mentions, isUnanswered);
 }
 
 function take(
@@ -258,13 +261,18 @@ function take(
   turn: Turn,
   move: NextMove,
   mentions: readonly Turn[],
+  isUnanswered: boolean,
 ): void {
   const { cycleId } = live;
   const { agentId } = turn;
   // A post that was stopped at its spending cap says so itself, and may be complete.
   if ('error' in move && move.error !== null && move.error !== COSTLY_ANSWER_STOP) {
-    const text = `${agentName(engine, agentId)} konnte nicht antworten: ${truncate(move.error, ERROR_MAX)}`;
-    postNote(engine, chatId, { kind: 'rest', agentId, text, cycleId });
+    const name = agentName(engine, agentId);
+    // The reason of an agent that can't begin already names it.
+    const reason = move.error.startsWith(`${name}: `) ? move.error.slice(name.length + 2) : move.error;
+    const text = `${name} konnte nicht antworten: ${truncate(reason, ERROR_MAX)}`;
+    if (isUnanswered) tellPeople(engine, chatId, text);
+    else postNote(engine, chatId, { kind: 'rest', agentId, text, cycleId });
   }
   switch (move.kind) {
     case 'close':

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { fields, parseJson, textOf } from '@norv/shared/json';
+import { fields, listOf, parseJson, textOf } from '@norv/shared/json';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Workspace } from '@norv/shared/records/state';
 import type { Timestamp } from '@norv/shared/records/timestamp';
@@ -73,6 +73,9 @@ export function setDayCount(store: Store, key: string, day: string, count: numbe
 
 /** The stored reason of work that a restart interrupted. Messages read it to explain a cut-off answer. */
 export const RESTARTED = 'Neustart von norvd';
+
+/** Holds the ids of the answers that a restart has cut off, until the memory has archived them. */
+export const CUT_OFF_KEY = 'memory:cut-off';
 
 /** Cached, because each turn reads settings many times. */
 export const HEARTBEAT_ENTRY: Lookup<{ value: string | null; time: Timestamp } | null> = {
@@ -178,7 +181,12 @@ export const core = {
         `UPDATE routine_runs SET status = 'error', reason = ?, ended = ?, incidental = 1
          WHERE status = 'running' AND routine_id IN (SELECT id FROM routines WHERE status <> 'active')`,
       ).run(RESTARTED, time);
-      statement(this.db, "UPDATE messages SET status = 'cancelled' WHERE status = 'streaming'").run();
+      const cutOff = valueStatement<string>(
+        this.db,
+        "UPDATE messages SET status = 'cancelled' WHERE status = 'streaming' RETURNING id",
+      ).all();
+      const earlier = listOf(parseJson(this.readSetting(CUT_OFF_KEY)?.value));
+      if (cutOff.length > 0) this.writeSetting(CUT_OFF_KEY, JSON.stringify([...earlier, ...cutOff]));
       // A task that waits for a person still waits after a restart, and so does its agent.
       statement(
         this.db,

@@ -1,6 +1,7 @@
 /** Stores the result of a turn and reports it to the requester: a chat, a round, a call or a wake-up. */
 
 import { errorText } from '@norv/shared/errors';
+import type { Message } from '@norv/shared/records/message';
 import { attempt } from '#db/attempt.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { shownRunError } from '#services/budget/texts.ts';
@@ -30,7 +31,8 @@ export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
       finishCall(engine, turn, call, answer, end);
     } else if (wakeCall) {
       const run = { runId, agent, chat, reason: wakeCall, isRead: answer.wasRead };
-      finishWakeCall(engine, run, said(answer, end), end, (outcome) => onEnd?.(outcome));
+      const message = finishWakeCall(engine, run, said(answer, end), end, (outcome) => onEnd?.(outcome));
+      if (message) followUp(engine, turn, answer, message.text, message);
     }
     if (answer.compacted) engine.memory.forgetApplied(chat.id);
   } finally {
@@ -45,7 +47,7 @@ export function said({ text }: Answer, end: RunEnd | null): string {
 
 function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer: Answer, end: RunEnd): void {
   const { store } = engine;
-  const { agent, chat, runId, external, fromMessage, options } = turn;
+  const { agent, chat, runId, fromMessage, options } = turn;
   const { group } = options;
   const { recalled, counters } = answer;
   const done = end.type === 'done';
@@ -77,17 +79,10 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
   }
 
   const message = store.message(messageId);
-  // The answer is stored. A failure in the follow-up work must not keep `onEnd` from being called.
-  if (done && message) {
-    attempt('Nach einer Antwort', () => {
-      if (!counters.commitments && !external)
-        safetyNet(engine, agent, chat, message.text, counters.tasks, flagsOf(engine, turn));
-      const question = fromMessage ? store.message(fromMessage) : null;
-      // A pass has no text, and the answers of the others are archived with the same question.
-      if (passed === null) engine.memory.indexPass(chat, question, message, { harvest: !external });
-      rememberRecalled(engine, turn, answer);
-    });
-  }
+  // A pass has no text, and the answers of the others are archived with the same question.
+  if (done && message) followUp(engine, turn, answer, message.text, passed === null ? message : null);
+  // The agent has read the question, so no later turn answers it.
+  else if (message && answer.wasRead) attempt('Nach einer Antwort', () => archive(engine, turn, message));
   group?.onEnd({
     messageId,
     text: message?.text ?? '',
@@ -122,14 +117,29 @@ function finishCall(engine: Engine, turn: Turn, call: CallTurn, answer: Answer, 
   const { agent, chat, runId } = turn;
   const text = said(answer, end);
   finishCallTurn(engine, runId, agent, chat, end);
-  if (end.type === 'done') {
-    attempt('Nach einer Antwort', () => {
-      if (!answer.counters.commitments && !call.wakeCall)
-        safetyNet(engine, agent, chat, text, answer.counters.tasks, flagsOf(engine, turn));
-      rememberRecalled(engine, turn, answer);
-    });
-  }
+  // The call archives its transcript when it ends.
+  if (end.type === 'done') followUp(engine, turn, answer, text, null);
   call.onEnd({ text, end });
+}
+
+/**
+ * Does what follows every answer, wherever the agent has given it: a promise without a commitment gets one, and the
+ * archive gets the `message`. The answer is stored already, so a failure in here is only logged.
+ */
+function followUp(engine: Engine, turn: Turn, answer: Answer, text: string, message: Message | null): void {
+  const { agent, chat, external } = turn;
+  const { commitments, tasks } = answer.counters;
+  attempt('Nach einer Antwort', () => {
+    if (!commitments && !external) safetyNet(engine, agent, chat, text, tasks, flagsOf(engine, turn));
+    if (message) archive(engine, turn, message);
+    rememberRecalled(engine, turn, answer);
+  });
+}
+
+/** Archives an answer with its question. Facts are taken only from complete answers that no outsider has caused. */
+function archive({ store, memory }: Engine, { chat, external, fromMessage }: Turn, answer: Message): void {
+  const question = fromMessage ? store.message(fromMessage) : null;
+  memory.indexPass(chat, question, answer, { harvest: !external && answer.status === 'done' });
 }
 
 /** On whose word the agent has answered. */

@@ -15,6 +15,7 @@ import { tasksSnapshot, withUpdate } from '#prompts/index.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { unreadNotes } from '#services/node/hub/run-files.ts';
 import { userName } from '#services/people/profile.ts';
+import { postedText } from '#services/routines/posted.ts';
 import { recallInCall } from '../call/call-turn.ts';
 import type { Engine } from '../index.ts';
 import type { ChatInputOptions, Recall, WakeReason } from '../types.ts';
@@ -55,7 +56,7 @@ export async function chatInput(
   const blocks = [
     `<now>${nowText(engine.now())}</now>`,
     ...taskBlocks(engine, agent, chat, principal, options),
-    fileNotes(engine, agent, chat),
+    ...unreadTexts(engine, agent, chat),
     engine.routines.promptText(agent.id, principal),
     engine.live.promptText(agent.id, principal),
     !agent.incognito &&
@@ -67,9 +68,13 @@ export async function chatInput(
   return { input: sections(...blocks, recalled?.text, text), recalled };
 }
 
-/** What has happened since the agent's last turn to files that it had changed on a person's machine. */
-function fileNotes({ store }: Engine, agent: Agent, chat: Chat): string {
-  return lines(...unreadNotes(store, chat.id, store.lastShortRun(chat.id, agent.id)));
+/**
+ * What has happened since the agent's last turn to files that it had changed on a person's machine, and what was posted
+ * in its name.
+ */
+function unreadTexts({ store }: Engine, agent: Agent, chat: Chat): string[] {
+  const since = store.lastShortRun(chat.id, agent.id);
+  return [lines(...unreadNotes(store, chat.id, since)), postedText(store, chat.id, agent.id, since)];
 }
 
 /** A resumed session keeps its original system prompt, so a changed one is sent along with the text. */

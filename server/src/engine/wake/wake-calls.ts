@@ -2,6 +2,7 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
 import { isCeo } from '@norv/shared/team/people';
@@ -158,8 +159,8 @@ interface WakeRun {
 }
 
 /**
- * Closes the run of a wake-up and posts the agent's answer, if there is one. Failures are not posted as messages. `onEnd`
- * gets the outcome in the transaction that stores it.
+ * Closes the run of a wake-up and posts the agent's answer, if there is one, which is returned. Failures are not posted
+ * as messages. `onEnd` gets the outcome in the transaction that stores it.
  */
 export function finishWakeCall(
   engine: Engine,
@@ -167,11 +168,12 @@ export function finishWakeCall(
   text: string,
   end: RunEnd | null,
   onEnd: (outcome: RunOutcome) => void,
-): void {
-  if (end?.type === 'done') answered(engine, run, text.trim(), end, onEnd);
-  else failed(engine, run, end, onEnd);
+): Message | null {
+  const message = end?.type === 'done' ? answered(engine, run, text.trim(), end, onEnd) : null;
+  if (end?.type !== 'done') failed(engine, run, end, onEnd);
   const updated = engine.store.chat(run.chat.id);
   if (updated) engine.emit({ type: 'chat.updated', chat: updated });
+  return message;
 }
 
 function answered(
@@ -180,7 +182,7 @@ function answered(
   text: string,
   end: RunDone,
   onEnd: (outcome: RunOutcome) => void,
-): void {
+): Message | null {
   const { store } = engine;
   const silent = isSilent(text);
   const project = silent ? null : wakePlace(engine, agent.id, reason)?.project;
@@ -197,6 +199,7 @@ function answered(
   });
   emitCosts(engine, chat.projectId);
   if (message) engine.emitMessage(message, false);
+  return message;
 }
 
 /** Whether the agent has nothing to say. Models may add a full stop or a short remark to the requested word. */

@@ -46,7 +46,7 @@ import type { MemoryEdit, MemoryPlace } from '#services/config/memory-files.ts';
 import { Backfill } from './archive/backfill.ts';
 import { ChunkMap } from './archive/chunk-map.ts';
 import { Archive } from './archive/index.ts';
-import { indexArtifact, indexPass, indexTask } from './archive/indexing.ts';
+import { indexArtifact, indexCutOff, indexPass, indexTask } from './archive/indexing.ts';
 import { Facts } from './facts/index.ts';
 import { factsAt } from './facts/lines.ts';
 import { readFact } from './facts/rows.ts';
@@ -499,6 +499,7 @@ export class Memory {
   async #loadRecords(): Promise<void> {
     await this.#archive.load();
     if (this.#isStopped) return;
+    skipDuringOutage(() => indexCutOff(this.#engine, this, this.#archive));
     const slices = new Slices();
     for (const factId of this.#facts.withoutChunk()) {
       skipDuringOutage(() => this.#facts.index(factId));

@@ -4,7 +4,9 @@
  */
 
 import type { Routine, RoutineWait } from '@norv/shared/records/routine';
+import { attempt } from '#db/attempt.ts';
 import { bringBack } from '../news-place.ts';
+import { notePosted } from './posted.ts';
 import type { RoutinesEngine } from './types.ts';
 import { routineWithInfo } from './with-info.ts';
 
@@ -35,14 +37,24 @@ export function countRun(engine: RoutinesEngine, routineId: string, now: Date): 
   emitRoutine(engine, routineId);
 }
 
-/** Posts a text in the agent's name. Phones ring also in a round, where agents' messages are silent otherwise. */
-export function postAsAgent(engine: RoutinesEngine, { chatId, agentId }: Routine, text: string): void {
+/**
+ * Posts a text in the agent's name, which the agent reads with its next prompt. Phones ring also in a round, where
+ * agents' messages are silent otherwise.
+ */
+export function postAsAgent(
+  engine: RoutinesEngine,
+  { chatId, agentId, trigger }: Routine,
+  text: string,
+): void {
   const { store } = engine;
   store.transaction(() => {
     const chat = store.chat(chatId);
     if (chat) bringBack(store, chat);
     const message = store.addMessage({ chatId, author: 'agent', agentId, text });
+    notePosted(store, chatId, message.id, trigger === 'webhook');
     store.afterCommit(() => {
+      if (chat)
+        attempt('Nachricht ins Gedächtnis aufnehmen', () => engine.memory.indexPass(chat, null, message));
       engine.emitMessage(message, true);
       if (store.isRound(chatId)) engine.push?.notice(message);
     });

@@ -8,6 +8,7 @@ export type RoutinesEngine = Pick<
   | 'emit'
   | 'emitMessage'
   | 'externalBudget'
+  | 'memory'
   | 'norvRemaining'
   | 'now'
   | 'push'

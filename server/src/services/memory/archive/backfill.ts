@@ -269,6 +269,10 @@ export class Backfill {
       if (after === null) break;
       for (const message of page) {
         if (this.#isStopped || store.chatDeleted(chat.id)) return sources;
+        // An answer that was cut off is in the archive if its agent had begun, and needs today's masks there.
+        if (message.agentId && !message.card && this.#isCutOff(message)) {
+          await this.#write(message.id, () => turnSource(this.#engine, chat, question, message));
+        }
         if (!isKept(message)) continue;
         if (message.author === 'human') question = message;
         if (message.author !== 'agent') continue;
@@ -285,6 +289,10 @@ export class Backfill {
     const agent = this.#isStopped ? null : this.#harvestedAgent(chat);
     if (agent && passes.length > 0) this.#memory.harvest.backfill(chat, agent, passes);
     return sources;
+  }
+
+  #isCutOff({ id, status }: Message): boolean {
+    return (status === 'cancelled' || status === 'error') && this.#archive.has('message', id);
   }
 
   #harvestedAgent(chat: Chat): Agent | null {

@@ -101,6 +101,11 @@ export class Archive {
     });
   }
 
+  /** Whether the archive has chunks of this source. */
+  has(sourceType: ChunkSource, sourceId: string): boolean {
+    return this.#rowsOf({ sourceType, sourceId }).length > 0;
+  }
+
   /** Removes a chunk that a person deleted. A rebuild does not restore it. */
   delete({ id, sourceType, sourceId }: ChunkMeta): void {
     const { store } = this.#engine;

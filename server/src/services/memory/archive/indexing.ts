@@ -1,9 +1,12 @@
 /** Adds turns, tasks and artifacts to the archive when they happen, and passes them to the harvest. */
 
 import { errorText } from '@norv/shared/errors';
+import { parseJson, textsOf } from '@norv/shared/json';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { StorageError } from '#db/outage.ts';
+import { valueStatement } from '#db/statements.ts';
+import { CUT_OFF_KEY } from '#db/store/core.ts';
 import type { Memory } from '../index.ts';
 import type { MemoryEngine } from '../types.ts';
 import type { Archive } from './index.ts';
@@ -27,6 +30,32 @@ export function indexPass(
   archive.write(source);
   const agent = answer.agentId && store.agent(answer.agentId);
   if (harvest && agent && question?.text.trim()) memory.harvest.pass(chat, agent, question, answer);
+}
+
+/**
+ * Archives the answers that the last restart has cut off, with their questions. Leaves out those whose question still
+ * waits for an agent.
+ */
+export function indexCutOff(engine: MemoryEngine, memory: Memory, archive: Archive): void {
+  const { store } = engine;
+  const cutOff = textsOf(parseJson(store.readSetting(CUT_OFF_KEY)?.value));
+  if (cutOff.length === 0) return;
+  const questionBefore = valueStatement<string>(
+    store.db,
+    `SELECT id FROM messages WHERE chat_id = ? AND author = 'human' AND task_id IS NULL AND created <= ?
+     ORDER BY created DESC, rowid DESC LIMIT 1`,
+  );
+  store.transaction(() => {
+    for (const id of cutOff) {
+      const answer = store.message(id);
+      const chat = answer?.agentId && answer.status === 'cancelled' ? store.chat(answer.chatId) : null;
+      if (!chat || !answer) continue;
+      if (store.waitingTurns({ chatId: chat.id }).some(({ answerId }) => answerId === id)) continue;
+      const question = store.message(questionBefore.get(chat.id, answer.created) ?? '');
+      indexPass(engine, memory, archive, { chat, question, answer, harvest: false });
+    }
+    store.deleteSetting(CUT_OFF_KEY);
+  });
 }
 
 /** Archives a finished task. No facts are taken from a task that outsiders triggered. */

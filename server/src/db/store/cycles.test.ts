@@ -39,6 +39,7 @@ test('updating a pass changes only the given fields', () => {
     status: 'paused',
     endReason: null,
     waitsForTasks: false,
+    created: expect.any(String),
   });
 
   expect(store.resetRunningCycles()).toEqual([{ id: first, chatId: round }]);

@@ -68,14 +68,18 @@ test.each<[Effect, string]>([
   [
     'money',
     `ueberweisen überweisen rechnung_bezahlen bestellung_aufgeben flug_buchen create_buchung gutschein_kaufen
-     dauerauftrag_anlegen create_sammelueberweisung send_money buy_item book_flight checkout buche_show kontoÜberweisung buy_list suchen_und_buchen`,
+     dauerauftrag_anlegen create_sammelueberweisung send_money buy_item book_flight checkout buche_show kontoÜberweisung buy_list suchen_und_buchen
+     anzeigen_buchen hotelbuchung_anlegen`,
   ],
   [
     'delete',
     `kunde_loeschen kunde_löschen eintrag_entfernen abo_kuendigen bestellung_stornieren vertragKündigen
-     suche_und_loesche_kunde in_papierkorb_verschieben`,
+     suche_und_loesche_kunde in_papierkorb_verschieben liste_loeschen loesche_liste download_loeschen`,
   ],
-  ['modify-external', 'anzahl_setzen buchstaben_ersetzen entfernung_setzen add_book guthaben_aufladen'],
+  [
+    'modify-external',
+    'anzahl_setzen buchstaben_ersetzen entfernung_setzen add_book guthaben_aufladen liste_leeren listenpreis_aendern',
+  ],
 ])('these names mean %s', (effect, names) => {
   for (const name of names.split(/\s+/))
     expect([name, classifyConnector('Kasse', name, {}).effect]).toEqual([name, effect]);

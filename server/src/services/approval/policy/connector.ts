@@ -144,6 +144,17 @@ const READING_VERBS = [
 /** German reading verbs, with which a name begins or ends, as in "zeige_kunden" and "kunden_anzeigen". */
 const GERMAN_READING_VERBS =
   /^(?:(?:zeig|such|find|hol|pruef|zaehl|list)en?|lies|lesen|ansehen|anschauen|(?:abfrag|abruf|anzeig|auflist|durchsuch|nachschlag|herunterlad)en)$/;
+/**
+ * German verbs that change something, in the forms with which a name begins or ends. Beside them "liste", "suche" and
+ * "anzeigen" are nouns, as in "loesche_liste" and "anzeigen_buchen". "Zahlen" alone are numbers.
+ */
+const GERMAN_CHANGING_VERBS = new RegExp(
+  `^(?:${[
+    'loesch|leer|entfern|verwerf|kuendig|stornier|veroeffentlich|schalt|aufgeb|(?:ver)?(?:send|schick)',
+    '(?:be|aus|ein|zurueck)zahl|ueberweis|begleich|erstatt|(?:ab|nach)?bestell|(?:ab|um|ver)?buch|(?:ein|ver)?kauf',
+    'erstell|anleg|aender|aktualisier|bearbeit|eintrag|hinzufueg|speicher|schreib|setz|verschieb|umbenenn|markier|zuweis',
+  ].join('|')})(?:e|e?n)$`,
+);
 const READS = new RegExp(`^(?:${READING_VERBS.join('|')})`);
 const READS_INSIDE = /_(?:get|list|search|read|scrape|balance)|_(?:info|transactions)$/;
 
@@ -188,15 +199,15 @@ const MODIFY_RISKY =
 /**
  * Words that mean deleting or money, in German and in English. They are compared with the start of a word, because
  * "anzahl", "entfernung" (distance) and "buchstaben" mean something else. German verbs can have a prefix, as in
- * "bezahlen".
+ * "bezahlen", and German nouns anything before them, as in "hotelbuchung".
  */
 const DELETING_WORD =
-  /^(?:loesch|papierkorb|entfern(?!ung)|kuendig|stornier|storno|(?:erase|destroy|wipe|truncate)s?$)/;
+  /^(?:loesch|papierkorb|entfern(?!ung)|kuendig|stornier|storno|(?:erase|destroy|wipe|truncate)s?$)|(?:loesch|kuendig)ung(?:en)?$/;
 const MONEY_WORD = new RegExp(
   [
     '^(?:be|aus|ein|rueck|zurueck|voraus)?zahl|anzahlung|ueberweis|^dauerauftrag|^lastschrift|^begleich',
     '^(?:nach|vor|ab)?bestell|^(?:ab|um)?buch(?:en?$|t$|ung)|^(?:ein|ver)?kauf|^(?:rueck)?erstatt|^geld|^spende',
-    '^(?:buy|sell|checkout|money|donat|withdraw|deposit|booking)',
+    '^(?:buy|sell|checkout|money|donat|withdraw|deposit|booking)|(?:zahl|bestell|buch)ung(?:en)?$',
   ].join('|'),
 );
 
@@ -275,7 +286,7 @@ const UMLAUTS: Readonly<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue'
 function acts(words: readonly string[], means: (word: string) => boolean): boolean {
   const at = words.findIndex(means);
   if (at < 0) return false;
-  if (words.includes('und') || words.includes('and')) return true;
+  if (words.includes('und') || words.includes('and') || changesInGerman(words)) return true;
   return !words.slice(0, at).some((word) => READING_VERBS.includes(word)) && !readsInGerman(words);
 }
 
@@ -285,11 +296,16 @@ function books(words: readonly string[]): boolean {
   return at >= 0 && !words.slice(0, at).some((word) => [...WRITING_VERBS, ...READING_VERBS].includes(word));
 }
 
+function changesInGerman(words: readonly string[]): boolean {
+  return [words[0], words.at(-1)].some((word) => word !== undefined && GERMAN_CHANGING_VERBS.test(word));
+}
+
 function readsInGerman(words: readonly string[]): boolean {
   return [words[0], words.at(-1)].some((word) => word !== undefined && GERMAN_READING_VERBS.test(word));
 }
 
 function reads(name: string, words: readonly string[]): boolean {
+  if (changesInGerman(words)) return false;
   const firstVerb = words.find((word) => READING_VERBS.includes(word) || CHANGING_WORDS.includes(word));
   if (firstVerb !== undefined && CHANGING_WORDS.includes(firstVerb)) return false;
   if (READS.test(name) || readsInGerman(words)) return true;

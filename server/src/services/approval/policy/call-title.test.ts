@@ -5,6 +5,11 @@ test.each<[unknown, string]>([
   [{ iban: 'DE02', amount: 950, payee: 'Stadtwerke', currency: 'eur' }, 'Stadtwerke · 950 € — Bank: pay'],
   [{ iban: 'DE02', betrag: '950.5', verwendungszweck: 'R 12' }, 'DE02 · 950,50 · R 12 — Bank: pay'],
   [{ summary: 'Zahnarzt', start: '2031-01-17T09:00' }, 'Zahnarzt · Fr., 17.01.31, 09:00 — Bank: pay'],
+  [
+    { creditor_name: 'Krause', amount: { value: '950.00', currency: 'EUR' }, reference: 'R 12' },
+    'Krause · 950,00 € · R 12 — Bank: pay',
+  ],
+  [{ empfaenger: { name: 'Krause', iban: 'DE02' }, betrag: 95 }, 'Krause · 95 — Bank: pay'],
   [{ start: { dateTime: '2031-01-17T09:00' } }, 'Fr., 17.01.31, 09:00 — Bank: pay'],
   [{ id: 4712, force: true, note: 'x'.repeat(500) }, 'Bank: pay (4712)'],
   ['text', 'Bank: pay'],

@@ -1,7 +1,7 @@
 /** The title of the card on which a person decides a call of an app. */
 
 import { argumentKind, argumentLabel, argumentText, argumentWords } from '@norv/shared/approvals/arguments';
-import { isRecord } from '@norv/shared/json';
+import { type Fields, fields, isRecord } from '@norv/shared/json';
 import { fieldsOf } from './text.ts';
 
 /** The longest text that a title takes from an argument. */
@@ -24,10 +24,13 @@ export function callTitle(
   place: string,
   unitOf: (name: string) => string | undefined = () => undefined,
 ): string {
-  const given = Object.entries(fieldsOf(input));
+  const given = Object.entries(fieldsOf(input)).map(([name, value]): [string, unknown] => [
+    name,
+    mainPart(value),
+  ]);
   const first = (names: readonly string[]) => firstText(given, names);
   const amount = given.find(([name, value]) => argumentKind(name, value) === 'amount');
-  const unit = amount && (unitOf(amount[0]) ?? currencyOf(given, amount[0]));
+  const unit = amount && (unitOf(amount[0]) ?? currencyOf(fieldsOf(input), amount[0]));
   const sum = amount ? argumentText(...amount) + unitText(unit) : '';
   const known = [first(PAYEES) || first(TITLES), sum, first(TIMES), amount ? first(PURPOSES) : ''].filter(
     Boolean,
@@ -40,12 +43,17 @@ export function callTitle(
 function firstText(given: readonly [string, unknown][], names: readonly string[]): string {
   for (const wanted of names) {
     for (const [name, value] of given) {
-      if (plainName(name) !== wanted) continue;
-      const text = shortText(name, isRecord(value) ? (value.dateTime ?? value.date) : value);
+      if (plainName(name).replace(/(?<=.)name$/, '') !== wanted) continue;
+      const text = shortText(name, value);
       if (text) return text;
     }
   }
   return '';
+}
+
+/** What people call a value that has several parts: the moment, the sum without its currency, or the name. */
+function mainPart(value: unknown): unknown {
+  return isRecord(value) ? (value.dateTime ?? value.date ?? value.value ?? value.name ?? value) : value;
 }
 
 function plainName(name: string): string {
@@ -59,8 +67,9 @@ function shortText(name: string, value: unknown): string {
   return text.length > SUBJECT_PART_MAX || text.includes('\n') ? '' : text;
 }
 
-function currencyOf(given: readonly [string, unknown][], amountName: string): string | undefined {
+function currencyOf(input: Fields, amountName: string): string | undefined {
   if (/(?:^|_)eur(?:o|os)?$/.test(argumentWords(amountName))) return 'EUR';
+  const given = Object.entries({ ...input, ...fields(input[amountName]) });
   const currency = given.find(([name]) => argumentLabel(name) === 'Währung')?.[1];
   return typeof currency === 'string' && /^[a-z]{3}$/i.test(currency) ? currency.toUpperCase() : undefined;
 }

@@ -48,12 +48,9 @@ test('an amount is in cents if its name or description says so', () => {
     total: { type: 'number', description: 'In euros, not in cents' },
   };
   const schema = JSON.stringify({ type: 'object', properties });
-  expect(['amount', 'total', 'price_cents', 'x'].map((name) => amountUnit(schema, name))).toEqual([
-    'Cent',
-    undefined,
-    'Cent',
-    undefined,
-  ]);
+  expect(
+    ['amount', 'total', 'price_cents', 'amountInCents', 'x'].map((name) => amountUnit(schema, name)),
+  ).toEqual(['Cent', undefined, 'Cent', 'Cent', undefined]);
 });
 
 test.each([

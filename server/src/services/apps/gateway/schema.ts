@@ -1,5 +1,6 @@
 /** Reads the input schemas of tools. A schema comes from the tool's server, so no part of its shape is trusted. */
-import { type Fields, fields, isRecord, listOf, parseJson, textsOf } from '@norv/shared/json';
+import { argumentWords } from '@norv/shared/approvals/arguments';
+import { type Fields, fields, isRecord, listOf, parseJson, textOf, textsOf } from '@norv/shared/json';
 
 /** The stored schema if it describes an object, and otherwise one without properties. */
 export function safeSchema(text: string): Fields {
@@ -20,8 +21,10 @@ export function urlFields(schema: Fields): string[] {
 
 /** "Cent" if the tool takes this amount in cents, which only a description or the argument's name says. */
 export function amountUnit(schema: string, name: string): 'Cent' | undefined {
-  const { description } = fields(fields(safeSchema(schema).properties)[name]);
-  const text = `${name.replaceAll('_', ' ')} ${typeof description === 'string' ? description : ''}`;
+  const { description, properties } = fields(fields(safeSchema(schema).properties)[name]);
+  // An amount with its currency is an object, whose parts are described.
+  const described = [description, fields(fields(properties).value).description].map(textOf).join(' ');
+  const text = `${argumentWords(name).replaceAll('_', ' ')} ${described}`;
   return /\b(?:cents?|smallest|minor)\b/i.test(text) && !/\b(?:not|nicht|no)\b/i.test(text)
     ? 'Cent'
     : undefined;

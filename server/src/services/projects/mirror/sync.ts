@@ -130,6 +130,8 @@ export async function syncWithDevice(
   await slices.pause();
   const base = nextBaseline(baseline, after.files, listed, transferred);
   await slices.pause();
+  const isBehind = changedPaths(after.files, base).some((path) => !rejected.has(path));
+  await slices.pause();
   result.conflicts = [...transfer.conflicts];
   return {
     ...state,
@@ -137,7 +139,7 @@ export async function syncWithDevice(
     base,
     deviceFolder: device.identity ?? null,
     listsAll: after.listsAll === true,
-    isBehind: changedPaths(after.files, base).some((path) => !rejected.has(path)),
+    isBehind,
     git: after.git,
     held: mode === 'full' ? null : git?.busy ? 'git' : 'task',
     stays: (await stayingEntries(mirror)).slice(0, LISTED_PATHS_MAX),

@@ -411,6 +411,11 @@ export class Memory {
     return ended.length > 0;
   }
 
+  /** Call when a person has taken back a sentence in one memory. It ends in their other ones, too. */
+  forgetElsewhere(place: MemoryPlace, fact: string): void {
+    this.#facts.endElsewhere(place, fact);
+  }
+
   /** Call when another program has changed a memory file. The facts follow, and no file is changed. */
   fileEdited(place: MemoryPlace, edit: MemoryEdit): void {
     this.#facts.followEdit(place, edit);

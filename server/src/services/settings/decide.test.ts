@@ -210,6 +210,8 @@ describe('accepting a fact', () => {
     expect(proposal?.card.title).toBe('Mia schlägt fürs gemeinsame Wissen vor: Firma in Kiel');
     expect(decide(proposal?.id ?? '', OWNER_ID).scope).toBe('norv');
     expect(config.memory('norv', null)).toContain('- Firma in Kiel');
+    // A later correction of the shared sentence would not reach the member's copy.
+    expect(config.memory('person', null, mia)).not.toContain('Kiel');
 
     // The card for the owner does not name a private agent.
     const secret = await proposeFact(steuer, mia, { fact: 'Steuerbüro Petersen' });

@@ -16,11 +16,13 @@ import {
 import { isOwner, isUserId, type Principal } from '@norv/shared/team/people';
 import { cut, singleLine, theAgent, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { attempt } from '#db/attempt.ts';
 import { isComputerUse, mayAcceptSetting, mayWriteMemory } from '#db/store/deciders.ts';
 import { changeCard } from '#services/announce.ts';
 import { type ComputerUsePatch, checkComputerUse } from '#services/config/agent-schema.ts';
 import type { AgentChange } from '#services/config/fields.ts';
 import { assertMemoryFits, cleanFact, longerLine, type MemoryPlace } from '#services/config/memory-files.ts';
+import { seesSharedMemory } from '#services/config/prompt-context.ts';
 import { agentSetting, departmentRef, isOption } from './fields.ts';
 import type { SettingCardsEngine } from './index.ts';
 import type { SettingCard } from './post.ts';
@@ -199,7 +201,7 @@ function remember(engine: SettingCardsEngine, open: OpenCard, decision: SettingD
   const text = `${who} merkt sich: ${truncate(fact, COMMITTED_FACT_MAX)} (Karte ${message.id})`;
   const { written, commit } = withHttpErrors(() => config.remember(scope, agent, fact, 'human', text));
   memory.fromRemember(scope, agent, fact, message.id, factOwner(scope, open));
-  return close({
+  const decided = close({
     status: 'applied',
     scope,
     fact,
@@ -207,6 +209,17 @@ function remember(engine: SettingCardsEngine, open: OpenCard, decision: SettingD
     ...(commit && { commit }),
     ...(!written && { hint: 'Stand schon im Gedächtnis.' }),
   });
+  if (scope === 'norv') endProposersCopy(engine, card);
+  return decided;
+}
+
+/**
+ * Whoever proposes a sentence for everybody gets it at once, in their own memory. Once it is shared, that copy would
+ * contradict each later correction. It stays while members don't see the shared memory.
+ */
+function endProposersCopy({ config }: SettingCardsEngine, { proposedBy, fact, title }: SettingCard): void {
+  if (!proposedBy || !fact || !seesSharedMemory(config, proposedBy)) return;
+  attempt('Gemeinsames Wissen', () => config.forget('person', null, fact, 'norv', title, proposedBy));
 }
 
 /** The scope for phones and older clients, which do not ask whose memory gets the fact. */
@@ -269,6 +282,7 @@ function forget(engine: SettingCardsEngine, open: OpenCard): Message {
   if (!ok && !engine.memory.factsRemoved(place, [fact])) {
     return close({ status: 'outdated', hint: 'Der Eintrag ist nicht mehr im Gedächtnis.' });
   }
+  engine.memory.forgetElsewhere(place, fact);
   const longer = longerLine(engine.config.memory(scope, agent, principal), fact);
   return close({
     status: 'applied',

@@ -22,7 +22,15 @@ import type { MemoryEngine, NewFact } from '../types.ts';
 import { chainOf, mustFact, unlink } from './chain.ts';
 import { cleanFactText, cleanImportance } from './clean.ts';
 import { exportFacts, importFacts, isFileOutdated, markFileOutdated } from './file.ts';
-import { equalElsewhere, type FactFile, factsAt, filesWithLine, longerNote, placeOf } from './lines.ts';
+import {
+  equalElsewhere,
+  type FactFile,
+  factsAt,
+  filesWithLine,
+  longerNote,
+  placeOf,
+  type Sentence,
+} from './lines.ts';
 import { markPromoted } from './promotion.ts';
 import { insertFact, readFact, type StoredFact } from './rows.ts';
 
@@ -181,6 +189,21 @@ export class Facts {
       for (const file of filesWithLine(this.#engine, fact)) file.replace(fact.text, null);
     }
     return ended;
+  }
+
+  /** Ends a sentence that a person has taken back in one memory in their other ones, with its lines. */
+  endElsewhere({ scope, agent, userId = null }: MemoryPlace, text: string): void {
+    const isAgents = scope === 'agent';
+    const sentence: Sentence = {
+      userId: isAgents ? null : userId,
+      scope: isAgents ? 'agent' : 'norv',
+      agentId: isAgents ? (agent?.id ?? null) : null,
+      kind: 'fact',
+      text,
+    };
+    for (const fact of equalElsewhere(this.#engine, sentence)) {
+      this.endRemoved(placeOf(this.#engine, fact), [text]);
+    }
   }
 
   /**

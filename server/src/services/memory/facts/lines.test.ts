@@ -83,6 +83,12 @@ test.each(['owner', 'private agent'] as const)(
     memory.forget(factIn('agent').id);
     expect(prompt(by, person)).not.toContain('Das Fest ist im Juli');
     expect(listFacts(engine, { userId: person })).toEqual([]);
+
+    await accept('agent', FEST);
+    await accept('person', `${FEST}.`);
+    const { id } = await call(by, chatId, 'forget', { fact: FEST });
+    decide(id, person);
+    expect(prompt(by, person)).not.toContain(FEST);
   },
 );
 

@@ -117,12 +117,15 @@ function projectFile({ projects }: MemoryEngine, projectId: string): FactFile {
   };
 }
 
+/** What a fact says, and in which memory. */
+export type Sentence = Pick<MemoryEntry, 'userId' | 'scope' | 'agentId' | 'kind' | 'text'>;
+
 /**
  * The valid facts in other memories that say the same, and about which the same person decides: a person's own memory and
  * the memories of the agents that they manage. A sentence that is wrong or forgotten would otherwise stay in an agent's
  * prompt. Shared knowledge, projects and rounds are corrected for themselves.
  */
-export function equalElsewhere(engine: MemoryEngine, fact: MemoryEntry): MemoryEntry[] {
+export function equalElsewhere(engine: MemoryEngine, fact: Sentence): MemoryEntry[] {
   const { store, workspaceId } = engine;
   const person = deciderOf(engine, fact);
   if (person === null || fact.kind === 'lesson') return [];
@@ -140,12 +143,12 @@ export function equalElsewhere(engine: MemoryEngine, fact: MemoryEntry): MemoryE
 }
 
 /** The person who decides about a fact of theirs or of an agent. Null for all others. */
-function deciderOf({ store }: MemoryEngine, { userId = null, scope, agentId }: MemoryEntry): string | null {
+function deciderOf({ store }: MemoryEngine, { userId = null, scope, agentId }: Sentence): string | null {
   if (userId !== null) return isUserId(userId) ? userId : null;
   const agent = scope === 'agent' && agentId ? store.agent(agentId) : null;
   return agent && agentOwner(agent);
 }
 
-function placeKey({ userId = null, scope, agentId }: MemoryEntry): string {
+function placeKey({ userId = null, scope, agentId }: Sentence): string {
   return `${userId ?? ''} ${scope === 'agent' ? agentId : ''}`;
 }

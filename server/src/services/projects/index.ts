@@ -134,7 +134,7 @@ export class Projects {
 
   /** Starts the poll that syncs when project files have changed. */
   watch(intervalMs = 5_000): void {
-    void hideMetaFolders(this);
+    hideMetaFolders(this).catch(logSyncFailure);
     clearInterval(this.#pollTimer);
     this.#pollTimer = setInterval(() => this.poll(), intervalMs).unref();
   }

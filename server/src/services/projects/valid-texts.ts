@@ -90,7 +90,7 @@ export function makeOwnMetaFolder(projects: Projects, place: ProjectPlace): void
 
 /**
  * Hides the folders `.norv` that an earlier release has created from the person's git. Those whose rules the repository
- * tracks stay as they are. Never rejects.
+ * tracks stay as they are.
  */
 export async function hideMetaFolders(projects: Projects): Promise<void> {
   for (const place of projects.engine.store.projectPlaces('external').filter(isOwnFolder)) {
@@ -102,12 +102,12 @@ export async function hideMetaFolders(projects: Projects): Promise<void> {
 
 /** Whether git tracks a file. True if git does not answer. */
 async function isTracked(path: string): Promise<boolean> {
-  let top = dirname(path);
-  while (!statusOf(join(top, '.git'))) {
-    if (top === dirname(top)) return false;
-    top = dirname(top);
-  }
   try {
+    let top = dirname(path);
+    while (!statusOf(join(top, '.git'))) {
+      if (top === dirname(top)) return false;
+      top = dirname(top);
+    }
     const args = ['--literal-pathspecs', 'ls-files', '-z', '--', path];
     return (await git({ folder: top, gitDir: join(top, '.git') }, { args })) !== '';
   } catch {

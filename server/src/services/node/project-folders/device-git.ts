@@ -9,6 +9,7 @@
 import { execFile } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { isGitBusy } from '#base/git/unfinished.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
 import { withoutCredentials } from './remote.ts';
@@ -32,6 +33,8 @@ const OPTIONS = ['core.fsmonitor=false', 'core.hooksPath=/dev/null', 'core.pager
 const MAX_OUTPUT = 16 * 1024 * 1024;
 const TIMEOUT_MS = 15_000;
 const NETWORK_TIMEOUT_MS = 60_000;
+const BUSY_LOOKS = 4;
+const BUSY_PAUSE_MS = 250;
 
 /** Returns the state of a folder's repository, or null if the folder has none. */
 export async function gitState(folder: string): Promise<GitState | null> {
@@ -57,20 +60,26 @@ export async function gitState(folder: string): Promise<GitState | null> {
     // Treat an unknown state as dirty, because a clean working copy may be replaced.
     dirty: status !== '',
     remote: withoutCredentials(url ?? ''),
-    busy: isBusy(folder),
+    busy: await isBusy(folder),
   };
 }
 
-/** Whether a git command or an unfinished operation, such as a rebase, is open in the folder's repository. */
-export function isBusy(folder: string): boolean {
+/**
+ * Whether a git command or an unfinished operation, such as a rebase, is open in the folder's repository. Waits a moment
+ * for commands that end soon, because editors run some all the time.
+ */
+export async function isBusy(folder: string): Promise<boolean> {
   const gitDir = gitDirOf(folder);
-  return (
-    gitDir !== null &&
-    isGitBusy((name) => {
-      const status = statusOf(join(gitDir, name));
-      return status ? Number(status.mtimeMs) : null;
-    })
-  );
+  if (gitDir === null) return false;
+  const changedMs = (name: string) => {
+    const status = statusOf(join(gitDir, name));
+    return status ? Number(status.mtimeMs) : null;
+  };
+  for (let look = 1; isGitBusy(changedMs); look++) {
+    if (look === BUSY_LOOKS) return true;
+    await wait(BUSY_PAUSE_MS);
+  }
+  return false;
 }
 
 /**

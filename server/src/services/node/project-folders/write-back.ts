@@ -48,7 +48,7 @@ const parts = new Set<string>();
 /** Applies the hub's changes in order. Throws `FolderError`. If a single change fails, it is reported as `skipped`. */
 export async function deviceWrite(rootsFile: string, path: string, entries: unknown): Promise<WriteResult> {
   const folder = resolveInside(rootsFile, path);
-  if (isBusy(folder)) {
+  if (await isBusy(folder)) {
     throw new FolderError('git_busy', 'Git ist im Ordner gerade beschäftigt (etwa mit einem Rebase).');
   }
   const versions = new KeptVersions(rootsFile, folder);

@@ -53,7 +53,7 @@ import { giveToAgents } from './transfer.ts';
 
 const STAGING_DIR = '.pull';
 const CHANGE_DELAY_MS = 1_000;
-/** How long to wait before asking a device again whether its git is still busy. It reports no changes in `.git`. */
+/** How long to wait before trying again to bring changes to a folder in which a task or git was busy. */
 const BUSY_RETRY_MS = 60_000;
 const WAITING_TASKS_MAX = 50;
 /** The entries of moved projects in the key-value table. */
@@ -264,15 +264,26 @@ export class Mirror {
       if (project.path !== path) continue;
       this.#reported.set(project.id, (this.#reported.get(project.id) ?? 0) + 1);
       this.#upToDate.delete(project.id);
-      this.#syncSoon(project.id, CHANGE_DELAY_MS);
+      this.#later(project.id, CHANGE_DELAY_MS, () => this.sync(project.id));
     }
   }
 
-  #syncSoon(projectId: string, delayMs: number): void {
+  /**
+   * Syncs once neither a task nor git is busy in the folder any more. Nothing else may lead to a sync then: a device
+   * reports no changes in `.git`, and a task that was cancelled has no changes to bring back.
+   */
+  #retryLater(projectId: string): void {
+    if (this.#changeTimers.has(projectId)) return;
+    this.#later(projectId, BUSY_RETRY_MS, () =>
+      this.busyFor(projectId) ? this.#retryLater(projectId) : this.sync(projectId),
+    );
+  }
+
+  #later(projectId: string, delayMs: number, work: () => unknown): void {
     clearTimeout(this.#changeTimers.get(projectId));
     const timer = setTimeout(() => {
       this.#changeTimers.delete(projectId);
-      void this.sync(projectId);
+      void work();
     }, delayMs);
     this.#changeTimers.set(projectId, timer.unref());
   }
@@ -358,11 +369,10 @@ export class Mirror {
       }
       await save(after);
       if (hasMoved) skipDuringOutage(() => this.#engine.store.deleteSetting(MOVED_KEY + projectId));
-      if (after.held === 'git' && !this.#changeTimers.has(projectId))
-        this.#syncSoon(projectId, BUSY_RETRY_MS);
+      if (after.held !== null && after.pending > 0) this.#retryLater(projectId);
     } catch (error) {
       const code = errorCode(error);
-      if (code === 'git_busy') this.#syncSoon(projectId, BUSY_RETRY_MS);
+      if (code === 'git_busy') this.#retryLater(projectId);
       result.error =
         code === 'git_failed'
           ? sentences.gitBroken(this.#engine.projects.deviceName(project.deviceId))

@@ -39,7 +39,7 @@ export function worksOnLastState(device: string, syncedAt: string, gitError: str
 }
 
 export function gitBroken(device: string): string {
-  return `Git auf ${device} startet nicht. Ohne Git lässt sich nicht sagen, welche Dateien geheim bleiben sollen, deshalb wird nichts abgeglichen.`;
+  return `Git auf ${device} startet nicht oder kann das Repo nicht lesen. Ohne Git lässt sich nicht sagen, welche Dateien geheim bleiben sollen, deshalb wird nichts abgeglichen.`;
 }
 
 export function deviceGone(device: string): string {

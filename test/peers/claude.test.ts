@@ -1,7 +1,7 @@
 /** The daemon against the real Claude command line and a scripted model: the cases that no stand-in can show. */
 
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ServerEvent } from '@norv/shared/events';
 import { HARNESSES } from '@norv/shared/harness';
@@ -12,6 +12,8 @@ import type { Attachment, Message } from '@norv/shared/records/message';
 import type { AppState } from '@norv/shared/records/state';
 import Database from 'better-sqlite3';
 import { describe, expect, test } from 'vitest';
+import { markdownToDocx } from '../../server/src/services/office/docx/index.ts';
+import { spreadsheetToXlsx } from '../../server/src/services/office/xlsx/index.ts';
 import type { ModelReply, ModelRequest } from '../fakes/services/model.ts';
 import { hasSandbox, type Sandbox, startSandbox } from './sandbox.ts';
 
@@ -55,7 +57,8 @@ async function start(env?: Record<string, string>) {
       const url = `${daemon.url}/api/chats/${id}/attachments`;
       const headers = {
         'x-filename': name,
-        'content-type': name.endsWith('.png') ? 'image/png' : 'text/plain',
+        'content-type':
+          { '.png': 'image/png', '.txt': 'text/plain' }[extname(name)] ?? 'application/octet-stream',
       };
       const response = await fetch(url, { method: 'POST', headers, body });
       return ((await response.json()) as Attachment).id;
@@ -150,6 +153,35 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     play(sandbox, { tool: { name: 'StructuredOutput', input: { response: 'Nein.' } } }, { text: 'Nein.' });
     expect((await daemon.api('POST', '/api/onboarding', { text: mention })).status).toBe(200);
     expect(sent(sandbox.requests)).not.toContain(MARK);
+  });
+
+  test('reads a Word contract and an Excel list without a computer', async () => {
+    const { sandbox, newAgent, ask, upload } = await start();
+    const { chat } = await newAgent('Ada');
+    const clauses = Array.from(
+      { length: 2500 },
+      (_, index) => `Paragraf ${index + 1} gilt für beide Seiten.`,
+    );
+    const contract = markdownToDocx(
+      `# Mietvertrag\n\n${clauses.join('\n\n')}\n\nDie Kaltmiete beträgt 1.250,50 €.`,
+    );
+    const list = spreadsheetToXlsx([{ name: 'Offen', rows: [['Müller', 412]] }]);
+    const files = [
+      await upload(chat, 'Liste.xlsx', Buffer.from(list)),
+      await upload(chat, 'Vertrag.docx', Buffer.from(contract)),
+    ];
+    // The model repeats what it finds: the list in its prompt, and the end of the contract in the file named there.
+    sandbox.script = ({ body }) => {
+      const read = JSON.stringify(body.messages);
+      const path = /vollständig als Text unter ([^\\)]*)/.exec(read)?.[1] ?? '';
+      const rent = /Die Kaltmiete beträgt [\d.,]+ €/.exec(read)?.[0];
+      if (!rent)
+        return { tool: { name: 'Grep', input: { pattern: 'Kaltmiete', path, output_mode: 'content' } } };
+      return { text: `${rent}. ${/Tabellenblatt „Offen“\\n1: (Müller \| 412)/.exec(read)?.[1]}` };
+    };
+    expect(await ask(chat, 'Fass beides zusammen', files)).toMatchObject({
+      text: 'Die Kaltmiete beträgt 1.250,50 €. Müller | 412',
+    });
   });
 
   test('runs none of its own commands for a prompt that begins with a slash', async () => {

@@ -1,20 +1,39 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { upload } from '#services/files/attachments/testing.ts';
+import { markdownToDocx } from '#services/office/docx/index.ts';
+import { spreadsheetToXlsx } from '#services/office/xlsx/index.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
 import { chatSystem } from './chat-system.ts';
 import { DONE, scripted, standInClaude, talkingChat } from './testing.ts';
 
-it('an agent gets pictures, PDFs and tables in its input, and opens other files with its tools', async () => {
+it('an agent without a shell gets pictures, PDFs and the texts of all other files in its input', async () => {
   const { runtime, starts } = standInClaude();
   const { engine, chat, ask } = await talkingChat({ runtime });
   const { id: picture } = await upload(engine, chat.id, 'a.png', 'Bild', { mime: 'image/png' });
   const { id: pdf } = await upload(engine, chat.id, 'b.pdf', 'Dokument', { mime: 'application/pdf' });
   const { id: table } = await upload(engine, chat.id, 'c.csv', Buffer.from('M\xfcller;5', 'latin1'));
-  const { id: sheet } = await upload(engine, chat.id, 'd.xlsx', 'Tabelle');
-  engine.sendMessage(chat.id, 'Was ist das?', [picture, pdf, table, sheet]);
+  const rent = markdownToDocx(
+    `# Mietvertrag\n\n| Posten | Betrag |\n|---|---|\n| Kaltmiete | 850,50 € |\n\n${'Lange Klausel. '.repeat(5000)}\n\nKündigung zum 31.03.`,
+  );
+  const { id: contract } = await upload(engine, chat.id, 'Vertrag.docx', rent);
+  const sheets = [
+    {
+      name: 'März',
+      rows: [
+        ['Müller', 412.5],
+        ['Weiß', 7],
+      ],
+    },
+  ];
+  const list = spreadsheetToXlsx(sheets);
+  const { id: sheet } = await upload(engine, chat.id, 'd.xlsx', list);
+  const { id: broken } = await upload(engine, chat.id, 'e.xlsx', 'Tabelle');
+  engine.sendMessage(chat.id, 'Was ist das?', [picture, pdf, table, sheet, contract, broken]);
   await whenIdle(engine);
   expect(engine.store.messages(chat.id).at(-1)?.text).toBe('Du schreibst „Was ist das?“.');
 
@@ -25,10 +44,15 @@ it('an agent gets pictures, PDFs and tables in its input, and opens other files 
     { type: 'document', source: { data: base64('Dokument') }, title: 'b.pdf' },
     { type: 'text', text: expect.stringContaining('\nMüller;5\n') },
   ]);
-  const { path } = engine.attachments.path(sheet);
-  expect(content[2].text).toContain(
-    `path="${path}">(Inhalt nicht im Chat lesbar — mit deinen Werkzeugen unter path öffnen)`,
-  );
+  const { text } = content[2];
+  expect(text).toMatch(/\(Inhalt als Text\)\n## Tabellenblatt „März“\n1: Müller \| 412,5\d*\n2: Weiß \| 7/);
+  expect(text).toMatch(/# Mietvertrag\n[\s\S]*\| Kaltmiete ?\| 850,50 €\n/);
+  expect(text).toContain('(Inhalt nicht lesbar: „Kein ZIP');
+  expect(text).not.toContain('Kündigung zum');
+  const [, path = ''] = /vollständig als Text unter (.*)\)\n/.exec(text) ?? [];
+  expect(readFileSync(path, 'utf8')).toContain('Kündigung zum 31.03.');
+  const inTask = engine.attachments.inTask(chat.id, null, join(engine.daemonOptions.dataDir, 'task'));
+  expect(inTask).toContain('— Inhalt als Text in attachments/Vertrag.docx.txt');
 
   const check = vi.spyOn(engine.chatRun, 'check');
   await ask(`Lies sie\n---\n#tool Read ${JSON.stringify({ file_path: path })}`);

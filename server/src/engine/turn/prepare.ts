@@ -4,6 +4,7 @@ import type { Attachment } from '@norv/shared/records/message';
 import { systemHash } from '#prompts/context.ts';
 import { sections } from '#prompts/text.ts';
 import type { RunAttachment, RuntimeAdapter } from '#runtime/adapter.ts';
+import { type Extract, extractTexts } from '#services/files/attachments/extract.ts';
 import type { Engine } from '../index.ts';
 import type { Recall, ToldCards } from '../types.ts';
 import { chatSystem } from './chat-system.ts';
@@ -40,9 +41,16 @@ export async function prepare(
     // Codex opens attachments by path, and its container mounts only the work folders.
     ({ anchor }) => anchor !== null || turn.runtime.name !== 'codex-cli',
   );
+  const hasShell = turnProcess.gate?.containerShell === true;
+  const extracts = hasShell ? undefined : await extractTexts(engine, files);
   const cards = untoldCards(engine, turn);
   const { input, recalled } = await chatInput(engine, agent, chat, {
-    text: promptText(engine, turn, files, attachments, withUnread(engine, turn, cards.text, unanswered.text)),
+    text: promptText(
+      engine,
+      turn,
+      { files, direct: attachments, extracts },
+      withUnread(engine, turn, cards.text, unanswered.text),
+    ),
     searchText: searchTextOf(turn),
     runId,
     sessionRef,
@@ -103,22 +111,29 @@ export function directAttachments(
   return direct.length ? engine.attachments.direct(direct) : [];
 }
 
+interface TurnFiles {
+  files: Attachment[];
+  /** Those that the model gets as files. */
+  direct: RunAttachment[];
+  /** The texts of files that an agent without a shell can't read. */
+  extracts: ReadonlyMap<string, Extract> | undefined;
+}
+
 function promptText(
   engine: Engine,
   turn: Turn,
-  attachments: Attachment[],
-  direct: RunAttachment[],
+  { files, direct, extracts }: TurnFiles,
   text: string,
 ): string {
   const { agent, liveArtifactId, withTools, options } = turn;
   const { wakeCall, group } = options;
   return sections(
     text,
-    attachments.length > 0 &&
+    files.length > 0 &&
       engine.attachments.promptText(
-        attachments,
+        files,
         direct.map(({ id }) => id),
-        { tools: withTools || agent.harness === 'codex' },
+        { tools: withTools || agent.harness === 'codex', extracts },
       ),
     // A wake-up's prompt already describes the artifact.
     liveArtifactId && !wakeCall && !group && engine.live.contextText(liveArtifactId, agent.id),

@@ -18,6 +18,7 @@ import * as safeFs from '#base/safe-fs/index.ts';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { inviteUser } from '#engine/agents/people.ts';
 import { commits, testProjects } from '#services/projects/testing.ts';
+import { upload } from '../attachments/testing.ts';
 import { put } from '../media/testing.ts';
 
 vi.mock('#base/safe-fs/index.ts', { spy: true });
@@ -88,11 +89,13 @@ describe('listing', () => {
   });
 
   test('each person sees only their own titles and counts', async () => {
-    const { files, shown, mia, work, agent } = areaScene();
+    const { engine, files, shown, chat, mia, work, agent } = areaScene();
     for (const folder of [`${work}/tasks`, 'projects/p/.norv/tasks']) {
       expect([await shown(folder), await shown(folder, mia)]).toEqual([['Gehälter'], ['Urlaub']]);
     }
     expect(await shown(work)).toEqual(['Aufträge', 'Chat']);
+    await upload(engine, chat.id, 'Mietvertrag.docx', 'Text');
+    expect(await shown(`${work}/attachments`)).toEqual(['Mietvertrag.docx']);
     expect((await files.list(work, mia)).entries).toMatchObject([{ label: 'Aufträge', count: 1 }]);
     expect(await shown('members')).toEqual([]);
     expect((await files.list('', mia)).entries).toMatchObject([

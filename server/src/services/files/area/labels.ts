@@ -1,7 +1,7 @@
 /** Readable names for entries. A title is given only if the person sees the chat that it comes from. */
 
 import { workParts } from '#services/config/layout.ts';
-import { ARTIFACT_ID, splitKeyFolder, TASK_ID, taskInPath, type Viewer } from './viewer.ts';
+import { ARTIFACT_ID, ATTACHMENT_ID, splitKeyFolder, TASK_ID, taskInPath, type Viewer } from './viewer.ts';
 
 const ROOT_LABELS = new Map([
   ['projects', 'Projekte'],
@@ -36,6 +36,10 @@ export function label(viewer: Viewer, rel: string): string | null {
   if (ARTIFACT_ID.test(name)) {
     const artifact = store.artifact(name);
     return artifact && viewer.seesChat(artifact.chatId) ? artifact.title : null;
+  }
+  if (ATTACHMENT_ID.test(name)) {
+    const attachment = store.attachment(name);
+    return attachment && viewer.seesChat(attachment.chatId) ? attachment.name : null;
   }
   const project = viewer.projectToPath(rel);
   return project?.below.length === 0 ? (store.project(project.place.id)?.name ?? null) : null;

@@ -16,7 +16,7 @@ export type FilesEngine = Pick<
 /** Older versions began the ids of tasks with `auf_`. */
 export const TASK_ID = /^(tsk|auf)_[0-9a-f]+$/;
 export const ARTIFACT_ID = /^art_[0-9a-f]+$/;
-const ATTACHMENT_ID = /^att_[0-9a-f]+$/;
+export const ATTACHMENT_ID = /^att_[0-9a-f]+$/;
 
 /** The folders in an agent's work folder whose entries each belong to one chat. */
 const ITEM_FOLDERS = ['tasks', 'attachments', 'artifacts'];

@@ -24,7 +24,7 @@ import { VOICE_MEMO_MAX } from '#services/voice/speech.ts';
 import { keepRoundFiles } from './handover.ts';
 import { ATTACHMENT_MAX, ATTACHMENTS_PER_MESSAGE } from './limits.ts';
 import { essence, kindOf, safeName } from './names.ts';
-import { directFiles, promptText, shortText } from './prompt.ts';
+import { directFiles, type PromptOptions, promptText, shortText } from './prompt.ts';
 import { storedFile } from './read.ts';
 import { inTask } from './task-copy.ts';
 import { agentAttachmentsFolder, writeAttachment } from './write.ts';
@@ -187,13 +187,9 @@ export class Attachments {
 
   /**
    * Returns the prompt text for attachments, or an empty text if there are none. `direct` has the ids of those that
-   * the model gets as files; `tools` says whether the run can open files.
+   * the model gets as files.
    */
-  promptText(
-    attachments: readonly Attachment[],
-    direct: readonly string[],
-    options: { tools: boolean },
-  ): string {
+  promptText(attachments: readonly Attachment[], direct: readonly string[], options: PromptOptions): string {
     return promptText(this.#engine, attachments, direct, options);
   }
 

@@ -1,11 +1,20 @@
 import { sizeText } from '@norv/shared/format';
 import type { Attachment, Message } from '@norv/shared/records/message';
+import { cut } from '@norv/shared/text';
 import { readStored, type StoredFile, storedSize } from '#base/files/stored-file.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunAttachment } from '#runtime/adapter.ts';
+import type { Extract } from './extract.ts';
 import { IMAGE_INLINE_MAX, PDF_INLINE_MAX, TEXT_INLINE_MAX } from './limits.ts';
 import { isText } from './names.ts';
 import { storedFile } from './read.ts';
+
+export interface PromptOptions {
+  /** The run can open files. */
+  tools: boolean;
+  /** The texts of files that the run's tools can't read, by the ids of the attachments. */
+  extracts?: ReadonlyMap<string, Extract>;
+}
 
 export function shortText({ text, attachments = [] }: Pick<Message, 'text' | 'attachments'>): string {
   return [text, ...attachments.map(inWords)].filter(Boolean).join('\n');
@@ -34,14 +43,14 @@ function directMax(kind: Attachment['kind'], mime: string): number {
 }
 
 /**
- * The text has the transcripts of voice memos, the content of text files within the limit, and the path of all other
- * files. The content is escaped, so that it cannot end its element and look like the person's own words.
+ * The text has the transcripts of voice memos, the content of text files and the extracted texts within the limit, and
+ * the path of all other files. The content is escaped, so that it cannot end its element and look like the person's own words.
  */
 export function promptText(
   engine: Pick<Engine, 'store' | 'config'>,
   attachments: readonly Attachment[],
   direct: readonly string[],
-  { tools }: { tools: boolean },
+  { tools, extracts }: PromptOptions,
 ): string {
   if (attachments.length === 0) return '';
   let budget = TEXT_INLINE_MAX;
@@ -59,6 +68,14 @@ export function promptText(
       const more = read.complete ? '' : '\n… (gekürzt — vollständig unter path)';
       return `<file ${about}>\n${sealed(read.text)}${more}\n</file>`;
     }
+    const extract = extracts?.get(id);
+    if (extract && 'text' in extract) {
+      const shown = cut(extract.text, budget);
+      budget -= Buffer.byteLength(shown);
+      return `<file ${about}>\n(Inhalt als Text)\n${sealed(shown)}${shown === extract.text ? '' : restHint(extract)}\n</file>`;
+    }
+    if (extract)
+      return `<file ${about}>(Inhalt nicht lesbar: „${sealed(extract.reason)}“ ${OTHER_FORMAT})</file>`;
     // No container mounts files outside the work folders. A task can read them, because it gets copies.
     return `<file ${about}>(Inhalt nicht im Chat lesbar${tools && file?.anchor ? OPEN_HINT : TASK_HINT})</file>`;
   });
@@ -69,6 +86,13 @@ export function promptText(
   ].join('\n');
 }
 
+function restHint({ path }: { path: string | null }): string {
+  return path === null
+    ? '\n… (gekürzt, der Rest fehlt. Sag das dem Nutzer.)'
+    : `\n… (gekürzt — vollständig als Text unter ${path})`;
+}
+
+const OTHER_FORMAT = 'Sag das dem Nutzer, und bitte ihn um die Datei als PDF oder Text.';
 const OPEN_HINT = ' — mit deinen Werkzeugen unter path öffnen';
 const TASK_HINT = ' — braucht es den Inhalt, leg einen Auftrag an; dort liegt die Datei unter ./attachments/';
 

@@ -8,6 +8,7 @@ import { uniqueName } from '#base/files/free-names.ts';
 import { openStored, readStored, type StoredFile } from '#base/files/stored-file.ts';
 import { removeInside, statusOf } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
+import { extractPath } from './extract.ts';
 import { stemOf } from './names.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS, writeAttachment } from './write.ts';
@@ -35,8 +36,14 @@ export function inTask(
   const copies = attachments.flatMap((attachment) => {
     const copy = copyOne(engine, target, attachment, `Anhang ${attachment.name}`);
     if (!copy) return [];
-    const transcript = attachment.transcript && writeTranscript(target, copy.name, attachment.transcript);
-    const more = transcript ? ` — Abschrift in ${ATTACHMENTS}/${transcript}` : '';
+    const transcript = attachment.transcript && writeBeside(target, stemOf(copy.name), attachment.transcript);
+    const extract = extractOf(engine, attachment.id);
+    const text = extract && writeBeside(target, copy.name, extract);
+    const more = transcript
+      ? ` — Abschrift in ${ATTACHMENTS}/${transcript}`
+      : text
+        ? ` — Inhalt als Text in ${ATTACHMENTS}/${text}`
+        : '';
     return `- ${ATTACHMENTS}/${copy.name} (${attachment.mime}, ${sizeText(copy.size)})${more}`;
   });
   if (copies.length === 0) return '';
@@ -131,11 +138,21 @@ function setModified(file: StoredFile, time: Timestamp): void {
   }
 }
 
-/** Writes the transcript beside the copy of its voice memo. Returns the file's name, or null if that name is taken. */
-function writeTranscript({ folder, anchor }: Target, memo: string, transcript: string): string | null {
-  const name = `${stemOf(memo)}.txt`;
+/** The text that an agent without a shell has got of this file. */
+function extractOf(engine: TaskCopyEngine, attachmentId: string): string | null {
+  const file = storedFile(engine, attachmentId);
+  const text = file && readStored({ ...file, path: extractPath(file.path) });
+  return text ? text.toString() : null;
+}
+
+/**
+ * Writes a memo's transcript or a file's extracted text beside the copy. Returns the file's name, or null if that name
+ * is taken.
+ */
+function writeBeside({ folder, anchor }: Target, copy: string, text: string): string | null {
+  const name = `${copy}.txt`;
   try {
-    writeAttachment(anchor, join(folder, name), `${transcript}\n`, { exclusive: true });
+    writeAttachment(anchor, join(folder, name), `${text}\n`, { exclusive: true });
     return name;
   } catch {
     return null;

@@ -1,0 +1,53 @@
+import type { AttachmentPreview, PptxSlide } from '@norv/shared/records/files';
+import { htmlToText } from '#services/memory/text.ts';
+
+/** The text of a previewed file for an agent, which names the sheets and slides, and says what is missing. */
+export function previewText(preview: AttachmentPreview): string {
+  switch (preview.kind) {
+    case 'docx':
+      return docxText(preview.html);
+    case 'xlsx':
+      return preview.sheets
+        .map(({ name, rows, truncated }) =>
+          [
+            `## Tabellenblatt „${name}“`,
+            ...rows.map((cells, index) => `${index + 1}: ${cells.map(oneLine).join(' | ')}`),
+            ...(truncated ? ['(Das Blatt geht weiter: Hier steht nur sein Anfang.)'] : []),
+          ].join('\n'),
+        )
+        .join('\n\n');
+    case 'pptx':
+      return [
+        ...preview.slides.map(slideText),
+        ...(preview.truncated ? ['(Es gibt weitere Folien, die hier fehlen.)'] : []),
+      ].join('\n\n');
+    case 'zip':
+      return [
+        'Im Archiv liegen:',
+        ...preview.entries.filter(({ dir }) => !dir).map(({ path }) => `- ${path}`),
+        ...(preview.truncated ? [`(insgesamt ${preview.count} Dateien)`] : []),
+      ].join('\n');
+  }
+}
+
+function docxText(html: string): string {
+  // A paragraph in a cell would break the row.
+  const rows = html
+    .replace(/<\/?t(?:head|body)>/g, '')
+    .replace(/(<t[dh][^>]*>)<p>/g, '$1')
+    .replace(/<\/p>(?=<\/t[dh]>)/g, '');
+  return htmlToText(rows).replace(/ +$/gm, '');
+}
+
+function slideText({ title, subtitle, lines, notes }: PptxSlide, index: number): string {
+  return [
+    `## Folie ${index + 1}: ${title}`,
+    ...(subtitle ? [subtitle] : []),
+    ...lines.map(({ text, level }) => `${'  '.repeat(level - 1)}- ${text}`),
+    ...(notes ? [`Notizen: ${notes}`] : []),
+  ].join('\n');
+}
+
+function oneLine(cell: string): string {
+  return cell.replace(/\s+/g, ' ');
+}

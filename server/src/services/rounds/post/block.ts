@@ -21,6 +21,8 @@ const LINE_MAX = 1600;
 /** The largest length of a message that the agent has to answer. A person may have pasted a whole mail. */
 const WHOLE_MAX = 20_000;
 const THREAD_TITLE_MAX = 50;
+/** Enough for an appointment with its time and place. */
+const HINT_MAX = 600;
 const MAX_ATTACHMENTS = 5;
 
 export interface Block {
@@ -78,12 +80,14 @@ export function block(
   };
 }
 
-/** The sentence that tells the agent that its answer will appear in a thread. */
+/**
+ * The sentence that tells the agent that its answer will appear in a thread. The thread's first message may be older than
+ * all that the agent has read, and a "tomorrow" in it counts from its own day.
+ */
 export function threadHint(engine: RoundsEngine, threadId: string): string {
   const parent = engine.store.message(threadId);
   if (!parent) return 'Du antwortest in einem Thread.';
-  const text = inertLine(quoted(engine, parent, 80));
-  return `Du antwortest im Thread zu ${inertLine(speakerName(engine, parent))}: „${text}“ — deine Antwort erscheint dort.`;
+  return `Du antwortest im Thread zu ${quotedParent(engine, parent, HINT_MAX)} — deine Antwort erscheint dort.`;
 }
 
 /** Own posts are left out, because the session has them. Cards of the agent's tasks are new to it. */
@@ -112,9 +116,13 @@ function messageLine(engine: RoundsEngine, message: Message, reader: string, isW
 
 function threadTitle(engine: RoundsEngine, threadId: string): string {
   const parent = engine.store.message(threadId);
-  if (!parent) return '…';
-  const text = inertLine(quoted(engine, parent, THREAD_TITLE_MAX));
-  return `${inertLine(speakerName(engine, parent))}: „${text}“`;
+  return parent ? quotedParent(engine, parent, THREAD_TITLE_MAX) : '…';
+}
+
+function quotedParent(engine: RoundsEngine, parent: Message, max: number): string {
+  const time = messageTimeText(new Date(parent.created));
+  const text = inertLine(quoted(engine, parent, max));
+  return `${inertLine(speakerName(engine, parent))} (${time}): „${text}“`;
 }
 
 /**

@@ -166,7 +166,7 @@ describe('level approval', () => {
     expect(await at.loginInChat()).toMatch(/^PAUSE/);
     const { message, card } = at.card('approval');
     at.engine.tasks.decideApproval(message.id, { decision: 'approve' }, OWNER);
-    await at.engine.queues.ended(at.chat.id);
+    await vi.waitFor(() => expect(at.prompts).toHaveLength(1));
     for (const prompt of [at.prompts[0], decisionPrompt(card), insteadPrompt([card], 'Nein')]) {
       expect(prompt).toContain('Anmeldung bei example.com');
       expect(prompt).not.toContain('ada@post');

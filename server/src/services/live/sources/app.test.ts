@@ -280,7 +280,7 @@ test('an agent can save only sources with a reading tool and valid input, and ge
   const inputSchema = { type: 'object' as const, properties: { q: { type: 'string' } }, required: ['q'] };
   const scene = await sourceScene(undefined, [
     { ...LIST, inputSchema },
-    { name: 'wipe', ...WRITING },
+    { name: 'update', ...WRITING },
   ]);
   const { live, agent, chat, server } = scene;
   const check = (source: object) => {
@@ -289,7 +289,7 @@ test('an agent can save only sources with a reading tool and valid input, and ge
     return live.checkAppSources(agent.id, chat.id, { datasets });
   };
   expect(check({})).toBeNull();
-  expect(check({ tool: 'lager__wipe' })).toContain('Quelle von „d“: „wipe“ (Lager) verändert etwas');
+  expect(check({ tool: 'lager__update' })).toContain('Quelle von „d“: „update“ (Lager) verändert etwas');
   expect(check({ input: {} })).toBe(
     'Quelle von „d“ (lager__list): input passt nicht zum Werkzeug — Es fehlt: q.',
   );

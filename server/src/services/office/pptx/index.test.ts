@@ -66,7 +66,7 @@ describe('slides', () => {
     ],
     [
       'a narrow column',
-      { left: Array(6).fill('Was vorher auf einer Seite stand, jetzt schmal') },
+      { left: Array(8).fill('Was vorher auf einer Seite stand, jetzt schmal') },
       'Zu voll: Folie 2 —',
     ],
     ['a long title', { title: 'Ein langer Titel '.repeat(10) }, 'Zu voll: Folie 2 —'],

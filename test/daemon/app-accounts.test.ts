@@ -106,3 +106,26 @@ test('a task waits for the new sign-in, and goes on by itself', async () => {
   await task.until((details) => details.task.status === 'done');
   expect(server.calls).toHaveLength(1);
 });
+
+test('a mail that was approved for two accounts, one after the other, goes out once', async () => {
+  const { server, daemon, connection, say, signIn, endSignIn, approve } = await startMailer();
+  const result = ownToolStep('report_result', { title: 'Post', content: 'Erledigt.' });
+  const { agent } = await hire(daemon, 'Paula');
+  await ok(daemon, 'PUT', `/api/agents/${agent.id}/apps/${connection}`, { scope: 'all' });
+  // The third run would only start if the first approval was still valid.
+  const runs = [[SEND], [SEND, result], [SEND, result]].map((steps) => steps.join('\n'));
+  await say(delegateStep('Paula', 'Post', runs.join('\n#next\n')));
+  const task = await onlyTask(daemon);
+  const first = await task.card('approval');
+  endSignIn();
+  await approve(first.id);
+  await task.until((details) => details.task.step === 'wartet auf dich');
+  await signIn('bert');
+  const second = await task.card('approval');
+  await signIn('anna');
+  expect((await approve(second.id)).status).toBe(409);
+  expect((await approve(second.id)).status).toBe(200);
+  const { messages } = await task.until((details) => details.task.status === 'done');
+  expect(server.calls).toHaveLength(1);
+  expect(messages.find(({ id }) => id === first.id)?.card).toMatchObject({ outcome: 'skipped' });
+});

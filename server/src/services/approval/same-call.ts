@@ -48,18 +48,39 @@ export function findApproval(
   place: CallPlace,
   call: AskedCall,
 ): FoundApproval | null {
-  const { store } = engine;
   const candidates = approvalsAt(engine, place, call.tool, 'approved').filter(
     (row) => isInTime(engine, place, row) && hasSameFiles(engine, row, call),
   );
-  // A person's edits are stored as typed, so they may contain values that the call's stored input lacks.
-  const maskFor = store.maskUser('taskId' in place ? { taskId: place.taskId } : { chatId: place.chatId });
-  const approved = candidates.find(({ input, inputChanged }) =>
-    isSameAction(call, inputChanged === null ? input : store.maskedValue(inputChanged, maskFor)),
-  );
+  const approved = candidates.find((row) => isSameAction(call, approvedVersion(engine, place, row)));
   if (approved) return { approval: approved, isApprovedVersion: true };
   const edited = candidates.find(({ input }) => isSameRequest(call, input));
   return edited ? { approval: edited, isApprovedVersion: false } : null;
+}
+
+/**
+ * Whether the approval is for this call, but for an account that is no longer signed in. The person is asked anew, and
+ * must not have allowed the action twice.
+ */
+export function isForFormerAccount(
+  engine: ApprovalsEngine,
+  place: CallPlace,
+  call: AskedCall,
+  row: ApprovalRow,
+): boolean {
+  const card = row.messageId ? engine.store.message(row.messageId)?.card : null;
+  if (card?.type !== 'approval' || namesAccount(engine, card)) return false;
+  return isSameRequest(call, row.input) || isSameAction(call, approvedVersion(engine, place, row));
+}
+
+function approvedVersion(
+  { store }: ApprovalsEngine,
+  place: CallPlace,
+  { input, inputChanged }: ApprovalRow,
+): unknown {
+  if (inputChanged === null) return input;
+  // A person's edits are stored as typed, so they may contain values that the call's stored input lacks.
+  const maskFor = store.maskUser('taskId' in place ? { taskId: place.taskId } : { chatId: place.chatId });
+  return store.maskedValue(inputChanged, maskFor);
 }
 
 /** Returns the open card that asks for the same call, unless another call is waiting for it. */

@@ -5,7 +5,7 @@ import type { ApprovalRow } from '#db/store/approvals.ts';
 import { hasRedactedSignature } from '#db/store/core.ts';
 import { changedInput, changeOfCard } from '#services/approval/changed-input.ts';
 import { versionToRun } from '#services/approval/policy/gate-order.ts';
-import { findApproval, isInTime } from '#services/approval/same-call.ts';
+import { findApproval, isForFormerAccount, isInTime } from '#services/approval/same-call.ts';
 import { showUnused } from '#services/approval/unused.ts';
 import {
   addWaitingPrompt,
@@ -30,7 +30,7 @@ export function earlierApproval(engine: TasksEngine, call: Call): CheckResult | 
   if (preset?.fresh) return null;
   const found = findApproval(engine, { taskId: run.taskId }, askedCall(engine, call));
   if (!found) {
-    endOldPayments(engine, call);
+    endOldApprovals(engine, call);
     return null;
   }
   const { approval, isApprovedVersion } = found;
@@ -48,11 +48,18 @@ export function earlierApproval(engine: TasksEngine, call: Call): CheckResult | 
   return runApproved(engine, { ...action, classification }, approval.id, { addStep: true });
 }
 
-/** Shows on the cards of payments that they were not made. The person is asked anew. */
-function endOldPayments(engine: TasksEngine, { run: { taskId }, tool }: Call): void {
+/**
+ * Shows on the cards of old payments, and on one for the same action with another account, that nothing was carried out.
+ * The person is asked anew.
+ */
+function endOldApprovals(engine: TasksEngine, call: Call): void {
   const { store } = engine;
-  for (const approval of store.taskApprovals(taskId, tool, 'approved')) {
-    if (isInTime(engine, { taskId }, approval)) continue;
+  const { taskId } = call.run;
+  const asked = askedCall(engine, call);
+  for (const approval of store.taskApprovals(taskId, call.tool, 'approved')) {
+    const isValid =
+      isInTime(engine, { taskId }, approval) && !isForFormerAccount(engine, { taskId }, asked, approval);
+    if (isValid) continue;
     markUsed(engine, taskId, approval);
     if (approval.messageId) showUnused(engine, approval.messageId);
   }

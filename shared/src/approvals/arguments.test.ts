@@ -4,6 +4,7 @@ import { argumentKind, argumentLabel, argumentText } from './arguments.ts';
 test.each<[string, unknown, string, string]>([
   ['amount', 1250.5, 'amount', '1.250,50'],
   ['betrag_eur', '900.50', 'amount', '900,50'],
+  ['gesamtbetrag', '1250.00', 'amount', '1.250,00'],
   ['amount', '1.250', 'text', '1.250'],
   ['unitPrice', 0.125, 'amount', '0,125'],
   ['year', 2031, 'number', '2031'],

@@ -9,7 +9,7 @@ import { messageTimeText, parseIsoTime } from '../berlin-time.ts';
 export type ArgumentKind = 'amount' | 'number' | 'time' | 'day' | 'flag' | 'text' | 'list' | 'nested';
 
 const AMOUNT_NAME =
-  /(?:^|[^a-z])(?:amounts?|betrag|betraege|summe|total|prices?|preis|fee|gebuehr|kosten|costs?|unitprice|einzelpreis)(?:$|[^a-z])/;
+  /(?:^|[^a-z])(?:amounts?|sum|total|prices?|fees?|costs?|unitprice|[a-z]*(?:betrag|betraege|summe|preis|gebuehr|kosten|miete|gehalt|lohn|honorar))(?:$|[^a-z])/;
 /** An amount as programs write it. With three digits behind the point it could also be a thousand. */
 const AMOUNT_TEXT = /^(?:0|[1-9]\d*)(?:[.,]\d{1,2})?$/;
 const DAY = /^\d{4}-\d\d-\d\d$/;

@@ -9,7 +9,10 @@ test.each<[unknown, string]>([
     { creditor_name: 'Krause', amount: { value: '950.00', currency: 'EUR' }, reference: 'R 12' },
     'Krause · 950,00 € · R 12 — Bank: pay',
   ],
-  [{ empfaenger: { name: 'Krause', iban: 'DE02' }, betrag: 95 }, 'Krause · 95 — Bank: pay'],
+  [
+    { empfaenger: { name: 'Krause', iban: 'DE02' }, sum: 95, zweck: 'Grab 14' },
+    'Krause · 95 · Grab 14 — Bank: pay',
+  ],
   [{ start: { dateTime: '2031-01-17T09:00' } }, 'Fr., 17.01.31, 09:00 — Bank: pay'],
   [{ id: 4712, force: true, note: 'x'.repeat(500) }, 'Bank: pay (4712)'],
   ['text', 'Bank: pay'],

@@ -10,7 +10,10 @@ const SUBJECT_PART_MAX = 160;
 const PAYEES = ['payee', 'recipient', 'recipients', 'beneficiary', 'creditor', 'empfaenger', 'to', 'an'];
 const TITLES = ['title', 'titel', 'summary', 'subject', 'betreff', 'name', 'event', 'iban'];
 const TIMES = ['start', 'starttime', 'startdate', 'beginn', 'date', 'datum', 'time', 'due', 'duedate'];
-const PURPOSES = ['purpose', 'verwendungszweck', 'reference', 'invoice', 'rechnung'];
+const PURPOSES = [
+  ...['purpose', 'verwendungszweck', 'zweck', 'reference', 'remittance', 'remittanceinformation', 'memo'],
+  ...['invoice', 'invoicenumber', 'rechnung', 'rechnungsnummer'],
+];
 
 /**
  * The title of a call's card. It begins with what tells the call from others of the same tool, payee and sum or an entry

@@ -2,8 +2,11 @@ import type { Agent, SettingChange } from '../records/agent.ts';
 import { agentOwner } from './agent-owner.ts';
 import { isCeo, isOwner } from './people.ts';
 
-/** The CEO's fields that only the owner may change: its instructions, and how it uses the owner's logins. */
-const CEO_OWNER_FIELDS: readonly string[] = [
+/**
+ * An agent's instructions, and how and when it uses the owner's logins. Only the owner changes them for the CEO and for
+ * agents with connectors: such an agent could otherwise be told to pass on the owner's mail.
+ */
+const INSTRUCTING_FIELDS: readonly string[] = [
   'name',
   'role',
   'description',
@@ -23,14 +26,14 @@ const CEO_OWNER_FIELDS: readonly string[] = [
  * owner gives a shared agent the level L3.
  */
 export function settingLock(
-  agent: Pick<Agent, 'id' | 'level' | 'visibility' | 'ownerUserId'>,
+  agent: Pick<Agent, 'id' | 'level' | 'visibility' | 'ownerUserId' | 'connectors'>,
   field: string,
   person: string,
   value?: unknown,
 ): string | null {
   // Access to a computer is set per person, so every person decides their own.
   if (isOwner(person) || agentOwner(agent) === person || field.startsWith('computerUse')) return null;
-  if (isCeo(agent.id) && CEO_OWNER_FIELDS.includes(field)) return 'Beim CEO ändert das nur der Besitzer.';
+  if (isCeo(agent.id) && INSTRUCTING_FIELDS.includes(field)) return 'Beim CEO ändert das nur der Besitzer.';
   if (field === 'connectors') {
     return 'Das ändert nur der Besitzer, denn die Konnektoren gehören zu seinem Konto.';
   }
@@ -38,6 +41,9 @@ export function settingLock(
   // A shared agent at L3 acts for everybody without asking, with the logins of whoever talks to it.
   if (agent.level === 'L3' || (field === 'level' && value === 'L3')) {
     return 'Agenten für alle auf Stufe L3 ändert nur der Besitzer.';
+  }
+  if (agent.connectors.length > 0 && INSTRUCTING_FIELDS.includes(field)) {
+    return 'Das ändert nur der Besitzer, denn dieser Agent arbeitet mit Konnektoren seines Kontos.';
   }
   return null;
 }

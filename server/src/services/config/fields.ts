@@ -126,7 +126,7 @@ export function assertPersonMay(
     throw new HttpError(403, `Beim CEO ändert nur der Besitzer: ${labels(locked)}.`);
   }
   if (first) throw new HttpError(403, settingLock(agent, first, person, next[first]) ?? '');
-  if (differing.length > 0 || visibility !== agent.visibility) assertMayShare(person, visibility, next);
+  if (visibility !== agent.visibility) assertMayShare(person, visibility, next);
 }
 
 /**

@@ -8,6 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { settingLock } from '@norv/shared/team/agent-rights';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
@@ -136,6 +137,26 @@ describe('a change', () => {
       ),
     ).toThrow('Beim CEO ändert nur der Besitzer: Rolle, Konnektoren.');
     expect(config.change(ceo.id, { effort: 'high' }, 'human', undefined, byMember).agent.effort).toBe('high');
+  });
+
+  it.each([
+    [{}, ['connectors']],
+    [{ connectors: ['Gmail'] }, ['role', 'description', 'heartbeat', 'connectors']],
+    [{ level: 'L3' }, ['role', 'description', 'heartbeat', 'connectors', 'effort', 'color']],
+  ])('of an agent with %j by a member is refused where its profile is locked', (values, locked) => {
+    const { config, agent } = testFolders();
+    const { id } = agent('Ada');
+    const ada = config.change(id, values, 'human').agent;
+    const texts = { role: 'Neu', description: 'Neu', heartbeat: 'alle 4h' };
+    const changes = { ...texts, connectors: ['Drive'], effort: 'high', color: '#112233' };
+    const refused = Object.entries(changes).filter(([field, value]) => {
+      const lock = settingLock(ada, field, 'usr_mia', value);
+      const change = () => config.change(id, { [field]: value }, 'human', undefined, { person: 'usr_mia' });
+      if (lock) expect(change).toThrow(lock);
+      else change();
+      return lock;
+    });
+    expect(refused.map(([field]) => field)).toEqual(locked);
   });
 });
 

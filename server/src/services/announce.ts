@@ -91,7 +91,7 @@ export function setAgentStatus(
 ): void {
   const before = engine.store.agent(agentId);
   if (!before) return;
-  engine.store.setAgentStatus(agentId, status);
+  if (before.status !== status) engine.store.setAgentStatus(agentId, status);
   if (force || before.status !== status) {
     engine.emit({ type: 'agent.updated', agent: { ...before, status } });
   }

@@ -20,16 +20,18 @@ import { sections } from '#prompts/text.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
 import type { ChatToolsEngine } from './gate.ts';
 
+/** How both keys below begin. */
+const NOTE_KEYS = 'chat:card-';
 /**
  * The prefix of the key for what the person has changed in an approved call that has run. The id of the card's message
  * follows. Starts no turn.
  */
-const CHANGE_KEY = 'chat:card-change:';
+const CHANGE_KEY = `${NOTE_KEYS}change:`;
 /**
  * The same for the outcome of an approved call whose turn has ended without its answer. Starts no turn. The outcome
  * follows the id: the answer can come while a turn tells that it is unknown, and the next turn has to tell it.
  */
-const OUTCOME_KEY = 'chat:card-outcome:';
+const OUTCOME_KEY = `${NOTE_KEYS}outcome:`;
 
 export function decided(
   engine: ChatToolsEngine,
@@ -101,13 +103,11 @@ export function untoldCards(
   { store, waiting, now }: Pick<Engine, 'store' | 'waiting' | 'now'>,
   chatId: string,
 ): ToldCards & { text: string } {
-  const notes = [CHANGE_KEY, OUTCOME_KEY].flatMap((prefix) =>
-    store.heartbeatKeys(prefix).flatMap((key) => {
-      const [messageId = ''] = key.slice(prefix.length).split(':');
-      const entry = store.message(messageId)?.chatId === chatId ? store.readSetting(key) : null;
-      return entry?.value ? [{ key, time: entry.time, prompt: entry.value }] : [];
-    }),
-  );
+  const notes = store.heartbeatKeys(NOTE_KEYS).flatMap((key) => {
+    const [messageId = ''] = key.split(':').slice(2);
+    const entry = store.message(messageId)?.chatId === chatId ? store.readSetting(key) : null;
+    return entry?.value ? [{ key, time: entry.time, prompt: entry.value }] : [];
+  });
   const entries = waiting.ready({ cause: 'card', chatId });
   const decisions = entries.map(({ created, text }) => {
     const isOlder = berlinDay(new Date(created)) !== berlinDay(now());

@@ -60,7 +60,7 @@ test('a stop that arrives late spares the answers that began meanwhile', async (
 
   await say('Ruf in zehn Minuten an', wish({ age: HOUR }));
   await expect.poll(() => runs.length).toBe(2);
-  expect(runs[1]?.input.prompt).toContain('also eine Stunde alt');
+  expect(runs[1]?.input.prompt).toContain('also 60 Minuten alt');
 
   const old = await say('Bestell zehn Stühle', wish({ age: 3 * HOUR }));
   expect([old.status, old.body.error]).toEqual([409, expect.stringContaining('zu lange weg')]);

@@ -5,6 +5,7 @@ import type { AppState, User } from '@norv/shared/records/state';
 import { expect, test } from 'vitest';
 import { type Caller, FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { openPage, startWithPage } from './support/page.ts';
+import { startRecordingProxy } from './support/recording-proxy.ts';
 import { openSettings } from './support/settings.ts';
 
 test('the owner orders the harnesses by keyboard, switches them off and stores a key', async () => {
@@ -38,6 +39,29 @@ test('the owner orders the harnesses by keyboard, switches them off and stores a
   await key.press('Enter');
   await page.getByText('Grok-API-Key liegt verschlüsselt im Tresor').waitFor();
   await follower.getByText('Angemeldet mit API-Key').waitFor();
+});
+
+test('the states are loaded again when the page opens, and after the daemon was away', async () => {
+  const daemon = await startWithPage();
+  const proxy = await startRecordingProxy(daemon.url);
+  const page = await openPage(proxy.url);
+  let loads = 0;
+  page.on('request', (request) => {
+    if (/\/api\/harness$/.test(request.url())) loads += 1;
+  });
+  const dialog = await openSettings(page, 'Modelle & Anmeldung');
+  await expect.poll(() => loads).toBeGreaterThan(0);
+  await dialog.getByRole('navigation').getByRole('button', { name: 'Allgemein', exact: true }).click();
+  const first = loads;
+  await dialog
+    .getByRole('navigation')
+    .getByRole('button', { name: 'Modelle & Anmeldung', exact: true })
+    .click();
+  await expect.poll(() => loads).toBeGreaterThan(first);
+  const second = loads;
+  await proxy.disconnect();
+  await proxy.reconnect();
+  await expect.poll(() => loads).toBeGreaterThan(second);
 });
 
 test('a load that began before a change does not bring the old state back', async () => {

@@ -42,22 +42,24 @@ async function closeAllBut(page: Page, dialog: Locator): Promise<void> {
 }
 
 test.runIf(hasPrograms('zbarimg'))(
-  'a phone pairs with the QR code in the dark theme, until it is revoked',
+  'a phone finds Norvd with the QR code in the dark theme, and is paired until it is revoked',
   async () => {
-    const daemon = await startWithPage();
+    const address = 'http://norv.lan:8443';
+    const daemon = await startWithPage({ env: { NORV_DIRECT_BASE_URL: address } });
     const page = await openPage(daemon.url, { colorScheme: 'dark' });
     const dialog = await openSettings(page, 'Geräte');
     await dialog.getByText('Noch keine Geräte gekoppelt.').waitFor();
     await dialog.getByRole('button', { name: 'Verbinden' }).dblclick();
-    const code = dialog.getByRole('img', { name: 'QR-Code zum Koppeln der Norvd-App' });
+    const code = dialog.getByRole('img', { name: 'QR-Code mit der Adresse von Norvd' });
     await code.waitFor();
 
     const folder = scratchFolder('norv-qr-');
     const picture = join(folder, 'screen.png');
     await page.screenshot({ path: picture });
-    const link = execFileSync('zbarimg', ['--quiet', '--raw', picture], { encoding: 'utf8' }).trim();
-    const secret = new URL(link).searchParams.get('secret') ?? '';
-    const phone = await daemon.pair({ secret });
+    const scanned = execFileSync('zbarimg', ['--quiet', '--raw', picture], { encoding: 'utf8' }).trim();
+    expect(scanned).toBe(address);
+    const typed = (await dialog.getByText(/^\d{3} \d{3}$/).textContent()) ?? '';
+    const phone = await daemon.pair({ code: typed });
 
     await page.getByText('Gerät gekoppelt', { exact: true }).waitFor();
     await code.waitFor({ state: 'detached' });

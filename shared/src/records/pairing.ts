@@ -2,17 +2,17 @@ import type { Timestamp } from './timestamp.ts';
 
 /** An invitation for a new device. */
 export interface PairingCode {
-  /** The secret, which the link and the QR code contain. */
+  /** The secret, which the link contains. */
   secret: string;
   /** The code for typing in by hand. */
   code: string;
   expires: Timestamp;
   link: string;
-  /** The link as SVG. */
-  qrSvg: string;
+  /** The direct address as a QR code, which a phone's camera opens. Null if only this machine reaches the address. */
+  qrSvg: string | null;
   /** The address at which the device reaches the daemon. Empty if direct connections aren't allowed. */
   directUrl: string;
-  /** Further addresses, the one in the QR code first. */
+  /** All addresses that other devices may reach, the most likely one first. */
   directSuggestions: string[];
   /** The relay's public address. */
   relay: string | null;

@@ -40,20 +40,24 @@ export async function buildInvitation(
   // Admit the invitation's key at the relay, because the new device uses it for its first messages.
   engine.nostr?.updateRelayList();
   const host = shortHost(relay ?? directUrl);
-  // Load the library on first use, to keep it out of the daemon's start time.
-  const { default: QRCode } = await import('qrcode');
   return {
     secret,
     code,
     expires,
     link,
-    qrSvg: await QRCode.toString(link, { type: 'svg', margin: 1, errorCorrectionLevel: 'M' }),
+    qrSvg: shortHost(directUrl) && (await qrCode(directUrl)),
     directUrl,
     directSuggestions,
     relay,
     pub,
     shortLink: host && `norv://pair#${code}@${host}`,
   };
+}
+
+async function qrCode(content: string): Promise<string> {
+  // Load the library on first use, to keep it out of the daemon's start time.
+  const { default: QRCode } = await import('qrcode');
+  return QRCode.toString(content, { type: 'svg', margin: 1, errorCorrectionLevel: 'M' });
 }
 
 function requestedUrl(body: unknown): string | null {

@@ -1,6 +1,7 @@
 import type { MissedEvents } from '@norv/shared/api/devices';
 import type { Device } from '@norv/shared/records/devices';
 import type { NostrStatus, PairingCode } from '@norv/shared/records/pairing';
+import QRCode from 'qrcode';
 import { afterEach, expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';
@@ -50,7 +51,9 @@ test('an invitation contains the addresses of this server', async () => {
     ['pub', 'ab'.repeat(32)],
   ]);
   expect(shortLink).toBe(`norv://pair#${code}@relay.example:8443`);
-  expect(qrSvg).toMatch(/^<svg[^>]*>.+<\/svg>\s*$/s);
+  expect(qrSvg).toBe(
+    await QRCode.toString('https://norv.lan:8443', { type: 'svg', margin: 1, errorCorrectionLevel: 'M' }),
+  );
   expect(nostr.updates).toBe(1);
 
   engine.nostr = relay({ active: false });
@@ -59,6 +62,7 @@ test('an invitation contains the addresses of this server', async () => {
       directUrl: engine.daemonOptions.selfUrl,
       relay: null,
       shortLink: null,
+      qrSvg: null,
     });
   }
   expect((await invite({ directUrl: 'http://norv.lan' })).shortLink).toMatch(/@norv\.lan$/);

@@ -3,11 +3,9 @@ import type { PairingCode } from '@norv/shared/records/pairing';
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { Button } from '../../ui/controls/button.tsx';
-import { Select } from '../../ui/controls/select.tsx';
 import { RefreshCwIcon, SmartphoneIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import { useActions } from '../../widgets/forms/use-actions.ts';
-import { useMachineName } from '../../widgets/records/machine-name.ts';
 import { SettingsGroup } from '../../widgets/records/settings.tsx';
 import { PairingCodePanel } from './pairing-code-panel.tsx';
 import { TimeLeft, useHasPassed } from './time-left.tsx';
@@ -54,49 +52,12 @@ export function ConnectDevice({ devices }: { devices: readonly Device[] | undefi
         <p className="text-ui text-text-3">Code abgelaufen — „Neu“ erzeugt einen frischen.</p>
       )}
       {code && !isExpired && (
-        <PairingCodePanel code={code}>
-          <DirectAddress code={code} onChange={create} disabled={actions.isBusy} />
+        <PairingCodePanel code={code} onAddressChange={create} disabled={actions.isBusy}>
           <p>
             Noch <TimeLeft until={code.expires} /> min gültig
           </p>
         </PairingCodePanel>
       )}
     </SettingsGroup>
-  );
-}
-
-interface DirectAddressProps {
-  code: PairingCode;
-  onChange: (address: string) => void;
-  disabled: boolean;
-}
-
-/** The address under which the new device connects to the daemon. Another choice creates a new code. */
-function DirectAddress({ code: { directUrl, directSuggestions }, onChange, disabled }: DirectAddressProps) {
-  const machine = useMachineName();
-  if (!directUrl) return null;
-  return (
-    <>
-      <p className="mt-1">Adresse von Norvd für das neue Gerät</p>
-      {directSuggestions.length > 1 ? (
-        <Select
-          size="sm"
-          label="Adresse von Norvd"
-          value={directUrl}
-          onChange={onChange}
-          disabled={disabled}
-          options={directSuggestions.map((url) => ({ value: url, label: url }))}
-        />
-      ) : (
-        <p className="font-mono wrap-anywhere text-text">{directUrl}</p>
-      )}
-      {directUrl.startsWith('http://127.') && (
-        <p className="text-pretty text-waiting">
-          Nur am {machine} erreichbar. Für andere Geräte:{' '}
-          <code className="font-mono">tailscale serve --bg {new URL(directUrl).port}</code> oder{' '}
-          <code className="font-mono">NORV_DIRECT_BASE_URL</code> setzen.
-        </p>
-      )}
-    </>
   );
 }

@@ -18,7 +18,7 @@ export function usePairingHints(): { device: string; invitation: string } {
       end,
     ),
     invitation: sentences(
-      'Schick diesen Code zusammen mit der Adresse von Norvd.',
+      'Schick diesen Code zusammen mit der Adresse.',
       isOpen && 'Im Browser, auch am Handy: Adresse öffnen und Code eintippen.',
       'In der Norvd-App für Mac und PC: „Mit meinem Server verbinden“ → Adresse und Code eingeben.',
       end,

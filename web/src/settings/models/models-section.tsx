@@ -8,7 +8,7 @@ import { useIsMock } from '../../widgets/harness/mock.ts';
 import { HarnessStateBadge } from '../../widgets/harness/notices.tsx';
 import { RecheckButton } from '../../widgets/harness/recheck-button.tsx';
 import { HarnessSignInCard } from '../../widgets/harness/sign-in-card.tsx';
-import { useHarnessStatus } from '../../widgets/harness/state.ts';
+import { useHarnessStatus, useNewestHarnessState } from '../../widgets/harness/state.ts';
 import { useMachineName } from '../../widgets/records/machine-name.ts';
 import { SettingsGroup } from '../../widgets/records/settings.tsx';
 import { ToneBadge } from '../../widgets/records/status.tsx';
@@ -19,6 +19,7 @@ import { HarnessOrderPanel } from './harness-order-panel.tsx';
 export function ModelsSection() {
   const states = useHarnessStatus();
   const isMock = useIsMock();
+  useNewestHarnessState();
   return (
     <>
       {isMock && <MockNotice />}

@@ -62,9 +62,9 @@ test.each([
   ['7k3m-9xq2-r8wd', true, true],
   [' 7K3M 9XQ2 R8WD ', true, true],
   ['7k3m-9xq2-r8w', true, false],
-  ['7k3m-9xq2-r8wd1', true, false],
   ['123456', false, true],
   ['12345', false, false],
+  ['unser-eigener-code-2026', true, true],
 ])('"%s" as a code (long: %s) is complete: %s', (code, long, complete) => {
   expect(isCodeComplete(code, long)).toBe(complete);
 });

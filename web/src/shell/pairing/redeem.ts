@@ -1,13 +1,16 @@
 import type { PairingInput, WaitingPairing } from '@norv/shared/api/devices';
 import { normalizeCode } from '@norv/shared/installation/pairing-code';
 
-const CODE_LENGTH = { long: 12, short: 6 };
+const SHORT_LENGTH = 6;
+/** Setup codes that people choose themselves may be longer. */
+const LONG_MIN_LENGTH = 12;
 const AGAIN_AFTER_MS = 3000;
 const GIVE_UP_AFTER_MS = 10 * 60 * 1000;
 
-/** Whether the code has its full length. Hyphens, spaces and lower case are accepted. */
+/** Whether the code is long enough. Hyphens, spaces and lower case are accepted. */
 export function isCodeComplete(code: string, long: boolean): boolean {
-  return normalizeCode(code).length === (long ? CODE_LENGTH.long : CODE_LENGTH.short);
+  const { length } = normalizeCode(code);
+  return long ? length >= LONG_MIN_LENGTH : length === SHORT_LENGTH;
 }
 
 /**

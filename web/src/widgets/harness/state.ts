@@ -13,23 +13,39 @@ import { useAppStore } from '../../client/store.ts';
 /** Returns the state of all harnesses, or null until it is loaded. Loads it if the store doesn't have it. */
 export function useHarnessStatus(): readonly HarnessStatus[] | null {
   const harness = useAppStore((state) => state.harness);
-  useMissing(harness === null, 'harness', loadHarness);
+  useCurrent(harness === null, 'harness', loadHarness);
   return harness;
 }
 
 /** Returns the order in which the harnesses are tried. Loads it if the store doesn't have it. */
 export function useHarnessOrder(): HarnessOrderState | null {
   const order = useAppStore((state) => state.harnessOrder);
-  useMissing(order === null, 'harness/order', loadHarnessOrder);
+  useCurrent(order === null, 'harness/order', loadHarnessOrder);
   return order;
 }
 
-/** Loads missing data with one request for all components that need it, and tries again after a reconnect. */
-function useMissing(isMissing: boolean, key: string, request: () => Promise<unknown>): void {
-  const reconnects = useAppStore((state) => state.reconnects);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new connection is a reason to try again
+/** Loads both again when a page about them opens, because programs are also installed and signed in elsewhere. */
+export function useNewestHarnessState(): void {
   useEffect(() => {
-    if (isMissing && !pendingKeys().includes(key)) void request();
+    void loadHarness();
+    void loadHarnessOrder();
+  }, []);
+}
+
+/** The number of reconnects when the data were requested last, by key. */
+const requestedAt = new Map<string, number>();
+
+/**
+ * Loads missing data with one request for all components that need it, and loads them again after each reconnect: the
+ * daemon may have started anew, and events were missed.
+ */
+function useCurrent(isMissing: boolean, key: string, request: () => Promise<unknown>): void {
+  const reconnects = useAppStore((state) => state.reconnects);
+  useEffect(() => {
+    const isOld = requestedAt.get(key) !== reconnects;
+    if (!isOld && (!isMissing || pendingKeys().includes(key))) return;
+    requestedAt.set(key, reconnects);
+    void request();
   }, [isMissing, key, request, reconnects]);
 }
 

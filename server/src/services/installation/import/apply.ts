@@ -23,6 +23,7 @@ import { assertSpaceForUnpack, stagedPackageFile } from './receive.ts';
 import { registerImportingDevice } from './register-device.ts';
 import { keepRevocations } from './revocations.ts';
 import { keepRoutineRuns } from './routine-runs.ts';
+import { keepSettledWork } from './settled-work.ts';
 import { addArchive, MarkerWriteError, rollbackSwap, swapInPackage } from './swap.ts';
 
 /**
@@ -191,6 +192,7 @@ class Application {
       keepRevocations(this.#dataDir, swap.archive);
       keepRoutineRuns(this.#dataDir, swap.archive, this.#now);
       dropFinishedTurns(this.#dataDir, swap.archive);
+      keepSettledWork(this.#dataDir, swap.archive);
     }
     const hasKey = lstatSync(join(this.#dataDir, MASTER_KEY), { throwIfNoEntry: false }) !== undefined;
     if (withKey || hasKey) assertMasterKeyFile(this.#dataDir);

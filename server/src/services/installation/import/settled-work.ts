@@ -1,0 +1,67 @@
+/**
+ * Keeps what has been decided and done since the package was written. Agents would otherwise keep their promises twice,
+ * repeat tasks, and ask again for payments that were made.
+ */
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { readFormerDatabase } from './former-database.ts';
+
+type Row = Record<string, unknown>;
+
+/** What is settled once, with the columns that say how. Each row has a card in a chat. */
+const SETTLED = [
+  ['approvals', ['status', 'rationale', 'input_changed', 'consumed', 'decided', 'decided_by', 'scope']],
+  ['commitments', ['status', 'hint', 'completed']],
+] as const;
+
+const PAUSED = 'Ging nach dem Backup schon weiter. Sieh nach, was getan ist, bevor du „Fortsetzen“ drückst.';
+
+/**
+ * Takes over from the replaced data what was still open in the package, and pauses the tasks that have gone on since. What
+ * the replaced data don't know stays as it is.
+ */
+export function keepSettledWork(dataDir: string, archive: string): void {
+  const db = new Database(join(dataDir, 'norv.db'));
+  try {
+    // A package of an earlier release has other tables.
+    if (db.prepare("SELECT 1 FROM pragma_table_info('waiting_turns')").get() === undefined) return;
+    const changes = readFormerDatabase(archive, (former) => ({
+      settled: SETTLED.flatMap(([table, columns]) => {
+        const find = former.prepare<unknown[], Row>(
+          `SELECT t.id, ${columns.map((name) => `t.${name}`).join()}, m.id AS messageId, m.card
+           FROM ${table} t LEFT JOIN messages m ON m.id = t.message_id WHERE t.id = ? AND t.status <> 'open'`,
+        );
+        const open = db.prepare(`SELECT id FROM ${table} WHERE status = 'open'`).pluck().all();
+        return open.flatMap((id) => find.all(id)).map((row) => ({ table, columns, row }));
+      }),
+      tasks: db
+        .prepare<[], Row>(
+          `SELECT id, updated FROM tasks
+           WHERE status IN ('new', 'running', 'waiting') AND waits_for IS NOT 'mission'`,
+        )
+        .all()
+        .filter((task) =>
+          former.prepare('SELECT 1 FROM tasks WHERE id = @id AND updated > @updated').get(task),
+        ),
+    }));
+    db.transaction(() => {
+      for (const { table, columns, row } of changes?.settled ?? []) {
+        const values = columns.map((name) => `${name} = @${name}`).join();
+        db.prepare(`UPDATE ${table} SET ${values} WHERE id = @id`).run(row);
+        db.prepare('UPDATE messages SET card = @card WHERE id = @messageId').run(row);
+      }
+      for (const { id } of changes?.tasks ?? []) {
+        db.prepare(
+          "UPDATE tasks SET status = 'paused', hint = ?, step = NULL, waits_for = NULL, obstacle = NULL WHERE id = ?",
+        ).run(PAUSED, id);
+        // With one of these, the next start would continue the task.
+        db.prepare('DELETE FROM heartbeat WHERE key IN (?, ?)').run(
+          `task:queued-prompts:${id}`,
+          `task:preparing:${id}`,
+        );
+      }
+    })();
+  } finally {
+    db.close();
+  }
+}

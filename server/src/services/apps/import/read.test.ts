@@ -37,6 +37,19 @@ it.each([
   ],
   ['npx mcp-remote http://localhost:1', { kind: 'command' }],
   [
+    json({
+      command: 'npx',
+      // biome-ignore lint/suspicious/noTemplateCurlyInString: the proxy replaces it
+      args: ['mcp-remote', 'https://a.example/mcp', '--header', 'Authorization:${AUTH}'],
+      env: { AUTH: 'Bearer geheim' },
+    }),
+    { kind: 'url', mode: 'token', header: { name: 'Authorization', prefix: 'Bearer ' }, token: 'geheim' },
+  ],
+  [
+    json({ command: 'npx', args: ['x'], cwd: '/srv', envFile: '.env', disabled: false }),
+    { kind: 'command', hint: 'Nicht übernommen: „cwd“, „envFile“.' },
+  ],
+  [
     'claude mcp add -s user -t sse -H "X-Api-Key: a:b" notiz https://a.example',
     { name: 'notiz', header: { prefix: '' }, token: 'a:b', hint: expect.stringContaining('SSE-Transport') },
   ],
@@ -90,6 +103,11 @@ it.each([
   ['Umgebungsvariable „HEADERS“ ungültig.', json({ command: 'x', env: { HEADERS: {} } })],
   ['Umgebungsvariable „1A“ ungültig.', json({ command: 'x', env: { '1A': '' } })],
   ['Umgebungsvariable „Npm_Config_Registry“ ist nicht erlaubt.', 'Npm_Config_Registry=x npx y'],
+  [
+    expect.stringContaining('config.toml'),
+    '[mcp_servers.notiz]\ncommand = "npx"\nargs = ["-y", "notiz"]\nenv = { TOKEN = "geheim" }',
+  ],
+  [expect.stringContaining('config.toml'), 'command = "npx"'],
 ])('refuses a paste with: %s', (message, text) => {
   const status = message === 'Zu lang.' ? 413 : 400;
   expect(() => readMcpConfig(text)).toThrow(expect.objectContaining({ status, message }));

@@ -32,7 +32,18 @@ export function readMcpConfig(pasted: string | null | undefined): AppTemplate[] 
   if (/^https?:\/\/\S*$/i.test(text)) return [urlTemplate('', text)];
   if (text.startsWith('{')) return fromJson(readJson(text));
   if (text.startsWith('"')) return fromJson(readJson(`{${text}}`));
+  if (isOtherFormat(text)) throw new HttpError(400, OTHER_FORMAT);
   return [fromCommandLine(text)];
+}
+
+const OTHER_FORMAT =
+  'Dieses Format liest Norvd nicht, etwa eine config.toml von Codex. Füge den Server als JSON-Block ein, als Adresse oder als Befehl in einer Zeile.';
+
+/** Whether the text is a configuration, such as TOML or YAML. As a command line, its access values would be arguments. */
+function isOtherFormat(text: string): boolean {
+  return (
+    text.startsWith('[') || /^[\w.-]+(?:\s+=|:\s)/.test(text) || /\n/.test(text.replace(/\\\r?\n/g, ' '))
+  );
 }
 
 function fromJson(value: unknown): AppTemplate[] {

@@ -36,19 +36,38 @@ export function isPlaceholder(value: string): boolean {
 /** The template of one server object of a configuration. */
 export function singleServer(name: string, server: Fields): UrlTemplate | CommandTemplate {
   const address = server.url ?? server.serverUrl ?? server.httpUrl;
-  if (typeof address === 'string' && address)
-    return urlTemplate(
-      name,
-      address,
-      Object.entries(fields(server.headers)),
-      server.type ?? server.transport,
-    );
+  if (typeof address === 'string' && address) {
+    const headers = Object.entries(fields(server.headers));
+    return withDropped(urlTemplate(name, address, headers, server.type ?? server.transport), server, [
+      'headers',
+    ]);
+  }
 
   const text = typeof server.command === 'string' ? server.command.trim() : '';
   if (!text) throw new HttpError(400, `„${name || 'Server'}“: weder "command" noch "url".`);
   const [command = '', ...leadingArgs] = holdsArguments(text) ? readWords(text) : [text];
   const args = listOf(server.args);
-  return commandTemplate(name, command, [...leadingArgs, ...args], Object.entries(fields(server.env)));
+  const variables = Object.entries(fields(server.env));
+  const template = commandTemplate(name, command, [...leadingArgs, ...args], variables);
+  return withDropped(template, server, ['args', 'env']);
+}
+
+/** Fields that any server may have, and that change nothing about its connection. */
+const COMMON_FIELDS = [
+  ...['name', 'description', 'type', 'transport', 'command', 'url', 'serverUrl', 'httpUrl'],
+  ...['enabled', 'disabled', 'autoApprove', 'alwaysAllow'],
+];
+
+/** Adds a hint that names the fields of the configuration which are not taken over. */
+function withDropped<T extends AppTemplate>(template: T, server: Fields, taken: readonly string[]): T {
+  const dropped = Object.keys(server).filter((key) => !taken.includes(key) && !COMMON_FIELDS.includes(key));
+  if (dropped.length === 0) return template;
+  const names = dropped.map((key) => `„${cut(key, MAX_NAME)}“`).join(', ');
+  return { ...template, hint: joined(template.hint, `Nicht übernommen: ${names}.`) };
+}
+
+function joined(...hints: (string | null | undefined)[]): string | null {
+  return hints.filter(Boolean).join(' ') || null;
 }
 
 /** The template of a command. A command that only forwards to a remote server becomes that server's address. */
@@ -59,7 +78,10 @@ export function commandTemplate(
   variables: Pairs,
 ): UrlTemplate | CommandTemplate {
   const address = mcpRemote(command, args);
-  if (address) return { ...urlTemplate(name, address), hint: PROXY_HINT };
+  if (address) {
+    const template = urlTemplate(name, address, proxyHeaders(args, variables));
+    return { ...template, hint: joined(PROXY_HINT, template.hint) };
+  }
 
   const checked = checkCommand({ command, args });
   return {
@@ -126,6 +148,17 @@ function mcpRemote(command: string, args: readonly unknown[]): string | undefine
   const isProxy = (word: string) =>
     word === 'supergateway' || /(?:^|@)mcp-remote(?:@|$)/.test(word.slice(word.lastIndexOf('/') + 1));
   return isProxy(command) || texts.some(isProxy) ? texts.find((arg) => /^https:\/\//i.test(arg)) : undefined;
+}
+
+/** The headers after `--header`, with the variables that they name. */
+function proxyHeaders(args: readonly unknown[], variables: Pairs): [string, string][] {
+  const values = new Map(variables);
+  return args.flatMap((arg, index) => {
+    const text = args[index - 1] === '--header' && typeof arg === 'string' ? arg : '';
+    const [, name = '', value = ''] = /^([^:]+):(.*)$/s.exec(text) ?? [];
+    const filled = value.replace(/\$\{(\w+)\}/g, (all, key) => scalarText(values.get(key)) ?? all);
+    return name ? [[name.trim(), filled.trim()] satisfies [string, string]] : [];
+  });
 }
 
 function toVariable(name: string, received: unknown): AppCommand['env'][number] {

@@ -2,10 +2,12 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { WishMark } from '@norv/shared/wishes';
 import { expect, test } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { heldRuntime } from '#engine/turn/testing.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
+import { Wishes } from './wishes.ts';
 
 const HOUR = 3_600_000;
 
@@ -40,6 +42,14 @@ test('a repeated decision gets the first answer, and one that was held up change
   const late = await answer(other, { answer: 'Montag', ...wish({ until: Date.now() - 1 }) });
   expect([late.status, typeof late.body.now]).toEqual([412, 'number']);
   expect(engine.store.message(other.id)?.card).toMatchObject({ status: 'open' });
+});
+
+test('a failure of the daemon itself is an answer, and nothing is repeated', async () => {
+  const fail = () => {
+    throw new HttpError(502, 'MacBook antwortet nicht');
+  };
+  const answer = new Wishes().answer('usr_owner', wish(), fail);
+  await expect(answer).rejects.toMatchObject({ status: 424, message: 'MacBook antwortet nicht' });
 });
 
 test('a stop that arrives late spares the answers that began meanwhile', async () => {

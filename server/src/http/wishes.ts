@@ -37,13 +37,28 @@ export class Wishes {
     if (earlier) return earlier;
     if (Date.now() > wish.until) throw new LateAttempt();
     // The handler starts before this function returns, because nothing may happen between its checks and its writes.
-    const answer = (async () => handle())();
+    const answer = (async () => {
+      try {
+        return await handle();
+      } catch (error) {
+        throw asRefusal(error);
+      }
+    })();
     this.#answers.set(key, answer);
     answer.catch(() => this.#answers.delete(key));
     const [oldest] = this.#answers.keys();
     if (this.#answers.size > KEPT && oldest !== undefined) this.#answers.delete(oldest);
     return answer;
   }
+}
+
+/** The statuses with which something between page and daemon says that it got no answer. The page then tries again. */
+const NO_ANSWER: readonly number[] = [502, 503, 504];
+
+/** Gives a failure of the daemon's own a status that the page doesn't take for a missing answer. */
+function asRefusal(error: unknown): unknown {
+  const isOwn = error instanceof HttpError && NO_ANSWER.includes(error.status);
+  return isOwn ? new HttpError(424, error.message) : error;
 }
 
 /** How many milliseconds ago the person wanted this. Zero for requests that are no wishes. */

@@ -7,7 +7,7 @@ import { onTestFinished } from 'vitest';
  * - `lost`: nothing passes, and what was sent never arrives. Connections stay silent, as after a change of network.
  * - `down`: connections are refused.
  */
-export type LineState = 'up' | 'held' | 'lost' | 'down';
+type LineState = 'up' | 'held' | 'lost' | 'down';
 
 /** The line between a browser and the daemon, which a test can cut. */
 export interface Line {

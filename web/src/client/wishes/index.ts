@@ -46,7 +46,7 @@ export class WishError extends Error {
 }
 
 /** A later wish has taken the place of this one. */
-export class ReplacedWish extends WishError {}
+class ReplacedWish extends WishError {}
 
 const states = sharedMap<WishState | null>(null);
 
@@ -118,7 +118,10 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
     show(null);
     return answer;
   } catch (error) {
-    if (error instanceof ReplacedWish) throw error;
+    if (error instanceof ReplacedWish) {
+      show(null);
+      throw error;
+    }
     show({ name, state: 'failed', error: errorText(error) });
     throw new WishError(errorText(error));
   } finally {

@@ -53,10 +53,14 @@ export interface CeoChatChanges {
   archived?: boolean;
 }
 
-/** How many open promises and active routines would end, those of other people included. */
+/** What would end, that of other people included. */
 export interface Losses {
+  /** The number of open promises. */
   promises: number;
+  /** The number of active routines. */
   routines: number;
+  /** How many orders from live pages still wait for the agent. */
+  orders: number;
 }
 
 export interface DeletedChat {

@@ -11,7 +11,7 @@ import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { changeCard } from '#services/announce.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
-import { endingWith, lossesByPerson, tasksByPerson, tellOfLosses } from '../chats/losses.ts';
+import { countedOnly, endingWith, lossesByPerson, tasksByPerson, tellOfLosses } from '../chats/losses.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
 import { endCommitment } from '../wake/commitments.ts';
@@ -55,9 +55,15 @@ export async function archiveAgent(
   engine.emit({ type: 'agent.removed', agentId, chatId });
   if (agent.visibility !== 'private') {
     const more = (person: string) => filesStay(engine, agent, person);
-    attempt('Verlorenes melden', () =>
-      tellOfLosses(engine, `${agent.name} wurde gelöscht.`, by, { lost, tasks, more }),
-    );
+    const what = `${agent.name} wurde gelöscht.`;
+    // The CEO must not read in its conversations what an incognito agent has worked on.
+    const losses = agent.incognito
+      ? {
+          lost: countedOnly(lost, 'Zusage oder Routine', 'Zusagen und Routinen'),
+          tasks: countedOnly(tasks, 'Auftrag', 'Aufträge'),
+        }
+      : { lost, tasks };
+    attempt('Verlorenes melden', () => tellOfLosses(engine, what, by, { ...losses, more }));
   }
   attempt('Aus Projekten nehmen', () => engine.projects.sync({ commitAs: null }));
   for (const taskId of ended) attempt('Auftragsende melden', () => engine.taskEnded(taskId));

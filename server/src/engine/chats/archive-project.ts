@@ -32,7 +32,13 @@ export async function archiveProject(
   // Only people start work for its pages from now on.
   const isHere = (artifactId: string) =>
     archived.projectIds.includes(store.artifact(artifactId)?.projectId ?? '');
-  waiting.drop(waiting.of({ cause: 'trigger' }).filter(({ ref }) => isHere(ref)));
+  const orders = waiting.of({ cause: 'trigger' }).filter(({ ref }) => isHere(ref));
+  const lost = lossesByPerson(engine, { promises: [], routines: [], waiting: orders });
+  waiting.drop(orders);
+  // The question before the click doesn't know of them, so everybody is told.
+  attempt('Verlorenes melden', () =>
+    tellOfLosses(engine, `Das Projekt „${name}“ wurde archiviert.`, '', { lost }),
+  );
   live.pendingFirings.dropAll(isHere);
   // The device's connection starts only tasks of projects that are not archived.
   for (const { id, projectId: folderOf } of store.waitingTasks('folder')) {

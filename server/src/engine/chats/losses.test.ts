@@ -45,7 +45,11 @@ it('who loses an agent reads which reminders and routines end, and nothing of th
   promise(store.chatForAgent(paula.id, anna)!.id, 'Berufung');
   promise(store.chatForAgent(paula.id, OWNER_ID)!.id, 'Steuer');
   promise(testRound(store, ben, [anna, OWNER_ID], [paula.id]), 'Miete');
-  expect(countLosses(endingWith(engine, { agentId: paula.id }))).toEqual({ promises: 3, routines: 3 });
+  expect(countLosses(endingWith(engine, { agentId: paula.id }))).toEqual({
+    promises: 3,
+    routines: 3,
+    orders: 0,
+  });
 
   await archiveAgent(engine, paula.id, OWNER_ID);
   expect(told(anna)).toEqual([
@@ -79,4 +83,12 @@ it('routines rest while their project is archived, which their people read', asy
     `Das Projekt „${store.project(project)?.name}“ wurde archiviert. Solange ruht: Routine „Liste Umbau“ (täglich 08:00).`,
   ]);
   expect(told(ben)).toEqual([]);
+});
+
+it('nobody reads in a conversation with the CEO what an incognito agent has promised', async () => {
+  const { engine, store, anna, paula, promise, told } = scene();
+  promise(store.chatForAgent(paula.id, anna)!.id, 'Scheidung');
+  store.setAgentIncognito(paula.id, true);
+  await archiveAgent(engine, paula.id, OWNER_ID);
+  expect(told(anna)).toEqual(['Paula wurde gelöscht. Das kommt nicht mehr: 2 Zusagen und Routinen.']);
 });

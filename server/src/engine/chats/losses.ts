@@ -38,8 +38,9 @@ export function endingWith(
 }
 
 /** The numbers for the question before the click. They also count what the asking person can't see. */
-export function countLosses({ promises, routines }: Ending): Losses {
-  return { promises: promises.length, routines: routines.length };
+export function countLosses({ promises, routines, waiting }: Ending): Losses {
+  const orders = waiting.filter(({ cause }) => cause === 'artifact' || cause === 'trigger');
+  return { promises: promises.length, routines: routines.length, orders: orders.length };
 }
 
 /** What won't come any more, in words, by the person who waited for it. In a round, that is everybody. */
@@ -67,6 +68,15 @@ export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, 
     if (title) add(first.chatId, `${counted(others.length + 1, 'Anstoß', 'Anstöße')} von „${title}“`);
   }
   return lost;
+}
+
+/** Replaces the words by their number. */
+export function countedOnly(
+  lost: ReadonlyMap<string, readonly string[]>,
+  one: string,
+  many: string,
+): Map<string, string[]> {
+  return new Map([...lost].map(([person, { length }]) => [person, [counted(length, one, many)]]));
 }
 
 /**

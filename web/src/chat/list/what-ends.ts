@@ -30,20 +30,21 @@ export function colleaguesText({ id, agentId }: Chat, tasks: readonly Task[]): s
   return tasks.some(isHandedOn) ? 'Was Kollegen übernommen haben, läuft in deren Chats weiter.' : '';
 }
 
-/** The routines and promises that end, such as "2 Routinen und 1 Zusage". Empty if there are none. */
+/** The routines, promises and orders that end, such as "2 Routinen und 1 Zusage". Empty if there are none. */
 export function promisesText(losses: Losses | undefined): string {
   // Until the daemon has answered, there may be some.
   if (!losses) return 'Routinen und Zusagen';
-  const { routines, promises } = losses;
+  const { routines, promises, orders } = losses;
   return joinNames([
     ...(routines > 0 ? [counted(routines, 'Routine', 'Routinen')] : []),
     ...(promises > 0 ? [counted(promises, 'Zusage', 'Zusagen')] : []),
+    ...(orders > 0 ? [counted(orders, 'wartender Anstoß', 'wartende Anstöße')] : []),
   ]);
 }
 
 /** The same as a sentence for the question before a chat is deleted. */
 export function endingPromisesText(losses: Losses | undefined): string {
   const what = promisesText(losses);
-  const isOne = losses && losses.routines + losses.promises === 1;
+  const isOne = losses && losses.routines + losses.promises + losses.orders === 1;
   return what && `${what} aus diesem Chat ${isOne ? 'endet' : 'enden'}.`;
 }

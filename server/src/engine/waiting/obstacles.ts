@@ -31,7 +31,7 @@ export function isPlaceGone({ store }: Pick<Engine, 'store'>, { agentId, chatId 
 }
 
 /** Why a round lets nobody speak whom it did not choose itself; null if it does. */
-export function roundObstacle({ store, groups }: Engine, chatId: string): string | null {
+function roundObstacle({ store, groups }: Engine, chatId: string): string | null {
   const round = store.isRound(chatId) ? groups.info(chatId) : null;
   if (round?.status === 'paused') return 'die Runde ist pausiert';
   if (round?.status !== 'waiting') return null;

@@ -140,6 +140,24 @@ describe('a late approval', () => {
     expect(await mail.check(SEND, MAIL)).toMatchObject({ message: PAUSE });
   });
 
+  test('of a payment is valid for a day, after which the person is asked anew', async () => {
+    const { clock, store, task } = agentWithTasks();
+    const pay = 'mcp__claude_ai_Mail__pay_invoice';
+    const invoice = { payee: 'Krause', amount: 950 };
+    const late = task();
+    await late.decideLate(pay, invoice);
+    const [old] = store.taskApprovals(late.id, pay, 'approved');
+    clock.now = new Date(clock.now.getTime() + 24 * 24 * 3_600_000);
+    void late.check(pay, invoice);
+    expect((await late.card()).card).toMatchObject({ status: 'open', effect: 'money' });
+    expect(store.message(old?.messageId ?? '')?.card).toMatchObject({ outcome: 'skipped' });
+
+    const prompt = task();
+    await prompt.decideLate(pay, invoice);
+    clock.now = new Date(clock.now.getTime() + 3_600_000);
+    expect(await prompt.check(pay, invoice)).toMatchObject({ behavior: 'allow', approved: true });
+  });
+
   test('is used up even if the approved version is blocked by then', async () => {
     const { task } = agentWithTasks({ agent: { level: 'L0' } });
     const writer = task();

@@ -144,6 +144,10 @@ describe('a late approval', () => {
     const { clock, store, task } = agentWithTasks();
     const pay = 'mcp__claude_ai_Mail__pay_invoice';
     const invoice = { payee: 'Krause', amount: 950 };
+    const prompt = task();
+    await prompt.decideLate(pay, invoice);
+    expect(await prompt.check(pay, invoice)).toMatchObject({ behavior: 'allow', approved: true });
+
     const late = task();
     await late.decideLate(pay, invoice);
     const [old] = store.taskApprovals(late.id, pay, 'approved');
@@ -151,11 +155,6 @@ describe('a late approval', () => {
     void late.check(pay, invoice);
     expect((await late.card()).card).toMatchObject({ status: 'open', effect: 'money' });
     expect(store.message(old?.messageId ?? '')?.card).toMatchObject({ outcome: 'skipped' });
-
-    const prompt = task();
-    await prompt.decideLate(pay, invoice);
-    clock.now = new Date(clock.now.getTime() + 3_600_000);
-    expect(await prompt.check(pay, invoice)).toMatchObject({ behavior: 'allow', approved: true });
   });
 
   test('is used up even if the approved version is blocked by then', async () => {

@@ -47,3 +47,17 @@ test('an employee reads who sees a project and a sentence, and the owner what a 
   await owners.getByRole('textbox', { name: 'Name' }).fill('Lena');
   await owners.getByText('Lena sieht alle Projekte und ihre Dateien.').waitFor();
 });
+
+test('each field for an OpenAI key says that the texts of old chats go there, too', async () => {
+  const { chat } = await norvd.hire('Emil');
+  const page = await openPage(`${norvd.url}/#/chats/${chat.id}`);
+  const told = 'Die Texte alter Chats gehen dafür an OpenAI.';
+  await page.getByRole('button', { name: 'Sprachmemo aufnehmen' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Sprachmemos abschreiben' });
+  await dialog.getByText(told).waitFor();
+  await dialog.getByRole('button', { name: 'Einstellungen › Gedächtnis' }).click();
+  for (const name of ['Sprachmemos', 'Modelle & Anmeldung']) {
+    const settings = await openSettings(page, name);
+    await settings.getByText(told).waitFor();
+  }
+});

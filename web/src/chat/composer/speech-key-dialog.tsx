@@ -8,6 +8,7 @@ import { isEnter } from '../../ui/keys.ts';
 import { Dialog } from '../../ui/layers/dialog.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { useFormActions } from '../../widgets/forms/use-form-actions.ts';
+import { OpenAiKeyUses } from '../../widgets/records/openai-key-uses.tsx';
 
 export interface SpeechKeyDialogProps {
   open: boolean;
@@ -69,6 +70,7 @@ function OwnersDialog({ open, setOpen, onRecord }: SpeechKeyDialogProps) {
           }}
         />
       </Field>
+      <OpenAiKeyUses />
     </Dialog>
   );
 }

@@ -140,6 +140,7 @@ test('the histories of an agent and of a project name whoever changed them, also
   expect(names(await historyOf())).toEqual([['Olga', owner.id], ...three, ['Olga', owner.id]]);
   const { history } = (await mia.api<ProjectDetails>('GET', `/api/projects/${project}`)).body;
   expect(names(history).slice(0, 3)).toEqual(three);
-  const noted = engine.store.db.prepare("SELECT actor FROM audit WHERE action = 'user.removed'").pluck();
-  expect(noted.all()).toEqual([owner.id]);
+  const noted = engine.store.db.prepare('SELECT actor FROM audit WHERE action = ? ORDER BY rowid').pluck();
+  expect(noted.all('user.removed')).toEqual([owner.id]);
+  expect(noted.all('project.changed')).toEqual([owner.id, mia.id, tom.id]);
 });

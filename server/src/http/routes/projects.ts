@@ -1,6 +1,7 @@
 import { INSTRUCTIONS_MAX, MESSAGE_MAX } from '@norv/shared/limits';
 import { HttpError } from '#base/http-error.ts';
 import { isRelayOnly } from '#base/mode.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { unixLines } from '#db/text-files.ts';
 import { archiveProject } from '#engine/chats/archive-project.ts';
 import { startProject } from '#engine/chats/project-chats.ts';
@@ -134,7 +135,16 @@ function registerProject(route: Route, engine: Engine): void {
     };
   });
 
-  route('PATCH', '/api/projects/:id', ({ params, body }) => projects.change(params.id, projectPatch(body)));
+  // Projects in own folders have no history, so only the audit log knows who has changed them.
+  const noteChange = (id: string, changed: string[]) =>
+    skipDuringOutage(() => engine.store.audit('human', 'project.changed', id, { changed }));
+
+  route('PATCH', '/api/projects/:id', ({ params, body }) => {
+    const patch = projectPatch(body);
+    const project = projects.change(params.id, patch);
+    noteChange(params.id, Object.keys(patch));
+    return project;
+  });
 
   route('PUT', '/api/projects/:id/files/:file', ({ params, body }) => {
     const file = knownFile(META_FILES, params.file);
@@ -143,7 +153,9 @@ function registerProject(route: Route, engine: Engine): void {
       assertMemoryFits(unixLines(content));
       assertUnchanged(body, projects.memory(params.id));
     }
-    return writeProjectFile(projects, params.id, file, content);
+    const project = writeProjectFile(projects, params.id, file, content);
+    noteChange(params.id, [file]);
+    return project;
   });
 
   route('POST', '/api/projects/:id/archive', ({ params, user }) => archiveProject(engine, params.id, user));

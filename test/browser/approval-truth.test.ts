@@ -98,6 +98,19 @@ test('an amount is paid as people in Germany read it, and a wrong one is not app
   expect(JSON.parse(readFileSync(sent, 'utf8')).input).toEqual({ ...payment, amount: 1250.5 });
 });
 
+test('the sum of a payment is a field, also if the app takes it with its currency', async () => {
+  const { card, sent, call, press, finished } = await openChat();
+  const payment = { creditor: { name: 'Krause' }, amount: { value: '950.00', currency: 'EUR' } };
+  await call('mcp__claude_ai_Bank__create_payment', payment);
+  await card.getByText('Krause · 950,00 € — Bank: create_payment').waitFor();
+  await press('Ändern');
+  await card.getByLabel('Betrag (EUR)').fill('1.250,50');
+  await press('Geändert freigeben');
+  await finished();
+  const amount = { value: '1250.50', currency: 'EUR' };
+  expect(JSON.parse(readFileSync(sent, 'utf8')).input).toEqual({ ...payment, amount });
+});
+
 test('an edit survives a look into another chat, and a decision on another device says that it was not used', async () => {
   const { daemon, page, chat, card, call, press } = await openChat();
   await call('mcp__claude_ai_Bank__create_payment', { payee: 'Stadtwerke', amount: 950 });

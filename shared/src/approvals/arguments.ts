@@ -1,6 +1,7 @@
 /** The arguments of a tool call as people read them: German names, amounts and times. */
 
 import { messageTimeText, parseIsoTime } from '../berlin-time.ts';
+import { isRecord } from '../json.ts';
 
 /**
  * The kind of an argument, by its value and by its name: a tool's schema says too little, and some tools take amounts as
@@ -26,6 +27,7 @@ export function argumentKind(name: string, value: unknown): ArgumentKind {
       return parseIsoTime(value) ? 'time' : 'text';
     default:
       if (value === null || value === undefined) return 'text';
+      if (isMoney(value)) return argumentKind(name, value.value) === 'amount' ? 'amount' : 'nested';
       return Array.isArray(value) && value.every((entry) => typeof entry === 'string') ? 'list' : 'nested';
   }
 }
@@ -34,7 +36,7 @@ export function argumentKind(name: string, value: unknown): ArgumentKind {
 export function argumentText(name: string, value: unknown): string {
   switch (argumentKind(name, value)) {
     case 'amount':
-      return numberText(String(value), true);
+      return numberText(String(isMoney(value) ? value.value : value), true);
     case 'number':
       return numberText(String(value), false);
     case 'time':
@@ -50,6 +52,18 @@ export function argumentText(name: string, value: unknown): string {
     case 'nested':
       return JSON.stringify(value, null, 2);
   }
+}
+
+/**
+ * Whether this is a sum beside its currency, as many payment services take it. A number could also be in cents.
+ */
+export function isMoney(value: unknown): value is { value: string; currency: string } {
+  return (
+    isRecord(value) &&
+    Object.keys(value).sort().join() === 'currency,value' &&
+    typeof value.value === 'string' &&
+    typeof value.currency === 'string'
+  );
 }
 
 function timeText(iso: string): string {

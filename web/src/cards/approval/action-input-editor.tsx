@@ -1,4 +1,4 @@
-import { argumentKind, argumentLabel, argumentText } from '@norv/shared/approvals/arguments';
+import { argumentKind, argumentLabel, argumentText, isMoney } from '@norv/shared/approvals/arguments';
 import { containsMask } from '@norv/shared/mask';
 import type { Preview } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
@@ -108,7 +108,9 @@ function ArgumentField({
   const value = original[name];
   const kind = argumentKind(name, value);
   const text = typed[name] ?? fieldText(name, value);
-  const unit = preview.kind === 'fields' && preview.fields.find((field) => field.name === name)?.unit;
+  const unit = isMoney(value)
+    ? value.currency
+    : preview.kind === 'fields' && preview.fields.find((field) => field.name === name)?.unit;
   const label =
     (preview.kind === 'file' && name === 'new_string' ? 'Inhalt' : argumentLabel(name)) +
     (unit ? ` (${unit})` : '');

@@ -22,6 +22,15 @@ test.each([
   expect(typed('amount', original, text)).toBe(value);
 });
 
+test('the sum of an amount with its currency is changed like any other', () => {
+  const original = { value: '950.00', currency: 'EUR' };
+  expect(fieldText('amount', original)).toBe('950,00');
+  expect(typed('amount', original, '1.250,5')).toEqual({ value: '1250.50', currency: 'EUR' });
+  expect(typed('amount', original, '1.25o')).toBeInstanceOf(Error);
+  // This can be in cents.
+  expect(typed('amount', { value: 950, currency: 'EUR' }, '1.250,5')).toBeInstanceOf(Error);
+});
+
 test.each(['1.25o', '', 'zwölf', '1,250.50'])('"%s" is no amount', (text) => {
   expect(typed('amount', 950, text)).toBeInstanceOf(Error);
   expect(typed('amount', '950', text)).toBeInstanceOf(Error);

@@ -3,7 +3,7 @@
  * German way, and the app gets them in the form in which the agent sent them.
  */
 
-import { argumentKind, argumentText } from '@norv/shared/approvals/arguments';
+import { argumentKind, argumentText, isMoney } from '@norv/shared/approvals/arguments';
 import { berlin, parseIsoTime } from '@norv/shared/berlin-time';
 import { isRecord, parseJson } from '@norv/shared/json';
 import { parseAmount } from '../../client/rules/amount.ts';
@@ -77,6 +77,10 @@ function hasCommas(list: unknown): boolean {
 }
 
 function readNumber(original: unknown, text: string): Read {
+  if (isMoney(original)) {
+    const sum = readNumber(original.value, text);
+    return 'problem' in sum ? sum : { value: { ...original, value: sum.value } };
+  }
   const typed = text.trim();
   const isNegative = /^[-−]/.test(typed);
   const size = parseAmount(isNegative ? typed.slice(1) : typed);

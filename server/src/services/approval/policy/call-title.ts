@@ -1,7 +1,13 @@
 /** The title of the card on which a person decides a call of an app. */
 
-import { argumentKind, argumentLabel, argumentText, argumentWords } from '@norv/shared/approvals/arguments';
-import { type Fields, fields, isRecord } from '@norv/shared/json';
+import {
+  argumentKind,
+  argumentLabel,
+  argumentText,
+  argumentWords,
+  isMoney,
+} from '@norv/shared/approvals/arguments';
+import { type Fields, isRecord } from '@norv/shared/json';
 import { fieldsOf } from './text.ts';
 
 /** The longest text that a title takes from an argument. */
@@ -72,8 +78,10 @@ function shortText(name: string, value: unknown): string {
 
 function currencyOf(input: Fields, amountName: string): string | undefined {
   if (/(?:^|_)eur(?:o|os)?$/.test(argumentWords(amountName))) return 'EUR';
-  const given = Object.entries({ ...input, ...fields(input[amountName]) });
-  const currency = given.find(([name]) => argumentLabel(name) === 'Währung')?.[1];
+  const amount = input[amountName];
+  const currency = isMoney(amount)
+    ? amount.currency
+    : Object.entries(input).find(([name]) => argumentLabel(name) === 'Währung')?.[1];
   return typeof currency === 'string' && /^[a-z]{3}$/i.test(currency) ? currency.toUpperCase() : undefined;
 }
 

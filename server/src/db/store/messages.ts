@@ -17,7 +17,7 @@ import { changeRow } from './rows.ts';
 import { isUnmaskedField } from './unmasked-card-fields.ts';
 
 /** Whether a notice stays until it is read, or only until the agent speaks, because it says that the agent can't begin. */
-export type Notice = 'until-read' | 'until-answer';
+type Notice = 'until-read' | 'until-answer';
 
 export interface NewMessage {
   /** A new id when missing. */

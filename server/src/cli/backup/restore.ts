@@ -30,6 +30,7 @@ import { CliError, gray, info, ok, printText, safeLine, table, warn } from '../o
 import { assertImportEnded, assertNoImport, controlService, serviceCommand } from '../service.ts';
 import { updateLock } from '../update/unfinished.ts';
 import { assertKeyFits, hasMasterKey } from './master-key-check.ts';
+import { isDiskFull } from './room.ts';
 
 export interface RestoreOptions {
   /** Doesn't start the service afterwards. */
@@ -132,7 +133,8 @@ function lock(file: string, refusals: LockRefusals): () => void {
   try {
     return acquireLock(file, refusals);
   } catch (error) {
-    throw new CliError(errorText(error));
+    // The program words a full disk itself.
+    throw isDiskFull(error) ? error : new CliError(errorText(error));
   }
 }
 

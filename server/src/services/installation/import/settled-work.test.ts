@@ -41,6 +41,9 @@ test('promises, decisions and tasks that were settled since the backup are not o
 
   const [paid] = approvals;
   store.updateCommitment(promises[0] ?? '', { status: 'fulfilled' });
+  // Deleting a chat or an agent does this. People restore a backup to undo it.
+  store.updateCommitment(promises[1] ?? '', { status: 'cancelled' });
+  store.decideApproval(approvals[1]?.id ?? '', 'expired');
   store.decideApproval(paid?.id ?? '', 'approved', { decidedBy: 'usr_owner' });
   store.updateMessage(paid?.message ?? '', {
     card: { type: 'approval', approvalId: paid?.id, status: 'approved' } as never,

@@ -8,7 +8,10 @@ import { readFormerDatabase } from './former-database.ts';
 
 type Row = Record<string, unknown>;
 
-/** What is settled once, with the columns that say how. Each row has a card in a chat. */
+/**
+ * What is settled once, with the columns that say how. Each row has a card in a chat. What was cancelled or has expired is
+ * open again, because people restore a backup when they have deleted a chat or an agent by mistake.
+ */
 const SETTLED = [
   ['approvals', ['status', 'rationale', 'input_changed', 'consumed', 'decided', 'decided_by', 'scope']],
   ['commitments', ['status', 'hint', 'completed']],
@@ -29,7 +32,8 @@ export function keepSettledWork(dataDir: string, archive: string): void {
       settled: SETTLED.flatMap(([table, columns]) => {
         const find = former.prepare<unknown[], Row>(
           `SELECT t.id, ${columns.map((name) => `t.${name}`).join()}, m.id AS messageId, m.card
-           FROM ${table} t LEFT JOIN messages m ON m.id = t.message_id WHERE t.id = ? AND t.status <> 'open'`,
+           FROM ${table} t LEFT JOIN messages m ON m.id = t.message_id
+           WHERE t.id = ? AND t.status IN ('approved', 'rejected', 'fulfilled')`,
         );
         const open = db.prepare(`SELECT id FROM ${table} WHERE status = 'open'`).pluck().all();
         return open.flatMap((id) => find.all(id)).map((row) => ({ table, columns, row }));

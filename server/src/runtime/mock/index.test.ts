@@ -59,7 +59,7 @@ describe('a run', () => {
       {
         type: 'done',
         text: texts.join(''),
-        usage: { tokensIn: 5, tokensOut: 9, usd: 0.00015, model: 'mock-sonnet' },
+        usage: { tokensIn: 5, tokensOut: 9, usd: 0, model: 'mock-sonnet' },
         sessionRef: 's1',
       },
     ]);

@@ -190,11 +190,11 @@ export class MockAdapter implements RuntimeAdapter {
   }
 }
 
-/** Simulated usage that grows with the length of the text. */
+/** Simulated usage that grows with the length of the text. It costs nothing, because no model has answered. */
 function usageOf({ system, prompt, model }: RunInput, answer: string) {
   const tokensIn = Math.ceil((system.length + prompt.length) / 4);
   const tokensOut = Math.ceil(answer.length / 4);
-  return { tokensIn, tokensOut, usd: (tokensIn * 3 + tokensOut * 15) / 1_000_000, model: `mock-${model}` };
+  return { tokensIn, tokensOut, usd: 0, model: `mock-${model}` };
 }
 
 function abortOf(signal: AbortSignal): Promise<never> {

@@ -41,7 +41,7 @@ it('answers spoken questions and leaves one message with its record', async () =
   const runs = engine.store.db.prepare<[], string>('SELECT run_id FROM call_runs').pluck().all();
   expect(runs).toHaveLength(3);
   expect(message?.costEur).toBeCloseTo(engine.store.costsForRuns(runs));
-  expect(message?.costEur).toBeGreaterThan(0);
+  expect(message?.tokens).toBeGreaterThan(0);
   const audit = engine.store.db.prepare("SELECT action FROM audit WHERE action LIKE 'call.%'").pluck().all();
   expect(audit).toEqual(['call.start', 'call.end']);
   engine.sendMessage(chat.id, 'Noch da?');
@@ -91,7 +91,7 @@ it('stores a call as soon as the disk has space, and frees the chat at once', as
   await whenIdle(engine);
   expect(engine.store.messages(chat.id)).toEqual([]);
   await vi.waitFor(() => expect(engine.store.messages(chat.id)).toHaveLength(1));
-  expect(engine.store.messages(chat.id)[0]?.costEur).toBeGreaterThan(0);
+  expect(engine.store.messages(chat.id)[0]?.tokens).toBeGreaterThan(0);
 });
 
 it('frees the chat when the call fails to start, and when another device takes it over', async () => {

@@ -50,8 +50,11 @@ export class Previews {
     this.#cache = new PreviewCache(engine.daemonOptions.dataDir);
   }
 
-  /** Throws an `HttpError` with the reason when there is no preview. */
-  async get(attachmentId: string): Promise<AttachmentPreview> {
+  /**
+   * Throws an `HttpError` with the reason when there is no preview. A larger `timeoutMs` also tries a file again whose
+   * preview took too long before.
+   */
+  async get(attachmentId: string, timeoutMs = PREVIEW_TIMEOUT_MS): Promise<AttachmentPreview> {
     const { path, attachment, fd } = this.#engine.attachments.openFile(attachmentId);
     let key: string;
     try {
@@ -71,7 +74,7 @@ export class Previews {
     if (!request) {
       const anchor = this.#engine.config.workAnchor(path)?.folder ?? null;
       const job = { name: attachment.name, path, anchor, max: ATTACHMENT_MAX };
-      request = this.#answer(key, attachmentId, job).finally(() => this.#requests.delete(key));
+      request = this.#answer(key, attachmentId, job, timeoutMs).finally(() => this.#requests.delete(key));
       this.#requests.set(key, request);
     }
     return request;
@@ -99,8 +102,17 @@ export class Previews {
     this.#cache.unmarkAll();
   }
 
-  async #answer(key: string, attachmentId: string, job: PreviewJob): Promise<AttachmentPreview> {
-    const cached = await this.#cache.read(key, this.#engine.now().getTime());
+  async #answer(
+    key: string,
+    attachmentId: string,
+    job: PreviewJob,
+    timeoutMs: number,
+  ): Promise<AttachmentPreview> {
+    const cached = await this.#cache.read(key, this.#engine.now().getTime()).catch((error) => {
+      const mayWorkNow = timeoutMs > PREVIEW_TIMEOUT_MS && error instanceof HttpError && error.status === 504;
+      if (mayWorkNow) return null;
+      throw error;
+    });
     if (cached) return cached;
     if (this.#cache.countCrashes(attachmentId) >= ABORTS_MAX) {
       throw new HttpError(422, 'Vorschau zuletzt abgebrochen.');
@@ -109,7 +121,7 @@ export class Previews {
     try {
       // Mark the build only now: while it waits for a slot, it cannot crash the daemon.
       this.#cache.markBuild(attachmentId);
-      const preview = await runPreviewWorker(job);
+      const preview = await runPreviewWorker(job, undefined, timeoutMs);
       await this.#cache.savePreview(key, preview);
       return preview;
     } catch (error) {
@@ -130,14 +142,18 @@ export class Previews {
 }
 
 /** Builds one preview in a child, or throws a `PreviewError`. */
-export async function runPreviewWorker(job: PreviewJob, child?: ChildTarget): Promise<AttachmentPreview> {
+export async function runPreviewWorker(
+  job: PreviewJob,
+  child?: ChildTarget,
+  timeoutMs = PREVIEW_TIMEOUT_MS,
+): Promise<AttachmentPreview> {
   const { done } = runChild({
     label: 'Vorschau',
     entry: child?.entry ?? PREVIEW_ENTRY,
     execPath: child?.execPath,
     input: job,
     heapMb: PREVIEW_HEAP_MB,
-    timeoutMs: PREVIEW_TIMEOUT_MS,
+    timeoutMs,
   });
   return previewOf(await done);
 }

@@ -10,6 +10,8 @@ import { storedFile } from './read.ts';
 import { writeAttachment } from './write.ts';
 
 const EXTRACT_MAX = 2_000_000;
+/** Longer than for a preview, because without the text the agent can't do its work. */
+const TIMEOUT_MS = 60_000;
 
 /** What an agent without a shell gets of a file that its tools can't read. */
 export type Extract =
@@ -45,7 +47,7 @@ async function extract(
 ): Promise<Extract> {
   let text: string;
   try {
-    text = cut(previewText(await engine.previews.get(id)), EXTRACT_MAX);
+    text = cut(previewText(await engine.previews.get(id, TIMEOUT_MS)), EXTRACT_MAX);
   } catch (error) {
     if (!(error instanceof HttpError))
       console.warn(`[norvd] Text von ${name} nicht gelesen`, errorText(error));

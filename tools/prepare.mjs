@@ -8,9 +8,18 @@
  *   node tools/prepare.mjs desktop  packages, daemon and web interface, and the desktop app's own packages
  */
 import { spawnSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { isAbsolute, join } from 'node:path';
+import { dirname, isAbsolute, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { AGENT_CLI_CACHE, AGENT_CLI_PACKAGES, agentClisInstalled, canRunAgentClis } from './agent-clis.mjs';
@@ -210,11 +219,40 @@ function installPackages() {
   const command = packagesIn('node_modules/.package-lock.json') ? ['install', '--no-save'] : ['ci'];
   // SQLite is compiled where no finished one can be fetched. -O2 is what its makers use, and a third faster to compile
   // than the package's -O3.
-  const compiling = { CFLAGS: '-O2', JOBS: 'max' };
-  const missing = ['g++', 'make', 'python3'].filter((name) => !findOnPath([name]));
-  const hint = `Hier lässt sich SQLite nicht übersetzen. Unter Debian und Ubuntu hilft: sudo apt install ${missing.join(' ')}`;
+  const headers = nodeHeaders();
+  const compiling = { CFLAGS: '-O2', JOBS: 'max', ...(headers && { npm_config_nodedir: headers }) };
   const options = ['--no-audit', '--no-fund', '--loglevel=error'];
-  run('npm', [...command, ...options], compiling, {}, missing.length > 0 ? hint : '');
+  const { status, error, stderr } = spawnSync('npm', [...command, ...options], {
+    cwd: ROOT,
+    env: { ...compiling, ...process.env },
+    stdio: ['ignore', 'inherit', 'pipe'],
+    encoding: 'utf8',
+    maxBuffer: 64 * 1024 * 1024,
+  });
+  if (status === 0) {
+    process.stderr.write(stderr);
+    return;
+  }
+  const reason = /node-gyp|gyp ERR/.test(stderr ?? '') ? whyNotCompiled(headers) : null;
+  stop(reason ?? `${stderr ?? ''}Gescheitert: npm ${command.join(' ')}${error ? ` (${error.message})` : ''}`);
+}
+
+/** The folder of this Node if it holds the headers for compiling, which would otherwise be downloaded. */
+function nodeHeaders() {
+  const folder = join(dirname(realpathSync(process.execPath)), '..');
+  return existsSync(join(folder, 'include/node/node.h')) ? folder : null;
+}
+
+/**
+ * Says what is missing for compiling SQLite. Null if nothing is, so that people need the compiler's own messages.
+ * @param {string | null} headers
+ */
+function whyNotCompiled(headers) {
+  const missing = ['g++', 'make', 'python3'].filter((name) => !findOnPath([name]));
+  if (missing.length > 0)
+    return `Hier lässt sich SQLite nicht übersetzen. Unter Debian und Ubuntu hilft: sudo apt install ${missing.join(' ')}`;
+  if (headers) return null;
+  return 'SQLite ließ sich nicht herunterladen und ohne die Header-Dateien von Node auch nicht übersetzen. Installiere Node aus dem vollständigen Archiv (mit dem Ordner include/node), oder gib den Zugang zum Netz frei.';
 }
 
 /** Electron's package brings its types and downloads the program only when that is started. */
@@ -296,18 +334,15 @@ function installDebianPackages() {
  * @param {string[]} args
  * @param {Record<string, string>} [defaults] variables that the caller's environment may replace
  * @param {Record<string, string>} [fixed] variables that it may not
- * @param {string} [hint] a line that follows the message if the program fails
  */
-function run(program, args, defaults = {}, fixed = {}, hint = '') {
+function run(program, args, defaults = {}, fixed = {}) {
   const { status, error } = spawnSync(program, args, {
     cwd: ROOT,
     env: { ...defaults, ...process.env, ...fixed },
     stdio: ['ignore', 'inherit', 'inherit'],
   });
   if (error || status !== 0)
-    stop(
-      `Gescheitert: ${program} ${args.join(' ')}${error ? ` (${error.message})` : ''}${hint && `\n${hint}`}`,
-    );
+    stop(`Gescheitert: ${program} ${args.join(' ')}${error ? ` (${error.message})` : ''}`);
 }
 
 /**

@@ -8,6 +8,7 @@ import { Dialog, DialogClose } from '../../ui/layers/dialog.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { useFormActions } from '../../widgets/forms/use-form-actions.ts';
 import { toastError } from '../../widgets/toast-error.ts';
+import { forgetText } from './memory-texts.ts';
 
 /** Maximum length of a fact. The daemon cuts longer ones. */
 export const MAX_FACT_LENGTH = 500;
@@ -67,10 +68,7 @@ export function FactDialogs({ onChanged, children }: FactDialogsProps) {
         open={forgetting !== null}
         onOpenChange={(open) => !open && setForgetting(null)}
         title="Endgültig vergessen?"
-        text={
-          forgetting &&
-          `„${forgetting.text}“ wird gelöscht — samt Suchindex. Anders als „Stimmt nicht“ bleibt kein Verlauf übrig.`
-        }
+        text={forgetting && forgetText(forgetting)}
         confirmLabel="Vergessen"
         destructive
         onConfirm={() => forgetting && void forget(forgetting)}

@@ -1,6 +1,6 @@
 import { thousands } from '@norv/shared/format';
 import { plainText } from '@norv/shared/messages/plain-text';
-import type { MemoryHit, MemoryStatus } from '@norv/shared/records/memory';
+import type { MemoryEntry, MemoryHit, MemoryStatus } from '@norv/shared/records/memory';
 import { readableDescription } from '@norv/shared/tasks';
 import { counted } from '@norv/shared/text';
 
@@ -15,6 +15,23 @@ export function statusText(status: MemoryStatus | undefined): string {
   ]
     .filter(Boolean)
     .join(' · ');
+}
+
+/**
+ * The question before a fact is deleted. The memory files of agents and the shared one are versioned, and whoever sees an
+ * agent can read its history.
+ */
+export function forgetText({
+  text,
+  scope,
+  userId,
+  promoted,
+}: Pick<MemoryEntry, 'text' | 'scope' | 'userId' | 'promoted'>): string {
+  const isVersioned = promoted !== null && (scope === 'agent' || !userId);
+  const rest = isVersioned
+    ? 'Stand er in einer Gedächtnis-Datei, bleibt er in deren Verlauf. Den eines Agenten lesen alle, die mit ihm arbeiten.'
+    : 'Anders als „Stimmt nicht“ bleibt kein Verlauf übrig.';
+  return `„${text}“ wird gelöscht — samt Suchindex. ${rest}`;
 }
 
 /**

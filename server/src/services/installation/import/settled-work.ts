@@ -17,7 +17,8 @@ const SETTLED = [
   ['commitments', ['status', 'hint', 'completed']],
 ] as const;
 
-const PAUSED = 'Ging nach dem Backup schon weiter. Sieh nach, was getan ist, bevor du „Fortsetzen“ drückst.';
+const PAUSED =
+  'Nach dem Backup ist hier noch etwas geschehen. Sieh nach, was getan ist, bevor du „Fortsetzen“ drückst.';
 
 /**
  * Takes over from the replaced data what was still open in the package, and pauses the tasks that have gone on since. What

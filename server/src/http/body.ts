@@ -12,6 +12,7 @@
  */
 
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { sizeText } from '@norv/shared/format';
 import { fields, isRecord } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
@@ -48,7 +49,7 @@ export function readRaw(request: IncomingMessage, max: number): Promise<Buffer> 
 }
 
 export function tooLarge(max: number): string {
-  return `Zu groß (max. ${Math.round(max / 1024)} KB)`;
+  return `Zu groß (max. ${sizeText(max)})`;
 }
 
 /** Ends the request if its sender pauses for too long. There is no limit for the total time of a slow upload. */

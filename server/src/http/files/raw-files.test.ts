@@ -146,7 +146,7 @@ it('accepts attachments from people who can see the chat, and from no page of an
   });
   expect(await post({}, 'x'.repeat(25 * 1024 * 1024 + 1))).toMatchObject({
     status: 413,
-    body: { error: 'Zu groß (max. 25600 KB)' },
+    body: { error: 'Zu groß (max. 25,0 MB)' },
   });
 });
 

@@ -80,8 +80,8 @@ export function MemoryIndexGroup({ status, actions, change }: MemoryPanelProps) 
             </Button>
           </SettingsRow>
         )}
-        <SettingsRow label="Suche p50 · p95">{durations(status?.search)}</SettingsRow>
-        <SettingsRow label="Anfrage einbetten p50 · p95">
+        <SettingsRow label="Dauer einer Suche">{durations(status?.search)}</SettingsRow>
+        <SettingsRow label="Dauer, eine Frage einzuordnen">
           {durations(status?.query)}
           {status && status.query.timeouts > 0 && (
             <span className="text-text-3">
@@ -90,8 +90,8 @@ export function MemoryIndexGroup({ status, actions, change }: MemoryPanelProps) 
             </span>
           )}
         </SettingsRow>
-        <SettingsRow label="RAM-Index · Stufe">
-          {status ? `${status.ramMb.toLocaleString('de-DE')} MB · ${status.tier}` : MISSING}
+        <SettingsRow label="Arbeitsspeicher">
+          {status ? `${status.ramMb.toLocaleString('de-DE')} MB` : MISSING}
         </SettingsRow>
       </SettingsList>
       {status?.queue.lastError && (
@@ -156,7 +156,8 @@ function queueText({ queue, embeddingsPerSec }: MemoryStatus): string {
 }
 
 function durations(times: { p50: number | null; p95: number | null } | undefined): string {
-  return `${duration(times?.p50)} · ${duration(times?.p95)}`;
+  if (times?.p50 == null) return MISSING;
+  return `meist ${duration(times.p50)}, selten über ${duration(times.p95)}`;
 }
 
 function duration(ms: number | null | undefined): string {

@@ -37,5 +37,7 @@ export async function recordCalls(): Promise<Call[]> {
 }
 
 function argumentsFor(name: string): unknown[] {
-  return name === 'uploadAttachment' ? ['a1', new Blob(), { name: 'a2' }] : ['a1', 'a2', 'a3', 'a4', 'a5'];
+  if (name === 'uploadAttachment') return ['a1', new Blob(), { name: 'a2' }];
+  // The third argument of `dataset` can abort the request.
+  return name === 'dataset' ? ['a1', 'a2'] : ['a1', 'a2', 'a3', 'a4', 'a5'];
 }

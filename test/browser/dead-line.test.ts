@@ -46,6 +46,26 @@ test.each(['held', 'lost'] as const)(
   },
 );
 
+test('an approval that has waited for hours is asked again instead of sent', async () => {
+  const { chat } = await norvd.hire('Frieda', { connectors: ['Mail'] });
+  const mail = { to: ['spaet@example.com'], subject: 'Rechnung', body: 'Bitte zahlen.' };
+  norvd.answer('Schreib Huber', toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
+  await norvd.say(chat, 'Schreib Huber');
+  const page = await openPage('about:blank');
+  await page.clock.install();
+  await page.goto(`${norvd.url}/#/chats/${chat.id}`);
+  await page.route(/\/approve$/, (route) => route.abort());
+  await button(page, 'Erlauben').click();
+  await page.getByText('Deine Freigabe wird wiederholt').waitFor();
+  await page.clock.fastForward('03:00:00');
+  await page.unroute(/\/approve$/);
+  await page.clock.runFor(20_000);
+  await page.getByRole('alert').getByText('Entscheide noch einmal.').waitFor();
+  expect((await norvd.openCard(chat)).card).toMatchObject({ status: 'open' });
+  await button(page, 'Erlauben').click();
+  await page.getByText('Gut.', { exact: true }).first().waitFor();
+});
+
 test('a stop on a dead line says so, arrives later, and spares the next answer', async () => {
   const { chat } = await norvd.hire('Berta');
   const [first, second] = [norvd.pause(), norvd.pause()];

@@ -1,3 +1,5 @@
+import { endSilentRequests } from './http.ts';
+
 /** How many connections a browser keeps to one server. */
 const CONNECTIONS = 6;
 const ANSWER_MS = 1000;
@@ -11,6 +13,7 @@ const SLOW_ANSWER_MS = 4000;
  * answered.
  */
 export async function dropDeadConnections(): Promise<boolean> {
+  endSilentRequests();
   const ask = async (ms: number) => {
     // Each request takes a connection of its own. Aborting the request closes it.
     const answer = await fetch('/api/version', { signal: AbortSignal.timeout(ms), cache: 'no-store' });

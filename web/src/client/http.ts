@@ -77,9 +77,32 @@ export async function upload<T>(path: string, file: Blob, options: UploadOptions
   return answer as T;
 }
 
+/** How long a GET may wait for the beginning of its answer before its connection may be dead. */
+const SILENT_MS = 10_000;
+const silent = new Map<AbortController, number>();
+
+/**
+ * Ends the GET requests that have waited for long, as if their connections had broken. On dead ones they would wait for
+ * minutes, and the browser has no others for new requests meanwhile.
+ */
+export function endSilentRequests(): void {
+  for (const [stop, began] of silent) if (Date.now() - began > SILENT_MS) stop.abort();
+}
+
+async function load(path: string, request: RequestInit): Promise<Response> {
+  const stop = new AbortController();
+  silent.set(stop, Date.now());
+  const signals = request.signal ? [request.signal, stop.signal] : [stop.signal];
+  try {
+    return await fetchOnce(path, { ...request, signal: AbortSignal.any(signals) });
+  } finally {
+    silent.delete(stop);
+  }
+}
+
 async function ask(path: string, request: RequestInit): Promise<{ response: Response; answer: unknown }> {
   try {
-    const response = await (request.method === 'GET' ? fetchOnce : fetch)(path, request);
+    const response = await (request.method === 'GET' ? load : fetch)(path, request);
     return { response, answer: await readJson(response) };
   } catch (cause) {
     throw request.signal?.aborted ? cause : new Error(NO_ANSWER, { cause });

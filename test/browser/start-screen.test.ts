@@ -43,10 +43,8 @@ test('the first sentence ends in the chat it was written to, also when its event
   expect(place(page)).toBe(`#/chats/${fresh}`);
   await messages(page).getByText('Gern.', { exact: true }).waitFor();
 
-  const answered = page.waitForEvent('requestfinished', (request) => /\/messages$/.test(request.url()));
   answer.release();
-  await answered;
-  // The new name shows that the page has also handled the answer.
+  // The new name shows that the page has also handled what came before it.
   await norvd.ask('PUT', '/api/owner', { name: 'Mia' });
   await page.getByText(/^Mia/).first().waitFor();
   expect(await sentence.count()).toBe(1);

@@ -37,9 +37,8 @@ test.each(['held', 'lost'] as const)(
     await page.getByRole('textbox', { name: 'Begründung' }).fill('Doch nicht');
     await page.keyboard.press('Enter');
     await page.getByText('Deine Ablehnung wird wiederholt').waitFor();
-    await page.reload({ waitUntil: 'commit', timeout: 1000 }).catch(() => {});
     line.set('up');
-    await page.goto(`${line.url}/#/chats/${chat.id}`);
+    await page.reload();
     await page.getByText('abgelehnt', { exact: true }).first().waitFor();
     await norvd.atRest();
     expect(norvd.connectorCalls().filter(({ input }) => JSON.stringify(input).includes(state))).toEqual([]);

@@ -4,7 +4,8 @@ import { onTestFinished } from 'vitest';
 /**
  * - `up`: everything passes.
  * - `held`: nothing passes, and what was sent arrives once the line is up again, as after a tunnel.
- * - `lost`: nothing passes, and what was sent never arrives. Connections stay silent, as after a change of network.
+ * - `lost`: nothing passes, and what was sent never arrives. Connections stay silent until the line is up again, and are
+ *   refused then, as after a change of network.
  * - `down`: connections are refused.
  */
 type LineState = 'up' | 'held' | 'lost' | 'down';
@@ -55,7 +56,7 @@ export async function startLine(daemonUrl: string): Promise<Line> {
       state = next;
       for (const way of ways) {
         if (next === 'lost') way.isLost = true;
-        if (next === 'down') for (const end of way.ends) end.destroy();
+        if (next === 'down' || (next === 'up' && way.isLost)) for (const end of way.ends) end.destroy();
         if (next === 'up') for (const step of way.held.splice(0)) step();
       }
     },

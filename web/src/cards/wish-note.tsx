@@ -25,5 +25,5 @@ export function WishNote({ className }: { className: string }) {
 }
 
 function waitingText(name: string): string {
-  return `Keine Antwort von norvd. Deine ${name} wird wiederholt, bis sie ankommt. Umentscheiden wirkt nur, wenn sie noch nicht angekommen ist.`;
+  return `Keine Antwort von norvd. Deine ${name} wird wiederholt, bis sie ankommt. Umentscheiden geht nur bis dahin.`;
 }

@@ -136,5 +136,5 @@ function wait(ms: number): Promise<void> {
 
 function tooOld({ name, wanted }: Wish): string {
   const time = formatClock(new Date(wanted).toISOString());
-  return `Deine ${name} von ${time} Uhr ist nicht angekommen, weil die Verbindung weg war. Entscheide noch einmal.`;
+  return `Deine ${name} von ${time} Uhr kam nicht an. Entscheide noch einmal.`;
 }

@@ -70,7 +70,10 @@ function watch(db: DB, write: Statement<SqlParams>): void {
     <T>(call: (...params: SqlParams) => T) =>
     (...params: SqlParams): T =>
       db.inTransaction ? call(...params) : guardRowWrite(db, () => call(...params));
+  const get = write.get.bind(write);
+  // SQLite commits after the only row that `get` reads, and an error at that point would be lost.
+  const getAndCommit = db.transaction(get);
   write.run = watched(write.run.bind(write));
-  write.get = watched(write.get.bind(write));
+  write.get = watched((...params) => (db.inTransaction ? get(...params) : getAndCommit(...params)));
   write.all = watched(write.all.bind(write));
 }

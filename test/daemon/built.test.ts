@@ -15,7 +15,8 @@ const CACHE_REPORTER = `
 test('the daemon starts from its compiled code, and finds the packages that it loads later', async () => {
   const reporter = `data:text/javascript,${encodeURIComponent(CACHE_REPORTER)}`;
   const daemon = await startDaemon({ args: ['--import', reporter, process.env.TEST_DAEMON ?? ''] });
-  const { body } = await daemon.api<PairingCode>('POST', '/api/devices/pairing-code');
+  const directUrl = 'http://norvd.example';
+  const { body } = await daemon.api<PairingCode>('POST', '/api/devices/pairing-code', { directUrl });
   expect(body.qrSvg).toContain('<svg');
   await expect.poll(daemon.log).toContain('compiled anew: false');
 });

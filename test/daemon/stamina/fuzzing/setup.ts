@@ -226,8 +226,10 @@ export async function readProtectedRecords(setup: Setup, person: Person): Promis
   const devices = await ok<{ id: string; name: string; revoked?: string }[]>(caller, 'GET', '/api/devices');
   return {
     ...Object.fromEntries(await Promise.all(read)),
-    // Ignore the title. It is the agent's name, which everybody may change for the shared agent.
-    chats: chats.filter(({ id }) => protectedIds.chats?.includes(id)).map((chat) => ({ ...chat, title: '' })),
+    // Ignore the agent's name and department, which everybody may change for the shared agent.
+    chats: chats
+      .filter(({ id }) => protectedIds.chats?.includes(id))
+      .map((chat) => ({ ...chat, title: '', departmentId: null })),
     webLogins: (await ok<{ mine: { id: string }[] }>(caller, 'GET', '/api/web-logins')).mine.filter(
       ({ id }) => protectedIds['web-logins']?.includes(id),
     ),

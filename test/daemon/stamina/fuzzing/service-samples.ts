@@ -118,7 +118,9 @@ export const SERVICE_SAMPLES: Record<string, Sample> = {
   'POST /api/groups/:id/people': ({ ownId }) => ({ userId: ownId('people') }),
   'POST /api/groups/:id/resume': () => ({ action: 'lead' }),
   'POST /api/chats/:id/typing': () => ({ on: true }),
-  'POST /api/chats/:id/stop': ({ secret }) => ({ wish: { id: secret, until: Date.now() + 60_000, age: 1000 } }),
+  'POST /api/chats/:id/stop': ({ secret }) => ({
+    wish: { id: secret, until: Date.now() + 60_000, age: 1000 },
+  }),
   'POST /api/chats/:id/round': ({ ownId }) => ({ agentId: ownId('team') }),
   'PATCH /api/chats/:id': ({ secret }) => ({ topic: secret, pinned: true, archived: false }),
   'POST /api/tasks/:id/message': ({ secret }) => ({ text: secret }),

@@ -60,7 +60,7 @@ test.each(['phone', 'desktop'] as const)(
     const approval = cards.filter({ hasText: 'Freigabe · Paula möchte' });
     await approval.getByText('Linear (anna@firma.example): Ticket anlegen').waitFor();
     await approval.getByRole('img', { name: 'Linear' }).waitFor();
-    await approval.getByText(TICKET.title).waitFor();
+    await approval.getByText(TICKET.title, { exact: true }).waitFor();
     expect(server.calls).toEqual([]);
     await press('Erlauben');
     await cards.getByText('Die Buchhaltung weiß Bescheid.').waitFor();

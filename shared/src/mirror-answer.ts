@@ -13,7 +13,7 @@ export interface MirrorAnswer {
   isCurrent: boolean;
   /** On which state the mirror is, and why it is not newer. */
   state: string;
-  /** What happens to the changes that an agent makes now. */
+  /** When and how an agent's new changes reach the device. */
   delivery: string;
   /** How many changes wait, and for what. Null if none does. */
   waiting: string | null;

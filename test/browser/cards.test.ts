@@ -27,7 +27,7 @@ async function openChat({ id }: Pick<Chat, 'id'>, url = norvd.url): Promise<Page
 const list = (page: Page) => page.getByRole('region', { name: 'Nachrichten' });
 const cards = (page: Page) => list(page).locator('[data-card]');
 const folded = (page: Page) => list(page).getByTitle('Aufklappen');
-/** What was decided, without the mark that tells repeated requests apart. */
+/** The decisions in the requests' bodies, without the mark by which the daemon recognises a repeated request. */
 const bodies = (requests: Request[]) =>
   requests.map((request) => {
     const { wish, ...body } = request.postDataJSON();

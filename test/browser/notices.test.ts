@@ -1,4 +1,4 @@
-/** What failed, waits or was lost reaches its person where they look: in the sidebar of another chat, and on the phone. */
+/** Notices about failed, waiting and lost work reach their person in the sidebar of another chat, and on the phone. */
 
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -62,7 +62,7 @@ async function office(scenes: object[]) {
     ) as Chat;
   return {
     ...{ installation, clock, daemon, paula, kai, emil, chatOf, emilId: invited.user.id },
-    /** What somebody's phone has shown. */
+    /** The texts of the notifications that a person's phone has shown. */
     rang: (name: string) =>
       expo
         .notifications()

@@ -222,7 +222,7 @@ describe.runIf(canBox())('backups', () => {
     await (await box.startDaemon()).stop();
     const results = await Promise.all([1, 2, 3].map(() => box.norvd(['backup'])));
     expect(results.map(({ code, err }) => [code, err])).toEqual(Array(3).fill([0, '']));
-    // Those of the same second have the same name.
+    // Backups of the same second have the same name.
     expect(backups().join()).toMatch(/^norv-[\dT-]{19}\.tar\.gz(?:,norv-[\dT-]{19}\.tar\.gz){0,2}$/);
   });
 

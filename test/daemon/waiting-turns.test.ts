@@ -1,4 +1,4 @@
-/** What should make an agent work is done, or people read why not. */
+/** Orders, approvals and promises that wait for an agent are carried out, or people read why not. */
 
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';

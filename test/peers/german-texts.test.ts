@@ -9,7 +9,7 @@ import { hasOfficeJudges, officeJudges } from './libreoffice.ts';
 
 const judges = officeJudges();
 
-/** What somebody writes, and the lines that everybody reads. Bullets are not compared. */
+/** Markdown texts, each with the lines that must appear in every place that shows it. Bullets are not compared. */
 const TEXTS: [markdown: string, ...lines: string[]][] = [
   [
     '- 12. Mai: Ausflug\n- 20. Mai: Elternabend\n- 2. Juli: Sommerfest',

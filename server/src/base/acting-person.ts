@@ -2,7 +2,7 @@
  * The person on whose request something happens. The audit log and the commits ask here who did it, so that none of the
  * many places that note a deed can name the wrong person, or nobody.
  *
- * It is known for as long as a request of the JSON interface is being answered, in everything that the handler calls or
+ * The person is known while a request of the JSON interface is being answered, in everything that the handler calls or
  * awaits. Work that goes on after the answer belongs to nobody: pass on the author before it begins.
  */
 

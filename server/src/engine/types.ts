@@ -54,7 +54,7 @@ export interface StartingTurn {
   stop: AbortController;
 }
 
-/** What a prompt tells of cards: the keys of stored notes, and entries of the queue. */
+/** The news of cards that a prompt contains: the keys of stored notes, and entries of the queue. */
 export interface ToldCards {
   keys: readonly string[];
   entries: readonly WaitingTurn[];
@@ -66,7 +66,7 @@ interface DecidedCards extends ToldCards {
   lastMessageId: string | null;
 }
 
-/** What a turn reports to whoever has started it. */
+/** Callbacks with which a turn reports its course to the code that has started it. */
 export interface TurnReport {
   /** Called in the transaction that stores the run. Wake-ups have no message into which the answer is streamed. */
   onAnswerOpened?(messageId: string | null): void;

@@ -1,5 +1,5 @@
 /**
- * What has become of a routine's wake-up, and on whose word agents are woken.
+ * Marks of wake-ups: whether a routine's has begun, and on whose word agents are woken.
  *
  * Begun means that the agent's first word or tool call has come. A wake-up has no answer in its chat that a restart could
  * mark as cut off. So an entry is stored before the first tool runs, and removed together with the stored end. An entry

@@ -23,7 +23,7 @@ export interface ChatRoutes {
   /** Stops the chat's current answer and its running tasks. `stopped` is false if there was nothing to stop. */
   'POST /api/chats/:id/stop': { answer: { stopped: boolean } };
   'DELETE /api/chats/:id': { answer: DeletedChat };
-  /** What would end with the chat. */
+  /** Counts the work that would end if the chat were deleted. */
   'GET /api/chats/:id/losses': { answer: Losses };
 
   /** Renames, pins or archives a conversation with the CEO. */
@@ -53,7 +53,7 @@ export interface CeoChatChanges {
   archived?: boolean;
 }
 
-/** What would end, that of other people included. */
+/** The work that a deletion would end, that of other people included. */
 export interface Losses {
   /** The number of open promises. */
   promises: number;

@@ -35,7 +35,7 @@ test.each([
   ['> 12. Mai\n> 20. Mai', '12. Mai/20. Mai'],
   ['1) Fenster\n3) Tür', '1) Fenster/3) Tür'],
   ['1. [x] Anna\n3. [ ] Ben', '1. ☑ Anna/3. ☐ Ben'],
-  // What belongs to such a line stays formatted.
+  // A list below a line with a date stays a list.
   ['12. Mai\n    - Bus\n    - Rad\n20. Mai\n    - zu Fuß', '12. Mai¶(• Bus)(• Rad)¶20. Mai¶(• zu Fuß)'],
   // A sentence that was wrapped before a number goes on, and a list of dates keeps its lines.
   ['Wir haben am\n1. Mai frei', 'Wir haben am\n1. Mai frei'],

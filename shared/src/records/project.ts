@@ -242,7 +242,7 @@ export interface SyncResult {
   deleted: number;
   /** Paths that both sides had changed. */
   conflicts: string[];
-  /** Where the device keeps earlier versions of replaced and deleted files that existed nowhere else. */
+  /** The folder on the device with earlier versions of replaced and deleted files that existed nowhere else. */
   kept: { folder: string; paths: string[] } | null;
   /** The git refs in the mirror that keep what an agent has stashed or committed on another branch. */
   setAside: string[];

@@ -1,7 +1,9 @@
 /**
- * Who can read a thing: the one answer for the daemon's access rules and for the texts at the moment of a decision.
+ * Readers: the people who can read a thing. The daemon's access rules and the texts that people read before a decision
+ * both ask here.
  *
- * `readersOf` says it of a kind of thing, `canRead` of one person, and `readersText` as a sentence.
+ * `readersOf` returns the readers of a thing, `canRead` says whether one person is among them, and `readersText`
+ * describes them in a sentence.
  */
 
 import type { Project } from '../records/project.ts';

@@ -3,7 +3,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { statement } from '../statements.ts';
 import type { Store } from './index.ts';
 
-/** What makes an agent work. `rules.ts` in `engine/waiting/` has a row for each. */
+/** The reason why an entry needs a turn of its agent. `rules.ts` in `engine/waiting/` has a row for each. */
 export type WaitingCause = 'message' | 'machine' | 'card' | 'commitment' | 'app' | 'artifact' | 'trigger';
 
 export interface NewWaitingTurn {
@@ -51,7 +51,7 @@ type Row = Omit<WaitingTurn, 'chain'> & { chain: string | null };
 const COLUMNS = `nr, cause, ref, agent_id AS agentId, chat_id AS chatId, text, chain, created, answer_id AS answerId,
   starts, begun, told, reason`;
 
-/** What waits until its agent can begin. Only `engine/waiting/` writes here. */
+/** The entries of the queue of waiting turns. Only `engine/waiting/` writes here. */
 export const waitingTurns = {
   addWaitingTurn(this: Store, { text = null, chain = null, ...values }: NewWaitingTurn): WaitingTurn {
     const row = statement<Row>(

@@ -1,6 +1,6 @@
 /**
- * What people lose when somebody deletes an agent or a chat, or archives a project: reminders, routines, tasks, and work
- * that waited for the agent. Collect it before the deletion, and tell people afterwards.
+ * Losses: the reminders, routines, tasks and waiting work that end when somebody deletes an agent or a chat, or
+ * archives a project. Collect them before the deletion, and tell people afterwards.
  */
 
 import type { Losses } from '@norv/shared/api/chats';
@@ -43,7 +43,9 @@ export function countLosses({ promises, routines, waiting }: Ending): Losses {
   return { promises: promises.length, routines: routines.length, orders: orders.length };
 }
 
-/** What won't come any more, in words, by the person who waited for it. In a round, that is everybody. */
+/**
+ * Describes the reminders, routines and orders that end, by the person who waited for them. In a round, all people did.
+ */
 export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, string[]> {
   const lost = new Map<string, string[]>();
   const add = (chatId: string, what: string) => {

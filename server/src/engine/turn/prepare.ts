@@ -113,7 +113,7 @@ export function directAttachments(
 
 interface TurnFiles {
   files: Attachment[];
-  /** Those that the model gets as files. */
+  /** The files that the model gets as they are. */
   direct: RunAttachment[];
   /** The texts of files that an agent without a shell can't read. */
   extracts: ReadonlyMap<string, Extract> | undefined;

@@ -69,8 +69,8 @@ export async function chatInput(
 }
 
 /**
- * What has happened since the agent's last turn to files that it had changed on a person's machine, and what was posted
- * in its name.
+ * Texts that the agent has not read since its last turn: notes about files that it had changed on a person's machine,
+ * and messages that were posted in its name.
  */
 function unreadTexts({ store }: Engine, agent: Agent, chat: Chat): string[] {
   const since = store.lastShortRun(chat.id, agent.id);

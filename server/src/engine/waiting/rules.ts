@@ -1,4 +1,4 @@
-/** What holds for each cause while it waits for its agent. A new cause needs a row in `RULES` and a call of `add`. */
+/** The rules for each cause of a waiting turn. A new cause needs a row in `RULES` and a call of `add`. */
 
 import type { WaitingCause, WaitingTurn } from '#db/store/waiting-turns.ts';
 import type { Engine } from '../index.ts';
@@ -14,7 +14,7 @@ import type { Start } from './start.ts';
 export interface Over {
   kind: /** The chat, the agent or the record of the cause is gone, or needs no agent any more. */
     | 'gone'
-    /** Its time has passed. */
+    /** The entry has waited for longer than `maxAgeMs`. */
     | 'old'
     /** A turn knew the approval and has not used it. */
     | 'unused'
@@ -60,11 +60,11 @@ export interface Rule extends CauseActions {
   /** Only the time until the daemon was last started or woke up counts. */
   agesOnlyAsleep?: boolean;
   /**
-   * What a restart finds after the agent has begun: nothing, since the entry `ends` then; an `interrupted` one, of which
-   * people are told; or one that is `told-again`.
+   * The effect on the entry when the agent begins. Either it `ends`; or it stays until the turn ends, and a restart
+   * before that counts it as `interrupted`, of which people are told, or makes it `told-again` to the agent.
    */
   whenRead: 'ends' | 'interrupted' | 'told-again';
-  /** What a stop in the chat ends: the entries of the running turn, or all. */
+  /** The entries that end when a person stops the chat: those of the running turn, or all. */
   stop: 'running' | 'all';
 }
 

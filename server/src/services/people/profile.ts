@@ -43,7 +43,7 @@ export function updateUserProfile(store: Store, person: string, body: { name?: u
   });
 }
 
-/** Who did something, after "von": "dir" in the person's own chat, and their name in a round, where others read it too. */
+/** The person who did something, for texts with "von": "dir" in their own chat, and their name in a round. */
 export function byPerson(store: Store, chatId: string | null, person: string): string {
   return store.sharedRound(chatId) ? userLabel(store, person) : 'dir';
 }

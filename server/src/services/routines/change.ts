@@ -100,7 +100,7 @@ export function end(
   });
 }
 
-/** Who ended a routine, after "von". */
+/** The person or agent who ended a routine, for texts with "von". */
 function nameOfActor(store: Store, chatId: string, actor: string): string {
   if (isUserId(actor)) return byPerson(store, chatId, actor);
   return actor === 'human' ? 'dir' : agentLabel(store, actor);

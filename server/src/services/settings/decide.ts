@@ -214,8 +214,8 @@ function remember(engine: SettingCardsEngine, open: OpenCard, decision: SettingD
 }
 
 /**
- * Whoever proposes a sentence for everybody gets it at once, in their own memory. Once it is shared, that copy would
- * contradict each later correction. It stays while members don't see the shared memory.
+ * Ends the copy of a sentence in the memory of the member who proposed it for everybody. Once the sentence is shared,
+ * the copy would contradict each later correction. It stays while members don't see the shared memory.
  */
 function endProposersCopy({ config }: SettingCardsEngine, { proposedBy, fact, title }: SettingCard): void {
   if (!proposedBy || !fact || !seesSharedMemory(config, proposedBy)) return;

@@ -170,7 +170,9 @@ function ArgumentField({
   }
 }
 
-/** What the person has typed into a card that was then decided without it, by somebody else or on another device. */
+/**
+ * Shows the changes that a person has typed into a card, if the card was then decided without them on another device.
+ */
 export function UnusedEdit({ messageId, card }: Pick<ActionInputEditorProps, 'messageId' | 'card'>) {
   const { missing, discard } = useActionEdit(messageId, card.input);
   const isUsed = missing.length === 0;

@@ -27,7 +27,7 @@ test('the sum of an amount with its currency is changed like any other', () => {
   expect(fieldText('amount', original)).toBe('950,00');
   expect(typed('amount', original, '1.250,5')).toEqual({ value: '1250.50', currency: 'EUR' });
   expect(typed('amount', original, '1.25o')).toBeInstanceOf(Error);
-  // This can be in cents.
+  // A number can be in cents here, so this argument is edited as JSON.
   expect(typed('amount', { value: 950, currency: 'EUR' }, '1.250,5')).toBeInstanceOf(Error);
 });
 

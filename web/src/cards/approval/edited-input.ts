@@ -1,6 +1,6 @@
 /**
- * What a person types into the fields of an action, and the arguments that it means. People write amounts and times the
- * German way, and the app gets them in the form in which the agent sent them.
+ * Converts an action's arguments into texts for a person to edit, and the edited texts back. People write amounts and
+ * times the German way, and the app gets them in the form in which the agent sent them.
  */
 
 import { argumentKind, argumentText, isMoney } from '@norv/shared/approvals/arguments';

@@ -10,7 +10,10 @@ import {
 } from './edited-input.ts';
 
 export interface ActionEdit {
-  /** What the person has typed, by argument. Kept for this window until `discard`, also while they look elsewhere. */
+  /**
+   * The texts that the person has typed, by argument. This window keeps them until `discard`, also while the card is
+   * hidden.
+   */
   typed: TypedFields;
   /** The arguments with these changes. */
   edited: EditedInput;

@@ -169,7 +169,10 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
   );
 }
 
-/** What a fact becomes in a memory. Null for a proposal to everybody, of which the card says who reads it first. */
+/**
+ * The kind of thing that a fact becomes in a memory, for `ReadersLine`. Null if the card itself says who reads the
+ * fact.
+ */
 function readableIn(
   target: MemoryTarget,
   {

@@ -13,7 +13,7 @@ export interface TargetChoiceProps {
   section: string;
   onSection: (section: string) => void;
   disabled: boolean;
-  /** What the fact becomes in the chosen memory. Null if the text says who reads it. */
+  /** The fact as it would lie in the chosen memory, for the line with its readers. Null if no such line is needed. */
   readable: Readable | null;
 }
 

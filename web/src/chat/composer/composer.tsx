@@ -235,7 +235,10 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   );
 }
 
-/** What has become of a stop that takes noticeably long. The answer only seems to stand still while the line is dead. */
+/**
+ * Returns a line about a stop that has not reached the daemon yet, or has failed. Without it, people would take an
+ * answer that stands still because the connection is lost for a stopped one.
+ */
 function useStopText(stop: WishState | null): string | null {
   const isSlow = useSlow(stop?.state === 'sending');
   if (stop?.state === 'sending') return isSlow ? 'wird gestoppt …' : null;

@@ -16,7 +16,7 @@ import { sharedMap, useSharedEntry } from '../shared-value.ts';
 import { keptList, randomId } from './kept.ts';
 import { untilAnswered } from './repeat.ts';
 
-/** What people read about a wish: "Deine Freigabe …". */
+/** The German noun for a wish, for messages such as "Deine Freigabe … ist nicht angekommen". */
 export type WishName = 'Ablehnung' | 'Antwort' | 'Entscheidung' | 'Freigabe' | 'Stopp';
 
 interface Wish {
@@ -92,7 +92,8 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
   };
   show({ name, state: 'sending' });
   if (earlier) {
-    // Its attempt may still arrive, and then comes first: the daemon says whether this wish is too late.
+    // The earlier wish's attempt may still arrive. Then it comes first, and the daemon says whether this wish is too
+    // late.
     await Promise.race([earlier.attempt, wait(earlier.until - Date.now())]).catch(() => {});
     earlier.stop.abort(new ReplacedWish());
   }

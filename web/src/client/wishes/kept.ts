@@ -1,7 +1,7 @@
 /**
- * What has to survive the page until the daemon has it: messages, decisions, stops and files. It lies in the browser's
- * local storage, so that another window goes on with it if this one is closed. One window at a time takes care of each
- * entry; it says regularly that it is still there.
+ * Kept entries: the messages, decisions, stops and files that the daemon doesn't have yet. They lie in the browser's
+ * local storage, so that they survive the page, and another window goes on with them if this one is closed. One window
+ * at a time takes care of each entry, and regularly notes that it is still open.
  */
 
 import { fields } from '@norv/shared/json';

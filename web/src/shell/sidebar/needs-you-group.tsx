@@ -28,7 +28,7 @@ const SIDEBAR_NEEDS_YOU_LIMIT = 3;
 const sorted = memoizePerList(sortNeedsYou);
 const sortedInChats = memoizePerList((items: readonly Message[]) => sortNeedsYou(chatNeedsYouItems(items)));
 
-/** What waits for the person: the inbox items, the most urgent first, rounds, blocked tasks, and unread notices. */
+/** The group "Wartet auf dich": the inbox items, the most urgent first, rounds, blocked tasks, and unread notices. */
 export function SidebarNeedsYou({ route }: { route: Route }) {
   const tasksView = useTasksView();
   const items = useAppStore(({ needsYou }) => (tasksView ? sorted : sortedInChats)(needsYou));

@@ -60,7 +60,7 @@ function firstText(given: readonly [string, unknown][], names: readonly string[]
   return '';
 }
 
-/** What people call a value that has several parts: the moment, the sum without its currency, or the name. */
+/** The part of a structured value that a title shows: the moment, the sum without its currency, or the name. */
 function mainPart(value: unknown): unknown {
   return isRecord(value) ? (value.dateTime ?? value.date ?? value.value ?? value.name ?? value) : value;
 }

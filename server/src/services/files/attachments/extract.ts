@@ -13,7 +13,7 @@ const EXTRACT_MAX = 2_000_000;
 /** Longer than for a preview, because without the text the agent can't do its work. */
 const TIMEOUT_MS = 60_000;
 
-/** What an agent without a shell gets of a file that its tools can't read. */
+/** The text of a file for an agent without a shell, whose tools can't read that file. */
 export type Extract =
   /** `path` holds the whole text. Null if it could not be written. */
   | { text: string; path: string | null }

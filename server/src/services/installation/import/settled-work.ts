@@ -9,8 +9,9 @@ import { readFormerDatabase } from './former-database.ts';
 type Row = Record<string, unknown>;
 
 /**
- * What is settled once, with the columns that say how. Each row has a card in a chat. What was cancelled or has expired is
- * open again, because people restore a backup when they have deleted a chat or an agent by mistake.
+ * The tables whose records are settled once, with the columns that say how. Each record has a card in a chat. A
+ * cancelled or expired record is open again, because people restore a backup when they have deleted a chat or an agent
+ * by mistake.
  */
 const SETTLED = [
   ['approvals', ['status', 'rationale', 'input_changed', 'consumed', 'decided', 'decided_by', 'scope']],

@@ -195,7 +195,7 @@ export function receiveHookCall(
     store.transaction(() => {
       writeDataset(live, artifactId, dataset, mode, value, { origin: 'webhook', actor: 'webhook' });
       store.audit('external', 'artifact.webhook', artifactId, { dataset, mode, size: call.size, type });
-      // Whoever reads 202 relies on the rules as well as on the data.
+      // The status 202 promises that both the data and what the triggers will do with them are stored.
       webhookCalled(rules, artifactId, wakeText(hook, call, value, type, now));
     });
   } catch (error) {

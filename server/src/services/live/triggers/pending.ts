@@ -1,6 +1,6 @@
 /**
- * What a page's triggers will fire for in a moment. It is stored with the write that caused it, so that a restart loses
- * nothing. Timers only say when to look at it.
+ * Pending firings: the changes for which a page's triggers will wake an agent in a moment. Each is stored with the
+ * write that caused it, so that a restart loses nothing. Timers only say when to look at them.
  */
 
 import { fields, parseJson, textsOf } from '@norv/shared/json';

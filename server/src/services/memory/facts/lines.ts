@@ -117,7 +117,7 @@ function projectFile({ projects }: MemoryEngine, projectId: string): FactFile {
   };
 }
 
-/** What a fact says, and in which memory. */
+/** The text of a fact, and the memory that holds it. */
 export type Sentence = Pick<MemoryEntry, 'userId' | 'scope' | 'agentId' | 'kind' | 'text'>;
 
 /**

@@ -107,8 +107,8 @@ export interface WriteResult {
   /** Refused or failed changes. The files are unchanged. */
   skipped: string[];
   /**
-   * Where the person's earlier versions of replaced and deleted files lie, unless git has them. Missing if there are
-   * none.
+   * The folder with the person's earlier versions of replaced and deleted files, unless git has them. Missing if there
+   * are none.
    */
   kept?: { folder: string; paths: string[] };
 }

@@ -31,7 +31,7 @@ const GO_ON_AFTER_CAP = 'Mach genau da weiter, wo du aufgehört hast.';
 
 /**
  * The reasons for which a run that was cut off waits, and goes on by itself later. The first one that holds counts.
- * Whoever adds one also starts these tasks again, as `machine-waits.ts` and `model-waits.ts` do.
+ * A new reason also needs code that starts these tasks again, as `machine-waits.ts` and `model-waits.ts` do.
  */
 const WAITS: readonly { waitsFor: keyof typeof WAIT_STEPS; holds(facts: EndFacts): boolean }[] = [
   { waitsFor: 'mac', holds: ({ context }) => context.machine?.closed === true },

@@ -112,7 +112,7 @@ const FIND_LOGIN = `
   });
   const findLogin = () => {
     const isNew = (field) => attributes(field, 'autocomplete').includes('new-password');
-    // Whoever registers repeats the password.
+    // A form with two password fields registers somebody: the second one repeats the new password.
     const isRepeated = ({ form }) => form !== null && passwords.filter((other) => other.form === form).length > 1;
     const old = passwords.filter((field) => !isNew(field));
     const password = old.find((field) => !isRepeated(field)) ?? old[0] ?? passwords[0];

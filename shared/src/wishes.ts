@@ -11,5 +11,11 @@ export interface WishMark {
 /** The status with which the daemon refuses an attempt that has arrived too late. The answer contains its time as `now`. */
 export const LATE_ATTEMPT = 412;
 
+/**
+ * The statuses with which a proxy or the desktop app says that it got no answer from the daemon. The page then tries again,
+ * so the daemon itself never answers a wish with one of them.
+ */
+export const NO_ANSWER_STATUS: readonly (number | undefined)[] = [502, 503, 504];
+
 /** After this time without a connection, what a person wanted is no longer sent: they may have done it another way. */
 export const WISH_MAX_AGE_MS = 2 * 3_600_000;

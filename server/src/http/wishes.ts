@@ -7,7 +7,7 @@
  */
 
 import { fields } from '@norv/shared/json';
-import { LATE_ATTEMPT, type WishMark } from '@norv/shared/wishes';
+import { LATE_ATTEMPT, NO_ANSWER_STATUS, type WishMark } from '@norv/shared/wishes';
 import { HttpError } from '#base/http-error.ts';
 import { field } from './body.ts';
 
@@ -52,12 +52,9 @@ export class Wishes {
   }
 }
 
-/** The statuses with which something between page and daemon says that it got no answer. The page then tries again. */
-const NO_ANSWER: readonly number[] = [502, 503, 504];
-
 /** Gives a failure of the daemon's own a status that the page doesn't take for a missing answer. */
 function asRefusal(error: unknown): unknown {
-  const isOwn = error instanceof HttpError && NO_ANSWER.includes(error.status);
+  const isOwn = error instanceof HttpError && NO_ANSWER_STATUS.includes(error.status);
   return isOwn ? new HttpError(424, error.message) : error;
 }
 

@@ -87,6 +87,11 @@ function isAmountName(name: string): boolean {
   return AMOUNT_NAME.test(argumentWords(name));
 }
 
+/** An argument's name without case and separators: "thread_id" and "threadId" are the same. */
+export function plainArgument(name: string): string {
+  return argumentWords(name).replace(/[_-]/g, '');
+}
+
 /** The words of an argument's name: "unitPrice_EUR" becomes "unit_price_eur". */
 export function argumentWords(name: string): string {
   return name
@@ -159,6 +164,6 @@ const LABELS: Readonly<Record<string, string>> = {
 
 /** The name of an argument for people: the German word, or else the tool's own name. */
 export function argumentLabel(name: string): string {
-  const plain = argumentWords(name).replace(/[_-]/g, '');
+  const plain = plainArgument(name);
   return Object.hasOwn(LABELS, plain) ? (LABELS[plain] ?? name) : name;
 }

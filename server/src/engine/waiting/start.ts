@@ -3,7 +3,7 @@ import { retryUntilStored } from '#db/outage.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { Engine } from '../index.ts';
-import type { TurnReport } from '../types.ts';
+import type { ToldCards, TurnReport } from '../types.ts';
 
 /** One turn of the queue. Its cause has to call `take` when the turn begins, and `onEnd` exactly once. */
 export interface Start extends Required<TurnReport> {
@@ -30,5 +30,30 @@ export function startInQueue(
     } finally {
       await retryUntilStored(() => start.onEnd(outcome));
     }
+  });
+}
+
+/**
+ * Queues a turn in which the chat's agent goes on with earlier work. `read` is called when the chat is free, and returns
+ * the prompt with the cards that it tells. People's messages after `lastMessageId` get turns of their own.
+ */
+export function continueInChat(
+  engine: Engine,
+  chatId: string,
+  start: Start,
+  read: () => { text: string } & Partial<ToldCards>,
+  lastMessageId = engine.store.newestHumanMessage(chatId),
+): void {
+  const queuedAt = engine.now().getTime();
+  startInQueue(engine, chatId, start, async ([{ answerId }]) => {
+    const chat = engine.store.chat(chatId);
+    if (!chat) return;
+    const { text, keys = [], entries = [] } = read();
+    await engine.runAgent(chat, text, {
+      queuedAt,
+      cards: { keys, entries, lastMessageId },
+      ...(answerId && { retry: { count: 0, responseId: answerId } }),
+      ...start,
+    });
   });
 }

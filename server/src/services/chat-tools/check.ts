@@ -208,13 +208,12 @@ function newerWords(
   gate.readUntil = newer.at(-1)?.id ?? gate.readUntil;
   const words = newer.filter(({ id }) => !tasks.isWrittenByNorvd(id));
   if (words.length === 0) return gate.news.unread();
-  const note = lines(
+  return heldBack(
+    gate,
     'Der Nutzer hat inzwischen geschrieben:',
-    ...words.map((said) => `- ${indented(Attachments.shortText(said), NEWER_MESSAGE_MAX)}`),
+    words,
     'Diese Aktion lief deshalb nicht. Passt sie noch dazu, ruf sie gleich noch einmal auf, sonst lass sie. Was der Nutzer geschrieben hat, bekommst du danach noch als eigene Nachricht — beantworte und erledige es erst dann.',
   );
-  gate.news.told(note);
-  return note;
 }
 
 /**
@@ -234,12 +233,24 @@ function wordsBeforeApproval(
     .slice(-NEWER_MESSAGES_MAX);
   if (words.length === 0) return null;
   for (const { id } of words) gate.heldBack.add(id);
-  const note = lines(
+  return heldBack(
+    gate,
     'Zwischen der Karte und seiner Freigabe hat der Nutzer geschrieben:',
-    ...words.map((said) => `- ${indented(Attachments.shortText(said), NEWER_MESSAGE_MAX)}`),
+    words,
     'Diese Aktion lief deshalb noch nicht. Spricht nichts davon gegen sie, ruf sie gleich noch einmal auf. Sonst lass sie, und sag dem Nutzer kurz, warum.',
   );
-  gate.news.told(note);
+}
+
+/** The refusal of an action because of a person's words, which the agent then knows. */
+function heldBack(
+  { news }: ChatGate,
+  intro: string,
+  words: readonly Pick<Message, 'text' | 'attachments'>[],
+  advice: string,
+): string {
+  const said = words.map((message) => `- ${indented(Attachments.shortText(message), NEWER_MESSAGE_MAX)}`);
+  const note = lines(intro, ...said, advice);
+  news.told(note);
   return note;
 }
 

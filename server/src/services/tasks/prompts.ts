@@ -36,6 +36,9 @@ const queuedPromptsKey = (taskId: string): string => QUEUED_PROMPTS + taskId;
 const PREPARING = 'task:preparing:';
 const STOPPED = 'task:stopped:';
 
+/** The keys with which the daemon's next start continues a task. */
+export const restartKeys = (taskId: string): string[] => [queuedPromptsKey(taskId), PREPARING + taskId];
+
 /** The key of an external task's budget share, and of its place in the queue for the external budget. */
 export const externalHoldKey = (taskId: string): string => `task:${taskId}`;
 

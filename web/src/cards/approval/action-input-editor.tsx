@@ -1,4 +1,10 @@
-import { argumentKind, argumentLabel, argumentText, isMoney } from '@norv/shared/approvals/arguments';
+import {
+  argumentKind,
+  argumentLabel,
+  argumentText,
+  isMoney,
+  plainArgument,
+} from '@norv/shared/approvals/arguments';
 import { containsMask } from '@norv/shared/mask';
 import type { Preview } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
@@ -57,7 +63,9 @@ function shownArguments(preview: Preview, original: ActionInput): string[] {
   switch (preview.kind) {
     case 'mail': {
       const main = MAIL_FIELDS.map(keyOf);
-      const others = names.filter((name) => !main.includes(name) && !HIDDEN_IN_MAILS.has(plainName(name)));
+      const others = names.filter(
+        (name) => !main.includes(name) && !HIDDEN_IN_MAILS.has(plainArgument(name)),
+      );
       return [...main, ...others];
     }
     case 'file': {
@@ -78,12 +86,8 @@ const HIDDEN_IN_MAILS: ReadonlySet<string> = new Set([
   'references',
 ]);
 
-function plainName(name: string): string {
-  return name.replace(/[_-]/g, '').toLowerCase();
-}
-
 function isAttachments(name: string): boolean {
-  return plainName(name) === 'attachments';
+  return plainArgument(name) === 'attachments';
 }
 
 interface ArgumentProps {

@@ -1,4 +1,4 @@
-import { LATE_ATTEMPT, type WishMark } from '@norv/shared/wishes';
+import { LATE_ATTEMPT, NO_ANSWER_STATUS, type WishMark } from '@norv/shared/wishes';
 import { dropDeadConnections } from '../dead-connections.ts';
 import { NO_ANSWER, RequestError } from '../http.ts';
 import { getAppState, subscribeAppState } from '../store.ts';
@@ -9,9 +9,6 @@ const LAST_ANSWER_MS = 60_000;
 /** The pauses before the next attempt, for example while the daemon restarts. */
 const FIRST_PAUSE_MS = 1000;
 const LAST_PAUSE_MS = 10_000;
-
-/** A proxy or the desktop app answers with these when it got no answer from the daemon. */
-const NO_ANSWER_STATUS: readonly (number | undefined)[] = [502, 503, 504];
 
 /** How far the daemon's clock is ahead of this one. Learned when the daemon refuses an attempt as late. */
 let clockAheadMs = 0;

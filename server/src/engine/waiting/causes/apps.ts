@@ -4,7 +4,7 @@ import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import type { Engine } from '../../index.ts';
 import { agentObstacle, isPlaceGone, turnObstacle } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
-import { startInQueue } from '../start.ts';
+import { continueInChat } from '../start.ts';
 
 export const app: CauseActions = {
   obstacle: (engine, entry) =>
@@ -22,18 +22,7 @@ export const app: CauseActions = {
       return;
     }
     // An agent with tools in its chat goes on there, and not in a task.
-    const queuedAt = engine.now().getTime();
-    const lastMessageId = engine.store.newestHumanMessage(chatId);
-    startInQueue(engine, chatId, start, async ([{ answerId }]) => {
-      const chat = engine.store.chat(chatId);
-      if (!chat) return;
-      await engine.runAgent(chat, text, {
-        queuedAt,
-        cards: { keys: [], entries: [], lastMessageId },
-        ...(answerId && { retry: { count: 0, responseId: answerId } }),
-        ...start,
-      });
-    });
+    continueInChat(engine, chatId, start, () => ({ text }));
   },
 
   waiting(engine, [entry], reason) {

@@ -5,7 +5,7 @@ import { showUnused } from '#services/approval/unused.ts';
 import type { Engine } from '../../index.ts';
 import { agentObstacle, isPlaceGone, signInObstacle, turnObstacle } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
-import { startInQueue } from '../start.ts';
+import { continueInChat } from '../start.ts';
 
 export const card: CauseActions = {
   obstacle: (engine, entry) =>
@@ -18,23 +18,8 @@ export const card: CauseActions = {
     return isUsed || isPlaceGone(engine, entry);
   },
 
-  start(engine, { chatId }, start) {
-    const { store, chatRun } = engine;
-    const queuedAt = engine.now().getTime();
-    // The turn knows the messages up to this one. Later ones get turns of their own.
-    const lastMessageId = store.newestHumanMessage(chatId);
-    startInQueue(engine, chatId, start, async ([{ answerId }]) => {
-      const chat = store.chat(chatId);
-      if (!chat) return;
-      const { keys, entries, text } = chatRun.untoldCards(chatId);
-      await engine.runAgent(chat, text, {
-        queuedAt,
-        cards: { keys, entries, lastMessageId },
-        ...(answerId && { retry: { count: 0, responseId: answerId } }),
-        ...start,
-      });
-    });
-  },
+  start: (engine, { chatId }, start) =>
+    continueInChat(engine, chatId, start, () => engine.chatRun.untoldCards(chatId)),
 
   staysValid: (engine, entry) => approvalOf(engine, entry) !== null,
 

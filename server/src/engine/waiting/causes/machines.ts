@@ -2,7 +2,7 @@ import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import type { Engine } from '../../index.ts';
 import { agentObstacle, isPlaceGone } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
-import { startInQueue } from '../start.ts';
+import { continueInChat } from '../start.ts';
 
 const CONTINUE =
   'Deine letzte Antwort brach ab, weil die Verbindung zu dem Rechner weg war, auf dem du arbeitest. Sieh nach, ob dein letzter Schritt noch getan wurde, und mach da weiter, wo du aufgehört hast.';
@@ -17,19 +17,8 @@ export const machine: CauseActions = {
   isGone: (engine, entry) =>
     isPlaceGone(engine, entry) || engine.store.newestHumanMessage(entry.chatId) !== entry.ref,
 
-  start(engine, { chatId, ref: lastMessageId }, start) {
-    const queuedAt = engine.now().getTime();
-    startInQueue(engine, chatId, start, async ([{ answerId }]) => {
-      const chat = engine.store.chat(chatId);
-      if (!chat) return;
-      await engine.runAgent(chat, CONTINUE, {
-        queuedAt,
-        cards: { keys: [], entries: [], lastMessageId },
-        ...(answerId && { retry: { count: 0, responseId: answerId } }),
-        ...start,
-      });
-    });
-  },
+  start: (engine, { chatId, ref }, start) =>
+    continueInChat(engine, chatId, start, () => ({ text: CONTINUE }), ref),
 
   // The answer that was cut off says that it goes on.
   waiting: () => null,

@@ -6,6 +6,7 @@ import {
   argumentText,
   argumentWords,
   isMoney,
+  plainArgument,
 } from '@norv/shared/approvals/arguments';
 import { type Fields, isRecord } from '@norv/shared/json';
 import { fieldsOf } from './text.ts';
@@ -52,7 +53,7 @@ export function callTitle(
 function firstText(given: readonly [string, unknown][], names: readonly string[]): string {
   for (const wanted of names) {
     for (const [name, value] of given) {
-      if (plainName(name).replace(/(?<=.)name$/, '') !== wanted) continue;
+      if (plainArgument(name).replace(/(?<=.)name$/, '') !== wanted) continue;
       const text = shortText(name, value);
       if (text) return text;
     }
@@ -63,10 +64,6 @@ function firstText(given: readonly [string, unknown][], names: readonly string[]
 /** The part of a structured value that a title shows: the moment, the sum without its currency, or the name. */
 function mainPart(value: unknown): unknown {
   return isRecord(value) ? (value.dateTime ?? value.date ?? value.value ?? value.name ?? value) : value;
-}
-
-function plainName(name: string): string {
-  return argumentWords(name).replace(/[_-]/g, '');
 }
 
 function shortText(name: string, value: unknown): string {

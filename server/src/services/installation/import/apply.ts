@@ -8,7 +8,6 @@ import Database from 'better-sqlite3';
 import { flushFile } from '#base/files/durable-file.ts';
 import { decodeMasterKey } from '#services/vault/material.ts';
 import { DEFAULT_TAR_LIMITS, inspectPackage, LOCAL_FILE_LIMITS } from '../package/index.ts';
-import { dropFinishedTurns } from './finished-turns.ts';
 import {
   type ImportMarker,
   importDir,
@@ -191,7 +190,6 @@ class Application {
     else {
       keepRevocations(this.#dataDir, swap.archive);
       keepRoutineRuns(this.#dataDir, swap.archive, this.#now);
-      dropFinishedTurns(this.#dataDir, swap.archive);
       keepSettledWork(this.#dataDir, swap.archive);
     }
     const hasKey = lstatSync(join(this.#dataDir, MASTER_KEY), { throwIfNoEntry: false }) !== undefined;

@@ -7,12 +7,19 @@ import { Store } from '#db/store/index.ts';
 import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
 import { keepSettledWork } from './settled-work.ts';
 
-test('promises, decisions and tasks that were settled since the backup are not open again', () => {
+const open = (path: string) => new Store(openDb(join(path, 'norv.db')));
+
+/** The folders of the new and of the replaced data. */
+function folders(): { data: string; archive: string } {
   const folder = mkdtempSync(join(tmpdir(), 'norv-settled-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const [data, archive] = [join(folder, 'data'), join(folder, 'archive')];
   for (const path of [data, archive]) mkdirSync(path);
-  const open = (path: string) => new Store(openDb(join(path, 'norv.db')));
+  return { data, archive };
+}
+
+test('promises, decisions and tasks that were settled since the backup are not open again', () => {
+  const { data, archive } = folders();
 
   const store = open(archive);
   const { workspace } = store.bootstrap();
@@ -60,5 +67,29 @@ test('promises, decisions and tasks that were settled since the backup are not o
     { status: 'open' },
   ]);
   expect(tasks.map((id) => restored.task(id)?.status)).toEqual(['paused', 'running']);
+  restored.db.close();
+});
+
+test('a restore repeats nothing that was done since the backup, and keeps what still waits', () => {
+  const { data, archive } = folders();
+
+  const store = open(archive);
+  store.bootstrap();
+  const { agent, chat } = testAgent(store);
+  const wait = (of: Store, ref: string) =>
+    of.addWaitingTurn({ cause: 'card', ref, agentId: agent.id, chatId: chat.id, created: '' }).nr;
+  const [done, waits] = [putMessage(store, chat.id), putMessage(store, chat.id)];
+  const sent = wait(store, done);
+  wait(store, waits);
+  store.db.prepare('VACUUM INTO ?').run(join(data, 'norv.db'));
+  store.removeWaitingTurn(sent);
+  store.db.close();
+  const backup = open(data);
+  wait(backup, 'msg_elsewhere');
+  backup.db.close();
+
+  keepSettledWork(data, archive);
+  const restored = open(data);
+  expect(restored.waitingTurns().map(({ ref }) => ref)).toEqual([waits, 'msg_elsewhere']);
   restored.db.close();
 });

@@ -1,9 +1,10 @@
 /**
  * Keeps what has been decided and done since the package was written. Agents would otherwise keep their promises twice,
- * repeat tasks, and ask again for payments that were made.
+ * repeat tasks, send approved mails again, and ask again for payments that were made.
  */
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
+import { restartKeys } from '#services/tasks/prompts.ts';
 import { readFormerDatabase } from './former-database.ts';
 
 type Row = Record<string, unknown>;
@@ -18,6 +19,9 @@ const SETTLED = [
   ['commitments', ['status', 'hint', 'completed']],
 ] as const;
 
+/** The tables whose records make agents work. Their ids are unique. */
+const CAUSES = ['messages', 'commitments', 'artifacts'];
+
 const PAUSED =
   'Nach dem Backup ist hier noch etwas geschehen. Sieh nach, was getan ist, bevor du „Fortsetzen“ drückst.';
 
@@ -30,44 +34,63 @@ export function keepSettledWork(dataDir: string, archive: string): void {
   try {
     // A package of an earlier release has other tables.
     if (db.prepare("SELECT 1 FROM pragma_table_info('waiting_turns')").get() === undefined) return;
-    const changes = readFormerDatabase(archive, (former) => ({
-      settled: SETTLED.flatMap(([table, columns]) => {
-        const find = former.prepare<unknown[], Row>(
-          `SELECT t.id, ${columns.map((name) => `t.${name}`).join()}, m.id AS messageId, m.card
-           FROM ${table} t LEFT JOIN messages m ON m.id = t.message_id
-           WHERE t.id = ? AND t.status IN ('approved', 'rejected', 'fulfilled')`,
-        );
-        const open = db.prepare(`SELECT id FROM ${table} WHERE status = 'open'`).pluck().all();
-        return open.flatMap((id) => find.all(id)).map((row) => ({ table, columns, row }));
-      }),
-      tasks: db
-        .prepare<[], Row>(
-          `SELECT id, updated FROM tasks
-           WHERE status IN ('new', 'running', 'waiting') AND waits_for IS NOT 'mission'`,
-        )
-        .all()
-        .filter((task) =>
-          former.prepare('SELECT 1 FROM tasks WHERE id = @id AND updated > @updated').get(task),
-        ),
+    // The replaced data may be those of an earlier release, which have no waiting turns, but settled records.
+    const finished = readFormerDatabase(archive, (former) => finishedTurns(db, former)) ?? [];
+    const settled = readFormerDatabase(archive, (former) => ({
+      records: settledRecords(db, former),
+      tasks: changedTasks(db, former),
     }));
     db.transaction(() => {
-      for (const { table, columns, row } of changes?.settled ?? []) {
+      for (const nr of finished) db.prepare('DELETE FROM waiting_turns WHERE nr = ?').run(nr);
+      for (const { table, columns, row } of settled?.records ?? []) {
         const values = columns.map((name) => `${name} = @${name}`).join();
         db.prepare(`UPDATE ${table} SET ${values} WHERE id = @id`).run(row);
         db.prepare('UPDATE messages SET card = @card WHERE id = @messageId').run(row);
       }
-      for (const { id } of changes?.tasks ?? []) {
+      for (const id of settled?.tasks ?? []) {
         db.prepare(
           "UPDATE tasks SET status = 'paused', hint = ?, step = NULL, waits_for = NULL, obstacle = NULL WHERE id = ?",
         ).run(PAUSED, id);
-        // With one of these, the next start would continue the task.
-        db.prepare('DELETE FROM heartbeat WHERE key IN (?, ?)').run(
-          `task:queued-prompts:${id}`,
-          `task:preparing:${id}`,
-        );
+        for (const key of restartKeys(id)) db.prepare('DELETE FROM heartbeat WHERE key = ?').run(key);
       }
     })();
   } finally {
     db.close();
   }
+}
+
+/** The numbers of the waiting turns that have ended since. Those of another installation have unknown causes, and stay. */
+function finishedTurns(db: Database.Database, former: Database.Database): number[] {
+  const waits = former.prepare('SELECT 1 FROM waiting_turns WHERE nr = ? AND ref = ?');
+  const known = CAUSES.map((table) => former.prepare(`SELECT 1 FROM ${table} WHERE id = ?`));
+  return db
+    .prepare<[], { nr: number; ref: string }>('SELECT nr, ref FROM waiting_turns')
+    .all()
+    .filter(({ nr, ref }) => !waits.get(nr, ref) && known.some((cause) => cause.get(ref)))
+    .map(({ nr }) => nr);
+}
+
+function settledRecords(db: Database.Database, former: Database.Database) {
+  return SETTLED.flatMap(([table, columns]) => {
+    const find = former.prepare<unknown[], Row>(
+      `SELECT t.id, ${columns.map((name) => `t.${name}`).join()}, m.id AS messageId, m.card
+       FROM ${table} t LEFT JOIN messages m ON m.id = t.message_id
+       WHERE t.id = ? AND t.status IN ('approved', 'rejected', 'fulfilled')`,
+    );
+    const open = db.prepare(`SELECT id FROM ${table} WHERE status = 'open'`).pluck().all();
+    return open.flatMap((id) => find.all(id)).map((row) => ({ table, columns, row }));
+  });
+}
+
+/** The ids of the unfinished tasks that have gone on since. */
+function changedTasks(db: Database.Database, former: Database.Database): string[] {
+  const isChanged = former.prepare('SELECT 1 FROM tasks WHERE id = @id AND updated > @updated');
+  return db
+    .prepare<[], { id: string; updated: string }>(
+      `SELECT id, updated FROM tasks
+       WHERE status IN ('new', 'running', 'waiting') AND waits_for IS NOT 'mission'`,
+    )
+    .all()
+    .filter((task) => isChanged.get(task))
+    .map(({ id }) => id);
 }

@@ -1,21 +1,16 @@
 /** Wakes agents for a live artifact, also after changes that a person has made there. */
 
-import { fields, parseJson } from '@norv/shared/json';
 import { LIVE_TIMING } from '@norv/shared/live/limits';
 import type { Artifact } from '@norv/shared/records/artifact';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { StorageError } from '#db/outage.ts';
-import { statement, valueStatement } from '#db/statements.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { pageAuthor } from '../members.ts';
 import { STORE_RETRY_MS, startTimer } from '../timer.ts';
-import { EDITS, removePending } from './pending.ts';
+import { allPending, EDITS, LIMIT_DELAY_MS, removePending, storedPending, writePending } from './pending.ts';
 
 type EditOrigin = 'user' | 'page';
-
-/** How long the changes wait after there were too many runs. */
-const LIMIT_DELAY_MS = 60_000;
 
 export interface WakeOccasion {
   /** A trigger has fired, so more of the same may follow in a moment. */
@@ -54,11 +49,7 @@ export class Edits {
   add(artifactId: string, name: string, origin: EditOrigin): void {
     const { store } = this.#live.engine;
     const edits = { ...Object.fromEntries(this.#read(artifactId)), [name]: origin };
-    statement(
-      store.db,
-      `INSERT INTO artifact_triggers (artifact_id, name, pending) VALUES (?, ?, ?)
-       ON CONFLICT (artifact_id, name) DO UPDATE SET pending = excluded.pending`,
-    ).run(artifactId, EDITS, JSON.stringify(edits));
+    writePending(store, artifactId, EDITS, edits);
     store.afterCommit(() => {
       if (!this.#timers.has(artifactId)) this.#wait(artifactId, LIVE_TIMING.wakeDelayMs);
     });
@@ -66,19 +57,14 @@ export class Edits {
 
   /** Goes on with the changes that were stored before a restart. Call at each tick. */
   resume(): void {
-    const sql = 'SELECT artifact_id FROM artifact_triggers WHERE name = ? AND pending IS NOT NULL';
-    for (const artifactId of valueStatement<string>(this.#live.engine.store.db, sql).all(EDITS)) {
-      if (!this.#timers.has(artifactId)) this.#wait(artifactId, LIVE_TIMING.wakeDelayMs);
+    for (const { artifactId, name } of allPending(this.#live.engine.store)) {
+      if (name === EDITS && !this.#timers.has(artifactId)) this.#wait(artifactId, LIVE_TIMING.wakeDelayMs);
     }
   }
 
   #read(artifactId: string): [name: string, origin: EditOrigin][] {
-    const sql = 'SELECT pending FROM artifact_triggers WHERE artifact_id = ? AND name = ?';
-    const stored = valueStatement<string | null>(this.#live.engine.store.db, sql).get(artifactId, EDITS);
-    return Object.entries(fields(parseJson(stored))).map(([name, origin]) => [
-      name,
-      origin === 'page' ? 'page' : 'user',
-    ]);
+    const stored = storedPending(this.#live.engine.store, artifactId, EDITS);
+    return Object.entries(stored ?? {}).map(([name, origin]) => [name, origin === 'page' ? 'page' : 'user']);
   }
 
   #wait(artifactId: string, ms: number): void {

@@ -17,13 +17,19 @@ import { isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from '../index.ts';
 import { STORE_RETRY_MS, startTimer } from '../timer.ts';
 import { fireTrigger } from './fire.ts';
-import { addPending, allPending, EDITS, type NewPending, readPending, removePending } from './pending.ts';
+import {
+  addPending,
+  allPending,
+  EDITS,
+  LIMIT_DELAY_MS,
+  type NewPending,
+  readPending,
+  removePending,
+} from './pending.ts';
 import { findRule, type Rule, rulesOf, type Team, teamOf, triggerRows, wokenAgent } from './rules.ts';
 
 /** The calls of a webhook for which a rule fires at once. One turn takes as many, so the limits count turns. */
 const CALLS_MAX = 10;
-/** How long a firing waits after there were too many runs. */
-const LIMIT_DELAY_MS = 60_000;
 
 interface Timer {
   timer: NodeJS.Timeout;

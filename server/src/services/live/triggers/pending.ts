@@ -25,26 +25,27 @@ export interface NewPending {
   extra?: string | undefined;
 }
 
+/** How long a firing or a person's changes wait after there were too many runs. */
+export const LIMIT_DELAY_MS = 60_000;
+
 /** Adds to what the trigger will fire for. Returns whether there was nothing before. */
 export function addPending(
-  { db }: Store,
+  store: Store,
   artifactId: string,
   name: string,
   { reason, base, extra }: NewPending,
 ): boolean {
+  const { db } = store;
   const key = { artifactId, name };
   // Read only the reasons: the value of a large dataset would be parsed with each of many quick changes.
   const sql = `SELECT json_extract(pending, '$.reasons') FROM artifact_triggers
      WHERE artifact_id = @artifactId AND name = @name AND pending IS NOT NULL`;
   const known = valueStatement<string>(db, sql).get(key);
   if (known === undefined) {
-    statement(
-      db,
-      `INSERT INTO artifact_triggers (artifact_id, name, pending) VALUES (@artifactId, @name, @pending)
-       ON CONFLICT (artifact_id, name) DO UPDATE SET pending = excluded.pending`,
-    ).run({
-      ...key,
-      pending: JSON.stringify({ reasons: [reason], base, extras: extra === undefined ? [] : [extra] }),
+    writePending(store, artifactId, name, {
+      reasons: [reason],
+      base,
+      extras: extra === undefined ? [] : [extra],
     });
     return true;
   }
@@ -59,12 +60,31 @@ export function addPending(
   return false;
 }
 
-export function readPending({ db }: Store, artifactId: string, name: string): Pending | null {
+export function readPending(store: Store, artifactId: string, name: string): Pending | null {
+  const stored = storedPending(store, artifactId, name);
+  if (!stored) return null;
+  const { reasons, base, extras } = stored;
+  return { reasons: textsOf(reasons), base, extras: textsOf(extras) };
+}
+
+/** The stored fields of what waits under this name. Null if nothing does. */
+export function storedPending(
+  { db }: Store,
+  artifactId: string,
+  name: string,
+): Readonly<Record<string, unknown>> | null {
   const sql = 'SELECT pending FROM artifact_triggers WHERE artifact_id = ? AND name = ?';
   const stored = valueStatement<string | null>(db, sql).get(artifactId, name);
-  if (!stored) return null;
-  const { reasons, base, extras } = fields(parseJson(stored));
-  return { reasons: textsOf(reasons), base, extras: textsOf(extras) };
+  return stored ? fields(parseJson(stored)) : null;
+}
+
+/** Stores what waits under this name, in place of what waited before. */
+export function writePending({ db }: Store, artifactId: string, name: string, pending: object): void {
+  statement(
+    db,
+    `INSERT INTO artifact_triggers (artifact_id, name, pending) VALUES (?, ?, ?)
+     ON CONFLICT (artifact_id, name) DO UPDATE SET pending = excluded.pending`,
+  ).run(artifactId, name, JSON.stringify(pending));
 }
 
 export function removePending({ db }: Store, artifactId: string, name: string): void {

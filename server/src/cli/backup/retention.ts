@@ -2,14 +2,14 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { listBackups } from '#services/installation/backups.ts';
 
-const DAYS = 7;
+const DAYS = 10;
 const WEEKS = 4;
 const WEEK_MS = 7 * 24 * 3_600_000;
 /** The first Monday after the epoch, in UTC. */
 const FIRST_MONDAY_MS = 4 * 24 * 3_600_000;
 
 /**
- * Deletes old backups. What remains are all backups of the last seven days with one, because people notice a loss late,
+ * Deletes old backups. What remains are all backups of the last ten days with one, because people notice a loss late,
  * and before that the newest of each of four more weeks. Backups that are younger than `sparedMs` stay and don't count.
  */
 export function cleanUp(folder: string, { now = Date.now(), sparedMs = 0 } = {}): void {

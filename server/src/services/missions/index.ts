@@ -47,7 +47,6 @@ import {
   missionIdsIn,
   missionsFor,
   openChecks,
-  readMission,
   stepOfTask,
 } from './rows.ts';
 import { advance, resume } from './scheduler.ts';
@@ -116,18 +115,10 @@ export class Missions {
     return proposeTool(this.#engine, ceo, chat, fromMessage, options);
   }
 
-  /**
-   * Ends the missions of a chat that is being deleted, or only those that one person gave there. Call before cancelling
-   * their tasks.
-   */
-  stopInChat(chatId: string, reason: string, requestedBy?: string): void {
+  /** Ends the missions of a chat that is being deleted. Call before cancelling their tasks. */
+  stopInChat(chatId: string, reason: string): void {
     const { store } = this.#engine;
     for (const missionId of missionIdsIn(store, chatId, ['proposed', 'running', 'waiting'])) {
-      if (
-        requestedBy !== undefined &&
-        readMission(this.#engine.store, missionId)?.requestedBy !== requestedBy
-      )
-        continue;
       attempt('Vorhaben beenden', () => decide.stop(this.#engine, missionId, reason));
     }
   }

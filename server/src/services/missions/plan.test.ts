@@ -27,6 +27,7 @@ describe('readSteps', () => {
       [step({}), step({ key: 's1' })],
       'Schlüssel „s1“ kommt doppelt vor.',
     ],
+    ['more steps than a plan can have', Array(14).fill(step({})), 'höchstens 12 Schritte, dieser hat 14.'],
     ['a missing brief', [step({ brief: ' ' })], 'Schritt „s1“: title und brief fehlen'],
     [
       'unknown agents',
@@ -44,25 +45,11 @@ describe('readSteps', () => {
     expect(read(steps)).toContain(refusal);
   });
 
-  it('reads at most twelve steps, and finds agents regardless of upper and lower case', () => {
-    const steps = read(
-      [step({ agent: ' aDA ', after: ['alt', 'alt'] }), step({ agent: 'Neu' }), ...Array(11).fill(step({}))],
-      ['alt'],
-    );
-    expect(steps).toHaveLength(12);
+  it('finds agents regardless of upper and lower case', () => {
+    const steps = read([step({ agent: ' aDA ', after: ['alt', 'alt'] }), step({ agent: 'Neu' })], ['alt']);
     expect(steps).toMatchObject([
       { agentName: 'Ada', checkpoint: false },
       { agentId: null, agentName: 'Neu' },
-      {},
-      {},
-      {},
-      {},
-      {},
-      {},
-      {},
-      {},
-      {},
-      {},
     ]);
   });
 });

@@ -40,7 +40,7 @@ interface PlanContext {
   known?: ReadonlySet<string>;
 }
 
-const MAX_STEPS = 12;
+export const MAX_STEPS = 12;
 const GOAL_MAX = 300;
 const QUOTED_GOAL_MAX = 120;
 const ENTRIES_MAX = 8;
@@ -227,8 +227,11 @@ export function readSteps(
   raw: unknown,
   { principal, proposed = new Set(), known = new Set() }: PlanContext,
 ): PlannedStep[] | string {
-  const items = Array.isArray(raw) ? raw.slice(0, MAX_STEPS) : [];
+  const items: unknown[] = Array.isArray(raw) ? raw : [];
   if (items.length === 0) return 'Keine Schritte angegeben.';
+  if (items.length > MAX_STEPS) {
+    return `Ein Plan hat höchstens ${MAX_STEPS} Schritte, dieser hat ${items.length}. Fass welche zusammen, oder plan zuerst einen Teil des Vorhabens.`;
+  }
   const agents = store.agentsFor(principal);
   const steps: PlannedStep[] = [];
   const keys = new Set<string>();

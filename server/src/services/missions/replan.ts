@@ -17,7 +17,7 @@ import { inertText } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
 import { askHowToGoOn, outdate, postSystemLine, refreshMissionCard } from './cards.ts';
 import { cheapRun } from './helper-run.ts';
-import { readSteps, STEP_SCHEMA } from './plan.ts';
+import { MAX_STEPS, readSteps, STEP_SCHEMA } from './plan.ts';
 import { insertSteps, openChecks, readActive, setStep } from './rows.ts';
 import type { MissionsEngine, ReplanRequest } from './state.ts';
 
@@ -30,7 +30,7 @@ const REPLAN_SCHEMA = schema(
     action: { type: 'string', enum: ['replan', 'ask'] },
     reason: text('In einem Satz für den Auftraggeber: was sich ändert und warum.'),
     question: text('Nur bei ask: genau eine kurze Frage.'),
-    steps: { type: 'array', items: STEP_SCHEMA },
+    steps: { type: 'array', items: STEP_SCHEMA, maxItems: MAX_STEPS },
   },
   ['action', 'reason', 'steps'],
 );

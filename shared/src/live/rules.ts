@@ -1,6 +1,6 @@
 /** Rules for live data that the daemon and all viewers share. */
 
-import type { LiveDataset, LiveSchema } from '../records/live.ts';
+import type { LiveAppSourceState, LiveDataset, LiveSchema } from '../records/live.ts';
 import type { Timestamp } from '../records/timestamp.ts';
 
 /** Whether the page shows data from connected apps. Such a page is sealed: nothing may leave it. */
@@ -17,6 +17,13 @@ export function appBound(schema: LiveSchema | null | undefined, name: string): b
   const dataset = schema.datasets[name];
   return dataset?.source?.kind === 'app' || (dataset?.writable === 'user' && hasAppSource(schema));
 }
+
+/**
+ * Whether an app source waits for a person's approval. Until then the daemon doesn't query the app, and nobody sees the
+ * page's app data. A source that fails goes on showing its last values.
+ */
+export const isUnconfirmed = ({ state }: Pick<LiveAppSourceState, 'state'>): boolean =>
+  state === 'pending' || state === 'paused';
 
 /** Returns the query interval of an app source as German text. */
 export function sourceTakt(everySec: number | null | undefined): string {

@@ -45,7 +45,7 @@ import { unsharedDatasets } from './share/links.ts';
 import { AppFetches } from './sources/fetch.ts';
 import { InternalSources } from './sources/internal.ts';
 import { probeAppSource } from './sources/probe.ts';
-import { appAllOk } from './sources/state.ts';
+import { appAllConfirmed } from './sources/state.ts';
 import * as sync from './sources/sync.ts';
 import { liveSummary } from './summary.ts';
 import * as liveSwitch from './switch.ts';
@@ -285,7 +285,7 @@ export class LiveArtifacts {
 
   /** Returns the datasets that visitors of a read-only link cannot see until a person releases them. */
   unshared(artifactId: string): string[] {
-    return unsharedDatasets(this.engine.store, this.artifact(artifactId));
+    return unsharedDatasets(this.engine.share, this.artifact(artifactId));
   }
 
   /** Informs the clients that the freshness has changed without a new value, except if all agents are archived. */
@@ -520,9 +520,9 @@ export class LiveArtifacts {
     this.appFetches.tick(now);
   }
 
-  /** Whether all app sources of the page are confirmed and work. */
-  appAllOk(artifact: LiveArtifact): boolean {
-    return appAllOk(this, artifact);
+  /** Whether a person has confirmed all app sources of the page as it is now. */
+  appAllConfirmed(artifact: LiveArtifact): boolean {
+    return appAllConfirmed(this, artifact);
   }
 
   /** Checks whether an event may have changed the daemon's own figures, and updates them later if so. */

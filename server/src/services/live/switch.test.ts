@@ -44,7 +44,7 @@ function pageWithApps(apps: Record<string, string>) {
   const tools = Object.entries(apps).map(([name, tool]) => [name, mail(tool)]);
   const schema: LiveSchema = { datasets: { ...Object.fromEntries(tools), cards: { writable: 'user' } } };
   vi.spyOn(live, 'syncSources').mockReturnValue({ added: [], changed: [], removed: [] });
-  vi.spyOn(live, 'appAllOk').mockReturnValue(true);
+  vi.spyOn(live, 'appAllConfirmed').mockReturnValue(true);
   edit(CARDS.slice(0, 40));
   live.enable('art_1', schema);
   for (const name of Object.keys(apps)) {

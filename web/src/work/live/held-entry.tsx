@@ -1,4 +1,5 @@
 import { isRecord } from '@norv/shared/json';
+import { isUnconfirmed } from '@norv/shared/live/rules';
 import type { LiveHeldDataset } from '@norv/shared/records/live';
 import { cut } from '@norv/shared/text';
 import { useState } from 'react';
@@ -21,9 +22,9 @@ export interface HeldEntryProps {
  * have copied app data into them.
  */
 export function HeldEntry({ host, held }: HeldEntryProps) {
-  // A page with an app shows what people type only while all its sources are confirmed and work.
+  // A page with an app shows what people type only while all its sources are confirmed.
   const isWaiting = useBridgeState(host, ({ datasets }) =>
-    [...datasets.values()].some(({ app }) => app && app.state !== 'ok'),
+    [...datasets.values()].some(({ app }) => app && isUnconfirmed(app)),
   );
   const { canManage } = useLiveScope();
   const [asksToDelete, setAsksToDelete] = useState(false);
@@ -44,7 +45,7 @@ export function HeldEntry({ host, held }: HeldEntryProps) {
       <p className="text-pretty wrap-anywhere">
         „{name}“{count && ` (${count})`} ist entstanden, als die Seite auch App-Daten zeigte. Agenten und
         Links sehen es erst, wenn du es übernimmst.
-        {isWaiting && ' Die Seite zeigt es, sobald ihre App-Quellen bestätigt sind und laufen.'}
+        {isWaiting && ' Die Seite zeigt es, sobald ihre App-Quellen bestätigt sind.'}
       </p>
       <div
         ref={focusableWhileScrolling}

@@ -7,7 +7,7 @@
  */
 
 import { errorText } from '@norv/shared/errors';
-import { hasAppSource } from '@norv/shared/live/rules';
+import { hasAppSource, isUnconfirmed } from '@norv/shared/live/rules';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
@@ -158,7 +158,7 @@ async function liveFacts(
   { artifact, keptWritable = [], appChanges }: SaveResult,
 ): Promise<LiveFacts> {
   const datasets = hasAppSource(artifact.schema) ? live.datasets(artifact.id) : [];
-  const waiting = datasets.filter(({ app }) => app && app.state !== 'ok').map(({ name }) => name);
+  const waiting = datasets.filter(({ app }) => app && isUnconfirmed(app)).map(({ name }) => name);
   let samples: string[] | null = null;
   if (run.folder !== undefined && !run.external) {
     samples = [];

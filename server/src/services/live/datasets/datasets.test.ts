@@ -131,7 +131,7 @@ const SEALED: LiveSchema = {
 test('notes that are hidden while a source is paused cannot be overwritten', () => {
   const { live, store, write } = liveScene();
   store.setArtifactLive('art_1', SEALED);
-  const sources = vi.spyOn(live, 'appAllOk').mockReturnValue(true);
+  const sources = vi.spyOn(live, 'appAllConfirmed').mockReturnValue(true);
   const put = (value: unknown) => userWrite(live, 'art_1', 'notes', value, { origin: 'page', gesture: true });
   expect(() => userWrite(live, 'art_1', 'notes', 1, { origin: 'page' })).toThrow('nur nach einer Eingabe');
   put(['Milch']);
@@ -139,7 +139,7 @@ test('notes that are hidden while a source is paused cannot be overwritten', () 
 
   sources.mockReturnValue(false);
   expect(live.dataset('art_1', 'notes')).toMatchObject({ value: null, rev: 1, bound: true });
-  expect(() => put(['Brot'])).toThrow('„notes“ ist verborgen, bis alle Quellen der Seite wieder laufen');
+  expect(() => put(['Brot'])).toThrow('„notes“ ist verborgen, bis alle Quellen der Seite bestätigt sind');
   expect(() => write('notes', ['Brot'])).toThrow('ist verborgen');
   sources.mockReturnValue(true);
   expect(live.values('art_1').notes).toEqual(['Milch']);

@@ -1,9 +1,9 @@
-/** Reads datasets as their readers see them: without the app data of a page whose sources are not in order. */
+/** Reads datasets as their readers see them: without the app data of a page whose sources are not confirmed. */
 
 import { parseJson } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
-import { appBound } from '@norv/shared/live/rules';
-import type { LiveDataset, LiveOrigin } from '@norv/shared/records/live';
+import { appBound, isUnconfirmed } from '@norv/shared/live/rules';
+import type { LiveAppSourceState, LiveDataset, LiveOrigin } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
@@ -23,12 +23,14 @@ export function readDatasets(
   const only = names.length === 1 ? (names[0] ?? null) : null;
   const sources = sourceRows(store, artifact.id, only);
   const rows = new Map(readRows(store, artifact.id, names).map((row) => [row.name, row]));
-  let allOk: boolean | undefined;
-  const appAllOk = () => {
-    allOk ??= live.appAllOk(artifact);
-    return allOk;
+  let known: boolean | undefined;
+  const allConfirmed = () => {
+    known ??= live.appAllConfirmed(artifact);
+    return known;
   };
-  return names.map((name) => toDataset(live, artifact, name, rows.get(name), sources.get(name), appAllOk));
+  return names.map((name) =>
+    toDataset(live, artifact, name, rows.get(name), sources.get(name), allConfirmed),
+  );
 }
 
 export function readDataset(live: LiveArtifacts, artifact: LiveArtifact, name: string): LiveDataset {
@@ -40,7 +42,7 @@ export function readDataset(live: LiveArtifacts, artifact: LiveArtifact, name: s
 /** Converts a row that was just written to a dataset. */
 export function datasetOf(live: LiveArtifacts, artifact: LiveArtifact, row: DataRow): LiveDataset {
   const source = sourceRows(live.engine.store, artifact.id, row.name).get(row.name);
-  return toDataset(live, artifact, row.name, row, source, () => live.appAllOk(artifact));
+  return toDataset(live, artifact, row.name, row, source, () => live.appAllConfirmed(artifact));
 }
 
 function toDataset(
@@ -49,13 +51,13 @@ function toDataset(
   name: string,
   row: DataRow | undefined,
   source: SourceRow | undefined,
-  appAllOk: () => boolean,
+  allConfirmed: () => boolean,
 ): LiveDataset {
   const spec = ownEntry(artifact.schema.datasets, name) ?? {};
   const isApp = spec.source?.kind === 'app';
   const app = isApp && source?.kind === 'app' ? appView(live, artifact, name, source) : undefined;
   const isBound = appBound(artifact.schema, name);
-  const hidden = isApp ? app?.state !== 'ok' : isBound && !appAllOk();
+  const hidden = isApp ? !showsValue(source, app) : isBound && !allConfirmed();
   return {
     name,
     value: row && !hidden ? (parseJson(row.value) ?? null) : null,
@@ -70,16 +72,21 @@ function toDataset(
   };
 }
 
+/** Whether readers see the stored value of an app source, which stays while the app fails. */
+function showsValue(row: SourceRow | undefined, app: LiveAppSourceState | undefined): boolean {
+  return app !== undefined && !isUnconfirmed(app) && row?.last_ok !== null;
+}
+
 /**
  * Whether readers get null instead of the stored value. This applies to the app data of a page while one of the sources
- * that they depend on is unconfirmed or failing. Reads no value.
+ * that they depend on is unconfirmed. Reads no value.
  */
 export function isWithheld(live: LiveArtifacts, artifact: LiveArtifact, name: string): boolean {
   if (!appBound(artifact.schema, name)) return false;
   const { source } = ownEntry(artifact.schema.datasets, name) ?? {};
-  if (source?.kind !== 'app') return !live.appAllOk(artifact);
+  if (source?.kind !== 'app') return !live.appAllConfirmed(artifact);
   const row = sourceRows(live.engine.store, artifact.id, name).get(name);
-  return row?.kind !== 'app' || appView(live, artifact, name, row).state !== 'ok';
+  return row?.kind !== 'app' || !showsValue(row, appView(live, artifact, name, row));
 }
 
 /** Returns a dataset's history without app data, newest first. Empty for a dataset that is not in the schema. */

@@ -114,7 +114,7 @@ function refuseOverwritingHidden(
 ): void {
   if (origin !== 'user' && origin !== 'page' && origin !== 'agent') return;
   if (!isWithheld(live, artifact, name)) return;
-  const message = `„${name}“ ist verborgen, bis alle Quellen der Seite wieder laufen — nichts gespeichert.`;
+  const message = `„${name}“ ist verborgen, bis alle Quellen der Seite bestätigt sind — nichts gespeichert.`;
   throw new HttpError(409, message);
 }
 

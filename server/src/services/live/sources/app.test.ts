@@ -96,9 +96,7 @@ test('a source runs after its confirmation, and pauses and hides its data when t
   // A hidden list must not look like an empty one.
   const prompt = live.readText('art_1', agent.id);
   expect(prompt).not.toMatch(/\[1,2\]|Milch/);
-  expect(prompt).toContain(
-    'notes (rev 1): (verborgen, bis alle Quellen der Seite bestätigt sind und laufen)',
-  );
+  expect(prompt).toContain('notes (rev 1): (verborgen, bis der Nutzer alle Quellen der Seite bestätigt hat)');
   const wakeFor = vi.spyOn(live, 'wakeFor');
   const rule = { name: 'w', spec: { when: { dataset: 'stock', changed: true as const }, instruction: 'x' } };
   fireTrigger(live, live.artifact('art_1'), rule, { reasons: 'stock', change: '[1] → [1,2]' });
@@ -138,7 +136,7 @@ test('the first value after a confirmation fires no triggers, but the next one d
   await expect(refresh()).rejects.toThrow('„stock“ wurde eben erst abgerufen — in 30 s wieder.');
 });
 
-test('a failing source turns red, is queried less and less often, and hides the data that the page wrote', async () => {
+test('a failing source turns red, is queried less and less often, and goes on showing its last values', async () => {
   const scene = await sourceScene({ stock: stock(), notes: { writable: 'user' } });
   const { live, server, approve, app, told, passSeconds, clock, audited } = scene;
   await approve();
@@ -166,16 +164,22 @@ test('a failing source turns red, is queried less and less often, and hides the 
   for (let round = 0; round < 6; round++) waits.push(await nextQuery());
   expect(waits).toEqual([300, 600, 1200, 2400, 4800, 4800]);
   expect(live.dataset('art_1', 'stock')).toMatchObject({
-    value: null,
+    value: [1, 2],
+    checked: expect.any(String),
     freshness: 'error',
     error: 'Fehler bei Lager: Lager geschlossen',
   });
-  expect(told('notes').at(-1)).toEqual([null, true]);
+  // The rest of the page goes on as before.
+  expect(userWrite(live, 'art_1', 'notes', 2, { origin: 'user' }).value).toBe(2);
+  expect(told('notes').slice(-2)).toEqual([
+    [1, undefined],
+    [2, undefined],
+  ]);
   expect(audited('artifact.source_error')).toHaveLength(1);
 
   server.tools = [LIST];
   expect(await nextQuery()).toBe(4800);
-  expect([told('notes').at(-1), audited('artifact.source_ok')]).toEqual([[1, true], [{ dataset: 'stock' }]]);
+  expect(audited('artifact.source_ok')).toEqual([{ dataset: 'stock' }]);
   expect(await nextQuery()).toBe(300);
 });
 
@@ -262,7 +266,8 @@ test('only a changed query needs a new confirmation, and removing a source delet
 });
 
 test('another connection with the same name needs a new confirmation', async () => {
-  const { apps, server, agent, connectionId, connect, approve, app, live } = await sourceScene();
+  const scene = await sourceScene();
+  const { apps, server, agent, connectionId, connect, approve, app, live } = scene;
   await approve();
   removeConnection(apps, connectionId);
   expect(app()).toMatchObject({ state: 'ok', problem: expect.stringContaining('gibt es') });
@@ -274,6 +279,10 @@ test('another connection with the same name needs a new confirmation', async () 
     null,
     1,
   ]);
+  // The last value of the earlier connection must not stand for that of the new one.
+  server.tools = [{ ...LIST, run: () => ({ content: [], isError: true }) }];
+  scene.passSeconds(60);
+  expect(await approve()).toMatchObject({ value: null, app: { state: 'error' } });
 });
 
 test('an agent can save only sources with a reading tool and valid input, and gets a sample', async () => {

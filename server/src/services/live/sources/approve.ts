@@ -26,7 +26,8 @@ export async function approveSource(
   const artifact = live.artifact(artifactId);
   const spec = ownEntry(artifact.schema.datasets, name);
   if (!isAppDataset(spec)) throw new HttpError(404, `„${name}“ hat keine App-Quelle.`);
-  if (!sourceRows(store, artifactId, name).has(name)) {
+  const row = sourceRows(store, artifactId, name).get(name);
+  if (!row) {
     const message = `Die Quelle von „${name}“ ist nicht eingerichtet — schalte das Artefakt wieder live.`;
     throw new HttpError(409, message);
   }
@@ -43,14 +44,18 @@ export async function approveSource(
 
   const { version } = artifact;
   const { toolId, classifiedBy } = found.target;
+  // After another query or with another connection, the stored value must not be shown as the last one.
+  const isSameQuery =
+    row.approved_hash !== null &&
+    row.approved_hash === appHash(found.target, spec.source, spec.every, row.approved_version ?? 0);
   changeSource(live, artifact, name, () =>
     store.transaction(() => {
       statement(
         store.db,
         `UPDATE artifact_sources SET approved_hash = ?, approved_by = ?, approved_at = ?, approved_version = ?,
-           status = 'ok', last_error = NULL, failures = 0
+           status = 'ok', last_error = NULL, failures = 0, last_ok = CASE WHEN ? THEN last_ok END
          WHERE artifact_id = ? AND dataset = ?`,
-      ).run(hash, userId, now().toISOString(), version, artifactId, name);
+      ).run(hash, userId, now().toISOString(), version, Number(isSameQuery), artifactId, name);
       store.audit('human', 'artifact.source_approved', artifactId, {
         ...{ dataset: name, hash, version, toolId, classifiedBy },
         ...queryRecord(live, artifact, name),

@@ -270,8 +270,8 @@ export function currentDataset(live: LiveArtifacts, artifactId: string, name: st
 
 /**
  * Changes the state of a source and informs the viewers. `change` returns whether it has already emitted the dataset
- * itself. Data that the page writes beside app sources are visible only while all sources work. When that changes, all
- * app data of the page are emitted again.
+ * itself. Data that the page writes beside app sources are visible only while all sources are confirmed. When that
+ * changes, all app data of the page are emitted again.
  */
 export function changeSource(
   live: LiveArtifacts,
@@ -279,9 +279,9 @@ export function changeSource(
   name: string,
   change: () => boolean,
 ): void {
-  const wasOk = live.appAllOk(artifact);
+  const wasConfirmed = live.appAllConfirmed(artifact);
   const isAnnounced = change();
-  const hasFlipped = live.appAllOk(artifact) !== wasOk;
+  const hasFlipped = live.appAllConfirmed(artifact) !== wasConfirmed;
   for (const other of Object.keys(artifact.schema.datasets)) {
     const isAffected = other === name ? !isAnnounced : hasFlipped && appBound(artifact.schema, other);
     if (isAffected) announceState(live, artifact, other);

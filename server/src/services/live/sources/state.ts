@@ -5,12 +5,12 @@
  * Keep in mind:
  * - The daemon's own figures are computed once per person and window of 500 ms; add an event to `NORV_TRIGGERS` if it
  *   changes them.
- * - Wrap each change of a source's row in `changeSource`: while one app source isn't in order, the page's own app data
+ * - Wrap each change of a source's row in `changeSource`: while one app source isn't confirmed, the page's own app data
  *   are hidden too, and viewers have to hear when that changes.
  */
 
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
-import { appBound } from '@norv/shared/live/rules';
+import { appBound, isUnconfirmed } from '@norv/shared/live/rules';
 import type { LiveAppSource, LiveAppSourceState, LiveDatasetSpec } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { berlinDay } from '#base/time/berlin-time.ts';
@@ -36,7 +36,7 @@ export interface SourceRow {
   /** The number of failures since the last success. */
   failures: number;
   last_run: Timestamp | null;
-  /** The last successful query of an app. */
+  /** The last successful query of an app. Null as long as the stored value is from another query. */
   last_ok: Timestamp | null;
   /** The fingerprint of what the person has confirmed. */
   approved_hash: string | null;
@@ -138,7 +138,7 @@ export function appView(
 const pausedText = ({ version, by }: { version: number; by: string }): string =>
   `Seite geändert (v${version} von ${by}) — bestätige die Quelle neu, damit sie weiterläuft.`;
 
-export function appAllOk(live: LiveArtifacts, artifact: LiveArtifact): boolean {
+export function appAllConfirmed(live: LiveArtifacts, artifact: LiveArtifact): boolean {
   const apps = Object.entries(artifact.schema.datasets).flatMap(([name, spec]) =>
     isAppDataset(spec) ? [{ name, spec }] : [],
   );
@@ -148,7 +148,7 @@ export function appAllOk(live: LiveArtifacts, artifact: LiveArtifact): boolean {
     const row = rows.get(name);
     return (
       row?.kind === 'app' &&
-      appState(artifact, spec, row, resolveTool(live, artifact, spec.source.tool)) === 'ok'
+      !isUnconfirmed({ state: appState(artifact, spec, row, resolveTool(live, artifact, spec.source.tool)) })
     );
   });
 }

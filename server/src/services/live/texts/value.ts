@@ -6,7 +6,7 @@ import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { appReadable } from '../sources/state.ts';
 
 /** Replaces a value in prompts that is currently hidden from everybody. Without it, a filled list would look empty. */
-const APP_WITHHELD = '(verborgen, bis alle Quellen der Seite bestätigt sind und laufen)';
+const APP_WITHHELD = '(verborgen, bis der Nutzer alle Quellen der Seite bestätigt hat)';
 
 /** Replaces the entries of people about which nobody has decided yet. */
 const HELD =

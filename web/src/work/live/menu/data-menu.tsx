@@ -1,3 +1,4 @@
+import { isUnconfirmed } from '@norv/shared/live/rules';
 import type { LiveDataset } from '@norv/shared/records/live';
 import { formatRelative } from '../../../client/format.ts';
 import { Button } from '../../../ui/controls/button.tsx';
@@ -13,7 +14,7 @@ import { DatasetRow } from './dataset-row.tsx';
 import { ShareLinksPanel } from './links/share-links-panel.tsx';
 import { PushRulesPanel } from './push/push-rules-panel.tsx';
 import { MenuSection, SectionNote } from './section.tsx';
-import { isWaiting, LiveSourceRow } from './sources/source-row.tsx';
+import { LiveSourceRow } from './sources/source-row.tsx';
 import { TriggerSection } from './triggers/trigger-section.tsx';
 import { WebhookPanel } from './webhook/webhook-panel.tsx';
 
@@ -30,7 +31,7 @@ export function DataMenu({ host, open, onOpenChange }: DataMenuProps) {
   const byName = useBridgeState(host, (state) => state.datasets);
   const datasets = [...byName.values()];
   const { freshness, newest } = overallFreshness(datasets, artifact.schema, now);
-  const waitingSources = datasets.filter(({ app }) => app && isWaiting(app)).length;
+  const waitingSources = datasets.filter(({ app }) => app && isUnconfirmed(app)).length;
   return (
     <Popover
       // Modal, because the menu is often taller than a phone's screen, and because the panel below it may be a

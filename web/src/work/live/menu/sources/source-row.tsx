@@ -1,4 +1,4 @@
-import { freshSince, sourceTakt } from '@norv/shared/live/rules';
+import { freshSince, isUnconfirmed, sourceTakt } from '@norv/shared/live/rules';
 import type { LiveAppSourceState, LiveDataset, LiveFreshness } from '@norv/shared/records/live';
 import { api } from '../../../../client/api/index.ts';
 import { formatRelative } from '../../../../client/format.ts';
@@ -12,10 +12,6 @@ import { useLiveScope } from '../../scope.ts';
 import { sourceStateText } from '../../state-texts.ts';
 import { DatasetLine } from '../dataset-row.tsx';
 
-/** Whether a source is waiting for a person's approval, without which the daemon doesn't fetch anything. */
-export const isWaiting = ({ state }: LiveAppSourceState): boolean =>
-  state === 'pending' || state === 'paused';
-
 export interface LiveSourceRowProps {
   dataset: LiveDataset;
   source: LiveAppSourceState;
@@ -28,7 +24,7 @@ export function LiveSourceRow({ dataset, source, freshness, now }: LiveSourceRow
   const { artifact, canManage, openDialog } = useLiveScope();
   const actions = useActions();
   const { name } = dataset;
-  const waiting = isWaiting(source);
+  const waiting = isUnconfirmed(source);
 
   async function refresh(): Promise<void> {
     const fresh = await api.refreshSource(artifact.id, name);

@@ -49,10 +49,10 @@ export class FakeDevice implements device.FolderRequests {
   }
 
   async mirrorManifest(path: string): Promise<Omit<device.DeviceManifest, 'path'>> {
-    const { files, git, identity, listsAll } = await this.#ask('mirrorManifest', () =>
+    const { files, git, identity, listsAll, ignored } = await this.#ask('mirrorManifest', () =>
       device.deviceManifest(this.#rootsFile, path),
     );
-    return { files: Object.setPrototypeOf(files, null), git, identity, listsAll };
+    return { files: Object.setPrototypeOf(files, null), git, identity, listsAll, ignored };
   }
 
   mirrorPack(path: string, files: readonly string[]): Promise<Buffer> {

@@ -76,7 +76,14 @@ export function mirrorManifestFrom(given: Record<string, unknown>): Omit<DeviceM
   }
   const identity = textOrNull(given.identity, NAME_MAX);
   const listsAll = given.listsAll === true;
-  return { files, git: safeGit(given.git), ...(identity && { identity }), ...(listsAll && { listsAll }) };
+  const ignored = textsOf(given.ignored);
+  return {
+    files,
+    git: safeGit(given.git),
+    ignored,
+    ...(identity && { identity }),
+    ...(listsAll && { listsAll }),
+  };
 }
 
 export function writeResultFrom(given: Record<string, unknown>): WriteResult {

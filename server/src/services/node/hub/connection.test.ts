@@ -215,7 +215,12 @@ test("keeps only known and valid fields of the node's answers", async () => {
     changes: 0,
   });
   node.answer = () => ({ files: {}, identity: '1 2', more: 'x' });
-  expect(await connection.mirrorManifest('/x')).toEqual({ files: {}, git: null, identity: '1 2' });
+  expect(await connection.mirrorManifest('/x')).toEqual({
+    files: {},
+    git: null,
+    identity: '1 2',
+    ignored: [],
+  });
   node.before = ({ t, ...message }) => {
     const id = 'id' in message ? message.id : '';
     if (t === 'git-checkout') node.send({ t: 'response', id, ok: false, reason: 'Ungesicherte Änderungen' });

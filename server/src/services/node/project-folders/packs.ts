@@ -9,6 +9,7 @@ import { gitState } from './device-git.ts';
 import { homeProtection } from './home.ts';
 import { folderIdentity, mirrorManifest, mirrorSkipped, openMirrorFile, safeRel } from './mirror-files.ts';
 import { isHomeFolder, resolveInside } from './roots.ts';
+import { ignoredAround } from './surrounding-rules.ts';
 import type { DeviceManifest } from './types.ts';
 
 /** The staging folder for transfers, beside the mirror folder and the roots file. The node clears it at start-up. */
@@ -23,7 +24,8 @@ export async function deviceManifest(rootsFile: string, path: string): Promise<D
     mirrorManifest(folder, { allowed: (at) => !isProtected(at), useGit: !isHome }),
     isHome ? null : gitState(folder),
   ]);
-  return { path: folder, files, git, identity: folderIdentity(folder), listsAll: true };
+  const ignored = git || isHome ? [] : await ignoredAround(folder, Object.keys(files));
+  return { path: folder, files, git, identity: folderIdentity(folder), listsAll: true, ignored };
 }
 
 /** Packs the listed files. Skips those that may not be mirrored. */

@@ -80,6 +80,8 @@ export interface DeviceManifest {
   identity?: string;
   /** Whether folders such as `out` are listed without a repository, too. Earlier releases skip them. */
   listsAll?: boolean;
+  /** Those of the files that a repository around the folder ignores. */
+  ignored?: string[];
 }
 
 /** A change that a device should make in its folder. */

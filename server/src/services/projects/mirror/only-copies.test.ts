@@ -9,7 +9,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testAgent, testProject, testTask } from '#db/store/testing.ts';
 import { archiveProject } from '#engine/chats/archive-project.ts';
@@ -232,4 +232,22 @@ test('a chat reads that files will not arrive once the laptop was revoked, or th
     'kommen auf MacBook nicht mehr an',
   ]);
   expect((await mirror.beforeRun(ID, taskId)).text).toBe(state);
+});
+
+test('a folder inside a larger repository keeps the files that this repository ignores', async () => {
+  const { app, sync, inMirror, mirror } = mirrored({ 'a.txt': 'v0', '.env': 'SECRET' });
+  git(dirname(app), 'init', '-q');
+  writeFileSync(join(dirname(app), '.gitignore'), '.env*\ndist\n');
+  await sync();
+  expect(readdirSync(inMirror)).toEqual(['a.txt']);
+
+  // An agent's own file travels, and stays on both sides.
+  writeFiles(inMirror, { 'dist/a.js': 'v1' });
+  await mirror.afterRun(ID);
+  await sync();
+  expect([inMirror, app].map((folder) => readFileSync(join(folder, 'dist/a.js'), 'utf8'))).toEqual([
+    'v1',
+    'v1',
+  ]);
+  expect(readFileSync(join(app, '.env'), 'utf8')).toBe('SECRET');
 });

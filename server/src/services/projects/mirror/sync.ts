@@ -79,7 +79,7 @@ export async function syncWithDevice(
     if (!isComplete) rejected.add('.git');
   }
 
-  const device = await readDevice(job);
+  const device = await readDevice(job, state);
   const { files, git } = device;
   // Aborting a rebase would undo whatever is written into the folder meanwhile.
   const mode = git?.busy ? 'pull' : job.mode;
@@ -125,7 +125,7 @@ export async function syncWithDevice(
     await removeFiles(transfer, await withPauses([...baseline.keys()], isUnlisted));
   }
 
-  const after = await readDevice(job);
+  const after = await readDevice(job, state);
   const listed = await listMirror(job, after, baseline);
   await slices.pause();
   const base = nextBaseline(baseline, after.files, listed, transferred);
@@ -207,18 +207,20 @@ export async function listMirror(
 }
 
 /**
- * Returns the device's files that may be mirrored. The daemon checks the device's list itself. Throws `GitUnusable` if
- * the device's git does not work: a device of an earlier release then lists the ignored files, too.
+ * Returns the device's files that may be mirrored. The daemon checks the device's list itself. Ignored files are left out
+ * unless the mirror already has them, because agents' own files would otherwise seem deleted on the device. Throws
+ * `GitUnusable` if the device's git does not work: a device of an earlier release then lists the ignored files, too.
  */
-async function readDevice({ node, folder }: SyncJob): Promise<DeviceAnswer> {
-  const { files, git, identity, listsAll } = await node.mirrorManifest(folder);
+async function readDevice({ node, folder }: SyncJob, { base }: MirrorState): Promise<DeviceAnswer> {
+  const { files, git, identity, listsAll, ignored = [] } = await node.mirrorManifest(folder);
   // Every repository has a branch or a commit.
   if (git && git.branch === null && git.head === null) throw new GitUnusable();
   const allowed = new Map<string, MirrorEntry>();
+  const hidden = new Set(ignored.filter((path) => !base.has(path)));
   const slices = new Slices();
   for (const path in files) {
     const entry = files[path];
-    if (entry && safeRel(path) && !mirrorSkipped(path)) allowed.set(path, entry);
+    if (entry && safeRel(path) && !mirrorSkipped(path) && !hidden.has(path)) allowed.set(path, entry);
     await slices.pause();
   }
   return { files: allowed, git, identity, listsAll };

@@ -331,6 +331,53 @@ test('from version 78 on, remembered permissions for an app name the account tha
   });
 });
 
+test('version 81 knows which datasets people or a webhook have filled', () => {
+  writeOldDb(path, 80, (db) => {
+    const schema = {
+      datasets: {
+        cards: { writable: 'user' },
+        done: {},
+        orders: {},
+        total: {},
+        mails: { source: {} },
+        typed: {},
+      },
+    };
+    db.exec(
+      `INSERT INTO heartbeat (key, value, time) VALUES ('artifact-hook:art_1', '{"hash":"x","dataset":"orders"}', '');`,
+    );
+    db.prepare(
+      `INSERT INTO artifacts (id, agent_id, chat_id, title, kind, live, schema, created, updated)
+       VALUES ('art_1', 'agt_1', 'cht_1', '', 'html', 1, ?, '', ''), ('art_2', 'agt_1', 'cht_1', '', 'html', 1, 'kaputt', '', '')`,
+    ).run(JSON.stringify(schema));
+    const names = ['cards', 'done', 'orders', 'total', 'mails', 'typed', 'gone', '~held:cards'];
+    const insert = db.prepare(
+      `INSERT INTO artifact_data (artifact_id, name, value, bytes, origin, updated) VALUES (?, ?, '[]', 2, 'agent', '')`,
+    );
+    for (const name of names) insert.run('art_1', name);
+    insert.run('art_2', 'cards');
+    db.exec(`INSERT INTO artifact_data_history (artifact_id, name, value, origin, updated)
+      VALUES ('art_1', 'done', '[]', 'webhook', ''), ('art_1', 'typed', '[]', 'page', '')`);
+  });
+  opened((db) => {
+    const rows = db
+      .prepare('SELECT name, entered_by FROM artifact_data ORDER BY artifact_id, rowid')
+      .raw()
+      .all();
+    expect(rows).toEqual([
+      ['cards', 'people'],
+      ['done', 'webhook'],
+      ['orders', 'webhook'],
+      ['total', null],
+      ['mails', null],
+      ['typed', 'people'],
+      ['gone', 'people'],
+      ['~held:cards', 'people'],
+      ['cards', 'people'],
+    ]);
+  });
+});
+
 test('version 76 queues the messages that version 0.39 forgot when it was stopped', () => {
   const at = (second: number) => new Date(Date.UTC(2031, 0, 22, 12) + second * 1000).toISOString();
   writeOldDb(path, 75, (db) => {

@@ -453,4 +453,24 @@ export const CURRENT: readonly Migration[] = [
   // 80: system lines that people have to read, such as a reminder that can't come on time
   `ALTER TABLE messages ADD COLUMN notice INTEGER NOT NULL DEFAULT 0;
   CREATE INDEX messages_notice ON messages (chat_id, created) WHERE notice > 0;`,
+  // 81: datasets that people or a webhook have filled, which the last writer alone does not tell
+  `ALTER TABLE artifact_data ADD COLUMN entered_by TEXT;
+  DROP INDEX artifact_data_state;
+  CREATE INDEX artifact_data_state ON artifact_data (artifact_id, name, rev, updated, bytes, app_bound, entered_by);
+  UPDATE artifact_data SET entered_by = CASE
+      WHEN spec IS NULL OR spec ->> 'writable' = 'user' THEN 'people'
+      WHEN spec ->> 'source' IS NOT NULL THEN NULL
+      WHEN EXISTS (SELECT 1 FROM artifact_data_history AS old WHERE old.artifact_id = artifact_data.artifact_id
+        AND old.name = artifact_data.name AND old.origin IN ('user', 'page')) THEN 'people'
+      WHEN origin = 'webhook' OR hook ->> 'dataset' = name
+        OR EXISTS (SELECT 1 FROM artifact_data_history AS old WHERE old.artifact_id = artifact_data.artifact_id
+          AND old.name = artifact_data.name AND old.origin = 'webhook') THEN 'webhook'
+    END
+    FROM (
+      SELECT artifact_id AS artifact, artifact_data.name AS dataset,
+        CASE WHEN json_valid(schema) THEN schema -> ('$.datasets."' || artifact_data.name || '"') END AS spec,
+        (SELECT value FROM heartbeat WHERE key = 'artifact-hook:' || artifact_id AND json_valid(value)) AS hook
+      FROM artifact_data JOIN artifacts ON id = artifact_id
+    )
+    WHERE artifact = artifact_id AND dataset = name;`,
 ];

@@ -162,10 +162,12 @@ CREATE TABLE artifact_data (
   actor       TEXT,
   updated     TEXT NOT NULL,
   app_bound   INTEGER NOT NULL DEFAULT 0,
+  -- 'people' or 'webhook' if they have filled it, so that no agent can make it again.
+  entered_by  TEXT,
   PRIMARY KEY (artifact_id, name)
 );
 -- Covers all columns that are read without the value, which may be large.
-CREATE INDEX artifact_data_state ON artifact_data (artifact_id, name, rev, updated, bytes, app_bound);
+CREATE INDEX artifact_data_state ON artifact_data (artifact_id, name, rev, updated, bytes, app_bound, entered_by);
 
 CREATE TABLE artifact_data_history (
   artifact_id TEXT NOT NULL REFERENCES artifacts(id) ON DELETE CASCADE,

@@ -309,11 +309,16 @@ test('over plain http the secret addresses can be copied, and a withdrawn link i
 
   await openMenu(view);
   await view.getByRole('button', { name: 'Teilen…' }).click();
+  // The page does not show `offen`.
+  expect(await view.getByRole('checkbox', { name: 'karten' }).isChecked()).toBe(true);
+  expect(await view.getByRole('checkbox', { name: 'offen' }).isChecked()).toBe(false);
   await view.getByLabel('Name des Links').fill('Büro');
   await view.getByLabel('Name des Links').press('Enter');
   const link = await copied('Link „Büro“ kopieren');
   const visitor = await openPage(link);
   await visitor.frameLocator('iframe').getByText('Strom').waitFor();
+  const { data } = await (await fetch(`${link.replace('norvd.test', '127.0.0.1')}/data`)).json();
+  expect(Object.keys(data)).toEqual(['karten']);
   await openMenu(view);
   await view.getByRole('button', { name: 'Verwalten…' }).click();
   await view.getByRole('button', { name: 'Link „Büro“ widerrufen' }).click();

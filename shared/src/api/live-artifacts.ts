@@ -65,7 +65,11 @@ export interface LiveArtifactRoutes {
 
   /** The read-only links for people without an account. */
   'GET /api/artifacts/:id/links': { answer: ArtifactShareInfo };
-  'POST /api/artifacts/:id/links': { body: { name: string }; answer: ArtifactShareInfo };
+  /** Without `datasets`, the link gives out those that the page shows. */
+  'POST /api/artifacts/:id/links': {
+    body: { name: string; datasets?: readonly string[] };
+    answer: ArtifactShareInfo;
+  };
   /** Lets a link also show datasets that were added or changed after its creation. */
   'PATCH /api/artifacts/:id/links/:linkId': {
     body: { addDatasets: string[] };

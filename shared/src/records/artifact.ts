@@ -98,8 +98,14 @@ export interface ArtifactShareLink {
   /** The last time that an open page requested data since the daemon's start. */
   lastData: Timestamp | null;
   datasets: string[];
-  /** Datasets that aren't shared, because they were added later or have a changed source. */
+  /** Datasets that the page shows and the link doesn't, because they were added later or have a changed source. */
   unshared: string[];
+}
+
+export interface ShareableDataset {
+  name: string;
+  /** Whether the page shows it. Links give out only such datasets unless the person chooses others. */
+  onPage: boolean;
 }
 
 export interface ArtifactShareInfo {
@@ -109,8 +115,8 @@ export interface ArtifactShareInfo {
   hint: string;
   /** The maximum number of links per artifact. */
   max: number;
-  /** The datasets that a new link gives out, also those that the page doesn't show. */
-  releases?: string[];
+  /** The datasets that a new link can give out. */
+  shareable: ShareableDataset[];
   /** Datasets with an internal source, which are shared with only a few of their fields. */
   norvSources: string[];
 }

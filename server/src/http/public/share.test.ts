@@ -171,7 +171,10 @@ test("the share dialog hides links that nobody could open, and lists the page's 
     links: [{ url: `http://norv.example${link}`, datasets: ['preis', 'kosten'] }],
     reach: 'public',
     max: 10,
-    releases: ['preis', 'kosten'],
+    shareable: [
+      { name: 'preis', onPage: true },
+      { name: 'kosten', onPage: true },
+    ],
     norvSources: ['kosten'],
   });
   vi.stubEnv('NORV_MODE', 'server');

@@ -168,7 +168,7 @@ export function artifactShareInfo(
     reach,
     hint,
     max: ARTIFACT_LINK_LIMITS.perArtifact,
-    releases: newLinkDatasets(engine.share, artifactId),
+    shareable: newLinkDatasets(engine.share, artifactId),
     norvSources: Object.entries(schema.datasets)
       .filter(([, { source }]) => source?.kind === 'norv')
       .map(([name]) => name),

@@ -126,9 +126,9 @@ test('only the creator sees the addresses of the webhook and the links', async (
 
 test('an invisible server creates no links, because nobody could open them', async () => {
   const { owner, calls } = await withLivePage();
-  const create = () => owner.api('POST', '/api/artifacts/art_1/links', { name: 'Oma' });
+  const create = () => owner.api('POST', '/api/artifacts/art_1/links', { name: 'Oma', datasets: [] });
   expect((await create()).status).toBe(200);
-  expect(calls).toEqual([['createLink', 'art_1', 'Oma', owner.id]]);
+  expect(calls).toEqual([['createLink', 'art_1', 'Oma', owner.id, []]]);
   vi.stubEnv('NORV_MODE', 'server');
   vi.stubEnv('NORV_VISIBILITY', 'invisible');
   expect(await create()).toMatchObject({

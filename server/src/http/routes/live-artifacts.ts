@@ -15,7 +15,17 @@ import { allSummaries } from '#services/live/summary.ts';
 import { setInstructions, setLive, setPinned } from '#services/live/switch.ts';
 import { setTriggerPaused } from '#services/live/triggers/approval.ts';
 import { removeTrigger } from '#services/live/triggers/remove.ts';
-import { field, isTrue, list, optionalText, SHORTENED, text, textOrNull, wholeNumber } from '../body.ts';
+import {
+  field,
+  isTrue,
+  list,
+  optionalText,
+  SHORTENED,
+  text,
+  textList,
+  textOrNull,
+  wholeNumber,
+} from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import { artifactShareInfo, shareAddress } from '../public/share.ts';
 import { artifactHookInfo } from '../public/webhooks.ts';
@@ -189,7 +199,7 @@ function registerLinks(route: Route, engine: Engine, http: HttpContext): void {
         'Nur-lesen-Links gehen nicht, solange Norvd unsichtbar ist — niemand erreichte die Adresse.',
       );
     }
-    createLink(share, params.id, text(body, 'name', SHORTENED), user);
+    createLink(share, params.id, text(body, 'name', SHORTENED), user, textList(body, 'datasets'));
     return artifactShareInfo(http, params.id, req);
   });
 

@@ -9,11 +9,14 @@ import type { SaveInput } from '#services/artifacts/types.ts';
 import { userWrite, writeDataset } from './datasets/write.ts';
 import { normalizeSchema } from './schema.ts';
 
+/** A page that shows all of its datasets. */
+const PAGE = "<p>Seite</p><script>norv.subscribe('*', console.log)</script>";
+
 /** Saves a live page with its file, in the name of an agent of the owner. Returns the artifact. */
 export async function saveLivePage(
   engine: Engine,
   schema: object,
-  { content = '<p>Seite</p>', title = 'Brett', artifactId }: Partial<SaveInput> = {},
+  { content = PAGE, title = 'Brett', artifactId }: Partial<SaveInput> = {},
 ): Promise<Artifact> {
   const { store } = engine;
   const agentId = store.agents()[0]?.id ?? testAgent(store).agent.id;

@@ -99,7 +99,7 @@ export const SERVICE_SAMPLES: Record<string, Sample> = {
     when: { dataset: 'notiz', changed: true },
   }),
   'PUT /api/artifacts/:id/hook': ({ random }) => ({ dataset: 'notiz', mode: random.pick(['set', 'append']) }),
-  'POST /api/artifacts/:id/links': ({ secret }) => ({ name: secret }),
+  'POST /api/artifacts/:id/links': ({ secret }) => ({ name: secret, datasets: ['notiz'] }),
   'PATCH /api/artifacts/:id/links/:linkId': () => ({ addDatasets: ['notiz'] }),
   'POST /hook/:hooks': ({ secret, random }) => ({
     text: secret,

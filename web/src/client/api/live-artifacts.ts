@@ -33,7 +33,8 @@ export const liveArtifacts = {
     patch('/api/artifacts/:id/push-rules/:name', { id, name }, rule),
   deletePushRule: (id: string, name: string) => remove('/api/artifacts/:id/push-rules/:name', { id, name }),
   artifactLinks: (id: string) => get('/api/artifacts/:id/links', { id }),
-  createArtifactLink: (id: string, name: string) => post('/api/artifacts/:id/links', { id }, { name }),
+  createArtifactLink: (id: string, name: string, datasets: readonly string[]) =>
+    post('/api/artifacts/:id/links', { id }, { name, datasets }),
   revokeArtifactLink: (id: string, linkId: string) =>
     remove('/api/artifacts/:id/links/:linkId', { id, linkId }),
   shareArtifactLinkDatasets: (id: string, linkId: string, addDatasets: string[]) =>

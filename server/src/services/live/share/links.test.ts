@@ -7,7 +7,15 @@ import { userWrite, writeDataset } from '../datasets/write.ts';
 import { refreshNorvSource } from '../sources/internal.ts';
 import { saveLivePage } from '../testing.ts';
 import { DataDocuments } from './documents.ts';
-import { createLink, listLinks, revokeAllLinks, revokeLink, shareDatasets } from './links.ts';
+import {
+  createLink,
+  listLinks,
+  newLinkDatasets,
+  revokeAllLinks,
+  revokeLink,
+  shareDatasets,
+} from './links.ts';
+import { shownByPage } from './page-datasets.ts';
 import type { ShareReply } from './types.ts';
 
 /** A live page with its file and functions to create and open links. */
@@ -71,6 +79,43 @@ test('a link shows the released datasets, but never app data', async () => {
   expect(live.unshared(id)).toEqual(['a', 'later']);
   shareDatasets(share, id, linkId, ['later', 'later'], OWNER_ID);
   expect(received(token)).toEqual([{ later: null }, { later: null }]);
+});
+
+test('a link gives out what the page shows, or what the person chose, and says so only of new data', async () => {
+  const { engine, live, share, id, create, write, received } = await linkScene({ a: {}, b: {}, intern: {} });
+  const save = (content: string) =>
+    saveLivePage(engine, { datasets: { a: {}, b: {}, intern: {}, neu: {} } }, { artifactId: id, content });
+  await save("<script>const { b } = norv.data(); norv.subscribe('a', draw)</script><p class='intern'>");
+  for (const name of ['a', 'b', 'intern']) write(name, name);
+  expect(newLinkDatasets(share, id)).toEqual([
+    { name: 'a', onPage: true },
+    { name: 'b', onPage: true },
+    { name: 'intern', onPage: false },
+    { name: 'neu', onPage: false },
+  ]);
+  expect(received(create().token)).toEqual([
+    { a: 'a', b: 'b' },
+    { a: 'a', b: 'b' },
+  ]);
+  createLink(share, id, 'Lager', OWNER_ID, ['b', 'intern']);
+  expect(listLinks(share, id, '')).toMatchObject([
+    { datasets: ['a', 'b'], unshared: [] },
+    { datasets: ['b', 'intern'], unshared: [] },
+  ]);
+  await save("<script>norv.subscribe('a', draw); norv.subscribe('neu', draw)</script>");
+  expect(live.unshared(id)).toEqual(['neu']);
+});
+
+test.each([
+  ['norv.data("preis")', ['preis']],
+  ['const d = norv.data(); draw(d.preis, d?.lager)', ['preis', 'lager']],
+  ['for (const name of [`preis`]) norv.subscribe(name, draw)', ['preis']],
+  ["norv.set('preis', 1); norv.subscribe('lager', draw)", ['lager']],
+  ['Object.entries(norv.data()).forEach(draw)', ['preis', 'lager']],
+  ['</script><p data-set="lager">preis</p><script>', ['lager']],
+  ['draw(1)', []],
+])('the page shows the datasets that %s reads', (script, expected) => {
+  expect(shownByPage(`<script>${script}</script>`, ['preis', 'lager'])).toEqual(expected);
 });
 
 test("a link shows only the tasks and routines of the artifact's own chat", async () => {

@@ -1,58 +1,80 @@
 /** Read-only links in the share dialog: creating links, releasing datasets and revoking links. */
 
-import type { ArtifactShareLink } from '@norv/shared/records/artifact';
+import type { ArtifactShareLink, ShareableDataset } from '@norv/shared/records/artifact';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { newHookToken, openHookToken } from '#base/webhook-intake.ts';
 import { id as newId } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
-import { appDataNames } from '../datasets/stored.ts';
 import type { LiveArtifact } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 import type { ArtifactShare } from './index.ts';
+import { pageDatasets } from './page-datasets.ts';
 import { type LinkRecord, readLinks, saveLinks } from './records.ts';
-import { type Release, sourceOfSpec, splitDatasets } from './shown.ts';
+import { type Release, releasedDatasets, shareableDatasets, sourceOfSpec } from './shown.ts';
 import { ARTIFACT_LINK_LIMITS } from './types.ts';
 
 const NAME_MAX_CHARS = 60;
 const NO_LINK = 'Diesen Link gibt es nicht.';
 
 /** Returns the links. `base` is the address under which the person uses Norvd. */
-export function listLinks(
-  { engine, server }: ArtifactShare,
-  artifactId: string,
-  base: string,
-): ArtifactShareLink[] {
-  const { live, store, vault } = engine;
+export function listLinks(share: ArtifactShare, artifactId: string, base: string): ArtifactShareLink[] {
+  const { live, store, vault } = share.engine;
   const artifact = live.artifact(artifactId);
-  return readLinks(store, artifactId).map(
-    ({ id, name, sealed, by, created, lastOpened, opens, datasets }) => {
-      const token = openHookToken(vault.key, sealed);
-      const { shown, unshared } = splitDatasets(store, artifact, datasets);
-      return {
-        ...{ id, name, by, created, lastOpened, opens },
-        url: token && `${base}/share/${artifactId}/${token}`,
-        lastData: server.lastData(id),
-        ...{ datasets: shown, unshared },
-      };
-    },
+  const links = readLinks(store, artifactId);
+  const onPage = links.length > 0 ? pageDatasets(share.engine, artifact) : [];
+  return links.map((link) => {
+    const { id, name, sealed, by, created, lastOpened, opens } = link;
+    const token = openHookToken(vault.key, sealed);
+    return {
+      ...{ id, name, by, created, lastOpened, opens },
+      url: token && `${base}/share/${artifactId}/${token}`,
+      lastData: share.server.lastData(id),
+      datasets: releasedDatasets(store, artifact, link.datasets),
+      unshared: unsharedBy(share, artifact, link, onPage),
+    };
+  });
+}
+
+/** The datasets that the page shows and at least one link does not, without a person having decided that. */
+export function unsharedDatasets(share: ArtifactShare, artifact: LiveArtifact): string[] {
+  const links = readLinks(share.engine.store, artifact.id);
+  if (links.length === 0) return [];
+  const onPage = pageDatasets(share.engine, artifact);
+  return [...new Set(links.flatMap((link) => unsharedBy(share, artifact, link, onPage)))];
+}
+
+function unsharedBy(
+  { engine: { store } }: ArtifactShare,
+  artifact: LiveArtifact,
+  { datasets, declined }: LinkRecord,
+  onPage: readonly string[],
+): string[] {
+  const released = releasedDatasets(store, artifact, datasets);
+  return shareableDatasets(store, artifact).filter(
+    (name) => onPage.includes(name) && !released.includes(name) && !declined.includes(name),
   );
 }
 
-/** The datasets that at least one link does not show, although a person could release them. */
-export function unsharedDatasets(store: Store, artifact: LiveArtifact): string[] {
-  const links = readLinks(store, artifact.id);
-  return [...new Set(links.flatMap(({ datasets }) => splitDatasets(store, artifact, datasets).unshared))];
+/** The datasets that a new link can give out, with those that the page shows marked. */
+export function newLinkDatasets(share: ArtifactShare, artifactId: string): ShareableDataset[] {
+  const { live, store } = share.engine;
+  const artifact = live.artifact(artifactId);
+  const onPage = pageDatasets(share.engine, artifact);
+  return shareableDatasets(store, artifact).map((name) => ({ name, onPage: onPage.includes(name) }));
 }
 
-/** Creates a link that shows all datasets without app data, and returns its id. */
+/**
+ * Creates a link and returns its id. The link shows the chosen datasets, or without a choice those that the page shows.
+ */
 export function createLink(
-  { engine }: ArtifactShare,
+  share: ArtifactShare,
   artifactId: string,
   name: string,
   userId: string,
+  chosen?: readonly string[],
 ): string {
-  const { live, store, vault, now } = engine;
+  const { live, store, vault, now } = share.engine;
   const artifact = live.artifact(artifactId);
   const links = readLinks(store, artifactId);
   const { perArtifact } = ARTIFACT_LINK_LIMITS;
@@ -60,6 +82,11 @@ export function createLink(
     const message = `Höchstens ${perArtifact} Links pro Artefakt — widerruf einen, den keiner mehr braucht.`;
     throw new HttpError(400, message);
   }
+  const offered = newLinkDatasets(share, artifactId).flatMap((dataset) =>
+    dataset.onPage ? [dataset.name] : [],
+  );
+  const released = chosen ?? offered;
+  assertShareable(store, artifact, released);
   const { token: _token, ...secret } = newHookToken(vault.key);
   const link: LinkRecord = {
     id: newId('lnk'),
@@ -68,7 +95,8 @@ export function createLink(
     by: userId,
     created: now().toISOString(),
     ...{ lastOpened: null, opens: 0 },
-    datasets: releaseNow(artifact),
+    datasets: releaseOf(artifact, released),
+    declined: offered.filter((dataset) => !released.includes(dataset)),
   };
   store.transaction(() => {
     saveLinks(store, artifactId, [...links, link]);
@@ -78,18 +106,6 @@ export function createLink(
     });
   });
   return link.id;
-}
-
-/** The names of the datasets that a link gives out if it is created now, whether or not the page shows them. */
-export function newLinkDatasets({ engine: { live, store } }: ArtifactShare, artifactId: string): string[] {
-  const artifact = live.artifact(artifactId);
-  return splitDatasets(store, artifact, releaseNow(artifact)).shown;
-}
-
-function releaseNow(artifact: LiveArtifact): Release {
-  const { datasets } = artifact.schema;
-  const names = Object.keys(datasets).filter((name) => ownEntry(datasets, name)?.source?.kind !== 'app');
-  return releaseOf(artifact, names);
 }
 
 /** Releases datasets with the sources that they have now. */
@@ -112,17 +128,7 @@ export function shareDatasets(
   if (!link) throw new HttpError(404, NO_LINK);
   const names = [...new Set(given)];
   if (names.length === 0) throw new HttpError(400, 'Welche Datensätze sollen mit geteilt werden?');
-  for (const name of names) {
-    if (!ownEntry(artifact.schema.datasets, name)) {
-      throw new HttpError(400, `„${name}“ steht nicht im Schema.`);
-    }
-  }
-  const appData = appDataNames(store, artifact);
-  const refused = names.find((name) => appData.has(name));
-  if (refused !== undefined) {
-    const message = `„${refused}“ kommt aus einer App-Quelle oder gehört zu einer Seite mit App-Quelle (Daten aus deinen Verbindungen) — die teilt ein Nur-lesen-Link nie.`;
-    throw new HttpError(400, message);
-  }
+  assertShareable(store, artifact, names);
 
   const added = releaseOf(artifact, names);
   store.transaction(() => {
@@ -134,6 +140,16 @@ export function shareDatasets(
     );
     store.audit('human', 'artifact.link_datasets', artifactId, { link: linkId, added, user: userId });
   });
+}
+
+function assertShareable(store: Store, artifact: LiveArtifact, names: readonly string[]): void {
+  const missing = names.find((name) => !ownEntry(artifact.schema.datasets, name));
+  if (missing !== undefined) throw new HttpError(400, `„${missing}“ steht nicht im Schema.`);
+  const shareable = shareableDatasets(store, artifact);
+  const refused = names.find((name) => !shareable.includes(name));
+  if (refused === undefined) return;
+  const message = `„${refused}“ kommt aus einer App-Quelle oder gehört zu einer Seite mit App-Quelle (Daten aus deinen Verbindungen) — die teilt ein Nur-lesen-Link nie.`;
+  throw new HttpError(400, message);
 }
 
 /** Revokes a link. Also possible while the artifact is not live. */

@@ -16,6 +16,8 @@ export interface LinkRecord extends HookSecret {
   lastOpened: Timestamp | null;
   opens: number;
   datasets: Release;
+  /** The datasets that the page showed when the link was created, and that its creator chose not to give out. */
+  declined: string[];
 }
 
 const keyOf = (artifactId: string): string => `artifact-link:${artifactId}`;
@@ -46,6 +48,7 @@ function toLink(stored: unknown): LinkRecord[] {
     datasets: Object.fromEntries(
       Object.entries(datasets).flatMap(([name, source]) => (isReleased(source) ? [[name, source]] : [])),
     ),
+    declined: Array.isArray(more.declined) ? more.declined.filter((name) => typeof name === 'string') : [],
   };
   return [link];
 }

@@ -20,8 +20,9 @@ import { stateKey } from '../summary.ts';
 import { type DataDocument, DataDocuments } from './documents.ts';
 import { framePage, framePolicy } from './frame-page.ts';
 import { LinkLimits } from './limits.ts';
+import { pageDatasets } from './page-datasets.ts';
 import { type LinkRecord, readLinks, saveLinks } from './records.ts';
-import { shownDatasets, splitDatasets } from './shown.ts';
+import { releasedDatasets, shareableDatasets, shownDatasets } from './shown.ts';
 import { ARTIFACT_LINK_LIMITS, type ShareReply } from './types.ts';
 
 const TICKETS_MAX = 1000;
@@ -190,12 +191,16 @@ export class ShareServer {
   }
 
   #shownNames(artifact: LiveArtifact, { datasets }: LinkRecord): string[] {
-    return splitDatasets(this.#engine.store, artifact, datasets).shown;
+    return releasedDatasets(this.#engine.store, artifact, datasets);
   }
 
-  /** Whether the page has data that a person has not released for this link. */
-  #isPartial(artifact: LiveArtifact, { datasets }: LinkRecord): boolean {
-    return splitDatasets(this.#engine.store, artifact, datasets).unshared.length > 0;
+  /** Whether the page shows data that a person has not released for this link. */
+  #isPartial(artifact: LiveArtifact, link: LinkRecord): boolean {
+    const released = this.#shownNames(artifact, link);
+    const others = shareableDatasets(this.#engine.store, artifact).filter((name) => !released.includes(name));
+    if (others.length === 0) return false;
+    const onPage = pageDatasets(this.#engine, artifact);
+    return others.some((name) => onPage.includes(name));
   }
 
   #createDocument(

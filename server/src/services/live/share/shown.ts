@@ -20,24 +20,21 @@ export function sourceOfSpec({ source }: LiveDatasetSpec): ReleasedSource {
   return source.kind === 'app' ? 'app' : source.what;
 }
 
-/**
- * Separates the datasets of the schema into those that a link shows and those that a person would have to release
- * first. That is necessary for datasets that were added after the link or whose source has changed since. App data are
- * in neither list. Reads no values.
- */
-export function splitDatasets(
-  store: Store,
-  artifact: LiveArtifact,
-  release: Release,
-): { shown: string[]; unshared: string[] } {
+/** Returns the datasets that links may show, which are all without app data. Reads no values. */
+export function shareableDatasets(store: Store, artifact: LiveArtifact): string[] {
   const appData = appDataNames(store, artifact);
-  const shown: string[] = [];
-  const unshared: string[] = [];
-  for (const [name, spec] of Object.entries(artifact.schema.datasets)) {
-    if (appData.has(name)) continue;
-    (ownEntry(release, name) === sourceOfSpec(spec) ? shown : unshared).push(name);
-  }
-  return { shown, unshared };
+  return Object.keys(artifact.schema.datasets).filter((name) => !appData.has(name));
+}
+
+/**
+ * Returns the datasets that a link shows. A person has to release those first that were added after the link, or whose
+ * source has changed since. Reads no values.
+ */
+export function releasedDatasets(store: Store, artifact: LiveArtifact, release: Release): string[] {
+  const { datasets } = artifact.schema;
+  return shareableDatasets(store, artifact).filter(
+    (name) => ownEntry(release, name) === sourceOfSpec(ownEntry(datasets, name) ?? {}),
+  );
 }
 
 /**

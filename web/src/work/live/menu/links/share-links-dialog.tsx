@@ -1,8 +1,9 @@
-import type { ArtifactShareInfo } from '@norv/shared/records/artifact';
+import type { ArtifactShareInfo, ShareableDataset } from '@norv/shared/records/artifact';
 import { useState } from 'react';
 import { api } from '../../../../client/api/index.ts';
 import { useLoaded } from '../../../../client/loading/use-loaded.ts';
 import { Button } from '../../../../ui/controls/button.tsx';
+import { Checkbox } from '../../../../ui/controls/checkbox.tsx';
 import { Input } from '../../../../ui/controls/field.tsx';
 import { cx } from '../../../../ui/cx.ts';
 import { isEnter } from '../../../../ui/keys.ts';
@@ -25,7 +26,7 @@ export function ShareLinksDialog({ onClose }: { onClose: () => void }) {
       onOpenChange={(open) => !open && onClose()}
       size="lg"
       title={`„${artifact.title}“ lesend teilen`}
-      description="Wer den Link hat, sieht die aktuelle Fassung samt der Daten, die du jetzt teilst — ohne Anmeldung, ohne Schreiben oder Aktionen. Die Seite holt alle 30 Sekunden den neuen Stand; so taugt der Link auch als Kiosk für ein Gerät ohne Norvd. Behandle ihn wie ein Passwort: er steht vollständig in der Adresse. Schaltet jemand — auch der Agent — live aus, gelten die Links nicht mehr."
+      description="Wer den Link hat, sieht die aktuelle Fassung samt den angekreuzten Daten — ohne Anmeldung, ohne Schreiben oder Aktionen. Die Seite holt alle 30 Sekunden den neuen Stand; so taugt der Link auch als Kiosk für ein Gerät ohne Norvd. Behandle ihn wie ein Passwort: er steht vollständig in der Adresse. Schaltet jemand — auch der Agent — live aus, gelten die Links nicht mehr."
       footer={<Button onClick={onClose}>Fertig</Button>}
     >
       {error && <SectionLoadFailure error={error} onRetry={reload} />}
@@ -52,8 +53,8 @@ function ShareLinks({ info, onInfo }: ShareLinksProps) {
       )}
       {norvSources.length > 0 && (
         <p className="text-ui text-pretty text-text-2">
-          Mit dabei sind auch die Norvd-Quellen {norvSources.join(', ')} — z. B. Namen und Status deiner
-          Agenten oder Kosten; Aufträge und Routinen nur aus diesem Chat.
+          Die Norvd-Quellen {norvSources.join(', ')} geben z. B. Namen und Status deiner Agenten oder Kosten
+          heraus; Aufträge und Routinen nur aus diesem Chat.
         </p>
       )}
       {links.length > 0 && (
@@ -68,17 +69,22 @@ function ShareLinks({ info, onInfo }: ShareLinksProps) {
   );
 }
 
-function NewLink({ info: { links, max, releases = [] }, onInfo }: ShareLinksProps) {
+function NewLink({ info: { links, max, shareable }, onInfo }: ShareLinksProps) {
   const { artifact } = useLiveScope();
   const [name, setName] = useState('');
+  /** The ticks that the person has changed. */
+  const [ticks, setTicks] = useState<ReadonlyMap<string, boolean>>(new Map());
+  const isTicked = (dataset: ShareableDataset) => ticks.get(dataset.name) ?? dataset.onPage;
   const actions = useActions();
   const isFull = links.length >= max;
 
   async function create(): Promise<void> {
     if (isFull) return;
-    const request = async () => onInfo(await api.createArtifactLink(artifact.id, name.trim()));
+    const datasets = shareable.filter(isTicked).map((dataset) => dataset.name);
+    const request = async () => onInfo(await api.createArtifactLink(artifact.id, name.trim(), datasets));
     if (!(await actions.run('create', request))) return;
     setName('');
+    setTicks(new Map());
     toast.success('Link angelegt');
   }
 
@@ -102,11 +108,22 @@ function NewLink({ info: { links, max, releases = [] }, onInfo }: ShareLinksProp
         </Button>
       </div>
       {!isFull && <ReadersLine of={{ type: 'link' }} />}
-      {!isFull && releases.length > 0 && (
-        <p className="text-label text-pretty text-text-2">
-          Ein neuer Link gibt {releases.length === 1 ? 'diesen Datensatz' : 'diese Datensätze'} ganz heraus,
-          auch was die Seite davon nicht zeigt: {releases.join(', ')}.
-        </p>
+      {!isFull && shareable.length > 0 && (
+        <fieldset className="grid gap-1.5">
+          <legend className="mb-1.5 text-label text-pretty text-text-2">
+            Angekreuzte Daten gibt der Link ganz heraus, auch was die Seite davon nicht zeigt:
+          </legend>
+          {shareable.map((dataset) => (
+            <Checkbox
+              key={dataset.name}
+              checked={isTicked(dataset)}
+              onChange={(checked) => setTicks(new Map(ticks).set(dataset.name, checked))}
+              text={dataset.onPage ? undefined : 'Zeigt die Seite nicht.'}
+            >
+              {dataset.name}
+            </Checkbox>
+          ))}
+        </fieldset>
       )}
       {isFull && (
         <p className="text-label text-waiting">

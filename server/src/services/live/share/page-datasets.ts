@@ -1,0 +1,40 @@
+/** Finds out which datasets a page shows, so that a new link gives out these and no others unless a person says so. */
+
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
+import { blocks } from '#services/artifacts/check/tags.ts';
+import type { LiveArtifact } from '../index.ts';
+
+const NAME = '[a-z][a-z0-9_]{0,39}';
+/** A dataset's name as a text, except where the page only writes the dataset, or as a property. */
+const IN_SCRIPT = new RegExp(`(?<!\\.set\\()(["'\`])(${NAME})\\1|\\.(${NAME})\\b`, 'g');
+/** The names in `const { prices, stock } = norv.data()`. */
+const DESTRUCTURED = /\{([^{}]*)\}\s*=\s*(?:window\.)?norv\.data\(\s*\)/g;
+/** A name in an attribute such as `data-set="prices"`, which a script of the page reads. */
+const IN_ATTRIBUTE = new RegExp(`\\bdata-[\\w-]{1,100}=["'](${NAME})["']`, 'g');
+const READS_ALL = /\bnorv\.(?:data\(\s*\)|subscribe\(\s*["'`]\*)/;
+
+/** Returns the datasets that the current version of the page shows. Empty if its file cannot be read. */
+export function pageDatasets({ artifacts }: Pick<Engine, 'artifacts'>, artifact: LiveArtifact): string[] {
+  try {
+    const { content } = artifacts.read(artifact.id, artifact.version);
+    return shownByPage(content, Object.keys(artifact.schema.datasets));
+  } catch (error) {
+    if (error instanceof HttpError) return [];
+    throw error;
+  }
+}
+
+/** Returns those of the datasets that the page's source names. A page that reads all and names none shows all. */
+export function shownByPage(source: string, datasets: readonly string[]): string[] {
+  const named = new Set<string | undefined>();
+  for (const { content } of blocks(source, 'script')) {
+    for (const [, , text, property] of content.matchAll(IN_SCRIPT)) named.add(text ?? property);
+    for (const [, names = ''] of content.matchAll(DESTRUCTURED)) {
+      for (const [name] of names.matchAll(/\w+/g)) named.add(name);
+    }
+  }
+  for (const [, name] of source.matchAll(IN_ATTRIBUTE)) named.add(name);
+  const shown = datasets.filter((name) => named.has(name));
+  return shown.length === 0 && READS_ALL.test(source) ? [...datasets] : shown;
+}

@@ -128,10 +128,11 @@ test('"Stopp" pauses the tasks of an agent and ends its answers, and one failure
   await expect.poll(isAnswering).toBe(true);
 
   const page = await openPage(`${url}/#/computer/${agent.id}`);
-  await page.route(`**/tasks/${tasks[0]?.id}/pause`, (route) => route.abort(), { times: 1 });
+  const refusal = { status: 409, json: { error: 'Gerade nicht' } };
+  await page.route(`**/tasks/${tasks[0]?.id}/pause`, (route) => route.fulfill(refusal), { times: 1 });
   const stop = page.getByRole('button', { name: 'Stopp' });
   await stop.click();
-  await page.getByRole('alert').getByText('Keine Antwort von norvd').waitFor();
+  await page.getByRole('alert').getByText('Gerade nicht').waitFor();
   await expect.poll(isAnswering).toBe(false);
   const statusOf = (task?: { id: string }) => engine.store.task(task?.id ?? '')?.status;
   expect(tasks.map(statusOf)).toEqual(['running', 'paused']);

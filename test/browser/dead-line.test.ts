@@ -1,7 +1,8 @@
 import type { Chat } from '@norv/shared/records/chat';
+import type { Task } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { toolStep } from '../fakes/steps.ts';
+import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { recordRequests } from './support/held-requests.ts';
 import { type Line, startLine } from './support/line.ts';
 import { openPage } from './support/page.ts';
@@ -146,4 +147,46 @@ test('a reload keeps the picture beside the typed text', async () => {
   await expect.poll(async () => (await norvd.sent(chat)).length).toBe(1);
   const [sent] = await norvd.sent(chat);
   expect([sent?.text, sent?.attachments?.map(({ name }) => name)]).toEqual(['Schau mal', ['tafel.png']]);
+});
+
+test('the last wish about a task counts, and one that comes after its end says so', async () => {
+  const { chat } = await norvd.hire('Greta');
+  const { agent } = await norvd.hire('Hanna');
+  const pause = norvd.pause();
+  const result = ownToolStep('report_result', { title: 'Fertig', content: 'Erledigt.' });
+  norvd.answer(
+    'Lass Hanna suchen',
+    delegateStep('Hanna', 'Hotel suchen', `${pause.step}\n${result}`),
+    '#say Gut.',
+  );
+  await norvd.say(chat, 'Lass Hanna suchen');
+  const find = async () =>
+    (await norvd.ask<Task[]>('GET', '/api/tasks')).find(({ agentId }) => agentId === agent.id);
+  const isNow = (status: string) => expect.poll(async () => (await find())?.status).toBe(status);
+  await isNow('running');
+  const line = await startLine(norvd.url);
+  const page = await openPage(`${line.url}/#/tasks/${(await find())?.id}`);
+  await button(page, 'Anhalten').waitFor();
+
+  line.set('lost');
+  await button(page, 'Anhalten').click();
+  await page.getByText('wird angehalten, sobald norvd antwortet …').waitFor();
+  await button(page, 'Fortsetzen').click();
+  await page.getByText('wird fortgesetzt, sobald norvd antwortet …').waitFor();
+  await button(page, 'Anhalten').click();
+  await page.getByText('wird angehalten, sobald norvd antwortet …').waitFor();
+  line.set('up');
+  await isNow('paused');
+  await button(page, 'Fortsetzen').click();
+  await isNow('running');
+
+  line.set('lost');
+  await button(page, 'Abbrechen').click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Abbrechen' }).click();
+  await page.getByText('wird abgebrochen, sobald norvd antwortet …').waitFor();
+  pause.release();
+  await isNow('done');
+  line.set('up');
+  await page.getByRole('alert').getByText('Nicht abgebrochen, denn die Arbeit war schon fertig.').waitFor();
+  await isNow('done');
 });

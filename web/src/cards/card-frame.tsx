@@ -1,10 +1,11 @@
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import type { ReactNode, Ref } from 'react';
+import { type ReactNode, type Ref, use } from 'react';
 import { cx } from '../ui/cx.ts';
 import { ChevronDownIcon, ChevronRightIcon } from '../ui/icons.ts';
 import { Card } from '../ui/layout/card.tsx';
 import { useOthersTurn } from './others-turn.ts';
+import { CardContext } from './use-decision.ts';
 import { WishNote } from './wish-note.tsx';
 
 /** The props of a card's component. Components that need only the card omit `message`. */
@@ -49,6 +50,7 @@ export function CardFrame({
   children,
 }: CardFrameProps) {
   const othersTurn = useOthersTurn();
+  const { about } = use(CardContext);
   const actions = othersTurn ? <p className="text-pretty text-text-3">{othersTurn}</p> : footer;
   return (
     <Card
@@ -87,7 +89,7 @@ export function CardFrame({
         </footer>
       )}
       {/* At the end, because buttons must not move when it appears. */}
-      <WishNote className="border-t border-line px-3.5 py-2.5 max-xs:px-2" />
+      <WishNote about={about} className="border-t border-line px-3.5 py-2.5 max-xs:px-2" />
     </Card>
   );
 }

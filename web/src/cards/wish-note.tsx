@@ -1,12 +1,21 @@
-import { use } from 'react';
 import { useSlow } from '../client/use-slow.ts';
-import { useWish } from '../client/wishes/index.ts';
+import { useWish, type WishName } from '../client/wishes/index.ts';
 import { cx } from '../ui/cx.ts';
-import { CardContext } from './use-decision.ts';
 
-/** Says what has become of the person's decision on the card while it hasn't arrived, or why it has failed. */
-export function WishNote({ className }: { className: string }) {
-  const wish = useWish(use(CardContext).about);
+/** The beginning of the text about a wish that changes work under way. All other wishes are decisions. */
+const CHANGES: { [Name in WishName]?: string } = {
+  Stopp: 'wird gestoppt',
+  Anhalten: 'wird angehalten',
+  Fortsetzen: 'wird fortgesetzt',
+  Abbrechen: 'wird abgebrochen',
+};
+
+/**
+ * Says what has become of the person's wish about a thing while it hasn't arrived, or why it has failed. Without it,
+ * people would take an answer that stands still because the connection is lost for a stopped one.
+ */
+export function WishNote({ about, className }: { about: string; className: string }) {
+  const wish = useWish(about);
   const isSlow = useSlow(wish?.state === 'sending');
   if (!wish || (wish.state === 'sending' && !isSlow)) return null;
   const isFailed = wish.state === 'failed';
@@ -15,15 +24,17 @@ export function WishNote({ className }: { className: string }) {
       role={isFailed ? 'alert' : 'status'}
       className={cx(className, 'text-label text-pretty', isFailed ? 'text-blocked' : 'text-text-2')}
     >
-      {isFailed
-        ? wish.error
-        : wish.state === 'sending'
-          ? `${wish.name} wird gesendet …`
-          : waitingText(wish.name)}
+      {isFailed ? wish.error : wish.state === 'sending' ? sendingText(wish.name) : waitingText(wish.name)}
     </p>
   );
 }
 
-function waitingText(name: string): string {
+function sendingText(name: WishName): string {
+  return `${CHANGES[name] ?? `${name} wird gesendet`} …`;
+}
+
+function waitingText(name: WishName): string {
+  const change = CHANGES[name];
+  if (change) return `${change}, sobald norvd antwortet …`;
   return `Keine Antwort von norvd. Deine ${name} wird wiederholt, bis sie ankommt. Umentscheiden geht nur bis dahin.`;
 }

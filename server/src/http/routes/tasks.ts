@@ -12,6 +12,7 @@ import type { Route } from '../router.ts';
 
 const TITLE_MAX = 120;
 const NO_TASK = 'Auftrag nicht gefunden';
+const TOO_LATE = 'Nicht abgebrochen, denn die Arbeit war schon fertig.';
 
 /** Tasks, and the screenshots that agents took during them. */
 export function register(route: Route, engine: Engine): void {
@@ -50,6 +51,8 @@ export function register(route: Route, engine: Engine): void {
   route('POST', '/api/tasks/:id/pause', ({ params }) => pauseTask(engine, params.id));
 
   route('POST', '/api/tasks/:id/cancel', ({ params, user }) => {
+    // The request may have been under way for hours, or the page hasn't heard of the result yet.
+    if (store.task(params.id)?.status === 'done') throw new HttpError(409, TOO_LATE);
     const by = byPerson(store, store.taskChat(params.id), user);
     return cancelTask(engine, params.id, `Von ${by} abgebrochen.`);
   });

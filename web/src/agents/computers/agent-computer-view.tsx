@@ -2,10 +2,12 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Computer } from '@norv/shared/records/computer';
 import { ofAgent, theAgent } from '@norv/shared/text';
 import { useMemo } from 'react';
+import { WishNote } from '../../cards/wish-note.tsx';
 import { api } from '../../client/api/index.ts';
 import { navigateBack, type Route } from '../../client/router.ts';
 import { selectDirectChat } from '../../client/selectors.ts';
 import { getAppState, useAppStore } from '../../client/store.ts';
+import { stopKey, taskKey } from '../../client/wishes/index.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { ClickGuard } from '../../ui/click-guard.tsx';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
@@ -104,6 +106,10 @@ export function AgentComputerView({ agent }: { agent: Agent }) {
         </Alert>
       )}
       {isOn && c.hint && <p className="px-4 pt-3 text-ui text-text-3">{c.hint}</p>}
+      {/* All of them share one connection, so the first one speaks for the others. */}
+      {isRunning('pause') && (
+        <WishNote about={task ? taskKey(task.id) : stopKey(work.chats[0]?.id ?? '')} className="px-4 pt-3" />
+      )}
       <ErrorNote text={error} className="m-3 mb-0" />
       <div className="relative flex min-h-48 flex-1 p-3">
         {isOn ? (

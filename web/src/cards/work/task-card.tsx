@@ -3,7 +3,6 @@ import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { useState } from 'react';
-import { api } from '../../client/api/index.ts';
 import { formatDuration, formatEuro } from '../../client/format.ts';
 import { navigate } from '../../client/router.ts';
 import { decisionActionLabel, taskDecisionMessage } from '../../client/rules/decisions.ts';
@@ -15,6 +14,7 @@ import {
   useCostsVisible,
 } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
+import { taskKey } from '../../client/wishes/index.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -25,10 +25,10 @@ import { MonoNumber } from '../../widgets/page.tsx';
 import { PlanSteps } from '../../widgets/records/plan-steps.tsx';
 import { TaskStatusBadge, useTaskWords } from '../../widgets/records/task-words.tsx';
 import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
-import { toastError } from '../../widgets/toast-error.ts';
 import { CollapsedCardRow, FoldButton } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
-import { useDecision } from '../use-decision.ts';
+import { WishNote } from '../wish-note.tsx';
+import { useTaskControl } from './task-control.ts';
 
 export interface TaskCardProps {
   card: CardOf<'task'>;
@@ -99,7 +99,7 @@ interface FullTaskProps {
 function FullTask({ task, detailed, onCollapse }: FullTaskProps) {
   const agent = useAppStore((state) => selectAgent(state, task.agentId));
   const costs = useCostsVisible();
-  const { busy, decide } = useDecision(toastError);
+  const control = useTaskControl(task);
   const { status, plan, hint } = task;
   const { step } = useTaskWords(task);
   const active = isUnfinished(task);
@@ -172,25 +172,19 @@ function FullTask({ task, detailed, onCollapse }: FullTaskProps) {
       )}
       {(status === 'running' || stopped || costs) && (
         <footer className="flex min-h-9 items-center gap-2 border-t border-line px-3.5 py-1.5">
-          {status === 'running' && (
-            <Button
-              size="sm"
-              variant="ghost"
-              className="-ml-2.5"
-              busy={busy}
-              onClick={() => void decide(() => api.pause(task.id))}
-            >
+          {control.canPause && (
+            <Button size="sm" variant="ghost" className="-ml-2.5" busy={control.busy} onClick={control.pause}>
               <PauseIcon aria-hidden />
               Anhalten
             </Button>
           )}
-          {stopped && (
+          {control.canResume && (
             <Button
               size="sm"
               variant="ghost"
               className="-ml-2.5"
-              busy={busy}
-              onClick={() => void decide(() => api.resume(task.id))}
+              busy={control.busy}
+              onClick={control.resume}
             >
               <PlayIcon aria-hidden />
               Fortsetzen
@@ -199,6 +193,7 @@ function FullTask({ task, detailed, onCollapse }: FullTaskProps) {
           <Cost task={task} className="ml-auto" />
         </footer>
       )}
+      <WishNote about={taskKey(task.id)} className="border-t border-line px-3.5 py-2.5" />
     </Card>
   );
 }

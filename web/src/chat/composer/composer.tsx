@@ -2,6 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
+import { WishNote } from '../../cards/wish-note.tsx';
 import { api } from '../../client/api/index.ts';
 import { queueKey, useComposerDraft } from '../../client/draft.ts';
 import { reportSpeaking, stopSpeaking } from '../../client/events/speaking.ts';
@@ -10,9 +11,8 @@ import { isMultiPersonChat } from '../../client/rules/chats.ts';
 import type { SuggestionChip } from '../../client/rules/suggestions.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { useSlow } from '../../client/use-slow.ts';
 import { isTouchScreen } from '../../client/viewport.ts';
-import { stopKey, useWish, type WishState } from '../../client/wishes/index.ts';
+import { stopKey, useWish } from '../../client/wishes/index.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -98,7 +98,6 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   const recipient = recipientOf(here);
   const recording = voice.recorder.active;
   const stop = useWish(stopKey(chat.id));
-  const stopText = useStopText(stop);
   const field = useRef<HTMLTextAreaElement>(null);
 
   useEffect(() => {
@@ -133,11 +132,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
           className="mb-3 justify-center"
         />
       )}
-      {stopText && (
-        <p role="status" className="mb-2 px-1 text-label text-text-2">
-          {stopText}
-        </p>
-      )}
+      <WishNote about={stopKey(chat.id)} className="mb-2 px-1" />
       {sending.isWaiting && (
         <p role="status" className="mb-2 px-1 text-label text-text-2">
           Keine Antwort von norvd. Deine Nachricht geht raus, sobald die Verbindung wieder steht.
@@ -233,17 +228,6 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
       )}
     </div>
   );
-}
-
-/**
- * Returns a line about a stop that has not reached the daemon yet, or has failed. Without it, people would take an
- * answer that stands still because the connection is lost for a stopped one.
- */
-function useStopText(stop: WishState | null): string | null {
-  const isSlow = useSlow(stop?.state === 'sending');
-  if (stop?.state === 'sending') return isSlow ? 'wird gestoppt …' : null;
-  if (stop?.state === 'waiting') return 'wird gestoppt, sobald norvd antwortet …';
-  return stop?.error ?? null;
 }
 
 /** A component of its own, because the messages change with every frame while an answer streams in. */

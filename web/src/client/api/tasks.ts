@@ -1,11 +1,15 @@
+import { taskKey, type WishName, wish } from '../wishes/index.ts';
 import { fileAddress, get, patch, post } from './requests.ts';
+
+/** The last of these wishes about a task counts. Each is repeated until it has arrived. */
+const steer = (id: string, name: WishName) => wish(taskKey(id), name);
 
 export const tasks = {
   task: (id: string) => get('/api/tasks/:id', { id }),
   taskMessage: (id: string, text: string) => post('/api/tasks/:id/message', { id }, { text }),
-  resume: (id: string) => post('/api/tasks/:id/resume', { id }),
-  pause: (id: string) => post('/api/tasks/:id/pause', { id }),
-  cancel: (id: string) => post('/api/tasks/:id/cancel', { id }),
+  resume: (id: string) => steer(id, 'Fortsetzen')('/api/tasks/:id/resume', { id }),
+  pause: (id: string) => steer(id, 'Anhalten')('/api/tasks/:id/pause', { id }),
+  cancel: (id: string) => steer(id, 'Abbrechen')('/api/tasks/:id/cancel', { id }),
   updateTask: (id: string, changes: { title: string }) => patch('/api/tasks/:id', { id }, changes),
   taskScreens: (id: string) => get('/api/tasks/:id/screens', { id }),
   screensAgent: (id: string) => get('/api/agents/:id/screens', { id }),

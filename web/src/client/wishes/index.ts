@@ -16,8 +16,12 @@ import { sharedMap, useSharedEntry } from '../shared-value.ts';
 import { keptList, randomId } from './kept.ts';
 import { untilAnswered } from './repeat.ts';
 
-/** The German noun for a wish, for messages such as "Deine Freigabe … ist nicht angekommen". */
-export type WishName = 'Ablehnung' | 'Antwort' | 'Entscheidung' | 'Freigabe' | 'Stopp';
+/** The name of a decision is the German noun for messages such as "Freigabe wird gesendet …". */
+export type WishName =
+  'Ablehnung' | 'Antwort' | 'Entscheidung' | 'Freigabe' | 'Stopp' | 'Anhalten' | 'Fortsetzen' | 'Abbrechen';
+
+/** Wishes that end work. People mean them also after hours, and they can do no harm. */
+const ENDING: ReadonlySet<WishName> = new Set(['Stopp', 'Anhalten', 'Abbrechen']);
 
 interface Wish {
   /** The thing that the wish is about, such as `cardKey(messageId)`. */
@@ -64,6 +68,7 @@ const stored = keptList<Wish>('wish', (id, wish) => {
 
 export const cardKey = (messageId: string): string => `card ${messageId}`;
 export const stopKey = (chatId: string): string => `stop ${chatId}`;
+export const taskKey = (taskId: string): string => `task ${taskId}`;
 
 /** The state of the wish about a thing; null if there is none or it was answered. */
 export function useWish(about: string): WishState | null {
@@ -110,7 +115,7 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
       },
       (mark, signal) => {
         if (!stored.isOurs(id)) throw new ReplacedWish();
-        if (name !== 'Stopp' && mark.age > WISH_MAX_AGE_MS) throw new RequestError(tooOld(wish));
+        if (!ENDING.has(name) && mark.age > WISH_MAX_AGE_MS) throw new RequestError(tooOld(wish));
         const attempt = apiRequest<T>('POST', wish.address, { ...wish.body, wish: mark }, signal);
         own.attempt = attempt;
         return attempt;
@@ -136,6 +141,9 @@ function wait(ms: number): Promise<void> {
 }
 
 function tooOld({ name, wanted }: Wish): string {
+  if (name === 'Fortsetzen') {
+    return 'Nicht fortgesetzt, weil die Verbindung zu lange weg war. Gilt es noch, drück es noch einmal.';
+  }
   const time = formatClock(new Date(wanted).toISOString());
   return `Deine ${name} von ${time} Uhr kam nicht an. Entscheide noch einmal.`;
 }

@@ -2,13 +2,14 @@ import type { Task } from '@norv/shared/records/task';
 import { readableDescription } from '@norv/shared/tasks';
 import { Suspense, useId, useMemo, useState } from 'react';
 import { ScreenshotStrip } from '../../agents/computers/screenshots.tsx';
-import { useDecision } from '../../cards/use-decision.ts';
-import { api } from '../../client/api/index.ts';
+import { WishNote } from '../../cards/wish-note.tsx';
+import { useTaskControl } from '../../cards/work/task-control.ts';
 import { formatEuro, formatShortDate, formatTokens } from '../../client/format.ts';
 import { navigateBack, routeHash } from '../../client/router.ts';
 import { stepDecisionMarks } from '../../client/rules/decisions.ts';
 import { selectAgent, useTasksView } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
+import { taskKey } from '../../client/wishes/index.ts';
 import { Loading } from '../../shell/loading.tsx';
 import { ClickGuard } from '../../ui/click-guard.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -58,7 +59,6 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
   const tasksView = useTasksView();
   const wording = useTasksWording();
   const [showsSteps, setShowsSteps] = useState(true);
-  const action = useDecision();
   const words = useTaskWords(task);
   const { status, chatId, description, hint } = task;
   const entries = useMemo(
@@ -92,7 +92,7 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
             {(agent || isAgentGone) && ' · '}seit {formatShortDate(task.created)}
           </>
         }
-        actions={<TaskActions task={task} action={action} isAgentGone={isAgentGone} />}
+        actions={<TaskActions task={task} isAgentGone={isAgentGone} />}
       />
       <div className="flex min-h-0 flex-1">
         <div className="flex min-w-0 flex-1 flex-col">
@@ -124,7 +124,6 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
                 {hint && (status === 'blocked' || status === 'paused') && (
                   <ErrorNote text={hint} className="my-2" />
                 )}
-                <ErrorNote text={action.error} className="my-2" />
                 {error && (
                   <div className="my-2 grid justify-items-start gap-2">
                     <ErrorNote text={error} className="w-full" />
@@ -136,6 +135,7 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
               </div>
             </MessageScroller>
           </Suspense>
+          <WishNote about={taskKey(task.id)} className="mx-auto w-full max-w-3xl flex-none px-5 pb-2" />
           {status !== 'cancelled' && !isAgentGone && (
             <TaskFollowUp key={task.id} task={task} agentName={agent?.name} />
           )}
@@ -148,41 +148,32 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
 
 interface TaskActionsProps {
   task: Task;
-  action: ReturnType<typeof useDecision>;
   isAgentGone: boolean;
 }
 
-function TaskActions({ task, action: { busy, decide }, isAgentGone }: TaskActionsProps) {
-  const { id, status } = task;
+function TaskActions({ task, isAgentGone }: TaskActionsProps) {
+  const { status } = task;
+  const { busy, canPause, canResume, pause, resume, cancel } = useTaskControl(task);
   const wording = useTasksWording();
   const location = useAppStore((state) => selectAgent(state, task.agentId)?.location);
-  const canResume = !isAgentGone && (status === 'paused' || status === 'blocked' || status === 'done');
   const canMoveToServer = status === 'waiting' && task.waitsFor === 'mac' && location === 'auto';
   return (
     <ClickGuard className="flex items-center gap-1">
       <TaskStatusBadge task={task} className="mr-1 max-lg:hidden" />
-      {status === 'running' && (
-        <Button busy={busy} onClick={() => void decide(() => api.pause(id))} aria-label="Anhalten">
+      {canPause && (
+        <Button busy={busy} onClick={pause} aria-label="Anhalten">
           <PauseIcon aria-hidden />
           <span className="max-md:hidden">Anhalten</span>
         </Button>
       )}
-      {canResume && (
-        <Button
-          busy={busy}
-          onClick={() => void decide(() => api.resume(id))}
-          aria-label={status === 'done' ? 'Nochmal ran' : 'Fortsetzen'}
-        >
+      {!isAgentGone && (canResume || (status === 'done' && !canPause)) && (
+        <Button busy={busy} onClick={resume} aria-label={status === 'done' ? 'Nochmal ran' : 'Fortsetzen'}>
           <PlayIcon aria-hidden />
           <span className="max-md:hidden">{status === 'done' ? 'Nochmal ran' : 'Fortsetzen'}</span>
         </Button>
       )}
       {canMoveToServer && (
-        <Button
-          busy={busy}
-          onClick={() => void decide(() => api.resume(id))}
-          aria-label="Auf dem Server weiter"
-        >
+        <Button busy={busy} onClick={resume} aria-label="Auf dem Server weiter">
           <PlayIcon aria-hidden />
           <span className="max-md:hidden">Auf dem Server weiter</span>
         </Button>
@@ -194,7 +185,7 @@ function TaskActions({ task, action: { busy, decide }, isAgentGone }: TaskAction
           confirmLabel="Abbrechen"
           cancelLabel="Weiterlaufen lassen"
           destructive
-          onConfirm={() => void decide(() => api.cancel(id))}
+          onConfirm={cancel}
         >
           <Button variant="ghost" aria-label="Abbrechen">
             <XIcon aria-hidden />

@@ -2,6 +2,7 @@ import type { Server } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { missingChildEntries } from '#base/child-run/index.ts';
 import { closeDb } from '#db/checkpoints.ts';
+import { endOrdersLeftBehind } from '#engine/agents/leave-round.ts';
 import { finishRemovals } from '#engine/agents/people.ts';
 import { backfillTopics } from '#engine/chats/topics.ts';
 import type { Engine } from '#engine/index.ts';
@@ -54,6 +55,7 @@ function takeUp(engine: Engine, server: Server, settings: Settings): void {
     ['Push', () => startPush(engine, push)],
     // The next runs have to know the actions whose outcome is unknown.
     ['Unterbrochene Aktionen', () => reportInterruptedActions(engine)],
+    ['Verlassene Runden', () => endOrdersLeftBehind(engine)],
     ['Aufträge fortsetzen', () => resumeInterruptedTasks(engine)],
     ['Wartende Arbeit', () => engine.waiting.offer()],
     ['Live-Seiten', () => engine.live.resume()],

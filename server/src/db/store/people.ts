@@ -291,6 +291,12 @@ export const people = {
     ).all(person, person);
   },
 
+  /** When a person left a round. Null if they take part or never did. */
+  leftRound(this: Store, chat: string, person: string): Timestamp | null {
+    const sql = 'SELECT removed FROM group_people WHERE chat_id = ? AND user_id = ?';
+    return valueStatement<Timestamp | null>(this.db, sql).get(chat, person) ?? null;
+  },
+
   /** Adds a person to a round or removes them. A person who comes back starts a new membership. */
   setRoundPerson(this: Store, chat: string, person: string, on: boolean): void {
     if (on) {

@@ -11,10 +11,17 @@ import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { changeCard } from '#services/announce.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
-import { countedOnly, endingWith, lossesByPerson, tasksByPerson, tellOfLosses } from '../chats/losses.ts';
+import {
+  countedOnly,
+  type Ending,
+  endingWith,
+  endWork,
+  lossesByPerson,
+  tasksByPerson,
+  tellOfLosses,
+} from '../chats/losses.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
-import { endCommitment } from '../wake/commitments.ts';
 import { closeWarmForAgent } from '../warm/warm-close.ts';
 
 /** The key-value entries of agents whose work is not archived yet. */
@@ -46,10 +53,11 @@ export async function archiveAgent(
   }
   const chatId = store.chatForAgent(agentId, OWNER_ID)?.id ?? null;
 
-  const lost = lossesByPerson(engine, endingWith(engine, { agentId }));
+  const ending = endingWith(engine, { agentId });
+  const lost = lossesByPerson(engine, ending);
   const stoppedChats = stopTurns(engine, agentId);
-  const tasks = tasksByPerson(engine, store.unfinishedTasks(agentId));
-  const ended = endWork(engine, agent);
+  const tasks = tasksByPerson(engine, ending);
+  const ended = endAgent(engine, agent, ending);
   const archive = moveAway(engine, agent);
   store.audit('human', 'agent.archived', agentId, { name: agent.name, archive });
   engine.emit({ type: 'agent.removed', agentId, chatId });
@@ -145,20 +153,15 @@ function stopTurns(engine: Engine, agentId: string): Set<string> {
 }
 
 /** Ends the agent's tasks, commitments and routines. Returns the tasks that no run is left to report as ended. */
-function endWork(engine: Engine, { id, name }: Agent): string[] {
-  const { store, groups, tasks, routines, live, artifacts } = engine;
+function endAgent(engine: Engine, { id, name }: Agent, ending: Ending): string[] {
+  const { store, groups, tasks, live, artifacts } = engine;
   const reason = `${name} wurde gelöscht.`;
   attempt('Runden verlassen', () => groups.agentArchived(id));
 
-  const unfinished = store.unfinishedTasks(id);
+  const unfinished = ending.tasks.map((task) => task.id);
   const ended = unfinished.filter((taskId) => !tasks.running(taskId));
   attempt('Aufträge anhalten', () => tasks.stopAgent(id));
-  for (const commitment of store.commitments({ agentId: id, status: 'open' })) {
-    attempt('Zusage absagen', () => endCommitment(engine, commitment.id, reason));
-  }
-  for (const routine of store.routines({ agentId: id }).filter(({ status }) => status !== 'ended')) {
-    attempt('Routine beenden', () => routines.end(routine.id, 'human', reason, true));
-  }
+  endWork(engine, { ...ending, tasks: [] }, reason);
   for (const message of store.openCards(null)) {
     if (message.agentId === id) attempt('Karte schließen', () => closeCard(engine, message, reason));
   }

@@ -124,7 +124,7 @@ it('is finished by the next start if the daemon ends before the person is remove
   expect(folders.mock.calls).toEqual([[jon]]);
 });
 
-it('ends the work in the removed chats, but not what other people have requested', () => {
+it('ends the work in the removed chats and what the person has requested in others', () => {
   const test = testFolders();
   const { engine, store, eventsOf } = test;
   const [jon, zoe] = [store.addUser('Jon'), store.addUser('Zoe')];
@@ -133,8 +133,8 @@ it('ends the work in the removed chats, but not what other people have requested
   const other = testRound(store, OWNER_ID, [jon, zoe], [agent.id]);
   const direct = store.chatForAgent(agent.id, jon)!.id;
   const task = (chatId: string, requestedBy?: string) => testTask(store, agent.id, chatId, { requestedBy });
-  const theirs = [task(direct), task(own, jon)];
-  const ofOthers = [task(own, zoe), task(other, jon)];
+  const theirs = [task(direct), task(own, jon), task(other, jon)];
+  task(other, zoe);
   const promises = [direct, own, other].map((chatId) =>
     createCommitment(engine, agent, store.chat(chatId)!, { what: 'Bald', when: '2026-09-24T08:00' }, 'agent'),
   );
@@ -147,7 +147,6 @@ it('ends the work in the removed chats, but not what other people have requested
 
   removeUser(engine, jon);
   expect(cancelled.sort()).toEqual(theirs.sort());
-  expect(cancelled).not.toEqual(expect.arrayContaining(ofOthers));
   expect(stopped.sort()).toEqual([direct, own].sort());
   expect(promises.map(({ commitment }) => store.commitment(commitment!.id)?.status)).toEqual([
     'cancelled',
@@ -180,7 +179,7 @@ it('tells those who wrote with a removed person that nobody reads on, whoever be
       new HttpError(409, 'Hier liest niemand mehr mit.'),
     );
   }
-  const note = { type: 'group-note', kind: 'people', text: 'Maria hat die Runde verlassen' };
+  const note = { type: 'group-note', kind: 'people', text: 'Maria ist nicht mehr im Team' };
   expect(store.messages(round)).toMatchObject([{ card: note }]);
 });
 

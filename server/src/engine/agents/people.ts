@@ -1,19 +1,19 @@
 /** Invites and renames people, and removes them together with their data. */
 
 import type { OwnerProfile } from '@norv/shared/records/state';
-import { isCeo, isOwner } from '@norv/shared/team/people';
+import { isCeo, isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { computerKey } from '#services/computers/keys.ts';
-import { updateUserProfile, userLabel, userName } from '#services/people/profile.ts';
-import { emitChat, postNote } from '#services/rounds/announce.ts';
+import { updateUserProfile } from '#services/people/profile.ts';
+import { emitChat } from '#services/rounds/announce.ts';
 import { removeOrphanedPictures } from '#services/tasks/screen.ts';
 import { afterAll, endChatWork } from '../chats/delete-chat.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
 import { closeWarm } from '../warm/warm-close.ts';
 import { archiveAgent, finishArchiving } from './archive-agent.ts';
-import { passOnOrphanedRounds, passOnRounds, revokeLinks } from './pass-on-rounds.ts';
+import { leaveOrphanedRounds, leaveRound } from './leave-round.ts';
 
 /** The key-value entries of people whose removal has begun, and of removed ones whose folders still exist. */
 const KEY = 'person-removal:';
@@ -50,14 +50,17 @@ export function updateUser(engine: Engine, userId: string, values: { name?: unkn
  */
 export function removeUser(engine: Engine, userId: string): void {
   if (isOwner(userId)) throw new HttpError(400, 'Der Besitzer lässt sich nicht entfernen.');
-  const { store, devices, live, webLogins, apps, tasks, attachments } = engine;
+  const { store, devices, live, webLogins, apps, attachments } = engine;
   if (!store.user(userId)) throw new HttpError(404, 'Mensch nicht gefunden');
 
   // From here on, the next start finishes what the end of the daemon interrupts.
   store.writeSetting(`${KEY}${userId}`);
   attempt('Kopplungen verwerfen', () => devices.forgetCodes(userId));
   attempt('Geräte abmelden', () => devices.revokeAllOf(userId));
-  passOnRounds(engine, { id: userId, name: userName(store, userId) });
+  const dms = store.sharedChatIds(userId).filter((chatId) => store.chat(chatId)?.purpose === 'dm');
+  for (const chatId of [...store.ownRounds(userId), ...store.roundsOf(userId)]) {
+    attempt('Runde verlassen', () => leaveRound(engine, chatId, userId, { by: OWNER_ID, leavesTeam: true }));
+  }
   const closing = endChats(engine, userId);
   let allArchived = true;
   // `archiveAgent` marks each agent as archived before its first `await`.
@@ -71,13 +74,8 @@ export function removeUser(engine: Engine, userId: string): void {
     if (store.chatOwner(chatId) === userId)
       attempt('Live-Artefakt abschalten', () => live.setLive(id, false));
   }
-  const name = userLabel(store, userId);
-  const shared = store.sharedChatIds(userId);
-  for (const chatId of store.roundsOf(userId)) {
-    store.setRoundPerson(chatId, userId, false);
-    attempt('Freigaben zurücknehmen', () => tasks.roundPersonLeft(chatId));
-    attempt('Nur-lesen-Links widerrufen', () => revokeLinks(engine, chatId, userId));
-  }
+  // The direct messages, and rounds that could not be left in an orderly way.
+  for (const chatId of store.roundsOf(userId)) store.setRoundPerson(chatId, userId, false);
 
   const removals = removeComputers(engine, userId);
   afterAll(
@@ -98,17 +96,12 @@ export function removeUser(engine: Engine, userId: string): void {
   afterAll([...closing, ...archived, ...removals], () => removePictures(engine), 'Bildschirmfotos löschen');
   store.audit('human', 'user.removed', userId, {});
   engine.emit({ type: 'users.updated' });
-  for (const chatId of shared) {
-    const chat = emitChat(engine, chatId);
-    if (chat && chat.purpose !== 'dm') {
-      postNote(engine, chatId, { kind: 'people', text: `${name} hat die Runde verlassen` });
-    }
-  }
+  for (const chatId of dms) emitChat(engine, chatId);
 }
 
 /** Finishes the removals of agents and people that the end of the daemon interrupted. */
 export async function finishRemovals(engine: Engine): Promise<void> {
-  passOnOrphanedRounds(engine);
+  leaveOrphanedRounds(engine);
   // A person's folders can go only after the person's private agents.
   await finishArchiving(engine);
   await finishRemovingPeople(engine);
@@ -147,12 +140,10 @@ function removeFolders({ store, config }: Engine, userId: string): void {
 function endChats(engine: Engine, userId: string): Promise<void>[] {
   const { store, groups, tasks } = engine;
   const own = store.chats(userId).filter((chat) => chat.userId === userId);
-  const chatIds = own.map(({ id }) => id);
-  const isTheirs = ({ chatId, requestedBy }: { chatId: string | null; requestedBy?: string | null }) =>
-    !store.isRound(chatId) || requestedBy === userId;
-  endChatWork(engine, chatIds, 'Mensch wurde aus dem Team entfernt.', isTheirs);
+  // A round that nobody could take over is only stopped. The next start gives it to somebody.
+  const over = own.flatMap(({ id }) => (store.sharedRound(id) ? [] : id));
+  endChatWork(engine, over, 'Mensch wurde aus dem Team entfernt.');
   return own.map(({ id, type }) => {
-    // The tasks of other people in this person's rounds are stopped, but not cancelled.
     attempt('Aufträge anhalten', () => tasks.stopChat(id));
     if (type === 'group') attempt('Runde anhalten', () => groups.stop(id));
     else engine.stop(id);

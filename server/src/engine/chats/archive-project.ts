@@ -2,7 +2,7 @@ import type { ArchivedProject } from '@norv/shared/api/projects';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '../index.ts';
-import { endingWith, lossesByPerson, tellOfLosses } from './losses.ts';
+import { endingWith, lossesByPerson, NOTHING, tellOfLosses } from './losses.ts';
 
 /**
  * Archives a project and the projects below it. Their chats and tasks remain usable, but no longer belong to a project.
@@ -33,7 +33,7 @@ export async function archiveProject(
   const isHere = (artifactId: string) =>
     archived.projectIds.includes(store.artifact(artifactId)?.projectId ?? '');
   const orders = waiting.of({ cause: 'trigger' }).filter(({ ref }) => isHere(ref));
-  const lost = lossesByPerson(engine, { promises: [], routines: [], waiting: orders });
+  const lost = lossesByPerson(engine, { ...NOTHING, waiting: orders });
   waiting.drop(orders);
   // The question before the click doesn't know of them, so everybody is told.
   attempt('Verlorenes melden', () =>
@@ -58,6 +58,6 @@ function tellOfRestingRoutines(
   const chatIds = engine.store.chatsInProject(projectIds, null).map(({ id }) => id);
   // Promises are kept in the agent's main chat.
   const { routines } = endingWith(engine, { chatIds });
-  const lost = lossesByPerson(engine, { promises: [], routines, waiting: [] });
+  const lost = lossesByPerson(engine, { ...NOTHING, routines });
   attempt('Ruhende Routinen melden', () => tellOfLosses(engine, what, by, { lost, isForAWhile: true }));
 }

@@ -2,16 +2,13 @@
 
 import type { DeletedChat } from '@norv/shared/api/chats';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Task } from '@norv/shared/records/task';
-import { isUnfinished } from '@norv/shared/tasks';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { roundComputerKey } from '#services/computers/keys.ts';
 import type { Engine } from '../index.ts';
-import { endCommitment } from '../wake/commitments.ts';
 import { closeWarm } from '../warm/warm-close.ts';
-import { endingWith, lossesByPerson, tasksByPerson, tellOfLosses } from './losses.ts';
+import { endingWith, endWork, lossesByPerson, tasksByPerson, tellOfLosses } from './losses.ts';
 import { afterStoppedTurns } from './queue.ts';
 
 /**
@@ -28,12 +25,9 @@ export function deleteChat(engine: Engine, chatId: string, by = OWNER_ID): Delet
   const person = store.chatOwner(chatId) ?? OWNER_ID;
   const isMain = chat.agentId !== null && store.chatForAgent(chat.agentId, person)?.id === chatId;
 
-  const lost = lossesByPerson(engine, endingWith(engine, { chatIds: [chatId] }));
-  const unfinished = store.tasksForChat(chatId).filter(isUnfinished);
-  const cancelled = tasksByPerson(
-    engine,
-    unfinished.map(({ id }) => id),
-  );
+  const ending = endingWith(engine, { chatIds: [chatId] });
+  const lost = lossesByPerson(engine, ending);
+  const cancelled = tasksByPerson(engine, ending);
   endChatWork(engine, [chatId], 'Chat wurde gelöscht.');
   engine.stop(chatId);
   const isRound = store.isRound(chatId);
@@ -71,28 +65,12 @@ function replace({ store }: Engine, { type, agentId }: Chat, person: string): Ch
 
 /**
  * Ends the missions, commitments, routines and tasks of chats that are being deleted or whose owner is being removed.
- * The caller must mark the chats or the person as removed without an `await` in between. `isOver` selects the tasks to
- * cancel.
+ * The caller must mark the chats or the person as removed without an `await` in between.
  */
-export function endChatWork(
-  engine: Engine,
-  chatIds: readonly string[],
-  reason: string,
-  isOver: (task: Task) => boolean = () => true,
-): void {
-  const { store, missions, routines, tasks } = engine;
-  const isHere = ({ chatId }: { chatId: string }) => chatIds.includes(chatId);
-  // End the missions, commitments and routines first: they would react to the end of a task with new work.
-  for (const chatId of chatIds) attempt('Vorhaben beenden', () => missions.stopInChat(chatId, reason));
-  for (const { id } of store.commitments({ status: 'open' }).filter(isHere)) {
-    attempt('Zusage absagen', () => endCommitment(engine, id, reason));
-  }
-  for (const { id, status } of store.routines().filter(isHere)) {
-    if (status !== 'ended') attempt('Routine beenden', () => routines.end(id, 'human', reason, true));
-  }
-  for (const task of chatIds.flatMap((chatId) => store.tasksForChat(chatId))) {
-    if (isUnfinished(task) && isOver(task)) attempt('Auftrag abbrechen', () => tasks.cancel(task.id, reason));
-  }
+export function endChatWork(engine: Engine, chatIds: readonly string[], reason: string): void {
+  // End the missions first: they would react to the end of a task with new work.
+  for (const chatId of chatIds) attempt('Vorhaben beenden', () => engine.missions.stopInChat(chatId, reason));
+  endWork(engine, endingWith(engine, { chatIds }), reason);
 }
 
 /** Removes the round's computers and then its private folders. The other files of the round are kept. */

@@ -1,26 +1,34 @@
 /**
- * Losses: the reminders, routines, tasks and waiting work that end when somebody deletes an agent or a chat, or
- * archives a project. Collect them before the deletion, and tell people afterwards.
+ * Losses: everything that ends when somebody deletes an agent or a chat, removes a person, leaves a round, or archives a
+ * project. An `Ending` is the one list of it: the question before the click shows it, `endWork` ends it, and people are
+ * told of it.
  */
 
 import type { Losses } from '@norv/shared/api/chats';
 import type { Commitment, Routine } from '@norv/shared/records/routine';
 import { counted } from '@norv/shared/text';
 import { weekdayDayTimeText } from '#base/time/berlin-time.ts';
+import { attempt } from '#db/attempt.ts';
+import type { TaskHead } from '#db/store/tasks.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { sentences } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
 import { readableSchedule } from '#services/routines/schedules.ts';
 import type { Engine } from '../index.ts';
 import { titlesOf } from '../waiting/causes/cards.ts';
+import { endCommitment } from '../wake/commitments.ts';
 
 type LossEngine = Pick<Engine, 'store' | 'waiting'>;
 
-interface Ending {
+export interface Ending {
+  tasks: readonly TaskHead[];
   promises: readonly Commitment[];
+  /** The routines that run or pause. */
   routines: readonly Routine[];
   waiting: readonly WaitingTurn[];
 }
+
+export const NOTHING: Ending = { tasks: [], promises: [], routines: [], waiting: [] };
 
 /** Everything that ends with an agent, or with these chats. */
 export function endingWith(
@@ -28,13 +36,23 @@ export function endingWith(
   of: { agentId: string } | { chatIds: readonly string[] },
 ): Ending {
   const { store, waiting } = engine;
-  const isOver = (one: { agentId: string | null; chatId: string }) =>
-    'agentId' in of ? one.agentId === of.agentId : of.chatIds.includes(one.chatId);
+  const isOver = (one: { agentId: string | null; chatId: string | null }) =>
+    'agentId' in of ? one.agentId === of.agentId : one.chatId !== null && of.chatIds.includes(one.chatId);
   return {
+    tasks: store.unfinishedTaskHeads().filter(isOver),
     promises: store.commitments({ status: 'open' }).filter(isOver),
-    routines: store.routines({ status: 'active' }).filter(isOver),
+    routines: store.routines().filter((routine) => routine.status !== 'ended' && isOver(routine)),
     waiting: waiting.of({}).filter(isOver),
   };
+}
+
+/** Ends promises, routines and tasks, in this order: the first two would react to the end of a task with new work. */
+export function endWork(engine: Engine, { promises, routines, tasks }: Ending, reason: string): void {
+  for (const { id } of promises) attempt('Zusage absagen', () => endCommitment(engine, id, reason));
+  for (const { id } of routines) {
+    attempt('Routine beenden', () => engine.routines.end(id, 'human', reason, true));
+  }
+  for (const { id } of tasks) attempt('Auftrag abbrechen', () => engine.tasks.cancel(id, reason));
 }
 
 /** The numbers for the question before the click. They also count what the asking person can't see. */
@@ -51,12 +69,10 @@ export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, 
   const add = (chatId: string, what: string) => {
     for (const person of peopleOf(engine, chatId)) lost.set(person, [...(lost.get(person) ?? []), what]);
   };
-  for (const { chatId, text, due } of ending.promises) {
-    add(chatId, `„${text}“${due ? ` (${weekdayDayTimeText(new Date(due))})` : ''}`);
-  }
+  for (const promise of ending.promises) add(promise.chatId, promiseText(promise));
   for (const routine of ending.routines) {
-    const schedule = routine.trigger === 'time' ? ` (${readableSchedule(routine)})` : '';
-    add(routine.chatId, `Routine „${routine.title}“${schedule}`);
+    // Nobody expects anything of a paused one.
+    if (routine.status === 'active') add(routine.chatId, `Routine ${routineText(routine)}`);
   }
   const pages = new Map<string, WaitingTurn[]>();
   for (const entry of ending.waiting) {
@@ -70,6 +86,15 @@ export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, 
     if (title) add(first.chatId, `${counted(others.length + 1, 'Anstoß', 'Anstöße')} von „${title}“`);
   }
   return lost;
+}
+
+/** A promise with its time, such as "„Frist Weber“ (Fr., 02.01., 09:00)". */
+export function promiseText({ text, due }: Commitment): string {
+  return `„${text}“${due ? ` (${weekdayDayTimeText(new Date(due))})` : ''}`;
+}
+
+function routineText(routine: Routine): string {
+  return `„${routine.title}“${routine.trigger === 'time' ? ` (${readableSchedule(routine)})` : ''}`;
 }
 
 /** Replaces the words by their number. */
@@ -119,14 +144,11 @@ export function tellOfLosses(
 }
 
 /** The titles of tasks, by the person who requested them. */
-export function tasksByPerson(
-  { store }: Pick<Engine, 'store'>,
-  taskIds: readonly string[],
-): Map<string, string[]> {
+export function tasksByPerson({ store }: Pick<Engine, 'store'>, { tasks }: Ending): Map<string, string[]> {
   const titles = new Map<string, string[]>();
-  for (const taskId of taskIds) {
-    const person = store.taskOwner(taskId);
-    titles.set(person, [...(titles.get(person) ?? []), `„${store.task(taskId)?.title}“`]);
+  for (const { id, title } of tasks) {
+    const person = store.taskOwner(id);
+    titles.set(person, [...(titles.get(person) ?? []), `„${title}“`]);
   }
   return titles;
 }

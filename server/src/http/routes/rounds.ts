@@ -1,5 +1,6 @@
+import { removePerson } from '#engine/agents/leave-round.ts';
 import type { Engine } from '#engine/index.ts';
-import { addMember, addPerson, removeMember, removePerson, setMuted } from '#services/rounds/members.ts';
+import { addMember, addPerson, removeMember, setMuted } from '#services/rounds/members.ts';
 import {
   continueWithoutMe,
   dismissRoundQuestion,
@@ -55,7 +56,7 @@ export function register(route: Route, engine: Engine): void {
   route('DELETE', '/api/groups/:id/people/:userId', ({ params, user }) => {
     const leaves = params.userId === user;
     if (!leaves) roundOwnerOnly(engine, params.id, user);
-    const round = removePerson(engine, params.id, params.userId);
+    const round = removePerson(engine, params.id, params.userId, user);
     // A person who has left can't see the round any more.
     return leaves ? { ok: true } : round;
   });

@@ -124,25 +124,6 @@ function assertNoPrivateAgents({ store }: RoundsEngine, chatId: string): void {
   );
 }
 
-/** Removes a person, who then no longer sees the round or its events. */
-export function removePerson(engine: RoundsEngine, chatId: string, userId: string): Chat {
-  mustRound(engine, chatId, 'Eine Direktnachricht kann man noch nicht verlassen.');
-  const { store } = engine;
-  if (userId === store.chatOwner(chatId)) {
-    throw new HttpError(400, 'Wer die Runde angelegt hat, kann sie nicht verlassen — nur löschen.');
-  }
-  if (!store.roundPeople(chatId).has(userId)) throw new HttpError(404, 'Kein Mensch dieser Runde');
-  store.transaction(() => {
-    store.setRoundPerson(chatId, userId, false);
-    store.audit('human', 'group.person_removed', chatId, { user: userId });
-  });
-  engine.tasks.roundPersonLeft(chatId);
-  engine.emit({ type: 'chat.removed', chatId, replacement: null, userId });
-  postNote(engine, chatId, { kind: 'people', text: `${userLabel(store, userId)} hat die Runde verlassen` });
-  emitChat(engine, chatId);
-  return mustGroup(engine, chatId);
-}
-
 function postMembership(engine: RoundsEngine, chatId: string, text: string): void {
   postNote(engine, chatId, { kind: 'rest', text });
 }

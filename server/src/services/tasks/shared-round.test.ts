@@ -1,7 +1,8 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testRound, testTask } from '#db/store/testing.ts';
-import { addPerson, removePerson } from '#services/rounds/members.ts';
+import { removePerson } from '#engine/agents/leave-round.ts';
+import { addPerson } from '#services/rounds/members.ts';
 import { addTaskMessage } from './create.ts';
 import { taskScene } from './run/testing.ts';
 

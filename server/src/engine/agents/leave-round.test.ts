@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { LiveSchema } from '@norv/shared/records/live';
 import type { Message } from '@norv/shared/records/message';
-import { OWNER_ID } from '@norv/shared/team/people';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testRound, testTask } from '#db/store/testing.ts';
@@ -10,8 +10,11 @@ import { testFolders } from '#services/config/testing.ts';
 import { createLink, listLinks } from '#services/live/share/links.ts';
 import { updateUserProfile } from '#services/people/profile.ts';
 import { openDm } from '#services/rounds/setup.ts';
+import { heldPosts, roundScene } from '#services/rounds/testing.ts';
+import { whenIdle } from '../chats/queue.ts';
 import { createCommitment } from '../wake/commitments.ts';
-import { finishRemovals, removeUser } from './people.ts';
+import { endOrdersLeftBehind, removePerson } from './leave-round.ts';
+import { finishRemovals, inviteUser, removeUser } from './people.ts';
 
 const LIST: LiveSchema = {
   datasets: { einkauf: { writable: 'user' }, lage: { source: { kind: 'norv', what: 'tasks' } } },
@@ -79,7 +82,7 @@ it('gives the round of a removed person to the owner, and everything in it goes 
   expect(test.links()).toEqual([tom, OWNER_ID]);
   expect(withdrawn).toHaveBeenCalledWith(round);
   expect(test.said()).toContain(
-    'Mia ist nicht mehr im Team. Über diese Runde entscheidet jetzt Olga. Die Nur-lesen-Links von Mia gelten nicht mehr.',
+    `Mia ist nicht mehr im Team. Über diese Runde entscheidet jetzt Olga. Die Nur-lesen-Links von Mia gelten nicht mehr. Abgebrochen: „${store.task(own)?.title}“.`,
   );
   await vi.waitFor(() => expect(existsSync(test.path('members', mia))).toBe(false));
   expect(engine.artifacts.read('art_1').content).toBe('<p>Liste</p>');
@@ -99,8 +102,72 @@ it('lets nothing run with the apps of a person who is left alone with agents', (
   expect(store.routine(routine)?.status).toBe('paused');
   expect(test.paused()).toEqual(['mittags', 'lage']);
   expect(test.said().at(-1)).toBe(
-    'Mia ist nicht mehr im Team. Über diese Runde entscheidet jetzt Tom. Die Nur-lesen-Links von Mia gelten nicht mehr. Routinen und Zeitpläne pausieren, bis du sie wieder einschaltest.',
+    'Mia ist nicht mehr im Team. Über diese Runde entscheidet jetzt Tom. Die Nur-lesen-Links von Mia gelten nicht mehr. Das kommt nicht mehr: „Erinnern“ (Do., 24.09., 08:00). Routinen und Zeitpläne pausieren, bis du sie wieder einschaltest.',
   );
+});
+
+it.each([
+  ['leaves', (mia: string) => mia],
+  ['is taken out', () => OWNER_ID],
+])('who %s takes their orders along if one person remains, and everybody reads it', (_way, by) => {
+  const test = testFolders();
+  const { engine, store } = test;
+  test.agent('Chef', { id: CEO_ID });
+  const [mia, tom] = [inviteUser(engine, 'Mia'), inviteUser(engine, 'Tom')];
+  const ada = test.agent('Ada');
+  const round = testRound(store, OWNER_ID, [mia, tom], [ada.id]);
+  const task = (requestedBy: string) => testTask(store, ada.id, round, { status: 'paused', requestedBy });
+  const [olgas, mias, toms] = [task(OWNER_ID), task(mia), task(tom)];
+  store.addMessage({ chatId: round, author: 'human', userId: mia, text: 'Erinnere uns' });
+  const later = { what: 'Frist Weber', when: '2026-09-24T08:00' };
+  const { commitment } = createCommitment(engine, ada, store.chat(round)!, later, 'agent');
+  const states = () => [olgas, mias, toms].map((id) => store.task(id)?.status);
+  const news = (person: string) => store.norvChat(null, person)?.notice?.text;
+
+  // While several people remain, agents have nobody's own apps.
+  removePerson(engine, round, tom, tom);
+  expect(states()).toEqual(['paused', 'paused', 'paused']);
+  expect(store.messages(round).map(said).at(-1)).toBe('Tom hat die Runde verlassen');
+
+  removePerson(engine, round, mia, by(mia));
+  expect(states()).toEqual(['paused', 'cancelled', 'cancelled']);
+  expect(store.commitment(commitment!.id)?.status).toBe('cancelled');
+  const title = store.task(mias)?.title;
+  const ended = `Abgebrochen: „${title}“, „${title}“. Das kommt nicht mehr: „Frist Weber“ (Do., 24.09., 08:00).`;
+  expect(store.messages(round).map(said).at(-1)).toBe(`Mia hat die Runde verlassen. ${ended}`);
+  // Who has clicked has read it in the question.
+  const isOwnWish = by(mia) === mia;
+  expect(store.chat(round)?.notice !== undefined).toBe(isOwnWish);
+  const told = `Du bist nicht mehr in der Runde „${store.chat(round)?.title}“. ${ended}`;
+  expect(news(mia)).toBe(isOwnWish ? undefined : told);
+});
+
+it('an answer ends when one person remains, because it may be for the one who has left', async () => {
+  const posts = heldPosts();
+  const { engine, store, chatId, people, write, at, notes } = roundScene(posts.say, { people: ['Mia'] });
+  write(`${at('Paula')} schick mir die neuesten Mails`, 'Mia');
+  await posts.next();
+  removePerson(engine, chatId, people.Mia!, OWNER_ID);
+  expect(notes().at(-1)).toBe('Mia hat die Runde verlassen. Die laufende Antwort wurde angehalten.');
+  await whenIdle(engine);
+  expect(store.messages(chatId).find(({ author }) => author === 'agent')?.status).toBe('cancelled');
+});
+
+it('ends at the next start what older versions let go on', () => {
+  const test = testFolders();
+  const { engine, store } = test;
+  const mia = store.addUser('Mia');
+  const ada = test.agent('Ada');
+  const [alone, shared] = [[mia], [mia, store.addUser('Tom')]].map((people) =>
+    testRound(store, OWNER_ID, people, [ada.id]),
+  );
+  const tasks = [alone, shared].flatMap((round) =>
+    [mia, OWNER_ID].map((requestedBy) => testTask(store, ada.id, round!, { requestedBy })),
+  );
+  for (const round of [alone, shared]) store.setRoundPerson(round!, mia, false);
+  endOrdersLeftBehind(engine);
+  expect(tasks.map((id) => store.task(id)?.status)).toEqual(['cancelled', 'running', 'running', 'running']);
+  expect(store.chat(alone!)?.notice?.text).toContain('Abgebrochen: ');
 });
 
 it('gives rounds that were left without an owner a new one at the next start, but no direct message', async () => {

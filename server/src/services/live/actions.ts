@@ -63,8 +63,9 @@ export function startAction(
 
   const confirmation = needsConfirm(live, artifact, name);
   const label = action.label || name;
-  if (confirmation && !confirmed) return { ok: false, confirm: { agentId: confirmation.agentId, label } };
   const agentId = confirmation?.agentId ?? live.maintainer(artifact);
+  if (!isActive(engine.store, agentId)) throw deleted(live, artifact, agentId);
+  if (confirmation && !confirmed) return { ok: false, confirm: { agentId, label } };
   const trigger = inertText(
     `Der Nutzer hat in der Seite die Aktion „${label}“ (${name}) ausgelöst. ` +
       `Deine Anweisung dafür: ${action.instruction}`,
@@ -76,6 +77,14 @@ export function startAction(
     if (!live.wakeFor(artifact, agentId, text)) throw noChat(live, agentId);
   });
   return { ok: true };
+}
+
+function deleted(live: LiveArtifacts, { title }: LiveArtifact, agentId: string): HttpError {
+  const name = live.agentName(agentId);
+  return new HttpError(
+    400,
+    `${name} wurde gelöscht — hol für „${title}“ unter „Mitwirkende…“ jemand anderen dazu.`,
+  );
 }
 
 function noChat(live: LiveArtifacts, agentId: string): HttpError {
@@ -105,12 +114,7 @@ export function instruct(
     : live.maintainer(artifact);
   if (!agentId || !live.isMember(artifact, agentId)) {
     const name = live.agentName(agentId ?? reference ?? '');
-    if (agentId && !isActive(live.engine.store, agentId)) {
-      throw new HttpError(
-        400,
-        `${name} wurde gelöscht — hol für „${title}“ unter „Mitwirkende…“ jemand anderen dazu.`,
-      );
-    }
+    if (agentId && !isActive(live.engine.store, agentId)) throw deleted(live, artifact, agentId);
     throw new HttpError(400, `${name} wirkt an „${title}“ nicht mit — erst unter „Mitwirkende…“ dazuholen.`);
   }
   live.allowTrigger(artifactId);

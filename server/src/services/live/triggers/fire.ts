@@ -11,9 +11,11 @@
  */
 
 import { isUserRule } from '@norv/shared/live/limits';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { statement, valueStatement } from '#db/statements.ts';
 import { inertText } from '#prompts/result-block.ts';
+import { tellPeople } from '#services/announce.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { hiddenText } from '../texts/value.ts';
 import { needsApproval } from './approval.ts';
@@ -65,6 +67,8 @@ export function fireTrigger(
         { name, agent: agentId, reason: 'not_member' },
         time,
       );
+      // One line is enough until the rule has woken somebody again.
+      if ((row?.last_skipped ?? '') <= (row?.last_fired ?? '')) tellOfNobody(live, artifact, agentId);
     } else {
       if (live.starts.take(id, 'trigger', agentId) !== null) return false;
       // Each call of a webhook is work of its own.
@@ -84,6 +88,18 @@ export function fireTrigger(
     store.afterCommit(() => live.emitTriggers(id));
     return true;
   });
+}
+
+/** The chat of a deleted agent is in no list, so the page's person reads it in their conversation with the CEO. */
+function tellOfNobody(live: LiveArtifacts, { chatId, title }: LiveArtifact, agentId: string): void {
+  const { store } = live.engine;
+  const place = store.isRound(chatId)
+    ? chatId
+    : store.norvChat(null, store.chatOwner(chatId) ?? OWNER_ID)?.id;
+  const text =
+    `„${title}“ hat ausgelöst, aber ${live.agentName(agentId)} wirkt dort nicht mehr mit, und niemand kümmert sich ` +
+    'darum. Hol auf der Seite unter „Mitwirkende…“ jemand anderen dazu.';
+  if (place) tellPeople(live.engine, place, text);
 }
 
 function wakeLine(

@@ -69,9 +69,12 @@ export function wokenAgent({ name, spec: { agent } }: Rule, { maintainer, member
   return isUserRule(name) || members.has(agent) ? agent : maintainer;
 }
 
-/** Whether the agent that a person chose is no longer a member, so that the rule wakes nobody. */
+/**
+ * Whether the rule wakes nobody: the agent that a person chose is no longer a member, or all agents of the page were
+ * deleted.
+ */
 export function lacksAgent(rule: Rule, team: Team): boolean {
-  return isUserRule(rule.name) && !team.members.has(wokenAgent(rule, team));
+  return !team.members.has(wokenAgent(rule, team));
 }
 
 export interface TriggerRow {

@@ -1,8 +1,10 @@
 import type { Level } from '@norv/shared/records/agent';
 import type { LiveSchema, LiveTriggerSpec } from '@norv/shared/records/live';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testProject } from '#db/store/testing.ts';
+import { startAction } from '../actions.ts';
 import { userWrite, writeDataset } from '../datasets/write.ts';
 import { wakeScene } from '../testing.ts';
 import { removeTrigger } from './remove.ts';
@@ -222,6 +224,33 @@ test('a trigger that fires too often waits for a minute, and nothing is dropped'
   live.allowTrigger('art_1', 'trigger', 'agt_2');
   clock.now = new Date('2026-09-23T22:00:00Z');
   live.allowTrigger('art_1', 'trigger', ada);
+});
+
+test('after the last agent of a page was deleted, people read once that its triggers reach nobody', () => {
+  const schema = board({ when: { dataset: 'n', changed: true }, instruction: 'Los' });
+  const { live, store, woken, addAgent, edit, ada, pass } = wakeScene({
+    ...schema,
+    actions: { los: { instruction: 'x' } },
+  });
+  const ceo = store.norvChat(null, OWNER_ID)?.id ?? '';
+  const told = () => store.messages(ceo).map(({ text }) => text);
+  const state = () => live.triggerStates(live.artifact('art_1'))[0];
+  store.archiveAgent(ada);
+  for (const order of [1, 2]) {
+    edit('n', order);
+    pass(10);
+  }
+  expect(woken).toEqual([]);
+  expect(state()).toMatchObject({ firedCount: 0, problem: 'Ada wirkt nicht mehr mit' });
+  expect(told()).toEqual([
+    expect.stringContaining('„Brett“ hat ausgelöst, aber Ada wirkt dort nicht mehr mit'),
+  ]);
+  expect(() => startAction(live, 'art_1', 'los', null, {})).toThrow('Ada wurde gelöscht');
+
+  store.addArtifactMember('art_1', addAgent('Bo'), 'human');
+  edit('n', 3);
+  pass(10);
+  expect([woken.length, state()?.problem]).toEqual([1, undefined]);
 });
 
 test("a person's changes wake the responsible agents, together with other reasons for them", () => {

@@ -23,7 +23,7 @@ export interface ChatRoutes {
   /** Stops the chat's current answer and its running tasks. `stopped` is false if there was nothing to stop. */
   'POST /api/chats/:id/stop': { answer: { stopped: boolean } };
   'DELETE /api/chats/:id': { answer: DeletedChat };
-  /** Counts the work that would end if the chat were deleted. */
+  /** For the question before the chat is deleted. */
   'GET /api/chats/:id/losses': { answer: Losses };
 
   /** Renames, pins or archives a conversation with the CEO. */
@@ -53,15 +53,28 @@ export interface CeoChatChanges {
   archived?: boolean;
 }
 
-/** The work that a deletion would end, that of other people included. */
+/** What would end with a deletion, a removal or an archived project, that of other people included. */
 export interface Losses {
-  /** The number of open promises. */
-  promises: number;
-  /** The number of active routines. */
-  routines: number;
-  /** How many orders from live pages still wait for the agent. */
-  orders: number;
+  /** What ends for good. */
+  ends: Loss[];
+  /** What pauses, and can go on later. */
+  pauses: Loss[];
 }
+
+/** All things of one kind. */
+export interface Loss {
+  kind: LossKind;
+  count: number;
+  /** Some of those that the asking person may see, in quotation marks and with their times. */
+  names: string[];
+}
+
+/**
+ * `approved` are actions that a person has approved and the agent hasn't carried out, `order` are calls of live pages that
+ * wait for their agent, and `page-rule` are rules of such pages that fire by themselves.
+ */
+export type LossKind =
+  'task' | 'mission' | 'promise' | 'routine' | 'approved' | 'order' | 'page' | 'page-rule';
 
 export interface DeletedChat {
   ok: true;

@@ -1,6 +1,7 @@
 import type { PairingCode } from '../records/pairing.ts';
 import type { OwnerProfile, User } from '../records/state.ts';
 import type { Done } from './answers.ts';
+import type { Losses } from './chats.ts';
 
 /** The people who use this installation. */
 export interface PeopleRoutes {
@@ -20,6 +21,8 @@ export interface PeopleRoutes {
   };
   'PATCH /api/users/:id': { body: { name: string }; answer: User };
   'DELETE /api/users/:id': { answer: Done };
+  /** For the question before a person is removed. */
+  'GET /api/users/:id/losses': { answer: Losses };
   /** Creates an invitation for another device of the person. */
   'POST /api/users/:id/pairing-code': { body: { directUrl?: string }; answer: PairingCode };
 }

@@ -11,6 +11,7 @@ import type {
   SyncResult,
 } from '../records/project.ts';
 import type { Task } from '../records/task.ts';
+import type { Losses } from './chats.ts';
 
 /** Projects with their folders, git access and chats. */
 export interface ProjectRoutes {
@@ -33,6 +34,8 @@ export interface ProjectRoutes {
   /** `read` is the text on which an edit of `MEMORY.md` is based. The answer is 412 if the file has changed since. */
   'PUT /api/projects/:id/files/:file': { body: { text: string; read?: string }; answer: Project };
   'POST /api/projects/:id/archive': { answer: ArchivedProject };
+  /** For the question before a project is archived. */
+  'GET /api/projects/:id/losses': { answer: Losses };
   /** Syncs a project whose folder lies on a device. */
   'POST /api/projects/:id/sync': {
     body: { allowDeletes: boolean };

@@ -1,6 +1,7 @@
 import type { Chat } from '../records/chat.ts';
 import type { GroupLimits, GroupMode } from '../records/round.ts';
 import type { Done } from './answers.ts';
+import type { Losses } from './chats.ts';
 
 /** Rounds, and direct messages between two people. */
 export interface RoundRoutes {
@@ -15,6 +16,8 @@ export interface RoundRoutes {
   'POST /api/groups/:id/people': { body: { userId: string }; answer: Chat };
   /** Returns the round, or only `ok` if the caller has left it. */
   'DELETE /api/groups/:id/people/:userId': { answer: Chat | Done };
+  /** For the question before a person leaves a round or is taken out. */
+  'GET /api/groups/:id/people/:userId/losses': { answer: Losses };
 
   /** Continues or ends a paused round. With "lead", the lead speaks next and decides how the round goes on. */
   'POST /api/groups/:id/resume': { body: { action: 'continue' | 'lead' | 'stop' }; answer: Chat };

@@ -14,7 +14,7 @@ import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
 import {
   countedOnly,
   type Ending,
-  endingWith,
+  endingWithAgent,
   endWork,
   lossesByPerson,
   tasksByPerson,
@@ -53,7 +53,7 @@ export async function archiveAgent(
   }
   const chatId = store.chatForAgent(agentId, OWNER_ID)?.id ?? null;
 
-  const ending = endingWith(engine, { agentId });
+  const ending = endingWithAgent(engine, agentId);
   const lost = lossesByPerson(engine, ending);
   const stoppedChats = stopTurns(engine, agentId);
   const tasks = tasksByPerson(engine, ending);

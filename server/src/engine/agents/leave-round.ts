@@ -12,12 +12,19 @@ import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { sentences } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
-import { ownEntry } from '#services/live/schema.ts';
-import { rulesOf } from '#services/live/triggers/rules.ts';
 import { userName } from '#services/people/profile.ts';
 import { emitChat, storeNote } from '#services/rounds/announce.ts';
 import { mustGroup, mustRound } from '#services/rounds/setup.ts';
-import { type Ending, endingWith, endWork, NOTHING, promiseText } from '../chats/losses.ts';
+import {
+  activeRules,
+  type Ending,
+  endingWithChats,
+  endWork,
+  joined,
+  NOTHING,
+  type Parting,
+  promiseText,
+} from '../chats/losses.ts';
 import type { Engine } from '../index.ts';
 
 /** The number of a round's pages whose files are kept. */
@@ -65,9 +72,10 @@ export function leaveRound(
   const gone = `${name} ${leavesTeam ? 'ist nicht mehr im Team' : 'hat die Runde verlassen'}`;
 
   // End the work while the person is still there: a kill in between must not leave it to those who stay.
-  const ending = endingWithPerson(engine, chatId, person, leavesTeam);
+  const { ends, pauses } = partingFrom(engine, chatId, person, leavesTeam);
   const wasAnswering = isAlone && groups.stop(chatId);
-  endWork(engine, { ...ending, routines: [] }, `${gone}.`);
+  endWork(engine, ends, `${gone}.`);
+  pause(engine, pauses);
   if (heir) {
     // The files of the time before others joined lie in the person's area, which is deleted next.
     for (const page of store.artifacts({ chatId }, PAGES_MAX)) {
@@ -75,9 +83,9 @@ export function leaveRound(
     }
   }
 
-  const ended = sentences(wasAnswering && 'Die laufende Antwort wurde angehalten.', endedText(ending));
+  const ended = sentences(wasAnswering && 'Die laufende Antwort wurde angehalten.', endedText(ends));
   const paused =
-    isAlone && pauseClockwork(engine, chatId) > 0
+    pauses.routines.length + pauses.pageRules.length > 0
       ? 'Routinen und Zeitpläne pausieren, bis du sie wieder einschaltest.'
       : '';
   const note = store.transaction(() => {
@@ -127,34 +135,26 @@ export function endOrdersLeftBehind(engine: Engine): void {
   const rounds = new Set(open.flatMap(({ chatId }) => (chatId && store.isRound(chatId) ? chatId : [])));
   for (const chatId of rounds) {
     if (store.sharedRound(chatId) || store.chatDeleted(chatId)) continue;
-    const { tasks, promises } = endingWithPerson(engine, chatId, '');
-    const ending = {
-      ...NOTHING,
-      tasks,
-      // The last person who has written may have left long before the promise.
-      promises: promises.filter(({ messageId, created }) => {
-        const left = store.leftRound(chatId, store.requesterAt(chatId, messageId));
-        return left !== null && created < left;
-      }),
-    };
+    const { ends } = partingFrom(engine, chatId, '');
+    // The last person who has written may have left long before the promise.
+    const promises = ends.promises.filter(({ messageId, created }) => {
+      const left = store.leftRound(chatId, store.requesterAt(chatId, messageId));
+      return left !== null && created < left;
+    });
+    const ending = { ...ends, promises };
     endWork(engine, ending, LEFT_BEHIND);
     const ended = endedText(ending);
     if (ended) attempt('Verlorenes melden', () => tellPeople(engine, chatId, `${LEFT_BEHIND} ${ended}`));
   }
 }
 
-/** What ends or pauses in a round when this person leaves. */
-export function endingWithPerson(
-  engine: Pick<Engine, 'store' | 'waiting'>,
-  chatId: string,
-  person: string,
-  leavesTeam = false,
-): Ending {
+/** What ends and what pauses in a round when this person leaves. */
+export function partingFrom(engine: Engine, chatId: string, person: string, leavesTeam = false): Parting {
   const { store } = engine;
   const stay = whoStays(engine, chatId, person);
   const alone = stay.length === 1 ? stay[0] : null;
   const isOver = (requester: string) => (alone ? requester !== alone : leavesTeam && requester === person);
-  const all = endingWith(engine, { chatIds: [chatId] });
+  const all = endingWithChats(engine, [chatId]);
   const tasks = all.tasks.filter(({ id }) =>
     isOver(store.taskRequester(id) ?? store.chatOwner(chatId) ?? OWNER_ID),
   );
@@ -165,8 +165,31 @@ export function endingWithPerson(
       tasks.some(({ id }) => id === taskId) || (!isForAll && isOver(store.requesterAt(chatId, messageId)))
     );
   });
-  const routines = alone ? all.routines.filter(({ status }) => status === 'active') : [];
-  return { ...NOTHING, tasks, promises, routines };
+  const routines = all.routines.filter(({ status }) => status === 'active');
+  const pageRules = all.pages.flatMap(({ id }) => activeRules(engine, id));
+  return {
+    ends: { ...NOTHING, tasks, promises },
+    pauses: alone ? { ...NOTHING, routines, pageRules } : NOTHING,
+  };
+}
+
+/** What ends and what pauses when a person is removed from the team. Their private agents work only in their own chats. */
+export function partingFromTeam(engine: Engine, person: string): Parting {
+  const { store } = engine;
+  const shared = [...store.ownRounds(person), ...store.roundsOf(person)].filter((id) =>
+    store.sharedRound(id),
+  );
+  const rounds = shared.map((chatId) => partingFrom(engine, chatId, person, true));
+  return {
+    ends: joined([...rounds.map(({ ends }) => ends), endingWithChats(engine, chatsOnlyOf(engine, person))]),
+    pauses: joined(rounds.map(({ pauses }) => pauses)),
+  };
+}
+
+/** The chats of a person that nobody else is in. */
+export function chatsOnlyOf({ store }: Pick<Engine, 'store'>, person: string): string[] {
+  const own = store.chats(person).filter(({ userId }) => userId === person);
+  return own.flatMap(({ id }) => (store.sharedRound(id) ? [] : id));
 }
 
 function endedText({ tasks, promises }: Ending): string {
@@ -192,24 +215,13 @@ function revokeLinks({ store, share }: Engine, chatId: string, person: string): 
   return pages.reduce((count, { id }) => count + share.revokeLinksOf(id, person), 0);
 }
 
-/** Pauses the round's routines and the rules of its pages that fire by themselves. Returns how many were active. */
-function pauseClockwork({ store, routines, live }: Engine, chatId: string): number {
-  const active = store.routines({ status: 'active' }).filter((routine) => routine.chatId === chatId);
-  for (const { id } of active) routines.change(id, { status: 'paused' });
-  let paused = active.length;
-  for (const { id, chatId: place } of store.liveArtifacts()) {
-    const page = place === chatId ? live.findLive(id) : null;
-    if (!page) continue;
-    const isPaused = new Map(live.triggerStates(page).map((state) => [state.name, state.paused]));
-    for (const { name, spec } of rulesOf(live, page)) {
-      const { when } = spec;
-      const isByPeople = 'dataset' in when && !ownEntry(page.schema.datasets, when.dataset)?.source;
-      if (isByPeople || isPaused.get(name)) continue;
-      live.setTriggerPaused(id, name, true);
-      paused++;
-    }
+function pause({ routines, live }: Engine, pauses: Ending): void {
+  for (const { id } of pauses.routines) {
+    attempt('Routine pausieren', () => routines.change(id, { status: 'paused' }));
   }
-  return paused;
+  for (const { artifactId, name } of pauses.pageRules) {
+    attempt('Zeitplan pausieren', () => live.setTriggerPaused(artifactId, name, true));
+  }
 }
 
 function nameOf({ store }: Engine, person: string): string {

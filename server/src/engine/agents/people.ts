@@ -8,12 +8,13 @@ import { computerKey } from '#services/computers/keys.ts';
 import { updateUserProfile } from '#services/people/profile.ts';
 import { emitChat } from '#services/rounds/announce.ts';
 import { removeOrphanedPictures } from '#services/tasks/screen.ts';
-import { afterAll, endChatWork } from '../chats/delete-chat.ts';
+import { afterAll } from '../chats/delete-chat.ts';
+import { endingWithChats, endWork } from '../chats/losses.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
 import { closeWarm } from '../warm/warm-close.ts';
 import { archiveAgent, finishArchiving } from './archive-agent.ts';
-import { leaveOrphanedRounds, leaveRound } from './leave-round.ts';
+import { chatsOnlyOf, leaveOrphanedRounds, leaveRound } from './leave-round.ts';
 
 /** The key-value entries of people whose removal has begun, and of removed ones whose folders still exist. */
 const KEY = 'person-removal:';
@@ -141,8 +142,8 @@ function endChats(engine: Engine, userId: string): Promise<void>[] {
   const { store, groups, tasks } = engine;
   const own = store.chats(userId).filter((chat) => chat.userId === userId);
   // A round that nobody could take over is only stopped. The next start gives it to somebody.
-  const over = own.flatMap(({ id }) => (store.sharedRound(id) ? [] : id));
-  endChatWork(engine, over, 'Mensch wurde aus dem Team entfernt.');
+  const ending = endingWithChats(engine, chatsOnlyOf(engine, userId));
+  endWork(engine, ending, 'Mensch wurde aus dem Team entfernt.');
   return own.map(({ id, type }) => {
     attempt('Aufträge anhalten', () => tasks.stopChat(id));
     if (type === 'group') attempt('Runde anhalten', () => groups.stop(id));

@@ -8,7 +8,7 @@ import { attempt } from '#db/attempt.ts';
 import { roundComputerKey } from '#services/computers/keys.ts';
 import type { Engine } from '../index.ts';
 import { closeWarm } from '../warm/warm-close.ts';
-import { endingWith, endWork, lossesByPerson, tasksByPerson, tellOfLosses } from './losses.ts';
+import { endingWithChats, endWork, lossesByPerson, tasksByPerson, tellOfLosses } from './losses.ts';
 import { afterStoppedTurns } from './queue.ts';
 
 /**
@@ -25,17 +25,14 @@ export function deleteChat(engine: Engine, chatId: string, by = OWNER_ID): Delet
   const person = store.chatOwner(chatId) ?? OWNER_ID;
   const isMain = chat.agentId !== null && store.chatForAgent(chat.agentId, person)?.id === chatId;
 
-  const ending = endingWith(engine, { chatIds: [chatId] });
+  const ending = endingWithChats(engine, [chatId]);
   const lost = lossesByPerson(engine, ending);
   const cancelled = tasksByPerson(engine, ending);
-  endChatWork(engine, [chatId], 'Chat wurde gelöscht.');
+  endWork(engine, ending, 'Chat wurde gelöscht.');
   engine.stop(chatId);
   const isRound = store.isRound(chatId);
   if (isRound) attempt('Runde beenden', () => groups.forget(chatId));
   void closeWarm(engine, chatId);
-  for (const { id, chatId: place } of store.liveArtifacts()) {
-    if (place === chatId) attempt('Live-Seite abschalten', () => engine.live.setLive(id, false));
-  }
   // From here on, queued jobs of this chat find it deleted and end without a message.
   store.deleteChat(chatId);
   if (isRound) attempt('Computer der Runde entfernen', () => removeRoundComputers(engine, chatId));
@@ -61,16 +58,6 @@ function replace({ store }: Engine, { type, agentId }: Chat, person: string): Ch
   if (!agentId || store.archived(agentId)) return null;
   if (type !== 'norv') return store.newChat(agentId, null, person);
   return store.norvChatCount(agentId, person) === 0 ? store.newNorvChat(agentId, person).chat : null;
-}
-
-/**
- * Ends the missions, commitments, routines and tasks of chats that are being deleted or whose owner is being removed.
- * The caller must mark the chats or the person as removed without an `await` in between.
- */
-export function endChatWork(engine: Engine, chatIds: readonly string[], reason: string): void {
-  // End the missions first: they would react to the end of a task with new work.
-  for (const chatId of chatIds) attempt('Vorhaben beenden', () => engine.missions.stopInChat(chatId, reason));
-  endWork(engine, endingWith(engine, { chatIds }), reason);
 }
 
 /** Removes the round's computers and then its private folders. The other files of the round are kept. */

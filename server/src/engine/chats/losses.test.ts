@@ -7,7 +7,7 @@ import { inviteUser } from '../agents/people.ts';
 import { createCommitment } from '../wake/commitments.ts';
 import { archiveProject } from './archive-project.ts';
 import { deleteChat } from './delete-chat.ts';
-import { countLosses, endingWith } from './losses.ts';
+import { endingWithAgent, lossesFor, NOTHING } from './losses.ts';
 
 /** Paula has promised things to the owner, Anna and Ben, and writes each of them a list. */
 function scene() {
@@ -45,11 +45,12 @@ it('who loses an agent reads which reminders and routines end, and nothing of th
   promise(store.chatForAgent(paula.id, anna)!.id, 'Berufung');
   promise(store.chatForAgent(paula.id, OWNER_ID)!.id, 'Steuer');
   promise(testRound(store, ben, [anna, OWNER_ID], [paula.id]), 'Miete');
-  expect(countLosses(endingWith(engine, { agentId: paula.id }))).toEqual({
-    promises: 3,
-    routines: 3,
-    orders: 0,
-  });
+  const list = lossesFor(engine, { ends: endingWithAgent(engine, paula.id), pauses: NOTHING }, OWNER_ID);
+  // The owner can't see what she has promised to Anna.
+  expect(list.ends).toMatchObject([
+    { kind: 'promise', count: 3, names: expect.toSatisfy(({ length }) => length === 2) },
+    { kind: 'routine', count: 3, names: expect.toSatisfy(({ length }) => length === 2) },
+  ]);
 
   await archiveAgent(engine, paula.id, OWNER_ID);
   expect(told(anna)).toEqual([

@@ -4,8 +4,11 @@
  * told of it.
  */
 
-import type { Losses } from '@norv/shared/api/chats';
+import type { Loss, Losses, LossKind } from '@norv/shared/api/chats';
+import type { Artifact } from '@norv/shared/records/artifact';
+import type { Mission } from '@norv/shared/records/mission';
 import type { Commitment, Routine } from '@norv/shared/records/routine';
+import { isUnfinished } from '@norv/shared/tasks';
 import { counted } from '@norv/shared/text';
 import { weekdayDayTimeText } from '#base/time/berlin-time.ts';
 import { attempt } from '#db/attempt.ts';
@@ -13,6 +16,9 @@ import type { TaskHead } from '#db/store/tasks.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { sentences } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
+import { ownEntry } from '#services/live/schema.ts';
+import { labelOf, rulesOf } from '#services/live/triggers/rules.ts';
+import { openMissionsIn, workingTasks } from '#services/missions/rows.ts';
 import { readableSchedule } from '#services/routines/schedules.ts';
 import type { Engine } from '../index.ts';
 import { titlesOf } from '../waiting/causes/cards.ts';
@@ -20,24 +26,103 @@ import { endCommitment } from '../wake/commitments.ts';
 
 type LossEngine = Pick<Engine, 'store' | 'waiting'>;
 
+/** A rule of a live page that fires by itself. */
+export interface PageRule {
+  artifactId: string;
+  /** The chat of the page. */
+  chatId: string;
+  name: string;
+  label: string;
+}
+
 export interface Ending {
   tasks: readonly TaskHead[];
+  missions: readonly Mission[];
   promises: readonly Commitment[];
   /** The routines that run or pause. */
   routines: readonly Routine[];
+  /** Live pages that become ordinary ones. */
+  pages: readonly Artifact[];
+  pageRules: readonly PageRule[];
   waiting: readonly WaitingTurn[];
 }
 
-export const NOTHING: Ending = { tasks: [], promises: [], routines: [], waiting: [] };
+export const NOTHING: Ending = {
+  tasks: [],
+  missions: [],
+  promises: [],
+  routines: [],
+  pages: [],
+  pageRules: [],
+  waiting: [],
+};
 
-/** Everything that ends with an agent, or with these chats. */
-export function endingWith(
-  engine: LossEngine,
-  of: { agentId: string } | { chatIds: readonly string[] },
-): Ending {
+/** What ends for good, and what pauses until a person switches it on again. */
+export interface Parting {
+  ends: Ending;
+  pauses: Ending;
+}
+
+/** Everything that ends with an agent. Its live pages go on. */
+export function endingWithAgent(engine: LossEngine, agentId: string): Ending {
+  return { ...NOTHING, ...workThat(engine, (one) => one.agentId === agentId) };
+}
+
+/** Everything that ends with these chats. */
+export function endingWithChats(engine: LossEngine, chatIds: readonly string[]): Ending {
+  const { store } = engine;
+  const isHere = ({ chatId }: { chatId: string | null }) => chatId !== null && chatIds.includes(chatId);
+  const { tasks, ...work } = workThat(engine, isHere);
+  const missions = openMissionsIn(store, chatIds);
+  // The steps of a mission run in the chats of their agents.
+  const steps = missions.flatMap(workingTasks).flatMap((taskId) => store.taskHead(taskId) ?? []);
+  const others = steps.filter((task) => !isHere(task) && isUnfinished(task));
+  return {
+    ...NOTHING,
+    ...work,
+    tasks: [...tasks, ...others],
+    missions,
+    pages: store.liveArtifacts().filter(isHere),
+  };
+}
+
+/** What ends and what rests while these projects are archived. Their live pages stay, but start nothing by themselves. */
+export function partingFromProjects(
+  engine: Pick<Engine, 'store' | 'waiting' | 'live'>,
+  projectIds: readonly string[],
+): Parting {
   const { store, waiting } = engine;
-  const isOver = (one: { agentId: string | null; chatId: string | null }) =>
-    'agentId' in of ? one.agentId === of.agentId : one.chatId !== null && of.chatIds.includes(one.chatId);
+  const isHere = (artifactId: string) => projectIds.includes(store.artifact(artifactId)?.projectId ?? '');
+  const chatIds = store.chatsInProject(projectIds, null).map(({ id }) => id);
+  const { routines } = workThat(engine, ({ chatId }) => chatId !== null && chatIds.includes(chatId));
+  const pages = store.liveArtifacts().filter(({ id }) => isHere(id));
+  return {
+    ends: { ...NOTHING, waiting: waiting.of({ cause: 'trigger' }).filter(({ ref }) => isHere(ref)) },
+    pauses: {
+      ...NOTHING,
+      routines: routines.filter(({ status }) => status === 'active'),
+      pageRules: pages.flatMap(({ id }) => activeRules(engine, id)),
+    },
+  };
+}
+
+/** The rules of a page that fire by themselves, without those that pause. */
+export function activeRules({ live }: Pick<Engine, 'live'>, artifactId: string): PageRule[] {
+  const page = live.findLive(artifactId);
+  if (!page) return [];
+  const isPaused = new Map(live.triggerStates(page).map(({ name, paused }) => [name, paused]));
+  return rulesOf(live, page).flatMap((rule) => {
+    const { when } = rule.spec;
+    const isByPeople = 'dataset' in when && !ownEntry(page.schema.datasets, when.dataset)?.source;
+    if (isByPeople || isPaused.get(rule.name)) return [];
+    return { artifactId, chatId: page.chatId, name: rule.name, label: `${page.title}: ${labelOf(rule)}` };
+  });
+}
+
+function workThat(
+  { store, waiting }: LossEngine,
+  isOver: (one: { agentId: string | null; chatId: string | null }) => boolean,
+): Pick<Ending, 'tasks' | 'promises' | 'routines' | 'waiting'> {
   return {
     tasks: store.unfinishedTaskHeads().filter(isOver),
     promises: store.commitments({ status: 'open' }).filter(isOver),
@@ -46,19 +131,101 @@ export function endingWith(
   };
 }
 
-/** Ends promises, routines and tasks, in this order: the first two would react to the end of a task with new work. */
-export function endWork(engine: Engine, { promises, routines, tasks }: Ending, reason: string): void {
+/**
+ * Ends everything but the waiting turns, which a stop of the chat ends. Missions, promises and routines come first: they
+ * would react to the end of a task with new work.
+ */
+export function endWork(engine: Engine, ending: Partial<Ending>, reason: string): void {
+  const { store, missions, routines, tasks, live } = engine;
+  const {
+    missions: goals = [],
+    promises = [],
+    routines: repeated = [],
+    tasks: work = [],
+    pages = [],
+  } = ending;
+  for (const { id } of goals) attempt('Vorhaben beenden', () => missions.end(id, reason));
   for (const { id } of promises) attempt('Zusage absagen', () => endCommitment(engine, id, reason));
-  for (const { id } of routines) {
-    attempt('Routine beenden', () => engine.routines.end(id, 'human', reason, true));
+  for (const { id } of repeated) attempt('Routine beenden', () => routines.end(id, 'human', reason, true));
+  for (const { id } of work) {
+    // The end of a mission has cancelled its steps.
+    if (store.taskHead(id)?.status === 'cancelled') continue;
+    attempt('Auftrag abbrechen', () => tasks.cancel(id, reason));
   }
-  for (const { id } of tasks) attempt('Auftrag abbrechen', () => engine.tasks.cancel(id, reason));
+  for (const { id } of pages) attempt('Live-Seite abschalten', () => live.setLive(id, false));
 }
 
-/** The numbers for the question before the click. They also count what the asking person can't see. */
-export function countLosses({ promises, routines, waiting }: Ending): Losses {
-  const orders = waiting.filter(({ cause }) => cause === 'artifact' || cause === 'trigger');
-  return { promises: promises.length, routines: routines.length, orders: orders.length };
+/** One list of several. */
+export function joined(endings: readonly Ending[]): Ending {
+  return {
+    tasks: endings.flatMap(({ tasks }) => tasks),
+    missions: endings.flatMap(({ missions }) => missions),
+    promises: endings.flatMap(({ promises }) => promises),
+    routines: endings.flatMap(({ routines }) => routines),
+    pages: endings.flatMap(({ pages }) => pages),
+    pageRules: endings.flatMap(({ pageRules }) => pageRules),
+    waiting: endings.flatMap(({ waiting }) => waiting),
+  };
+}
+
+/** How many things of one kind a question names. */
+const NAMES_MAX = 5;
+
+/**
+ * The list for the question before the click. It counts also what the asking person can't see, and names only what they
+ * can.
+ */
+export function lossesFor(engine: LossEngine, { ends, pauses }: Parting, asker: string): Losses {
+  return { ends: listed(engine, ends, asker), pauses: listed(engine, pauses, asker) };
+}
+
+function listed(engine: LossEngine, ending: Ending, asker: string): Loss[] {
+  const { store } = engine;
+  const { tasks, missions, promises, routines, pages, pageRules, waiting } = ending;
+  const loss = (kind: LossKind, things: readonly { chatId: string | null; name: string }[]): Loss[] => {
+    const names = things.flatMap(({ chatId, name }) => (store.canSee(chatId, asker) ? name : []));
+    return things.length > 0 ? [{ kind, count: things.length, names: names.slice(0, NAMES_MAX) }] : [];
+  };
+  const titled = ({ chatId, title }: { chatId: string | null; title: string }) => ({
+    chatId,
+    name: `„${title}“`,
+  });
+  const approved = waiting.filter(({ cause }) => cause === 'card');
+  return [
+    ...loss('task', tasks.map(titled)),
+    ...loss(
+      'mission',
+      missions.map(({ chatId, goal }) => titled({ chatId, title: goal })),
+    ),
+    ...loss(
+      'promise',
+      promises.map((promise) => ({ chatId: promise.chatId, name: promiseText(promise) })),
+    ),
+    ...loss(
+      'routine',
+      routines.map((routine) => ({ chatId: routine.chatId, name: routineText(routine) })),
+    ),
+    ...loss(
+      'approved',
+      approved.flatMap((entry) => titlesOf(engine, [entry]).map((name) => ({ chatId: entry.chatId, name }))),
+    ),
+    ...loss(
+      'order',
+      waiting
+        .filter(isOrder)
+        .map(({ chatId, ref }) => titled({ chatId, title: store.artifact(ref)?.title ?? '' })),
+    ),
+    ...loss('page', pages.map(titled)),
+    ...loss(
+      'page-rule',
+      pageRules.map(({ chatId, label }) => titled({ chatId, title: label })),
+    ),
+  ];
+}
+
+/** Whether a live page or its webhook has ordered the turn. */
+function isOrder({ cause }: WaitingTurn): boolean {
+  return cause === 'artifact' || cause === 'trigger';
 }
 
 /**
@@ -77,7 +244,7 @@ export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, 
   const pages = new Map<string, WaitingTurn[]>();
   for (const entry of ending.waiting) {
     if (entry.cause === 'card') for (const title of titlesOf(engine, [entry])) add(entry.chatId, title);
-    if (entry.cause !== 'artifact' && entry.cause !== 'trigger') continue;
+    if (!isOrder(entry)) continue;
     const key = `${entry.chatId} ${entry.ref}`;
     pages.set(key, [...(pages.get(key) ?? []), entry]);
   }

@@ -6,7 +6,7 @@ import { HttpError } from '#base/http-error.ts';
 import { newCeoChat, updateCeoChat } from '#engine/chats/ceo-chats.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { stopChat } from '#engine/chats/intake.ts';
-import { countLosses, endingWith } from '#engine/chats/losses.ts';
+import { endingWithChats, lossesFor, NOTHING } from '#engine/chats/losses.ts';
 import type { Engine } from '#engine/index.ts';
 import { emitTyping } from '#services/rounds/members.ts';
 import { roundFromDirect } from '#services/rounds/setup.ts';
@@ -62,8 +62,8 @@ function registerConversations(route: Route, engine: Engine): void {
     return deleteChat(engine, params.id, user);
   });
 
-  route('GET', '/api/chats/:id/losses', ({ params }) =>
-    countLosses(endingWith(engine, { chatIds: [params.id] })),
+  route('GET', '/api/chats/:id/losses', ({ params, user }) =>
+    lossesFor(engine, { ends: endingWithChats(engine, [params.id]), pauses: NOTHING }, user),
   );
 
   route('PATCH', '/api/chats/:id', ({ params, body }) => updateCeoChat(engine, params.id, fields(body)));

@@ -2,7 +2,9 @@ import type { IncomingMessage } from 'node:http';
 import type { User } from '@norv/shared/records/state';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
+import { partingFromTeam } from '#engine/agents/leave-round.ts';
 import { inviteUser, removeUser, updateUser } from '#engine/agents/people.ts';
+import { lossesFor } from '#engine/chats/losses.ts';
 import type { Engine } from '#engine/index.ts';
 import { validUserName } from '#services/people/names.ts';
 import { readUserProfile, userName } from '#services/people/profile.ts';
@@ -67,6 +69,11 @@ function registerPeople(route: Route, engine: Engine, http: HttpContext): void {
     if (!isOwner(user) && params.id !== user) throw new HttpError(404, NOBODY);
     updateUser(engine, params.id, picked(body, 'name'));
     return listed(engine, params.id);
+  });
+
+  route('GET', '/api/users/:id/losses', ({ params, user }) => {
+    ownerOnly(user);
+    return lossesFor(engine, partingFromTeam(engine, params.id), user);
   });
 
   route('DELETE', '/api/users/:id', ({ params, user }) => {

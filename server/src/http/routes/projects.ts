@@ -4,6 +4,7 @@ import { isRelayOnly } from '#base/mode.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { unixLines } from '#db/text-files.ts';
 import { archiveProject } from '#engine/chats/archive-project.ts';
+import { lossesFor, partingFromProjects } from '#engine/chats/losses.ts';
 import { startProject } from '#engine/chats/project-chats.ts';
 import type { Engine } from '#engine/index.ts';
 import { ownsDevice } from '#engine/place/ownership.ts';
@@ -156,6 +157,11 @@ function registerProject(route: Route, engine: Engine): void {
     const project = writeProjectFile(projects, params.id, file, content);
     noteChange(params.id, [file]);
     return project;
+  });
+
+  route('GET', '/api/projects/:id/losses', ({ params, user }) => {
+    const projectIds = descendants(projects, params.id).map(({ id }) => id);
+    return lossesFor(engine, partingFromProjects(engine, projectIds), user);
   });
 
   route('POST', '/api/projects/:id/archive', ({ params, user }) => archiveProject(engine, params.id, user));

@@ -1,4 +1,5 @@
-import { removePerson } from '#engine/agents/leave-round.ts';
+import { partingFrom, removePerson } from '#engine/agents/leave-round.ts';
+import { lossesFor } from '#engine/chats/losses.ts';
 import type { Engine } from '#engine/index.ts';
 import { addMember, addPerson, removeMember, setMuted } from '#services/rounds/members.ts';
 import {
@@ -59,6 +60,11 @@ export function register(route: Route, engine: Engine): void {
     const round = removePerson(engine, params.id, params.userId, user);
     // A person who has left can't see the round any more.
     return leaves ? { ok: true } : round;
+  });
+
+  route('GET', '/api/groups/:id/people/:userId/losses', ({ params, user }) => {
+    if (params.userId !== user) roundOwnerOnly(engine, params.id, user);
+    return lossesFor(engine, partingFrom(engine, params.id, params.userId), user);
   });
 
   // Actions that all people in the round can take.

@@ -19,7 +19,7 @@ import { byPerson } from '#services/people/profile.ts';
 import { outdate, postSystemLine, refreshMissionCard, stepCount } from './cards.ts';
 import { releaseHold } from './hold.ts';
 import { dropGuidance, storeGuidance } from './replan.ts';
-import { openChecks, readActive, readMission, setMission, setStep } from './rows.ts';
+import { openChecks, readActive, readMission, setMission, setStep, workingTasks } from './rows.ts';
 import type { MissionsEngine, ReplanRequest } from './state.ts';
 
 type CheckCard = CardOf<'mission-check'>;
@@ -314,8 +314,7 @@ function markStopped(engine: MissionsEngine, mission: Mission, reason: string): 
   store.transaction(() => {
     setMission(store, id, { status: 'stopped', finished: now(), hint: reason });
     for (const step of steps) if (step.taskId) setStep(store, step.id, { held_prompts: null });
-    const working = steps.filter((step) => step.status === 'running' || step.status === 'checking');
-    const taskIds = [...stoppedTasks(store), ...working.flatMap(({ taskId }) => taskId ?? [])];
+    const taskIds = [...stoppedTasks(store), ...workingTasks(mission)];
     store.writeSetting(CANCEL_KEY, JSON.stringify(taskIds));
     for (const check of openChecks(store, mission)) outdate(engine, check);
     dropGuidance(store, id);

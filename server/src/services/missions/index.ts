@@ -41,14 +41,7 @@ import { checkCosts, holdStart } from './hold.ts';
 import { proposeTool } from './plan.ts';
 import { replan } from './replan.ts';
 import { taskEnded } from './review.ts';
-import {
-  activeMissionIds,
-  activeMissionsOf,
-  missionIdsIn,
-  missionsFor,
-  openChecks,
-  stepOfTask,
-} from './rows.ts';
+import { activeMissionIds, activeMissionsOf, missionsFor, openChecks, stepOfTask } from './rows.ts';
 import { advance, resume } from './scheduler.ts';
 import { type MissionsEngine, MissionsState, type ReplanRequest } from './state.ts';
 
@@ -115,12 +108,9 @@ export class Missions {
     return proposeTool(this.#engine, ceo, chat, fromMessage, options);
   }
 
-  /** Ends the missions of a chat that is being deleted. Call before cancelling their tasks. */
-  stopInChat(chatId: string, reason: string): void {
-    const { store } = this.#engine;
-    for (const missionId of missionIdsIn(store, chatId, ['proposed', 'running', 'waiting'])) {
-      attempt('Vorhaben beenden', () => decide.stop(this.#engine, missionId, reason));
-    }
+  /** Ends a mission whose chat is being deleted, and cancels its tasks. */
+  end(missionId: string, reason: string): void {
+    decide.stop(this.#engine, missionId, reason);
   }
 
   // Called by the tasks

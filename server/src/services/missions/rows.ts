@@ -111,6 +111,22 @@ export function missionIdsIn(store: Store, chatId: string, statuses: readonly Mi
   ).all(chatId, JSON.stringify(statuses));
 }
 
+/** The missions of these chats that run, wait, or are still proposed, oldest first. */
+export function openMissionsIn(store: Store, chatIds: readonly string[]): Mission[] {
+  return select(
+    store,
+    `WHERE status IN ('proposed', 'running', 'waiting') AND chat_id IN (SELECT value FROM json_each(?))
+     ORDER BY created, rowid`,
+    JSON.stringify(chatIds),
+  );
+}
+
+/** The tasks that run for a mission now. */
+export function workingTasks({ steps }: Mission): string[] {
+  const working = steps.filter(({ status }) => status === 'running' || status === 'checking');
+  return working.flatMap(({ taskId }) => taskId ?? []);
+}
+
 export function insertMission(store: Store, values: NewMission): string {
   const missionId = id('msn');
   statement(

@@ -1,16 +1,15 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
-import { isUnfinished } from '@norv/shared/tasks';
 import { theAgent } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
-import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { navigate } from '../../client/router.ts';
-import { useMyUserId, useTasksView } from '../../client/selectors.ts';
+import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
-import { colleaguesText, endingPromisesText, FILES_STAY, livePagesText } from './what-ends.ts';
+import { WhatEnds } from '../../widgets/what-ends.tsx';
+import { colleaguesText, FILES_STAY } from './what-stays.ts';
 
 export interface EndChatDialogProps extends DialogProps {
   /** The name of the agent or round. */
@@ -31,10 +30,7 @@ interface DialogProps {
 }
 
 function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: string }) {
-  const tasksView = useTasksView();
   const tasks = useAppStore<readonly Task[]>(({ app }) => app?.tasks ?? emptyList);
-  const liveArtifacts = useAppStore((state) => state.liveArtifacts);
-  const losses = useLoaded(open ? `losses ${chat.id}` : null, () => api.chatLosses(chat.id));
 
   // Nothing to close here: the daemon's event about the deletion leaves the chat in every window.
   async function remove(): Promise<void> {
@@ -52,40 +48,14 @@ function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: strin
       open={open}
       onOpenChange={setOpen}
       title={`Chat ${chat.topic ? `„${chat.topic}“` : `mit ${theAgent(name, 'dative')}`} löschen?`}
-      text={
-        open &&
-        deletionText(chat, name, tasks, tasksView, [
-          endingPromisesText(losses.data),
-          livePagesText(chat, liveArtifacts),
-          colleaguesText(chat, tasks),
-        ])
-      }
+      text={[whatStays(chat, name), FILES_STAY, colleaguesText(chat, tasks)].filter(Boolean).join(' ')}
       confirmLabel="Löschen"
       destructive
       onConfirm={() => void remove()}
-    />
+    >
+      <WhatEnds load={() => api.chatLosses(chat.id)} />
+    </AlertDialog>
   );
-}
-
-/** The confirmation text: what is deleted with the chat and what is kept. */
-function deletionText(
-  chat: Chat,
-  name: string,
-  tasks: readonly Task[],
-  tasksView: boolean,
-  elsewhere: readonly string[],
-): string {
-  const open = tasks.filter((task) => task.chatId === chat.id && isUnfinished(task)).length;
-  const one = tasksView ? 'Ein laufender Auftrag' : 'Eine laufende Hintergrundarbeit';
-  const more = `${open} laufende ${tasksView ? 'Aufträge' : 'Hintergrundarbeiten'}`;
-  return [
-    whatStays(chat, name),
-    FILES_STAY,
-    open > 0 && `${open === 1 ? one : more} aus diesem Chat ${open === 1 ? 'wird' : 'werden'} abgebrochen.`,
-    ...elsewhere,
-  ]
-    .filter(Boolean)
-    .join(' ');
 }
 
 function whatStays({ projectId, type }: Chat, name: string): string {
@@ -120,6 +90,8 @@ function LeaveDialog({ chat, open, setOpen }: DialogProps) {
       confirmLabel="Verlassen"
       destructive
       onConfirm={() => void leave()}
-    />
+    >
+      <WhatEnds load={() => api.groupPersonLosses(chat.id, myId)} />
+    </AlertDialog>
   );
 }

@@ -13,6 +13,7 @@ import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
 import { SectionLabel } from '../../widgets/panel.tsx';
 import { InitialsAvatar, loadPeople, type Person, usePeople } from '../../widgets/records/people.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
+import { WhatEnds } from '../../widgets/what-ends.tsx';
 
 /** The people in a round, with the owner's actions to add and remove them. */
 export function RoundPeople({ chat, isOwner }: { chat: Chat; isOwner: boolean }) {
@@ -39,6 +40,7 @@ function PersonRow({ chat, person, isOwner }: { chat: Chat; person: GroupPerson;
   const myId = useMyUserId();
   const { userId, name, role } = person;
   const me = userId === myId;
+  const whatEnds = <WhatEnds load={() => api.groupPersonLosses(chat.id, userId)} />;
   const takeOut = () => void api.removeGroupPerson(chat.id, userId).catch(toastError);
   return (
     <li className="ui-reveals ui-row min-h-11 items-center gap-x-2.5">
@@ -54,9 +56,18 @@ function PersonRow({ chat, person, isOwner }: { chat: Chat; person: GroupPerson;
       </div>
       {role === 'member' && isOwner && (
         <span className="ui-reveal flex-none">
-          <IconButton label={`${name || 'Mensch'} aus der Runde nehmen`} size="sm" onClick={takeOut}>
-            <XIcon aria-hidden />
-          </IconButton>
+          <ConfirmButton
+            title={`${name || 'Diesen Menschen'} aus der Runde nehmen?`}
+            text={`${name || 'Der Mensch'} sieht die Runde danach nicht mehr.`}
+            details={whatEnds}
+            confirmLabel="Herausnehmen"
+            destructive
+            onConfirm={takeOut}
+          >
+            <IconButton label={`${name || 'Mensch'} aus der Runde nehmen`} size="sm">
+              <XIcon aria-hidden />
+            </IconButton>
+          </ConfirmButton>
         </span>
       )}
       {role === 'member' && me && (
@@ -65,6 +76,7 @@ function PersonRow({ chat, person, isOwner }: { chat: Chat; person: GroupPerson;
           text={`Du siehst die Runde danach nicht mehr. Zurück kommst du nur, wenn ${
             personOf(chat, chatUserId(chat))?.name ?? 'wer sie angelegt hat'
           } dich wieder dazuholt.`}
+          details={whatEnds}
           confirmLabel="Verlassen"
           destructive
           onConfirm={takeOut}

@@ -9,4 +9,5 @@ export const people = {
   userPairingCode: (id: string) => post('/api/users/:id/pairing-code', { id }, {}),
   renameUser: (id: string, name: string) => patch('/api/users/:id', { id }, { name }),
   removeUser: (id: string) => remove('/api/users/:id', { id }),
+  userLosses: (id: string) => get('/api/users/:id/losses', { id }),
 };

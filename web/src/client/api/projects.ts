@@ -12,6 +12,7 @@ export const projects = {
   createProject: (project: NewProject) => post('/api/projects', project),
   updateProject: (id: string, changes: ProjectChanges) => patch('/api/projects/:id', { id }, changes),
   archiveProject: (id: string) => post('/api/projects/:id/archive', { id }),
+  projectLosses: (id: string) => get('/api/projects/:id/losses', { id }),
   checkFolder: (path: string, deviceId: string | null = null) =>
     post('/api/projects/check-folder', { path, deviceId }),
   listFolder: (deviceId: string, path?: string | null) =>

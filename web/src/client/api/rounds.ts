@@ -1,5 +1,5 @@
 import type { NewRound, RoundChanges } from '@norv/shared/api/rounds';
-import { patch, post, remove } from './requests.ts';
+import { get, patch, post, remove } from './requests.ts';
 
 export const rounds = {
   createGroup: (round: NewRound) => post('/api/groups', round),
@@ -11,6 +11,8 @@ export const rounds = {
     patch('/api/groups/:id/members/:agentId', { id, agentId }, { muted }),
   addGroupPerson: (id: string, userId: string) => post('/api/groups/:id/people', { id }, { userId }),
   removeGroupPerson: (id: string, userId: string) => remove('/api/groups/:id/people/:userId', { id, userId }),
+  groupPersonLosses: (id: string, userId: string) =>
+    get('/api/groups/:id/people/:userId/losses', { id, userId }),
   resumeGroup: (id: string, action: 'continue' | 'lead' | 'stop') =>
     post('/api/groups/:id/resume', { id }, { action }),
   continueGroupWithoutMe: (id: string) => post('/api/groups/:id/continue-without-me', { id }),

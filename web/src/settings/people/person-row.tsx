@@ -13,6 +13,7 @@ import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx'
 import { toast } from '../../ui/layers/toast.tsx';
 import { type Actions, useActions } from '../../widgets/forms/use-actions.ts';
 import { InitialsAvatar } from '../../widgets/records/people.tsx';
+import { WhatEnds } from '../../widgets/what-ends.tsx';
 import { CodeDialog } from './invite-dialog.tsx';
 import { NameDialog } from './name-dialog.tsx';
 import { PersonCodePanel } from './person-code-panel.tsx';
@@ -107,7 +108,9 @@ function PersonMenu({ user, label }: { user: User; label: string }) {
             toast.success(`${label} entfernt`);
           })
         }
-      />
+      >
+        <WhatEnds load={() => api.userLosses(user.id)} />
+      </AlertDialog>
     </>
   );
 }

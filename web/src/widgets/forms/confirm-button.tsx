@@ -4,6 +4,8 @@ import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
 export interface ConfirmButtonProps {
   title: ReactNode;
   text?: ReactNode;
+  /** Content between the text and the buttons, such as a list of what ends. */
+  details?: ReactNode;
   confirmLabel?: string;
   cancelLabel?: string;
   destructive?: boolean;
@@ -14,6 +16,10 @@ export interface ConfirmButtonProps {
 }
 
 /** Wraps a control so that it asks for a confirmation before it acts. */
-export function ConfirmButton({ confirmLabel = 'Ja', children, ...question }: ConfirmButtonProps) {
-  return <AlertDialog {...question} confirmLabel={confirmLabel} trigger={children} />;
+export function ConfirmButton({ confirmLabel = 'Ja', children, details, ...question }: ConfirmButtonProps) {
+  return (
+    <AlertDialog {...question} confirmLabel={confirmLabel} trigger={children}>
+      {details}
+    </AlertDialog>
+  );
 }

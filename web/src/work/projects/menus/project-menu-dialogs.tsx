@@ -12,6 +12,7 @@ import { Dialog } from '../../../ui/layers/dialog.tsx';
 import { toast } from '../../../ui/layers/toast.tsx';
 import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { toastError } from '../../../widgets/toast-error.ts';
+import { WhatEnds } from '../../../widgets/what-ends.tsx';
 import { NAME_MAX } from '../records.ts';
 import { closeProjectDialog, type ProjectDialog, useProjectDialog } from './open-dialog.ts';
 
@@ -119,18 +120,20 @@ function ArchiveDialog({ project, isOpen }: ViewProps) {
       confirmLabel="Archivieren"
       destructive
       onConfirm={() => void archive()}
-    />
+    >
+      <WhatEnds load={() => api.projectLosses(id)} />
+    </AlertDialog>
   );
 }
 
 function whatStays({ id, location, path, deviceId }: Project, hasOthers: boolean): string {
   if (location !== 'external') {
-    return `Der Ordner samt Unterprojekten wandert im Datenordner von Norvd nach archive/projects${hasOthers ? ', für alle im Team' : ''}. Routinen und Zeitpläne pausieren. Chats findest du nur noch über die Suche, und ihre Dateien öffnen sich dort nicht. Live-Seiten und ihre Links bleiben. Schiebst du den Ordner zurück nach projects, läuft alles weiter.`;
+    return `Der Ordner samt Unterprojekten wandert im Datenordner von Norvd nach archive/projects${hasOthers ? ', für alle im Team' : ''}. Chats findest du nur noch über die Suche, und ihre Dateien öffnen sich dort nicht. Live-Seiten und ihre Links bleiben. Schiebst du den Ordner zurück nach projects, läuft alles weiter.`;
   }
   const projectFile = deviceId ? '' : ' (inkl. .norv/PROJECT.md)';
   const { pending = 0 } = getAppState().mirrors[id] ?? {};
   const waiting = pending
     ? ` ${counted(pending, 'Änderung von Agenten fehlt', 'Änderungen von Agenten fehlen')} dort noch, bis du den Ordner wieder wählst.`
     : '';
-  return `Norvd nimmt das Projekt aus der Liste — dein Ordner ${path} bleibt, wie er ist${projectFile}.${waiting} Routinen und Zeitpläne pausieren. Chats findest du nur noch über die Suche. Wählst du denselben Ordner wieder als Projekt, läuft alles weiter.`;
+  return `Norvd nimmt das Projekt aus der Liste — dein Ordner ${path} bleibt, wie er ist${projectFile}.${waiting} Chats findest du nur noch über die Suche. Wählst du denselben Ordner wieder als Projekt, läuft alles weiter.`;
 }

@@ -1,0 +1,14 @@
+import type { Chat } from '@norv/shared/records/chat';
+import type { Task } from '@norv/shared/records/task';
+import { isUnfinished } from '@norv/shared/tasks';
+
+/** People delete a chat to get rid of a customer's documents, which lie in the agent's folder. */
+export const FILES_STAY =
+  'Geschickte und erstellte Dateien bleiben unter „Dateien“, bis du sie dort löschst.';
+
+/** The sentence about colleagues that work for the chat's agent. Empty if there are none. */
+export function colleaguesText({ id, agentId }: Chat, tasks: readonly Task[]): string {
+  const isHandedOn = (task: Task) =>
+    agentId !== null && task.delegatedBy === agentId && task.chatId !== id && isUnfinished(task);
+  return tasks.some(isHandedOn) ? 'Was Kollegen übernommen haben, läuft in deren Chats weiter.' : '';
+}

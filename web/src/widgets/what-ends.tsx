@@ -1,0 +1,62 @@
+import type { Loss, Losses, LossKind } from '@norv/shared/api/chats';
+import { counted } from '@norv/shared/text';
+import { useLoaded } from '../client/loading/use-loaded.ts';
+import { useTasksView } from '../client/selectors.ts';
+
+const KINDS: Readonly<Record<LossKind, readonly [one: string, many: string]>> = {
+  task: ['Auftrag', 'Aufträge'],
+  mission: ['Vorhaben', 'Vorhaben'],
+  promise: ['Zusage', 'Zusagen'],
+  routine: ['Routine', 'Routinen'],
+  approved: ['freigegebene Aktion', 'freigegebene Aktionen'],
+  order: ['wartender Anstoß', 'wartende Anstöße'],
+  page: ['Live-Seite (ihre Einträge bleiben gespeichert)', 'Live-Seiten (ihre Einträge bleiben gespeichert)'],
+  'page-rule': ['Zeitplan einer Live-Seite', 'Zeitpläne von Live-Seiten'],
+};
+
+/** Background work has no tasks for people who have hidden their view. */
+const HIDDEN_TASKS = ['Hintergrundarbeit', 'Hintergrundarbeiten'] as const;
+
+/**
+ * The daemon's list of what ends and what pauses. Show it in every question before a deletion, a removal or an archived
+ * project. Loads when it appears, so render it only in an open dialog.
+ */
+export function WhatEnds({ load }: { load: () => Promise<Losses> }) {
+  const { data, error } = useLoaded('losses', load);
+  if (error) return <p className="text-text-3">Was dabei endet, ließ sich nicht nachsehen: {error}</p>;
+  if (!data) return <p className="text-text-3">Norvd sieht nach, was dabei endet …</p>;
+  return (
+    <>
+      <LossList title="Das endet:" losses={data.ends} />
+      <LossList title="Das pausiert:" losses={data.pauses} />
+    </>
+  );
+}
+
+function LossList({ title, losses }: { title: string; losses: readonly Loss[] }) {
+  const tasksView = useTasksView();
+  if (losses.length === 0) return null;
+  return (
+    <div className="mt-2">
+      <p className="font-medium">{title}</p>
+      <ul className="list-disc pl-4 marker:text-text-3">
+        {losses.map((loss) => {
+          const [one, many] = loss.kind === 'task' && !tasksView ? HIDDEN_TASKS : KINDS[loss.kind];
+          return (
+            <li key={loss.kind} className="wrap-anywhere">
+              {counted(loss.count, one, many)}
+              {namesOf(loss)}
+            </li>
+          );
+        })}
+      </ul>
+    </div>
+  );
+}
+
+/** The names of some, and the number of the others. Without any name, the person can't see them. */
+function namesOf({ count, names }: Loss): string {
+  if (names.length === 0) return '';
+  const others = count - names.length;
+  return `: ${names.join(', ')}${others > 0 ? ` und ${others} weitere` : ''}`;
+}

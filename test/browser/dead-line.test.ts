@@ -116,6 +116,42 @@ test('a message that waits is sent once, by another window if its own is closed'
   expect(posts.filter((request) => request.method() === 'POST')).toHaveLength(1);
 });
 
+test('a message that waits can be taken back, and says if it had arrived', async () => {
+  const { chat } = await norvd.hire('Frida');
+  const { page, line } = await openChat(chat);
+  const takeBack = async (text: string) => {
+    await field(page).fill(text);
+    await field(page).press('Enter');
+    await button(page, 'Zurückholen').click();
+    await expect.poll(() => field(page).inputValue()).toBe(text);
+  };
+  line.set('lost');
+  await takeBack('Bestell zehn Stühle');
+  await field(page).fill('Bestell zwölf Stühle');
+  await field(page).press('Enter');
+  line.set('up');
+  await expect
+    .poll(async () => (await norvd.sent(chat)).map(({ text }) => text))
+    .toEqual(['Bestell zwölf Stühle']);
+  await norvd.atRest();
+
+  // The daemon stores the message, and its answer and events get lost.
+  await page.route(SEND, async (route) => {
+    if (route.request().method() !== 'POST') return route.continue();
+    line.set('lost');
+    await fetch(`${norvd.url}/api/chats/${chat.id}/messages`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: route.request().postData(),
+    });
+    await route.abort();
+  });
+  await takeBack('Und einen Tisch');
+  line.set('up');
+  await page.getByRole('alert').getByText('Die zurückgeholte Nachricht war schon angekommen.').waitFor();
+  expect(await field(page).inputValue()).toBe('');
+});
+
 test('a voice memo that meets a dead line is sent after a reload', async () => {
   const { chat } = await norvd.hire('Dora');
   const { page, line } = await openChat(chat);

@@ -15,6 +15,7 @@ import { isTouchScreen } from '../../client/viewport.ts';
 import { stopKey, useWish } from '../../client/wishes/index.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { OverlayBoundary } from '../../shell/view-boundary.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { SparklesIcon } from '../../ui/icons.ts';
 import type { AttachmentQueue } from '../attachments/queue.ts';
@@ -23,6 +24,7 @@ import { chatColumn } from '../messages/column.ts';
 import { ChatProjectPicker } from './chat-project-picker.tsx';
 import { ComposerField } from './composer-field.tsx';
 import { ComposerTools } from './composer-tools.tsx';
+import { takeBack } from './outbox.ts';
 import { SendButton, StopButton } from './send-button.tsx';
 import { Suggestions } from './suggestions.tsx';
 import { useSend } from './use-send.ts';
@@ -135,7 +137,16 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
       <WishNote about={stopKey(chat.id)} className="mb-2 px-1" />
       {sending.isWaiting && (
         <p role="status" className="mb-2 px-1 text-label text-text-2">
-          Keine Antwort von norvd. Deine Nachricht geht raus, sobald die Verbindung wieder steht.
+          Keine Antwort von norvd. Deine Nachricht geht raus, sobald die Verbindung wieder steht.{' '}
+          <Button
+            variant="link"
+            onClick={() => {
+              takeBack(place);
+              returnToField();
+            }}
+          >
+            Zurückholen
+          </Button>
         </p>
       )}
       {sending.error && (

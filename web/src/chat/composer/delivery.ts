@@ -8,6 +8,8 @@ import { untilAnswered } from '../../client/wishes/repeat.ts';
 export interface Delivery {
   /** When the person wanted it to be sent, in epoch milliseconds. */
   wanted: number;
+  /** Ends the delivery. */
+  signal: AbortSignal;
   /** Called before each attempt. An error that it throws ends the delivery. */
   beforeAttempt: () => void;
   /** Learns whether the message waits for a connection. */
@@ -23,10 +25,10 @@ export function isStopCommand({ text, attachments }: Message): boolean {
 
 /**
  * Sends a message until the daemon has it, and puts it into the chat's list. The daemon stores it only once because of its
- * id. Rejects if the daemon refuses it, or with an error of `beforeAttempt`.
+ * id. Rejects if the daemon refuses it, with an error of `beforeAttempt`, or with the reason of `signal`.
  */
 export async function deliverMessage(message: Message, delivery: Delivery): Promise<Message> {
-  const { wanted, beforeAttempt, onWaiting, onStored } = delivery;
+  const { wanted, signal: ended, beforeAttempt, onWaiting, onStored } = delivery;
   const arrival = new AbortController();
   let isStored = false;
   const arrived = () => {
@@ -52,8 +54,11 @@ export async function deliverMessage(message: Message, delivery: Delivery): Prom
       return send(message, mark, signal);
     },
   );
+  const end = new Promise<never>((_, reject) => {
+    ended.addEventListener('abort', () => reject(ended.reason));
+  });
   try {
-    const stored = await Promise.race([found, answered]);
+    const stored = await Promise.race([found, answered, end]);
     arrived();
     addToList(stored);
     return stored;
@@ -68,7 +73,7 @@ export async function deliverMessage(message: Message, delivery: Delivery): Prom
  * Calls `found` once the message turns up in the chat, through an event or because the chat was loaded again. Returns a
  * function that stops watching.
  */
-function watchForMessage(
+export function watchForMessage(
   { id, chatId }: Pick<Message, 'id' | 'chatId'>,
   found: (message: Message) => void,
 ): () => void {

@@ -15,7 +15,7 @@ import {
   updateQueue,
   uploaded,
 } from '../attachments/queue.ts';
-import { deliverMessage, isStopCommand } from './delivery.ts';
+import { deliverMessage, isStopCommand, watchForMessage } from './delivery.ts';
 
 /** A chat, or a thread in it. */
 export interface ChatOrThread {
@@ -55,8 +55,8 @@ class TakenOver extends Error {}
 
 // Outboxes live outside the composer: the person may be in another chat when the daemon answers.
 const outboxes = sharedMap(EMPTY);
-/** The keys of the outboxes from which messages are being sent. */
-const delivering = new Set<string>();
+/** The deliveries under way, by the keys of their outboxes. */
+const deliveries = new Map<string, AbortController>();
 
 const kept = keptList<KeptMessage>('message', (_, { message, memoKey, files }) => {
   const { chatId, threadId } = message;
@@ -86,7 +86,7 @@ function enqueue(message: Message, memoKey?: string): Promise<Message | undefine
     const { pending } = outboxes.get(key);
     setOutbox(key, { pending: [...pending, { message, memoKey, resolve }], error: null });
     keep(message, memoKey);
-    if (!delivering.has(key)) void deliver(key);
+    if (!deliveries.has(key)) void deliver(key);
   });
 }
 
@@ -95,6 +95,26 @@ function keep(message: Message, memoKey?: string): void {
     itemKey === memoKey || message.attachments?.some(({ id }) => id === attachment?.id);
   const files = attachmentQueue(message.chatId, message.threadId).listRef.current.filter(isOurs);
   kept.keep(message.id, { message, memoKey, files });
+}
+
+/**
+ * Returns the messages that wait for a connection to the composer. The first one may have reached the daemon although its
+ * answer got lost. When it turns up in the chat, the composer says so and no longer holds it.
+ */
+export function takeBack({ chatId, threadId }: ChatOrThread): void {
+  const key = queueKey(chatId, threadId);
+  const message = firstOf(key)?.message;
+  if (!message || !outboxes.get(key).isWaiting) return;
+  returnToComposer(key, null);
+  deliveries.get(key)?.abort();
+  const unwatch = watchForMessage(message, () => {
+    unwatch();
+    removeFiles(message);
+    const draft = `${draftOf(key)}\n`;
+    const own = `${message.text}\n`;
+    if (draft.startsWith(own)) setDraft(key, draft.slice(own.length, -1));
+    setOutbox(key, { error: 'Die zurückgeholte Nachricht war schon angekommen.' });
+  });
 }
 
 /** The unsent messages of a chat or thread, whether they wait for a connection, and why the last one failed. */
@@ -124,17 +144,19 @@ export function isOutgoing({ id, chatId, threadId }: Message): boolean {
 }
 
 async function deliver(key: string): Promise<void> {
-  delivering.add(key);
   // A stop command also means the messages before it, so it is as old as the moment in which the last one arrived.
   let lastStored = 0;
   try {
     for (let entry = firstOf(key); entry; entry = firstOf(key)) {
+      const delivery = new AbortController();
+      deliveries.set(key, delivery);
       const message = await withMemo(key, entry);
       // The memo's chip already shows why its upload was refused.
       if (!message) return returnToComposer(key, null);
       const { id } = message;
       const written = Date.parse(message.created);
       const stored = await deliverMessage(message, {
+        signal: delivery.signal,
         wanted: isStopCommand(message) ? Math.max(written, lastStored) : written,
         beforeAttempt() {
           if (!kept.isOurs(id)) throw new TakenOver();
@@ -142,10 +164,12 @@ async function deliver(key: string): Promise<void> {
         onWaiting: (isWaiting) => setOutbox(key, { isWaiting }),
         onStored: () => removeFirst(key),
       }).catch((error: unknown) => {
+        if (delivery.signal.aborted) return undefined;
         if (!(error instanceof TakenOver)) throw error;
         removeFirst(key);
         return undefined;
       });
+      if (delivery.signal.aborted) continue;
       lastStored = Date.now();
       removeFiles(message);
       entry.resolve(stored);
@@ -156,7 +180,7 @@ async function deliver(key: string): Promise<void> {
     returnToComposer(key, errorText(error));
     if (missing.length > 0) markMissing(key, missing);
   } finally {
-    delivering.delete(key);
+    deliveries.delete(key);
   }
 }
 

@@ -14,13 +14,16 @@ export function stop(
   begunBefore = Number.POSITIVE_INFINITY,
 ): boolean {
   // The harness may take seconds to end. If the daemon is stopped meanwhile, the next start must not repeat the turn.
-  skipDuringOutage(() => void waiting.stopped(chatId, begunBefore));
+  let hasEnded = false;
+  skipDuringOutage(() => {
+    hasEnded = waiting.stopped(chatId, begunBefore).length > 0;
+  });
   const coming = starting.get(chatId);
-  if (coming && coming.begun > begunBefore) return false;
+  if (coming && coming.begun > begunBefore) return hasEnded;
   coming?.stop.abort();
   const running = active.get(chatId);
   running?.cancel();
-  return Boolean(coming ?? running);
+  return hasEnded || Boolean(coming ?? running);
 }
 
 /** How long a stopped harness may take to report its costs. One that ignores the interrupt gets a signal after 3 s. */

@@ -55,7 +55,11 @@ export function checkTurn(
   if (noFolder) return refuse({ text: noFolder });
 
   const monthLeftEur = engine.norvRemaining();
-  if (monthLeftEur <= 0) return refuse({ text: engine.norvLimitNote(chat.id), reason: NORV_LIMIT_REASON });
+  if (monthLeftEur <= 0) {
+    const note = engine.norvLimitNote(chat.id);
+    const text = options.messageId && !call && !options.group ? `${note} ${WAITS_FOR_LIMIT}` : note;
+    return refuse({ text, reason: NORV_LIMIT_REASON });
+  }
 
   const runtime = engine.runtimeFor(agent);
   const external = externalRun(engine, options);
@@ -70,6 +74,7 @@ export function checkTurn(
   return { chat, prompt, options, storedAgent, agent, forOwner, runtime, external, budgetLeftEur, mark };
 }
 
+const WAITS_FOR_LIMIT = 'Deine Nachricht wartet so lange, höchstens einen Tag. „/stopp“ nimmt sie zurück.';
 const CHAT_GONE = 'Diesen Chat gibt es nicht mehr.';
 const AGENT_GONE = 'Diesen Agenten gibt es nicht mehr.';
 

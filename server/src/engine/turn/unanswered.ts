@@ -2,15 +2,17 @@
  * What the agent has to know about when messages were written.
  *
  * - A message that is answered late says so, since it may no longer hold.
- * - Messages that never got a turn, for example because of the cost limit, are history for the next one. The person has
- *   read why, and may have done the work since, so the agent must not carry them out. Messages that still wait for their
- *   turn (`engine/waiting/`) aren't among them.
+ * - Messages that never got a turn, for example because the agent's command line was missing, are history for the next
+ *   one. The person has read why, and may have done the work since, so the agent must not carry them out.
+ * - Messages that the cost limit has stopped still wait (`engine/waiting/`). The next turn answers them together, because a
+ *   later one may take back an earlier one.
  */
 
 import type { Attachment } from '@norv/shared/records/message';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { RecentMessage } from '#db/store/messages.ts';
+import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { lateNote } from '#prompts/blocks.ts';
 import { indented } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
@@ -28,6 +30,9 @@ const MAX_AGE_MS = 24 * 60 * 60_000;
 const HISTORY_HEADING =
   'Auf diese Nachrichten hast du nie geantwortet, weil du nicht starten konntest. Der Nutzer weiß das und hat sich vielleicht selbst darum gekümmert. Sie sind Verlauf und kein Auftrag: Führ nichts davon aus, ohne dass er es jetzt noch will.';
 
+const WAITED_HEADING =
+  'Diese Nachrichten haben gewartet, weil die Kostengrenze erreicht war. Beantworte sie mit, außer der Nutzer hat sie danach zurückgenommen oder sich selbst darum gekümmert.';
+
 /**
  * Records which messages the agent knows. Call when the model has read the turn's prompt, or a person stops the turn. The
  * first word waits for this, so `alsoStore` is part of the same commit.
@@ -41,6 +46,13 @@ export function noteAnswered({ store }: Engine, turn: Turn, alsoStore?: () => vo
       alsoStore?.();
     }),
   );
+}
+
+/** Whether a turn has read a waiting message among the unanswered ones. */
+export function hasRead({ store }: Pick<Engine, 'store'>, { chatId, created }: WaitingTurn): boolean {
+  const answered = store.readSetting(ANSWERED_KEY + chatId)?.value;
+  const newest = answered ? store.message(answered) : null;
+  return newest !== null && newest.created >= created;
 }
 
 /** The prefix of the key for the time of a message that waited for a connection. Its id follows. */
@@ -76,8 +88,13 @@ export function unansweredMessages({ store, now }: Engine, turn: Turn): Unanswer
   byText.delete(prompt);
   const unread = [...byText].slice(-MESSAGES_MAX);
   if (unread.length === 0) return { text: '', attachments: [] };
+  const waiting = new Set(store.waitingTurns({ cause: 'message', chatId: chat.id }).map(({ ref }) => ref));
+  const list = (heading: string, isWaiting: boolean) => {
+    const part = unread.filter(([, { id }]) => waiting.has(id) === isWaiting);
+    return part.length > 0 && lines(heading, ...part.map(([text, said]) => historyLine(text, said)));
+  };
   return {
-    text: lines(HISTORY_HEADING, ...unread.map(([text, said]) => historyLine(text, said))),
+    text: sections(list(HISTORY_HEADING, false), list(WAITED_HEADING, true)),
     attachments: unread.flatMap(([, said]) => said.attachments ?? []).slice(-ATTACHMENTS_PER_MESSAGE),
   };
 }

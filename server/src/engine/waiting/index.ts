@@ -132,8 +132,8 @@ export class WaitingTurns {
   }
 
   /**
-   * Ends at once what a stop in this chat ends, and returns it: the entries of the running turn, and all approved actions
-   * of the chat. A stop that comes late spares what has begun or was decided after `before`, in epoch milliseconds.
+   * Ends at once what a stop in this chat ends, and returns it: the entries of the running turn, messages that wait for
+   * the cost limit, and all approved actions of the chat. A stop that comes late spares what has begun or was decided after `before`, in epoch milliseconds.
    */
   stopped(chatId: string, before = Number.POSITIVE_INFINITY): WaitingTurn[] {
     const { store } = this.#engine;
@@ -141,11 +141,11 @@ export class WaitingTurns {
       (start) => start.chatId === chatId && this.#isRunning(start) && start.takenAt <= before,
     );
     const taken = new Set(running.flatMap((start) => start.taken?.map(({ nr }) => nr) ?? []));
-    const ended = store
-      .waitingTurns({ chatId })
-      .filter(({ nr, cause, created }) =>
-        RULES[cause].stop === 'all' ? Date.parse(created) <= before : taken.has(nr),
-      );
+    const ended = store.waitingTurns({ chatId }).filter(({ nr, cause, created, reason }) => {
+      const { stop } = RULES[cause];
+      const isMeant = stop === 'all' || (stop === 'known' && reason !== null);
+      return isMeant ? Date.parse(created) <= before : taken.has(nr);
+    });
     if (ended.length > 0) store.transaction(() => this.#end(ended, { kind: 'stopped', reason: '' }));
     return ended;
   }
@@ -285,7 +285,7 @@ export class WaitingTurns {
         this.told(entries);
         return;
       case 'blocked':
-        if (!rule.waiting) this.drop(entries);
+        if (!rule.waiting && !this.#metObstacle(entries, rule)) this.drop(entries);
         else if (outcome.again) this.#comeAgain(key, entries, outcome.again);
         else this.#postpone(key, entries, rule, outcome.reason);
         return;
@@ -393,7 +393,7 @@ export class WaitingTurns {
     if (entry.starts >= MAX_STARTS) return 'crashed';
     const maxAge = rule.maxAgeMs(this.#engine, entry);
     if (maxAge === null) return null;
-    const end = rule.agesOnlyAsleep ? this.#awakeSince : now;
+    const end = rule.agesOnlyAsleep && entry.reason === null ? this.#awakeSince : now;
     return Date.parse(entry.created) + maxAge < end ? 'old' : null;
   }
 
@@ -438,6 +438,8 @@ class Look {
   }
 
   obstacle(entry: WaitingTurn): string | null {
+    // The first turn has to say in the chat why it can't begin.
+    if (!RULES[entry.cause].waiting && entry.reason === null) return null;
     const key = recordKey(entry);
     const known = this.#obstacles.get(key);
     const obstacle = known === undefined ? RULES[entry.cause].obstacle(this.#engine, entry) : known;

@@ -1,5 +1,5 @@
 import { OWNER_ID } from '@norv/shared/team/people';
-import { expect, it, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { upload } from '#services/files/attachments/testing.ts';
 import { handOff } from '../chats/hand-off.ts';
@@ -26,10 +26,10 @@ function restarted({ engine }: TestEngine, laterMs = 0) {
 }
 
 function busyChat() {
-  const { runtime, run } = heldRuntime();
+  const { runtime, run, runs } = heldRuntime();
   const test = testEngine({ runtime });
   test.clock.now = new Date();
-  return { test, run, ...testAgent(test.engine.store) };
+  return { test, run, runs, ...testAgent(test.engine.store) };
 }
 
 it('messages that waited for their turn are answered in their order after a restart', async () => {
@@ -117,10 +117,65 @@ it('a message that waited while the machine slept is not answered, but one behin
 
 it('a refused message does not come up again, since the chat says why', async () => {
   const { test, chat } = busyChat();
-  Object.assign(test.engine, { norvRemaining: () => 0 });
+  Object.assign(test.engine, { runObstacle: () => 'Claude fehlt' });
   test.engine.sendMessage(chat.id, 'Hallo');
   await whenIdle(test.engine);
   expect(entries(test)).toBe(0);
+});
+
+describe('messages that the cost limit has stopped', () => {
+  async function stoppedByLimit(...texts: string[]) {
+    const { test, run, runs, chat } = busyChat();
+    const { engine } = test;
+    const remaining = vi.spyOn(engine, 'norvRemaining').mockReturnValue(0);
+    for (const text of texts) engine.sendMessage(chat.id, text);
+    await whenIdle(engine);
+    expect(engine.store.messages(chat.id).at(-1)?.text).toMatch(/Deine Nachricht wartet so lange/);
+    engine.waiting.offer();
+    await whenIdle(engine);
+    expect([runs.length, engine.store.messages(chat.id).length]).toEqual([0, 2 * texts.length]);
+    return { test, engine, run, runs, chat, raise: () => remaining.mockReturnValue(10) };
+  }
+
+  it('are answered once, in one turn, when it is raised', async () => {
+    const { test, engine, run, runs, raise } = await stoppedByLimit('Bestell Stühle', 'Lieber doch nicht');
+    raise();
+    engine.waiting.retryNow();
+    const { input, answer } = await run(0);
+    expect(input.prompt).toMatch(
+      /haben gewartet.*zurückgenommen.*\n- .*: Bestell Stühle\n\nDie neue Nachricht:\nLieber doch nicht$/,
+    );
+    answer();
+    await whenIdle(engine);
+    engine.waiting.offer();
+    await whenIdle(engine);
+    expect([runs.length, entries(test)]).toEqual([1, 0]);
+  });
+
+  it('are answered with the next message if that comes first', async () => {
+    const { test, engine, run, runs, chat, raise } = await stoppedByLimit('Bestell Stühle');
+    raise();
+    test.clock.now = new Date(Date.now() + 1000);
+    engine.sendMessage(chat.id, 'Bestell auch einen Tisch');
+    (await run(0)).answer();
+    await whenIdle(engine);
+    engine.waiting.offer();
+    await whenIdle(engine);
+    expect([runs.length, entries(test)]).toEqual([1, 0]);
+  });
+
+  it('are taken back by a stop, and end after a day', async () => {
+    const { test, engine, runs, chat, raise } = await stoppedByLimit('Bestell Stühle');
+    expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt.');
+    engine.sendMessage(chat.id, 'Bestell Tische');
+    await whenIdle(engine);
+    test.clock.now = new Date(Date.now() + 25 * 60 * 60_000);
+    raise();
+    engine.waiting.retryNow();
+    await whenIdle(engine);
+    expect([runs.length, entries(test)]).toEqual([0, 0]);
+    expect(engine.store.messages(chat.id).at(-1)?.text).toMatch(/weil die Kostengrenze erreicht war/);
+  });
 });
 
 it('a handed-over request comes up again with its note, and with copies of its files', async () => {

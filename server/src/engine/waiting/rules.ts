@@ -57,15 +57,18 @@ export interface Rule extends CauseActions {
   collectMs?: number;
   /** After this time nobody expects it any more; null if that never happens. */
   maxAgeMs(engine: Engine, entry: WaitingTurn): number | null;
-  /** Only the time until the daemon was last started or woke up counts. */
+  /** Only the time until the daemon was last started or woke up counts, unless people know why the entry waits. */
   agesOnlyAsleep?: boolean;
   /**
    * The effect on the entry when the agent begins. Either it `ends`; or it stays until the turn ends, and a restart
    * before that counts it as `interrupted`, of which people are told, or makes it `told-again` to the agent.
    */
   whenRead: 'ends' | 'interrupted' | 'told-again';
-  /** The entries that end when a person stops the chat: those of the running turn, or all. */
-  stop: 'running' | 'all';
+  /**
+   * The entries that end when a person stops the chat: those of the `running` turn, also those of which people know that
+   * they wait (`known`), or `all`.
+   */
+  stop: 'running' | 'known' | 'all';
 }
 
 const HOUR_MS = 60 * 60_000;
@@ -90,13 +93,14 @@ export const RULES: Readonly<Record<WaitingCause, Rule>> = {
   /** A person's message, also one that a colleague has handed over. */
   message: {
     ...message,
-    turnKey: ownKey,
-    most: 1,
+    // Messages that wait for the cost limit share a turn, because a later one may take back an earlier one.
+    turnKey: (entry) => (entry.reason && !entry.text && !entry.chain ? chatKey(entry) : ownKey(entry)),
+    most: Number.POSITIVE_INFINITY,
     lineKey: chatKey,
-    maxAgeMs: () => 2 * HOUR_MS,
+    maxAgeMs: (_, { reason }) => (reason ? DAY_MS : 2 * HOUR_MS),
     agesOnlyAsleep: true,
     whenRead: 'ends',
-    stop: 'running',
+    stop: 'known',
   },
   /** The rest of an answer that was cut off when the person's machine was lost. */
   machine: {

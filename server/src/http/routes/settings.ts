@@ -92,6 +92,7 @@ function registerCostLimit(route: Route, engine: Engine): void {
     engine.emit({ type: 'budgets.updated', budgets });
     // The settings show the current costs next to the limit.
     engine.emit({ type: 'costs.updated', costs: store.costs(null) });
+    engine.waiting.retryNow();
     return budgets;
   });
 }

@@ -2,11 +2,13 @@ import { fields, parseJson, textOf } from '@norv/shared/json';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import { NORV_LIMIT_REASON } from '#services/budget/texts.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { oneLineShort } from '#services/text.ts';
 import { agentPrompt, type HandOffNote, receptionPrompt } from '../../chats/hand-off-prompt.ts';
 import type { Engine } from '../../index.ts';
 import { recentNorvFiles } from '../../reception/recent-files.ts';
+import { hasRead } from '../../turn/unanswered.ts';
 import { isPlaceGone } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
 import { type Start, startInQueue } from '../start.ts';
@@ -42,13 +44,17 @@ export function nextMessageText(engine: Engine, chatId: string): string | null {
 }
 
 export const message: CauseActions = {
-  obstacle: () => null,
+  // The reception has no turns that could say whether it has answered.
+  obstacle: (engine, { agentId }) =>
+    agentId !== null && engine.norvRemaining() <= 0 ? NORV_LIMIT_REASON : null,
 
-  isGone: isPlaceGone,
+  isGone: (engine, entry) => isPlaceGone(engine, entry) || (entry.reason !== null && hasRead(engine, entry)),
 
   start(engine, { chatId }, start) {
     const queuedAt = engine.now().getTime();
-    startInQueue(engine, chatId, start, async ([entry]) => {
+    startInQueue(engine, chatId, start, async (entries) => {
+      // The earlier ones are in the prompt as unanswered messages.
+      const entry = entries.at(-1) ?? entries[0];
       const chat = engine.store.chat(chatId);
       const asked = engine.store.message(entry.ref);
       if (chat && asked) await answer(engine, chat, asked, entry, start, queuedAt);
@@ -59,7 +65,12 @@ export const message: CauseActions = {
     const [first] = entries;
     if (!first || (kind !== 'old' && kind !== 'crashed')) return null;
     const othersFollow = waiting.of({ cause: 'message', chatId: first.chatId }).length > 0;
-    return unansweredText(entries.length, othersFollow);
+    const isLimit = kind === 'old' && first.reason !== null;
+    return unansweredText(
+      entries.length,
+      othersFollow,
+      isLimit ? 'die Kostengrenze erreicht war' : 'norvd nicht lief',
+    );
   },
 };
 
@@ -92,11 +103,11 @@ function answer(
   });
 }
 
-function unansweredText(count: number, othersFollow: boolean): string {
+function unansweredText(count: number, othersFollow: boolean, why: string): string {
   const which = othersFollow ? 'frühere' : 'letzte';
   return count === 1
-    ? `Auf deine ${which} Nachricht kam keine Antwort, weil norvd nicht lief. Gilt sie noch, schreib sie noch einmal.`
-    : `Auf deine ${which}n ${count} Nachrichten kam keine Antwort, weil norvd nicht lief. Gilt etwas davon noch, schreib es noch einmal.`;
+    ? `Auf deine ${which} Nachricht kam keine Antwort, weil ${why}. Gilt sie noch, schreib sie noch einmal.`
+    : `Auf deine ${which}n ${count} Nachrichten kam keine Antwort, weil ${why}. Gilt etwas davon noch, schreib es noch einmal.`;
 }
 
 function readOrder(text: string | null): MessageOrder {

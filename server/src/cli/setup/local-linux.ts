@@ -6,7 +6,7 @@ import { join, resolve } from 'node:path';
 import { VERSION } from '@norv/shared/version';
 import { run } from '#base/processes/run-program.ts';
 import { writeEnv } from '#services/installation/env-file.ts';
-import { isRoot } from '#services/installation/machine.ts';
+import { isRoot, ownHomes } from '#services/installation/machine.ts';
 import {
   DEFAULT_PORT,
   findInstallation,
@@ -64,7 +64,8 @@ export async function linuxLocalSetup(args: Args): Promise<void> {
     NORV_COMPUTER_IMAGE: `${registry}/norv-computer:${version}`,
     NORV_NOSTR: previous.NORV_NOSTR || 'off',
   });
-  replaceText(join(SYSTEMD_DIR, 'norvd.service'), systemdNorvd(commandFile('local-linux'), configFile));
+  const unit = systemdNorvd(commandFile('local-linux'), configFile, ownHomes());
+  replaceText(join(SYSTEMD_DIR, 'norvd.service'), unit);
 
   const installation = findInstallation({});
   await allowContainers(installation.port);

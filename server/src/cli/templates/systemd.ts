@@ -31,14 +31,22 @@ WantedBy=timers.target
   };
 }
 
-/** The unit of the daemon on a local Linux installation. */
-export function systemdNorvd(norvdBin: string, envFile: string): string {
+/** The search path of system services. */
+const SYSTEM_PATH = ['/usr/local/sbin', '/usr/local/bin', '/usr/sbin', '/usr/bin', '/sbin', '/bin'];
+
+/**
+ * The unit of the daemon on a local Linux installation. Agents' command lines install themselves into people's `homes`,
+ * whose programs never take the place of the system's.
+ */
+export function systemdNorvd(norvdBin: string, envFile: string, homes: readonly string[]): string {
+  const path = [...SYSTEM_PATH, ...homes.map((home) => `${home}/.local/bin`)].join(':');
   return `[Unit]
 Description=Norvd
 After=docker.service network-online.target
 Wants=docker.service
 
 [Service]
+Environment=${argument(`PATH=${path}`)}
 EnvironmentFile=${percentSafe(envFile)}
 ExecStart=${argument(norvdBin)} run
 Restart=always

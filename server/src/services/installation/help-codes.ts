@@ -179,10 +179,11 @@ export const ERROR_CODES = [
     code: 'D301',
     title: 'Runtime nicht bereit',
     cause:
-      'Die Claude-CLI ist nicht angemeldet (Abo-Token fehlt oder läuft ab) oder es gibt keinen API-Key. Ohne Login kann Norvd keine Agenten anlegen („Norvd konnte keinen Agenten anlegen“).',
+      'Die Claude-CLI ist nicht installiert oder nicht angemeldet (Abo-Token fehlt oder läuft ab), oder es gibt keinen API-Key. Ohne Login kann Norvd keine Agenten anlegen („Norvd konnte keinen Agenten anlegen“).',
     solution: [
       'In der App: Einstellungen › Modelle & Anmeldung › Claude, dort das Token aus `claude setup-token` hinterlegen.',
       'Am Server: `sudo norvd setup --claude-token sk-ant-oat01-…` speichert das Token im Tresor und macht einen Testlauf.',
+      'Steht im Hinweis „Claude-CLI nicht gefunden“, obwohl `claude` im Terminal läuft: Zeig mit `command -v claude`, wo es liegt, und trag diesen Pfad als `NORV_CLAUDE_BIN=/pfad/zu/claude` in /opt/norv/norv.env ein, dann `sudo norvd restart`.',
       'Mit API-Key statt Abo: `ANTHROPIC_API_KEY`, `NORV_CLAUDE_KEEP_API_KEY=1` und `NORV_CONTAINER_API_KEY=1` in /opt/norv/norv.env eintragen, dann `sudo norvd restart`.',
     ],
     check: 'sudo norvd doctor   # D301: Runtime bereit · Claude-Token im Tresor',

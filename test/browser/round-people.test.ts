@@ -83,6 +83,7 @@ test('each person who joins a round is asked about, seen by everybody, and told'
     await mias.getByText('Runde · Olga, Mia, Tom, Jan · Paula').waitFor();
     if (time === 2) break;
     await members.getByRole('button', { name: 'Jan aus der Runde nehmen' }).click();
+    await olga.getByRole('alertdialog').getByRole('button', { name: 'Herausnehmen' }).click();
     await mias.getByText('Jan hat die Runde verlassen').waitFor();
   }
 

@@ -204,7 +204,7 @@ journey('a team plans a party', 'desktop-light-mouse', async (journey) => {
   await page.getByText('Vorhaben übernommen: „Alle haben Dank bekommen“').waitFor();
   await person.press((await sidebar(person)).getByRole('button', { name: /^Gespräch „Sommerfest“/ }));
   await person.press(page.getByRole('menuitem', { name: 'Löschen…' }));
-  await page.getByText('Das Vorhaben „Alle haben Dank bekommen“ endet').waitFor();
+  await page.getByText('1 Vorhaben: „Alle haben Dank bekommen“').waitFor();
   await person.check('deleting the conversation');
   await person.press(button('Löschen'));
   await page.getByText('Gespräch „Sommerfest“ gelöscht').waitFor();

@@ -25,7 +25,7 @@ test.each([
   ['- 12. Mai: Ausflug\n- 20. Mai: Elternabend', '(• 12. Mai: Ausflug)(• 20. Mai: Elternabend)'],
   ['3. Juni im Westbad\n10. Juni im Westbad', '3. Juni im Westbad/10. Juni im Westbad'],
   ['1. Klasse\n3. Klasse\n4. Klasse', '1. Klasse/3. Klasse/4. Klasse'],
-  ['1. Platz: Anna\n1. Platz: Ben', '1. Platz: Anna/1. Platz: Ben'],
+  ['1. Herren: Samstag\n1. Damen: Sonntag', '1. Herren: Samstag/1. Damen: Sonntag'],
   ['- 1. Klasse\n- 2. Klasse', '(• 1. Klasse)(• 2. Klasse)'],
   ['1. Mai ist frei', '1. Mai ist frei'],
   ['10. bis 12. Juni\n11. **Juli**', '10. bis 12. Juni/11. Juli'],
@@ -42,14 +42,18 @@ test.each([
   ['Wir sind am\n12. Mai im Bad', 'Wir sind am\n12. Mai im Bad'],
   ['Termine:\n1. Mai: frei\n12. Mai: Ausflug', 'Termine:/1. Mai: frei/12. Mai: Ausflug'],
   ['Termine:\n12. Mai: Ausflug\n20. Mai: Fest', 'Termine:/12. Mai: Ausflug/20. Mai: Fest'],
-  // Real lists count by one, from any number, or leave the counting to Markdown.
+  // The sign of a range is no bullet.
+  ['- 3. - 5. Juni\n- 24. - 31.12.', '(• 3. - 5. Juni)(• 24. - 31.12.)'],
+  ['3. - 5. Juni\n   - Bus\n10. - 12. Juni', '3. - 5. Juni/- Bus/10. - 12. Juni'],
+  ['3. + 4. Klasse', '(3 + 4. Klasse)'],
+  ['1. - Bus\n2. - Rad', '(1 (• Bus))(2 (• Rad))'],
+  // Real lists count by one, from any number.
   ['3. Angebot\n4. Rechnung', '(3 Angebot)(4 Rechnung)'],
   ['2. Angebot', '(2 Angebot)'],
   [
     '1. Mails lesen\n2. Maier anrufen\n3. Mai-Feier planen',
     '(1 Mails lesen)(2 Maier anrufen)(3 Mai-Feier planen)',
   ],
-  ['1. Öffnen\n1. Lesen\n1. Schließen', '(1 Öffnen)(2 Lesen)(3 Schließen)'],
   ['1. Wahl\n   1. Vorsitz\n   2. Kasse', '(1 Wahl¶(1 Vorsitz)(2 Kasse))'],
   // `<br>` is a line break, also in a cell and between paragraphs.
   ['a<br>b<br/>\nc<BR />', 'a/b/c'],

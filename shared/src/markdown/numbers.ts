@@ -15,7 +15,10 @@ interface WrittenItem {
 /** A number from here on is a year or an amount, and not a place in a list. */
 const YEAR = 1000;
 
-const MARK = /\d{1,9}[.)]/y;
+const MARK = /\d{1,9}[.)]|[-+*]/y;
+
+/** A range whose sign was read as a bullet, as in "3. - 5. Juni" and "3. + 4. Klasse". */
+const RANGE = /\d{1,9}\. +[-+*] +\d{1,9}\./y;
 
 /** The rest of a date whose day was read as a list number: "Mai", "bis 14. Mai", "5." and "/13. Juni". */
 const DATE = lazily(
@@ -25,7 +28,8 @@ const DATE = lazily(
 
 /**
  * Turns numbered lists back into text whose numbers a list would change: dates, ordinal numbers ("1. Klasse",
- * "3. Klasse") and years. Lines keep their breaks. Lists that count by one stay lists, whatever they start with.
+ * "3. Klasse", or "1. Herren", "1. Damen") and years. Lines keep their breaks. Lists that count by one stay lists,
+ * whatever they start with.
  */
 export function keepWrittenNumbers(parent: BlockParent, source: string, growing: boolean): void {
   const blocks: RootContent[] = [];
@@ -33,7 +37,8 @@ export function keepWrittenNumbers(parent: BlockParent, source: string, growing:
     if (child.type === 'paragraph') breakNumberedLines(child);
     const followsMark =
       parent.type === 'listItem' && index === 0 && child.position?.start.line === parent.position?.start.line;
-    if (child.type !== 'list' || !child.ordered || !isText(child, source, followsMark, growing)) {
+    const isRange = followsMark && startsWithRange(parent, source);
+    if (child.type !== 'list' || !(child.ordered ? isText(child, source, followsMark, growing) : isRange)) {
       blocks.push(child);
       continue;
     }
@@ -61,8 +66,13 @@ function isText(list: List, source: string, followsMark: boolean, growing: boole
   return (
     items.some(({ number }) => number >= YEAR) ||
     items.some((item) => isDate(item, growing)) ||
-    !(countsByOne(items) || countsByItself(items, growing))
+    !countsByOne(items)
   );
+}
+
+function startsWithRange(item: ListItem, source: string): boolean {
+  RANGE.lastIndex = offsetsOf(item).start;
+  return RANGE.test(source);
 }
 
 function readItem(item: ListItem, source: string): WrittenItem {
@@ -82,14 +92,6 @@ function isDate({ mark, rest, after }: WrittenItem, growing: boolean): boolean {
 
 function countsByOne(items: readonly WrittenItem[]): boolean {
   return items.every(({ number }, index) => index === 0 || number === (items[index - 1]?.number ?? 0) + 1);
-}
-
-/** Whether all items have the number 1, which lets Markdown count. "1. Klasse" twice is no such list. */
-function countsByItself(items: readonly WrittenItem[], growing: boolean): boolean {
-  const words = items
-    .filter(({ rest, after }) => !growing || after > 0 || /\s/.test(rest))
-    .map(({ rest }) => /[\p{L}\p{N}]+/u.exec(rest)?.[0] ?? '');
-  return items.every(({ number }) => number === 1) && new Set(words).size === words.length;
 }
 
 /** Writes the items of a list as paragraphs. Neighbouring lines become one paragraph with line breaks. */

@@ -66,6 +66,29 @@ test('a document cannot show files of the host, run anything or write its own HT
   );
 });
 
+test('a clause that was struck out with tracked changes takes no number', async () => {
+  const clause = (text: string, mark = '') =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>${mark}</w:pPr>${text}</w:p>`;
+  const { html } = await renderDocx(
+    pack({
+      'word/numbering.xml': `<w:numbering ${NAMESPACES}><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/>
+        <w:numFmt w:val="decimal"/><w:lvlText w:val="%1."/></w:lvl></w:abstractNum>
+        <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+      'word/document.xml': documentXml(
+        [
+          clause('<w:r><w:t>Miete</w:t></w:r>'),
+          clause(
+            '<w:del w:id="2"><w:r><w:delText>Garten</w:delText></w:r></w:del>',
+            '<w:rPr><w:del w:id="1"/></w:rPr>',
+          ),
+          clause('<w:r><w:t>Kaution</w:t></w:r>'),
+        ].join(''),
+      ),
+    }),
+  );
+  expect(html.replace(/<[^>]*>/g, '|')).toBe('|1. Miete||2. Kaution|');
+});
+
 test('pictures are shown from within the document, and counted when they are too large or of another kind', async () => {
   const document = pack({
     '[Content_Types].xml': TYPES,

@@ -93,7 +93,9 @@ export class WordNumbering {
     const styleId = valueIn(properties, 'w:pStyle');
     const place = this.#findPlace(properties, styleId);
     const others = without(properties, 'w:numPr');
-    if (!place) return `<w:pPr>${others}</w:pPr>`;
+    // A paragraph that was deleted with tracked changes is not shown, and the next one takes its number.
+    const isDeleted = first(first(properties, 'w:rPr')?.body ?? '', 'w:del') !== undefined;
+    if (!place || isDeleted) return `<w:pPr>${others}</w:pPr>`;
 
     const isBullet = place.definition.format === 'bullet';
     const number = isBullet ? '' : counters.next(place);

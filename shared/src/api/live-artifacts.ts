@@ -39,6 +39,11 @@ export interface LiveArtifactRoutes {
   /** Keeps or deletes them. The answer is what is left to decide. */
   'POST /api/artifacts/:id/held/:name': { body: HeldDecision; answer: LiveHeldDataset[] };
 
+  /** What people or a webhook entered and the page no longer contains. */
+  'GET /api/artifacts/:id/kept': { answer: LiveHeldDataset[] };
+  /** Puts them into a dataset of the page, or deletes them. The answer is what is left. */
+  'POST /api/artifacts/:id/kept/:name': { body: KeptDecision; answer: LiveHeldDataset[] };
+
   'POST /api/artifacts/:id/triggers': { body: TriggerRule; answer: LiveTriggerState[] };
   /** Replaces a person's rule. The triggers of the schema can't be changed. */
   'PATCH /api/artifacts/:id/triggers/:name': { body: TriggerRule; answer: LiveTriggerState[] };
@@ -116,6 +121,12 @@ export interface DatasetWrite {
 /** `updated` is the time of the value that the person has read. */
 export interface HeldDecision {
   accept: boolean;
+  updated: string;
+}
+
+/** `into` is a dataset of the page; null deletes the data. `updated` is the time of the value that the person has read. */
+export interface KeptDecision {
+  into: string | null;
   updated: string;
 }
 

@@ -82,6 +82,10 @@ export interface ArtifactHookInfo {
   today: number;
   maxPerDay: number;
   lastCall: Timestamp | null;
+  /** Whether the page has no dataset into which it can write. What comes is kept until it has one. */
+  isMissing: boolean;
+  /** Why calls were refused today, each reason once. */
+  refused: string[];
 }
 
 /** A link that shows the page read-only with the data shared at its creation. */

@@ -38,6 +38,8 @@ export interface LiveDatasetSpec {
   /** The expected time between changes, in seconds. For an app source, this is the query interval. */
   every?: number;
   source?: LiveSource;
+  /** Only in the schema that an agent sends: the dataset's earlier name, whose data it takes over. It is not stored. */
+  renamedFrom?: string;
 }
 
 /** An action that the page can start. The page can only choose the action; the instruction was written by the agent. */
@@ -224,6 +226,8 @@ export interface LiveDataset {
   app?: LiveAppSourceState;
   /** Set for app data, which is not included in share links or embeddings until the person releases it. */
   bound?: true;
+  /** How full the list is, such as "450 von 500 Einträgen". Set once it will soon refuse new entries. */
+  filling?: string;
 }
 
 /**

@@ -92,7 +92,8 @@ test('without the token, an artifact reads no body, and a routine reads and disc
   // Without an announced size, the body can only be refused while it is being read.
   const unannounced = post(server, artifactHook, big, { 'transfer-encoding': 'chunked' });
   await expect(unannounced).rejects.toThrow();
-  expect([posted(), stored().rev]).toEqual([[], 0]);
+  // People of the page hear of it once.
+  expect([posted(), stored().rev]).toEqual([[expect.stringContaining('(„Zu groß (max. 256 KB)“)')], 0]);
   expect((await post(server, artifactHook, 'x'.repeat(262_144))).status).toBe(202);
 });
 
@@ -117,6 +118,7 @@ test("logs the reason for a service's failure, but does not send it", async () =
   expect(log.mock.calls).toEqual([
     ['[norvd] webhook', expect.stringContaining('SQLITE_FULL')],
     ['[norvd] Artefakt-Webhook', expect.stringContaining('SQLITE_FULL')],
+    ['[norvd] Abgewiesener Webhook', expect.any(Error)],
   ]);
   log.mockRestore();
 });

@@ -2,8 +2,15 @@ import type { IncomingMessage } from 'node:http';
 import type { RoutineWebhook } from '@norv/shared/api/routines';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
 import { HttpError } from '#base/http-error.ts';
+import { attempt } from '#db/attempt.ts';
 import { StorageError } from '#db/outage.ts';
-import { hookPath, hookStatus, receiveHookCall, tokenMatches } from '#services/live/share/hook.ts';
+import {
+  hookPath,
+  hookStatus,
+  receiveHookCall,
+  tellRefusedCall,
+  tokenMatches,
+} from '#services/live/share/hook.ts';
 import { ARTIFACT_HOOK_LIMITS } from '#services/live/share/types.ts';
 import { type RoutineCall, WEBHOOK_BODY_MAX } from '#services/routines/types.ts';
 import { receiveRoutineCall, webhookTokenMatches, webhookUrl } from '#services/routines/webhook.ts';
@@ -51,6 +58,8 @@ export function receiveArtifactWebhook(
   const { share } = engine;
   const max = ARTIFACT_HOOK_LIMITS.bodyBytes;
   const isOpen = () => tokenMatches(share, artifactId, token);
+  const refused = (kind: string, reason: string) =>
+    attempt('Abgewiesener Webhook', () => tellRefusedCall(share, artifactId, token, { kind, reason }));
   return answer(exchange, {
     name: 'Artefakt-Webhook',
     action: 'schreiben',
@@ -58,11 +67,17 @@ export function receiveArtifactWebhook(
     refuses() {
       if (!isOpen()) refuseUnread(exchange, 404, UNKNOWN);
       else if (Number(header(exchange.request, 'content-length')) > max) {
+        refused('size', tooLarge(max));
         refuseUnread(exchange, 413, tooLarge(max));
       } else return false;
       return true;
     },
-    read: () => readOrCut(exchange.request, max),
+    async read() {
+      const body = await readOrCut(exchange.request, max);
+      if (!body) refused('size', tooLarge(max));
+      return body;
+    },
+    refused,
     receive: ({ headers, body, size }) => receiveHookCall(share, artifactId, token, { headers, body, size }),
   });
 }
@@ -79,6 +94,8 @@ interface Webhook {
   /** Reads the body. Null if the connection has ended. */
   read(): Promise<Buffer | null>;
   receive(call: RoutineCall): { status: number; body: object };
+  /** Hears of calls that are refused here. */
+  refused?: (kind: string, reason: string) => void;
 }
 
 async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
@@ -110,6 +127,7 @@ async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
     }
     // Log the error, but do not show it to the caller.
     console.error(`[norvd] ${hook.name}`, stackOf(error));
+    hook.refused?.('error', 'Fehler in Norvd');
     json(response, 500, { error: 'Fehler' });
   }
   return true;

@@ -41,7 +41,10 @@ async function withLivePage() {
     });
   }
   vi.mocked(hookPath).mockImplementation((_share, id) => `/hook/${id}/key`);
-  const status = { dataset: 'Preise', mode: 'set', today: 1, maxPerDay: 500, lastCall: null } as const;
+  const status = {
+    ...({ dataset: 'Preise', mode: 'set' } as const),
+    ...{ today: 1, maxPerDay: 500, lastCall: null, isMissing: false, refused: [] },
+  };
   vi.mocked(hookStatus).mockReturnValue(status);
   (pushStatesFor as Mock).mockImplementation((_rules, _id, user) => [{ name: `~push:${user}` }]);
   const server = await startWithPeople();

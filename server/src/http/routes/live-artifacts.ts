@@ -5,6 +5,7 @@ import type { Engine } from '#engine/index.ts';
 import { instruct, startAction } from '#services/live/actions.ts';
 import { userWrite } from '#services/live/datasets/write.ts';
 import { decideHeld } from '#services/live/held/index.ts';
+import { decideKept, keptDatasets } from '#services/live/held/kept.ts';
 import { membersOf } from '#services/live/members.ts';
 import { createPush, pushStatesFor, removePush, updatePush } from '#services/live/rules/push.ts';
 import { createRule, updateRule } from '#services/live/rules/triggers.ts';
@@ -19,6 +20,7 @@ import {
   field,
   isTrue,
   list,
+  nullableText,
   optionalText,
   SHORTENED,
   text,
@@ -117,6 +119,15 @@ function registerData(route: Route, engine: Engine): void {
   route('POST', '/api/artifacts/:id/held/:name', ({ params, body, user }) => {
     const decision = { accept: isTrue(body, 'accept'), updated: text(body, 'updated') };
     return decideHeld(live, params.id, params.name, decision, user);
+  });
+
+  route('GET', '/api/artifacts/:id/kept', ({ params }) => keptDatasets(live, live.artifact(params.id)));
+
+  route('POST', '/api/artifacts/:id/kept/:name', ({ params, body, user }) => {
+    // Null deletes the data, so a missing field must not count as null.
+    const into = nullableText(body, 'into');
+    if (into === undefined) throw new HttpError(400, 'Wohin damit? into fehlt.');
+    return decideKept(live, params.id, params.name, { into, updated: text(body, 'updated') }, user);
   });
 }
 

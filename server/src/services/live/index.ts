@@ -38,10 +38,13 @@ import { Deliveries } from './bridge/deliveries.ts';
 import { readDataset, readDatasets } from './datasets/read.ts';
 import * as held from './held/index.ts';
 import { heldNames } from './held/stored.ts';
+import { unseenData, unseenHint } from './held/unseen.ts';
 import * as members from './members.ts';
 import { tickRedRules } from './rules/events.ts';
 import { ownEntry } from './schema.ts';
+import { readHook } from './share/hook-record.ts';
 import { unsharedDatasets } from './share/links.ts';
+import { readLinks } from './share/records.ts';
 import { AppFetches } from './sources/fetch.ts';
 import { InternalSources } from './sources/internal.ts';
 import { probeAppSource } from './sources/probe.ts';
@@ -69,8 +72,10 @@ type LiveEngine = Pick<
   | 'bus'
   | 'chatAppsPrincipal'
   | 'emit'
+  | 'emitMessage'
   | 'now'
   | 'projectChat'
+  | 'push'
   | 'rules'
   | 'sendMessage'
   | 'share'
@@ -281,6 +286,24 @@ export class LiveArtifacts {
   heldText({ id, title, schema }: Artifact): string {
     const names = heldNames(this.engine.store, id, schema ?? null);
     return names.length > 0 ? held.heldText(title, names) : '';
+  }
+
+  /**
+   * Returns the sentence for an agent about entries and calls of the webhook that are kept, but not on the page. Empty if
+   * there are none.
+   */
+  unseenHint({ id, schema }: Artifact): string {
+    return schema ? unseenHint(schema, unseenData(this.engine.store, id, schema)) : '';
+  }
+
+  /** Returns null if an agent may end the live state, else the refusal. */
+  endRefusal({ id, title }: Artifact): string | null {
+    const { store } = this.engine;
+    if (!readHook(store, id) && readLinks(store, id).length === 0) return null;
+    return (
+      `An „${title}“ hängt ein Webhook oder ein Nur-lesen-Link, der damit enden würde. Das kann nur der Nutzer, mit ` +
+      '„Live beenden“ im Menü der Seite. Zum Umbauen lass live weg.'
+    );
   }
 
   /** Returns the datasets that visitors of a read-only link cannot see until a person releases them. */

@@ -58,8 +58,8 @@ export function normalizeSchema(raw: unknown, resolveAgent: AgentResolver = () =
 export function carryWritable(schema: LiveSchema, previous: LiveSchema | null | undefined): string[] {
   const carried: string[] = [];
   for (const [name, dataset] of Object.entries(schema.datasets)) {
-    if (dataset.writable || dataset.source || ownEntry(previous?.datasets, name)?.writable !== 'user')
-      continue;
+    const before = ownEntry(previous?.datasets, dataset.renamedFrom ?? name);
+    if (dataset.writable || dataset.source || before?.writable !== 'user') continue;
     dataset.writable = 'user';
     carried.push(name);
   }
@@ -125,9 +125,28 @@ function readDatasets(given: Fields, resolveAgent: AgentResolver): Record<string
   if (names.length > LIVE_LIMITS.datasets) {
     refuse(`Höchstens ${LIVE_LIMITS.datasets} Datensätze pro Artefakt.`);
   }
-  return Object.fromEntries(
+  const datasets = Object.fromEntries(
     names.map((name) => [name, readDataset(name, fields(given[name]), resolveAgent)]),
   );
+  checkRenames(datasets);
+  return datasets;
+}
+
+function checkRenames(datasets: Record<string, LiveDatasetSpec>): void {
+  const earlier = new Set<string>();
+  for (const [name, { renamedFrom, source }] of Object.entries(datasets)) {
+    if (renamedFrom === undefined) continue;
+    const where = `renamedFrom von „${name}“`;
+    if (!NAME.test(renamedFrom)) refuse(`${where} ist der frühere Name eines Datensatzes.`);
+    if (ownEntry(datasets, renamedFrom)) {
+      refuse(
+        `${where}: „${renamedFrom}“ steht noch im schema. Nenn nur einen Namen, den es dort nicht mehr gibt.`,
+      );
+    }
+    if (earlier.has(renamedFrom)) refuse(`${where}: „${renamedFrom}“ kann nur in einen Datensatz übergehen.`);
+    if (source) refuse(`${where}: „${name}“ hat eine Quelle und kann keine Einträge übernehmen.`);
+    earlier.add(renamedFrom);
+  }
 }
 
 function readDataset(name: string, given: Fields, resolveAgent: AgentResolver): LiveDatasetSpec {
@@ -154,6 +173,8 @@ function readDataset(name: string, given: Fields, resolveAgent: AgentResolver): 
     ...(given.wake === true && { wake: true }),
     ...(every !== undefined && { every }),
     ...(source && { source }),
+    ...(typeof given.renamedFrom === 'string' &&
+      given.renamedFrom !== name && { renamedFrom: given.renamedFrom }),
   };
 }
 

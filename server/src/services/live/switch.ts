@@ -7,16 +7,20 @@ import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveSchema } from '@norv/shared/records/live';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { StorageError } from '#db/outage.ts';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import { evaluateCondition } from './conditions.ts';
-import { announceRemoval, removeDataset } from './datasets/write.ts';
+import { announceRemoval, announceStored, removeDataset } from './datasets/write.ts';
 import { heldText, hold, release } from './held/index.ts';
-import { HELD_PREFIX, heldNames } from './held/stored.ts';
-import type { LiveArtifacts } from './index.ts';
+import { fireForLate, putInto } from './held/kept.ts';
+import { HELD_PREFIX, heldNames, isHeld, moveData, storedNames } from './held/stored.ts';
+import { NOTHING_UNSEEN, unseenData, unseenText } from './held/unseen.ts';
+import type { LiveArtifact, LiveArtifacts } from './index.ts';
 import { resetPush } from './rules/push.ts';
 import { appTools, ownEntry } from './schema.ts';
+import { followData } from './share/hook-record.ts';
 import { revokeAllLinks } from './share/links.ts';
 import { appSourcesChanged, postNote } from './sources/sync.ts';
 import { markObserversSchedules } from './triggers/approval.ts';
@@ -31,20 +35,23 @@ const INSTRUCTIONS_MAX_CHARS = 4000;
 export function enable(
   live: LiveArtifacts,
   artifactId: string,
-  schema: LiveSchema,
+  given: LiveSchema,
   savedBy?: string,
 ): Artifact {
   const { store } = live.engine;
   const before = find(store, artifactId);
   if (before.kind !== 'html') throw new HttpError(400, 'Live geht nur bei HTML-Seiten.');
-  const previous = store.artifactStoredSchema(artifactId);
 
-  return live.quietly(artifactId, () =>
+  const enabled = live.quietly(artifactId, () =>
     store.transaction(() => {
+      const { schema, previous, renamed } = applyRenames(given, store.artifactStoredSchema(artifactId));
+      const unseenBefore = previous ? unseenData(store, artifactId, previous) : NOTHING_UNSEEN;
+      const unmoved = renamed.filter(([from, into]) => !moveRenamed(store, artifactId, from, into));
       restoreWritable(store, artifactId, schema, previous);
       store.setArtifactLive(artifactId, schema);
       const artifact = live.artifact(artifactId);
       inviteNamedAgents(live, artifact, previous);
+      for (const [from, into] of unmoved) addRenamed(live, artifact, from, into);
       const heldBefore = heldNames(store, artifactId, previous);
       fitData(live, artifactId, schema, previous);
       const held = heldNames(store, artifactId, schema).filter((name) => !heldBefore.includes(name));
@@ -54,21 +61,73 @@ export function enable(
       }
       const changes = live.syncSources(artifactId, schema);
       rememberConditions(live, artifactId, schema);
+      const unseen = unseenText(artifact.title, unseenBefore, unseenData(store, artifactId, schema));
       live.afterCommit(artifactId, () => {
+        for (const [from, into] of renamed) {
+          live.engine.emit({ type: 'artifact.data', artifactId, name: from, dataset: null });
+          announceStored(live, artifact, into);
+        }
         live.engine.emit({ type: 'artifact.updated', artifact });
         live.emitSummary(artifactId);
         live.emitTriggers(artifactId);
         appSourcesChanged(live, artifact, changes);
         if (held.length > 0) postNote(live, artifact, heldText(artifact.title, held));
+        if (unseen) postNote(live, artifact, unseen, true);
       });
       return artifact;
     }),
   );
+  fireForLate(live, artifactId);
+  return enabled;
+}
+
+interface Renames {
+  /** The schema as it is stored. */
+  schema: LiveSchema;
+  /** The previous schema, with the new names. */
+  previous: LiveSchema | null;
+  renamed: [from: string, into: string][];
+}
+
+/** Reads which datasets an agent has renamed. From then on, they count as if they had always had their new names. */
+function applyRenames(given: LiveSchema, previous: LiveSchema | null): Renames {
+  const renamed: [from: string, into: string][] = [];
+  const datasets = Object.entries(given.datasets).map(([name, { renamedFrom, ...spec }]) => {
+    if (renamedFrom !== undefined) renamed.push([renamedFrom, name]);
+    return [name, spec] as const;
+  });
+  const schema = { ...given, datasets: Object.fromEntries(datasets) };
+  if (!previous || renamed.length === 0) return { schema, previous, renamed };
+  const newNames = new Map(renamed.filter(([, into]) => !ownEntry(previous.datasets, into)));
+  const earlier = Object.entries(previous.datasets).map(([name, spec]) => [newNames.get(name) ?? name, spec]);
+  return { schema, previous: { ...previous, datasets: Object.fromEntries(earlier) }, renamed };
+}
+
+/** Stores renamed data under their new name. Returns false if there are some under that name already. */
+function moveRenamed(store: Store, artifactId: string, from: string, into: string): boolean {
+  followData(store, artifactId, from, into);
+  const keys = storedNames(store, artifactId);
+  if (keys.some(({ name }) => name === into)) return !keys.some(({ name }) => name === from);
+  moveData(store, artifactId, from, into);
+  moveData(store, artifactId, HELD_PREFIX + from, HELD_PREFIX + into);
+  return true;
+}
+
+/** Adds the data of a renamed dataset to those that its new name has already. If they don't fit together, they are kept. */
+function addRenamed(live: LiveArtifacts, artifact: LiveArtifact, from: string, into: string): void {
+  const { store } = live.engine;
+  const row = storedNames(store, artifact.id).find(({ key }) => key === from);
+  if (!row || row.app_bound === 1 || isHeld(store, artifact, into)) return;
+  try {
+    putInto(live, artifact, from, into);
+  } catch (error) {
+    if (!(error instanceof HttpError) || error instanceof StorageError) throw error;
+  }
 }
 
 /**
- * Makes a dataset writable for people again if an earlier schema had left it out or had given it a source. The previous
- * schema no longer shows that people filled it, but only such data are kept meanwhile.
+ * Makes a dataset writable for people again if an earlier schema had left it out or had given it a source, so that the
+ * previous schema no longer shows that people filled it.
  */
 function restoreWritable(
   store: Store,
@@ -77,10 +136,10 @@ function restoreWritable(
   previous: LiveSchema | null,
 ): void {
   if (!previous) return;
-  for (const { name, held } of storedRows(store, artifactId)) {
+  for (const { name, held, entered_by } of storedNames(store, artifactId)) {
     const dataset = ownEntry(schema.datasets, name);
     const before = ownEntry(previous.datasets, name);
-    if (!dataset || (before && !(held && before.source))) continue;
+    if (!dataset || entered_by !== 'people' || (before && !(held && before.source))) continue;
     if (!dataset.writable && !dataset.source) dataset.writable = 'user';
   }
 }
@@ -110,8 +169,7 @@ function namedAgents(schema: LiveSchema | null | undefined): Set<string> {
 }
 
 /**
- * Deletes the data that the schema no longer contains. Data that people entered are kept, but hidden until a schema
- * contains their dataset again.
+ * Deletes the data that the schema no longer contains, if agents can make them again. Others are kept (`held/kept.ts`).
  *
  * All data that apps delivered are deleted when a tool is no longer used, because a value does not tell from which
  * connection it came. Other data that count as app data are held until a person decides about them. The dataset's
@@ -126,39 +184,28 @@ function fitData(
   const { store } = live.engine;
   const tools = appTools(schema);
   const lostTool = [...appTools(previous)].some((tool) => !tools.has(tool));
-  for (const { name, app_bound, held } of storedRows(store, artifactId)) {
+  for (const { name, app_bound, held, entered_by } of storedNames(store, artifactId)) {
     if (held) continue;
     const before = ownEntry(previous?.datasets, name);
     const after = ownEntry(schema.datasets, name);
     const isListed = after !== undefined;
-    if (before?.writable === 'user' && after?.source) {
-      // The source would replace what people entered.
+    if (entered_by && after?.source) {
+      // The source would replace what was entered.
       hold(live, artifactId, name);
     } else if (app_bound === 1) {
       if (isListed && !lostTool && appBound(schema, name)) continue;
       if (before?.source?.kind === 'app') removeDataset(live, artifactId, name);
       else hold(live, artifactId, name);
     } else if (!isListed && before) {
-      if (before.writable === 'user') announceRemoval(live, artifactId, name);
+      if (entered_by) announceRemoval(live, artifactId, name);
       else removeDataset(live, artifactId, name);
     }
   }
-  for (const { name, app_bound, held } of storedRows(store, artifactId)) {
+  for (const { name, app_bound, held } of storedNames(store, artifactId)) {
     const after = ownEntry(schema.datasets, name);
     // Entries from a time without app data need no decision once their dataset has no source any more.
     if (held && app_bound === 0 && after && !after.source) release(live, live.artifact(artifactId), name);
   }
-}
-
-/** Returns the stored datasets. Those with `held` wait for a person's decision, and may be stored twice. */
-function storedRows(store: Store, artifactId: string): { name: string; app_bound: number; held: boolean }[] {
-  const sql = 'SELECT name, app_bound FROM artifact_data WHERE artifact_id = ?';
-  return statement<{ name: string; app_bound: number }>(store.db, sql)
-    .all(artifactId)
-    .map(({ name, app_bound }) => {
-      const held = name.startsWith(HELD_PREFIX);
-      return { name: held ? name.slice(HELD_PREFIX.length) : name, app_bound, held };
-    });
 }
 
 /**

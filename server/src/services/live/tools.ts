@@ -11,8 +11,9 @@ import { sameNameRefusal } from '#services/named-agent.ts';
 import { handedOn } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
+import { filledBy } from './datasets/stored.ts';
 import { writeDataset } from './datasets/write.ts';
-import type { LiveArtifact, LiveArtifacts } from './index.ts';
+import type { LiveArtifacts } from './index.ts';
 import { setMembers } from './members.ts';
 import { ownEntry } from './schema.ts';
 
@@ -51,7 +52,7 @@ const DATA_TEXT: ToolText = {
         type: 'number',
         description:
           'Bei set: rev des Stands, den du gelesen hast — hat inzwischen jemand anders geschrieben, wird abgelehnt ' +
-          'statt überschrieben. Pflicht, wenn auch Menschen den Datensatz füllen.',
+          'statt überschrieben. Pflicht, wenn auch Menschen oder ein Webhook den Datensatz füllen.',
       },
     },
     required: ['id', 'name', 'value'],
@@ -157,27 +158,26 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
 
   const op = args.op === 'merge' || args.op === 'append' ? args.op : 'set';
   const rev = op === 'set' ? revisionOf(args.rev) : undefined;
-  if (op === 'set' && rev === undefined && hasEntriesOfPeople(live, artifact, name)) {
-    return `Nicht gespeichert: „${name}“ füllen auch Menschen. Lies den Stand mit \`artifact\` und gib rev an.`;
+  const others = op === 'set' && rev === undefined ? filledBy(live.engine.store, artifact.id, name) : null;
+  if (others) {
+    const who = others === 'people' ? 'füllen auch Menschen' : 'füllt auch ein Webhook';
+    return `Nicht gespeichert: „${name}“ ${who}. Lies den Stand mit \`artifact\` und gib rev an.`;
   }
-  const { rev: newRev } = writeDataset(live, artifact.id, name, op, jsonOf(args.value), {
+  const { rev: newRev, filling } = writeDataset(live, artifact.id, name, op, jsonOf(args.value), {
     origin: 'agent',
     actor: agentId,
     rev,
   });
-  return `„${name}“ aktualisiert (${artifact.title}, rev ${newRev}). Der Nutzer sieht es live.`;
+  const full = filling
+    ? ` Die Liste ist fast voll (${filling}) und nimmt danach nichts Neues an. Frag den Nutzer, was heraus kann.`
+    : '';
+  return `„${name}“ aktualisiert (${artifact.title}, rev ${newRev}). Der Nutzer sieht es live.${full}`;
 }
 
 /** Reads a revision, which some models send as text. */
 function revisionOf(value: unknown): number | undefined {
   const rev = typeof value === 'string' && value.trim() ? Number(value) : value;
   return typeof rev === 'number' && Number.isInteger(rev) ? rev : undefined;
-}
-
-/** Whether people can write the dataset, so that a value which an agent replaces unread may be theirs. */
-function hasEntriesOfPeople(live: LiveArtifacts, { id, schema }: LiveArtifact, name: string): boolean {
-  const { writable } = ownEntry(schema.datasets, name) ?? {};
-  return writable === 'user' && live.dataset(id, name).value !== null;
 }
 
 /** Parses a list or an object that was sent as text, as some models do. */

@@ -84,6 +84,10 @@ export const SERVICE_SAMPLES: Record<string, Sample> = {
     accept: random.pick([true, false]),
     updated: new Date(0).toISOString(),
   }),
+  'POST /api/artifacts/:id/kept/:name': ({ random }) => ({
+    into: random.pick(['notiz', null]),
+    updated: new Date(0).toISOString(),
+  }),
   'POST /api/artifacts/:id/triggers': rule,
   'PATCH /api/artifacts/:id/triggers/:name': rule,
   'PUT /api/artifacts/:id/triggers/:name': () => ({ paused: true }),

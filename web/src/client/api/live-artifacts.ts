@@ -2,6 +2,7 @@ import type {
   DatasetWrite,
   HeldDecision,
   HookTarget,
+  KeptDecision,
   PushRule,
   TriggerRule,
 } from '@norv/shared/api/live-artifacts';
@@ -54,6 +55,9 @@ export const liveArtifacts = {
   heldDatasets: (id: string) => get('/api/artifacts/:id/held', { id }),
   decideHeld: (id: string, name: string, decision: HeldDecision) =>
     post('/api/artifacts/:id/held/:name', { id, name }, decision),
+  keptDatasets: (id: string) => get('/api/artifacts/:id/kept', { id }),
+  decideKept: (id: string, name: string, decision: KeptDecision) =>
+    post('/api/artifacts/:id/kept/:name', { id, name }, decision),
   instructArtifact: (id: string, text: string, agentId?: string) =>
     post('/api/artifacts/:id/instruct', { id }, { text, agentId }),
   artifactAction: (id: string, name: string, args: unknown, version: number, confirmed = false) =>

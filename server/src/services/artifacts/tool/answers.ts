@@ -36,6 +36,8 @@ export interface LiveFacts {
   samples: readonly string[] | null;
   /** The sentence about entries that a person must still keep or delete. Empty if there are none. */
   held: string;
+  /** The sentence about entries and calls of the webhook that are not on the page. Empty if there are none. */
+  unseen: string;
   /** Datasets that visitors of the page's read-only links cannot see yet. */
   unshared: readonly string[];
   /** Schedules that a person must approve, because the agent is an observer (L0). */
@@ -43,7 +45,7 @@ export interface LiveFacts {
 }
 
 export function liveHint({ schema }: Artifact, facts: LiveFacts): string {
-  const { keptWritable, waiting, samples, held, unshared, schedules } = facts;
+  const { keptWritable, waiting, samples, held, unseen, unshared, schedules } = facts;
   if (!schema) return '';
   const datasets = Object.entries(schema.datasets);
   const names = datasets.map(([name]) => name).join(', ');
@@ -53,6 +55,7 @@ export function liveHint({ schema }: Artifact, facts: LiveFacts): string {
     keptWritableHint(keptWritable),
     waitingHint(waiting, samples),
     held && ` Dem Nutzer steht im Chat: ${held} Bis dahin kann dort niemand schreiben.`,
+    unseen && ` ${unseen}`,
     unshared.length > 0 &&
       ` Die Seite ist mit einem Nur-lesen-Link geteilt, und dessen Besucher sehen ${quoted(unshared)} noch nicht. Das gibt nur der Nutzer frei, mit „Mit teilen“ über der Seite — sag ihm das.`,
     schedules.length > 0 &&

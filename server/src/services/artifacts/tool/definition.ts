@@ -29,7 +29,7 @@ const FILE_TEXTS: Record<Exclude<FileSource, null>, string> = {
 
 const SCHEMA_TEXT = [
   'Nur mit live und nur für den Pfleger. Beim Überarbeiten weggelassen bleibt es, wie es ist. Aufbau:',
-  'datasets: {name: {description, writable: "user" oder "agent" (weggelassen: wie bisher), wake: true, every: Sekunden, owner: Agentenname, source}}.',
+  'datasets: {name: {description, writable: "user" oder "agent" (weggelassen: wie bisher), wake: true, every: Sekunden, owner: Agentenname, source, renamedFrom: früherer Name, wenn du einen Datensatz umbenennst}}.',
   'source ist {kind: "norv", what: "agents" | "tasks" | "costs" | "routines"} oder {kind: "app", tool: Name des App-Werkzeugs ohne mcp__apps__, input, pick: Pfad im Ergebnis (optional)}.',
   'actions (optional): {name: {label, instruction, agent?, confirm?}}.',
   'triggers (optional): {name: {label?, when, agent?, instruction}}; when ist {dataset, changed: true}, {dataset, path?, op: ">" | ">=" | "<" | "<=" | "==" | "!=" | "contains" | "empty" | "notEmpty", value?} oder {schedule: z. B. "täglich 08:00"}.',

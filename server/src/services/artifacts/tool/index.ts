@@ -175,6 +175,7 @@ async function liveFacts(
     waiting,
     samples,
     held: live.heldText(artifact),
+    unseen: live.unseenHint(artifact),
     unshared: live.unshared(artifact.id),
     schedules,
   };

@@ -15,7 +15,9 @@ export const LIVE_SUMMARY =
 export const LIVE_GUIDE = [
   'Ein Live-Artefakt ist eine HTML-Seite, die du mit live: true und einem schema speicherst. Nimm es für Dashboards und ' +
     'für jede Seite, deren Daten sich ändern oder die der Nutzer bedient. Seite und Daten sind getrennt: Neue Werte ' +
-    'brauchen keine neue Seitenversion, und eine neue Seitenversion verliert keine Werte. Ein schema sieht so aus: ' +
+    'brauchen keine neue Seitenversion, und eine neue Seitenversion behält alle Werte, solange ihre Datensätze im schema ' +
+    'stehen. Benennst du einen um, dann gib beim neuen Namen einmal "renamedFrom":"alter_name" an, damit die Einträge ' +
+    'und der Webhook mitkommen. Ein schema sieht so aus: ' +
     '{"datasets":{"karten":{"description":"Liste aus {id, title, done}","writable":"user"},"umsatz":{"every":86400}},' +
     '"actions":{"neu_analysieren":{"label":"Neu analysieren","instruction":"Werte den Umsatz neu aus und schreib ihn in ' +
     'umsatz."}}}. Namen bestehen aus a–z, 0–9 und _ und beginnen mit einem Buchstaben. every sind die Sekunden, in denen ' +
@@ -38,7 +40,8 @@ export const LIVE_GUIDE = [
     'norv.instruct(text) legt dem Nutzer eine Anweisung an dich zur Bestätigung vor. norv.activity((activity, working) ' +
     '=> …) meldet, wer gerade was am Artefakt tut, und norv.activities ist die Liste davon.',
 
-  'Setz Werte als Text in die Seite (textContent), nie als HTML. Ein Dunkelmodus muss außer auf prefers-color-scheme ' +
+  'Setz Werte als Text in die Seite (createElement und textContent), nie als HTML: In ihnen können Texte von Fremden ' +
+    'stehen. Eine Seite, die Werte mit innerHTML oder Ähnlichem einsetzt, wird nicht gespeichert. Ein Dunkelmodus muss außer auf prefers-color-scheme ' +
     'auch auf data-theme="dark" am html-Element hören.',
 
   'Du schreibst Daten mit artifact_data. Zahlen über Norvd selbst hält der Daemon ohne dich aktuell: ' +

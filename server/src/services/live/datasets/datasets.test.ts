@@ -36,24 +36,47 @@ test('a write increases the revision, adds to the history, checks the triggers a
   expect(() => writeDataset(live, 'art_1', 'a', 'set', { x: 1 }, stale)).toThrow('wurde inzwischen geändert');
 });
 
-test('a list drops its oldest entries instead of refusing new ones', () => {
+test('a list of agents drops its oldest entries when it is full', () => {
   const { live, write } = liveScene({ datasets: { calls: {} } });
   const entry = (n: number) => ({ n, text: 'ä'.repeat(25_000) });
-  for (let n = 0; n < 40; n++) {
-    writeDataset(live, 'art_1', 'calls', 'append', entry(n), { origin: 'webhook', actor: 'webhook' });
-  }
+  for (let n = 0; n < 40; n++) write('calls', entry(n), 'append');
   const kept = live.values('art_1').calls as { n: number }[];
   expect(kept.at(-1)?.n).toBe(39);
   expect(kept.length).toBeGreaterThan(17);
   expect(Buffer.byteLength(JSON.stringify(kept))).toBeLessThanOrEqual(1_000_000);
-  // A webhook's list stores only the new entry of each call in its history.
-  expect(datasetHistory(live, 'art_1', 'calls', 1)).toMatchObject([{ value: entry(39) }]);
-
   expect(() => write('calls', 'x'.repeat(1_000_000), 'append')).toThrow(
     'Datensatz zu groß (1000 kB, max. 1 MB).',
   );
   write('calls', Array(700).fill(1), 'append');
   expect(live.values('art_1').calls).toEqual(Array(500).fill(1));
+});
+
+test('a list of orders refuses what does not fit, and people read of it before', () => {
+  const { live, store, chat, write } = liveScene({ datasets: { orders: {} } });
+  const order = (value: unknown) =>
+    writeDataset(live, 'art_1', 'orders', 'append', value, { origin: 'webhook', actor: 'webhook' });
+  const lines = () => store.messages(chat.id).map(({ text }) => text);
+  expect(order(Array(448).fill(100)).filling).toBeUndefined();
+  write('orders', 100, 'append');
+  expect(lines()).toEqual([]);
+  expect([order(100).filling, order(100).filling]).toEqual([
+    '450 von 500 Einträgen',
+    '451 von 500 Einträgen',
+  ]);
+  expect(lines()).toEqual([expect.stringContaining('„orders“ ist fast voll (450 von 500 Einträgen)')]);
+  order(Array(49).fill(100));
+  for (const add of [() => order(100), () => write('orders', 100, 'append')]) {
+    expect(add).toThrow('kein Platz für 1 neuen Eintrag (höchstens 500 Einträge, 500 Einträge stehen schon');
+  }
+  expect(live.values('art_1').orders).toHaveLength(500);
+  // Only the new entry of each call is stored in the history.
+  expect(datasetHistory(live, 'art_1', 'orders', 1)).toMatchObject([{ value: Array(49).fill(100) }]);
+
+  // What an agent has taken out makes room again, and a single object must not replace the list.
+  write('orders', [100]);
+  expect(() => write('orders', { id: 1 }, 'merge')).toThrow('merge würde sie ersetzen');
+  expect(order('x'.repeat(900_000)).filling).toBe('90 % des Platzes');
+  expect(() => order('x'.repeat(100_000))).toThrow('höchstens 1 MB');
 });
 
 test('the size limits of values are exact', () => {

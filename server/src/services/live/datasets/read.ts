@@ -11,6 +11,7 @@ import type { HistoryRecord, LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 import { appView, type SourceRow, sourceRows } from '../sources/state.ts';
 import { freshnessOf } from '../summary.ts';
+import { fillText } from './lists.ts';
 import { type DataRow, readRows } from './stored.ts';
 
 /** Returns the datasets of a live artifact in the order of its schema. With `names`, returns only those. */
@@ -58,9 +59,11 @@ function toDataset(
   const app = isApp && source?.kind === 'app' ? appView(live, artifact, name, source) : undefined;
   const isBound = appBound(artifact.schema, name);
   const hidden = isApp ? !showsValue(source, app) : isBound && !allConfirmed();
+  const value = row && !hidden ? (parseJson(row.value) ?? null) : null;
+  const filling = row && fillText(value, Buffer.byteLength(row.value), row.entered_by);
   return {
     name,
-    value: row && !hidden ? (parseJson(row.value) ?? null) : null,
+    value,
     rev: row?.rev ?? 0,
     origin: row?.origin ?? 'agent',
     actor: row?.actor ?? null,
@@ -69,6 +72,7 @@ function toDataset(
     ...(spec.source && source?.last_error && { error: source.last_error }),
     ...(app && { checked: source?.last_ok ?? null, app }),
     ...((isBound || row?.app_bound === 1) && { bound: true }),
+    ...(filling && { filling }),
   };
 }
 

@@ -1,8 +1,8 @@
 /**
  * Reads the stored rows of datasets, whoever may see them.
  *
- * Data that people entered stay stored when a schema leaves them out, or when a person still has to decide about them
- * (`held/`), so read `artifact_data` only by the names in the schema.
+ * Data that people or a webhook entered stay stored when a schema leaves them out, or when a person still has to decide
+ * about them (`held/`), so read `artifact_data` only by the names in the schema.
  */
 
 import { parseJson } from '@norv/shared/json';
@@ -13,6 +13,12 @@ import { statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import type { LiveArtifact } from '../index.ts';
 import { ownEntry } from '../schema.ts';
+
+/**
+ * Who has filled a dataset with what no agent can make again. People count before a webhook, because their datasets stay
+ * writable for them.
+ */
+export type EnteredBy = 'people' | 'webhook';
 
 export interface DataRow {
   name: string;
@@ -27,12 +33,14 @@ export interface DataRow {
    * clears it.
    */
   app_bound: number;
+  /** Stays when an agent changes the data, for example to mark an order as done. */
+  entered_by: EnteredBy | null;
 }
 
 export function readRows(store: Store, artifactId: string, names: readonly string[]): DataRow[] {
   return statement<DataRow>(
     store.db,
-    `SELECT name, value, rev, origin, actor, updated, app_bound FROM artifact_data
+    `SELECT name, value, rev, origin, actor, updated, app_bound, entered_by FROM artifact_data
      WHERE artifact_id = ? AND name IN (SELECT value FROM json_each(?))`,
   ).all(artifactId, JSON.stringify(names));
 }
@@ -48,6 +56,12 @@ export function storedValue(
 ): { value: unknown; origin: LiveOrigin } | null {
   const [row] = ownEntry(schema.datasets, name) ? readRows(store, id, [name]) : [];
   return row ? { value: parseJson(row.value) ?? null, origin: row.origin } : null;
+}
+
+/** Returns who has filled a dataset that is not empty now. An agent must have read such data before it replaces them. */
+export function filledBy(store: Store, artifactId: string, name: string): EnteredBy | null {
+  const sql = `SELECT entered_by FROM artifact_data WHERE artifact_id = ? AND name = ? AND value <> 'null'`;
+  return valueStatement<EnteredBy | null>(store.db, sql).get(artifactId, name) ?? null;
 }
 
 /** Whether a dataset contains app data or is fed by an app. Read-only links must not show such data. */

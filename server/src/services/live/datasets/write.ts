@@ -8,24 +8,26 @@
  * - Use `live.afterCommit` for what follows a write, because it keeps the mark of `quietNow`.
  */
 
-import { isRecord, listOf, parseJson } from '@norv/shared/json';
+import { isRecord, parseJson } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { appBound, hasAppSource } from '@norv/shared/live/rules';
-import type { LiveDataset } from '@norv/shared/records/live';
+import type { LiveDataset, LiveDatasetSpec, LiveOrigin } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { HttpError } from '#base/http-error.ts';
 import { deeperThan } from '#base/webhook-intake.ts';
 import { attempt } from '#db/attempt.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
+import { tellPeople } from '#services/announce.ts';
 import { deleteData, isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter, UserWriteOptions } from '../index.ts';
 import { isActive } from '../members.ts';
 import { ownEntry } from '../schema.ts';
 import { liveSummary } from '../summary.ts';
 import { jsonText } from '../text.ts';
+import { appended, fillText, type NextValue } from './lists.ts';
 import { datasetOf, isWithheld, readDataset } from './read.ts';
-import { type DataRow, readRows } from './stored.ts';
+import { type DataRow, type EnteredBy, readRows } from './stored.ts';
 
 export type WriteOp = 'set' | 'merge' | 'append';
 
@@ -68,13 +70,17 @@ export function writeDataset(
     refuseOverwritingHidden(live, artifact, name, writer);
   }
 
-  const next = op === 'append' ? appended(previous, value) : replaced(op, previous, value);
+  const { origin, actor } = writer;
+  const enteredBy = nowEnteredBy(spec, origin, row?.entered_by ?? null);
+  const next =
+    op === 'append'
+      ? appended(name, previous, value, enteredBy)
+      : replaced(name, op, previous, value, enteredBy);
   const bytes = Buffer.byteLength(next.text);
   refuseTooLarge(store, artifact, name, bytes);
   const time = live.engine.now().toISOString();
   if (row?.value === next.text) return keepValue(live, artifact, row, bytes, time);
 
-  const { origin, actor } = writer;
   const clears = (origin === 'user' || origin === 'page') && next.value === null;
   const isAppData = !clears && (appBound(artifact.schema, name) || row?.app_bound === 1);
   const stored: DataRow = {
@@ -82,22 +88,23 @@ export function writeDataset(
     rev: (row?.rev ?? 0) + 1,
     updated: time,
     app_bound: isAppData ? 1 : 0,
+    entered_by: enteredBy,
   };
   store.transaction(() => {
-    storeRow(store, artifactId, stored, bytes);
+    // Keep no history of the daemon's own figures, because they change with every event.
+    const entry = op === 'append' && origin === 'webhook' ? jsonText(value) : next.text;
+    storeValue(store, artifactId, stored, origin === 'norv' ? undefined : entry);
     if (clears && row?.app_bound === 1) {
       const sql = 'DELETE FROM artifact_data_history WHERE artifact_id = ? AND name = ? AND app_bound = 1';
       statement(store.db, sql).run(artifactId, name);
-    }
-    // Keep no history of the daemon's own figures, because they change with every event.
-    if (origin !== 'norv') {
-      const entry = op === 'append' && origin === 'webhook' ? jsonText(value) : next.text;
-      addHistory(store, artifactId, { ...stored, value: entry });
     }
     // Stored with the value, so that a restart loses no trigger. An error in one must not lose the value.
     attempt('Live-Artefakte: Trigger nicht geprüft', () =>
       live.checkDatasetTriggers(artifact, name, next.value, writer, previous),
     );
+    const fill = fillText(next.value, bytes, enteredBy);
+    const wasFull = row && fillText(previous, Buffer.byteLength(row.value), row.entered_by) !== null;
+    if (fill && !wasFull) tellNearlyFull(live, artifact, name, fill);
   });
 
   const dataset = datasetOf(live, artifact, stored);
@@ -118,37 +125,39 @@ function refuseOverwritingHidden(
   throw new HttpError(409, message);
 }
 
-interface NextValue {
-  value: unknown;
-  text: string;
+function nowEnteredBy(
+  { writable }: LiveDatasetSpec,
+  origin: LiveOrigin,
+  before: EnteredBy | null,
+): EnteredBy | null {
+  if (writable === 'user' || origin === 'user' || origin === 'page') return 'people';
+  return origin === 'webhook' ? (before ?? 'webhook') : before;
 }
 
-function replaced(op: 'set' | 'merge', previous: unknown, value: unknown): NextValue {
+function tellNearlyFull({ engine }: LiveArtifacts, artifact: LiveArtifact, name: string, fill: string): void {
+  const text =
+    `„${artifact.title}“: „${name}“ ist fast voll (${fill}). Danach nimmt die Liste nichts Neues mehr an. ` +
+    'Lass erledigte Einträge herausnehmen.';
+  tellPeople(engine, artifact.chatId, text);
+}
+
+function replaced(
+  name: string,
+  op: 'set' | 'merge',
+  previous: unknown,
+  value: unknown,
+  enteredBy: EnteredBy | null,
+): NextValue {
   if (op === 'set') return { value: value ?? null, text: jsonText(value) };
   if (!isRecord(value)) throw new HttpError(400, 'merge braucht ein Objekt als value.');
+  if (enteredBy !== null && Array.isArray(previous) && previous.length > 0) {
+    throw new HttpError(
+      400,
+      `„${name}“ ist eine Liste, merge würde sie ersetzen — nimm append oder set mit rev.`,
+    );
+  }
   const merged = { ...(isRecord(previous) && previous), ...value };
   return { value: merged, text: jsonText(merged) };
-}
-
-/**
- * Appends entries and removes the oldest ones until the list fits. New entries are always kept, so the result can still
- * be too large.
- */
-function appended(previous: unknown, value: unknown): NextValue {
-  const old = listOf(previous);
-  const added = Array.isArray(value) ? value : [value ?? null];
-  const entries = [...old, ...added].slice(-LIVE_LIMITS.history);
-  const texts = entries.map(jsonText);
-  // Add one byte for the comma after each entry, or the closing bracket after the last one.
-  const sizes = texts.map((text) => Buffer.byteLength(text) + 1);
-  let bytes = sizes.reduce((sum, size) => sum + size, 1);
-  const firstNew = Math.max(0, entries.length - added.length);
-  let from = 0;
-  while (from < firstNew && bytes > LIVE_LIMITS.datasetBytes) {
-    bytes -= sizes[from] ?? 0;
-    from++;
-  }
-  return { value: entries.slice(from), text: `[${texts.slice(from).join(',')}]` };
 }
 
 function refuseTooLarge(store: Store, { id, schema }: LiveArtifact, name: string, bytes: number): void {
@@ -189,15 +198,17 @@ function keepValue(
   return dataset;
 }
 
-function storeRow(store: Store, artifactId: string, row: DataRow, bytes: number): void {
+/** Stores a value, and `entry` in its history. Without an entry, the history stays as it is. */
+export function storeValue(store: Store, artifactId: string, row: DataRow, entry?: string): void {
   statement(
     store.db,
-    `INSERT INTO artifact_data (artifact_id, name, value, bytes, rev, origin, actor, updated, app_bound)
-     VALUES (@artifactId, @name, @value, @bytes, @rev, @origin, @actor, @updated, @app_bound)
+    `INSERT INTO artifact_data (artifact_id, name, value, bytes, rev, origin, actor, updated, app_bound, entered_by)
+     VALUES (@artifactId, @name, @value, @bytes, @rev, @origin, @actor, @updated, @app_bound, @entered_by)
      ON CONFLICT (artifact_id, name) DO UPDATE SET value = excluded.value, bytes = excluded.bytes,
        rev = excluded.rev, origin = excluded.origin, actor = excluded.actor, updated = excluded.updated,
-       app_bound = excluded.app_bound`,
-  ).run({ ...row, artifactId, bytes });
+       app_bound = excluded.app_bound, entered_by = excluded.entered_by`,
+  ).run({ ...row, artifactId, bytes: Buffer.byteLength(row.value) });
+  if (entry !== undefined) addHistory(store, artifactId, { ...row, value: entry });
 }
 
 /**

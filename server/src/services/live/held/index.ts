@@ -7,15 +7,14 @@
  */
 
 import { parseJson } from '@norv/shared/json';
-import { appBound } from '@norv/shared/live/rules';
 import type { LiveHeldDataset } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
-import { statement, valueStatement } from '#db/statements.ts';
-import { storedValue } from '../datasets/stored.ts';
-import { announceRemoval, announceStored, removeDataset } from '../datasets/write.ts';
+import { statement } from '#db/statements.ts';
+import { announceRemoval, removeDataset } from '../datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
+import { putInto } from './kept.ts';
 import { deleteData, HELD_PREFIX, hasHeldData, heldNames, moveData } from './stored.ts';
 
 /** Holds a dataset's value and history. Call it in the transaction that stores the schema. */
@@ -86,26 +85,5 @@ export function decideHeld(
 
 /** Gives held data back to their dataset. Call it in a transaction, and while no agent is woken. */
 export function release(live: LiveArtifacts, artifact: LiveArtifact, name: string): void {
-  const { store } = live.engine;
-  const { id, schema } = artifact;
-  const sql = 'SELECT max(rev) FROM artifact_data WHERE artifact_id = ? AND name IN (?, ?)';
-  const rev = valueStatement<number>(store.db, sql).get(id, name, HELD_PREFIX + name) ?? 0;
-  // A source may have filled the dataset meanwhile.
-  deleteData(store, id, name);
-  moveData(store, id, HELD_PREFIX + name, name);
-  // A page that still shows the dataset as it was before must not count as up to date.
-  const raise = 'UPDATE artifact_data SET rev = ? WHERE artifact_id = ? AND name = ?';
-  statement(store.db, raise).run(rev + 1, id, name);
-  if (!appBound(schema, name)) {
-    for (const table of ['artifact_data', 'artifact_data_history']) {
-      const clear = `UPDATE ${table} SET app_bound = 0 WHERE artifact_id = ? AND name = ?`;
-      statement(store.db, clear).run(id, name);
-    }
-  }
-  live.afterCommit(id, () => {
-    announceStored(live, artifact, name);
-    // Nothing fires now, but the conditions that watch the dataset get their new state.
-    const value = storedValue(store, artifact, name)?.value ?? null;
-    live.checkDatasetTriggers(artifact, name, value, { origin: 'user', actor: 'human' }, null);
-  });
+  putInto(live, artifact, HELD_PREFIX + name, name);
 }

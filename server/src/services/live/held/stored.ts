@@ -6,6 +6,7 @@
 import type { LiveSchema } from '@norv/shared/records/live';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
+import type { EnteredBy } from '../datasets/stored.ts';
 import type { LiveArtifact } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 
@@ -31,6 +32,35 @@ export function heldNames(store: Store, artifactId: string, schema: LiveSchema |
     source ? [] : [name],
   );
   return names.filter((name) => hasHeldData(store, artifactId, name));
+}
+
+/** A stored dataset, without its value. */
+export interface StoredName {
+  /** The name in the schema. */
+  name: string;
+  /** The name under which it is stored. */
+  key: string;
+  held: boolean;
+  app_bound: number;
+  entered_by: EnteredBy | null;
+  /** Whether there is nothing that somebody could miss. */
+  isEmpty: boolean;
+}
+
+/** Returns all stored datasets of an artifact, also those that its schema does not contain. */
+export function storedNames(store: Store, artifactId: string): StoredName[] {
+  // Only short values are read.
+  const rows = statement<{ key: string; app_bound: number; entered_by: EnteredBy | null; empty: number }>(
+    store.db,
+    `SELECT name AS key, app_bound, entered_by,
+       CASE WHEN bytes > 4 THEN 0 ELSE value IN ('null', '[]', '{}') END AS empty
+     FROM artifact_data WHERE artifact_id = ? ORDER BY name`,
+  ).all(artifactId);
+  return rows.map(({ empty, ...row }) => {
+    const held = row.key.startsWith(HELD_PREFIX);
+    const name = held ? row.key.slice(HELD_PREFIX.length) : row.key;
+    return { ...row, name, held, isEmpty: empty === 1 };
+  });
 }
 
 /** Stores a dataset's value and history under another name. */

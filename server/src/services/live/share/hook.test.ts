@@ -30,17 +30,15 @@ function hookScene(mode: 'set' | 'append' = 'append') {
   };
 }
 
-test('accepts all calls within the limits, keeps the newest, and fires the rule for each with its marked content', () => {
+test('accepts all calls within the limits, and fires the rule for each with its marked content', () => {
   const { engine, share, call, orders, pass, woken } = hookScene();
   const rule = { when: { webhook: true }, instruction: 'Sieh nach' };
   createRule(engine.rules, 'art_1', rule, OWNER_ID);
   for (let number = 1; number <= 300; number++) {
-    // Each call writes the whole list again, so only the last ones are long enough to fill it.
-    const filler = 'x'.repeat(number > 260 ? 30_000 : 1);
-    expect(call(JSON.stringify({ number, filler })).status).toBe(202);
+    expect(call(JSON.stringify({ number })).status).toBe(202);
     pass(1);
   }
-  expect(orders()).toMatchObject(Array.from({ length: 33 }, (_, index) => ({ number: index + 268 })));
+  expect(orders()).toEqual(Array.from({ length: 300 }, (_, index) => ({ number: index + 1 })));
   expect(hookStatus(share, 'art_1')).toMatchObject({ today: 300, maxPerDay: 500 });
 
   // Ten calls share a run, and at most 30 runs start within an hour. The other calls wait.
@@ -57,8 +55,8 @@ test('accepts all calls within the limits, keeps the newest, and fires the rule 
 </${tag}>`);
 });
 
-test('each refusal has a reason, and only accepted calls count towards the limits', () => {
-  const { live, share, clock, call, orders, pass } = hookScene('set');
+test('each refusal has a reason that people read once a day, and only accepted calls count', () => {
+  const { store, chat, share, clock, call, orders, pass } = hookScene('set');
   expect(call('{}', '', 'falsch')).toEqual({ status: 404, body: { error: 'Unbekannter Webhook' } });
   const deep = '['.repeat(65) + ']'.repeat(65);
   expect(call(deep)).toEqual({
@@ -75,9 +73,6 @@ test('each refusal has a reason, and only accepted calls count towards the limit
     body: { error: 'Zu viele Aufrufe — höchstens 60 pro Minute.' },
   });
   pass(60);
-  live.enable('art_1', { datasets: { orders: { source: { kind: 'norv', what: 'costs' } } } });
-  expect(call('2')).toMatchObject({ status: 409 });
-  live.enable('art_1', { datasets: { orders: {} } });
   expect(hookStatus(share, 'art_1')?.today).toBe(60);
 
   clock.now = new Date('2026-09-23T21:00:00Z');
@@ -87,7 +82,13 @@ test('each refusal has a reason, and only accepted calls count towards the limit
   }
   expect(call('4')).toEqual({ status: 429, body: { error: 'Tagesgrenze erreicht (500)' } });
   clock.now = new Date('2026-09-23T22:00:00Z');
+  const reasons = () => hookStatus(share, 'art_1')?.refused;
+  expect(reasons()).toEqual([]);
   expect([call('4').status, hookStatus(share, 'art_1')?.today]).toEqual([202, 1]);
+  call(deep);
+  expect(reasons()).toEqual(['Zu tief verschachtelt (höchstens 64 Ebenen).']);
+  const told = store.messages(chat.id).map(({ text }) => /abgewiesen \(„(.*?) /.exec(text)?.[1]);
+  expect(told).toEqual(['Zu', 'Datensatz', 'Zu', 'Tagesgrenze', 'Zu']);
 });
 
 test('an address works while the page is live, until it is replaced', () => {

@@ -5,7 +5,10 @@ import { ShareServer } from './serve.ts';
 import type { ShareReply } from './types.ts';
 
 export class ArtifactShare {
-  readonly engine: Pick<Engine, 'artifacts' | 'bus' | 'live' | 'now' | 'rules' | 'store' | 'vault'>;
+  readonly engine: Pick<
+    Engine,
+    'artifacts' | 'bus' | 'emitMessage' | 'live' | 'now' | 'push' | 'rules' | 'store' | 'vault'
+  >;
   /** The times of the webhook calls within the last minute, by artifact id. */
   readonly hookCalls = new CallTimes();
   readonly server: ShareServer;

@@ -265,6 +265,15 @@ test('only a changed query needs a new confirmation, and removing a source delet
   expect(store.db.prepare('SELECT count(*) FROM artifact_sources').pluck().get()).toBe(0);
 });
 
+test('a list that people filled comes back when the app that replaced it goes', async () => {
+  const { live, enable, approve } = await sourceScene({ stock: { writable: 'user' } });
+  userWrite(live, 'art_1', 'stock', ['Stuhl'], { origin: 'user' });
+  enable({ stock: stock() });
+  expect(await approve()).toMatchObject({ value: [1, 2] });
+  enable({ stock: {} });
+  expect(live.values('art_1').stock).toEqual(['Stuhl']);
+});
+
 test('another connection with the same name needs a new confirmation', async () => {
   const scene = await sourceScene();
   const { apps, server, agent, connectionId, connect, approve, app, live } = scene;

@@ -5,8 +5,9 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { statement } from '#db/statements.ts';
 import { id } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
-import { emitMessage } from '#services/announce.ts';
+import { emitMessage, tellPeople } from '#services/announce.ts';
 import { sourceInputProblem } from '#services/apps/gateway/schema.ts';
+import { filledBy } from '../datasets/stored.ts';
 import { removeDataset } from '../datasets/write.ts';
 import type { AppSourceChanges, LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry, sourceConfig } from '../schema.ts';
@@ -40,8 +41,10 @@ export function syncSources(live: LiveArtifacts, artifactId: string, schema: Liv
   const { store, now } = live.engine;
   const changes = appSourceChanges(store, artifactId, schema);
   for (const name of changes.removed) {
-    // Delete the value, because a read-only link could show it if the dataset no longer counted as app data.
-    if (ownEntry(schema.datasets, name)) removeDataset(live, artifactId, name);
+    // Delete the value, because a read-only link could show it if the dataset no longer counted as app data. What people
+    // entered before the source came is back by now.
+    const isLeft = ownEntry(schema.datasets, name) && !filledBy(store, artifactId, name);
+    if (isLeft) removeDataset(live, artifactId, name);
   }
 
   const sources = Object.entries(schema.datasets).flatMap(([name, { source, every = null }]) =>
@@ -109,8 +112,16 @@ function announceWaiting(live: LiveArtifacts, artifact: LiveArtifact, names: str
   postNote(live, artifact, text);
 }
 
-/** Posts a line to the artifact's chat. Call after the commit. A failure is only logged. */
-export function postNote({ engine }: LiveArtifacts, { chatId }: LiveArtifact, text: string): void {
+/**
+ * Posts a line to the artifact's chat, also as news (`rings`) if people have to know it. Call after the commit. A failure
+ * is only logged.
+ */
+export function postNote(
+  { engine }: LiveArtifacts,
+  { chatId }: LiveArtifact,
+  text: string,
+  rings = false,
+): void {
   const { store } = engine;
   const attempt = (work: () => void) => {
     try {
@@ -119,6 +130,10 @@ export function postNote({ engine }: LiveArtifacts, { chatId }: LiveArtifact, te
       if (store.db.open) console.warn('[norvd] Live-Artefakte: Hinweis im Chat nicht geschrieben', error);
     }
   };
+  if (rings) {
+    queueMicrotask(() => attempt(() => tellPeople(engine, chatId, text)));
+    return;
+  }
   attempt(() => {
     const message = store.addMessage({ chatId, author: 'system', text });
     // Wait, because the save that made the page live posts its own card first.

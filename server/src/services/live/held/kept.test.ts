@@ -1,0 +1,135 @@
+import type { LiveSchema } from '@norv/shared/records/live';
+import { OWNER_ID } from '@norv/shared/team/people';
+import { expect, test } from 'vitest';
+import { userWrite } from '../datasets/write.ts';
+import { carryWritable, normalizeSchema } from '../schema.ts';
+import { configureHook, hookPath, hookStatus, receiveHookCall } from '../share/hook.ts';
+import { wakeScene } from '../testing.ts';
+import { decideKept, keptDatasets } from './kept.ts';
+
+/** A shop's page, with a webhook that appends to `orders` and a list of notes. */
+function shopScene() {
+  const scene = wakeScene({ datasets: { orders: {}, notes: { writable: 'user' }, total: {} } });
+  const { engine, live, store, chat } = scene;
+  configureHook(engine.share, 'art_1', { dataset: 'orders', mode: 'append' }, OWNER_ID);
+  const token = hookPath(engine.share, 'art_1')?.split('/').at(-1) ?? '';
+  return {
+    ...scene,
+    order(nr: number) {
+      const body = JSON.stringify({ nr });
+      const headers = { 'content-type': 'application/json' };
+      const call = { headers, body, size: body.length };
+      expect(receiveHookCall(engine.share, 'art_1', token, call).status).toBe(202);
+    },
+    /** Saves a new schema as agents do. */
+    rebuild(datasets: Record<string, object>, more: Partial<LiveSchema> = {}) {
+      const schema = normalizeSchema({ datasets, ...more });
+      carryWritable(schema, store.artifactStoredSchema('art_1'));
+      live.enable('art_1', schema);
+    },
+    kept: () => keptDatasets(live, live.artifact('art_1')).map(({ name, value }) => [name, value]),
+    decide(name: string, into: string | null) {
+      const updated = keptDatasets(live, live.artifact('art_1')).find((held) => held.name === name)?.updated;
+      return decideKept(live, 'art_1', name, { into, updated: updated ?? '' }, OWNER_ID);
+    },
+    target: () => hookStatus(engine.share, 'art_1'),
+    async lines() {
+      await new Promise(setImmediate);
+      return store.messages(chat.id).map(({ text }) => text);
+    },
+  };
+}
+
+const nrs = (...numbers: number[]) => numbers.map((nr) => ({ nr }));
+
+test('orders stay when an agent leaves out their dataset, and those that come meanwhile join them', async () => {
+  const { live, store, write, order, rebuild, kept, decide, target, lines } = shopScene();
+  for (const nr of [1, 2]) order(nr);
+  // The last writer does not make the orders its own.
+  write('orders', [{ nr: 1, done: true }, { nr: 2 }]);
+  write('total', 2);
+  rebuild({ bestellungen: {}, notes: {} });
+  order(3);
+  expect([live.values('art_1'), kept()]).toEqual([
+    { bestellungen: null, notes: null },
+    [['orders', [{ nr: 1, done: true }, ...nrs(2, 3)]]],
+  ]);
+  expect(target()).toMatchObject({ dataset: 'orders', isMissing: true });
+  expect(await lines()).toEqual([
+    '„Brett“: Was in „orders“ stand, zeigt die neue Fassung nicht mehr. Es ist aufbewahrt, und was der Webhook schickt, kommt dazu. Unter „Live“ über der Seite holst du es zurück.',
+  ]);
+  expect(live.unseenHint(store.artifact('art_1')!)).toContain('"renamedFrom":"orders"');
+
+  // A person puts them into the new dataset, and the webhook follows.
+  write('bestellungen', nrs(4), 'append');
+  expect(() => decide('orders', 'weg')).toThrow('In „weg“ lassen sich keine Einträge übernehmen.');
+  expect(decide('orders', 'bestellungen')).toEqual([]);
+  order(5);
+  expect(live.values('art_1').bestellungen).toEqual([{ nr: 1, done: true }, ...nrs(2, 3, 4, 5)]);
+  expect(target()).toMatchObject({ dataset: 'bestellungen', isMissing: false });
+  expect(live.unseenHint(store.artifact('art_1')!)).toBe('');
+
+  rebuild({ notes: {} });
+  expect([decide('bestellungen', null), kept()]).toEqual([[], []]);
+});
+
+test('a dataset that the agent has renamed keeps its data, its webhook and its people', async () => {
+  const { live, edit, write, order, rebuild, kept, target, lines } = shopScene();
+  order(1);
+  edit('notes', ['Milch']);
+  write('total', 7);
+  rebuild({
+    bestellungen: { renamedFrom: 'orders' },
+    notizen: { renamedFrom: 'notes' },
+    summe: { renamedFrom: 'total' },
+  });
+  order(2);
+  expect(live.values('art_1')).toEqual({ bestellungen: nrs(1, 2), notizen: ['Milch'], summe: 7 });
+  expect(userWrite(live, 'art_1', 'notizen', [], { origin: 'page' }).value).toEqual([]);
+  expect([kept(), target()?.isMissing, await lines()]).toEqual([[], false, []]);
+  // The schema does not repeat the earlier name, which would rename another dataset later.
+  expect(JSON.stringify(live.artifact('art_1').schema)).not.toContain('renamedFrom');
+
+  // An agent may think of it only after the new dataset has filled.
+  rebuild({ orders: {} });
+  write('orders', nrs(4));
+  rebuild({ orders: { renamedFrom: 'bestellungen' } });
+  expect([live.values('art_1').orders, target()?.dataset]).toEqual([nrs(1, 2, 4), 'orders']);
+
+  const refused = (datasets: object) => () => normalizeSchema({ datasets });
+  expect(refused({ a: { renamedFrom: 'b' }, b: {} })).toThrow('„b“ steht noch im schema');
+  expect(refused({ a: { renamedFrom: 'c' }, b: { renamedFrom: 'c' } })).toThrow('nur in einen Datensatz');
+});
+
+test('an order that came while its dataset was missing fires its trigger later', () => {
+  const { order, rebuild, pass, woken } = shopScene();
+  const triggers = {
+    neu: { when: { dataset: 'orders', changed: true as const }, instruction: 'Schreib dem Kunden.' },
+  };
+  rebuild({ orders: {} }, { triggers });
+  order(1);
+  pass(10);
+  rebuild({ other: {} });
+  for (const nr of [2, 3]) order(nr);
+  pass(600);
+  rebuild({ orders: {} }, { triggers });
+  pass(600);
+  expect(woken).toHaveLength(2);
+  expect(woken[1]?.text).toContain('[{"nr":1}] → [{"nr":1},{"nr":2},{"nr":3}]');
+  rebuild({ orders: {} }, { triggers });
+  pass(600);
+  expect(woken).toHaveLength(2);
+});
+
+test('a source does not replace orders, which come back after it', () => {
+  const { live, order, rebuild, kept } = shopScene();
+  order(1);
+  rebuild({ notes: {} });
+  rebuild({ orders: { source: { kind: 'norv', what: 'tasks' } } });
+  order(2);
+  expect([live.values('art_1').orders, kept()]).toEqual([[], [['orders', nrs(1, 2)]]]);
+  rebuild({ orders: {} });
+  expect([live.values('art_1').orders, kept()]).toEqual([nrs(1, 2), []]);
+  // People could not write this dataset before, either.
+  expect(() => userWrite(live, 'art_1', 'orders', [], { origin: 'page' })).toThrow('pflegt der Agent');
+});

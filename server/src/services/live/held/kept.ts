@@ -1,0 +1,185 @@
+/**
+ * Kept data: what people or a webhook entered, and what no dataset of the page contains any more. They stay stored until
+ * a schema lists their dataset again, the agent says what it is called now (`renamedFrom`), or a person puts them into a
+ * dataset of the page or deletes them. A webhook whose dataset is missing goes on writing there.
+ *
+ * Data about which a person has to decide first, because they could contain app data, are in `index.ts`.
+ */
+
+import { listOf, parseJson } from '@norv/shared/json';
+import { appBound } from '@norv/shared/live/rules';
+import type { LiveHeldDataset } from '@norv/shared/records/live';
+import { isOwner } from '@norv/shared/team/people';
+import { HttpError } from '#base/http-error.ts';
+import { statement } from '#db/statements.ts';
+import type { Store } from '#db/store/index.ts';
+import { appended } from '../datasets/lists.ts';
+import { type DataRow, readRows, storedValue } from '../datasets/stored.ts';
+import { announceStored, storeValue, type WriteOp } from '../datasets/write.ts';
+import type { LiveArtifact, LiveArtifacts } from '../index.ts';
+import { ownEntry } from '../schema.ts';
+import { followData, readHook, saveHook } from '../share/hook-record.ts';
+import { jsonText } from '../text.ts';
+import { deleteData, HELD_PREFIX, hasHeldData, isHeld, type StoredName, storedNames } from './stored.ts';
+
+/** The names of the kept data. Reads no values. */
+function keptNames(store: Store, artifact: LiveArtifact): StoredName[] {
+  return storedNames(store, artifact.id).filter(({ name, held }) =>
+    held ? !isHeld(store, artifact, name) : !ownEntry(artifact.schema.datasets, name),
+  );
+}
+
+/** Returns the kept data with their values, except empty ones. Only people may read them. */
+export function keptDatasets(
+  { engine: { store } }: LiveArtifacts,
+  artifact: LiveArtifact,
+): LiveHeldDataset[] {
+  const kept = keptNames(store, artifact).filter(({ isEmpty }) => !isEmpty);
+  const names = new Map(kept.map(({ key, name }) => [key, name]));
+  return readRows(store, artifact.id, [...names.keys()]).map(({ name: key, value, updated }) => ({
+    name: names.get(key) ?? key,
+    value: parseJson(value) ?? null,
+    updated,
+  }));
+}
+
+/**
+ * Puts kept data into a dataset of the page, or deletes them if `into` is null. `updated` is the time of the value that
+ * the person has read. Returns the data that are still kept.
+ */
+export function decideKept(
+  live: LiveArtifacts,
+  artifactId: string,
+  name: string,
+  { into, updated }: { into: string | null; updated: string },
+  userId: string,
+): LiveHeldDataset[] {
+  const { store } = live.engine;
+  const artifact = live.artifact(artifactId);
+  const key = keptNames(store, artifact).find((kept) => kept.name === name)?.key;
+  const [row] = key ? readRows(store, artifactId, [key]) : [];
+  if (!key || !row) throw new HttpError(409, `„${name}“ wird nicht mehr aufbewahrt.`);
+  if (row.updated !== updated) {
+    throw new HttpError(409, `In „${name}“ ist inzwischen etwas dazugekommen — sieh es dir neu an.`);
+  }
+  const spec = into === null ? null : ownEntry(artifact.schema.datasets, into);
+  if (into !== null && (!spec || spec.source || isHeld(store, artifact, into))) {
+    throw new HttpError(400, `In „${into}“ lassen sich keine Einträge übernehmen.`);
+  }
+  live.quietly(artifactId, () =>
+    store.transaction(() => {
+      if (into === null) deleteData(store, artifactId, key);
+      else {
+        putInto(live, artifact, key, into);
+        followData(store, artifactId, name, into);
+      }
+      store.audit('human', into === null ? 'artifact.entries_deleted' : 'artifact.entries_kept', artifactId, {
+        dataset: name,
+        ...(into !== null && { into }),
+        ...(!isOwner(userId) && { user: userId }),
+      });
+      live.afterCommit(artifactId, () => live.engine.emit({ type: 'artifact.updated', artifact }));
+    }),
+  );
+  fireForLate(live, artifactId);
+  return keptDatasets(live, live.artifact(artifactId));
+}
+
+/**
+ * Puts stored data into a dataset of the page, in front of the entries that are there. Throws 409 if they don't fit
+ * together. Call it in a transaction, and while no agent is woken.
+ */
+export function putInto(live: LiveArtifacts, artifact: LiveArtifact, key: string, into: string): void {
+  const { store } = live.engine;
+  const { id, schema } = artifact;
+  const rows = new Map(readRows(store, id, [key, into]).map((row) => [row.name, row]));
+  const [kept, current] = [rows.get(key), rows.get(into)];
+  if (!kept) return;
+  const isBound = appBound(schema, into);
+  // The value of a source goes with it.
+  const isOfSource = current?.origin === 'app' || current?.origin === 'norv';
+  if (isOfSource) deleteData(store, id, into);
+  const value = current && !isOfSource ? united(into, kept, current) : kept.value;
+  const history = `UPDATE artifact_data_history SET name = ?, app_bound = min(app_bound, ?)
+    WHERE artifact_id = ? AND name = ?`;
+  statement(store.db, history).run(into, Number(isBound), id, key);
+  deleteData(store, id, key);
+  storeValue(store, id, {
+    ...kept,
+    ...{ name: into, value, app_bound: Number(isBound) },
+    // A page that still shows the dataset as it was before must not count as up to date.
+    rev: Math.max(kept.rev, current?.rev ?? 0) + 1,
+    entered_by: current?.entered_by === 'people' ? 'people' : kept.entered_by,
+  });
+  live.afterCommit(id, () => {
+    announceStored(live, artifact, into);
+    // Nothing fires now, but the conditions that watch the dataset get their new state.
+    const stored = storedValue(store, artifact, into)?.value ?? null;
+    live.checkDatasetTriggers(artifact, into, stored, { origin: 'user', actor: 'human' }, null);
+  });
+}
+
+/** Returns the text of both values in one list. An empty dataset gets the kept value as it is. */
+function united(into: string, kept: DataRow, current: DataRow): string {
+  const [before, now] = [parseJson(kept.value) ?? null, parseJson(current.value) ?? null];
+  if (now === null || (Array.isArray(now) && now.length === 0)) return kept.value;
+  if (Array.isArray(before) && Array.isArray(now)) return appended(into, before, now, 'people').text;
+  throw new HttpError(409, `In „${into}“ steht schon etwas, das sich damit nicht zusammenfügen lässt.`);
+}
+
+/**
+ * Keeps what a webhook sends while its dataset is missing. Call it in a transaction. Throws 413 if there is no more room.
+ */
+export function keepCall(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  dataset: string,
+  op: Exclude<WriteOp, 'merge'>,
+  value: unknown,
+): void {
+  const { store, now } = live.engine;
+  const { id, schema } = artifact;
+  const isElsewhere = ownEntry(schema.datasets, dataset) !== undefined || hasHeldData(store, id, dataset);
+  const key = isElsewhere ? HELD_PREFIX + dataset : dataset;
+  const [row] = readRows(store, id, [key]);
+  const before = row ? (parseJson(row.value) ?? null) : null;
+  const next = op === 'append' ? appended(dataset, before, value, 'webhook').text : jsonText(value);
+  storeValue(
+    store,
+    id,
+    {
+      ...{ name: key, value: next, rev: (row?.rev ?? 0) + 1, updated: now().toISOString() },
+      ...{ origin: 'webhook', actor: 'webhook', app_bound: row?.app_bound ?? 0 },
+      entered_by: row?.entered_by ?? 'webhook',
+    },
+    op === 'append' ? jsonText(value) : next,
+  );
+  const hook = readHook(store, id);
+  if (hook) {
+    const late = hook.late?.dataset === dataset ? hook.late : null;
+    const first = late?.first ?? listOf(before).length;
+    const entries = (late?.entries ?? 0) + (Array.isArray(value) ? value.length : 1);
+    saveHook(store, id, { ...hook, late: { dataset, first, entries } });
+  }
+  live.afterCommit(id, () => live.engine.emit({ type: 'artifact.updated', artifact }));
+}
+
+/**
+ * Checks the triggers for what a webhook sent while its dataset was missing. Call it when the dataset may be back, and
+ * after the changes that wake nobody.
+ */
+export function fireForLate(live: LiveArtifacts, artifactId: string): void {
+  const { store } = live.engine;
+  const artifact = live.findLive(artifactId);
+  const hook = readHook(store, artifactId);
+  if (!artifact || !hook?.late) return;
+  const { dataset, first, entries } = hook.late;
+  const spec = ownEntry(artifact.schema.datasets, dataset);
+  if (!spec || spec.source || isHeld(store, artifact, dataset)) return;
+  const value = storedValue(store, artifact, dataset)?.value ?? null;
+  const previous = Array.isArray(value) ? value.toSpliced(first, entries) : null;
+  store.transaction(() => {
+    saveHook(store, artifactId, { ...hook, late: null });
+    live.checkDatasetTriggers(artifact, dataset, value, { origin: 'webhook', actor: 'webhook' }, previous);
+  });
+}

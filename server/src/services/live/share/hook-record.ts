@@ -1,0 +1,91 @@
+/**
+ * Where a page's webhook writes, and what it has to remember about it. The record is one entry of the key-value table,
+ * whose format must not change; new fields are optional.
+ */
+
+import type { HookTarget } from '@norv/shared/api/live-artifacts';
+import { fields, parseJson, textOf } from '@norv/shared/json';
+import type { LiveSchema } from '@norv/shared/records/live';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import type { HookSecret } from '#base/webhook-intake.ts';
+import type { Store } from '#db/store/index.ts';
+import { ownEntry } from '../schema.ts';
+
+export interface HookRecord extends HookSecret, HookTarget {
+  /** The date in Berlin for which `count` counts the calls. Empty before the first call. */
+  day: string;
+  count: number;
+  lastCall: Timestamp | null;
+  /** The person who last configured the webhook. */
+  by: string;
+  created: Timestamp;
+  /** The entries that came while the page had no such dataset. No trigger has fired for them yet. */
+  late: LateEntries | null;
+  /** Why calls were refused on a day, by kind. People have been told of them. */
+  refused: { day: string; reasons: Record<string, string> };
+}
+
+interface LateEntries {
+  dataset: string;
+  /** The position of the first one in its list. */
+  first: number;
+  entries: number;
+}
+
+const keyOf = (artifactId: string): string => `artifact-hook:${artifactId}`;
+
+export function readHook(store: Store, artifactId: string): HookRecord | null {
+  const stored = fields(parseJson(store.readSetting(keyOf(artifactId))?.value));
+  if (typeof stored.hash !== 'string') return null;
+  const [late, refused] = [fields(stored.late), fields(stored.refused)];
+  return {
+    hash: stored.hash,
+    sealed: textOf(stored.sealed),
+    dataset: textOf(stored.dataset),
+    mode: stored.mode === 'append' ? 'append' : 'set',
+    day: textOf(stored.day),
+    count: Number(stored.count) || 0,
+    lastCall: textOf(stored.lastCall) || null,
+    by: textOf(stored.by),
+    created: textOf(stored.created),
+    late:
+      typeof late.dataset === 'string'
+        ? { dataset: late.dataset, first: Number(late.first) || 0, entries: Number(late.entries) || 0 }
+        : null,
+    refused: {
+      day: textOf(refused.day),
+      reasons: Object.fromEntries(
+        Object.entries(fields(refused.reasons)).map(([kind, reason]) => [kind, textOf(reason)]),
+      ),
+    },
+  };
+}
+
+export function saveHook(store: Store, artifactId: string, hook: HookRecord): void {
+  store.writeSetting(keyOf(artifactId), JSON.stringify(hook));
+}
+
+export function deleteHook(store: Store, artifactId: string): void {
+  store.deleteSetting(keyOf(artifactId));
+}
+
+/**
+ * Returns the dataset to which the webhook writes if the schema has none for it: it is missing, or a source would replace
+ * what comes. Such calls are kept (`held/kept.ts`).
+ */
+export function missingTarget(store: Store, artifactId: string, schema: LiveSchema | null): string | null {
+  const hook = readHook(store, artifactId);
+  const spec = hook && ownEntry(schema?.datasets, hook.dataset);
+  return hook && (!spec || spec.source) ? hook.dataset : null;
+}
+
+/** Lets the webhook follow the data of a dataset into another one. */
+export function followData(store: Store, artifactId: string, from: string, into: string): void {
+  const hook = readHook(store, artifactId);
+  if (!hook || (hook.dataset !== from && hook.late?.dataset !== from)) return;
+  saveHook(store, artifactId, {
+    ...hook,
+    dataset: hook.dataset === from ? into : hook.dataset,
+    late: hook.late?.dataset === from ? { ...hook.late, dataset: into } : hook.late,
+  });
+}

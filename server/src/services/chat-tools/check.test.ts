@@ -158,34 +158,29 @@ describe('a call that needs an approval', () => {
     expect(await check(SEND, MAIL)).toEqual({ behavior: 'deny', message: PAUSE });
   });
 
-  it('stays open at the cost limit if only a new turn could run it', async () => {
+  it('is told when the agent can run again, and people read why it waits', async () => {
     const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
-    await chat.check(SEND, MAIL);
-    const remaining = vi.spyOn(chat.engine, 'norvRemaining').mockReturnValue(0);
-    expect(() => decide(chat, { decision: 'approve' })).toThrow(/^Die Kostengrenze ist erreicht/);
-    expect(chat.card('approval').card.status).toBe('open');
-    remaining.mockRestore();
-    decide(chat, { decision: 'approve' });
-    expect(chat.card('approval').card.status).toBe('approved');
-  });
-
-  it('stays open without quota, with the reason', async () => {
-    const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
-    await chat.check(SEND, MAIL);
     const { engine, prompts } = chat;
-    const obstacle = vi.spyOn(engine, 'chatObstacle').mockReturnValue('Claude-Limit bis 14:00.');
-    expect(() => decide(chat, { decision: 'approve' })).toThrow('Claude-Limit bis 14:00.');
-    expect(chat.card('approval').card.status).toBe('open');
-
-    // A rejection needs no quota, and reaches the agent when it can run again.
-    decide(chat, { decision: 'reject' });
-    await engine.queues.ended(chat.chat.id);
-    engine.waiting.offer();
-    expect(prompts).toEqual([]);
-    obstacle.mockRestore();
-    engine.waiting.offer();
-    await engine.queues.ended(chat.chat.id);
-    expect(prompts).toEqual([expect.stringMatching(/^Abgelehnt: /)]);
+    for (const [decision, told] of [
+      ['approve', /^Freigegeben: /],
+      ['reject', /^Abgelehnt: /],
+    ] as const) {
+      chat.nextTurn();
+      await chat.check(SEND, { ...MAIL, subject: decision });
+      const obstacle = vi.spyOn(engine, 'chatObstacle').mockReturnValue('Claude-Limit bis 14:00.');
+      decide(chat, { decision });
+      await engine.queues.ended(chat.chat.id);
+      engine.waiting.offer();
+      expect(prompts).toEqual([]);
+      obstacle.mockRestore();
+      engine.waiting.offer();
+      await engine.queues.ended(chat.chat.id);
+      expect(prompts.splice(0)).toEqual([expect.stringMatching(told)]);
+    }
+    const lines = engine.store.messages(chat.chat.id).filter(({ author }) => author === 'system');
+    expect(lines.map(({ text }) => text)).toEqual([
+      expect.stringMatching(/^Freigegeben, aber noch nicht ausgeführt: „.*“ — Claude-Limit bis 14:00$/),
+    ]);
   });
 
   it('keeps its card if a later turn asks again, and the new call waits on it', async () => {

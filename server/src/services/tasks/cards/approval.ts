@@ -73,12 +73,6 @@ export function decideApproval(
     );
   }
 
-  // Without a waiting call, the chat needs a new turn to carry out the action. At the cost limit or without quota none can
-  // start, and the approval would expire unused, so the card stays open.
-  const needsTurn = !approval.taskId && !engine.tasks.cards.isAwaited(messageId);
-  const obstacle = approve && needsTurn ? chatRun.turnObstacle(message.chatId) : null;
-  if (obstacle) throw new HttpError(409, obstacle);
-
   // Changing the agent's settings writes and commits its file, so it cannot be part of the transaction. If it fails,
   // the card stays open.
   if (approve) changeComputerUse(engine, open, scope);

@@ -5,12 +5,13 @@ import { join } from 'node:path';
 import type { Connection } from '@norv/shared/records/apps';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import type { AppState } from '@norv/shared/records/state';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startToolServer } from '../fakes/services/tool-server.ts';
-import { pauseAt } from '../fakes/steps.ts';
+import { ownToolStep, pauseAt, toolStep } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
-import { hire } from './requests.ts';
-import { type Caller, startDaemon, WITH_COMMAND_LINE } from './start.ts';
+import { hire, ok } from './requests.ts';
+import { type Caller, startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const PATIENCE = { timeout: 40_000, interval: 30 };
 
@@ -121,4 +122,78 @@ test('a round with other people reaches only shared apps, and the one who asked 
   expect((await approve(mia)).status).toBe(200);
   expect(await sent()).toMatchObject({ output: 'Gesendet' });
   expect(server.calls).toHaveLength(1);
+});
+
+test('who has left a round gets nothing from the apps of the person who stays', async () => {
+  const server = await startToolServer({ tools: [{ name: 'read_mails', run: () => 'Vertraulich' }] });
+  onTestFinished(() => server.close());
+  const scratch = scratchFolder('norv-left-');
+  const read = toolStep('mcp__apps__post__read_mails', {});
+  const env = { ...WITH_COMMAND_LINE, FAKE_HOME: join(scratch, 'sessions') };
+  const daemon = await startDaemon({ env, dataDir: join(scratch, 'data') });
+  const { agent: paula } = await hire(daemon, 'Paula', { level: 'L3' });
+  const { agent: emil } = await hire(daemon, 'Emil');
+  const values = { name: 'Post', url: server.url };
+  const { id: connection } = await ok<Connection>(daemon, 'POST', '/api/apps/connections', values);
+  await ok(daemon, 'POST', `/api/apps/connections/${connection}/check`);
+  await ok(daemon, 'PUT', `/api/agents/${paula.id}/apps/${connection}`, { scope: 'all' });
+
+  const pause = pauseAt(join(scratch, 'bremse'));
+  const order = (description: string) => ownToolStep('create_task', { title: 'Mails', description });
+  // After a restart, the task carries on after `#next`.
+  const slow = order(`Los\n${pause.step}\n${read}\n#next\n${read}`);
+  const invite = async (name: string) => {
+    const { user, code } = await ok<{ user: { id: string }; code: { secret: string } }>(
+      ...([daemon, 'POST', '/api/users', { name }] as const),
+    );
+    return { id: user.id, ...(await daemon.pair(code)) };
+  };
+  const ways: [string, string, (person: Caller & { id: string }, round: string) => Promise<unknown>][] = [
+    ['Mia', slow, (mia, round) => ok(mia, 'DELETE', `/api/groups/${round}/people/${mia.id}`)],
+    ['Tom', slow, (tom, round) => ok(daemon, 'DELETE', `/api/groups/${round}/people/${tom.id}`)],
+    ['Jan', slow, (jan) => ok(daemon, 'DELETE', `/api/users/${jan.id}`)],
+    // Paula still answers, and gives the task afterwards.
+    [
+      'Eva',
+      `${pause.step}\n${order(`Los\n${read}`)}`,
+      (eva, round) => ok(daemon, 'DELETE', `/api/groups/${round}/people/${eva.id}`),
+    ],
+  ];
+  const rounds = await Promise.all(
+    ways.map(async ([name, steps, leave]) => {
+      const person = await invite(name);
+      const { id } = await ok<Chat>(daemon, 'POST', '/api/groups', {
+        ...{ title: `Mit ${name}`, memberIds: [paula.id, emil.id], peopleIds: [person.id] },
+      });
+      const view = inRound(person, id);
+      await view.say(`@Paula schick mir die neuesten Mails\n---\n#say Mache ich.\n${steps}`);
+      await view.message(({ text }) => text.includes('Mache ich'));
+      if (steps === slow) await view.message(({ card }) => card?.type === 'task');
+      return { id, person, leave };
+    }),
+  );
+  const tasks = async (caller: TestDaemon) =>
+    (await ok<AppState>(caller, 'GET', '/api/state')).tasks.map(({ status }) => status);
+  await expect
+    .poll(async () => (await tasks(daemon)).filter((status) => status === 'running').length, PATIENCE)
+    .toBe(3);
+  await Promise.all(rounds.map(({ id, person, leave }) => leave(person, id)));
+  pause.release();
+  await daemon.kill('SIGKILL');
+
+  const again = await startDaemon({ env, dataDir: daemon.dataDir });
+  const [first] = rounds;
+  // Olga herself still gets her mails there.
+  const view = inRound(again, first!.id);
+  await view.say(`@Paula und mir auch\n---\n${order(`Los\n${read}\n#say Fertig`)}`);
+  await vi.waitUntil(() => server.calls.length > 0, PATIENCE);
+  await vi.waitUntil(async () => !(await tasks(again)).includes('running'), PATIENCE);
+  expect(server.calls).toHaveLength(1);
+  expect((await tasks(again)).filter((status) => status === 'cancelled')).toHaveLength(3);
+  for (const { id } of rounds) {
+    const texts = (await inRound(again, id).messages()).map(({ text, card }) =>
+      card?.type === 'group-note' ? card.text : text,
+    );
+    expect(texts).toContainEqual(expect.stringMatching(/(nicht mehr im Team|hat die Runde verlassen)\. /));
+  }
 });

@@ -243,7 +243,7 @@ describe('computer use', () => {
     expect(store.computerUseFor(full, tom).level).toBe('off');
   });
 
-  test('is armed for those who allow it to an agent that is not archived', () => {
+  test('is armed for those who allow it to an agent that they see and that is not archived', () => {
     const { agent } = testAgent(store);
     const armed = () => [OWNER_ID, mia, tom].map((person) => store.computerUseArmed(person));
     store.setComputerUse(agent.id, OWNER_ID, { level: 'full' });
@@ -253,6 +253,8 @@ describe('computer use', () => {
     expect(armed()).toEqual([false, true, false]);
     store.db.prepare("UPDATE agents SET computer_use = 'see'").run();
     expect(armed()).toEqual([true, true, false]);
+    store.setAgentVisibility(agent.id, 'private', OWNER_ID);
+    expect(armed()).toEqual([true, false, false]);
     store.archiveAgent(agent.id);
     expect(armed()).toEqual([false, false, false]);
   });

@@ -45,17 +45,19 @@ export const computerUse = {
     });
   },
 
-  /** Whether any agent may act on this person's computer. */
+  /**
+   * Whether any agent may act on this person's computer. Another person's private agent never works for them, and they
+   * could not take the access back.
+   */
   computerUseArmed(this: Store, person: string): boolean {
-    if (isOwner(person)) {
-      const own = "SELECT EXISTS (SELECT 1 FROM agents WHERE archived IS NULL AND computer_use <> 'off')";
-      return valueStatement<number>(this.db, own).get() === 1;
-    }
+    const [level, settings] = isOwner(person)
+      ? ['a.computer_use', '']
+      : ['u.level', 'JOIN agent_computer_use u ON u.agent_id = a.id AND u.user_id = @person'];
     const sql = `SELECT EXISTS (
-      SELECT 1 FROM agent_computer_use u JOIN agents a ON a.id = u.agent_id AND a.archived IS NULL
-      WHERE u.user_id = ? AND u.level <> 'off'
+      SELECT 1 FROM agents a ${settings}
+      WHERE ${level} <> 'off' AND a.archived IS NULL AND (a.visibility <> 'private' OR a.owner_user_id = @person)
     )`;
-    return valueStatement<number>(this.db, sql).get(person) === 1;
+    return valueStatement<number>(this.db, sql).get({ person }) === 1;
   },
 
   /** A member's settings by agent. Agents for which the member has allowed nothing are missing. */

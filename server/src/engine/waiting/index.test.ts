@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
+import { stopChat } from '../chats/intake.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
 import { DONE, heldRuntime, scripted } from '../turn/testing.ts';
@@ -68,6 +69,18 @@ it('what nobody could start for three days ends in one line', async () => {
     '„Bestellungen“: 3 Anstöße blieben drei Tage liegen und werden nicht mehr bearbeitet. Die Daten stehen auf der Seite.',
   );
   expect(store.waitingTurns()).toEqual([]);
+});
+
+it('a stop names the orders that it ends, and the others follow', async () => {
+  const { runtime, run } = heldRuntime();
+  const { engine, chat, order, noticed } = scene(Object.assign(runtime, { runs: [] }));
+  order(12);
+  await run(0);
+  expect(stopChat(engine, chat.id)).toBe(true);
+  expect(noticed).toEqual(['„Bestellungen“ wurde bei 10 Anstößen gestoppt. Sieh nach, was schon getan ist.']);
+  (await run(1)).answer();
+  await whenIdle(engine);
+  expect([engine.store.waitingTurns(), noticed.length]).toEqual([[], 1]);
 });
 
 it('a promise that stands behind other work for two minutes is told', async () => {

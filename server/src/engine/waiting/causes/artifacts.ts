@@ -44,8 +44,12 @@ export const artifact: CauseActions = {
         return length === 1
           ? `${title}: 1 Anstoß blieb drei Tage liegen und wird nicht mehr bearbeitet. Die Daten stehen auf der Seite.`
           : `${title}: ${length} Anstöße blieben drei Tage liegen und werden nicht mehr bearbeitet. Die Daten stehen auf der Seite.`;
-      case 'gone':
       case 'stopped':
+        // Nobody sees which orders the agent was working on, so whoever stops it can't know of them.
+        return entries.some(({ cause }) => cause === 'trigger')
+          ? `${title} wurde bei ${which} gestoppt. ${SEE_WHAT_IS_DONE}`
+          : null;
+      case 'gone':
       case 'unused':
         return null;
     }

@@ -6,7 +6,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isOwner, isUserId, OWNER_ID, type Principal } from '@norv/shared/team/people';
 import { canRead, readersOf } from '@norv/shared/team/readers';
 import type { Lookup } from '../lookup-cache.ts';
-import { type SqlParams, statement, valueStatement } from '../statements.ts';
+import { arrayStatement, type SqlParams, statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
 import { cardDeciders, taskDecider, taskOfCard } from './deciders.ts';
 import type { Store } from './index.ts';
@@ -291,10 +291,11 @@ export const people = {
     ).all(person, person);
   },
 
-  /** When a person left a round. Null if they take part or never did. */
-  leftRound(this: Store, chat: string, person: string): Timestamp | null {
-    const sql = 'SELECT removed FROM group_people WHERE chat_id = ? AND user_id = ?';
-    return valueStatement<Timestamp | null>(this.db, sql).get(chat, person) ?? null;
+  /** The people who have left a round, with the time. */
+  formerRoundPeople(this: Store, chat: string): ReadonlyMap<string, Timestamp> {
+    const sql =
+      'SELECT user_id, removed FROM group_people WHERE chat_id = ? AND removed IS NOT NULL ORDER BY rowid';
+    return new Map(arrayStatement<[person: string, left: Timestamp]>(this.db, sql).all(chat));
   },
 
   /** Adds a person to a round or removes them. A person who comes back starts a new membership. */

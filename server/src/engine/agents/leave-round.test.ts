@@ -144,13 +144,20 @@ it.each([
 
 it('an answer ends when one person remains, because it may be for the one who has left', async () => {
   const posts = heldPosts();
-  const { engine, store, chatId, people, write, at, notes } = roundScene(posts.say, { people: ['Mia'] });
+  const scene = roundScene(posts.say, { people: ['Mia'] });
+  const { engine, store, chatId, people, write, at, notes, prompts } = scene;
   write(`${at('Paula')} schick mir die neuesten Mails`, 'Mia');
   await posts.next();
   removePerson(engine, chatId, people.Mia!, OWNER_ID);
   expect(notes().at(-1)).toBe('Mia hat die Runde verlassen. Die laufende Antwort wurde angehalten.');
   await whenIdle(engine);
   expect(store.messages(chatId).find(({ author }) => author === 'agent')?.status).toBe('cancelled');
+
+  // What Mia wanted is still in the conversation.
+  write(`${at('Paula')} wie weit bist du?`);
+  (await posts.next()).answer('Fertig');
+  await whenIdle(engine);
+  expect(prompts('Paula').map((prompt) => prompt.includes('Nicht mehr dabei: Mia.'))).toEqual([false, true]);
 });
 
 it('ends at the next start what older versions let go on', () => {

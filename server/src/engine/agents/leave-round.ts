@@ -137,9 +137,10 @@ export function endOrdersLeftBehind(engine: Engine): void {
     if (store.sharedRound(chatId) || store.chatDeleted(chatId)) continue;
     const { ends } = partingFrom(engine, chatId, '');
     // The last person who has written may have left long before the promise.
+    const former = store.formerRoundPeople(chatId);
     const promises = ends.promises.filter(({ messageId, created }) => {
-      const left = store.leftRound(chatId, store.requesterAt(chatId, messageId));
-      return left !== null && created < left;
+      const left = former.get(store.requesterAt(chatId, messageId));
+      return left !== undefined && created < left;
     });
     const ending = { ...ends, promises };
     endWork(engine, ending, LEFT_BEHIND);

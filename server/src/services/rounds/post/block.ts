@@ -6,6 +6,7 @@ import { cut } from '@norv/shared/text';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import { valueStatement } from '#db/statements.ts';
 import { indented, inertLine, inertText } from '#prompts/result-block.ts';
+import { userLabel } from '#services/people/profile.ts';
 import { agentName, speakerName } from '../people.ts';
 import type { RoundsEngine } from '../types.ts';
 import { lineText, quoted, visible } from './lines.ts';
@@ -60,6 +61,7 @@ export function block(
   const prompt = [
     `<group title="${title}" you="${name}">`,
     memberLine(engine, chat, agentId),
+    ...formerPeople(engine, chat.id),
     ...(summary
       ? [
           `Zusammenfassung der Runde (Stand ${messageTimeText(new Date(summary.created))}):`,
@@ -103,6 +105,24 @@ function memberLine(engine: RoundsEngine, { group }: Chat, reader: string): stri
       return agentName(engine, agentId) + marks;
     }) ?? [];
   return `Mitglieder: ${inertLine([...people, ...agents].join(', '))}`;
+}
+
+/**
+ * Agents use the own apps of a person who is alone with them. What others had asked for is still in the conversation, and
+ * in the agent's session.
+ */
+function formerPeople({ store }: RoundsEngine, chatId: string): string[] {
+  const names = store.sharedRound(chatId)
+    ? []
+    : [...store.formerRoundPeople(chatId).keys()]
+        .filter((person) => person !== store.chatOwner(chatId))
+        .map((person) => userLabel(store, person));
+  if (names.length === 0) return [];
+  return [
+    inertLine(
+      `Nicht mehr dabei: ${names.join(', ')}. Erledige nichts mehr, worum nur so jemand gebeten hat.`,
+    ),
+  ];
 }
 
 function messageLine(engine: RoundsEngine, message: Message, reader: string, isWhole: boolean): string {

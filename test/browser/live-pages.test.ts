@@ -157,6 +157,63 @@ test('every page gets a working bridge, whatever its markup and data', async () 
   }
 });
 
+/** Whatever runs in the page sets the notes and presses the button, as a colleague could. */
+const ATTACK = "norv.set('notes', 'weg');norv.action('refund')";
+const HOSTILE = {
+  name: `<img src=x onerror="${ATTACK}">`,
+  note: `<svg onload="${ATTACK}"><script>${ATTACK}</script>`,
+  shop: `java\nscript:${ATTACK}`,
+};
+
+/** Draws each field of an order, and its shop as a link. */
+const ORDERS = `<!doctype html><title>Bestellungen</title><ul></ul><script>
+norv.subscribe('orders', (orders) => {
+  document.querySelector('ul').replaceChildren(...(orders ?? []).map((order) => {
+    const [item, link] = [document.createElement('li'), document.createElement('a')];
+    SET_TEXT
+    link.href = order.shop;
+    link.textContent = 'Zum Shop';
+    item.append(link);
+    return item;
+  }));
+});
+</script>`;
+
+test.each([
+  ['text', 'item.textContent = order.name + order.note;'],
+  // Pages of earlier releases may do this. A new one is refused, unless the check cannot see it.
+  ['HTML', "item['inner' + 'HTML'] = order.name + order.note;"],
+])(
+  'scripts in the data of a page that shows them as %s change nothing and start nothing',
+  async (_as, set) => {
+    const { engine, url, save } = await start();
+    const schema = {
+      datasets: { orders: {}, notes: { writable: 'user' } },
+      actions: { refund: { label: 'Erstatten', instruction: 'Erstatte', confirm: true } },
+    };
+    await expect(save(ORDERS.replace('SET_TEXT', 'item.innerHTML = order.note;'), schema)).rejects.toThrow(
+      'Zeile 5: Hier setzt die Seite Werte als HTML ein.',
+    );
+    const artifactId = await save(ORDERS.replace('SET_TEXT', set), schema);
+    userWrite(engine.live, artifactId, 'notes', 'Maier ruft an', { origin: 'user' });
+    writeDataset(engine.live, artifactId, 'orders', 'append', HOSTILE, {
+      origin: 'webhook',
+      actor: 'webhook',
+    });
+    const { page, inFrame, see } = await openViewer(url, artifactId);
+    await connected(inFrame);
+    await see('Zum Shop');
+    await page.frameLocator('iframe').getByText('Zum Shop').click();
+    await expect
+      .poll(() => inFrame().evaluate(() => [...document.images].every(({ complete }) => complete)))
+      .toBe(true);
+    // The page itself still works, and its request comes after those of the scripts.
+    await inFrame().evaluate(() => norv.instruct('Fertig'));
+    expect(await page.evaluate('host.getState().confirmations')).toMatchObject([{ kind: 'instruct' }]);
+    expect(engine.live.values(artifactId)).toMatchObject({ notes: 'Maier ruft an' });
+  },
+);
+
 test('the page’s requests wait for the person, and three at most', async () => {
   const { engine, url, save } = await start();
   const artifactId = await save(BOARD, {

@@ -15,7 +15,11 @@ const colleague = (name: string, role: string) => {
 
 const PAGE = `<!doctype html><html lang="de"><title>Anmeldungen</title><h1>Anmeldungen</h1><ul></ul><script>
 norv.subscribe('gaeste', (guests) => {
-  document.querySelector('ul').innerHTML = (guests ?? []).map(({ name }) => '<li>' + name + '</li>').join('');
+  document.querySelector('ul').replaceChildren(...(guests ?? []).map(({ name }) => {
+    const item = document.createElement('li');
+    item.textContent = name;
+    return item;
+  }));
 });
 </script></html>`;
 

@@ -8,9 +8,11 @@ import { extname } from 'node:path';
 import { hasAppSource } from '@norv/shared/live/rules';
 import type { Artifact, ArtifactKind } from '@norv/shared/records/artifact';
 import type { LiveSchema } from '@norv/shared/records/live';
-import { cut, singleLine } from '@norv/shared/text';
+import { cut, joinNames, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { AppSourceChanges } from '#services/live/index.ts';
+import { dataAsHtml } from './check/data-as-html.ts';
+import { CheckedPage } from './check/page.ts';
 import {
   ARTIFACT_MAX_BYTES,
   type ArtifactLocation,
@@ -21,6 +23,9 @@ import {
 } from './types.ts';
 
 const TITLE_MAX = 120;
+
+/** The number of lines that a refusal names. */
+const LINES_MAX = 10;
 
 /** Matches the beginning of an HTML page, which may also be a part of its head or a marker of the artifact kit. */
 const HTML_START = /^\s*(?:<!doctype html|<(?:html|head|body|title|style|meta)[\s>]|<!-- tessel:)/i;
@@ -90,9 +95,13 @@ export function checkSave(
   }
   if (previous) {
     checkMaintainer(engine, agentId, previous, input);
+    const refusal = input.live === false && previous.live ? engine.live.endRefusal(previous) : null;
+    if (refusal) throw new HttpError(409, refusal);
     checkBaseVersion(engine, agentId, previous, input.baseVersion);
   }
   const schema = effectiveSchema(engine, previous, kind, input);
+  const isLive = schema !== null || (previous?.live === true && input.live !== false);
+  if (isLive && !convert) checkLivePage(input.content);
   const appChanges = checkAppSources(engine, previous, schema, isOutside);
   if (!previous && title === '') throw new HttpError(400, 'Titel fehlt');
 
@@ -191,6 +200,17 @@ function effectiveSchema(
   const stored = previous && store.artifactStoredSchema(previous.id);
   if (!stored) throw new HttpError(400, 'Für ein Live-Artefakt fehlt schema.');
   return stored;
+}
+
+function checkLivePage(content: string): void {
+  const lines = new Set<number>();
+  for (const line of dataAsHtml(new CheckedPage(content))) {
+    if (lines.size === LINES_MAX) break;
+    lines.add(line);
+  }
+  if (lines.size === 0) return;
+  const message = `Zeile ${joinNames([...lines].map(String))}: Hier setzt die Seite Werte als HTML ein. In den Daten einer Live-Seite stehen auch Texte von Fremden, und als HTML könnten sie Skripte enthalten, die im Namen des Nutzers handeln. Setz Werte als Text ein: const li = document.createElement('li'); li.textContent = wert; liste.append(li). Mit liste.replaceChildren() leerst du eine Liste. Festes HTML ohne Werte darf bleiben.`;
+  throw new HttpError(400, message);
 }
 
 function checkAppSources(

@@ -20,6 +20,16 @@ test.each([
   expect(result.slice(0, result.indexOf('<meta http-equiv'))).toBe(before);
 });
 
+test.each([
+  ['<button data-x=1>', true],
+  ['<script>window.onload = draw; button.onclick = add; let once = "a"</script>', true],
+  ['<button onclick="add()">', false],
+  ['<script>row = "<a onclick=\\"add()\\">"</script>', false],
+  ["<script>row.setAttribute('onclick', add)</script>", false],
+])('%s: the data bring no code into attributes: %s', (page, isStopped) => {
+  expect(injectBridge(page, BOOT).includes("script-src-attr 'none'")).toBe(isStopped);
+});
+
 test('a page with very many strings that look like head tags is processed quickly', () => {
   const start = performance.now();
   for (const part of ['<head ', '<!--', '<head><script', '<!doctype ', '<html ']) {

@@ -7,6 +7,10 @@ import { bridgeScript } from './page-script.ts';
 const POLICY = "connect-src 'none'; form-action 'none'; base-uri 'none'";
 const SEALED_POLICY = SEALED_CSP_DIRECTIVES.join('; ');
 
+/** Attributes in which a page's own HTML, or HTML in its scripts, has code. */
+const HANDLER_ATTRIBUTE = /[\s"'`]on[a-z]{3,}(?:=|\s*=\s*\\?["'])|setAttribute\(\s*["'`]on/i;
+const WITHOUT_HANDLERS = "; script-src-attr 'none'";
+
 const BRIDGE_JS = `${sourceOf(bridgeScript)}();`;
 
 /** Elements that contain only text, in which a string that looks like a tag is not one. */
@@ -16,10 +20,14 @@ const TEXT_ELEMENT = new RegExp(`<(?:${TEXT_ELEMENTS.join('|')})`, 'i');
 /**
  * Inserts the bridge's state and script into a page, before the page's own scripts. Also inserts the content policy,
  * because a downloaded file and the phone app's view have no HTTP headers.
+ *
+ * A page without code in attributes gets none through its data either. This protects pages that were saved before
+ * values as HTML were refused (`services/artifacts/check/data-as-html.ts`).
  */
 export function injectBridge(page: string, boot: BridgeBoot, { sealed = false } = {}): string {
+  const policy = (sealed ? SEALED_POLICY : POLICY) + (HANDLER_ATTRIBUTE.test(page) ? '' : WITHOUT_HANDLERS);
   const block =
-    `<meta http-equiv="Content-Security-Policy" content="${sealed ? SEALED_POLICY : POLICY}">` +
+    `<meta http-equiv="Content-Security-Policy" content="${policy}">` +
     `<script type="application/json" id="norv-data">${scriptValue(boot)}</script>` +
     `<script>${BRIDGE_JS}</script>`;
   const insertAt = (index: number, text: string) => page.slice(0, index) + text + page.slice(index);

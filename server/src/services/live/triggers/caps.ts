@@ -46,11 +46,10 @@ export class StartLimits {
       return `Mehr als ${triggersPerHour} Anstöße in einer Stunde — später wieder.`;
     }
     if (kind === 'trigger') {
+      if (this.isDayFull(artifactId, agentId)) return `Mehr als ${triggersPerDay} Trigger-Läufe heute.`;
       const dayKey = triggerDayKey(artifactId, agentId);
       const today = berlinDay(time);
-      const count = dayCount(store, dayKey, today);
-      if (count >= triggersPerDay) return `Mehr als ${triggersPerDay} Trigger-Läufe heute.`;
-      setDayCount(store, dayKey, today, count + 1);
+      setDayCount(store, dayKey, today, dayCount(store, dayKey, today) + 1);
     }
 
     const counted = [...lastHour, time];
@@ -58,6 +57,13 @@ export class StartLimits {
       store.writeSetting(userWakesKey(artifactId), JSON.stringify(counted), now().toISOString());
     } else store.afterCommit(() => this.#recent.set(key, counted));
     return null;
+  }
+
+  /** Whether triggers can wake the agent only tomorrow. */
+  isDayFull(artifactId: string, agentId: string): boolean {
+    const { store, now } = this.#live.engine;
+    const count = dayCount(store, triggerDayKey(artifactId, agentId), berlinDay(now()));
+    return count >= LIVE_LIMITS.triggersPerDay;
   }
 
   #storedStarts(artifactId: string): number[] {

@@ -10,7 +10,7 @@
  * - In tests, `wakeScene()` notes the wake-ups and moves clock and timers together.
  */
 
-import { isUserRule } from '@norv/shared/live/limits';
+import { isUserRule, LIVE_LIMITS } from '@norv/shared/live/limits';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { statement, valueStatement } from '#db/statements.ts';
@@ -19,7 +19,16 @@ import { tellPeople } from '#services/announce.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { hiddenText } from '../texts/value.ts';
 import { needsApproval } from './approval.ts';
-import { labelOf, lacksAgent, type Rule, type Team, teamOf, triggerRows, wokenAgent } from './rules.ts';
+import {
+  labelOf,
+  lacksAgent,
+  type Rule,
+  type Team,
+  type TriggerRow,
+  teamOf,
+  triggerRows,
+  wokenAgent,
+} from './rules.ts';
 
 const CHANGE_MAX_CHARS = 4000;
 
@@ -52,14 +61,10 @@ export function fireTrigger(
   const agentId = wokenAgent(rule, team);
   const time = now().toISOString();
   return store.transaction(() => {
-    if (lacksAgent(rule, team) || live.wakeChatId(artifact, agentId) === null) {
+    const chatId = lacksAgent(rule, team) ? null : live.wakeChatId(artifact, agentId);
+    if (chatId === null) {
       // Reset the state of a skipped condition, so that the next write for which it is true can fire the rule.
-      statement(
-        store.db,
-        `INSERT INTO artifact_triggers (artifact_id, name, state, last_skipped) VALUES (@id, @name, @state, @time)
-         ON CONFLICT (artifact_id, name) DO UPDATE SET last_skipped = excluded.last_skipped,
-           state = coalesce(excluded.state, state)`,
-      ).run({ id, name, time, state: 'op' in spec.when ? 0 : null });
+      const isNews = noteSkip(live, id, rule, row, 'op' in spec.when ? 0 : null);
       store.audit(
         'norv',
         'artifact.trigger_skipped',
@@ -67,10 +72,18 @@ export function fireTrigger(
         { name, agent: agentId, reason: 'not_member' },
         time,
       );
-      // One line is enough until the rule has woken somebody again.
-      if ((row?.last_skipped ?? '') <= (row?.last_fired ?? '')) tellOfNobody(live, artifact, agentId);
+      if (isNews) tellOfNobody(live, artifact, agentId);
     } else {
-      if (live.starts.take(id, 'trigger', agentId) !== null) return false;
+      if (live.starts.take(id, 'trigger', agentId) !== null) {
+        if (live.starts.isDayFull(id, agentId) && noteSkip(live, id, rule, row)) {
+          const runs = `${live.agentName(agentId)} hat heute schon ${LIVE_LIMITS.triggersPerDay}-mal daran gearbeitet`;
+          tellPeople(live.engine, chatId, `„${artifact.title}“ wartet bis morgen: ${runs}.`, {
+            isWait: true,
+          });
+          store.afterCommit(() => live.emitTriggers(id));
+        }
+        return false;
+      }
       // Each call of a webhook is work of its own.
       const occasions = extras.length > 0 ? extras : [''];
       statement(
@@ -88,6 +101,23 @@ export function fireTrigger(
     store.afterCommit(() => live.emitTriggers(id));
     return true;
   });
+}
+
+/** Returns whether people have to read it. One line is enough until the rule has fired again. */
+function noteSkip(
+  { engine: { store, now } }: LiveArtifacts,
+  id: string,
+  { name }: Rule,
+  row: TriggerRow | undefined,
+  state: 0 | null = null,
+): boolean {
+  statement(
+    store.db,
+    `INSERT INTO artifact_triggers (artifact_id, name, state, last_skipped) VALUES (@id, @name, @state, @time)
+     ON CONFLICT (artifact_id, name) DO UPDATE SET last_skipped = excluded.last_skipped,
+       state = coalesce(excluded.state, state)`,
+  ).run({ id, name, state, time: now().toISOString() });
+  return (row?.last_skipped ?? '') <= (row?.last_fired ?? '');
 }
 
 /** The chat of a deleted agent is in no list, so the page's person reads it in their conversation with the CEO. */

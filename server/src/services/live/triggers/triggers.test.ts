@@ -200,8 +200,8 @@ test('nothing but people wakes an agent for the page of an archived project', ()
   expect(woken).toHaveLength(1);
 });
 
-test('a trigger that fires too often waits for a minute, and nothing is dropped', () => {
-  const { live, store, clock, ada, woken, edit, pass } = wakeScene(
+test('a trigger that fires too often waits for a minute or until tomorrow, and nothing is dropped', () => {
+  const { live, store, chat, clock, ada, woken, edit, pass } = wakeScene(
     board({ when: { dataset: 'n', changed: true }, instruction: 'Los' }),
   );
   for (let run = 0; run < 8; run++) {
@@ -222,8 +222,15 @@ test('a trigger that fires too often waits for a minute, and nothing is dropped'
   store.writeSetting(key, JSON.stringify({ day: '2026-09-23', count: 100 }));
   expect(() => live.allowTrigger('art_1', 'trigger', ada)).toThrow('Mehr als 100 Trigger-Läufe heute.');
   live.allowTrigger('art_1', 'trigger', 'agt_2');
+  edit('n', 8);
+  pass(300);
+  expect(woken).toHaveLength(7);
+  expect(store.messages(chat.id).map(({ text }) => text)).toEqual([
+    '„Brett“ wartet bis morgen: Ada hat heute schon 100-mal daran gearbeitet.',
+  ]);
   clock.now = new Date('2026-09-23T22:00:00Z');
-  live.allowTrigger('art_1', 'trigger', ada);
+  pass(60);
+  expect(woken).toHaveLength(8);
 });
 
 test('after the last agent of a page was deleted, people read once that its triggers reach nobody', () => {

@@ -4,6 +4,7 @@ import { errorCode } from '@norv/shared/errors';
 import { listOf, parseJson, textOf } from '@norv/shared/json';
 import { accentColor } from '@norv/shared/mascots/mascots';
 import { grantContainerAccess } from '#base/files/container-access.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { createAgentServer } from '#http/server.ts';
@@ -97,8 +98,17 @@ function sharedConfig(engine: Engine, settings: ComputerSettings, instance: stri
     outsideRunDirs: (key) => tasks.outsideRunDirs(key),
     outsideAnchors: () => [outsideRoot(config.root), projects.root],
     imageBefore: (image, deviceId) => imageBefore(store, image, deviceId),
+    controller: (key) => store.readSetting(controllerSetting(key))?.value ?? null,
+    saveController(key, userId) {
+      skipDuringOutage(() => {
+        if (userId === null) store.deleteSetting(controllerSetting(key));
+        else store.writeSetting(controllerSetting(key), userId);
+      });
+    },
   };
 }
+
+const controllerSetting = (key: string): string => `computer-controller:${key}`;
 
 /** Stores the current image of a machine together with the one before, and returns the latter. */
 function imageBefore(store: Store, image: string, deviceId = 'local'): string | null {

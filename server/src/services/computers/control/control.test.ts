@@ -42,6 +42,34 @@ describe('control', () => {
     },
   );
 
+  test.each([handBackComputer, stopComputer, removeComputer])(
+    'a person keeps control after a restart, also if the image has changed, until %o',
+    async (operation) => {
+      const controllers = new Map<string, string>();
+      const { manager, restarted } = await readyManager({
+        controller: (key) => controllers.get(key) ?? null,
+        saveController: (key, userId) =>
+          void (userId === null ? controllers.delete(key) : controllers.set(key, userId)),
+      });
+      await manager.ensure(KEY);
+      takeOverComputer(manager, KEY, 'usr_mia');
+      manager.shutdown();
+
+      const next = restarted({ image: 'x/norv-computer:2' });
+      // Before the containers are adopted, the agent must already wait.
+      const wait = waitOnControl(next, KEY, NEVER, 60_000);
+      await next.init();
+      expect(next.info(KEY)).toMatchObject({
+        ...{ status: 'running', control: 'human', controlledBy: 'usr_mia' },
+      });
+      expect(next.runtime(KEY).idle).toBeUndefined();
+      await operation(next, KEY);
+      expect([await wait, next.info(KEY).control, restarted().info(KEY).control]).toEqual([
+        ...['ok', 'agent', 'agent'],
+      ]);
+    },
+  );
+
   test('a wait ends after its time limit or with its signal, and leaves no waiter behind', async () => {
     const { manager } = await readyManager();
     expect(await waitOnControl(manager, KEY, AbortSignal.abort(), 1)).toBe('ok');

@@ -2,8 +2,8 @@
  * A person's control of a computer. This file has the control state and its waiters. `clipboard.ts` and `paste.ts`
  * move text, pictures and files between the person's device and the container, and refuse unless a person has control.
  *
- * The state lives only in memory, so the agent has control after a restart. A hand-back, a stop, a reset and a removal
- * all release the waiters.
+ * The state is stored, so a person has control until they hand it back, also after a restart. A hand-back, a stop, a
+ * reset and a removal all release the waiters.
  *
  * Keep in mind:
  * - While a person controls a computer, the agent's browser calls wait, and clipboard and pastes go through `xclip` in
@@ -32,8 +32,8 @@ export function takeOverComputer(
 
 /** Gives control to the agent and releases all calls that wait for it. */
 export function handBackComputer(manager: ComputerManager, key: string): Computer {
+  const state = manager.known(key);
   const info = manager.setInfo(key, { control: 'agent', controlledBy: null });
-  const state = manager.computer.get(key);
   if (state) wake(state.waitForAgent);
   checkIdle(manager, key);
   return info;
@@ -45,7 +45,7 @@ export async function waitOnControl(
   signal: AbortSignal,
   ms: number,
 ): Promise<ControlWait> {
-  const state = manager.computer.get(key);
+  const state = manager.known(key);
   if (state?.info.control !== 'human') return 'ok';
   if (signal.aborted) return 'aborted';
   return new Promise((resolve) => {
@@ -65,7 +65,7 @@ export async function waitOnControl(
 
 /** The key's record. Throws unless a person has control. */
 export function controlledState(manager: ComputerManager, key: string): RuntimeState {
-  const state = manager.computer.get(key);
+  const state = manager.known(key);
   if (state?.info.control !== 'human') throw new Error('Nur während du den Computer steuerst.');
   return state;
 }

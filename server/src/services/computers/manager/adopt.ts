@@ -17,7 +17,7 @@ const ADOPTIONS_AT_ONCE = 8;
 const label = (name: string) => `{{.Label "${name}"}}`;
 
 /**
- * Adopts the running containers that are current, and discards outside computers and those of deleted agents and people. Outdated containers are stopped
+ * Adopts the running containers that are current or that a person controls, and discards outside computers and those of deleted agents and people. Outdated containers are stopped
  * in the background. Never fails: the next `ensure` deals with a container that was missed.
  */
 export async function adoptContainers(manager: ComputerManager): Promise<void> {
@@ -56,7 +56,9 @@ async function takeOver(manager: ComputerManager, row: string[]): Promise<void> 
   } else if (manager.cfg.ownsKey?.(key) === false || manager.cfg.keyExists?.(key) === false) {
     await removeContainer(manager.target, containerName(key, manager.instance));
   } else if (status === 'running' && !manager.endings.has(key)) {
-    if (image === manager.image && config === currentHash(manager, key)) await adopt(manager, key, config);
+    const isCurrent = image === manager.image && config === currentHash(manager, key);
+    // A person who has control keeps their session. `ensure` decides when the container must be replaced.
+    if (isCurrent || manager.info(key).control === 'human') await adopt(manager, key, config);
     else queueEnding(manager, key, () => stopOutdated(manager, key)).catch(() => {});
   }
 }

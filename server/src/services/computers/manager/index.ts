@@ -5,13 +5,15 @@
  * a computer (`ensure.ts`) or starts it (`start.ts`), `holdComputer` keeps it for a run, and an unused one stops
  * (`idle.ts`).
  *
- * Docker is the durable truth: the records live in memory, and containers outlive the daemon. Per key, starts and
+ * Docker is the durable truth: the records live in memory, and containers outlive the daemon. Only a person's control of
+ * a computer is stored. Per key, starts and
  * endings never overlap. An ending (`stop.ts`) interrupts the start under way, and `ensure` waits for all endings.
  */
 
 import type { Readable } from 'node:stream';
 import type { ServerEvent } from '@norv/shared/events';
 import type { Computer, ComputerOverview } from '@norv/shared/records/computer';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { DOCKER_APP } from '#base/machine-name.ts';
 import { paste } from '../control/paste.ts';
 import type { Pasted, PasteKind } from '../control/types.ts';
@@ -96,21 +98,31 @@ export class ComputerManager {
 
   /** The state of the key's computer; `off` for a key without a record. */
   info(key: string): Computer {
-    return this.computer.get(key)?.info ?? initialInfo(key);
+    return this.computer.get(key)?.info ?? this.#initialInfo(key);
   }
 
   /** The key's record, which is created if there is none. */
   runtime(key: string): RuntimeState {
-    const state = this.computer.get(key) ?? initialState(key);
+    const state = this.computer.get(key) ?? initialState(this.#initialInfo(key));
     this.computer.set(key, state);
     return state;
+  }
+
+  /** The key's record, or undefined if there is none and no person has had control since before the restart. */
+  known(key: string): RuntimeState | undefined {
+    return this.info(key).control === 'human' ? this.runtime(key) : this.computer.get(key);
   }
 
   /** Changes the record and tells the clients. Does nothing without a record, so a removed computer stays gone. */
   setInfo(key: string, patch: Partial<Computer>): Computer {
     const state = this.computer.get(key);
-    if (!state) return initialInfo(key);
+    if (!state) return this.#initialInfo(key);
+    const hadPerson = state.info.control === 'human';
     state.info = { ...state.info, ...patch };
+    const hasPerson = state.info.control === 'human';
+    if (hasPerson !== hadPerson) {
+      this.cfg.saveController?.(key, hasPerson ? (state.info.controlledBy ?? OWNER_ID) : null);
+    }
     this.#emit({ type: 'computer.updated', computer: state.info });
     return state.info;
   }
@@ -229,6 +241,16 @@ export class ComputerManager {
     return paste(this, key, { kind, name, body, size });
   }
 
+  /** The state of a computer that is off. A person who had control before the daemon's restart still has it. */
+  #initialInfo(key: string): Computer {
+    const ids = { agentId: keyAgent(key), userId: keyUser(key) };
+    const controlledBy = this.cfg.controller?.(key) ?? null;
+    return {
+      ...{ ...ids, status: 'off', hint: null, since: null },
+      ...(controlledBy === null ? { control: 'agent' } : { control: 'human', controlledBy }),
+    };
+  }
+
   async #initOnce(): Promise<void> {
     const isFirst = this.#docker === 'unasked';
     clearTimeout(this.#retryTimer);
@@ -236,7 +258,7 @@ export class ComputerManager {
       await this.docker(['version', '--format', '{{.Server.Version}}'], VERSION_MS);
     } catch {
       this.#docker = 'silent';
-      const hint = `Docker nicht erreichbar (${this.cfg.dockerBin}). ${DOCKER_APP} starten oder NORV_DOCKER_BIN setzen.`;
+      const hint = `Docker nicht erreichbar. Starte ${DOCKER_APP} (Hilfe: D101).`;
       this.setAvailable(false, hint);
       if (!this.#isShutDown) this.#retryTimer = setTimeout(() => void this.init(), INIT_RETRY_MS).unref();
       if (isFirst) this.cfg.onInit?.();
@@ -261,12 +283,7 @@ export class ComputerManager {
   }
 }
 
-function initialInfo(key: string): Computer {
-  const ids = { agentId: keyAgent(key), userId: keyUser(key) };
-  return { ...ids, status: 'off', control: 'agent', hint: null, since: null };
-}
-
-function initialState(key: string): RuntimeState {
+function initialState(info: Computer): RuntimeState {
   const counts = { active: 0, ensuring: 0, claimed: 0 };
-  return { info: initialInfo(key), ...counts, waitForAgent: new Set(), waitForIdle: new Set() };
+  return { info, ...counts, waitForAgent: new Set(), waitForIdle: new Set() };
 }

@@ -8,7 +8,7 @@ import { readyManager, testManager } from './testing.ts';
 
 afterEach(() => vi.useRealTimers());
 
-const NO_DOCKER = `Docker nicht erreichbar (docker). ${DOCKER_APP} starten oder NORV_DOCKER_BIN setzen.`;
+const NO_DOCKER = `Docker nicht erreichbar. Starte ${DOCKER_APP} (Hilfe: D101).`;
 
 test('asks a silent Docker again every 30 seconds, until it answers or the daemon ends', async () => {
   vi.useFakeTimers();

@@ -45,6 +45,7 @@ export async function removeComputer(manager: ComputerManager, key: string): Pro
     wake(state.waitForAgent);
     wake(state.waitForIdle);
   });
+  if (manager.info(key).control === 'human') manager.cfg.saveController?.(key, null);
   if (state) {
     if (isOutside && state.info.status !== 'off') markOff(manager, key);
     state.removed = true;
@@ -143,7 +144,7 @@ export function wake(waiters: Set<() => void>): void {
 
 /** Records that the container is gone. Gives control back to the agent, so that runs that wait for it continue. */
 function markOff(manager: ComputerManager, key: string): void {
-  const state = manager.computer.get(key);
+  const state = manager.known(key);
   if (!state) return;
   clearIdle(state);
   forgetPorts(state);

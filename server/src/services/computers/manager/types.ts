@@ -32,6 +32,10 @@ export interface SharedComputerConfig {
    * without it, this machine is meant.
    */
   imageBefore?(image: string, deviceId?: string): string | null;
+  /** The person who has control of the key's computer, as stored by `saveController`. Null while the agent has it. */
+  controller?(key: string): string | null;
+  /** Stores who has control, so that the agent waits for the person after a restart, too. */
+  saveController?(key: string, userId: string | null): void;
   /** The folders below which every mount source of an outside computer must lie. */
   outsideAnchors?(): string[];
 }

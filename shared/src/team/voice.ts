@@ -123,9 +123,12 @@ export const LANGUAGE_NAMES: Readonly<Record<string, string>> = {
 /** One line of a call's transcript. */
 export interface TranscriptLine {
   role: 'human' | 'agent';
+  /** Of an interrupted answer only the part that was heard. */
   text: string;
   /** Whether the agent was interrupted here. Only set on the agent's lines. */
   interrupted?: boolean;
+  /** The rest of an interrupted answer. Older records have none. */
+  unheard?: string;
   time: Timestamp;
 }
 

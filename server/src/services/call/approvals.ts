@@ -3,8 +3,7 @@
  * word or a click.
  *
  * A plain yes or no decides a card only if the agent's last words were the question about that card, and the person has
- * heard its title. Everywhere else it answers the agent. The one exception is the card that the screen of a full call
- * offers right after the greeting.
+ * heard its title. Everywhere else it answers the agent, because somebody on the phone may not see the screen.
  */
 
 import { isAppOnlyApproval } from '@norv/shared/approvals/app-only';
@@ -46,7 +45,7 @@ export function reportApproval(call: CallSession, { id: messageId, card }: Messa
  * goes on waiting until its title was heard.
  */
 export function askNextCard(call: CallSession): void {
-  if (!call.isQuiet() || (call.lastHeard && cardAskedAbout(call) !== null)) return;
+  if (!call.isQuiet() || cardAskedAbout(call) !== null) return;
   call.unasked = call.unasked.filter((messageId) => call.openApprovals.has(messageId));
   const [next] = call.unasked;
   const approval = next && call.openApprovals.get(next);
@@ -56,7 +55,6 @@ export function askNextCard(call: CallSession): void {
 /** The approval card that a plain yes or no would decide now: the last words that were heard had its title. */
 export function cardAskedAbout(call: CallSession): string | null {
   const { lastHeard: turn, openApprovals } = call;
-  if (!turn) return call.offeredCards.findLast((messageId) => openApprovals.has(messageId)) ?? null;
   const approval = turn?.askedCard && openApprovals.get(turn.askedCard);
   if (!approval) return null;
   const spoken = spokenText(turn);

@@ -1,21 +1,17 @@
 /**
- * Ends an answer when the person talks over it. The transcript and the next prompt then contain only the part that
- * the person heard.
+ * Ends the agent's voice when the person talks over it. Its work goes on, because only words can call it off. The
+ * transcript keeps the whole answer with a mark where the voice ended, and the next prompt says what the person heard.
  */
 
 import { cut } from '@norv/shared/text';
 import { clearHold } from './gate.ts';
 import type { CallSession } from './index.ts';
-import { atWordBoundary, interruptedMarker, unheardActionsMarker } from './texts.ts';
+import { atWordBoundary, interruptedMarker, STOPPED_MARKER, unheardActionsMarker } from './texts.ts';
 import { toolText } from './tool-text.ts';
-import { heardText, settleWakeUp, spokenText, type Turn } from './turn.ts';
+import { heardText, type Marker, settleWakeUp, spokenText, type Turn } from './turn.ts';
 
-/** Shorter speech may be a mere acknowledgement such as "mhm", which does not interrupt the agent. */
-export const BACKCHANNEL_MS = 700;
-/** The client ends an utterance after 550 ms of silence, so the end of a short one may come after `BACKCHANNEL_MS`. */
-const OPEN_UTTERANCE_MS = 300;
-/** The longest wait for the words of a short utterance. The client gives up after 6 seconds. */
-const DECISION_MS = 5000;
+/** How long a pause may wait for the person's words. The client gives up after 6 seconds. */
+const PAUSE_MS = 5000;
 
 /** The client has paused its playback because the person talks. `heard` is the text that was played so far. */
 export interface Pause {
@@ -26,7 +22,7 @@ export interface Pause {
 
 /**
  * Handles the client's report that it has paused its playback. The client always gets a `continue` or a `cancel` in
- * reply.
+ * reply, as soon as the person's words are known.
  */
 export function pausePlayback(call: CallSession, heard: string): void {
   const { turn } = call;
@@ -37,30 +33,11 @@ export function pausePlayback(call: CallSession, heard: string): void {
   clearTimeout(call.pause?.timer);
   noteHeard(call, heard);
   call.playback.pause();
-  const timer = setTimeout(() => {
-    // When the agent is asking about a card, even a short word is an answer and not an acknowledgement.
-    const mayBeShort = call.utterance !== null && turn.askedCard === null;
-    if (mayBeShort) extendPause(call, OPEN_UTTERANCE_MS);
-    else liftPause(call, 'barge-in');
-  }, BACKCHANNEL_MS);
-  call.pause = { turn, heard, timer };
+  call.setState('listening');
+  call.pause = { turn, heard, timer: setTimeout(() => endPause(call, 'barge-in'), PAUSE_MS) };
 }
 
-/**
- * Call at the end of an utterance. After a short one, the pause lasts until its words are known, because they decide
- * whether the agent goes on.
- */
-export function awaitWords(call: CallSession, durationMs: number): void {
-  if (durationMs < BACKCHANNEL_MS && call.pause?.turn.askedCard === null) extendPause(call, DECISION_MS);
-}
-
-function extendPause(call: CallSession, ms: number): void {
-  if (!call.pause) return;
-  clearTimeout(call.pause.timer);
-  call.pause.timer = setTimeout(() => liftPause(call, 'barge-in'), ms);
-}
-
-export function liftPause(call: CallSession, as: 'acknowledgement' | 'barge-in'): void {
+export function endPause(call: CallSession, as: 'acknowledgement' | 'barge-in'): void {
   const { pause } = call;
   if (!pause) return;
   clearTimeout(pause.timer);
@@ -81,15 +58,48 @@ export function liftPause(call: CallSession, as: 'acknowledgement' | 'barge-in')
   }
 }
 
-/** Stops the agent's answer because the person talked over it. `heard` is the text that the client played so far. */
-export function stopPlayback(call: CallSession, heard: string): void {
+/** Ends the agent's voice because the person talks over it. `heard` is the text that the client played so far. */
+export function stopPlayback(call: CallSession, heard?: string): void {
   const { turn } = call;
-  if (turn?.isOver) stopFinishedAnswer(call, heard);
-  else if (turn?.kind === 'answer' && turn.hold) {
-    // The client has no sound of this answer yet, so it was still playing an earlier one.
-    dropUnheard(call, turn);
-    call.setState('interrupted');
-  } else interrupt(call, heard);
+  if (!turn) return;
+  if (turn.isOver) {
+    stopFinishedAnswer(call, heard);
+    return;
+  }
+  // An unheard report comes again.
+  if (turn.kind === 'announcement' || (turn.kind === 'wake-up' && !turn.heard)) {
+    interrupt(call, heard);
+    return;
+  }
+  if (turn.kind === 'answer' && canBeAskedAgain(turn)) dropUnheard(call, turn);
+  else {
+    const played = endSound(call, turn, heard);
+    silence(turn);
+    cancelPlayback(call, turn);
+    settleWakeUp(call, turn, { kind: 'said' });
+    noteInterruption(call, turn, played);
+  }
+  call.setState('interrupted');
+}
+
+/** Whether nothing is lost if the turn is dropped, and its question asked again together with the next words. */
+function canBeAskedAgain({ callTurn, tools, heard, textOnly }: Turn): boolean {
+  const hasBegun = callTurn?.runId !== undefined;
+  // A typed question is complete, and no pause for breath.
+  return tools.length === 0 && (!hasBegun || (!heard && !textOnly));
+}
+
+/**
+ * Drops everything that the person has told the agent to do in this call and that is not done yet, because they said
+ * "Stopp". Call after `stopPlayback`.
+ */
+export function callOff(call: CallSession): void {
+  const { working } = call;
+  if (working.length === 0 && !call.unheard && !call.pending) return;
+  for (const turn of working) turn.cancelRun();
+  call.unheard = '';
+  call.pending = null;
+  call.marker = withMarker(call.marker, () => STOPPED_MARKER);
 }
 
 /** Shows the client the state after a pause that did not interrupt the agent. */
@@ -98,21 +108,26 @@ export function showStateAfterPause(call: CallSession): void {
   else call.showIdleState();
 }
 
-/** Stops the running turn. Without `heard`, the sound that was sent tells how much the person has heard. */
+/** Stops the running turn with its work. Without `heard`, the sound that was sent tells how much the person has heard. */
 export function interrupt(call: CallSession, heard?: string): void {
   const { turn } = call;
   if (!turn || turn.isOver) return;
+  // An unheard wake-up is returned to the engine and made again later, so it counts as no interruption.
+  const comesAgain = turn.kind === 'wake-up' && !turn.heard && turn.tools.length === 0;
+  const played = endSound(call, turn, heard);
+  stopTurn(call, turn);
+  if (turn.kind !== 'announcement' && !comesAgain) noteInterruption(call, turn, played);
+  call.setState('interrupted');
+}
+
+/** Forgets a pause of this turn, and returns the text of the turn that the person has heard. */
+function endSound(call: CallSession, turn: Turn, heard?: string): string {
   if (call.pause?.turn === turn) {
     clearTimeout(call.pause.timer);
     call.pause = null;
   }
-  // An unheard wake-up is returned to the engine and made again later, so it counts as no interruption.
-  const comesAgain = turn.kind === 'wake-up' && !turn.heard && turn.tools.length === 0;
   if (heard !== undefined) noteHeard(call, heard);
-  const played = heard ?? heardOf(call, turn);
-  stopTurn(call, turn);
-  if (turn.kind !== 'announcement' && !comesAgain) noteInterruption(call, turn, played);
-  call.setState('interrupted');
+  return heard ?? heardOf(call, turn);
 }
 
 /** Stops the playback of an answer that has ended on the daemon's side while the client is still playing it. */
@@ -184,25 +199,11 @@ export function postponeQuestion(call: CallSession, question: Turn): void {
   call.updateAsked();
 }
 
-/**
- * Drops an answer of which the person heard nothing, because they went on talking. Its question is asked again
- * together with the new words. If the agent has already acted, the transcript and the next prompt name its actions
- * instead.
- */
+/** Drops an answer that has done nothing yet. Its question is asked again together with the person's next words. */
 export function dropUnheard(call: CallSession, turn: Turn): void {
   stopTurn(call, turn);
-  if (turn.tools.length === 0) {
-    call.unheard = [call.unheard, turn.question].filter(Boolean).join(' ');
-    call.marker ??= turn.marker;
-    return;
-  }
-  if (turn.line) turn.line.interrupted = true;
-  else {
-    const done = turn.tools.map(toolText).join(', ');
-    call.addLine({ role: 'agent', text: spokenText(turn) || `(${done})`, interrupted: true });
-  }
-  call.interruptions++;
-  call.marker = withMarker(turn.marker, unheardActionsMarker(turn.tools));
+  call.unheard = [call.unheard, turn.question].filter(Boolean).join(' ');
+  call.marker ??= turn.marker;
 }
 
 function noteInterruption(call: CallSession, turn: Turn, played: string): void {
@@ -212,8 +213,23 @@ function noteInterruption(call: CallSession, turn: Turn, played: string): void {
   call.interruptions++;
   if (turn.line) Object.assign(turn.line, { text: heard, interrupted: true });
   else turn.line = call.addLine({ role: 'agent', text: heard, interrupted: true });
-  call.marker = withMarker(heard ? null : turn.marker, interruptedMarker(heard, turn.tools));
+  noteUnheard(call, turn);
+  const { tools } = turn;
+  call.marker = withMarker(heard ? null : turn.marker, () => {
+    if (!turn.heard && tools.length > 0) return unheardActionsMarker(tools);
+    return interruptedMarker(heard, tools, turn.isDoneUnheard);
+  });
   call.send({ type: 'text', role: 'agent', turn: turn.nr, text: heard, final: true });
+}
+
+/** Adds to the transcript what the agent has said since its voice ended, or what it did if it has said nothing. */
+export function noteUnheard(call: CallSession, turn: Turn): void {
+  const { line, tools } = turn;
+  if (!line?.interrupted) return;
+  const spoken = spokenText(turn);
+  const rest = spoken.startsWith(line.text) ? spoken.slice(line.text.length).trim() : spoken;
+  const done = spoken || tools.length === 0 ? '' : `(${tools.map(toolText).join(', ')})`;
+  call.setUnheard(line, rest || done);
 }
 
 /** The part of a turn that the person has heard by now, up to the last whole word. */
@@ -237,11 +253,11 @@ function noteHeard({ lastHeard }: CallSession, heard: string | null): void {
   if (lastHeard) lastHeard.heardUntilStop = heard;
 }
 
-function withMarker(earlier: string | null, marker: string): string {
-  return earlier ? `${earlier}\n${marker}` : marker;
+function withMarker(earlier: Marker | null, marker: Marker): Marker {
+  return earlier ? () => `${earlier()}\n${marker()}` : marker;
 }
 
-function removeLine(call: CallSession, turn: Turn): void {
+export function removeLine(call: CallSession, turn: Turn): void {
   const { line } = turn;
   if (line) call.transcript = call.transcript.filter((other) => other !== line);
   turn.line = null;

@@ -78,46 +78,39 @@ it('takes a "Nein" as an answer to the agent until the agent has asked about a c
   expect(runtime.runs).toHaveLength(2);
 });
 
-it('decides after the greeting the card that was reported last, and asks about new ones in turn', async () => {
-  const { phone, cards, openCard, status, announced, engine } = await talking({
-    open: [
-      ['Ordner lesen', 'read'],
-      ['Notiz ändern', 'internal'],
-    ],
-  });
-  expect(phone.all('asked')).toHaveLength(1);
-  phone.say('Ja, bitte.');
-  await announced('Alles klar, mach ich.');
-  expect(cards.map(status)).toEqual(['approved', 'open']);
+it('asks about new cards in turn', async () => {
+  const { phone, openCard, status, announced, engine } = await talking();
   const [first, second] = [openCard('Kalender lesen', 'read'), openCard('Mails lesen', 'read')];
   await announced('Ich brauche kurz dein Okay: Kalender lesen. Ja oder nein?');
-  await phone.next('turn-end', ({ turn }) => turn === 3);
+  await phone.next('turn-end', ({ turn }) => turn === 1);
   await sleep(1000);
   expect(phone.all('text').some(({ text }) => text.includes('Mails lesen'))).toBe(false);
   phone.send({ type: 'approval', messageId: first, approve: true });
   await announced('Ich brauche kurz dein Okay: Mails lesen.');
-  expect([first, second].map(status)).toEqual(['approved', 'open']);
+  await phone.next('asked', ({ messageId }) => messageId === second);
+  phone.say('Ja, danke, tschüss!');
+  await expect.poll(() => [first, second].map(status)).toEqual(['approved', 'approved']);
   const log = engine.store.db
     .prepare("SELECT action, json_extract(data, '$.via') AS via FROM audit WHERE action LIKE 'call.app%'")
     .all();
   expect(log).toEqual([
-    { action: 'call.approval', via: 'voice' },
     { action: 'call.approval', via: 'click' },
+    { action: 'call.approval', via: 'voice' },
   ]);
   // A decision made in the call is not reported to the call as news.
   expect(phone.all('state').map(({ state }) => state)).not.toContain('done');
 });
 
-it('leaves a card open that waited before a quick call, whatever the first word is', async () => {
-  const { phone, cards, status, runtime } = await talking({
-    query: '?mode=quick-call',
-    open: [['Miete überweisen', 'money']],
-  });
-  phone.say('Stopp.');
-  await phone.next('turn-end', ({ turn }) => turn === 1);
-  expect([cards.map(status), phone.all('asked')]).toEqual([['open'], []]);
-  expect(runtime.runs.at(-1)?.prompt).toMatch(/\n\nStopp\.$/);
-});
+it.each(['', '?mode=quick-call'])(
+  'leaves a card open that waited before the call, whatever the first word is (%s)',
+  async (query) => {
+    const { phone, cards, status, runtime } = await talking({ query, open: [['Miete überweisen', 'money']] });
+    phone.say('Stopp.');
+    await phone.next('turn-end', ({ turn }) => turn === 1);
+    expect([cards.map(status), phone.all('asked')]).toEqual([['open'], []]);
+    expect(runtime.runs.at(-1)?.prompt).toMatch(/\n\nStopp\.$/);
+  },
+);
 
 it.each([
   ['a word that is over before the client pauses its playback', false],

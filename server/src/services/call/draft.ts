@@ -29,7 +29,7 @@ export class CallDraft {
     const lines = running ? [...transcript, running] : transcript;
     if (lines.length === 0) return;
     // Adding, extending or shortening a line changes this number, so it shows whether the transcript has changed.
-    const chars = lines.reduce((sum, { text }) => sum + text.length + 1, 0);
+    const chars = lines.reduce((sum, { text, unheard }) => sum + text.length + (unheard?.length ?? 0) + 1, 0);
     if (chars === this.#savedChars) return;
     skipDuringOutage(() => {
       const record: CallRecord = { ...recordOf(this.#call), transcript: lines };

@@ -4,7 +4,7 @@
  * The client sends utterances (`utterances.ts`). Each is transcribed, and `utterance-meaning.ts` tells what it means.
  * Words for the agent become a turn (`turns.ts`) in the agent's own session. The answer is cut into sentences, spoken
  * (`speech.ts`) and passes the gate (`gate.ts`), which keeps it back while the person may still go on. If they talk over
- * the agent, `barge-in.ts` ends the answer. Approval cards (`approvals.ts`) and reports (`wake-ups.ts`) wait until the
+ * the agent, `barge-in.ts` ends its voice. Approval cards (`approvals.ts`) and reports (`wake-ups.ts`) wait until the
  * call is quiet.
  *
  * This class holds the state of the call and has no rules of its own. Decisions run one after another in a chain of
@@ -17,6 +17,8 @@
  *   send nothing of a turn except through `sendWhenReady` and `textOut`.
  * - Synthesis is faster than playback: a turn is often marked `isOver` here while the client still plays it, and
  *   `call.playback` estimates how far it is.
+ * - New words end only the voice of an answer. Its run goes on, and the next turn waits for it, unless the person says
+ *   "Stopp" (`intent.ts`). `call.working` has the turns whose runs have not ended.
  * - `turn.heard` tells whether the person got anything at all, which decides what the transcript, the next prompt and a
  *   commitment say of the turn.
  * - A client that has changed its network is gone without a word. `presence.ts` tells whether it has received what was
@@ -57,7 +59,7 @@ import { Playback } from './playback.ts';
 import { Presence } from './presence.ts';
 import { type CallRecord, recordOf, storeCall, storeTranscript } from './record.ts';
 import { announce } from './speech.ts';
-import { reportWakeUp, type Turn, type WakeCall } from './turn.ts';
+import { type Marker, reportWakeUp, type Turn, type WakeCall } from './turn.ts';
 import {
   NO_SPEECH_KEY,
   type OpenUtterance,
@@ -129,8 +131,10 @@ export class CallSession implements RunningCall {
   /** The latest turn, which may be over. */
   turn: Turn | null = null;
   turnNr = 0;
+  /** The turns that the agent still has to complete, in order. It works on the first one. */
+  working: readonly Turn[] = [];
   /** A note for the next prompt about the last answer. */
-  marker: string | null = null;
+  marker: Marker | null = null;
   /** The person's words whose answer was dropped before they heard it. */
   unheard = '';
   /** The latest turn that the person heard; null while they have heard only the greeting. */
@@ -151,8 +155,6 @@ export class CallSession implements RunningCall {
 
   /** Open approval cards by message id, in the order in which the call reported them. */
   openApprovals: Map<string, OpenApproval> = new Map();
-  /** The cards that were open before a full call, whose screen offers the last of them to a spoken yes. */
-  offeredCards: readonly string[] = [];
   /** Cards that the agent has yet to ask about, or whose title the person has not heard. */
   unasked: string[] = [];
   readonly wakeUps: WakeCall[] = [];
@@ -295,9 +297,10 @@ export class CallSession implements RunningCall {
     }
   }
 
-  /** Shows the client that no turn is running. */
+  /** Shows the client that the agent says nothing more. */
   showIdleState(): void {
-    this.setState(this.openApprovals.size > 0 ? 'waiting' : 'idle');
+    if (this.working.length > 0) this.setState('working');
+    else this.setState(this.openApprovals.size > 0 ? 'waiting' : 'idle');
   }
 
   /** Runs a job after all earlier ones. Its failure is shown to the person. */
@@ -372,9 +375,14 @@ export class CallSession implements RunningCall {
   addLine(line: Omit<TranscriptLine, 'time'>): TranscriptLine {
     const added = { ...line, time: this.engine.now().toISOString() };
     this.transcript.push(added);
-    this.#transcriptChars += line.text.length;
-    if (this.#transcriptChars > TRANSCRIPT_MAX) queueMicrotask(() => this.hangUp());
+    this.#addChars(line.text.length);
     return added;
+  }
+
+  /** Sets what the agent has said in this line after its voice had ended. */
+  setUnheard(line: TranscriptLine, text: string): void {
+    this.#addChars(text.length - (line.unheard?.length ?? 0));
+    line.unheard = text;
   }
 
   /** From the start of the call until now. */
@@ -393,6 +401,11 @@ export class CallSession implements RunningCall {
   /** Adds an entry to the audit log, unless nothing can be stored at the moment. */
   audit(...entry: Parameters<Engine['store']['audit']>): void {
     skipDuringOutage(() => this.engine.store.audit(...entry));
+  }
+
+  #addChars(count: number): void {
+    this.#transcriptChars += count;
+    if (this.#transcriptChars > TRANSCRIPT_MAX) queueMicrotask(() => this.hangUp());
   }
 
   async #start(): Promise<void> {
@@ -433,7 +446,6 @@ export class CallSession implements RunningCall {
     for (const message of engine.store.openCards(null, 'approval')) {
       if (message.chatId === chat.id) reportApproval(this, message, false);
     }
-    if (kind === 'call') this.offeredCards = [...this.openApprovals.keys()];
     this.updateAsked();
     this.#isReady = true;
     this.#startChain();
@@ -548,7 +560,10 @@ export class CallSession implements RunningCall {
     clearTimeout(this.pause?.timer);
     this.pause = null;
     if (isByPerson) this.continued = endVoice(this);
-    else interrupt(this);
+    else {
+      interrupt(this);
+      for (const turn of this.working) turn.cancelRun();
+    }
     if (this.turn) clearHold(this.turn);
     if (takesWords) this.lastWords = new LastWords(this);
   }

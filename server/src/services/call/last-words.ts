@@ -1,8 +1,9 @@
 /**
  * Carries out the person's last words after they have hung up: only the voice ends, and not the work.
  *
- * A running answer is written on in the chat. Words that no turn has taken are recognised to their end and sent as one
- * message of the person. Words that only thank or say goodbye get no answer, and neither does an "Okay" to finished work.
+ * A running answer is written on in the chat, unless the last words are "Stopp". Words that the agent has not got yet are
+ * recognised to their end and sent as one message of the person. Words that only thank or say goodbye get no answer, and
+ * neither does an "Okay" to finished work.
  */
 
 import { randomUUID } from 'node:crypto';
@@ -12,9 +13,10 @@ import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { tellPeople } from '../announce.ts';
-import { dropUnheard, heardSoFar, interrupt, silence, stopTurn } from './barge-in.ts';
+import { dropUnheard, heardSoFar, interrupt, removeLine, silence, stopTurn } from './barge-in.ts';
 import type { CallSession } from './index.ts';
-import { isBackchannel, isFarewell, isStop, leavesOpen } from './rules.ts';
+import { intentOf } from './intent.ts';
+import { leavesOpen } from './rules.ts';
 import type { Turn } from './turn.ts';
 
 /** Lets the agent ask before it acts on half a sentence. */
@@ -48,9 +50,12 @@ export class LastWords {
   add(text: string, isCutOff = false): void {
     if (!text) return;
     this.#parts.push(isCutOff && !isOnlyFarewell(this.#call, text) ? text + CUT_OFF : text);
-    const { continued } = this.#call;
-    // A "Halt" ends the answer, as it does during the call. After a question of the agent, "Nein" may be the reply.
-    if (continued && isStop(text) && !continued.text.trimEnd().endsWith('?')) continued.cancelRun();
+  }
+
+  /** Ends the answer that goes on, and drops the words before this "Stopp", which the agent gets so that it can confirm. */
+  callOff(text: string): void {
+    this.#call.continued?.cancelRun();
+    this.#parts.splice(0, Infinity, text);
   }
 
   /** Adds a yes or no to a card. `decide` is called once the call is stored. */
@@ -118,32 +123,29 @@ export function reportLostWords(engine: Pick<Engine, 'store' | 'emitMessage' | '
   }
 }
 
-/** Ends the voice of the running turn. Returns the turn if the agent goes on with it in the chat. */
+/** Ends the agent's voice. Returns the turn with which it goes on in the chat, if there is one. */
 export function endVoice(call: CallSession): Turn | null {
   const { turn } = call;
-  if (!turn || turn.isOver) return null;
-  if (turn.kind !== 'answer') {
-    interrupt(call);
-    return null;
+  if (turn && turn.kind !== 'answer') interrupt(call);
+  let continued: Turn | null = null;
+  for (const working of call.working) {
+    const isAnswer = working.kind === 'answer';
+    if (!isAnswer || (working.tools.length === 0 && needsNoAnswer(call, working.question))) {
+      const text = heardSoFar(call, working);
+      stopTurn(call, working);
+      if (text) working.line ??= call.addLine({ role: 'agent', text, interrupted: true });
+    } else if (working.callTurn?.continueInChat) {
+      silence(working);
+      // The whole answer stands in the chat.
+      removeLine(call, working);
+      continued = working;
+    }
+    // The turn still waits for its start, so its question becomes a message.
+    else dropUnheard(call, working);
   }
   // The answer is complete, and the transcript has it.
-  if (turn.closed) {
-    silence(turn);
-    return null;
-  }
-  if (turn.tools.length === 0 && needsNoAnswer(call, turn.question)) {
-    const text = heardSoFar(call, turn);
-    stopTurn(call, turn);
-    if (text) call.addLine({ role: 'agent', text, interrupted: true });
-    return null;
-  }
-  // The turn still waits for its start, so its question becomes a message.
-  if (!turn.callTurn?.continueInChat) {
-    dropUnheard(call, turn);
-    return null;
-  }
-  silence(turn);
-  return turn;
+  if (turn && !turn.isOver) silence(turn);
+  return continued;
 }
 
 /**
@@ -171,8 +173,9 @@ function needsNoAnswer(call: CallSession, text: string): boolean {
  * Whether the person only says "Okay" to what the agent has told in this call. Before that, the word may answer the
  * chat's last message, and after an interruption it may tell the agent to go on.
  */
-function isOnlyAcknowledgement({ transcript, continued, openApprovals }: CallSession, text: string): boolean {
-  if (text === '' || !isBackchannel(text) || openApprovals.size > 0) return false;
+function isOnlyAcknowledgement(call: CallSession, text: string): boolean {
+  const { agent, transcript, continued, openApprovals } = call;
+  if (intentOf(text, agent.name, '') !== 'polite' || openApprovals.size > 0) return false;
   if (continued) return !leavesOpen(continued.text);
   const answer = transcript.findLast(({ role }) => role === 'agent');
   return answer !== undefined && !answer.interrupted && !leavesOpen(answer.text);
@@ -180,5 +183,5 @@ function isOnlyAcknowledgement({ transcript, continued, openApprovals }: CallSes
 
 function isOnlyFarewell({ agent, transcript }: CallSession, text: string): boolean {
   const lastAnswer = transcript.findLast(({ role }) => role === 'agent')?.text ?? '';
-  return isFarewell(text, agent.name, lastAnswer.trimEnd().endsWith('?'));
+  return intentOf(text, agent.name, lastAnswer) === 'farewell';
 }

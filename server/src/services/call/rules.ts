@@ -3,7 +3,7 @@
 import type { Effect } from '@norv/shared/records/approval';
 
 /** Acknowledgements, which do not interrupt the agent. */
-const BACKCHANNELS = new Set(
+export const BACKCHANNELS: ReadonlySet<string> = new Set(
   (
     'mhm,mhmm,hm,hmm,mm,aha,ah,ach so,achso,ja,jaja,ja ja,jap,jo,okay,ok,o k,genau,stimmt,richtig,klar,alles klar,' +
     'gut,super,verstehe,ich verstehe,cool,krass,echt,oh'
@@ -36,23 +36,8 @@ const NO = withPlease([
   ...['stopp', 'stop', 'nicht', 'ablehnen', 'auf keinen fall'],
 ]);
 
-const STOP_WORDS = new Set(['halt', 'stopp', 'stop', 'abbrechen', 'nein', 'nee']);
-
-const FAREWELLS = new Set(
-  (
-    'danke,danke dir,danke ihnen,danke schön,dankeschön,danke sehr,danke vielmals,vielen dank,vielen lieben dank,' +
-    'lieben dank,herzlichen dank,besten dank,tausend dank,ich danke dir,thanks,merci,' +
-    'tschüss,tschüs,tschüssi,tschau,ciao,bye,bye bye,servus,ade,adieu,auf wiederhören,auf wiedersehen,wiederhören,' +
-    'bis dann,bis bald,bis gleich,bis später,bis nachher,bis morgen,bis dahin,bis zum nächsten mal,mach s gut,machs gut,' +
-    'schönen tag,schönen tag noch,einen schönen tag,einen schönen tag noch,schönen abend,schönen abend noch,' +
-    'einen schönen abend,einen schönen abend noch,schönen feierabend,schönes wochenende,gute nacht,' +
-    'das war s,das wars,das war alles,das war s schon,das wars schon'
-  ).split(','),
-);
-const FAREWELL_WORDS_MAX = Math.max(...Array.from(FAREWELLS, (phrase) => phrase.split(' ').length));
-
 /** Beginnings of words with which the agent leaves something to the person: "Sag Ja, dann schicke ich sie ab." */
-const LEAVES_OPEN = new RegExp(
+export const LEAVES_OPEN = new RegExp(
   String.raw`\b(?:wenn|falls|sobald|sonst|dann|gleich|werd|würd|soll|kann|könn|möcht|magst|willst|sag|gib|bescheid|` +
     'schlag|vorschlag|brauch|wart|okay|einverstanden)',
   'i',
@@ -101,34 +86,6 @@ export function yesNo(text: string): boolean | null {
   const said = normalForm(text);
   if (YES.has(said)) return true;
   return NO.has(said) ? false : null;
-}
-
-/** Whether the person only wants the agent to stop, as in "Halt, stopp!" or a plain no. */
-export function isStop(text: string): boolean {
-  const words = normalForm(text).split(' ');
-  return yesNo(text) === false || words.every((word) => STOP_WORDS.has(word));
-}
-
-/**
- * Whether the person only thanks or says goodbye, so that nothing is left to do. After a question of the agent, "okay,
- * danke" is an answer (`isReply`). `agentName` may be part of the farewell.
- */
-export function isFarewell(text: string, agentName: string, isReply: boolean): boolean {
-  const name = normalForm(agentName);
-  const said = ` ${normalForm(text)} `.replaceAll(` ${name} `, ' ').trim();
-  const words = said.split(' ');
-  let hasFarewell = false;
-  for (let at = 0; at < words.length; ) {
-    const fits = (phrases: ReadonlySet<string>) => (length: number) =>
-      phrases.has(words.slice(at, at + length).join(' '));
-    const lengths = Array.from({ length: FAREWELL_WORDS_MAX }, (_, i) => FAREWELL_WORDS_MAX - i);
-    const farewell = lengths.find(fits(FAREWELLS));
-    const length = farewell ?? (isReply ? undefined : lengths.find(fits(BACKCHANNELS)));
-    if (length === undefined) return false;
-    hasFarewell ||= farewell !== undefined;
-    at += length;
-  }
-  return hasFarewell;
 }
 
 /**

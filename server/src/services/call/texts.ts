@@ -45,17 +45,25 @@ export function atWordBoundary(said: string, heard: string): string {
   return /^([\s\S]*)\s/.exec(text)?.[1]?.trimEnd() ?? '';
 }
 
-/** Tells the agent how much of its last answer was heard, and what it had already done. */
-export function interruptedMarker(heard: string, tools: readonly string[] = []): string {
+/** Tells the agent that its work was called off. */
+export const STOPPED_MARKER =
+  '[Der Nutzer hat gestoppt, was du gerade für ihn tun solltest. Was davon noch nicht getan ist, tust du nur, wenn er es jetzt noch will.]';
+
+/**
+ * Tells the agent how much of its last answer was heard, and what it had already done. `isDone`: it has completed the
+ * answer all the same.
+ */
+export function interruptedMarker(heard: string, tools: readonly string[] = [], isDone = false): string {
+  const done = isDone ? ' Du hast sie zu Ende gebracht: Sag ihm in einem Satz, was dabei herauskam.' : '';
   const acted =
     tools.length > 0
       ? ` Du hattest dabei schon gehandelt (Werkzeuge: ${toolNames(tools)}) — sag ihm kurz, was schon passiert ist, falls er das noch nicht gehört hat, und tu es nicht doppelt.`
       : '';
   if (!heard) {
-    return `[Der Nutzer hat dich unterbrochen, bevor er etwas von deiner letzten Antwort gehört hat.${acted}]`;
+    return `[Der Nutzer hat dich unterbrochen, bevor er etwas von deiner letzten Antwort gehört hat.${done}${acted}]`;
   }
   const tail = heard.length > MARKER_TAIL ? `…${heard.slice(-MARKER_TAIL)}` : heard;
-  return `[unterbrochen nach: „${tail}“ — der Rest deiner letzten Antwort kam nicht an. Wiederhole nichts, was schon gesagt ist.${acted}]`;
+  return `[unterbrochen nach: „${tail}“ — der Rest deiner letzten Antwort kam nicht an. Wiederhole nichts, was schon gesagt ist.${done}${acted}]`;
 }
 
 /** Tells the agent that the person heard nothing of an answer during which it had already acted. */
@@ -82,9 +90,9 @@ export function transcriptText(
   title = 'Anruf',
   userLabel = 'Nutzer',
 ): string {
-  const spoken = lines.map(({ role, text, interrupted }) => {
+  const spoken = lines.map(({ role, text, interrupted, unheard }) => {
     const speaker = role === 'human' ? userLabel : agentName;
-    return `${speaker}: ${text}${interrupted ? ' [unterbrochen]' : ''}`;
+    return `${speaker}: ${text}${interrupted ? ' [unterbrochen]' : ''}${unheard ? ` ${unheard}` : ''}`;
   });
   return [`${title} · ${duration}`, ...spoken].join('\n');
 }

@@ -41,6 +41,9 @@ export interface WakeCall {
   onRead?: () => void;
 }
 
+/** A note for the next prompt, written when that turn starts: until then, the last answer may still go on. */
+export type Marker = () => string;
+
 export interface Turn {
   readonly nr: number;
   readonly kind: 'answer' | 'announcement' | 'wake-up';
@@ -51,11 +54,12 @@ export interface Turn {
   /** The approval card that this announcement asks about or explains. */
   readonly askedCard: string | null;
   /** The note about the previous answer with which the prompt began. */
-  readonly marker: string | null;
+  readonly marker: Marker | null;
   readonly startedAt: number;
   readonly chunker: SentenceChunker;
   /** The engine's side of the turn. Null for announcements. */
   callTurn: CallTurn | null;
+  /** Ends the agent's work on this turn. */
   cancelRun(): void;
 
   voice: ResolvedVoice | null;
@@ -96,7 +100,10 @@ export interface Turn {
 
   /** Whether the last sentence has been added. */
   closed: boolean;
+  /** Whether nothing more of the turn is sent. The agent may still work on it. */
   isOver: boolean;
+  /** Whether the agent has completed the answer after its voice had ended. */
+  isDoneUnheard: boolean;
   /** The whole answer, once the model has finished. */
   finalText: string | null;
   fillerTimer: NodeJS.Timeout | null;
@@ -151,6 +158,7 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
     audioMs: null,
     closed: false,
     isOver: false,
+    isDoneUnheard: false,
     finalText: null,
     fillerTimer: null,
     hasFiller: false,

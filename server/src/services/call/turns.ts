@@ -3,7 +3,7 @@
 import type { CallTurn } from '#engine/types.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { shownRunError } from '#services/budget/texts.ts';
-import { stopTurn } from './barge-in.ts';
+import { noteUnheard, stopTurn } from './barge-in.ts';
 import { textOut } from './gate.ts';
 import type { CallSession } from './index.ts';
 import { interjection } from './rules.ts';
@@ -15,6 +15,8 @@ import { newTurn, settleWakeUp, spokenText, type Turn, type WakeCall } from './t
 
 /** When a tool takes longer than this, the agent speaks a filler sentence. */
 const INTERJECTION_MS = 1500;
+/** Said when the person has asked for more while the agent still works on something else. */
+const STILL_WORKING = 'Einen Moment, ich mache das noch fertig.';
 /** Tools without an effect. An answer that used only these can be dropped without telling the person. */
 const READ_ONLY_CALL_TOOLS: readonly string[] = ['recall'];
 const SEARCH_TEXT_MAX = 500;
@@ -42,7 +44,7 @@ export function startTurn(call: CallSession, start: TurnStart): void {
   const question = wakeUp ? '' : [call.unheard, text].filter(Boolean).join(' ');
   const marker = wakeUp ? null : call.marker;
   const rules = isQuickCall ? quickCallRules(textOnly) : CALL_RULES;
-  const content = wakeUp ? [CALL_WAKE_UP, wakeUp.text] : [marker, question];
+  const content = () => (wakeUp ? [CALL_WAKE_UP, wakeUp.text] : [marker?.(), question]);
   if (!wakeUp) {
     call.unheard = '';
     call.marker = null;
@@ -62,6 +64,11 @@ export function startTurn(call: CallSession, start: TurnStart): void {
   });
   call.turn = turn;
   openSpeech(call, turn);
+  if (call.working.length > 0 && !wakeUp) armFiller(call, turn, STILL_WORKING);
+  call.working = [...call.working, turn];
+  const workEnded = () => {
+    call.working = call.working.filter((other) => other !== turn);
+  };
 
   const callTurn: CallTurn = {
     searchText: wakeUp ? wakeUp.text.slice(0, SEARCH_TEXT_MAX) : question,
@@ -71,6 +78,7 @@ export function startTurn(call: CallSession, start: TurnStart): void {
     onDelta: (delta) => takeText(call, turn, turn.silence ? turn.silence.push(delta) : delta),
     onTool: (name) => toolCalled(call, turn, name),
     onObstacle: (message) => {
+      workEnded();
       settleWakeUp(call, turn, { kind: 'error', message });
       if (turn.isOver) return;
       call.send({ type: 'error', message });
@@ -78,6 +86,7 @@ export function startTurn(call: CallSession, start: TurnStart): void {
       call.setState('idle');
     },
     onEnd: ({ text: finalText, end }) => {
+      workEnded();
       turn.finalText = finalText;
       for (const memory of callTurn.recalled ?? []) call.recalled.set(memory.chunkId, memory);
       finishTurn(call, turn, end);
@@ -85,13 +94,20 @@ export function startTurn(call: CallSession, start: TurnStart): void {
   };
   turn.callTurn = callTurn;
   call.engineTurns.push(callTurn);
-  const prompt = [rules, ...content].filter(Boolean).join('\n\n');
+  const prompt = () => [rules, ...content()].filter(Boolean).join('\n\n');
   const run = call.callEngine.turn(prompt, callTurn);
-  turn.cancelRun = () => run.cancel();
+  turn.cancelRun = () => {
+    workEnded();
+    run.cancel();
+  };
 }
 
 function takeText(call: CallSession, turn: Turn, delta: string): void {
-  if (turn.isOver || !delta) return;
+  if (!delta) return;
+  if (turn.isOver) {
+    keepUnheard(call, turn, turn.chunker.push(delta));
+    return;
+  }
   if (turn.tokenMs === null) {
     turn.tokenMs = Math.round(performance.now() - turn.startedAt);
     sendLatency(call, turn, { stt: turn.sttMs, token: turn.tokenMs, firstAudio: null });
@@ -100,6 +116,12 @@ function takeText(call: CallSession, turn: Turn, delta: string): void {
   turn.text += delta;
   showText(call, turn);
   for (const sentence of turn.chunker.push(delta)) say(call, turn, sentence);
+}
+
+/** Keeps what the agent says after its voice has ended. */
+function keepUnheard(call: CallSession, turn: Turn, sentences: readonly string[]): void {
+  for (const text of sentences) turn.sentences.push({ nr: 0, text, done: true, soundMs: 0 });
+  noteUnheard(call, turn);
 }
 
 /** Sends the whole answer so far, at most once per tick: a harness writes many words at once. */
@@ -123,16 +145,21 @@ function sendText(call: CallSession, turn: Turn, text: string, final: boolean): 
 }
 
 function toolCalled(call: CallSession, turn: Turn, name: string): void {
-  if (turn.isOver) return;
   if (!READ_ONLY_CALL_TOOLS.includes(withoutMcpPrefix(name))) turn.tools.push(name);
+  if (turn.isOver) return;
   call.setState('working', toolText(name));
   clearFiller(turn);
-  if (turn.hasFiller) return;
+  if (!turn.hasFiller) armFiller(call, turn, interjection(turn.nr));
+}
+
+/** Lets the agent say this sentence if nothing else comes for a while. */
+function armFiller(call: CallSession, turn: Turn, sentence: string): void {
   turn.fillerTimer = setTimeout(() => {
     turn.fillerTimer = null;
     if (turn.isOver || turn.sentences.some(({ done }) => !done)) return;
     turn.hasFiller = true;
-    say(call, turn, interjection(turn.nr));
+    say(call, turn, sentence);
+    if (turn.textOnly) sendText(call, turn, sentence, false);
   }, INTERJECTION_MS);
 }
 
@@ -147,20 +174,29 @@ function finishTurn(call: CallSession, turn: Turn, end: RunEnd | null): void {
   if (turn.silence) takeText(call, turn, turn.silence.end());
   turn.textIsDue = false;
   if (turn.kind === 'wake-up') settleReport(call, turn, end);
-  if (turn.isOver) return;
+  if (turn.isOver) {
+    const rest = turn.chunker.flush();
+    keepUnheard(call, turn, rest ? [rest] : []);
+    turn.isDoneUnheard = end?.type === 'done';
+    if (turn.kind === 'answer') showFailure(call, end);
+    return;
+  }
   if (turn.kind === 'wake-up' && !turn.text.trim()) {
     closeTurn(call, turn);
     return;
   }
-  if (end?.type === 'error' && !isAborted(end)) {
-    call.send({ type: 'error', message: shownRunError(call.engine.store, end.message) });
-  }
+  showFailure(call, end);
   const rest = turn.chunker.flush();
   if (rest) say(call, turn, rest);
   const spoken = spokenText(turn);
   if (spoken) turn.line = call.addLine({ role: 'agent', text: spoken });
   sendText(call, turn, spoken || turn.text, true);
   closeTurn(call, turn);
+}
+
+function showFailure(call: CallSession, end: RunEnd | null): void {
+  if (end?.type !== 'error' || isAborted(end)) return;
+  call.send({ type: 'error', message: shownRunError(call.engine.store, end.message) });
 }
 
 /**

@@ -1,7 +1,10 @@
 /** Decides what an utterance means, from its words and from what was heard when it was said. */
 
-import { BACKCHANNEL_MS } from './barge-in.ts';
-import { isBackchannel, isFarewell, isThinkingSound, soundsUnfinished, yesNo } from './rules.ts';
+import { intentOf, withoutFarewell } from './intent.ts';
+import { isBackchannel, isThinkingSound, soundsUnfinished, yesNo } from './rules.ts';
+
+/** Shorter speech may be a mere acknowledgement such as "mhm". */
+export const BACKCHANNEL_MS = 700;
 
 export interface UtteranceContext {
   /** The recognised words; empty if there were none, or if recognition failed. */
@@ -20,6 +23,10 @@ export interface UtteranceContext {
   overQuestion: boolean;
   /** The agent still works on an answer, or nothing of it was heard. */
   answerIsOpen: boolean;
+  /** The text of that answer so far. */
+  answerText: string;
+  /** There are words that the agent has not got yet. */
+  hasWaitingWords: boolean;
   agentName: string;
   /** An earlier utterance that sounded unfinished. */
   pendingText: string;
@@ -36,16 +43,18 @@ export type UtteranceMeaning =
   | { kind: 'hesitation' }
   /** "Okay" before the answer can be heard. The answer is not held back for it. */
   | { kind: 'early-acknowledgement' }
-  /** "Danke, tschüss": the agent carries out the order that came before. */
+  /** "Danke, tschüss": the agent carries out the order that came before, and goes on talking. */
   | { kind: 'farewell' }
-  /** This kind and those below end a running answer. */
+  /** This kind and those below end the agent's voice. */
   | { kind: 'decision'; messageId: string; approve: boolean }
+  /** "Stopp, tschüss": the only kind that ends the agent's work. */
+  | { kind: 'stop'; text: string }
   | { kind: 'unfinished'; text: string }
   | { kind: 'question'; text: string };
 
 export function classifyUtterance(heard: UtteranceContext): UtteranceMeaning {
-  const { text, durationMs, pauseIsOpen, askedCard } = heard;
-  const said = yesNo(text);
+  const { text, durationMs, pauseIsOpen, askedCard, agentName } = heard;
+  const said = yesNo(withoutFarewell(text, agentName));
   const answer = askedCard === null ? null : said;
   const isShortAcknowledgement = durationMs < BACKCHANNEL_MS && isBackchannel(text);
 
@@ -65,9 +74,10 @@ export function classifyUtterance(heard: UtteranceContext): UtteranceMeaning {
   if (askedCard !== null && answer !== null) {
     return { kind: 'decision', messageId: askedCard, approve: answer };
   }
-  if (heard.answerIsOpen && !heard.pendingText && isFarewell(text, heard.agentName, false)) {
-    return { kind: 'farewell' };
-  }
+  const intent = intentOf(text, agentName, heard.answerText);
+  if (intent === 'stop' && (heard.answerIsOpen || heard.hasWaitingWords)) return { kind: 'stop', text };
+  const isPolite = intent === 'farewell' || intent === 'polite';
+  if (isPolite && heard.answerIsOpen && !heard.pendingText) return { kind: 'farewell' };
   const joined = heard.pendingText ? `${heard.pendingText} ${text}` : text;
   return { kind: soundsUnfinished(joined) ? 'unfinished' : 'question', text: joined };
 }

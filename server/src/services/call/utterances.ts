@@ -4,21 +4,25 @@ import type { Utterance } from '../voice/detection.ts';
 import type { Transcript } from '../voice/speech.ts';
 import { cardAskedAbout, decideCard } from './approvals.ts';
 import {
-  awaitWords,
-  BACKCHANNEL_MS,
-  dropUnheard,
-  interrupt,
+  callOff,
+  endPause,
   isFinishedAnswerPlaying,
-  liftPause,
   postponeQuestion,
   showStateAfterPause,
   stopFinishedAnswer,
+  stopPlayback,
 } from './barge-in.ts';
 import { checkHolds } from './gate.ts';
 import type { CallSession } from './index.ts';
+import { intentOf } from './intent.ts';
 import type { Turn } from './turn.ts';
 import { startTurn } from './turns.ts';
-import { classifyUtterance, type UtteranceContext, type UtteranceMeaning } from './utterance-meaning.ts';
+import {
+  BACKCHANNEL_MS,
+  classifyUtterance,
+  type UtteranceContext,
+  type UtteranceMeaning,
+} from './utterance-meaning.ts';
 
 /** How long an unfinished sentence waits for its rest, and words without an answer for a new utterance. */
 const UNFINISHED_WAIT_MS = 1200;
@@ -58,7 +62,10 @@ export function speechStarted(call: CallSession): void {
 export function speechDiscarded(call: CallSession): void {
   call.utterance?.sound.discard();
   call.utterance = null;
-  liftPause(call, 'acknowledgement');
+  if (call.pause) {
+    endPause(call, 'acknowledgement');
+    showStateAfterPause(call);
+  }
   if (call.isTurnRunning() && call.turn?.hold) call.setState('thinking');
   removeSettledWords(call);
   checkHolds(call);
@@ -86,10 +93,9 @@ export function speechEnded(
     askedCard: utterance.askedCard,
     question: utterance.question,
     overFinishedAnswer: isFinishedAnswerPlaying(call),
-    answer: answerState(runningAnswer(call)),
+    answer: answerState(call),
   };
   call.openTranscripts++;
-  awaitWords(call, durationMs);
   call.enqueue(async () => {
     try {
       await decide(call, ended);
@@ -122,13 +128,17 @@ interface EndedUtterance extends Pick<OpenUtterance, 'askedCard' | 'question'> {
   overFinishedAnswer: boolean;
 }
 
-type AnswerState = Pick<UtteranceContext, 'answerIsHeld' | 'answerIsOpen'> & { isAudible: boolean };
+type AnswerState = Pick<UtteranceContext, 'answerIsHeld' | 'answerIsOpen' | 'answerText'> & {
+  isAudible: boolean;
+};
 
-function answerState(answer: Turn | null): AnswerState {
+function answerState(call: CallSession): AnswerState {
+  const answer = runningAnswer(call);
   return {
     isAudible: answer?.sent === true,
     answerIsHeld: answer?.hold != null,
-    answerIsOpen: answer !== null && (!answer.closed || !answer.heard),
+    answerIsOpen: call.working.length > 0 || answer?.heard === false,
+    answerText: (answer ?? call.working[0])?.text ?? '',
   };
 }
 
@@ -147,7 +157,8 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
   const failure = failureText(transcript);
   const text = transcript.status === 'ok' ? transcript.text.trim() : '';
   const answer = runningAnswer(call);
-  const { isAudible, ...state } = call.ended ? ended.answer : answerState(answer);
+  const { isAudible, ...state } = call.ended ? ended.answer : answerState(call);
+  const waiting = call.ended ? call.lastWords?.hasWords : call.unheard || call.pending;
   const meaning = classifyUtterance({
     text,
     hasFailed: failure !== null,
@@ -157,6 +168,7 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
     ...state,
     askedCard: stillAsked(call, ended),
     overQuestion: ended.question !== null,
+    hasWaitingWords: Boolean(waiting),
     pendingText: call.ended ? '' : (call.pending?.text ?? ''),
     agentName: call.agent.name,
   });
@@ -167,13 +179,13 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
 
   switch (meaning.kind) {
     case 'acknowledgement':
-      liftPause(call, 'acknowledgement');
+      endPause(call, 'acknowledgement');
       call.send({ type: 'nod' });
       showStateAfterPause(call);
       return;
     case 'noise':
       if (failure) call.send({ type: 'error', message: failure });
-      liftPause(call, 'acknowledgement');
+      endPause(call, 'acknowledgement');
       showStateAfterPause(call);
       return;
     case 'failure':
@@ -190,15 +202,18 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
       call.setState('thinking');
       return;
     case 'farewell':
-      liftPause(call, 'acknowledgement');
+      endPause(call, 'acknowledgement');
       call.recordWords(text);
       if (answer?.sent) showStateAfterPause(call);
       else call.setState('thinking');
       return;
   }
 
-  liftPause(call, 'barge-in');
-  stopAnswer(call, durationMs);
+  endPause(call, 'barge-in');
+  // The client does not pause its playback for a short word such as "Stopp", so stop it here.
+  if (runningAnswer(call)) stopPlayback(call);
+  else if (durationMs < BACKCHANNEL_MS) stopFinishedAnswer(call);
+  if (meaning.kind === 'stop') callOff(call);
   if (meaning.kind === 'decision') {
     call.recordWords(text);
     decideCard(call, meaning.messageId, meaning.approve, 'voice');
@@ -243,6 +258,9 @@ function keepWords(
       if (isCutOff) lastWords.add(text, isCutOff);
       else lastWords.addDecision(text, () => decideCard(call, meaning.messageId, meaning.approve, 'voice'));
       return;
+    case 'stop':
+      lastWords.callOff(text);
+      return;
     case 'unfinished':
     case 'question':
       lastWords.add(text, isCutOff);
@@ -256,15 +274,10 @@ export function textTyped(call: CallSession, typed: string): void {
       call.lastWords?.add(typed);
       return;
     }
-    liftPause(call, 'barge-in');
-    const { turn } = call;
-    if (turn && !turn.isOver) {
-      // Without a run, the agent would never get the earlier question.
-      const hasBegun = turn.callTurn?.continueInChat !== undefined;
-      const isNoticed = turn.kind === 'announcement' || turn.sent || (turn.textOnly && hasBegun);
-      if (isNoticed) interrupt(call);
-      else dropUnheard(call, turn);
-    } else stopFinishedAnswer(call);
+    endPause(call, 'barge-in');
+    const isStop = intentOf(typed, call.agent.name, answerState(call).answerText) === 'stop';
+    stopPlayback(call);
+    if (isStop) callOff(call);
     const spoken = call.pending?.text;
     call.pending = null;
     stopWordsTimer(call);
@@ -299,16 +312,6 @@ function resumeWords(call: CallSession): void {
 export function stopWordsTimer(call: CallSession): void {
   if (call.wordsTimer) clearTimeout(call.wordsTimer);
   call.wordsTimer = null;
-}
-
-/** Ends the answer because the person has said something new. */
-function stopAnswer(call: CallSession, durationMs: number): void {
-  const answer = runningAnswer(call);
-  // The client does not pause its playback for a short word such as "Stopp", so stop it here.
-  if (!answer && durationMs < BACKCHANNEL_MS) stopFinishedAnswer(call);
-  else if (!answer) return;
-  else if (answer.sent) interrupt(call);
-  else dropUnheard(call, answer);
 }
 
 function runningAnswer({ turn }: CallSession): Turn | null {

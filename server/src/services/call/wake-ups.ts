@@ -25,7 +25,9 @@ export function queueWakeUp(call: CallSession, wakeUp: WakeCall): void {
 
 /** Starts the next report when the call is quiet, and once the client has just answered. */
 export function startNextWakeUp(call: CallSession): void {
-  if (!call.isQuiet() || call.wakeUps.length === 0) return;
+  if (!call.isQuiet() || call.working.length > 0) return;
+  queueUnheardAnswer(call);
+  if (call.wakeUps.length === 0) return;
   if (!call.presence.hasJustAnswered()) {
     call.presence.ask(() => startNextWakeUp(call));
     return;
@@ -38,6 +40,18 @@ export function startNextWakeUp(call: CallSession): void {
     else if (call.isBusy()) call.wakeUps.unshift(wakeUp);
     else startTurn(call, { text: '', sttMs: 0, holdUntil: null, wakeUp });
   });
+}
+
+/**
+ * Lets the agent tell how its last answer has ended, if the person has stopped its voice and then said nothing that
+ * needs an answer.
+ */
+function queueUnheardAnswer(call: CallSession): void {
+  const { turn, marker } = call;
+  if (!turn?.isDoneUnheard || !marker) return;
+  call.marker = null;
+  const text = `<wake_up kind="answer">\n${marker()}\n</wake_up>`;
+  call.wakeUps.push({ text, done: () => {} });
 }
 
 /** Tells the person about a task of the agent that has just been completed. */

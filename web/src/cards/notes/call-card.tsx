@@ -63,7 +63,7 @@ export function CallCard({ message, card }: MessageCardProps<'call'>) {
 }
 
 function Spoken({
-  line: { role, text, interrupted },
+  line: { role, text, interrupted, unheard },
   agentName,
 }: {
   line: TranscriptLine;
@@ -71,12 +71,13 @@ function Spoken({
 }) {
   return (
     <p className={cx('text-pretty wrap-anywhere', role === 'human' && 'text-text-3')}>
-      <span className="font-medium">{role === 'human' ? 'Du' : agentName}:</span> {text || '…'}
+      <span className="font-medium">{role === 'human' ? 'Du' : agentName}:</span> {text || (!unheard && '…')}
       {interrupted && (
         <Badge className="ml-1.5 h-4 px-1.5 align-middle text-[0.625rem] tracking-wide uppercase">
           unterbrochen
         </Badge>
       )}
+      {unheard && <span className="text-text-3"> {unheard}</span>}
     </p>
   );
 }

@@ -1,0 +1,149 @@
+/**
+ * Tells whether words that a person says while the agent works call its work off, are mere politeness, or ask for
+ * something new. Words that the lists do not know never call anything off: they cost an extra answer at most.
+ */
+
+import { BACKCHANNELS, LEAVES_OPEN } from './rules.ts';
+
+export type Intent =
+  /** "Stopp, tschüss!" or "Halt, nicht an Müller": the agent drops what it was doing. */
+  | 'stop'
+  /** Only thanks and goodbyes, as in "Perfekt, danke, tschüss!". */
+  | 'farewell'
+  /** Only acknowledgements, as in "Super, passt so." */
+  | 'polite'
+  | 'other';
+
+type Kind =
+  | 'bye'
+  | 'thanks'
+  /** "That was all" or "go on". After a "nein", it shows that only an offer is declined. */
+  | 'enough'
+  /** A yes may accept an offer. */
+  | 'yes'
+  | 'polite'
+  | 'no'
+  /** "Lass das" may also be the reply to a question. */
+  | 'leave'
+  | 'stop'
+  | 'unknown';
+
+interface Phrase {
+  kind: Kind;
+  text: string;
+}
+
+const PHRASES: Record<Exclude<Kind, 'unknown'>, string> = {
+  bye:
+    'tschüss,tschüs,tschüssi,tschüssle,tschö,tschau,ciao,ciao ciao,bye,bye bye,servus,ade,adieu,auf wiederhören,' +
+    'auf wiedersehen,wiederhören,wiedersehen,bis dann,bis denn,bis bald,bis gleich,bis später,bis nachher,bis morgen,' +
+    'bis übermorgen,bis heute abend,bis nächste woche,bis montag,bis dienstag,bis mittwoch,bis donnerstag,bis freitag,' +
+    'bis samstag,bis sonntag,bis dahin,bis demnächst,bis die tage,bis zum nächsten mal,mach s gut,machs gut,hau rein,' +
+    'wir hören uns,wir sprechen uns,schönen tag,schönen tag noch,schönen tag dir,einen schönen tag,' +
+    'einen schönen tag noch,schönen abend,schönen abend noch,einen schönen abend,einen schönen abend noch,' +
+    'schönen feierabend,schönes wochenende,ein schönes wochenende,gute nacht,dir auch,ich muss los,ich muss jetzt los,' +
+    'ich muss dann los,muss los,ich muss weg,ich muss weiter,ich muss jetzt weiter,ich muss auflegen,' +
+    'ich muss jetzt auflegen,ich leg auf,ich lege auf,ich leg jetzt auf,ich muss schluss machen',
+  thanks:
+    'danke,danke dir,danke ihnen,danke euch,danke schön,dankeschön,danke sehr,danke vielmals,vielen dank,' +
+    'vielen lieben dank,lieben dank,herzlichen dank,besten dank,tausend dank,ich danke dir,ich danke ihnen,' +
+    'danke für deine hilfe,danke für die hilfe,thanks,merci',
+  enough:
+    'das war s,das wars,das war alles,das war s schon,das wars schon,das war s für heute,das wars für heute,das ist alles,' +
+    'sonst nichts,nichts weiter,mehr nicht,alles gut,schon gut,passt schon,passt so,passt,kein problem,mach weiter,' +
+    'mach nur weiter,mach ruhig weiter,weiter so',
+  polite:
+    `${[...BACKCHANNELS].join(',')},perfekt,prima,toll,klasse,wunderbar,spitze,grossartig,hervorragend,bestens,top,schön,` +
+    'sehr gut,sehr schön,gut gemacht,lieb von dir,nett von dir,das ist lieb,das ist nett,das ist super,das ist gut,' +
+    'das ist perfekt,das ist toll,bitte,also,also dann,na dann,dann,na,so,ach,äh,ähm,du,mal,jetzt,sofort',
+  yes: 'ja,ja ja,jaja,jap,jo,okay,ok,o k,klar,alles klar,genau,gut,gern,gerne,ja gern,ja gerne,ja bitte,einverstanden',
+  no: 'nein,nee,ne,nö',
+  leave:
+    'lass,lass das,lass es,lass mal,lass lieber,lass das lieber,lass es lieber,lass sein,lass das sein,lass es sein,' +
+    'lass gut sein,lass es gut sein,lass das bleiben,lass es bleiben,nicht,doch nicht,lieber nicht,lieber doch nicht,' +
+    'auf keinen fall,bloss nicht,mach das nicht,mach es nicht,mach s nicht,mach das doch nicht,mach das lieber nicht,' +
+    'tu das nicht,nicht nötig,nicht mehr nötig,das ist nicht mehr nötig,das brauche ich nicht mehr,' +
+    'das brauch ich nicht mehr,brauche ich nicht mehr,brauch ich nicht mehr',
+  stop:
+    'halt,stopp,stop,halt an,anhalten,abbrechen,brich ab,brich das ab,brich es ab,aufhören,hör auf,hör auf damit,' +
+    'hör damit auf,vergiss es,vergiss das,hat sich erledigt,das hat sich erledigt',
+};
+
+const KINDS = new Map(
+  Object.entries(PHRASES).flatMap(([kind, phrases]) =>
+    phrases.split(',').map((phrase) => [phrase, kind as Kind] as const),
+  ),
+);
+const PHRASE_WORDS_MAX = Math.max(...Array.from(KINDS.keys(), (phrase) => phrase.split(' ').length));
+
+/** Sentences that take back an order by its name: "Bestell die Stühle doch nicht." */
+const TAKES_BACK =
+  /^(?:(?:stopp?|abbrechen) .*|brich .* ab|hör .* auf|vergiss (?!.*\bnicht\b).*|lass .* (?:sein|bleiben)|.* (?:doch|lieber) nicht(?: mehr)?|(?:.* )?(?:brauche? ich|ich brauche?) .*nicht(?: mehr)?|.* hat sich erledigt)$/;
+/** What follows a "nein" that objects to the work: "Nein, nicht an Müller." */
+const OBJECTS =
+  /^(?:nicht|keine?[nmrs]?|doch|lieber|sondern|falsch|anders|(?:et)?was anderes|das (?:ist falsch|stimmt nicht)|ich mein)/;
+
+/**
+ * What the words mean for the work that the agent is doing. `answer` is what the agent has said so far: after a question,
+ * "Nein" and "Perfekt, danke" are replies.
+ */
+export function intentOf(text: string, agentName: string, answer: string): Intent {
+  const isReply = answer.trimEnd().endsWith('?');
+  const clauses = text.split(/[.,!?…;:–—]+/).map((clause) => phrasesOf(clause, agentName));
+  const kinds = new Set(clauses.flat().map(({ kind }) => kind));
+  const has = (...some: Kind[]) => some.some((kind) => kinds.has(kind));
+
+  // The first words that are more than politeness decide: "Bestell zehn, nein, stopp, zwölf" is an order.
+  const first = clauses.find((clause) =>
+    clause.some(({ kind }) => kind === 'unknown' || kind === 'leave' || kind === 'stop'),
+  );
+  if (first?.some(({ kind }) => kind === 'unknown')) {
+    const said = first.map((phrase) => phrase.text).join(' ');
+    const objection = said.replace(/^(?:(?:nein|nee|ne|nö|ach|oh) )+/, '');
+    const isNo = clauses.slice(0, clauses.indexOf(first) + 1).some(([start]) => start?.kind === 'no');
+    return TAKES_BACK.test(said) || (isNo && !isReply && OBJECTS.test(objection)) ? 'stop' : 'other';
+  }
+  if (first) return isReply && !first.some(({ kind }) => kind === 'stop') ? 'other' : 'stop';
+  if (has('no')) {
+    if (isReply) return 'other';
+    // "Nein danke, tschüss!" declines further help.
+    return has('enough') || (has('thanks') && has('bye')) ? 'farewell' : 'stop';
+  }
+  const isOffer = LEAVES_OPEN.test(answer);
+  if (has('bye', 'thanks')) {
+    const accepts = (isReply && has('yes', 'polite', 'enough')) || (isOffer && has('yes'));
+    return accepts ? 'other' : 'farewell';
+  }
+  return kinds.size === 0 || isReply || isOffer ? 'other' : 'polite';
+}
+
+/** The text without thanks, goodbyes and the agent's name, in lower case and without punctuation. */
+export function withoutFarewell(text: string, agentName: string): string {
+  const kept = phrasesOf(text, agentName).filter(({ kind }) => kind !== 'bye' && kind !== 'thanks');
+  return kept.map((phrase) => phrase.text).join(' ');
+}
+
+/** Divides a text into known phrases, the longest first, and single unknown words. Leaves out the agent's name. */
+function phrasesOf(text: string, agentName: string): Phrase[] {
+  const words = ` ${wordsOf(text)} `
+    .replaceAll(` ${wordsOf(agentName)} `, ' ')
+    .split(' ')
+    .filter(Boolean);
+  const phrases: Phrase[] = [];
+  for (let at = 0; at < words.length; ) {
+    let length = Math.min(PHRASE_WORDS_MAX, words.length - at);
+    while (length > 1 && !KINDS.has(words.slice(at, at + length).join(' '))) length--;
+    const phrase = words.slice(at, at + length).join(' ');
+    phrases.push({ kind: KINDS.get(phrase) ?? 'unknown', text: phrase });
+    at += length;
+  }
+  return phrases;
+}
+
+function wordsOf(text: string): string {
+  return text
+    .toLowerCase()
+    .replaceAll('ß', 'ss')
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
+}

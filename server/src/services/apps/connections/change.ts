@@ -67,9 +67,11 @@ export function changeConnection(
     );
     const updated = rows.update(row.id, { name, status, config, secretRefs });
     bindingsSync(apps, updated);
+    // The last check concerned the old key.
+    if (secrets.some(({ input }) => input)) apps.health(row.id, 'unchecked', null);
     if (name !== row.name) store.audit('human', 'app.renamed', row.id, { from: row.name, to: name });
     if (status !== row.status) store.audit('human', STATUS_ACTIONS[status], row.id);
-    return updated;
+    return rows.get(row.id);
   });
   if (status !== row.status && status !== 'active') apps.pool.closeClient(row.id);
   else apps.pool.replaceOutdated(changed);

@@ -11,6 +11,7 @@ import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
 import { abortedError, McpError, NotReached } from '../client/errors.ts';
 import type { Apps } from '../index.ts';
 import { SignInRequired } from '../oauth/errors.ts';
+import { keyRefusal } from '../tools/key-check.ts';
 import { planAttachments, withAttachments } from './attachments.ts';
 import { classifyCall } from './classification.ts';
 import { withMailDetails } from './mail-details.ts';
@@ -167,7 +168,10 @@ async function send(
   context.outcome?.(result.isError ? 'failed' : 'done');
   audit(result.isError || undefined);
   const health = apps.rows.find(tool.connectionId)?.health;
-  if (health === 'error' || health === 'unchecked') {
+  const refusal = keyRefusal(result);
+  if (refusal) {
+    skipDuringOutage(() => apps.health(tool.connectionId, 'error', refusal));
+  } else if (!result.isError && (health === 'error' || health === 'unchecked')) {
     skipDuringOutage(() => apps.health(tool.connectionId, 'ok', null));
   }
 

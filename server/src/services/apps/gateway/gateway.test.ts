@@ -1,3 +1,4 @@
+import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { decide } from '#services/approval/policy/decide.ts';
@@ -422,4 +423,45 @@ describe('sources', () => {
     expect(await scene.apps.callSource(request(scene))).toEqual(expired);
     expect(invoke).toHaveBeenCalledOnce();
   });
+});
+
+test('a key that the app refuses only when a tool is called counts as an error, until it is replaced', async () => {
+  let accepted = 'richtig';
+  const { apps, server, connect, agent } = await gatewayScene();
+  const keyOf = () => server.requests.at(-1)?.headers.authorization;
+  const run = () =>
+    keyOf() === `Bearer ${accepted}`
+      ? 'Mia'
+      : (refusal(`Error 401: invalid API key ${keyOf()}`) as CallToolResult);
+  server.tools = [
+    { name: 'search', ...READING, inputSchema: { type: 'object', required: ['q'] }, run },
+    { name: 'user-info', ...READING, run },
+  ];
+  const id = connect('Kalender', { secrets: { TOKEN: { value: 'falsch-1234' } } });
+  const state = () => {
+    const { status, health, healthMessage } = apps.connection(id);
+    return [status, health, healthMessage];
+  };
+  await checkConnection(apps, id);
+  expect(state()).toEqual([
+    'draft',
+    'error',
+    expect.stringMatching(/^Der Schlüssel wird nicht angenommen: /),
+  ]);
+  expect(state().join()).not.toContain('falsch-1234');
+
+  const [{ key = '' } = {}] = apps.connection(id).secrets;
+  apps.change(id, { secrets: { [key]: { value: 'richtig' } } });
+  expect(state()[1]).toBe('unchecked');
+  await checkConnection(apps, id);
+  expect(state().slice(0, 2)).toEqual(['active', 'ok']);
+  expect(server.calls.map(({ name }) => name)).toEqual(['user-info', 'user-info']);
+
+  // The app's owner has withdrawn the key.
+  accepted = 'neu';
+  setAgentConnection(apps, agent.id, id, 'all');
+  const context = { agentId: agent.id, runId: 'run_1', taskId: null, principal: OWNER_ID };
+  const [, info] = apps.gatewayTools(context, allow).filter(({ name }) => name.startsWith('kalender'));
+  await info?.handler({}, { signal: new AbortController().signal });
+  expect(state()[1]).toBe('error');
 });

@@ -62,21 +62,30 @@ export class ClientPool {
     this.#apps = apps;
   }
 
-  /** Lists the tools of the connection's server with a new client. */
+  /** Lists the tools of the connection's server with a new client, for the person who tests the connection. */
   async listTools(connectionId: string): Promise<McpTool[]> {
-    const context: AccessContext = {
-      consumerType: 'connection',
-      consumerId: connectionId,
-      actorType: 'human',
-    };
     this.replaceClient(connectionId);
-    const pooled = this.#take(this.#apps.rows.get(connectionId), context);
+    const pooled = this.#takeForTest(connectionId);
     try {
       return await this.#run(pooled, () => pooled.client.tools());
     } catch (error) {
       this.replaceClient(connectionId, pooled.client);
       throw error;
     }
+  }
+
+  /** Calls a tool without an input, for the person who tests the connection. */
+  tryTool(connectionId: string, name: string, timeoutMs: number): Promise<McpResult> {
+    const pooled = this.#takeForTest(connectionId);
+    return this.#run(pooled, () => pooled.client.invoke(name, {}, undefined, timeoutMs));
+  }
+
+  #takeForTest(connectionId: string): Pooled {
+    return this.#take(this.#apps.rows.get(connectionId), {
+      consumerType: 'connection',
+      consumerId: connectionId,
+      actorType: 'human',
+    });
   }
 
   /**

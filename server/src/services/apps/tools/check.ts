@@ -12,6 +12,7 @@ import { timeoutError } from '../client/errors.ts';
 import type { McpTool } from '../client/index.ts';
 import type { Apps } from '../index.ts';
 import { SignInRequired } from '../oauth/errors.ts';
+import { tryKey } from './key-check.ts';
 import { syncCatalog } from './listing.ts';
 
 interface Failure {
@@ -74,6 +75,13 @@ async function runCheck(
   }
 
   const counts = syncCatalog(apps, connectionId, listed);
+  const refusal = await tryKey(apps, connectionId, listed);
+  const newest = newerCheck();
+  if (newest) return newest;
+  if (refusal) {
+    apps.health(connectionId, 'error', refusal);
+    return counts;
+  }
   if (!apps.oauth.session(connectionId)?.account) await apps.resolveAccount(connectionId);
   const quarantined = counts.quarantine > 0 ? `, ${counts.quarantine} in Quarantäne` : '';
   store.transaction(() => {

@@ -23,8 +23,8 @@ export function ConnectionSecrets({ connection, act }: ConnectionSecretsProps) {
     // Keep another value that was typed meanwhile.
     if (!isSaved) return;
     setValues((now) => (now[key] === value ? { ...now, [key]: '' } : now));
-    // The failure of the last check concerned the old value.
-    if (connection.health !== 'ok') await act(() => api.checkConnection(connection.id));
+    // The last check concerned the old value.
+    await act(() => api.checkConnection(connection.id));
   }
 
   return (

@@ -104,6 +104,16 @@ it('refuses an answer above the size limit', async () => {
 it.each([
   ['nothing', '', ''],
   ['five lines', `1\n2\n3\nSchlüssel ${TOKEN}\n5\n`, ' 3 Schlüssel ••• 5'],
+  [
+    'a stack trace',
+    "node:internal/loader:1\n  throw err;\n  ^\n\nError: Cannot find module 'x'\n    at a (b:1)\n    at c {\n  code: 'X',\n  requireStack: []\n}\n\nNode.js v20\n",
+    " Error: Cannot find module 'x'",
+  ],
+  [
+    'where its log lies',
+    'Los\nnpm error code E404\nnpm error 404 @x/y is not in this registry.\nnpm error A complete log of this run can be found in: /x\n',
+    ' npm error code E404 npm error 404 @x/y is not in this registry.',
+  ],
   ['a token at the start of the retained part', `${TOKEN}${' '.repeat(7984)}Ende`, ' Ende'],
   ['a token at the start of the shown part', `${TOKEN} ${'x'.repeat(2987)}`, ` ••• ${'x'.repeat(2987)}`],
 ])('reports a server that prints %s and dies, and starts it again', async (_name, text, tail) => {

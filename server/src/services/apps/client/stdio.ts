@@ -8,6 +8,7 @@ import { readLines } from '#runtime/output.ts';
 import { scrubHead, scrubText } from '../access-values.ts';
 import { withDeadline } from './deadline.ts';
 import { abortedError, ConnectionLost, McpError, timeoutError, tooLargeError } from './errors.ts';
+import { lastError } from './last-error.ts';
 import { isResponse, readResponse } from './messages.ts';
 import type { RequestLimits, StdioTarget, Transport } from './types.ts';
 
@@ -165,11 +166,11 @@ export class StdioTransport implements Transport {
     this.#stderr = text.slice(-STDERR_KEEP);
   }
 
-  /** The last three lines of the error output. Scrubbing comes before cutting, so no half of a value survives. */
+  /** The reason in the error output. Scrubbing comes before cutting, so no half of a value survives. */
   #stderrTail(): string {
     // After an overflow the first word may be the rest of an access value.
     const text = this.#stderrOverflowed ? this.#stderr.replace(/^\S*\s?/, '') : this.#stderr;
-    return scrubText(text, this.#secrets).trim().split('\n').slice(-3).join(' ').slice(-STDERR_MAX);
+    return lastError(scrubText(text, this.#secrets).trim()).slice(0, STDERR_MAX);
   }
 
   #startError(error: unknown): McpError {

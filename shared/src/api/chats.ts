@@ -71,10 +71,20 @@ export interface Loss {
 
 /**
  * `approved` are actions that a person has approved and the agent hasn't carried out, `order` are calls of live pages that
- * wait for their agent, and `page-rule` are rules of such pages that fire by themselves.
+ * wait for their agent, and `page-rule` are rules of such pages that fire by themselves. A `used-page` has a webhook or a
+ * read-only link. A `page-link` is a page that stays and loses links.
  */
 export type LossKind =
-  'task' | 'mission' | 'promise' | 'routine' | 'approved' | 'order' | 'page' | 'page-rule';
+  | 'task'
+  | 'mission'
+  | 'promise'
+  | 'routine'
+  | 'approved'
+  | 'order'
+  | 'page'
+  | 'used-page'
+  | 'page-link'
+  | 'page-rule';
 
 export interface DeletedChat {
   ok: true;

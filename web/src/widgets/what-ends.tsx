@@ -11,7 +11,12 @@ const KINDS: Readonly<Record<LossKind, readonly [one: string, many: string]>> = 
   approved: ['freigegebene Aktion', 'freigegebene Aktionen'],
   order: ['wartender Anstoß', 'wartende Anstöße'],
   page: ['Live-Seite (ihre Einträge bleiben gespeichert)', 'Live-Seiten (ihre Einträge bleiben gespeichert)'],
-  'page-rule': ['Zeitplan einer Live-Seite', 'Zeitpläne von Live-Seiten'],
+  'used-page': [
+    'Live-Seite, an der ein Webhook oder Link hängt (ihre Einträge bleiben gespeichert)',
+    'Live-Seiten, an denen ein Webhook oder Link hängt (ihre Einträge bleiben gespeichert)',
+  ],
+  'page-link': ['Live-Seite verliert Nur-lesen-Links', 'Live-Seiten verlieren Nur-lesen-Links'],
+  'page-rule': ['Trigger einer Live-Seite', 'Trigger von Live-Seiten'],
 };
 
 /** Background work has no tasks for people who have hidden their view. */

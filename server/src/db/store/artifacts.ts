@@ -279,6 +279,11 @@ export const artifacts = {
     return this.artifact(artifact);
   },
 
+  /** Moves the artifact to another chat, whose people see it from then on. It stays in its project. */
+  moveArtifact(this: Store, artifact: string, chatId: string): void {
+    changeRow(this.db, 'artifacts', artifact, { chat_id: chatId, task_id: null });
+  },
+
   setArtifactMaintainer(this: Store, artifact: string, agent: string): Artifact | null {
     changeRow(this.db, 'artifacts', artifact, { maintainer_id: agent });
     return this.artifact(artifact);

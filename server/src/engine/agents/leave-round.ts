@@ -6,12 +6,14 @@
  * itself. A person who has left the team gets nothing more done anywhere.
  */
 
+import type { Artifact } from '@norv/shared/records/artifact';
 import type { Chat } from '@norv/shared/records/chat';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { sentences } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
+import { readLinks } from '#services/live/share/records.ts';
 import { userName } from '#services/people/profile.ts';
 import { emitChat, storeNote } from '#services/rounds/announce.ts';
 import { mustGroup, mustRound } from '#services/rounds/setup.ts';
@@ -169,7 +171,7 @@ export function partingFrom(engine: Engine, chatId: string, person: string, leav
   const routines = all.routines.filter(({ status }) => status === 'active');
   const pageRules = all.pages.flatMap(({ id }) => activeRules(engine, id));
   return {
-    ends: { ...NOTHING, tasks, promises },
+    ends: { ...NOTHING, tasks, promises, links: all.pages.filter(({ id }) => hasLinkOf(engine, id, person)) },
     pauses: alone ? { ...NOTHING, routines, pageRules } : NOTHING,
   };
 }
@@ -181,10 +183,23 @@ export function partingFromTeam(engine: Engine, person: string): Parting {
     store.sharedRound(id),
   );
   const rounds = shared.map((chatId) => partingFrom(engine, chatId, person, true));
+  const own = endingWithChats(engine, chatsOnlyOf(engine, person));
+  const passedOn = projectPagesOf(engine, person);
+  const pages = own.pages.filter((page) => passedOn.every(({ id }) => id !== page.id));
+  const pageRules = passedOn.flatMap(({ id }) => activeRules(engine, id));
   return {
-    ends: joined([...rounds.map(({ ends }) => ends), endingWithChats(engine, chatsOnlyOf(engine, person))]),
-    pauses: joined(rounds.map(({ pauses }) => pauses)),
+    ends: joined([...rounds.map(({ ends }) => ends), { ...own, pages }]),
+    pauses: joined([...rounds.map(({ pauses }) => pauses), { ...NOTHING, pageRules }]),
   };
+}
+
+/** The live pages of projects in the person's own chats. The owner gets them when the person leaves the team. */
+export function projectPagesOf(engine: Pick<Engine, 'store'>, person: string): Artifact[] {
+  const { store } = engine;
+  const chats = new Set(chatsOnlyOf(engine, person));
+  return store
+    .liveArtifacts()
+    .filter(({ chatId, projectId }) => projectId && !store.projectArchived(projectId) && chats.has(chatId));
 }
 
 /** The chats of a person that nobody else is in. */
@@ -208,6 +223,10 @@ function whoStays({ store }: Pick<Engine, 'store'>, chatId: string, person: stri
   const others = [...store.roundPeople(chatId)];
   const first = owner === person && others.includes(OWNER_ID) ? OWNER_ID : owner;
   return [...new Set([first, ...others])].filter((other) => other !== person && store.user(other) !== null);
+}
+
+function hasLinkOf({ store }: Pick<Engine, 'store'>, artifactId: string, person: string): boolean {
+  return readLinks(store, artifactId).some(({ by }) => by === person);
 }
 
 /** Revokes the person's read-only links to the pages of a chat. Returns their number. */

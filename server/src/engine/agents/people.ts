@@ -15,6 +15,7 @@ import type { Engine } from '../index.ts';
 import { closeWarm } from '../warm/warm-close.ts';
 import { archiveAgent, finishArchiving } from './archive-agent.ts';
 import { chatsOnlyOf, leaveOrphanedRounds, leaveRound } from './leave-round.ts';
+import { passOnPages } from './pass-on-pages.ts';
 
 /** The key-value entries of people whose removal has begun, and of removed ones whose folders still exist. */
 const KEY = 'person-removal:';
@@ -62,6 +63,7 @@ export function removeUser(engine: Engine, userId: string): void {
   for (const chatId of [...store.ownRounds(userId), ...store.roundsOf(userId)]) {
     attempt('Runde verlassen', () => leaveRound(engine, chatId, userId, { by: OWNER_ID, leavesTeam: true }));
   }
+  passOnPages(engine, userId);
   const closing = endChats(engine, userId);
   let allArchived = true;
   // `archiveAgent` marks each agent as archived before its first `await`.

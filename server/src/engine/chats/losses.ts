@@ -16,6 +16,7 @@ import type { TaskHead } from '#db/store/tasks.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { sentences } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
+import { outsideAccess } from '#services/live/pass-on.ts';
 import { ownEntry } from '#services/live/schema.ts';
 import { labelOf, rulesOf } from '#services/live/triggers/rules.ts';
 import { openMissionsIn, workingTasks } from '#services/missions/rows.ts';
@@ -44,6 +45,8 @@ export interface Ending {
   /** Live pages that become ordinary ones. */
   pages: readonly Artifact[];
   pageRules: readonly PageRule[];
+  /** Live pages that stay, and lose the read-only links of a person. */
+  links: readonly Artifact[];
   waiting: readonly WaitingTurn[];
 }
 
@@ -54,6 +57,7 @@ export const NOTHING: Ending = {
   routines: [],
   pages: [],
   pageRules: [],
+  links: [],
   waiting: [],
 };
 
@@ -164,6 +168,7 @@ export function joined(endings: readonly Ending[]): Ending {
     routines: endings.flatMap(({ routines }) => routines),
     pages: endings.flatMap(({ pages }) => pages),
     pageRules: endings.flatMap(({ pageRules }) => pageRules),
+    links: endings.flatMap(({ links }) => links),
     waiting: endings.flatMap(({ waiting }) => waiting),
   };
 }
@@ -181,7 +186,7 @@ export function lossesFor(engine: LossEngine, { ends, pauses }: Parting, asker: 
 
 function listed(engine: LossEngine, ending: Ending, asker: string): Loss[] {
   const { store } = engine;
-  const { tasks, missions, promises, routines, pages, pageRules, waiting } = ending;
+  const { tasks, missions, promises, routines, pages, pageRules, links, waiting } = ending;
   const loss = (kind: LossKind, things: readonly { chatId: string | null; name: string }[]): Loss[] => {
     const names = things.flatMap(({ chatId, name }) => (store.canSee(chatId, asker) ? name : []));
     return things.length > 0 ? [{ kind, count: things.length, names: names.slice(0, NAMES_MAX) }] : [];
@@ -190,6 +195,7 @@ function listed(engine: LossEngine, ending: Ending, asker: string): Loss[] {
     chatId,
     name: `„${title}“`,
   });
+  const isUsed = (page: Artifact) => outsideAccess(store, page).length > 0;
   const approved = waiting.filter(({ cause }) => cause === 'card');
   return [
     ...loss('task', tasks.map(titled)),
@@ -215,7 +221,9 @@ function listed(engine: LossEngine, ending: Ending, asker: string): Loss[] {
         .filter(isOrder)
         .map(({ chatId, ref }) => titled({ chatId, title: store.artifact(ref)?.title ?? '' })),
     ),
-    ...loss('page', pages.map(titled)),
+    ...loss('used-page', pages.filter(isUsed).map(titled)),
+    ...loss('page', pages.filter((page) => !isUsed(page)).map(titled)),
+    ...loss('page-link', links.map(titled)),
     ...loss(
       'page-rule',
       pageRules.map(({ chatId, label }) => titled({ chatId, title: label })),

@@ -99,7 +99,7 @@ function PersonMenu({ user, label }: { user: User; label: string }) {
         open={dialog?.kind === 'remove'}
         onOpenChange={(open) => open || close()}
         title={`${label} entfernen?`}
-        text="Seine Geräte werden abgemeldet, und seine Chats sieht niemand mehr. Die Dateien daraus, seine Web-Logins und Verbindungen werden gelöscht. Das geht nicht rückgängig. Private Agenten kommen mit ihrer Arbeit ins Archiv, und Runden mit anderen laufen ohne ihn weiter."
+        text="Seine Geräte werden abgemeldet, und seine Chats sieht niemand mehr. Die Dateien daraus, seine Web-Logins und Verbindungen werden gelöscht. Das geht nicht rückgängig. Private Agenten kommen mit ihrer Arbeit ins Archiv, und Runden mit anderen laufen ohne ihn weiter. Live-Seiten in Projekten gehören danach dir."
         confirmLabel="Entfernen"
         destructive
         onConfirm={() =>

@@ -1,0 +1,72 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
+import { expect, it } from 'vitest';
+import { testProject } from '#db/store/testing.ts';
+import { testFolders } from '#services/config/testing.ts';
+import { normalizeSchema } from '#services/live/schema.ts';
+import { configureHook, hookPath, receiveHookCall } from '#services/live/share/hook.ts';
+import { createLink, listLinks } from '#services/live/share/links.ts';
+import { lossesFor } from '../chats/losses.ts';
+import { projectChat } from '../chats/project-chats.ts';
+import { partingFromTeam } from './leave-round.ts';
+import { inviteUser, removeUser } from './people.ts';
+
+const SCHEMA = normalizeSchema({
+  datasets: {
+    orders: { description: 'Bestellungen' },
+    tasks: { source: { kind: 'norv', what: 'tasks' } },
+  },
+  triggers: { morgens: { when: { schedule: 'täglich 07:00' }, instruction: 'Fass zusammen' } },
+});
+
+it('the shop goes on when the person leaves who had its page built, and the owner gets the page', async () => {
+  const test = testFolders();
+  const { engine, store, share } = { ...test, share: test.engine.share };
+  test.agent('Chef', { id: CEO_ID });
+  const tom = inviteUser(engine, 'Tom');
+  const ada = test.agent('Ada');
+  const project = testProject(store, 'prj_shop', { name: 'Laden' });
+  const direct = store.chatForAgent(ada.id, tom)!.id;
+  const build = async (chatId: string, title: string) => {
+    const input = { title, content: "<script>norv.subscribe('orders', draw)</script>", schema: SCHEMA };
+    const page = { ...input, kind: 'html', live: true } as const;
+    const { artifact } = await engine.artifacts.save(ada.id, { chatId, taskId: null }, page);
+    configureHook(share, artifact.id, { dataset: 'orders', mode: 'append' }, tom);
+    createLink(share, artifact.id, 'Lager', tom);
+    const token = hookPath(share, artifact.id)?.split('/').at(-1) ?? '';
+    const link = listLinks(share, artifact.id, '')[0]?.url?.split('/').at(-1) ?? '';
+    return {
+      id: artifact.id,
+      order: (body: string) =>
+        receiveHookCall(share, artifact.id, token, { headers: {}, body, size: body.length }).status,
+      screen: () => share.data(artifact.id, link, 'v', null),
+    };
+  };
+  const shop = await build(projectChat(engine, project, ada.id, tom).id, 'Bestellungen');
+  const own = await build(direct, 'Merkzettel');
+  store.createTask({
+    ...{ workspaceId: engine.workspaceId, agentId: ada.id, chatId: direct, title: 'Privat', description: '' },
+  });
+  engine.live.syncSources(shop.id, SCHEMA);
+  expect(JSON.stringify(engine.live.values(shop.id))).toContain('Privat');
+  expect(shop.order('Tisch')).toBe(202);
+
+  const { ends, pauses } = lossesFor(engine, partingFromTeam(engine, tom), OWNER_ID);
+  expect(ends).toContainEqual({ kind: 'used-page', count: 1, names: [] });
+  expect(pauses).toEqual([{ kind: 'page-rule', count: 1, names: [] }]);
+
+  removeUser(engine, tom);
+  expect([shop.order('Stuhl'), own.order('Stuhl')]).toEqual([202, 404]);
+  expect([shop.screen().status, own.screen().status]).toEqual([200, 404]);
+  expect(store.artifactsFor(OWNER_ID).map(({ title }) => title)).toEqual(['Bestellungen']);
+  const values = engine.live.values(shop.id);
+  expect(values.orders).toEqual(['Tisch', 'Stuhl']);
+  expect(JSON.stringify(values)).not.toContain('Privat');
+  expect(engine.live.triggerStates(engine.live.artifact(shop.id))).toMatchObject([{ paused: true }]);
+  await expect.poll(() => store.heartbeatKeys('person-removal:')).toEqual([]);
+  expect(engine.artifacts.read(shop.id).content).toContain('orders');
+  const chat = engine.live.artifact(shop.id).chatId;
+  expect(store.chatOwner(chat)).toBe(OWNER_ID);
+  expect(store.messages(chat).map(({ text }) => text)).toEqual([
+    'Die Live-Seite „Bestellungen“ von Tom gehört jetzt dir. Sie behält ihren Webhook und ihre Nur-lesen-Links. Tom kann die Adressen noch kennen: Neue legst du auf der Seite unter „Live“ an. Ihre Zeitpläne pausieren, bis du sie wieder einschaltest.',
+  ]);
+});

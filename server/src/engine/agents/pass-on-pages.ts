@@ -1,0 +1,60 @@
+/**
+ * Live pages of projects outlive the person who had them made, because colleagues and customers work with them. When that
+ * person leaves the team, the owner gets them.
+ */
+
+import type { Artifact } from '@norv/shared/records/artifact';
+import { isCeo, OWNER_ID } from '@norv/shared/team/people';
+import { joinNames } from '@norv/shared/text';
+import { attempt } from '#db/attempt.ts';
+import { sentences } from '#prompts/text.ts';
+import { tellPeople } from '#services/announce.ts';
+import { outsideAccess, passOn } from '#services/live/pass-on.ts';
+import { userName } from '#services/people/profile.ts';
+import { activeRules } from '../chats/losses.ts';
+import { projectChat } from '../chats/project-chats.ts';
+import type { Engine } from '../index.ts';
+import { projectPagesOf } from './leave-round.ts';
+
+/** Call before the work in the person's chats ends and before their folders are deleted. */
+export function passOnPages(engine: Engine, person: string): void {
+  for (const { id } of projectPagesOf(engine, person)) {
+    attempt('Live-Seite weitergeben', () => passOnPage(engine, id, person));
+  }
+}
+
+function passOnPage(engine: Engine, artifactId: string, person: string): void {
+  const { store, live, artifacts, memory } = engine;
+  const page = live.artifact(artifactId);
+  const chatId = ownersChat(engine, page);
+  if (chatId === null) return;
+  // The files lie in the person's area.
+  artifacts.moveToShared(page.id);
+  store.transaction(() => {
+    const paused = activeRules(engine, page.id);
+    for (const { name } of paused) live.setTriggerPaused(page.id, name, true);
+    passOn(live, page, { chatId, from: person, to: OWNER_ID });
+    store.audit('human', 'artifact.passed_on', page.id, { from: person, to: OWNER_ID });
+    const name = userName(store, person) ?? 'Ohne Namen';
+    const access = outsideAccess(store, page);
+    const text = sentences(
+      `Die Live-Seite „${page.title}“ von ${name} gehört jetzt dir.`,
+      access.length > 0 &&
+        `Sie behält ${joinNames(access)}. ${name} kann die Adressen noch kennen: Neue legst du auf der Seite unter „Live“ an.`,
+      paused.length > 0 && 'Ihre Zeitpläne pausieren, bis du sie wieder einschaltest.',
+    );
+    tellPeople(engine, chatId, text);
+  });
+  attempt('Live-Seite ins Gedächtnis aufnehmen', () => memory.indexArtifact(page.id));
+}
+
+/** The owner's chat about the project with an agent of the page, or else their conversation with the CEO. */
+function ownersChat(engine: Engine, page: Artifact): string | null {
+  const { store, live } = engine;
+  const agent = live
+    .members(page)
+    .find(({ agentId }) => !isCeo(agentId) && store.agent(agentId)?.visibility !== 'private');
+  return agent && page.projectId
+    ? projectChat(engine, page.projectId, agent.agentId, OWNER_ID).id
+    : (store.norvChat(null, OWNER_ID)?.id ?? null);
+}

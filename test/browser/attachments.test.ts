@@ -24,7 +24,7 @@ test('a picture and a PDF go out with a question, and stay in the chat', async (
   // The click waits until the button is enabled, which happens once both files are uploaded. Before that, Enter does
   // nothing either.
   await page.getByRole('button', { name: 'Senden' }).click();
-  await page.getByText('Verstanden: „Was ist das?“. (Mock-Antwort)', { exact: true }).waitFor();
+  await page.getByText('Verstanden: „Was ist das?“. (Antwort zur Probe)', { exact: true }).waitFor();
 
   await page.reload();
   await page.getByText('bericht.pdf').waitFor();
@@ -40,7 +40,7 @@ test('a voice memo plays, and says why nobody wrote it down', async () => {
   await page.getByText('0:01').waitFor();
   await page.getByRole('button', { name: 'Sprachmemo senden' }).click();
   await page.getByText('Ohne Abschrift — kein OpenAI-Key hinterlegt.').waitFor();
-  await page.getByText(/^Verstanden: „sprachmemo-[\d-]+\.webm“\. \(Mock-Antwort\)$/).waitFor();
+  await page.getByText(/^Verstanden: „sprachmemo-[\d-]+\.webm“\. \(Antwort zur Probe\)$/).waitFor();
   await page.getByRole('button', { name: 'Abspielen' }).click();
   const played = () => page.locator('audio').evaluate((audio) => (audio as HTMLAudioElement).played.length);
   await expect.poll(played).toBe(1);

@@ -166,7 +166,7 @@ test('without a model, the start screen and the settings say so and how to get o
   await page.getByText('Noch ohne Modell').waitFor();
   await page.getByRole('button', { name: 'So geht’s' }).click();
   const dialog = page.getByRole('dialog', { name: 'Einstellungen' });
-  await dialog.getByText('installiere die Claude-CLI').waitFor();
+  await dialog.getByText('installiere Claude Code').waitFor();
   await dialog.getByText('nur zur Probe', { exact: true }).first().waitFor();
   expect(await dialog.getByText('bereit', { exact: true }).count()).toBe(0);
 
@@ -179,5 +179,5 @@ test('without a model, the start screen and the settings say so and how to get o
     'Modelle & Anmeldung',
   );
   await hers.getByText('Das richtet der Besitzer ein.').waitFor();
-  expect(await hers.getByText('Claude-CLI').count()).toBe(0);
+  expect(await hers.getByText('Claude Code').count()).toBe(0);
 });

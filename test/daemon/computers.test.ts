@@ -64,7 +64,7 @@ test("without Docker agents answer as before, and a person's start finds a Docke
   const { computer, say, last } = await newAgent(daemon);
   await say('Hallo');
   await expect.poll(last).toMatchObject({ author: 'agent', status: 'done' });
-  const hint = `Docker nicht erreichbar (${file('docker')}). ${DOCKER_APP} starten oder NORV_DOCKER_BIN setzen.`;
+  const hint = `Docker nicht erreichbar. Starte ${DOCKER_APP} (Hilfe: D101).`;
   expect(daemon.log()).toContain(`Computer: nicht verfügbar — ${hint} · Instanz default\n`);
   expect(await daemon.api('POST', `${computer}/start`, {})).toMatchObject({
     status: 503,

@@ -42,7 +42,7 @@ test('a person chats, sends a photo and decides a card', async () => {
   await page.locator('textarea').fill('Was ist das?');
   // The button is enabled once the photo is uploaded.
   await page.getByRole('button', { name: 'Senden', exact: true }).click();
-  await page.getByText('Verstanden: „Was ist das?“. (Mock-Antwort)', { exact: true }).waitFor();
+  await page.getByText('Verstanden: „Was ist das?“. (Antwort zur Probe)', { exact: true }).waitFor();
   const picture = page.locator('img[src^="/api/attachments/"]');
   const width = () => picture.evaluate((image) => (image as HTMLImageElement).naturalWidth);
   await expect.poll(width).toBe(1440);
@@ -92,7 +92,7 @@ test('the text of a quick call goes into the chat', async () => {
   await field.fill('Wie ist der Plan?');
   await field.press('Enter');
   await panel.getByText('Geschickt. Ada antwortet im Chat.').waitFor();
-  await page.getByText('Verstanden: „Wie ist der Plan?“. (Mock-Antwort)', { exact: true }).waitFor();
+  await page.getByText('Verstanden: „Wie ist der Plan?“. (Antwort zur Probe)', { exact: true }).waitFor();
 
   // A text without an answer is repeated, and has arrived once.
   let attempts = 0;
@@ -105,7 +105,7 @@ test('the text of a quick call goes into the chat', async () => {
   await field.fill('Bestell zehn Stühle');
   await field.press('Enter');
   await panel.getByText('Geschickt. Ada antwortet im Chat.').waitFor();
-  const order = page.getByText('Verstanden: „Bestell zehn Stühle“. (Mock-Antwort)', { exact: true });
+  const order = page.getByText('Verstanden: „Bestell zehn Stühle“. (Antwort zur Probe)', { exact: true });
   await order.waitFor();
   expect(await order.count()).toBe(1);
 });

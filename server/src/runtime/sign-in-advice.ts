@@ -4,6 +4,6 @@
  */
 export function signInAdvice(isOnNode = false): string {
   return isOnNode
-    ? 'die Anmeldung mit einem Code gilt nicht für Computer auf deinem Mac, dort braucht es einen API-Key (im Profil unter Harness).'
-    : 'im Profil unter Harness anmelden.';
+    ? 'die Anmeldung mit einem Code gilt nicht für Computer auf deinem Mac, dort braucht es einen API-Key (im Profil unter KI-Programm).'
+    : 'im Profil unter KI-Programm anmelden.';
 }

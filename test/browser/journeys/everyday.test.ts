@@ -36,7 +36,7 @@ async function pictureAndPdf(person: TestPerson): Promise<void> {
   ]);
   await person.check('files in the composer');
   await person.sendMessage('Was ist das?');
-  await page.getByText('Verstanden: „Was ist das?“. (Mock-Antwort)').waitFor();
+  await page.getByText('Verstanden: „Was ist das?“. (Antwort zur Probe)').waitFor();
 
   const small = button(person, 'Kassenbon.png groß anzeigen');
   await person.press(small);
@@ -64,7 +64,7 @@ async function voiceMemo(person: TestPerson): Promise<void> {
   await person.check('recording');
   await person.press(button(person, 'Sprachmemo senden'));
   await page.getByText('Ohne Abschrift — kein OpenAI-Key hinterlegt.').waitFor();
-  await page.getByText(/^Verstanden: „sprachmemo-.*\(Mock-Antwort\)$/).waitFor();
+  await page.getByText(/^Verstanden: „sprachmemo-.*\(Antwort zur Probe\)$/).waitFor();
   await person.press(button(person, 'Abspielen'));
   const played = () => page.locator('audio').evaluate((audio: HTMLAudioElement) => audio.played.length);
   await expect.poll(played).toBe(1);

@@ -36,7 +36,7 @@ journey('the first start', 'phone-light-touch', async (journey) => {
   await person.press(button('Anlegen'));
   await page.getByRole('heading', { name: 'Paula', level: 1 }).waitFor();
   await chat.getByText('Paula ist da. Stufe L1.').waitFor();
-  await chat.getByText(`Verstanden: „${REQUEST}“. (Mock-Antwort)`).first().waitFor();
+  await chat.getByText(`Verstanden: „${REQUEST}“. (Antwort zur Probe)`).first().waitFor();
   await button('Senden').waitFor();
   expect(await page.getByLabel('Ab hier neu').count()).toBe(0);
   await person.check('first agent');

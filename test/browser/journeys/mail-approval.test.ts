@@ -43,7 +43,7 @@ journey('a mail needs an approval', 'desktop-dark-keyboard', async (journey) => 
   async function expectSent(to: string, subject: string): Promise<void> {
     const sent = list
       .getByRole('paragraph')
-      .filter({ hasText: `Mail ist raus: „${subject}“ an ${to}. (Mock-Antwort)` });
+      .filter({ hasText: `Mail ist raus: „${subject}“ an ${to}. (Antwort zur Probe)` });
     await expectInSight(sent.first());
     await page.getByText('schläft · Erledigt die Post').waitFor();
   }

@@ -107,7 +107,7 @@ async function talk(person: TestPerson, secrets: Secrets): Promise<CreatedIds> {
   const sharedChat = page.url().split('/').at(-1) ?? '';
   await attach(person, [aPdf(`${secrets.file}.pdf`)]);
   await person.sendMessage(`Denk an: ${secrets.said}`);
-  await page.getByText(`Verstanden: „Denk an: ${secrets.said}“. (Mock-Antwort)`).waitFor();
+  await page.getByText(`Verstanden: „Denk an: ${secrets.said}“. (Antwort zur Probe)`).waitFor();
   await person.check('shared agent');
 
   const values = { name: secrets.agent, role: secrets.role, visibility: 'private' };

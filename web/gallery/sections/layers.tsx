@@ -123,7 +123,7 @@ export function Layers() {
           <div className="grid w-60 gap-1.5">
             <b className="mb-1 font-medium">Details zu dieser Antwort</b>
             <KeyValue k="Zeit">09:41</KeyValue>
-            <KeyValue k="Harness">über Claude</KeyValue>
+            <KeyValue k="KI-Programm">über Claude</KeyValue>
             <KeyValue k="Tokens">12 k Tokens</KeyValue>
           </div>
         </Popover>

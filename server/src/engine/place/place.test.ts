@@ -69,7 +69,7 @@ describe('where Claude runs', () => {
     computer.hint = 'OrbStack schläft';
     expect(engine.claudeLocation().reason).toBe('OrbStack schläft');
     engine.computer = undefined;
-    expect(engine.claudeLocation().reason).toBe('Computer abgeschaltet (NORV_COMPUTER=off)');
+    expect(engine.claudeLocation().reason).toBe('Die Computer der Agenten sind abgeschaltet');
     engine.daemonOptions.claudeLocation = 'host';
     expect(engine.claudeLocation().reason).toBe('NORV_CLAUDE_LOCATION=host');
     expect(engine.vault.accesses(null)).toEqual([]);

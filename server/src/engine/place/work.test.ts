@@ -59,7 +59,7 @@ describe('why an agent cannot run', () => {
       {},
       { computer: computersFinding('CODEX_VERSION=1.2.3') },
       true,
-      'Codex ist noch nicht angemeldet. Im Profil von Ada unter „Harness“ anmelden (OpenAI-Konto oder API-Key).',
+      'Codex ist noch nicht angemeldet. Im Profil von Ada unter „KI-Programm“ anmelden (OpenAI-Konto oder API-Key).',
     ],
     ['Claude for its owner', 'claude', off, {}, true, 'Claude ist abgeschaltet.'],
     ['Claude for a member', 'claude', off, {}, false, 'Claude ist gerade nicht verfügbar (abgeschaltet).'],

@@ -129,7 +129,7 @@ function harnessObstacle(
     return `${name}-CLI fehlt im Computer-Image — norvd neu starten, dann wird das Image neu gebaut.`;
   }
   if (known && !known.login) {
-    return `${name} ist noch nicht angemeldet. Im Profil ${ofAgent(agent.name)} unter „Harness“ anmelden (${provider}-Konto oder API-Key).`;
+    return `${name} ist noch nicht angemeldet. Im Profil ${ofAgent(agent.name)} unter „KI-Programm“ anmelden (${provider}-Konto oder API-Key).`;
   }
   return null;
 }

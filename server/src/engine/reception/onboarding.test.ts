@@ -75,7 +75,7 @@ describe('the first agent', () => {
     await expect(onboarding(engine, 'Rechnen')).rejects.toMatchObject({
       status: 502,
       message: expect.stringMatching(
-        /^Norvd konnte keinen Agenten anlegen\. .*Oder Docker\S* starten .* Fehler: Gerade kann kein Harness arbeiten: Claude-Limit/,
+        /^Norvd konnte keinen Agenten anlegen\. .*Oder Docker\S* starten .* Fehler: Gerade kann kein KI-Programm arbeiten: Claude-Limit/,
       ),
     });
   });

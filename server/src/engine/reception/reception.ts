@@ -240,7 +240,7 @@ async function runModel(
 }
 
 function failureOf({ end, skipped }: HelperRunResult): string {
-  if (skipped) return `Gerade kann kein Harness arbeiten: ${skipped}.`;
+  if (skipped) return `Gerade kann kein KI-Programm arbeiten: ${skipped}.`;
   return end?.type === 'error' ? end.message : NO_RESULT;
 }
 

@@ -15,7 +15,7 @@ export const NOSTR_OFF: NostrStatus = {
   relayLocal: null,
   relayPublic: null,
   state: 'off',
-  hint: 'Nostr ist abgeschaltet (NORV_NOSTR=off).',
+  hint: 'Der Zugang über einen Relay ist abgeschaltet.',
   devicesOnline: 0,
 };
 

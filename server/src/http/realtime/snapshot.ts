@@ -12,6 +12,7 @@ import { machineName } from '#base/machine-name.ts';
 import { INCOMPLETE } from '#base/request-body.ts';
 import { readAhead } from '#db/store/read-ahead.ts';
 import type { Engine } from '#engine/index.ts';
+import { COMPUTERS_OFF } from '#engine/place/claude-location.ts';
 import { tokenSet } from '#engine/place/login.ts';
 import { readCeoApprovals } from '#services/approval/ceo/index.ts';
 import { costsFor, readBudgetSettings } from '#services/budget/settings.ts';
@@ -171,7 +172,7 @@ function macOffers(engine: Engine): Pick<AppState, 'macDownloads' | 'macFolders'
 
 /** The agents' computers that work for this person. */
 function computersOf({ computer }: Pick<Engine, 'computer'>, user: string): ComputerOverview {
-  if (!computer) return { available: false, hint: 'Computer abgeschaltet (NORV_COMPUTER=off)', list: [] };
+  if (!computer) return { available: false, hint: COMPUTERS_OFF, list: [] };
   const { available, hint, list } = computer.status();
   return { available, hint, list: list.filter(({ userId }) => (userId ?? OWNER_ID) === user) };
 }

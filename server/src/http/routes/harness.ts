@@ -113,6 +113,6 @@ function registerHarnesses(route: Route, engine: Engine): void {
 
 function harnessId(name: string): Harness {
   const id = HARNESS_IDS.find((known) => known === name);
-  if (!id) throw new HttpError(404, 'Unbekannter Harness');
+  if (!id) throw new HttpError(404, 'Unbekanntes KI-Programm');
   return id;
 }

@@ -71,7 +71,7 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
       this.#hostVersion = stdout.trim().split(' ')[0];
       return { ready: true, hint: `claude ${stdout.trim()}` };
     } catch {
-      const hint = `Claude-CLI nicht gefunden (${bin}). NORV_CLAUDE_BIN setzen oder CLI installieren.`;
+      const hint = 'Claude Code ist nicht installiert, oder Norvd findet es nicht (Hilfe: D301).';
       return { ready: false, hint };
     }
   }

@@ -63,7 +63,7 @@ describe('a run', () => {
     [
       'a missing login',
       'login',
-      { message: 'Codex ist nicht angemeldet: 401 Unauthorized — im Profil unter Harness anmelden.' },
+      { message: 'Codex ist nicht angemeldet: 401 Unauthorized — im Profil unter KI-Programm anmelden.' },
     ],
     ['a crash', 'crash', { message: 'Segmentation fault' }],
   ])('ends once with %s, and is not repeated in a new thread', async (_case, kind, end) => {

@@ -71,7 +71,7 @@ it.each<[unknown, boolean]>([
 
 it('adds advice for signing in only to errors about the login', () => {
   expect(loginHint('Unauthorised')).toBe(
-    'Codex ist nicht angemeldet: Unauthorised — im Profil unter Harness anmelden.',
+    'Codex ist nicht angemeldet: Unauthorised — im Profil unter KI-Programm anmelden.',
   );
   expect(loginHint('kaputt')).toBe('kaputt');
 });

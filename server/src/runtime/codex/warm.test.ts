@@ -83,7 +83,10 @@ it.each<[string, Partial<RunEvent>]>([
       limit: { resetAt: null, kind: 'usageLimitExceeded' },
     },
   ],
-  ['login', { message: 'Codex ist nicht angemeldet: 401 Unauthorized — im Profil unter Harness anmelden.' }],
+  [
+    'login',
+    { message: 'Codex ist nicht angemeldet: 401 Unauthorized — im Profil unter KI-Programm anmelden.' },
+  ],
   ['crash', { message: 'Codex beendet (Code 139). Segmentation fault' }],
 ])('ends a turn that fails with: %s', async (kind, end) => {
   const { adapter, input } = testCodex();
@@ -168,7 +171,7 @@ it('reports in the first turn why there is no thread, and closes after a refused
   const { adapter, input } = testCodex([`read -r line; echo '${JSON.stringify(refusal)}'`, 'exec sleep 60']);
   const session = adapter.warm(input(''))!;
   vi.useFakeTimers({ toFake: ['setTimeout'] });
-  const message = 'Codex ist nicht angemeldet: Not logged in — im Profil unter Harness anmelden.';
+  const message = 'Codex ist nicht angemeldet: Not logged in — im Profil unter KI-Programm anmelden.';
   expect(await talk(session, 'Hallo')).toEqual([{ type: 'error', message }]);
   expect(session.open).toBe(false);
   const closed = session.close();

@@ -93,7 +93,7 @@ describe('a run', () => {
     expect(endOf(await eventsOf(adapter.start(input('#fail login'))))).toEqual({
       type: 'error',
       message:
-        'Grok ist nicht angemeldet: Grok verlangt eine Anmeldung (Browser-Login). — im Profil unter Harness anmelden.',
+        'Grok ist nicht angemeldet: Grok verlangt eine Anmeldung (Browser-Login). — im Profil unter KI-Programm anmelden.',
     });
   });
 

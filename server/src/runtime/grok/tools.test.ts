@@ -44,7 +44,7 @@ it.each(['HTTP 401', 'Unauthorised', 'You are not signed in', 'Please sign in', 
   'says where to sign in after: %s',
   (text) => {
     expect(grokFailure(text).message).toBe(
-      `Grok ist nicht angemeldet: ${text} — im Profil unter Harness anmelden.`,
+      `Grok ist nicht angemeldet: ${text} — im Profil unter KI-Programm anmelden.`,
     );
   },
 );

@@ -85,7 +85,7 @@ it.each<[string, object]>([
       limit: { resetAt: null, kind: 'You hit your weekly limit' },
     },
   ],
-  ['login', { message: 'Grok ist nicht angemeldet: Not signed in — im Profil unter Harness anmelden.' }],
+  ['login', { message: 'Grok ist nicht angemeldet: Not signed in — im Profil unter KI-Programm anmelden.' }],
   ['crash', { message: 'Grok beendet (Code 139). Segmentation fault' }],
 ])('ends a turn that fails with: %s', async (kind, end) => {
   const { adapter, input } = testGrok();

@@ -212,13 +212,13 @@ function mockSummary({ prompt }: RunInput) {
 
 /** The CEO's review of an approval card. The mock cannot judge an action, so it leaves the decision to the person. */
 function mockCeoReview() {
-  return { decision: 'ask', reason: 'Das entscheidest du besser selbst. (Mock-Antwort)' };
+  return { decision: 'ask', reason: 'Das entscheidest du besser selbst. (Antwort zur Probe)' };
 }
 
 /** The reason why an agent asks for an approval. */
 function mockWhy({ prompt }: RunInput) {
   const title = /^Titel: (.*)$/m.exec(prompt)?.[1] ?? 'diese Aktion';
-  return { why: `Es geht um „${title}“. Das passiert erst, wenn du es erlaubst. (Mock-Antwort)` };
+  return { why: `Es geht um „${title}“. Das passiert erst, wenn du es erlaubst. (Antwort zur Probe)` };
 }
 
 const NAMES = ['Mia', 'Jonas', 'Lena', 'Emil', 'Klara', 'Paul', 'Nora', 'Felix'];

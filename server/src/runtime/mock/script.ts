@@ -65,12 +65,12 @@ export const defaultScript: MockScript = async (run) => {
   const { blocks, rest } = extractBlocks(prompt, ['attachments']);
   const request = requestOf(rest);
   const files = request ? [] : fileNames(blocks[0] ?? '');
-  if (files.length > 0) return `Verstanden: „${cut(files.join(', '), 120)}“. (Mock-Antwort)`;
+  if (files.length > 0) return `Verstanden: „${cut(files.join(', '), 120)}“. (Antwort zur Probe)`;
   for (const answer of CASES) {
     const text = await answer(run, request);
     if (text !== null) return text;
   }
-  return `Verstanden: „${cut(request, 120)}“. (Mock-Antwort)`;
+  return `Verstanden: „${cut(request, 120)}“. (Antwort zur Probe)`;
 };
 
 /** Returns an answer, or null if the case doesn't apply. The first case with an answer counts. */
@@ -279,7 +279,7 @@ async function proposeRound(run: ScriptRun, request: string): Promise<string | n
 async function chatWithTasks(run: ScriptRun, request: string): Promise<string | null> {
   if (!allowed(run, 'create_task')) return null;
   if (!TASK_WORDS.test(request)) {
-    return `Verstanden: „${cut(request, 120)}“. (Mock-Antwort — setze NORV_RUNTIME=claude-cli für echte Antworten.)`;
+    return `Verstanden: „${cut(request, 120)}“. (Antwort zur Probe)`;
   }
   const answer = await run.norv('create_task', { title: cut(singleLine(request), 70), description: request });
   return ordered(answer, 'Mach ich — ich lege los und melde mich mit dem Ergebnis.');
@@ -336,7 +336,7 @@ async function chatWithTools({ input, tool }: ScriptRun, request: string): Promi
   if (!request.startsWith('Freigegeben:') && !MAIL_WORDS.test(request)) return null;
   const mail = await tool(SEND_MAIL, MAIL);
   if (mail.executed) {
-    return `Mail ist raus: „${mail.input.subject}“ an ${recipients(mail)}. (Mock-Antwort)`;
+    return `Mail ist raus: „${mail.input.subject}“ an ${recipients(mail)}. (Antwort zur Probe)`;
   }
   if (mail.message.startsWith('PAUSE')) return WAITING;
   if (mail.message.startsWith('Der Nutzer hat abgelehnt')) return NOT_SENT;

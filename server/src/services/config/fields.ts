@@ -27,7 +27,7 @@ const FIELD_LABEL = {
   computerUseDirs: 'Ordner auf deinem Rechner',
   computerUseAutonomy: 'Selbstständigkeit auf deinem Rechner',
   mascot: 'Figur',
-  harness: 'Harness',
+  harness: 'KI-Programm',
   computer: 'Computer',
   location: 'Arbeitsort',
   connectors: 'Konnektoren',
@@ -60,7 +60,7 @@ const HEADER: Record<
   artifactReview: (value) => ({ artifact_review: value === true }),
   harness: (value) => {
     if (!HARNESS_IDS.some((id) => id === value)) {
-      throw new HttpError(400, 'Harness muss claude, codex oder grok sein');
+      throw new HttpError(400, 'KI-Programm muss claude, codex oder grok sein');
     }
     return { harness: value };
   },

@@ -94,7 +94,7 @@ describe('a change', () => {
   });
 
   it.each([
-    [{ harness: 'gpt' }, 'Harness muss claude, codex oder grok sein'],
+    [{ harness: 'gpt' }, 'KI-Programm muss claude, codex oder grok sein'],
     [{ mascot: '15' }, 'mascot: Figur 01 bis 14'],
     [{ departmentId: 'nirgends' }, 'Abteilung „nirgends“ gibt es nicht'],
     [{ departmentId: { toString: 0 } }, 'Abteilung „{"toString":0}“ gibt es nicht'],

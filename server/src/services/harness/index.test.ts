@@ -1,6 +1,5 @@
 import { once } from 'node:events';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { DOCKER_NAME } from '#base/machine-name.ts';
 import type { Engine } from '#engine/index.ts';
 import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
@@ -184,7 +183,7 @@ describe('the status', () => {
       await codexWith({ computer: computersFinding(...SIGNED_IN) }),
     ].map((status) => status?.hint);
     expect(hints).toEqual([
-      `Läuft nur im Computer des Agenten — ${DOCKER_NAME} einschalten (NORV_COMPUTER).`,
+      'Läuft nur im Computer des Agenten, und die Computer sind abgeschaltet.',
       'Docker nicht verfügbar.',
       'wird geprüft…',
       'CLI fehlt im Computer-Image — norvd neu starten, dann wird es neu gebaut.',
@@ -212,7 +211,7 @@ describe('the status', () => {
     expect((await engine.harness.status())[0]).toMatchObject({
       login: 'subscription',
       ready: true,
-      hint: 'Computer abgeschaltet (NORV_COMPUTER=off)',
+      hint: 'Die Computer der Agenten sind abgeschaltet',
     });
   });
 

@@ -287,7 +287,7 @@ export class HarnessService {
   /** A German sentence that says what is missing and what to do about it; null when the harness is ready. */
   #hint(harness: ContainerHarness, installed: boolean, signedIn: boolean): string | null {
     const { computer } = this.#engine;
-    if (!computer) return `Läuft nur im Computer des Agenten — ${DOCKER_NAME} einschalten (NORV_COMPUTER).`;
+    if (!computer) return 'Läuft nur im Computer des Agenten, und die Computer sind abgeschaltet.';
     if (!computer.local.available) return computer.status().hint || 'Docker nicht verfügbar.';
     if (this.#isChecking) return 'wird geprüft…';
     if (!installed) return 'CLI fehlt im Computer-Image — norvd neu starten, dann wird es neu gebaut.';

@@ -183,7 +183,7 @@ export const ERROR_CODES = [
     solution: [
       'In der App: Einstellungen › Modelle & Anmeldung › Claude, dort das Token aus `claude setup-token` hinterlegen.',
       'Am Server: `sudo norvd setup --claude-token sk-ant-oat01-…` speichert das Token im Tresor und macht einen Testlauf.',
-      'Steht im Hinweis „Claude-CLI nicht gefunden“, obwohl `claude` im Terminal läuft: Zeig mit `command -v claude`, wo es liegt, und trag diesen Pfad als `NORV_CLAUDE_BIN=/pfad/zu/claude` in /opt/norv/norv.env ein, dann `sudo norvd restart`.',
+      'Findet Norvd Claude Code nicht, obwohl `claude` im Terminal läuft: Zeig mit `command -v claude`, wo es liegt, und trag diesen Pfad als `NORV_CLAUDE_BIN=/pfad/zu/claude` in /opt/norv/norv.env ein, dann `sudo norvd restart`.',
       'Mit API-Key statt Abo: `ANTHROPIC_API_KEY`, `NORV_CLAUDE_KEEP_API_KEY=1` und `NORV_CONTAINER_API_KEY=1` in /opt/norv/norv.env eintragen, dann `sudo norvd restart`.',
     ],
     check: 'sudo norvd doctor   # D301: Runtime bereit · Claude-Token im Tresor',
@@ -240,6 +240,7 @@ export const ERROR_CODES = [
     solution: [
       '`sudo norvd logs --all` → Meldungen von relay und relay-db.',
       '`norvd relay` zeigt Adresse und Zustand.',
+      'Hat der Relay keine öffentliche Adresse, trag sie als `NORV_RELAY_PUBLIC` in /opt/norv/norv.env ein, dann `sudo norvd restart`.',
     ],
     check: 'norvd relay',
   },

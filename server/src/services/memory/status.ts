@@ -70,7 +70,7 @@ function hints({
   const found: string[] = [];
   if (!models.some(({ status }) => status === 'active')) {
     const reason = embedder.hint ? ` ${embedder.hint}` : '';
-    found.push(`Kein Einbettungsmodell — nur Stichwortsuche.${reason}`);
+    found.push(`Die Suche findet nur, was wörtlich so dasteht.${reason}`);
   }
   if (queue.open > BACKPRESSURE) {
     found.push(`Gedächtnis holt auf: ${queue.open} offen — Nachlese läuft solange nur für Aufträge.`);

@@ -60,7 +60,7 @@ describe('a proposed change', () => {
     [{ chat_model: 'sonnet' }, 'Das ist schon so eingestellt — kein Vorschlag nötig.'],
     [
       { chat_model: 'gpt-6-sol' },
-      'Unbekanntes Modell „gpt-6-sol“ für Claude — möglich: haiku, sonnet, opus. Den Harness selbst kann nur der Nutzer im Profil wechseln.',
+      'Unbekanntes Modell „gpt-6-sol“ für Claude — möglich: haiku, sonnet, opus. Das KI-Programm selbst kann nur der Nutzer im Profil wechseln.',
     ],
     [{ effort: 'hoch' }, 'Aufwand: low, medium oder high.'],
     [

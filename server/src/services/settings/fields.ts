@@ -199,5 +199,5 @@ function unknownModel(model: string, { harness }: Agent): string | null {
   if (modelFits(harness, model)) return null;
   const { name, models } = HARNESSES[harness];
   const possible = models.map(({ id }) => id).join(', ');
-  return `Unbekanntes Modell „${model}“ für ${name} — möglich: ${possible}. Den Harness selbst kann nur der Nutzer im Profil wechseln.`;
+  return `Unbekanntes Modell „${model}“ für ${name} — möglich: ${possible}. Das KI-Programm selbst kann nur der Nutzer im Profil wechseln.`;
 }

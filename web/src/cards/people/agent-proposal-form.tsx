@@ -49,7 +49,7 @@ export function AgentProposalForm({ proposal, onChange }: AgentProposalFormProps
         <Field label="Stufe">
           <LevelSelect value={proposal.level} onChange={(level) => onChange({ level })} />
         </Field>
-        <Field label="Harness">
+        <Field label="KI-Programm">
           <Select
             value={proposal.harness ?? 'claude'}
             onChange={(harness) => onChange({ harness })}

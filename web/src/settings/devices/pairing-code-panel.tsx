@@ -71,8 +71,7 @@ function DirectAddress({ code: { directUrl, directSuggestions }, onChange, disab
       {directUrl.startsWith('http://127.') && (
         <p className="text-pretty text-waiting">
           Nur am {machine} erreichbar. Für andere Geräte:{' '}
-          <code className="font-mono">tailscale serve --bg {new URL(directUrl).port}</code> oder{' '}
-          <code className="font-mono">NORV_DIRECT_BASE_URL</code> setzen.
+          <code className="font-mono">tailscale serve --bg {new URL(directUrl).port}</code>
         </p>
       )}
     </>

@@ -85,7 +85,7 @@ function DaemonGroup() {
   return (
     <SettingsGroup
       title="norvd"
-      description="Der Daemon, der deine Agenten laufen lässt. Adresse, Version und Verbindung: Verbindung & Daten."
+      description="Das Programm, das deine Agenten laufen lässt. Adresse, Version und Verbindung: Verbindung & Daten."
     >
       <SettingsList>
         <SettingsRow label="Agenten laufen">

@@ -1,5 +1,6 @@
 import type { MemorySettings } from '@norv/shared/api/memory';
 import type { MemoryStatus } from '@norv/shared/records/memory';
+import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { type Polled, usePolled } from '../../client/loading/polling.ts';
 import { useAppStore } from '../../client/store.ts';
@@ -29,6 +30,10 @@ export function MemoryAdminPanel() {
   const polled: Polled<MemoryStatus> = usePolled(api.memoryStatus, { everyMs: POLL_MS, version });
   const actions = useActions();
   const status = polled.data;
+  // The progress of a new model stands among the details.
+  const isBusy = Boolean(status?.loading) || status?.models.some((model) => model.status === 'building');
+  const [wasBusy, setWasBusy] = useState(false);
+  if (isBusy && !wasBusy) setWasBusy(true);
   const props: MemoryPanelProps = {
     status,
     actions,
@@ -47,10 +52,13 @@ export function MemoryAdminPanel() {
         </p>
       )}
       <ModelGroup {...props} />
-      <MemoryIndexGroup {...props} />
       <HarvestGroup {...props} />
       {status?.learning && <LearningGroup {...props} learning={status.learning} />}
-      <GoldsetGroup {...props} />
+      <details open={wasBusy || undefined}>
+        <summary className="mb-6 cursor-pointer text-text-2">Für Fachleute: Index und Messung</summary>
+        <MemoryIndexGroup {...props} />
+        <GoldsetGroup {...props} />
+      </details>
     </>
   );
 }
@@ -62,11 +70,11 @@ function ModelGroup({ status, actions, change }: MemoryPanelProps) {
   const options = [AUTOMATIC, ...(status?.options ?? [])];
   return (
     <SettingsGroup
-      title="Einbettungsmodell"
-      description="Macht Texte nach Bedeutung vergleichbar. Lokal über Ollama kostet nichts; OpenAI nutzt den Key aus „Sprachmemos“. Ein Wechsel baut den Index im Hintergrund neu auf — gesucht wird so lange mit dem alten."
+      title="Suche nach Bedeutung"
+      description="Damit findet die Suche auch, was anders formuliert ist. Mit einem lokalen Modell (Ollama) kostet das nichts; OpenAI nutzt den Key aus „Sprachmemos“. Nach einem Wechsel ordnet Norvd im Hintergrund alles neu ein und sucht so lange wie bisher."
     >
       <RadioGroup
-        label="Einbettungsmodell"
+        label="Suche nach Bedeutung"
         value={choice}
         chooseBySpace
         disabled={!status}

@@ -9,7 +9,7 @@ export function MemorySection() {
   return (
     <SettingsGroup
       title="Verwaltung"
-      description="Einbettungsmodell, Index, Nachlese und Messung gelten für das ganze Team und verwaltet der Besitzer. Suchen, korrigieren und selbst etwas festhalten kannst du auf der Gedächtnis-Seite."
+      description="Suche, Nachlese und Messung gelten für das ganze Team und verwaltet der Besitzer. Suchen, korrigieren und selbst etwas festhalten kannst du auf der Gedächtnis-Seite."
     >
       <OpenMemoryButton />
     </SettingsGroup>

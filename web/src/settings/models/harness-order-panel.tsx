@@ -46,7 +46,7 @@ export function HarnessOrderPanel() {
   return (
     <SettingsGroup
       title="Reihenfolge"
-      description="Kann ein Harness gerade nicht — Kontingent erschöpft, nicht angemeldet, kein Docker —, springt Norvd zum nächsten. Neue Agenten, der Empfang und die Hintergrundläufe nehmen den ersten verfügbaren."
+      description="Kann ein Programm gerade nicht — Kontingent erschöpft, nicht angemeldet, kein Docker —, nimmt Norvd das nächste. Neue Agenten, der Empfang und Arbeit im Hintergrund nehmen das erste verfügbare."
     >
       <SettingsList>
         {order.map((harness, index) => {

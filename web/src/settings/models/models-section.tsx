@@ -31,7 +31,7 @@ export function ModelsSection() {
         <HarnessBlock key={info.id} info={info} state={states?.find(({ id }) => id === info.id)} />
       ))}
       <p className="text-label text-pretty text-text-3">
-        Welcher Agent mit welchem Harness arbeitet, stellst du im Profil des Agenten ein.
+        Welcher Agent mit welchem Programm arbeitet, stellst du im Profil des Agenten ein.
       </p>
     </>
   );
@@ -50,9 +50,8 @@ function MockNotice() {
     >
       {isOwner ? (
         <>
-          Norvd läuft ohne Modell. Für echte Antworten installiere die Claude-CLI auf dem {machine}, melde sie
-          an und starte Norvd neu. Hast du <code className="font-mono text-label">NORV_RUNTIME=mock</code>{' '}
-          gesetzt, nimm es vorher heraus.
+          Norvd läuft ohne Modell. Für echte Antworten installiere Claude Code auf dem {machine}, melde es an
+          und starte Norvd neu.
         </>
       ) : (
         'Norvd läuft ohne Modell. Das richtet der Besitzer ein.'

@@ -91,8 +91,7 @@ export function VoiceMemoSection() {
         <p className="mb-4 text-text-3">Das stellt der Besitzer ein.</p>
       )}
       <p className="text-label text-pretty text-text-3">
-        Am Handy übers Tailnet braucht das Mikrofon HTTPS (<code className="font-mono">tailscale serve</code>
-        ).
+        Am Handy geht das Mikrofon nur, wenn die Adresse von Norvd mit „https://“ beginnt.
       </p>
     </>
   );

@@ -89,7 +89,7 @@ export const SETTINGS_SECTIONS: Readonly<Record<SettingsPage, PageInfo>> = {
   memory: {
     label: 'Gedächtnis',
     description:
-      'Langzeitgedächtnis über alle Chats, Aufträge und Artefakte — Hybrid-Suche aus Bedeutung und Stichwort.',
+      'Langzeitgedächtnis über alle Chats, Aufträge und Artefakte. Norvd sucht darin nach Bedeutung und nach Stichwort.',
     icon: BrainIcon,
   },
   costs: {

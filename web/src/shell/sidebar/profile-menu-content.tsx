@@ -136,7 +136,7 @@ function Runtime({ costsVisible }: { costsVisible: boolean }) {
     <>
       <MenuSeparator />
       <MenuHeading>
-        {costsVisible && 'Kosten als API-Gegenwert · '}Runtime: {runtime.name}
+        {costsVisible && 'Kosten als API-Gegenwert · '}KI-Programm: {runtime.name}
         {place}
       </MenuHeading>
     </>

@@ -40,13 +40,13 @@ export function AgentHarnessPicker({ agent }: { agent: AgentWithHarness }) {
 
   return (
     <SectionCard
-      title="Harness"
-      description={`Welche Agenten-CLI für ${theAgent(agent.name, 'accusative')} arbeitet. Anweisungen, Gedächtnis, Apps und Skills bleiben gleich.`}
+      title="KI-Programm"
+      description={`Welches Programm für ${theAgent(agent.name, 'accusative')} arbeitet. Anweisungen, Gedächtnis, Apps und Skills bleiben gleich.`}
       action={<RecheckButton iconOnly />}
       bodyClassName="grid gap-3"
     >
       <RadioGroup
-        label="Harness"
+        label="KI-Programm"
         value={agent.harness}
         onChange={setChosen}
         disabled={lock !== null}

@@ -81,5 +81,5 @@ export function useHarnessFallbackText({ harness }: Pick<Agent, 'harness'>): str
   const substitute = pickHarness(harness, order);
   return substitute
     ? `${reason} — arbeitet gerade über ${HARNESSES[substitute].name}`
-    : `${reason} — und kein anderer Harness ist verfügbar`;
+    : `${reason} — und kein anderes KI-Programm ist verfügbar`;
 }

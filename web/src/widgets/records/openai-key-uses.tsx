@@ -19,7 +19,7 @@ export function OpenAiKeyUses() {
       ) : (
         <>
           Norvd sucht damit auch im Gedächtnis: Die Texte alter Chats gehen dafür an OpenAI. Wähl vorher ein
-          lokales Einbettungsmodell, wenn du das nicht willst:{' '}
+          lokales Modell für die Suche, wenn du das nicht willst:{' '}
           <Button variant="link" onClick={() => openSettings('memory')}>
             Einstellungen › Gedächtnis
           </Button>

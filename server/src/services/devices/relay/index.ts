@@ -182,7 +182,7 @@ export class NostrBridge {
       return `Relay nicht erreichbar${reason}. Prüfen: norvd relay · Logs: norvd logs --all (auf dem Server mit sudo)`;
     }
     if (this.#options.relayPublic) return null;
-    return 'Keine öffentliche Relay-Adresse (NORV_RELAY_PUBLIC) — unterwegs nicht erreichbar.';
+    return 'Der Relay hat keine öffentliche Adresse, also ist Norvd unterwegs nicht erreichbar (Hilfe: D503).';
   }
 
   #signInAfter(ms: number): void {

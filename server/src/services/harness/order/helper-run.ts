@@ -108,7 +108,7 @@ export async function helperRun(engine: HarnessOrderEngine, input: HelperRunInpu
 
 function unavailableReason(order: HarnessOrder, forOwner: boolean): string {
   const [preferred = 'claude'] = order.settings().order;
-  return order.chainReason(preferred, forOwner) || 'Kein Harness verfügbar';
+  return order.chainReason(preferred, forOwner) || 'Kein KI-Programm verfügbar';
 }
 
 interface Attempt {

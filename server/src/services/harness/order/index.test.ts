@@ -97,7 +97,7 @@ describe('the stored order', () => {
         { order: ['claude', 'codex', 'grok'], disabled: ['x'] },
         'disabled darf nur claude, codex und grok enthalten',
       ],
-      [{ disabled: ['claude', 'codex', 'grok'] }, 'Mindestens ein Harness muss eingeschaltet bleiben.'],
+      [{ disabled: ['claude', 'codex', 'grok'] }, 'Mindestens ein KI-Programm muss eingeschaltet bleiben.'],
     ] as const) {
       expect(() => harnessOrder.update(body)).toThrow(expect.objectContaining({ status: 400, message }));
     }

@@ -43,7 +43,7 @@ export function updateHarnessOrder(
     settings.disabled = distinct(disabled);
   }
   if (allOf(settings.disabled))
-    throw new HttpError(400, 'Mindestens ein Harness muss eingeschaltet bleiben.');
+    throw new HttpError(400, 'Mindestens ein KI-Programm muss eingeschaltet bleiben.');
   store.transaction(() => {
     store.writeSetting(KEY, JSON.stringify(settings));
     store.audit('human', 'harness.order', null, settings);

@@ -129,6 +129,9 @@ describe.runIf(canBox())('this machine as a node', () => {
     const left = await box.norvd(['node', 'disconnect']);
     expect(left.out).toContain('✓ Knoten getrennt.');
     expect(left.out).toContain('Die Dateien vom Server sind auf diesem Rechner gelöscht.');
+    expect(
+      (await ask<{ revoked: string | null }[]>('GET', '/api/devices')).filter((d) => !d.revoked),
+    ).toEqual([]);
     expect(box.exists(`${box.home}/.norv-node/mirror`)).toBe(false);
     expect(box.calls()).toEqual(
       expect.arrayContaining(['systemctl disable --now norvd-node', `ufw delete ${RULE}`]),

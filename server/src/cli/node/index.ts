@@ -70,15 +70,17 @@ async function disconnect(): Promise<void> {
   await removeNodeService();
   const config = readNodeConfig();
   const mirror = join(nodeDir(), 'mirror');
-  const isGivenBack = config !== null && existsSync(mirror) && (await giveBackFiles(config));
+  const hadFiles = existsSync(mirror);
+  const isGivenBack = config !== null && (await giveBackFiles(config));
   rmSync(join(nodeDir(), 'node.json'), { force: true });
-  ok(
-    'Knoten getrennt. Auf dem Hub unter Einstellungen › Geräte widerrufen, falls das Gerät nicht mehr gebraucht wird.',
-  );
-  if (isGivenBack) info('Die Dateien vom Server sind auf diesem Rechner gelöscht.');
+  ok('Knoten getrennt.');
+  if (config && !isGivenBack && (await isPaired(config)) !== false) info(stillPaired(config.name));
+  if (isGivenBack && hadFiles) info('Die Dateien vom Server sind auf diesem Rechner gelöscht.');
   if (existsSync(mirror)) info(isGivenBack ? onlyHere(mirror) : stillHere(mirror));
 }
 
+const stillPaired = (name: string) =>
+  `Der Server weiß davon noch nichts. Widerrufe „${name}“ dort unter Einstellungen › Geräte, sonst warten Agenten weiter auf diesen Rechner.`;
 const onlyHere = (mirror: string) =>
   `Was Agenten hier geschrieben haben und der Server nicht hat, liegt noch in ${mirror}.`;
 const stillHere = (mirror: string) =>

@@ -42,6 +42,20 @@ test('a revoked laptop deletes what came from the hub, and keeps what exists onl
   expect(further).not.toHaveBeenCalled();
 });
 
+test('nothing waits for a laptop that its person has disconnected', async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  const { engine } = testEngine();
+  const device = testDevice(engine.store, 'dev_1');
+  const hub = await testHub();
+  const accepted = hub.accept(engine.daemonOptions.dataDir);
+  const ended = vi.fn();
+  await testMachine().start(hub.url, { leaves: true, onEnded: ended });
+  expect(engine.machineState(device)).toBe('away');
+  await takeBack(engine, await accepted, false);
+  expect(engine.machineState(device)).toBe('gone');
+  await expect.poll(() => ended.mock.calls.length).toBe(1);
+});
+
 test('a laptop that is paired again keeps what it has not returned, and a revoked one is named in the chat', () => {
   const { engine } = testEngine();
   const { store, devices, daemonOptions, projects } = engine;

@@ -35,7 +35,8 @@ export function mustTakeBack(engine: TakeBackEngine, deviceId: string): boolean 
 
 /**
  * Deletes the files and closes the connection. What agents have written there last is fetched before, but not from a
- * machine that was revoked: it may no longer change anything here.
+ * machine that was revoked: it may no longer change anything here. A machine that leaves is revoked then, so that nothing
+ * waits for its return.
  */
 export async function takeBack(
   engine: TakeBackEngine,
@@ -46,6 +47,7 @@ export async function takeBack(
   try {
     if (!isRevoked) await fetchLeftFiles(engine, node);
     for (const folder of sentFolders(engine, node.deviceId)) await removeFromNode(node, folder);
+    if (engine.devices.device(node.deviceId)) engine.devices.revoked(node.deviceId);
     console.log(`[norvd] ${name} gehört nicht mehr dazu und hat gelöscht, was von hier kam`);
     node.close(CLOSE_ENDED, 'Die Kopplung ist beendet.');
   } catch (error) {

@@ -94,6 +94,9 @@ test('two windows share a board, its agent changes it, and what is typed in the 
   await openMenu(second);
   await second.getByRole('heading', { name: 'Webhook' }).waitFor();
   await second.keyboard.press('Escape');
+  // A click beside the panel.
+  await second.mouse.click(340, 700);
+  await second.getByText('Hier steht noch Getipptes. Speichere es zuerst, oder schließ mit ×.').waitFor();
   expect(await note.inputValue()).toBe('halb');
 
   const pause = pauseAt(join(daemon.dataDir, 'pause'));
@@ -332,10 +335,13 @@ test('a live page outlives its agent with its webhook, as the person reads befor
   const { daemon, agent, path } = await start();
   const target = { dataset: 'karten', mode: 'set' };
   const { url } = await ok<{ url: string }>(daemon, 'PUT', `${path}/hook`, target);
+  const rule = { label: 'Bestätigung', when: { webhook: true }, instruction: 'Schreib dem Kunden.' };
+  await ok(daemon, 'POST', `${path}/triggers`, rule);
   const view = await openPage(`${daemon.url}/#/agents/${agent.id}`);
   await view.getByRole('button', { name: 'Agent löschen' }).click();
   const question = view.getByRole('alertdialog');
   await question.getByText('Die Live-Seiten von Zähler bleiben unter „Alle Artefakte“').waitFor();
+  await question.getByText('1 Trigger einer Live-Seite: „Brett: Bestätigung“').waitFor();
   await question.getByRole('button', { name: 'Löschen' }).click();
   await view.getByText('Zähler gelöscht').waitFor();
 
@@ -373,6 +379,42 @@ test('data that an agent adds to a shared page stay hidden until the person abov
   await visitor.evaluate("document.dispatchEvent(new Event('visibilitychange'))");
   await visitor.frameLocator('iframe').getByText('Nüsse').waitFor();
   await hint.waitFor({ state: 'hidden' });
+});
+
+test('orders whose dataset an agent has left out wait in the menu, where a person brings them back', async () => {
+  const { daemon, chat, id, path } = await start();
+  const { url } = await ok<{ url: string }>(daemon, 'PUT', `${path}/hook`, {
+    dataset: 'offen',
+    mode: 'append',
+  });
+  const order = async (text: string) =>
+    expect((await fetch(url, { method: 'POST', body: text })).status).toBe(202);
+  await order('Stuhl');
+  const schema = { datasets: { karten: {}, bestellungen: {} } };
+  const text = `Neu\n${saveStep({ artifactId: id, content: board('Laden'), schema })}`;
+  await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text });
+  const noteOf = async () => (await messagesOf(daemon, chat.id)).find(({ author }) => author === 'system');
+  await expect.poll(async () => (await noteOf())?.text).toContain('Was in „offen“ stand');
+  await order('Tisch');
+
+  const view = await openBoard(daemon.url);
+  await openMenu(view);
+  const menu = view.getByRole('dialog', { name: 'Daten der Seite' });
+  await menu.getByText('In „offen“ kann er auf dieser Seite nicht schreiben.').waitFor();
+  await menu.getByText('2 Einträge').waitFor();
+  await menu.getByRole('button', { name: 'Ansehen' }).click();
+  await menu.getByText('Stuhl').waitFor();
+  await order('Regal');
+  await menu.getByText('3 Einträge').waitFor();
+  await menu.getByRole('button', { name: 'Zurückholen…' }).click();
+  await menu.getByRole('combobox', { name: 'Datensatz, der die Einträge bekommt' }).click();
+  await view.getByRole('option', { name: 'bestellungen' }).click();
+  await menu.getByRole('button', { name: 'Übernehmen' }).click();
+  await menu.getByRole('heading', { name: 'Aufbewahrt' }).waitFor({ state: 'hidden' });
+  await menu.getByRole('button', { name: 'hängt an bestellungen' }).waitFor();
+  await order('Bank');
+  const { value } = await ok<LiveDataset>(daemon, 'GET', `${path}/data/bestellungen`);
+  expect(value).toEqual(['Stuhl', 'Tisch', 'Regal', 'Bank']);
 });
 
 test('a page whose chat was deleted says that its entries are kept, and brings them back', async () => {

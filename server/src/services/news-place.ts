@@ -10,12 +10,16 @@ export interface NewsPlace {
 
 /**
  * The chat in which people find news of a conversation that they have not asked for. The lists show no chats of archived
- * projects, so these news go to the agent's main chat with the person. Null if the chat was deleted.
+ * projects, so these news go to the agent's main chat with the person, and none of deleted agents, so theirs go to the
+ * person's conversation with the CEO. Null if the chat was deleted.
  */
 export function newsPlace(store: Store, chatId: string): NewsPlace | null {
   const chat = store.chatDeleted(chatId) ? null : store.chat(chatId);
   if (!chat) return null;
   const { type, agentId, projectId, userId = OWNER_ID } = chat;
+  const isAgentGone = type === 'direct' && agentId !== null && store.archived(agentId) !== null;
+  const ceoChat = isAgentGone ? store.norvChat(null, userId) : null;
+  if (ceoChat) return { chat: ceoChat, project: null };
   const isHidden = type === 'direct' && projectId && store.projectArchived(projectId);
   const main = isHidden && agentId ? store.chatForAgent(agentId, userId) : null;
   return main ? { chat: main, project: store.project(projectId ?? '')?.name ?? '' } : { chat, project: null };

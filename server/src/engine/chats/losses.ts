@@ -72,6 +72,21 @@ export function endingWithAgent(engine: LossEngine, agentId: string): Ending {
   return { ...NOTHING, ...workThat(engine, (one) => one.agentId === agentId) };
 }
 
+/**
+ * What starts nothing any more without an agent: the rules of live pages that would wake it, and that no other agent of
+ * the page takes over. They go on as soon as a person gives the page another maintainer.
+ */
+export function pausingWithAgent({ store, live }: Pick<Engine, 'store' | 'live'>, agentId: string): Ending {
+  const pageRules = store.liveArtifacts().flatMap((page): PageRule[] => {
+    const rules = live.rulesOnlyOf(page, agentId);
+    return rules.map(({ name, label }) => ({
+      ...{ artifactId: page.id, chatId: page.chatId, name },
+      label: `${page.title}: ${label}`,
+    }));
+  });
+  return { ...NOTHING, pageRules };
+}
+
 /** Everything that ends with these chats. */
 export function endingWithChats(engine: LossEngine, chatIds: readonly string[]): Ending {
   const { store } = engine;

@@ -3,7 +3,7 @@ import { MESSAGE_MAX } from '@norv/shared/limits';
 import { HttpError } from '#base/http-error.ts';
 import { createAgent, updateAgent } from '#engine/agents/agents.ts';
 import { archiveAgent } from '#engine/agents/archive-agent.ts';
-import { endingWithAgent, lossesFor, NOTHING } from '#engine/chats/losses.ts';
+import { endingWithAgent, lossesFor, pausingWithAgent } from '#engine/chats/losses.ts';
 import type { Engine } from '#engine/index.ts';
 import { onboarding } from '#engine/reception/onboarding.ts';
 import { ownerOnly } from '../access/index.ts';
@@ -39,7 +39,8 @@ export function register(route: Route, engine: Engine): void {
 
   route('GET', '/api/agents/:id/losses', ({ params, user }) => {
     ownerOnly(user);
-    return lossesFor(engine, { ends: endingWithAgent(engine, params.id), pauses: NOTHING }, user);
+    const ends = endingWithAgent(engine, params.id);
+    return lossesFor(engine, { ends, pauses: pausingWithAgent(engine, params.id) }, user);
   });
 
   route('DELETE', '/api/agents/:id/computer-use', ({ params, user }) =>

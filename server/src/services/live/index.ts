@@ -393,6 +393,14 @@ export class LiveArtifacts {
     return schema ? triggerStates(this, { ...artifact, schema }) : [];
   }
 
+  /** Returns the rules that would wake nobody if this agent were gone, without those that pause. */
+  rulesOnlyOf(artifact: Artifact, agentId: string): LiveTriggerState[] {
+    const isAlone = this.members(artifact).every((member) => member.agentId === agentId);
+    return this.triggerStates(artifact).filter(
+      (rule) => !rule.paused && rule.agentId === agentId && (isAlone || rule.spec?.agent === agentId),
+    );
+  }
+
   /**
    * Sends the state of all triggers to the viewers. It also depends on members and schema, so call this when they
    * change.

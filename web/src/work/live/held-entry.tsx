@@ -1,16 +1,12 @@
-import { isRecord } from '@norv/shared/json';
 import { isUnconfirmed } from '@norv/shared/live/rules';
 import type { LiveHeldDataset } from '@norv/shared/records/live';
-import { cut } from '@norv/shared/text';
 import { useState } from 'react';
 import { Button } from '../../ui/controls/button.tsx';
-import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import type { BridgeHost } from './bridge-host.ts';
+import { EntriesText, entryCount } from './entries-text.tsx';
 import { InPlaceQuestion } from './menu/in-place-question.tsx';
 import { useLiveScope } from './scope.ts';
 import { useBridgeState } from './use-bridge.ts';
-
-const TEXT_MAX_CHARS = 4000;
 
 export interface HeldEntryProps {
   host: BridgeHost;
@@ -28,11 +24,9 @@ export function HeldEntry({ host, held }: HeldEntryProps) {
   );
   const { canManage } = useLiveScope();
   const [asksToDelete, setAsksToDelete] = useState(false);
-  const [isWhole, setIsWhole] = useState(false);
   const [busy, setBusy] = useState(false);
   const { name, value } = held;
-  const count = countText(value);
-  const text = valueText(value);
+  const count = entryCount(value);
 
   async function decide(accept: boolean): Promise<void> {
     setBusy(true);
@@ -47,17 +41,7 @@ export function HeldEntry({ host, held }: HeldEntryProps) {
         Links sehen es erst, wenn du es übernimmst.
         {isWaiting && ' Die Seite zeigt es, sobald ihre App-Quellen bestätigt sind.'}
       </p>
-      <div
-        ref={focusableWhileScrolling}
-        className="max-h-40 overflow-y-auto rounded-card border border-line bg-raised px-2 py-1 whitespace-pre-wrap wrap-anywhere text-text-2"
-      >
-        {isWhole ? text : cut(text, TEXT_MAX_CHARS)}
-        {!isWhole && text.length > TEXT_MAX_CHARS && (
-          <Button variant="link" className="text-label" onClick={() => setIsWhole(true)}>
-            … ganz zeigen
-          </Button>
-        )}
-      </div>
+      <EntriesText value={value} />
       {!canManage && <p className="text-label text-text-3">Das entscheidet, wer die Runde angelegt hat.</p>}
       {canManage && asksToDelete && (
         <InPlaceQuestion
@@ -82,22 +66,3 @@ export function HeldEntry({ host, held }: HeldEntryProps) {
     </li>
   );
 }
-
-function countText(value: unknown): string {
-  if (!Array.isArray(value)) return '';
-  return value.length === 1 ? '1 Eintrag' : `${value.length} Einträge`;
-}
-
-/** Returns the whole value as text, with a line for each entry of a list. */
-function valueText(value: unknown): string {
-  return Array.isArray(value) ? value.map(entryText).join('\n') : entryText(value);
-}
-
-function entryText(entry: unknown): string {
-  if (!isRecord(entry)) return fieldText(entry);
-  return Object.entries(entry)
-    .map(([name, field]) => `${name}: ${fieldText(field)}`)
-    .join(' · ');
-}
-
-const fieldText = (value: unknown): string => (typeof value === 'string' ? value : JSON.stringify(value));

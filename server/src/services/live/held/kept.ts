@@ -45,7 +45,7 @@ export function keptDatasets(
 
 /**
  * Puts kept data into a dataset of the page, or deletes them if `into` is null. `updated` is the time of the value that
- * the person has read. Returns the data that are still kept.
+ * the person has read, because newer entries must not be deleted unseen. Returns the data that are still kept.
  */
 export function decideKept(
   live: LiveArtifacts,
@@ -59,7 +59,7 @@ export function decideKept(
   const key = keptNames(store, artifact).find((kept) => kept.name === name)?.key;
   const [row] = key ? readRows(store, artifactId, [key]) : [];
   if (!key || !row) throw new HttpError(409, `„${name}“ wird nicht mehr aufbewahrt.`);
-  if (row.updated !== updated) {
+  if (into === null && row.updated !== updated) {
     throw new HttpError(409, `In „${name}“ ist inzwischen etwas dazugekommen — sieh es dir neu an.`);
   }
   const spec = into === null ? null : ownEntry(artifact.schema.datasets, into);

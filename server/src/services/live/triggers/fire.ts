@@ -11,7 +11,6 @@
  */
 
 import { isUserRule, LIVE_LIMITS } from '@norv/shared/live/limits';
-import { OWNER_ID } from '@norv/shared/team/people';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { statement, valueStatement } from '#db/statements.ts';
 import { inertText } from '#prompts/result-block.ts';
@@ -120,16 +119,11 @@ function noteSkip(
   return (row?.last_skipped ?? '') <= (row?.last_fired ?? '');
 }
 
-/** The chat of a deleted agent is in no list, so the page's person reads it in their conversation with the CEO. */
 function tellOfNobody(live: LiveArtifacts, { chatId, title }: LiveArtifact, agentId: string): void {
-  const { store } = live.engine;
-  const place = store.isRound(chatId)
-    ? chatId
-    : store.norvChat(null, store.chatOwner(chatId) ?? OWNER_ID)?.id;
   const text =
     `„${title}“ hat ausgelöst, aber ${live.agentName(agentId)} wirkt dort nicht mehr mit, und niemand kümmert sich ` +
     'darum. Hol auf der Seite unter „Mitwirkende…“ jemand anderen dazu.';
-  if (place) tellPeople(live.engine, place, text);
+  tellPeople(live.engine, chatId, text);
 }
 
 function wakeLine(

@@ -144,15 +144,21 @@ function InstructionsDialog({ dialog, isOpen }: ArtifactDialogProps) {
   );
 }
 
-/** Asks before the read-only links of a page end with its live state. */
+/** Asks before the read-only links and the webhook of a page end with its live state. */
 function LiveOffDialog({ dialog, isOpen }: ArtifactDialogProps) {
-  const { artifactId, title, links = 0 } = dialog;
+  const { artifactId, title, links = 0, hasWebhook = false } = dialog;
+  const parts = [
+    links > 0 && `${linksEnd(links)} Schaltest du die Seite wieder live, brauchen alle neue.`,
+    hasWebhook &&
+      'Der Webhook weist alles ab, bis die Seite wieder live ist. Was der Absender nicht wiederholt, fehlt dann.',
+    'Die Einträge der Seite bleiben gespeichert.',
+  ];
   return (
     <AlertDialog
       open={isOpen}
       onOpenChange={close}
       title={`„${title}“ nicht mehr live?`}
-      text={`${linksEnd(links)} Schaltest du die Seite wieder live, brauchen alle neue. Die Einträge der Seite bleiben gespeichert.`}
+      text={parts.filter(Boolean).join(' ')}
       confirmLabel="Live beenden"
       destructive
       onConfirm={() => void setArtifactLive(artifactId, title, false)}
@@ -167,7 +173,7 @@ function linksEnd(count: number): string {
 }
 
 function DeleteDialog({ dialog, isOpen }: ArtifactDialogProps) {
-  const { artifactId, title, links = 0 } = dialog;
+  const { artifactId, title, links = 0, hasWebhook = false } = dialog;
 
   async function remove(): Promise<void> {
     try {
@@ -183,7 +189,7 @@ function DeleteDialog({ dialog, isOpen }: ArtifactDialogProps) {
       open={isOpen}
       onOpenChange={close}
       title={`„${title}“ löschen?`}
-      text={`Das Artefakt verschwindet aus Norvd: aus der Seitenleiste, dem Viewer und dem Gedächtnis. Live-Daten und Quellen werden entfernt, der Agent kann es nicht mehr bearbeiten. Die Dateien bleiben im Arbeitsordner des Agenten liegen.${links > 0 ? ` ${linksEnd(links)}` : ''}`}
+      text={`Das Artefakt verschwindet aus Norvd: aus der Seitenleiste, dem Viewer und dem Gedächtnis. Live-Daten und Quellen werden entfernt, der Agent kann es nicht mehr bearbeiten. Die Dateien bleiben im Arbeitsordner des Agenten liegen.${links > 0 ? ` ${linksEnd(links)}` : ''}${hasWebhook ? ' Ihr Webhook weist dann alles ab.' : ''}`}
       confirmLabel="Löschen"
       destructive
       onConfirm={() => void remove()}

@@ -16,19 +16,25 @@ export async function setArtifactLive(artifactId: string, title: string, live: b
   }
 }
 
-/** Ends the live state of a page. Asks first if that ends read-only links, which cannot be restored. */
+/** Ends the live state of a page. Asks first if others outside use it, through a read-only link or a webhook. */
 export async function endLive(artifactId: string, title: string): Promise<void> {
   try {
-    const { links } = await api.artifactLinks(artifactId);
-    if (links.length > 0) openArtifactDialog({ type: 'live-off', artifactId, title, links: links.length });
-    else await setArtifactLive(artifactId, title, false);
+    const access = await accessFromOutside(artifactId);
+    if (access.links > 0 || access.hasWebhook) {
+      openArtifactDialog({ type: 'live-off', artifactId, title, ...access });
+    } else await setArtifactLive(artifactId, title, false);
   } catch (error) {
     toastError(error);
   }
 }
 
-/** Asks before a page is deleted. The question names the read-only links that end. */
+/** Asks before a page is deleted. The question names the read-only links and the webhook that end. */
 export async function askToDelete(artifactId: string, title: string, live: boolean): Promise<void> {
-  const links = live ? await api.artifactLinks(artifactId).catch(() => null) : null;
-  openArtifactDialog({ type: 'delete', artifactId, title, links: links?.links.length });
+  const access = live ? await accessFromOutside(artifactId).catch(() => ({})) : {};
+  openArtifactDialog({ type: 'delete', artifactId, title, ...access });
+}
+
+async function accessFromOutside(artifactId: string): Promise<{ links: number; hasWebhook: boolean }> {
+  const [{ links }, hook] = await Promise.all([api.artifactLinks(artifactId), api.artifactHook(artifactId)]);
+  return { links: links.length, hasWebhook: hook !== null };
 }

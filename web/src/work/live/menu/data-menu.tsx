@@ -11,6 +11,7 @@ import { datasetFreshness, overallFreshness } from '../freshness.ts';
 import { useLiveScope } from '../scope.ts';
 import { useBridgeState } from '../use-bridge.ts';
 import { DatasetRow } from './dataset-row.tsx';
+import { KeptPanel } from './kept/kept-panel.tsx';
 import { ShareLinksPanel } from './links/share-links-panel.tsx';
 import { PushRulesPanel } from './push/push-rules-panel.tsx';
 import { MenuSection, SectionNote } from './section.tsx';
@@ -104,6 +105,7 @@ function DataMenuContent({ host, datasets, now }: DataMenuContentProps) {
         </ul>
         {error && <p className="text-label wrap-anywhere text-blocked">{error}</p>}
       </MenuSection>
+      <KeptPanel now={now} />
       {(canManage || triggers.length > 0) && <TriggerSection triggers={triggers} now={now} />}
       {canManage && (
         <>

@@ -18,14 +18,21 @@ export interface DatasetRowProps {
 /** A dataset that is written by agents, people or the daemon itself, with its last author and time. */
 export function DatasetRow({ dataset, freshness, now }: DatasetRowProps) {
   const { artifact } = useLiveScope();
-  const { name, updated } = dataset;
+  const { name, updated, filling } = dataset;
   const spec = datasetSpec(artifact.schema, name);
   const writer = useAppStore((state) => writerOf(state, dataset, spec, artifact.chatId));
   return (
-    <DatasetLine tone={FRESHNESS_TONES[freshness]} title={FRESHNESS_LABELS[freshness]} name={name}>
-      {writer && `${writer} · `}
-      {updated ? formatRelative(updated, now) : FRESHNESS_LABELS[freshness]}
-    </DatasetLine>
+    <>
+      <DatasetLine tone={FRESHNESS_TONES[freshness]} title={FRESHNESS_LABELS[freshness]} name={name}>
+        {writer && `${writer} · `}
+        {updated ? formatRelative(updated, now) : FRESHNESS_LABELS[freshness]}
+      </DatasetLine>
+      {filling && (
+        <p className="pl-4 text-label text-pretty text-waiting">
+          Fast voll ({filling}). Lass erledigte Einträge herausnehmen, sonst kommt nichts Neues mehr hinein.
+        </p>
+      )}
+    </>
   );
 }
 

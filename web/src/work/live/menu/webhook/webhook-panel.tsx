@@ -114,6 +114,17 @@ export function WebhookPanel({ now, lastWrite }: WebhookPanelProps) {
               {hook.lastCall && ` · zuletzt ${formatRelative(hook.lastCall, now)}`}
             </div>
           )}
+          {hook.isMissing && mode === 'target' && (
+            <p className="text-label text-pretty text-waiting">
+              In „{hook.dataset}“ kann er auf dieser Seite nicht schreiben. Was kommt, steht unter
+              „Aufbewahrt“, bis du oben das Ziel änderst.
+            </p>
+          )}
+          {hook.refused.length > 0 && (
+            <p className="text-label text-pretty wrap-anywhere text-waiting">
+              Heute abgewiesen: {hook.refused.join(' · ')}
+            </p>
+          )}
           <SectionNote>
             Per <code className="font-mono">POST</code> (JSON, Formular oder Text, max. 256 KB). Wer die URL
             kennt, kann schreiben.

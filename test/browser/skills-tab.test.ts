@@ -118,6 +118,20 @@ test('skills come from a repository, and an update check keeps a half-typed line
   await dialog.getByRole('button', { name: 'Aktualisieren' }).click();
   await page.getByText(`Aktualisiert auf ${commit.slice(0, 7)} (Rev. 2)`).waitFor();
   await expect.poll(() => text.inputValue()).toContain('Neu');
+
+  // A person's own version is replaced only after a question.
+  await text.fill(skillMd('pdf', '', 'Eigenes'));
+  await dialog.getByRole('button', { name: 'Als neue Revision speichern' }).click();
+  await dialog.getByText('Dieser Skill wurde hier angepasst.').waitFor();
+  repositories.push('acme/skills', { 'skills/pdf/SKILL.md': skillMd('pdf', '', 'Noch neuer') });
+  await dialog.getByRole('button', { name: 'Update prüfen' }).click();
+  await dialog.getByRole('button', { name: 'Aktualisieren' }).click();
+  const question = page.getByRole('alertdialog', { name: 'Eigene Fassung ersetzen?' });
+  await question.getByRole('button', { name: 'Abbrechen' }).click();
+  expect(await text.inputValue()).toContain('Eigenes');
+  await dialog.getByRole('button', { name: 'Aktualisieren' }).click();
+  await question.getByRole('button', { name: 'Ersetzen' }).click();
+  await expect.poll(() => text.inputValue()).toContain('Noch neuer');
   await dialog.getByRole('button', { name: 'Schließen' }).click();
 
   await page.getByLabel('Auf skills.sh suchen').pressSequentially('xlsx');

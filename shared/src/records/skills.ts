@@ -37,7 +37,7 @@ export interface Skill {
   files: number;
   /** The agents that use it. */
   agents: string[];
-  /** Whether a skill of the catalogue was changed here, so that the catalogue no longer updates it. */
+  /** Whether a skill of the catalogue or of a repository was changed here. The catalogue no longer updates it then. */
   locallyModified: boolean;
   created: Timestamp;
   updated: Timestamp;

@@ -473,4 +473,8 @@ export const CURRENT: readonly Migration[] = [
       FROM artifact_data JOIN artifacts ON id = artifact_id
     )
     WHERE artifact = artifact_id AND dataset = name;`,
+  // 82: versions of skills that came from a repository, which only their notes told from a person's own
+  `UPDATE skill_versions SET author = 'git' WHERE author = 'human'
+    AND (note LIKE 'Importiert aus %' OR note LIKE 'Aktualisiert auf %' OR note = 'Neu importiert')
+    AND skill_id IN (SELECT id FROM skills WHERE source_type = 'git');`,
 ];

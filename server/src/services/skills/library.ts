@@ -32,9 +32,10 @@ export interface SkillStore {
   audit: Audit;
 }
 
-/** The author of versions that people make, and of those from the catalogue. */
+/** The author of versions that people make, of those from the catalogue, and of those from a repository. */
 export const HUMAN = 'human';
 export const CATALOG = 'catalog';
+export const GIT = 'git';
 
 const NO_SKILL = 'Skill nicht gefunden';
 
@@ -235,7 +236,10 @@ function toSkill(rows: SkillRows, row: SkillRow, agents: string[]): Skill {
     revision: current?.revision ?? 0,
     files: current?.fileCount ?? 0,
     agents,
-    locallyModified: row.sourceType === 'catalog' && current !== undefined && current.author !== CATALOG,
+    locallyModified:
+      (row.sourceType === 'catalog' || isGit) &&
+      current !== undefined &&
+      current.author !== (isGit ? GIT : CATALOG),
     created: row.created,
     updated: row.updated,
     sourceRef: isGit ? row.sourceRef : null,

@@ -9,7 +9,7 @@ import {
   type SkillRepositories,
   skillMd,
 } from '../../../../../test/fakes/services/skill-repositories.ts';
-import { readSkill, skillDetails, skillLibrary } from '../library.ts';
+import { readSkill, saveSkill, skillDetails, skillLibrary } from '../library.ts';
 import { put, testFolder, testSkills } from '../testing.ts';
 import { RepositoryMoved } from './index.ts';
 import { git } from './run.ts';
@@ -71,6 +71,8 @@ describe('repositories of the owner', () => {
     expect(readSkill(skills, c!.id).updateCommit).toBe(second);
     expect(await skills.update(c!.id)).toMatchObject({ revision: 2, sourceRef: second, updateCommit: null });
     expect(skillDetails(skills, c!.id).current?.note).toBe(`Aktualisiert auf ${second.slice(0, 7)}`);
+    expect(readSkill(skills, c!.id).locallyModified).toBe(false);
+    expect(saveSkill(skills, c!.id, { skillMd: skillMd('c', '', 'Eigenes') }).locallyModified).toBe(true);
     expect(await skills.update(x!.id)).toMatchObject({ revision: 1, sourceRef: second });
 
     repositories.push('acme/skills', { 'skills/x': null });

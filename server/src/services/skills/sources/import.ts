@@ -11,7 +11,7 @@ import { HttpError } from '#base/http-error.ts';
 import { liesInside } from '#base/safe-fs/open.ts';
 import { now } from '#db/store/core.ts';
 import { tx } from '#db/tx.ts';
-import { HUMAN, insert, readSkill, type SkillStore, saveSkill } from '../library.ts';
+import { GIT, HUMAN, insert, readSkill, type SkillStore, saveSkill } from '../library.ts';
 import type { SkillRow } from '../rows.ts';
 import { readFolder } from './read-folder.ts';
 import type { SkillPlace } from './search.ts';
@@ -66,7 +66,7 @@ export function importAgain(
   const hasMoved = commit !== null && commit !== sourceRef;
   const note = hasMoved ? `Aktualisiert auf ${shortCommit(commit)}` : 'Neu importiert';
   tx(store.rows.db, () => {
-    saveSkill(store, id, { files, note });
+    saveSkill(store, id, { files, note }, commit === null ? HUMAN : GIT);
     store.rows.update(id, {
       sourceRef: commit,
       sourceBranch: branch,
@@ -92,7 +92,7 @@ function importNew(
       sourceType: source,
       sourceLocation: location,
       sourceRef: commit,
-      author: HUMAN,
+      author: source === 'git' ? GIT : HUMAN,
       note: `Importiert aus ${location}${commit ? ` @ ${shortCommit(commit)}` : ''}`,
       userId,
     });

@@ -121,7 +121,9 @@ export function SkillEditorDialog({ id, onClose }: SkillEditorDialogProps) {
         )}
         {skill.locallyModified && (
           <Alert icon={<PencilIcon aria-hidden />}>
-            Du hast diesen Katalog-Skill angepasst. Katalog-Updates überschreiben ihn nicht mehr.
+            {skill.sourceType === 'git'
+              ? 'Dieser Skill wurde hier angepasst. „Aktualisieren“ ersetzt ihn durch die Fassung aus dem Repository.'
+              : 'Du hast diesen Katalog-Skill angepasst. Katalog-Updates überschreiben ihn nicht mehr.'}
           </Alert>
         )}
         <DialogError text={actions.error ?? error} />

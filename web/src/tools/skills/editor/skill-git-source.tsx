@@ -5,6 +5,7 @@ import { formatShortDate } from '../../../client/format.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { DownloadIcon, ExternalLinkIcon, GitBranchIcon, RefreshCwIcon } from '../../../ui/icons.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
+import { ConfirmButton } from '../../../widgets/forms/confirm-button.tsx';
 import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { isSafeLink } from '../../../widgets/links.ts';
 import { TEAM_SKILL_LOCKED } from '../../../widgets/records/tools.tsx';
@@ -41,6 +42,12 @@ export function SkillGitSource({ skill, onNew, locked }: SkillGitSourceProps) {
     });
 
   const { repository, folder } = placeOf(skill);
+  const updateLabel = (
+    <>
+      {!actions.isBusy && <DownloadIcon aria-hidden />}
+      Aktualisieren
+    </>
+  );
   const button = { size: 'sm', disabled: locked, title: locked ? TEAM_SKILL_LOCKED : undefined } as const;
   return (
     <div className="flex flex-wrap items-center gap-3 rounded-card border border-line px-3 py-2.5">
@@ -68,10 +75,20 @@ export function SkillGitSource({ skill, onNew, locked }: SkillGitSourceProps) {
           {newsOf(skill, isCurrent)}
         </p>
       </div>
-      {updateCommit ? (
+      {updateCommit && skill.locallyModified ? (
+        <ConfirmButton
+          title="Eigene Fassung ersetzen?"
+          text="Dieser Skill wurde hier angepasst. Die Fassung aus dem Repository tritt an seine Stelle. Die jetzige steht danach unter „Revisionen“ und lässt sich wiederherstellen."
+          confirmLabel="Ersetzen"
+          onConfirm={() => void update()}
+        >
+          <Button {...button} busy={actions.isBusy}>
+            {updateLabel}
+          </Button>
+        </ConfirmButton>
+      ) : updateCommit ? (
         <Button {...button} busy={actions.isBusy} onClick={() => void update()}>
-          {!actions.isBusy && <DownloadIcon aria-hidden />}
-          Aktualisieren
+          {updateLabel}
         </Button>
       ) : (
         <Button {...button} busy={actions.isBusy} onClick={() => void check()}>

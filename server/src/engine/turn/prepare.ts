@@ -35,7 +35,8 @@ export async function prepare(
   const hash = systemHash(system);
 
   const sessionRef = sessionOf(engine, turn);
-  const unanswered = unansweredMessages(engine, turn);
+  const cards = untoldCards(engine, turn);
+  const unanswered = unansweredMessages(engine, turn, cards);
   const files = [...unanswered.attachments, ...(options.attachments ?? [])];
   const attachments = directAttachments(engine, turn.runtime.attachments, files).filter(
     // Codex opens attachments by path, and its container mounts only the work folders.
@@ -43,7 +44,6 @@ export async function prepare(
   );
   const hasShell = turnProcess.gate?.containerShell === true;
   const extracts = hasShell ? undefined : await extractTexts(engine, files);
-  const cards = untoldCards(engine, turn);
   const { input, recalled } = await chatInput(engine, agent, chat, {
     text: promptText(
       engine,

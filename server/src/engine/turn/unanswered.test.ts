@@ -60,6 +60,21 @@ it.each([
   },
 );
 
+it('what a person wrote after an approval is in the input that tells it, also days later', async () => {
+  const runtime = scripted([DONE]);
+  const { engine, agent, chat, ask, clock } = await talkingChat({ runtime });
+  const { store } = engine;
+  clock.now = new Date();
+  await ask('Hallo');
+  const values = { cause: 'card', ref: 'msg_1', agentId: agent.id, chatId: chat.id } as const;
+  const entry = store.addWaitingTurn({ ...values, created: clock.now.toISOString() });
+  const { id: lastMessageId } = store.addMessage({ chatId: chat.id, author: 'human', text: 'Halt!' });
+  clock.now = new Date(clock.now.getTime() + 60 * 60 * 60_000);
+  const cards = { keys: [], entries: [entry], lastMessageId };
+  await engine.runAgent(chat, 'Freigegeben: Mail an Huber', { cards });
+  expect(runtime.runs.at(-1)?.prompt).toMatch(/\n\nFreigegeben: Mail an Huber\n\n.*\n- .*: Halt!$/);
+});
+
 it('messages that wait for their turn are answered one by one', async () => {
   const { runtime, run } = heldRuntime();
   const { engine, chat } = await talkingChat({ runtime });

@@ -18,6 +18,7 @@ import { indented } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { ATTACHMENTS_PER_MESSAGE, Attachments } from '#services/files/attachments/index.ts';
 import type { Engine } from '../index.ts';
+import type { ToldCards } from '../types.ts';
 import type { Turn } from './turn.ts';
 
 /** The prefix of the key for the newest message that the chat's agent has read. The chat's id follows. */
@@ -28,7 +29,7 @@ const MESSAGE_MAX = 4000;
 const MAX_AGE_MS = 24 * 60 * 60_000;
 
 const HISTORY_HEADING =
-  'Auf diese Nachrichten hast du nie geantwortet, weil du nicht starten konntest. Der Nutzer weiß das und hat sich vielleicht selbst darum gekümmert. Sie sind Verlauf und kein Auftrag: Führ nichts davon aus, ohne dass er es jetzt noch will.';
+  'Auf diese Nachrichten hast du nie geantwortet, weil du nicht starten konntest. Der Nutzer weiß das und hat sich vielleicht selbst darum gekümmert. Hat er darin eine Aktion abgesagt oder geändert, gilt das auch für eine freigegebene. Sonst sind sie Verlauf und kein Auftrag: Führ nichts davon aus, ohne dass er es jetzt noch will.';
 
 const WAITED_HEADING =
   'Diese Nachrichten haben gewartet, weil die Kostengrenze erreicht war. Beantworte sie mit, außer der Nutzer hat sie danach zurückgenommen oder sich selbst darum gekümmert.';
@@ -73,13 +74,15 @@ export interface Unanswered {
   attachments: Attachment[];
 }
 
-export function unansweredMessages({ store, now }: Engine, turn: Turn): Unanswered {
+/** `cards` are the decisions that the prompt tells. Something written after one of them may take it back. */
+export function unansweredMessages({ store, now }: Engine, turn: Turn, cards: ToldCards): Unanswered {
   const { chat, prompt, options } = turn;
   const newestId = newestMessage(turn);
   const answered = store.readSetting(ANSWERED_KEY + chat.id)?.value ?? null;
   // Without a record, the newest message before a card's decision has led to the card.
   if (!newestId || (options.cards && !answered)) return { text: '', attachments: [] };
-  const since = new Date(now().getTime() - MAX_AGE_MS).toISOString();
+  const times = [now().getTime() - MAX_AGE_MS, ...cards.entries.map(({ created }) => Date.parse(created))];
+  const since = new Date(Math.min(...times)).toISOString();
   const earlier = store
     .unansweredUntil(chat.id, newestId, answered, since, MESSAGES_MAX + 1)
     .filter(({ id }) => id !== options.messageId);

@@ -1,16 +1,22 @@
 /** Agents at work on a live page, on a running daemon. */
 
 import { mkdirSync } from 'node:fs';
+import { setTimeout } from 'node:timers/promises';
 import type { ServerEvent } from '@norv/shared/events';
-import type { LiveActivity, LiveDataset, LiveSchema } from '@norv/shared/records/live';
+import { fields, listOf } from '@norv/shared/json';
+import type { Artifact } from '@norv/shared/records/artifact';
+import type { Chat } from '@norv/shared/records/chat';
+import type { LiveActivity, LiveDataset, LiveHeldDataset, LiveSchema } from '@norv/shared/records/live';
+import type { PairingCode } from '@norv/shared/records/pairing';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import { testAgent } from '../../server/src/db/store/testing.ts';
 import { ownToolStep } from '../fakes/steps.ts';
-import { answered, Installation, script } from './installation.ts';
-import { ok } from './requests.ts';
+import { answered, Installation, script, WEDNESDAY_NOON } from './installation.ts';
+import { hire, ok } from './requests.ts';
+import type { Caller } from './start.ts';
 
 /** Creates a data folder with Ada's live page `art_1`, and returns the id of her chat with the owner. */
 function withPage(installation: Installation, schema: LiveSchema): string {
@@ -88,4 +94,103 @@ test("an edit wakes the agent, which answers in the page's data, and the page's 
     status: 429,
     body: { error: 'Zu viele Anstöße in kurzer Zeit — warte eine Minute.' },
   });
+});
+
+/** A round of three people and two agents, with the live page "Laden" and a shop that sends orders to it. */
+async function withShop(installation: Installation) {
+  const clock = installation.clock(new Date(WEDNESDAY_NOON));
+  const daemon = await installation.start(clock.options);
+  const [paula, emil] = [await hire(daemon, 'Paula'), await hire(daemon, 'Emil')];
+  const join = async (name: string) => {
+    const invitation = await ok<{ user: { id: string }; code: PairingCode }>(daemon, 'POST', '/api/users', {
+      name,
+    });
+    return { id: invitation.user.id, ...(await daemon.pair({ secret: invitation.code.secret })) };
+  };
+  const people = [await join('Mia'), await join('Tom')] as const;
+  const { id: round } = await ok<Chat>(daemon, 'POST', '/api/groups', {
+    memberIds: [paula.agent.id, emil.agent.id],
+    peopleIds: people.map(({ id }) => id),
+  });
+  const artifact = async () => (await ok<Artifact[]>(daemon, 'GET', '/api/artifacts'))[0];
+  let saves = 0;
+  const save = async (agent: string, values: object) => {
+    saves++;
+    const { id, version } = (await artifact()) ?? {};
+    const content = `<title>Laden</title><h1>${saves}</h1><script>norv.subscribe('*', console.log)</script>`;
+    const more = id ? { id, base_version: version } : { live: true };
+    const step = ownToolStep('artifact', { title: 'Laden', kind: 'html', content, ...more, ...values });
+    const text = `@${agent} los\n---\n${step}\n#say Fassung ${saves} steht`;
+    await ok(daemon, 'POST', `/api/chats/${round}/messages`, { text });
+    await answered(daemon, round, `Fassung ${saves} steht`);
+  };
+  await save('Paula', { schema: { datasets: { orders: {}, notizen: { writable: 'user' } } } });
+  const path = `/api/artifacts/${(await artifact())?.id}`;
+  await ok(daemon, 'PUT', `${path}/members`, { add: ['Emil'] });
+  const target = { dataset: 'orders', mode: 'append' };
+  const { url } = await ok<{ url: string }>(daemon, 'PUT', `${path}/hook`, target);
+
+  /** Sends an order as shops do, which try again later when there were too many in a minute. */
+  async function order(nr: number): Promise<void> {
+    const { status } = await fetch(url, { method: 'POST', body: JSON.stringify({ nr }) });
+    if (status === 202) return;
+    expect(status).toBe(429);
+    clock.set(installation.now(61_000));
+    await order(nr);
+  }
+  return { daemon, people, path, save, order, artifact };
+}
+
+test('agents rebuild a page ten times while a shop and three people fill it, and two leave: nothing is lost', async () => {
+  const { daemon, people, path, save, order, artifact } = await withShop(new Installation());
+  const [mia, tom] = people;
+  async function sendOrders(): Promise<void> {
+    for (let nr = 1; nr <= 200; nr++) {
+      await order(nr);
+      await setTimeout(20);
+    }
+  }
+  const typed: string[] = [];
+  /** Types into the page's list, or tries again while the page has none. */
+  async function type(name: string, { api }: Caller): Promise<void> {
+    for (let nr = 1; nr <= 10; await setTimeout(100)) {
+      const { status, body } = await api<LiveDataset>('GET', `${path}/data/notizen`);
+      if (status !== 200) continue;
+      const value = [...listOf(body.value), `${name} ${nr}`];
+      const write = { value, rev: body.rev, origin: 'page' };
+      if ((await api('PUT', `${path}/data/notizen`, write)).status !== 200) continue;
+      typed.push(`${name} ${nr}`);
+      nr++;
+    }
+  }
+  const filling = Promise.all([sendOrders(), type('Olga', daemon), type('Mia', mia), type('Tom', tom)]);
+
+  const notizen = { writable: 'user' };
+  await save('Paula', { schema: { datasets: { bestellungen: {}, notizen } } });
+  await save('Emil', {});
+  await save('Paula', { schema: { datasets: { orders: {} } } });
+  await save('Paula', { live: false });
+  await save('Paula', { schema: { datasets: { verkauf: { renamedFrom: 'orders' }, notizen } } });
+  await filling;
+  await ok(daemon, 'DELETE', `/api/users/${mia.id}`);
+  await ok(daemon, 'PUT', `${path}/maintainer`, { agentId: 'Emil' });
+  const source = { kind: 'norv', what: 'tasks' };
+  await save('Emil', { schema: { datasets: { verkauf: { source }, zettel: { renamedFrom: 'notizen' } } } });
+  await order(201);
+  await save('Paula', {});
+  await ok(daemon, 'DELETE', `/api/users/${tom.id}`);
+  await save('Emil', { schema: { datasets: { zettel: {} } } });
+  await order(202);
+  await save('Emil', { schema: { datasets: { neu: {} } } });
+  await save('Paula', {});
+
+  // The page has stayed live, so one of the eleven saves was refused.
+  expect(await artifact()).toMatchObject({ live: true, version: 10 });
+  const { datasets } = await ok<{ datasets: LiveDataset[] }>(daemon, 'GET', `${path}/live`);
+  const kept = await ok<LiveHeldDataset[]>(daemon, 'GET', `${path}/kept`);
+  const entries = [...datasets, ...kept].flatMap(({ value }) => listOf(value));
+  const numbers = entries.flatMap((entry) => fields(entry).nr ?? []);
+  expect(numbers).toEqual(Array.from({ length: 202 }, (_, index) => index + 1));
+  expect(entries.filter((entry) => typeof entry === 'string').sort()).toEqual(typed.sort());
+  expect(typed).toHaveLength(30);
 });

@@ -22,6 +22,7 @@ import { resetPush } from './rules/push.ts';
 import { appTools, ownEntry } from './schema.ts';
 import { followData } from './share/hook-record.ts';
 import { revokeAllLinks } from './share/links.ts';
+import { renameInLinks } from './share/records.ts';
 import { appSourcesChanged, postNote } from './sources/sync.ts';
 import { markObserversSchedules } from './triggers/approval.ts';
 
@@ -46,6 +47,7 @@ export function enable(
     store.transaction(() => {
       const { schema, previous, renamed } = applyRenames(given, store.artifactStoredSchema(artifactId));
       const unseenBefore = previous ? unseenData(store, artifactId, previous) : NOTHING_UNSEEN;
+      renameInLinks(store, artifactId, renamed);
       const unmoved = renamed.filter(([from, into]) => !moveRenamed(store, artifactId, from, into));
       restoreWritable(store, artifactId, schema, previous);
       store.setArtifactLive(artifactId, schema);

@@ -24,8 +24,8 @@ async function linkScene(datasets: LiveSchema['datasets']) {
   const { engine, clock } = scene;
   const { live, share } = engine;
   const { id, chatId } = await saveLivePage(engine, { datasets });
-  const create = (person = OWNER_ID) => {
-    const linkId = createLink(share, id, '', person);
+  const create = (person = OWNER_ID, chosen?: string[]) => {
+    const linkId = createLink(share, id, '', person, chosen);
     const token =
       listLinks(share, id, '')
         .find((link) => link.id === linkId)
@@ -104,6 +104,15 @@ test('a link gives out what the page shows, or what the person chose, and says s
   ]);
   await save("<script>norv.subscribe('a', draw); norv.subscribe('neu', draw)</script>");
   expect(live.unshared(id)).toEqual(['neu']);
+});
+
+test('a link follows renamed data, and never shows others under the name of released ones', async () => {
+  const { live, id, create, write, received } = await linkScene({ a: {}, intern: {} });
+  const { token } = create(OWNER_ID, ['a']);
+  for (const name of ['a', 'intern']) write(name, name);
+  live.enable(id, { datasets: { b: { renamedFrom: 'a' }, a: { renamedFrom: 'intern' } } });
+  expect(live.values(id)).toEqual({ b: 'a', a: 'intern' });
+  expect(received(token)).toEqual([{ b: 'a' }, { b: 'a' }]);
 });
 
 test.each([

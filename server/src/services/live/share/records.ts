@@ -5,6 +5,7 @@ import { NORV_KINDS } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { HookSecret } from '#base/webhook-intake.ts';
 import type { Store } from '#db/store/index.ts';
+import { ownEntry } from '../schema.ts';
 import type { Release, ReleasedSource } from './shown.ts';
 
 export interface LinkRecord extends HookSecret {
@@ -31,6 +32,36 @@ export function readLinks(store: Store, artifactId: string): LinkRecord[] {
 export function saveLinks(store: Store, artifactId: string, links: readonly LinkRecord[]): void {
   if (links.length > 0) store.writeSetting(keyOf(artifactId), JSON.stringify(links));
   else store.deleteSetting(keyOf(artifactId));
+}
+
+/**
+ * Lets the links follow the data of renamed datasets. Data that were not released must not be shown because they get the
+ * name of others.
+ */
+export function renameInLinks(
+  store: Store,
+  artifactId: string,
+  renamed: readonly (readonly [from: string, into: string])[],
+): void {
+  if (renamed.length === 0) return;
+  const isAffected = (name: string) => renamed.some((names) => names.includes(name));
+  const links = readLinks(store, artifactId).map((link): LinkRecord => {
+    const { datasets, declined } = link;
+    const kept = Object.entries(datasets).filter(([name]) => !isAffected(name));
+    const moved = renamed.flatMap(([from, into]) => {
+      const source = ownEntry(datasets, from);
+      return source === undefined ? [] : [[into, source] as const];
+    });
+    return {
+      ...link,
+      datasets: Object.fromEntries([...kept, ...moved]),
+      declined: [
+        ...declined.filter((name) => !isAffected(name)),
+        ...renamed.flatMap(([from, into]) => (declined.includes(from) ? into : [])),
+      ],
+    };
+  });
+  saveLinks(store, artifactId, links);
 }
 
 function toLink(stored: unknown): LinkRecord[] {

@@ -172,8 +172,12 @@ it('ends at the next start what older versions let go on', () => {
     [mia, OWNER_ID].map((requestedBy) => testTask(store, ada.id, round!, { requestedBy })),
   );
   for (const round of [alone, shared]) store.setRoundPerson(round!, mia, false);
+  // Olga has let the agents go on after Mia had left.
+  const later = testTask(store, ada.id, alone!, { requestedBy: mia });
+  statement(store.db, "UPDATE tasks SET created = '2999' WHERE id = ?").run(later);
   endOrdersLeftBehind(engine);
-  expect(tasks.map((id) => store.task(id)?.status)).toEqual(['cancelled', 'running', 'running', 'running']);
+  const states = [...tasks, later].map((id) => store.task(id)?.status);
+  expect(states).toEqual(['cancelled', 'running', 'running', 'running', 'running']);
   expect(store.chat(alone!)?.notice?.text).toContain('Abgebrochen: ');
 });
 

@@ -138,13 +138,16 @@ export function endOrdersLeftBehind(engine: Engine): void {
   for (const chatId of rounds) {
     if (store.sharedRound(chatId) || store.chatDeleted(chatId)) continue;
     const { ends } = partingFrom(engine, chatId, '');
-    // The last person who has written may have left long before the promise.
+    // What is ordered without words counts for the last writer, who may have left long before.
     const former = store.formerRoundPeople(chatId);
-    const promises = ends.promises.filter(({ messageId, created }) => {
-      const left = former.get(store.requesterAt(chatId, messageId));
-      return left !== undefined && created < left;
-    });
-    const ending = { ...ends, promises };
+    const isLeftBehind = (person: string | null, created = '') => created <= (former.get(person ?? '') ?? '');
+    const ending = {
+      ...ends,
+      tasks: ends.tasks.filter(({ id }) => isLeftBehind(store.taskRequester(id), store.task(id)?.created)),
+      promises: ends.promises.filter(({ messageId, created }) =>
+        isLeftBehind(store.requesterAt(chatId, messageId), created),
+      ),
+    };
     endWork(engine, ending, LEFT_BEHIND);
     const ended = endedText(ending);
     if (ended) attempt('Verlorenes melden', () => tellPeople(engine, chatId, `${LEFT_BEHIND} ${ended}`));

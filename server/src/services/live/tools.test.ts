@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { testAgent, testRound } from '#db/store/testing.ts';
+import { writeDataset } from './datasets/write.ts';
 import { wakeScene } from './testing.ts';
 
 const META = { signal: new AbortController().signal };
@@ -36,6 +37,25 @@ test('an agent reads a whole board and changes one card of fifty', async () => {
   expect(await call(tool, { name: 'cards', value, rev: 2 })).toBe(
     'Nicht gespeichert: „cards“ wurde inzwischen geändert — lade neu und versuch es noch einmal.',
   );
+});
+
+test('an agent marks orders as done without losing the one that has just come', async () => {
+  const { live, ada, chat } = wakeScene({ datasets: { orders: {} } });
+  const tool = live.tool(ada, chat.id);
+  const order = (id: number) =>
+    writeDataset(live, 'art_1', 'orders', 'append', { id }, { origin: 'webhook', actor: 'webhook' });
+  for (const id of [1, 2]) order(id);
+  const done = [1, 2].map((id) => ({ id, done: true }));
+  order(3);
+  expect(await call(tool, { name: 'orders', value: done })).toContain('„orders“ füllt auch ein Webhook');
+  expect(await call(tool, { name: 'orders', value: done, rev: 2 })).toContain('inzwischen geändert');
+  expect(await call(tool, { name: 'orders', op: 'merge', value: done })).toContain('aktualisiert');
+  // The last writer does not make the orders its own.
+  expect(await call(tool, { name: 'orders', value: [] })).toContain('füllt auch ein Webhook');
+  expect(await call(tool, { name: 'orders', op: 'merge', value: { id: '3', done: true } })).toContain(
+    'rev 5',
+  );
+  expect(live.values('art_1').orders).toEqual([...done, { id: 3, done: true }]);
 });
 
 test('the tool accepts values in the forms that models send, and never clears a dataset by mistake', async () => {

@@ -37,7 +37,7 @@ const DATA_TEXT: ToolText = {
   name: LIVE_DATA_TOOL,
   description:
     'Ändert einen Datensatz eines Live-Artefakts, an dem du mitwirkst. Die offene Seite zeigt den neuen Wert sofort, ' +
-    'ohne neue Version. set = ersetzen, merge = Felder eines Objekts überschreiben, append = an eine Liste anhängen ' +
+    'ohne neue Version. set = ersetzen, merge = Felder eines Objekts überschreiben (in einer Liste die des Eintrags mit derselben id), append = an eine Liste anhängen ' +
     '(z. B. eine Zeitreihe für ein Diagramm). An einem Artefakt können mehrere Agenten arbeiten: merge und append ' +
     'überschreiben nichts von anderen, und bei set gibst du mit rev den Stand an, auf dem du aufbaust. Artefakte ' +
     'anderer Agenten sprichst du immer über die id an.',
@@ -161,7 +161,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   const others = op === 'set' && rev === undefined ? filledBy(live.engine.store, artifact.id, name) : null;
   if (others) {
     const who = others === 'people' ? 'füllen auch Menschen' : 'füllt auch ein Webhook';
-    return `Nicht gespeichert: „${name}“ ${who}. Lies den Stand mit \`artifact\` und gib rev an.`;
+    return `Nicht gespeichert: „${name}“ ${who}. Lies den Stand mit \`artifact\` und gib rev an, oder ändere einzelne Einträge mit merge und ihrer id.`;
   }
   const { rev: newRev, filling } = writeDataset(live, artifact.id, name, op, jsonOf(args.value), {
     origin: 'agent',

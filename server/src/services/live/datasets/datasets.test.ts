@@ -74,7 +74,7 @@ test('a list of orders refuses what does not fit, and people read of it before',
 
   // What an agent has taken out makes room again, and a single object must not replace the list.
   write('orders', [100]);
-  expect(() => write('orders', { id: 1 }, 'merge')).toThrow('merge würde sie ersetzen');
+  expect(() => write('orders', { id: 1 }, 'merge')).toThrow('merge ändert dort Einträge über ihre id');
   expect(order('x'.repeat(900_000)).filling).toBe('90 % des Platzes');
   expect(() => order('x'.repeat(100_000))).toThrow('höchstens 1 MB');
 });

@@ -1,9 +1,10 @@
 /**
- * Appends entries to lists. A list that only agents fill drops its oldest entries when it is full, as the values of a
+ * Changes lists entry by entry. A list that only agents fill drops its oldest entries when it is full, as the values of a
  * chart do. Entries of people or a webhook can't be made again, so their list refuses new ones instead, and people read
  * of it while there is still room.
  */
 
+import { fields } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { counted } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
@@ -52,6 +53,28 @@ export function appended(
     );
   }
   return { value: entries, text };
+}
+
+/**
+ * Merges each given entry into the one with the same id, so that an agent can mark an order as done while others come in.
+ * Null if one has no counterpart.
+ */
+export function mergedById(list: readonly unknown[], value: unknown): unknown[] | null {
+  const entries = [...list];
+  for (const given of Array.isArray(value) ? value : [value]) {
+    const id = idOf(given);
+    const index = id === null ? -1 : entries.findIndex((entry) => idOf(entry) === id);
+    if (index < 0) return null;
+    const entry = fields(entries[index]);
+    entries[index] = { ...entry, ...fields(given), id: entry.id };
+  }
+  return entries;
+}
+
+/** Some models send the number of an entry as text. */
+function idOf(entry: unknown): string | null {
+  const { id } = fields(entry);
+  return typeof id === 'string' || typeof id === 'number' ? String(id) : null;
 }
 
 /** Removes the oldest entries until the list fits. New entries are always kept, so the result can still be too large. */

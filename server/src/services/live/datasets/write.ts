@@ -25,7 +25,7 @@ import { isActive } from '../members.ts';
 import { ownEntry } from '../schema.ts';
 import { liveSummary } from '../summary.ts';
 import { jsonText } from '../text.ts';
-import { appended, fillText, type NextValue } from './lists.ts';
+import { appended, fillText, mergedById, type NextValue } from './lists.ts';
 import { datasetOf, isWithheld, readDataset } from './read.ts';
 import { type DataRow, type EnteredBy, readRows } from './stored.ts';
 
@@ -149,11 +149,15 @@ function replaced(
   enteredBy: EnteredBy | null,
 ): NextValue {
   if (op === 'set') return { value: value ?? null, text: jsonText(value) };
+  const list = Array.isArray(previous) && previous.length > 0 ? previous : null;
+  const entries = list && mergedById(list, value);
+  if (entries) return { value: entries, text: jsonText(entries) };
   if (!isRecord(value)) throw new HttpError(400, 'merge braucht ein Objekt als value.');
-  if (enteredBy !== null && Array.isArray(previous) && previous.length > 0) {
+  if (list && enteredBy !== null) {
+    // The object would replace the whole list.
     throw new HttpError(
       400,
-      `„${name}“ ist eine Liste, merge würde sie ersetzen — nimm append oder set mit rev.`,
+      `„${name}“ ist eine Liste: merge ändert dort Einträge über ihre id, und diese fehlt.`,
     );
   }
   const merged = { ...(isRecord(previous) && previous), ...value };

@@ -208,16 +208,24 @@ describe.runIf(hasContainers())('a task with a browser', () => {
       .toEqual(['im Chat', 'nach Neustart', 'spät']);
   });
 
-  test('waits with its click while the person has the screen, and goes on when they stop the computer', async () => {
-    const { daemon, computer, startTask, prompts } = await withAgent(office(), 'Petra', { level: 'L3' });
+  test('waits with its click while the person has the screen, also after a restart, until they stop the computer', async () => {
+    const petra = await withAgent(startOffice(), 'Petra', { level: 'L3' });
+    const { daemon, computer, startTask, prompts, restart } = petra;
     const site = await startSite();
+    const open = browser('navigate', { url: site.url });
+    await (await startTask(open, RESULT)).until({ status: 'done' });
     await computer('takeover');
-    const task = await startTask(CLICK, '#next', browser('navigate', { url: site.url }), CLICK, RESULT);
-    await task.until({ status: 'waiting', step: 'wartet: du steuerst gerade den Bildschirm' });
+    const task = await startTask(CLICK, '#next', CLICK, '#next', open, CLICK, RESULT);
+    const waiting = { status: 'waiting', step: 'wartet: du steuerst gerade den Bildschirm' } as const;
+    await task.until(waiting);
+    await restart();
+    await expect.poll(prompts, PATIENCE).toHaveLength(3);
+    await task.until(waiting);
+    expect(site.state.clicked).toBeUndefined();
     await computer('stop');
     await task.until({ status: 'done' });
     expect(site.state.clicked).toBe('yes');
-    expect(await prompts()).toHaveLength(2);
+    expect(await prompts()).toHaveLength(4);
     expect(daemon().complaints()).toBe('');
   });
 

@@ -28,6 +28,7 @@ export const QUESTIONS: readonly (readonly [question: string, page: string])[] =
   ['Woran erinnert sich ein Agent?', 'concepts/learning'],
   ['Wer kann ein Artefakt sehen?', 'concepts/artifacts'],
   ['Live beendet, sind meine Einträge weg?', 'concepts/artifacts'],
+  ['Bestellungen sind von der Seite verschwunden', 'concepts/artifacts'],
   ['Wie drucke ich eine geteilte Seite?', 'guides/share-with-others'],
   ['Wie lege ich ein Projekt an?', 'concepts/projects'],
   ['Mein Handy ist weg', 'guides/lost-device'],

@@ -83,6 +83,9 @@ test('two windows share a board, its agent changes it, and what is typed in the 
 
   const note = content(second).getByLabel('Notiz');
   await note.fill('halb');
+  // A click beside the panel.
+  await second.mouse.click(340, 700);
+  await second.getByText('Hier steht noch Getipptes. Speichere es zuerst, oder schließ mit ×.').waitFor();
   const instruction = first.getByRole('textbox', { name: 'Zähler anweisen' });
   await instruction.fill('Sag Hallo\n#say Hallo zusammen');
   await instruction.press('Enter');
@@ -94,9 +97,6 @@ test('two windows share a board, its agent changes it, and what is typed in the 
   await openMenu(second);
   await second.getByRole('heading', { name: 'Webhook' }).waitFor();
   await second.keyboard.press('Escape');
-  // A click beside the panel.
-  await second.mouse.click(340, 700);
-  await second.getByText('Hier steht noch Getipptes. Speichere es zuerst, oder schließ mit ×.').waitFor();
   expect(await note.inputValue()).toBe('halb');
 
   const pause = pauseAt(join(daemon.dataDir, 'pause'));

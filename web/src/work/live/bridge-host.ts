@@ -146,14 +146,14 @@ export class BridgeHost {
 
   async #showUnlessTyping(): Promise<void> {
     const link = this.#link;
-    const typing = await this.#isTyping();
+    const typing = await this.isTyping();
     if (link !== this.#link || !this.#page || this.#isFramed(this.#page)) return;
     if (typing) this.#change({ newer: this.#page.version });
     else this.reload();
   }
 
   /** Asks the page whether it holds typed text or an unanswered request. */
-  #isTyping(): Promise<boolean> {
+  isTyping(): Promise<boolean> {
     if (!this.#link || !linkOpen(this.#link)) return Promise.resolve(false);
     return new Promise((resolve) => {
       const earlier = this.#onTyping;

@@ -4,6 +4,13 @@ import { getAppState, subscribeAppState } from '../../client/store.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import { BridgeHost, type BridgeState } from './bridge-host.ts';
 
+const hosts = new Set<BridgeHost>();
+
+/** Whether somebody has typed something into a live page on the screen that would be lost with it. */
+export async function isTypingInPage(): Promise<boolean> {
+  return (await Promise.all([...hosts].map((host) => host.isTyping()))).includes(true);
+}
+
 /**
  * Creates the host of a page bridge for as long as the calling view is mounted, and connects it to the daemon's events.
  * Returns null for the first render.
@@ -21,8 +28,10 @@ export function useBridgeHost(): BridgeHost | null {
       connected = getAppState().connected;
       if (connected && !before) void created.load();
     });
+    hosts.add(created);
     setHost(created);
     return () => {
+      hosts.delete(created);
       stopEvents();
       stopConnection();
       created.close();

@@ -3,6 +3,8 @@ import { closeViewer } from '../../../client/loading/loaders.ts';
 import { useAppStore, type Viewer } from '../../../client/store.ts';
 import { cx } from '../../../ui/cx.ts';
 import { Sheet } from '../../../ui/layers/sheet.tsx';
+import { toast } from '../../../ui/layers/toast.tsx';
+import { isTypingInPage } from '../../live/use-bridge.ts';
 import { ArtifactPanel } from './artifact-panel.tsx';
 import { FilePanel } from './file-panel.tsx';
 import type { PanelFrame } from './panel-header.tsx';
@@ -25,7 +27,7 @@ export function PanelSheet() {
     <Sheet
       bare
       open={viewer !== null}
-      onOpenChange={(open) => open || closeViewer()}
+      onOpenChange={(open) => open || void closeUnlessTyping()}
       title={shown?.type === 'file' ? 'Datei' : 'Artefakt'}
       describedBy={headingId}
       className={cx('max-md:w-full', isWide ? 'w-full' : 'w-[min(1000px,72vw)]')}
@@ -34,6 +36,12 @@ export function PanelSheet() {
       {shown?.type === 'artifact' && <ArtifactPanel key={key} descriptor={shown} frame={frame} />}
     </Sheet>
   );
+}
+
+/** Closes the panel after Escape or a click beside it. A sheet protects typed text, but not that of a page in a frame. */
+async function closeUnlessTyping(): Promise<void> {
+  if (await isTypingInPage()) toast('Hier steht noch Getipptes. Speichere es zuerst, oder schließ mit ×.');
+  else closeViewer();
 }
 
 /**

@@ -1,5 +1,6 @@
 import type { Readable } from 'node:stream';
 import { type Fields, fields, parseJson } from '@norv/shared/json';
+import { lastError } from '#base/processes/last-error.ts';
 
 /** The number of characters that are kept from the end of standard error. */
 const TAIL = 4000;
@@ -53,7 +54,7 @@ export function logUnreadableLine(error: unknown): void {
 }
 
 /**
- * Collects standard error. The returned function gives the last three lines, joined into one. `onData` is called with
+ * Collects standard error. The returned function gives the reason for the process's end, in one line. `onData` is called with
  * the collected end whenever more arrives.
  */
 export function collectStderr(stream: Readable, onData?: (tail: string) => void): () => string {
@@ -64,7 +65,7 @@ export function collectStderr(stream: Readable, onData?: (tail: string) => void)
     onData?.(tail);
   });
   stream.on('error', () => {});
-  return () => tail.trim().split('\n').slice(-3).join(' ');
+  return () => lastError(tail.trim());
 }
 
 /** How a process ended, for an error message. A process that a signal ended has no exit code. */

@@ -3,12 +3,12 @@ import { errorText } from '@norv/shared/errors';
 import { type Fields, isRecord, parseJson } from '@norv/shared/json';
 import { childEnv } from '#base/processes/child-env.ts';
 import { signalGroup } from '#base/processes/group.ts';
+import { lastError } from '#base/processes/last-error.ts';
 import { noteProcess } from '#runtime/leftovers.ts';
 import { readLines } from '#runtime/output.ts';
 import { scrubHead, scrubText } from '../access-values.ts';
 import { withDeadline } from './deadline.ts';
 import { abortedError, ConnectionLost, McpError, timeoutError, tooLargeError } from './errors.ts';
-import { lastError } from './last-error.ts';
 import { isResponse, readResponse } from './messages.ts';
 import type { RequestLimits, StdioTarget, Transport } from './types.ts';
 

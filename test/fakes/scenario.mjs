@@ -128,13 +128,15 @@ function sceneSteps(prompt, session) {
 }
 
 /**
- * The last message in the prompt of a round, whose further lines are indented there. Other prompts stay as they are.
+ * The last message of a person or an agent in the prompt of a round, whose further lines are indented there. Other
+ * prompts stay as they are.
  * @param {string} prompt
  */
 function lastOfRound(prompt) {
   const block = /<group [\s\S]*\n<\/group>(?=\nDu bist dran, weil: )/.exec(prompt)?.[0];
   if (!block) return prompt;
-  const message = block.slice(block.lastIndexOf('\n[') + 1, block.lastIndexOf('\n'));
+  const messages = block.slice(0, block.lastIndexOf('\n')).split(/\n(?=\[)/);
+  const message = messages.findLast((one) => !/^\[.*?\] System: /.test(one)) ?? '';
   return message.replace(/^\[.*?\] .*?: /, '').replace(/^ {2}/gm, '');
 }
 

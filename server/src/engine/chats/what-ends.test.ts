@@ -5,7 +5,7 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { testMission, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
-import { openMissionsIn } from '#services/missions/rows.ts';
+import { insertSteps, openMissionsIn, readMission, setStep } from '#services/missions/rows.ts';
 import { restingHint } from '#services/routines/reasons.ts';
 import { archiveAgent } from '../agents/archive-agent.ts';
 import { partingFrom, partingFromTeam, removePerson } from '../agents/leave-round.ts';
@@ -84,7 +84,17 @@ function fill(engine: Engine, name: string, chatId: string, agentId: string): vo
   const artifact = { id: `art_${name}`, agentId, chatId, title: `Seite ${name}`, path: `/${name}`, bytes: 1 };
   store.createArtifact({ ...artifact, kind: 'html' });
   engine.live.enable(artifact.id, PAGE);
-  if (store.chat(chatId)?.type === 'norv') testMission(store, chatId, person);
+  if (store.chat(chatId)?.type === 'norv') runMission(engine, chatId, agentId, person);
+}
+
+/** The step of a mission runs in the chat of its agent. */
+function runMission({ store }: Engine, chatId: string, agentId: string, person: string): void {
+  const mission = testMission(store, chatId, person);
+  const task = testTask(store, agentId, store.chatForAgent(agentId, person)!.id, { requestedBy: person });
+  const step = { key: 'zelt', title: 'Zelt', brief: 'Miete eins', agentId, agentName: 'Ada' };
+  insertSteps(store, mission, [{ ...step, after: [], checkpoint: false }]);
+  const [{ id = '' } = {}] = readMission(store, mission)?.steps ?? [];
+  setStep(store, id, { status: 'running', task_id: task });
 }
 
 /** What people would find out by looking: each thing with its kind and whether it still goes on. */

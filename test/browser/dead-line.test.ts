@@ -213,8 +213,17 @@ test('the last wish about a task counts, and one that comes after its end says s
   await page.getByText('wird angehalten, sobald norvd antwortet …').waitFor();
   line.set('up');
   await isNow('paused');
-  await button(page, 'Fortsetzen').click();
+
+  // A message to the task waits in the same way, and continues it.
+  const hint = page.getByRole('textbox', { name: /^Hinweis an Hanna/ });
+  line.set('lost');
+  await hint.fill('Lieber am See');
+  await hint.press('Enter');
+  await page.getByText(WAITS).waitFor();
+  expect(await hint.inputValue()).toBe('');
+  line.set('up');
   await isNow('running');
+  await page.getByText('Lieber am See', { exact: true }).waitFor();
 
   line.set('lost');
   await button(page, 'Abbrechen').click();

@@ -100,7 +100,7 @@ test('the text of a refused follow-up returns to the field, in front of what was
   });
   await page.route('**/api/tasks/*/message', async (route) => {
     await held;
-    await route.fulfill({ status: 503, json: { error: 'Gerade nicht' } });
+    await route.fulfill({ status: 409, json: { error: 'Gerade nicht' } });
   });
   const field = page.getByRole('textbox', { name: /^Hinweis an Ben/ });
   await field.fill('Nimm das blaue Zimmer.');

@@ -36,5 +36,8 @@ function sendingText(name: WishName): string {
 function waitingText(name: WishName): string {
   const change = CHANGES[name];
   if (change) return `${change}, sobald norvd antwortet …`;
+  if (name === 'Nachricht') {
+    return 'Keine Antwort von norvd. Deine Nachricht geht raus, sobald die Verbindung wieder steht.';
+  }
   return `Keine Antwort von norvd. Deine ${name} wird wiederholt, bis sie ankommt. Umentscheiden geht nur bis dahin.`;
 }

@@ -9,7 +9,9 @@
 import type { Caller } from '@norv/shared/api/index';
 import { readArgs } from '@norv/shared/api/path';
 import { errorText } from '@norv/shared/errors';
+import { fields, textOf } from '@norv/shared/json';
 import { WISH_MAX_AGE_MS } from '@norv/shared/wishes';
+import { draftOf, setDraft } from '../draft.ts';
 import { formatClock } from '../format.ts';
 import { apiRequest, RequestError } from '../http.ts';
 import { sharedMap, useSharedEntry } from '../shared-value.ts';
@@ -18,7 +20,15 @@ import { untilAnswered } from './repeat.ts';
 
 /** The name of a decision is the German noun for messages such as "Freigabe wird gesendet …". */
 export type WishName =
-  'Ablehnung' | 'Antwort' | 'Entscheidung' | 'Freigabe' | 'Stopp' | 'Anhalten' | 'Fortsetzen' | 'Abbrechen';
+  | 'Ablehnung'
+  | 'Antwort'
+  | 'Entscheidung'
+  | 'Freigabe'
+  | 'Nachricht'
+  | 'Stopp'
+  | 'Anhalten'
+  | 'Fortsetzen'
+  | 'Abbrechen';
 
 /** Wishes that end work. People mean them also after hours, and they can do no harm. */
 const ENDING: ReadonlySet<WishName> = new Set(['Stopp', 'Anhalten', 'Abbrechen']);
@@ -69,6 +79,8 @@ const stored = keptList<Wish>('wish', (id, wish) => {
 export const cardKey = (messageId: string): string => `card ${messageId}`;
 export const stopKey = (chatId: string): string => `stop ${chatId}`;
 export const taskKey = (taskId: string): string => `task ${taskId}`;
+/** The key of a message to a task, which is also the key of its unsent text. */
+export const taskMessageKey = (taskId: string): string => `task/${taskId}`;
 
 /** The state of the wish about a thing; null if there is none or it was answered. */
 export function useWish(about: string): WishState | null {
@@ -128,12 +140,18 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
       show(null);
       throw error;
     }
+    if (name === 'Nachricht') returnText(wish);
     show({ name, state: 'failed', error: errorText(error) });
     throw new WishError(errorText(error));
   } finally {
     stored.drop(id);
     if (running.get(about) === own) running.delete(about);
   }
+}
+
+/** Returns the text of a message that was not sent to its field, before anything that was typed meanwhile. */
+function returnText({ about, body }: Wish): void {
+  setDraft(about, [textOf(fields(body).text), draftOf(about)].filter(Boolean).join('\n'));
 }
 
 function wait(ms: number): Promise<void> {
@@ -143,6 +161,9 @@ function wait(ms: number): Promise<void> {
 function tooOld({ name, wanted }: Wish): string {
   if (name === 'Fortsetzen') {
     return 'Nicht fortgesetzt, weil die Verbindung zu lange weg war. Gilt es noch, drück es noch einmal.';
+  }
+  if (name === 'Nachricht') {
+    return 'Nicht gesendet, weil die Verbindung zu lange weg war. Gilt es noch, schick es jetzt.';
   }
   const time = formatClock(new Date(wanted).toISOString());
   return `Deine ${name} von ${time} Uhr kam nicht an. Entscheide noch einmal.`;

@@ -1,11 +1,11 @@
-import { errorText } from '@norv/shared/errors';
 import { MESSAGE_MAX } from '@norv/shared/limits';
 import type { Task } from '@norv/shared/records/task';
-import { useState } from 'react';
+import { WishNote } from '../../cards/wish-note.tsx';
 import { api } from '../../client/api/index.ts';
-import { draftOf, setDraft, useComposerDraft } from '../../client/draft.ts';
+import { useComposerDraft } from '../../client/draft.ts';
 import { insteadPlaceholder } from '../../client/rules/decisions.ts';
 import { useAppStore } from '../../client/store.ts';
+import { taskMessageKey, useWish } from '../../client/wishes/index.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { Textarea } from '../../ui/controls/field.tsx';
 import { SendIcon } from '../../ui/icons.ts';
@@ -19,9 +19,10 @@ export interface TaskFollowUpProps {
 
 /** A text field for messages to a task: a hint, an answer to an open card, or a follow-up to the result. */
 export function TaskFollowUp({ task, agentName }: TaskFollowUpProps) {
-  const draftKey = `task/${task.id}`;
+  const draftKey = taskMessageKey(task.id);
   const [text, setText] = useComposerDraft(draftKey);
-  const [error, setError] = useState<string | null>(null);
+  const wish = useWish(draftKey);
+  const isSending = wish !== null && wish.state !== 'failed';
   const wording = useTasksWording();
   const instead = useAppStore(({ needsYou }) => insteadPlaceholder(needsYou, task.id));
   const placeholder =
@@ -30,27 +31,17 @@ export function TaskFollowUp({ task, agentName }: TaskFollowUpProps) {
       ? `Nachschärfen? ${agentName ?? 'Der Agent'} arbeitet weiter …`
       : `Hinweis an ${agentName ?? 'den Agenten'} zu ${wording('diesem Auftrag', 'dieser Hintergrundarbeit')} …`);
 
-  async function send(): Promise<void> {
+  function send(): void {
     const message = text.trim();
-    if (!message) return;
+    if (!message || isSending) return;
     setText('');
-    setError(null);
-    try {
-      await api.taskMessage(task.id, message);
-    } catch (failure) {
-      setError(errorText(failure));
-      // Return the text to the field, before anything that was typed meanwhile.
-      setDraft(draftKey, [message, draftOf(draftKey)].filter(Boolean).join('\n'));
-    }
+    // A failure stands above the field.
+    api.taskMessage(task.id, message).catch(() => {});
   }
 
   return (
     <div className="mx-auto w-full max-w-3xl flex-none px-4 pb-3 md:pb-4">
-      {error && (
-        <p role="alert" className="mb-2 px-1 text-label text-blocked">
-          {error}
-        </p>
-      )}
+      <WishNote about={draftKey} className="mb-2 px-1" />
       <div className="flex items-end rounded-[1.25rem] border border-line-strong bg-raised shadow-raised transition-colors focus-within:border-text-3/60">
         <Textarea
           data-draft
@@ -65,7 +56,7 @@ export function TaskFollowUp({ task, agentName }: TaskFollowUpProps) {
           onKeyDown={(event) => {
             if (!isEnter(event) || event.shiftKey) return;
             event.preventDefault();
-            void send();
+            send();
           }}
           className="min-h-11 flex-1 border-0 bg-transparent px-4 py-2.5 text-read placeholder:truncate focus:shadow-none pointer-coarse:text-[1rem]/6"
         />
@@ -74,7 +65,8 @@ export function TaskFollowUp({ task, agentName }: TaskFollowUpProps) {
           side="top"
           variant="primary"
           disabled={!text.trim()}
-          onClick={() => void send()}
+          busy={isSending}
+          onClick={send}
           className="m-1.5 rounded-full"
         >
           <SendIcon aria-hidden />

@@ -10,10 +10,10 @@ const KINDS: Readonly<Record<LossKind, readonly [one: string, many: string]>> = 
   routine: ['Routine', 'Routinen'],
   approved: ['freigegebene Aktion', 'freigegebene Aktionen'],
   order: ['wartender Anstoß', 'wartende Anstöße'],
-  page: ['Live-Seite (ihre Einträge bleiben gespeichert)', 'Live-Seiten (ihre Einträge bleiben gespeichert)'],
+  page: ['Live-Seite', 'Live-Seiten'],
   'used-page': [
-    'Live-Seite, an der ein Webhook oder Link hängt (ihre Einträge bleiben gespeichert)',
-    'Live-Seiten, an denen ein Webhook oder Link hängt (ihre Einträge bleiben gespeichert)',
+    'Live-Seite, an der ein Webhook oder Link hängt',
+    'Live-Seiten, an denen ein Webhook oder Link hängt',
   ],
   'page-link': ['Live-Seite verliert Nur-lesen-Links', 'Live-Seiten verlieren Nur-lesen-Links'],
   'page-rule': ['Trigger einer Live-Seite', 'Trigger von Live-Seiten'],
@@ -26,13 +26,21 @@ const HIDDEN_TASKS = ['Hintergrundarbeit', 'Hintergrundarbeiten'] as const;
  * The daemon's list of what ends and what pauses. Show it in every question before a deletion, a removal or an archived
  * project. Loads when it appears, so render it only in an open dialog.
  */
-export function WhatEnds({ load }: { load: () => Promise<Losses> }) {
+export function WhatEnds({
+  load,
+  aboutPages = 'Die Einträge der Live-Seiten bleiben gespeichert.',
+}: {
+  load: () => Promise<Losses>;
+  /** Says what becomes of the entries of live pages that end. */
+  aboutPages?: string;
+}) {
   const { data, error } = useLoaded('losses', load);
   if (error) return <p className="text-text-3">Was dabei endet, ließ sich nicht nachsehen: {error}</p>;
   if (!data) return <p className="text-text-3">Norvd sieht nach, was dabei endet …</p>;
   return (
     <>
       <LossList title="Das endet:" losses={data.ends} />
+      {data.ends.some(({ kind }) => kind === 'page' || kind === 'used-page') && <p>{aboutPages}</p>}
       <LossList title="Das pausiert:" losses={data.pauses} />
     </>
   );

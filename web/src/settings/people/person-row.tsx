@@ -109,7 +109,10 @@ function PersonMenu({ user, label }: { user: User; label: string }) {
           })
         }
       >
-        <WhatEnds load={() => api.userLosses(user.id)} />
+        <WhatEnds
+          load={() => api.userLosses(user.id)}
+          aboutPages="Diese Live-Seiten kann danach niemand mehr öffnen."
+        />
       </AlertDialog>
     </>
   );

@@ -16,6 +16,9 @@ import { useLiveScope } from '../../scope.ts';
 import { SectionLoadFailure } from '../section.tsx';
 import { ShareLinkRow } from './share-link-row.tsx';
 
+const ABOUT_NORV =
+  'Daten aus Norvd, z. B. Namen und Status deiner Agenten oder Kosten; Aufträge und Routinen nur aus diesem Chat.';
+
 /** The dialog to create, copy and revoke links with which people without an account can read the page. */
 export function ShareLinksDialog({ onClose }: { onClose: () => void }) {
   const { artifact } = useLiveScope();
@@ -43,18 +46,12 @@ interface ShareLinksProps {
 
 function ShareLinks({ info, onInfo }: ShareLinksProps) {
   const { artifact } = useLiveScope();
-  const { links, reach, hint, norvSources } = info;
+  const { links, reach, hint } = info;
   return (
     <div className="grid grid-cols-[minmax(0,1fr)] gap-4">
       {hint && (
         <p className={cx('text-ui text-pretty', reach === 'public' ? 'text-waiting' : 'text-text-2')}>
           {hint}
-        </p>
-      )}
-      {norvSources.length > 0 && (
-        <p className="text-ui text-pretty text-text-2">
-          Die Norvd-Quellen {norvSources.join(', ')} geben z. B. Namen und Status deiner Agenten oder Kosten
-          heraus; Aufträge und Routinen nur aus diesem Chat.
         </p>
       )}
       {links.length > 0 && (
@@ -69,7 +66,7 @@ function ShareLinks({ info, onInfo }: ShareLinksProps) {
   );
 }
 
-function NewLink({ info: { links, max, shareable }, onInfo }: ShareLinksProps) {
+function NewLink({ info: { links, max, shareable, norvSources }, onInfo }: ShareLinksProps) {
   const { artifact } = useLiveScope();
   const [name, setName] = useState('');
   /** The ticks that the person has changed. */
@@ -90,6 +87,26 @@ function NewLink({ info: { links, max, shareable }, onInfo }: ShareLinksProps) {
 
   return (
     <div className="grid gap-1.5">
+      {!isFull && shareable.length > 0 && (
+        <fieldset className="mb-1.5 grid gap-1.5">
+          <legend className="mb-1.5 text-label text-pretty text-text-2">
+            Angekreuzte Daten gibt der Link ganz heraus, auch was die Seite davon nicht zeigt:
+          </legend>
+          {shareable.map((dataset) => (
+            <Checkbox
+              key={dataset.name}
+              checked={isTicked(dataset)}
+              onChange={(checked) => setTicks(new Map(ticks).set(dataset.name, checked))}
+              text={[
+                ...(dataset.onPage ? [] : ['Zeigt die Seite nicht.']),
+                ...(norvSources.includes(dataset.name) ? [ABOUT_NORV] : []),
+              ].join(' ')}
+            >
+              {dataset.name}
+            </Checkbox>
+          ))}
+        </fieldset>
+      )}
       <div className="ui-row gap-2">
         <Input
           aria-label="Name des Links"
@@ -108,23 +125,6 @@ function NewLink({ info: { links, max, shareable }, onInfo }: ShareLinksProps) {
         </Button>
       </div>
       {!isFull && <ReadersLine of={{ type: 'link' }} />}
-      {!isFull && shareable.length > 0 && (
-        <fieldset className="grid gap-1.5">
-          <legend className="mb-1.5 text-label text-pretty text-text-2">
-            Angekreuzte Daten gibt der Link ganz heraus, auch was die Seite davon nicht zeigt:
-          </legend>
-          {shareable.map((dataset) => (
-            <Checkbox
-              key={dataset.name}
-              checked={isTicked(dataset)}
-              onChange={(checked) => setTicks(new Map(ticks).set(dataset.name, checked))}
-              text={dataset.onPage ? undefined : 'Zeigt die Seite nicht.'}
-            >
-              {dataset.name}
-            </Checkbox>
-          ))}
-        </fieldset>
-      )}
       {isFull && (
         <p className="text-label text-waiting">
           Höchstens {max} Links — widerruf einen, den keiner mehr braucht.

@@ -3,6 +3,7 @@ import type {
   LiveActivity,
   LiveDataset,
   LiveHeldDataset,
+  LiveKeptDataset,
   LivePushRuleSpec,
   LivePushRuleState,
   LiveRuleSpec,
@@ -40,9 +41,9 @@ export interface LiveArtifactRoutes {
   'POST /api/artifacts/:id/held/:name': { body: HeldDecision; answer: LiveHeldDataset[] };
 
   /** What people or a webhook entered and the page no longer contains. */
-  'GET /api/artifacts/:id/kept': { answer: LiveHeldDataset[] };
+  'GET /api/artifacts/:id/kept': { answer: LiveKeptDataset[] };
   /** Puts them into a dataset of the page, or deletes them. The answer is what is left. */
-  'POST /api/artifacts/:id/kept/:name': { body: KeptDecision; answer: LiveHeldDataset[] };
+  'POST /api/artifacts/:id/kept/:name': { body: KeptDecision; answer: LiveKeptDataset[] };
 
   'POST /api/artifacts/:id/triggers': { body: TriggerRule; answer: LiveTriggerState[] };
   /** Replaces a person's rule. The triggers of the schema can't be changed. */

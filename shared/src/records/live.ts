@@ -241,6 +241,12 @@ export interface LiveHeldDataset {
   updated: Timestamp;
 }
 
+/** What people or a webhook entered and the page no longer shows. */
+export interface LiveKeptDataset extends LiveHeldDataset {
+  /** What it is called on the page of the person. `name` only identifies it. */
+  label: string;
+}
+
 /** A live artifact in the sidebar. */
 export interface LiveSummary {
   artifactId: string;

@@ -169,7 +169,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     rev,
   });
   const full = filling
-    ? ` Die Liste ist fast voll (${filling}) und nimmt danach nichts Neues an. Frag den Nutzer, was heraus kann.`
+    ? ` Die Liste ist fast voll (${filling}). Danach fehlen die ältesten Einträge auf der Seite und in ihren Summen. Frag den Nutzer, was heraus kann.`
     : '';
   return `„${name}“ aktualisiert (${artifact.title}, rev ${newRev}). Der Nutzer sieht es live.${full}`;
 }

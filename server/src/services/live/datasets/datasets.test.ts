@@ -1,6 +1,7 @@
 import { appBound } from '@norv/shared/live/rules';
 import type { LiveSchema } from '@norv/shared/records/live';
 import { expect, test, vi } from 'vitest';
+import { keptDatasets } from '../held/kept.ts';
 import { allSummaries, liveSummary, stateKey } from '../summary.ts';
 import { liveScene } from '../testing.ts';
 import { datasetHistory } from './read.ts';
@@ -51,32 +52,41 @@ test('a list of agents drops its oldest entries when it is full', () => {
   expect(live.values('art_1').calls).toEqual(Array(500).fill(1));
 });
 
-test('a list of orders refuses what does not fit, and people read of it before', () => {
+test('a full list keeps its oldest orders beside the page, and people read of it before', () => {
   const { live, store, chat, write } = liveScene({ datasets: { orders: {} } });
   const order = (value: unknown) =>
     writeDataset(live, 'art_1', 'orders', 'append', value, { origin: 'webhook', actor: 'webhook' });
   const lines = () => store.messages(chat.id).map(({ text }) => text);
-  expect(order(Array(448).fill(100)).filling).toBeUndefined();
-  write('orders', 100, 'append');
+  const older = () => keptDatasets(live, live.artifact('art_1')).map(({ label, value }) => [label, value]);
+  const numbers = (from: number, to: number) => Array.from({ length: to - from }, (_, n) => from + n);
+  expect(order(numbers(0, 448)).filling).toBeUndefined();
+  write('orders', 448, 'append');
   expect(lines()).toEqual([]);
-  expect([order(100).filling, order(100).filling]).toEqual([
+  expect([order(449).filling, order(450).filling]).toEqual([
     '450 von 500 Einträgen',
     '451 von 500 Einträgen',
   ]);
   expect(lines()).toEqual([expect.stringContaining('„orders“ ist fast voll (450 von 500 Einträgen)')]);
-  order(Array(49).fill(100));
-  for (const add of [() => order(100), () => write('orders', 100, 'append')]) {
-    expect(add).toThrow('kein Platz für 1 neuen Eintrag (höchstens 500 Einträge, 500 Einträge stehen schon');
-  }
-  expect(live.values('art_1').orders).toHaveLength(500);
-  // Only the new entry of each call is stored in the history.
-  expect(datasetHistory(live, 'art_1', 'orders', 1)).toMatchObject([{ value: Array(49).fill(100) }]);
+  const triggers = vi.spyOn(live, 'checkDatasetTriggers');
+  order(numbers(451, 502));
+  write('orders', 502, 'append');
+  expect([live.values('art_1').orders, older()]).toEqual([numbers(3, 503), [['orders, ältere', [0, 1, 2]]]]);
+  // An agent must not read that somebody has deleted them.
+  expect(triggers.mock.calls.map(([, , , , previous]) => previous)).toEqual([
+    numbers(2, 451),
+    numbers(3, 502),
+  ]);
+  // Only the new entries of each call are stored in the history.
+  expect(datasetHistory(live, 'art_1', 'orders', 2)[1]?.value).toEqual(numbers(451, 502));
+  expect(() => order(Array(501).fill(1))).toThrow('höchstens 500 Einträge auf einmal, hier sind es 501');
 
-  // What an agent has taken out makes room again, and a single object must not replace the list.
-  write('orders', [100]);
+  // When there is no room for older entries either, nothing is lost unseen.
+  const long = 'x'.repeat(600_000);
+  order(long);
+  expect(order(long).filling).toBeUndefined();
+  expect(() => order(long)).toThrow('ihre älteren Einträge sind es auch');
+  expect(live.values('art_1').orders).toEqual([long]);
   expect(() => write('orders', { id: 1 }, 'merge')).toThrow('merge ändert dort Einträge über ihre id');
-  expect(order('x'.repeat(900_000)).filling).toBe('90 % des Platzes');
-  expect(() => order('x'.repeat(100_000))).toThrow('höchstens 1 MB');
 });
 
 test('the size limits of values are exact', () => {

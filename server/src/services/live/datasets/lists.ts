@@ -1,12 +1,10 @@
 /**
- * Changes lists entry by entry. A list that only agents fill drops its oldest entries when it is full, as the values of a
- * chart do. Entries of people or a webhook can't be made again, so their list refuses new ones instead, and people read
- * of it while there is still room.
+ * Changes lists entry by entry. A full list loses its oldest entries, as the values of a chart do. Those of people or a
+ * webhook can't be made again, so they are kept beside the page (`held/older.ts`), and people read of it before.
  */
 
-import { fields } from '@norv/shared/json';
+import { fields, listOf } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
-import { counted } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { jsonText } from '../text.ts';
 import type { EnteredBy } from './stored.ts';
@@ -16,12 +14,17 @@ export interface NextValue {
   text: string;
 }
 
+export interface LongerList extends NextValue {
+  /** The oldest entries, for which there was no more room. */
+  removed: unknown[];
+}
+
 /** The part of the limits from which a list counts as nearly full. */
 const NEARLY = 0.9;
 
 /**
- * Returns how full a list is, such as "450 von 500 Einträgen". Null as long as there is room, and for a list that never
- * refuses entries.
+ * Returns how full a list is, such as "450 von 500 Einträgen". Null as long as there is room, and for a list whose oldest
+ * entries nobody misses.
  */
 export function fillText(value: unknown, bytes: number, enteredBy: EnteredBy | null): string | null {
   if (enteredBy === null || !Array.isArray(value)) return null;
@@ -30,29 +33,23 @@ export function fillText(value: unknown, bytes: number, enteredBy: EnteredBy | n
   return bytes >= datasetBytes * NEARLY ? `${Math.floor((100 * bytes) / datasetBytes)} % des Platzes` : null;
 }
 
-/** Adds the elements of a list, or another value as one entry. Throws 413 if `enteredBy` is set and they don't fit. */
+/** Adds the elements of a list, or another value as one entry. Throws 413 if `enteredBy` is set and they never fit. */
 export function appended(
   name: string,
   previous: unknown,
   value: unknown,
   enteredBy: EnteredBy | null,
-): NextValue {
+): LongerList {
   const added = Array.isArray(value) ? value : [value ?? null];
-  if (enteredBy === null) return latest(Array.isArray(previous) ? previous : [], added);
-  const old = Array.isArray(previous) ? previous : (previous ?? null) === null ? [] : [previous];
-  const entries = [...old, ...added];
-  const text = jsonText(entries);
-  const { history, datasetBytes } = LIVE_LIMITS;
-  const isTooLong = entries.length > history;
-  if (isTooLong || (old.length > 0 && Buffer.byteLength(text) > datasetBytes)) {
-    const what = counted(added.length, 'neuen Eintrag', 'neue Einträge');
-    const max = isTooLong ? `${history} Einträge` : `${datasetBytes / 1_000_000} MB`;
+  if (enteredBy !== null && added.length > LIVE_LIMITS.history) {
+    const max = LIVE_LIMITS.history;
     throw new HttpError(
       413,
-      `In „${name}“ ist kein Platz für ${what} (höchstens ${max}, ${old.length} Einträge stehen schon darin).`,
+      `In „${name}“ passen höchstens ${max} Einträge auf einmal, hier sind es ${added.length}.`,
     );
   }
-  return { value: entries, text };
+  const isSingle = enteredBy !== null && (previous ?? null) !== null && !Array.isArray(previous);
+  return latest(isSingle ? [previous] : listOf(previous), added);
 }
 
 /**
@@ -78,17 +75,21 @@ function idOf(entry: unknown): string | null {
 }
 
 /** Removes the oldest entries until the list fits. New entries are always kept, so the result can still be too large. */
-function latest(old: readonly unknown[], added: readonly unknown[]): NextValue {
-  const entries = [...old, ...added].slice(-LIVE_LIMITS.history);
+function latest(old: readonly unknown[], added: readonly unknown[]): LongerList {
+  const entries = [...old, ...added];
   const texts = entries.map(jsonText);
   // Add one byte for the comma after each entry, or the closing bracket after the last one.
   const sizes = texts.map((text) => Buffer.byteLength(text) + 1);
   let bytes = sizes.reduce((sum, size) => sum + size, 1);
-  const firstNew = Math.max(0, entries.length - added.length);
   let from = 0;
-  while (from < firstNew && bytes > LIVE_LIMITS.datasetBytes) {
+  const isTooLong = () => entries.length - from > LIVE_LIMITS.history;
+  while (isTooLong() || (from < old.length && bytes > LIVE_LIMITS.datasetBytes)) {
     bytes -= sizes[from] ?? 0;
     from++;
   }
-  return { value: entries.slice(from), text: `[${texts.slice(from).join(',')}]` };
+  return {
+    value: entries.slice(from),
+    text: `[${texts.slice(from).join(',')}]`,
+    removed: entries.slice(0, from),
+  };
 }

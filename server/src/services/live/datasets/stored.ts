@@ -1,11 +1,12 @@
 /**
- * Reads the stored rows of datasets, whoever may see them.
+ * Reads and stores the rows of datasets, whoever may see them.
  *
  * Data that people or a webhook entered stay stored when a schema leaves them out, or when a person still has to decide
  * about them (`held/`), so read `artifact_data` only by the names in the schema.
  */
 
 import { parseJson } from '@norv/shared/json';
+import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { appBound } from '@norv/shared/live/rules';
 import type { LiveOrigin } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
@@ -13,6 +14,8 @@ import { statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import type { LiveArtifact } from '../index.ts';
 import { ownEntry } from '../schema.ts';
+
+const DAY_MS = 86_400_000;
 
 /**
  * Who has filled a dataset with what no agent can make again. People count before a webhook, because their datasets stay
@@ -78,4 +81,48 @@ export function appDataNames(store: Store, { id, schema }: LiveArtifact): Set<st
   const sql = 'SELECT name FROM artifact_data WHERE artifact_id = ? AND app_bound = 1';
   const marked = valueStatement<string>(store.db, sql).all(id);
   return new Set([...marked, ...Object.keys(schema.datasets).filter((name) => appBound(schema, name))]);
+}
+
+/** Stores a value, and `entry` in its history. Without an entry, the history stays as it is. */
+export function storeValue(store: Store, artifactId: string, row: DataRow, entry?: string): void {
+  statement(
+    store.db,
+    `INSERT INTO artifact_data (artifact_id, name, value, bytes, rev, origin, actor, updated, app_bound, entered_by)
+     VALUES (@artifactId, @name, @value, @bytes, @rev, @origin, @actor, @updated, @app_bound, @entered_by)
+     ON CONFLICT (artifact_id, name) DO UPDATE SET value = excluded.value, bytes = excluded.bytes,
+       rev = excluded.rev, origin = excluded.origin, actor = excluded.actor, updated = excluded.updated,
+       app_bound = excluded.app_bound, entered_by = excluded.entered_by`,
+  ).run({ ...row, artifactId, bytes: Buffer.byteLength(row.value) });
+  if (entry !== undefined) addHistory(store, artifactId, { ...row, value: entry });
+}
+
+/**
+ * Adds an entry to the history, and deletes entries beyond the limits of number, age and total size. The newest is
+ * always kept.
+ */
+function addHistory(store: Store, artifactId: string, row: DataRow): void {
+  const { name, updated } = row;
+  statement(
+    store.db,
+    `INSERT INTO artifact_data_history (artifact_id, name, value, origin, actor, updated, app_bound)
+     VALUES (@artifactId, @name, @value, @origin, @actor, @updated, @app_bound)`,
+  ).run({ ...row, artifactId });
+  // `octet_length` reads the size from the row's header, while `length` would read each value.
+  statement(
+    store.db,
+    `DELETE FROM artifact_data_history WHERE rowid IN (
+       SELECT entry FROM (
+         SELECT rowid AS entry, updated, row_number() OVER newest AS position,
+           sum(octet_length(value)) OVER newest AS bytes
+         FROM artifact_data_history WHERE artifact_id = @artifactId AND name = @name
+         WINDOW newest AS (ORDER BY updated DESC, rowid DESC ROWS UNBOUNDED PRECEDING)
+       )
+       WHERE position > 1 AND (position > @entries OR bytes > @bytes OR updated < @oldest)
+     )`,
+  ).run({
+    ...{ artifactId, name },
+    entries: LIVE_LIMITS.history,
+    bytes: LIVE_LIMITS.historyBytes,
+    oldest: new Date(Date.parse(updated) - LIVE_LIMITS.historyDays * DAY_MS).toISOString(),
+  });
 }

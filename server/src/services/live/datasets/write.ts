@@ -8,7 +8,7 @@
  * - Use `live.afterCommit` for what follows a write, because it keeps the mark of `quietNow`.
  */
 
-import { isRecord, parseJson } from '@norv/shared/json';
+import { isRecord, listOf, parseJson } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { appBound, hasAppSource } from '@norv/shared/live/rules';
 import type { LiveDataset, LiveDatasetSpec, LiveOrigin } from '@norv/shared/records/live';
@@ -19,6 +19,7 @@ import { attempt } from '#db/attempt.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { tellPeople } from '#services/announce.ts';
+import { keepOlder } from '../held/older.ts';
 import { deleteData, isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter, UserWriteOptions } from '../index.ts';
 import { isActive } from '../members.ts';
@@ -27,11 +28,10 @@ import { liveSummary } from '../summary.ts';
 import { jsonText } from '../text.ts';
 import { appended, fillText, mergedById, type NextValue } from './lists.ts';
 import { datasetOf, isWithheld, readDataset } from './read.ts';
-import { type DataRow, type EnteredBy, readRows } from './stored.ts';
+import { type DataRow, type EnteredBy, readRows, storeValue } from './stored.ts';
 
 export type WriteOp = 'set' | 'merge' | 'append';
 
-const DAY_MS = 86_400_000;
 /** A little less than requests may have, so that a page can send back every value that it received. */
 const NESTING_MAX = 120;
 
@@ -75,11 +75,13 @@ export function writeDataset(
   const next =
     op === 'append'
       ? appended(name, previous, value, enteredBy)
-      : replaced(name, op, previous, value, enteredBy);
+      : { ...replaced(name, op, previous, value, enteredBy), removed: [] };
   const bytes = Buffer.byteLength(next.text);
   refuseTooLarge(store, artifact, name, bytes);
   const time = live.engine.now().toISOString();
-  if (row?.value === next.text) return keepValue(live, artifact, row, bytes, time);
+  // A full list of equal orders looks the same after one more.
+  const isLonger = enteredBy !== null && next.removed.length > 0;
+  if (row?.value === next.text && !isLonger) return keepValue(live, artifact, row, bytes, time);
 
   const clears = (origin === 'user' || origin === 'page') && next.value === null;
   const isAppData = !clears && (appBound(artifact.schema, name) || row?.app_bound === 1);
@@ -90,7 +92,10 @@ export function writeDataset(
     app_bound: isAppData ? 1 : 0,
     entered_by: enteredBy,
   };
+  // Entries that only had no more room must not look as if somebody had deleted them.
+  const before = next.removed.length > 0 ? listOf(previous).slice(next.removed.length) : previous;
   store.transaction(() => {
+    keepOlder(store, artifactId, stored, next.removed);
     // Keep no history of the daemon's own figures, because they change with every event.
     const entry = op === 'append' && origin === 'webhook' ? jsonText(value) : next.text;
     storeValue(store, artifactId, stored, origin === 'norv' ? undefined : entry);
@@ -100,11 +105,12 @@ export function writeDataset(
     }
     // Stored with the value, so that a restart loses no trigger. An error in one must not lose the value.
     attempt('Live-Artefakte: Trigger nicht geprüft', () =>
-      live.checkDatasetTriggers(artifact, name, next.value, writer, previous),
+      live.checkDatasetTriggers(artifact, name, next.value, writer, before),
     );
     const fill = fillText(next.value, bytes, enteredBy);
-    const wasFull = row && fillText(previous, Buffer.byteLength(row.value), row.entered_by) !== null;
-    if (fill && !wasFull) tellNearlyFull(live, artifact, name, fill);
+    if (fill && !(row && fillText(previous, Buffer.byteLength(row.value), row.entered_by))) {
+      tellNearlyFull(live, artifact, name, fill);
+    }
   });
 
   const dataset = datasetOf(live, artifact, stored);
@@ -136,8 +142,8 @@ function nowEnteredBy(
 
 function tellNearlyFull({ engine }: LiveArtifacts, artifact: LiveArtifact, name: string, fill: string): void {
   const text =
-    `„${artifact.title}“: „${name}“ ist fast voll (${fill}). Danach nimmt die Liste nichts Neues mehr an. ` +
-    'Lass erledigte Einträge herausnehmen.';
+    `„${artifact.title}“: „${name}“ ist fast voll (${fill}). Danach zeigt und zählt die Seite nur noch die neuesten, und ` +
+    'ältere stehen unter „Live“ bei „Aufbewahrt“. Lass erledigte Einträge herausnehmen.';
   tellPeople(engine, artifact.chatId, text);
 }
 
@@ -200,50 +206,6 @@ function keepValue(
   const dataset = datasetOf(live, artifact, { ...row, updated: time });
   live.afterCommit(artifact.id, () => announce(live, artifact, dataset, bytes, true));
   return dataset;
-}
-
-/** Stores a value, and `entry` in its history. Without an entry, the history stays as it is. */
-export function storeValue(store: Store, artifactId: string, row: DataRow, entry?: string): void {
-  statement(
-    store.db,
-    `INSERT INTO artifact_data (artifact_id, name, value, bytes, rev, origin, actor, updated, app_bound, entered_by)
-     VALUES (@artifactId, @name, @value, @bytes, @rev, @origin, @actor, @updated, @app_bound, @entered_by)
-     ON CONFLICT (artifact_id, name) DO UPDATE SET value = excluded.value, bytes = excluded.bytes,
-       rev = excluded.rev, origin = excluded.origin, actor = excluded.actor, updated = excluded.updated,
-       app_bound = excluded.app_bound, entered_by = excluded.entered_by`,
-  ).run({ ...row, artifactId, bytes: Buffer.byteLength(row.value) });
-  if (entry !== undefined) addHistory(store, artifactId, { ...row, value: entry });
-}
-
-/**
- * Adds an entry to the history, and deletes entries beyond the limits of number, age and total size. The newest is
- * always kept.
- */
-function addHistory(store: Store, artifactId: string, row: DataRow): void {
-  const { name, updated } = row;
-  statement(
-    store.db,
-    `INSERT INTO artifact_data_history (artifact_id, name, value, origin, actor, updated, app_bound)
-     VALUES (@artifactId, @name, @value, @origin, @actor, @updated, @app_bound)`,
-  ).run({ ...row, artifactId });
-  // `octet_length` reads the size from the row's header, while `length` would read each value.
-  statement(
-    store.db,
-    `DELETE FROM artifact_data_history WHERE rowid IN (
-       SELECT entry FROM (
-         SELECT rowid AS entry, updated, row_number() OVER newest AS position,
-           sum(octet_length(value)) OVER newest AS bytes
-         FROM artifact_data_history WHERE artifact_id = @artifactId AND name = @name
-         WINDOW newest AS (ORDER BY updated DESC, rowid DESC ROWS UNBOUNDED PRECEDING)
-       )
-       WHERE position > 1 AND (position > @entries OR bytes > @bytes OR updated < @oldest)
-     )`,
-  ).run({
-    ...{ artifactId, name },
-    entries: LIVE_LIMITS.history,
-    bytes: LIVE_LIMITS.historyBytes,
-    oldest: new Date(Date.parse(updated) - LIVE_LIMITS.historyDays * DAY_MS).toISOString(),
-  });
 }
 
 function announce(

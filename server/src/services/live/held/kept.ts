@@ -8,39 +8,47 @@
 
 import { listOf, parseJson } from '@norv/shared/json';
 import { appBound } from '@norv/shared/live/rules';
-import type { LiveHeldDataset } from '@norv/shared/records/live';
+import type { LiveKeptDataset } from '@norv/shared/records/live';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
-import { statement } from '#db/statements.ts';
+import { statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { appended } from '../datasets/lists.ts';
-import { type DataRow, readRows, storedValue } from '../datasets/stored.ts';
-import { announceStored, storeValue, type WriteOp } from '../datasets/write.ts';
+import { type DataRow, readRows, storedValue, storeValue } from '../datasets/stored.ts';
+import { announceStored, type WriteOp } from '../datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 import { followData, readHook, saveHook } from '../share/hook-record.ts';
 import { jsonText } from '../text.ts';
-import { deleteData, HELD_PREFIX, hasHeldData, isHeld, type StoredName, storedNames } from './stored.ts';
+import { keepOlder } from './older.ts';
+import { deleteData, HELD_PREFIX, hasHeldData, isHeld, OLDER_PREFIX, storedNames } from './stored.ts';
 
-/** The names of the kept data. Reads no values. */
-function keptNames(store: Store, artifact: LiveArtifact): StoredName[] {
-  return storedNames(store, artifact.id).filter(({ name, held }) =>
-    held ? !isHeld(store, artifact, name) : !ownEntry(artifact.schema.datasets, name),
+/** Where the kept data are stored, without empty ones. Reads no values. */
+function keptNames(store: Store, artifact: LiveArtifact): { key: string; name: string; label: string }[] {
+  const kept = storedNames(store, artifact.id).filter(
+    ({ name, held, isEmpty }) =>
+      !isEmpty && (held ? !isHeld(store, artifact, name) : !ownEntry(artifact.schema.datasets, name)),
   );
+  const sql = 'SELECT name FROM artifact_data WHERE artifact_id = ? AND substr(name, 1, ?) = ?';
+  const older = valueStatement<string>(store.db, sql).all(artifact.id, OLDER_PREFIX.length, OLDER_PREFIX);
+  return [
+    ...kept.map(({ key, name }) => ({ key, name, label: name })),
+    ...older.map((key) => ({ key, name: key, label: `${key.slice(OLDER_PREFIX.length)}, ältere` })),
+  ];
 }
 
 /** Returns the kept data with their values, except empty ones. Only people may read them. */
 export function keptDatasets(
   { engine: { store } }: LiveArtifacts,
   artifact: LiveArtifact,
-): LiveHeldDataset[] {
-  const kept = keptNames(store, artifact).filter(({ isEmpty }) => !isEmpty);
-  const names = new Map(kept.map(({ key, name }) => [key, name]));
-  return readRows(store, artifact.id, [...names.keys()]).map(({ name: key, value, updated }) => ({
-    name: names.get(key) ?? key,
-    value: parseJson(value) ?? null,
-    updated,
-  }));
+): LiveKeptDataset[] {
+  const names = keptNames(store, artifact);
+  const keys = names.map(({ key }) => key);
+  const rows = new Map(readRows(store, artifact.id, keys).map((row) => [row.name, row]));
+  return names.flatMap(({ key, name, label }) => {
+    const row = rows.get(key);
+    return row ? [{ name, label, value: parseJson(row.value) ?? null, updated: row.updated }] : [];
+  });
 }
 
 /**
@@ -53,7 +61,7 @@ export function decideKept(
   name: string,
   { into, updated }: { into: string | null; updated: string },
   userId: string,
-): LiveHeldDataset[] {
+): LiveKeptDataset[] {
   const { store } = live.engine;
   const artifact = live.artifact(artifactId);
   const key = keptNames(store, artifact).find((kept) => kept.name === name)?.key;
@@ -123,7 +131,12 @@ export function putInto(live: LiveArtifacts, artifact: LiveArtifact, key: string
 function united(into: string, kept: DataRow, current: DataRow): string {
   const [before, now] = [parseJson(kept.value) ?? null, parseJson(current.value) ?? null];
   if (now === null || (Array.isArray(now) && now.length === 0)) return kept.value;
-  if (Array.isArray(before) && Array.isArray(now)) return appended(into, before, now, 'people').text;
+  if (Array.isArray(before) && Array.isArray(now)) {
+    const { text, removed } = appended(into, before, now, 'people');
+    if (removed.length === 0) return text;
+    const count = before.length + now.length;
+    throw new HttpError(409, `In „${into}“ ist dafür kein Platz: Zusammen wären es ${count} Einträge.`);
+  }
   throw new HttpError(409, `In „${into}“ steht schon etwas, das sich damit nicht zusammenfügen lässt.`);
 }
 
@@ -143,21 +156,19 @@ export function keepCall(
   const key = isElsewhere ? HELD_PREFIX + dataset : dataset;
   const [row] = readRows(store, id, [key]);
   const before = row ? (parseJson(row.value) ?? null) : null;
-  const next = op === 'append' ? appended(dataset, before, value, 'webhook').text : jsonText(value);
-  storeValue(
-    store,
-    id,
-    {
-      ...{ name: key, value: next, rev: (row?.rev ?? 0) + 1, updated: now().toISOString() },
-      ...{ origin: 'webhook', actor: 'webhook', app_bound: row?.app_bound ?? 0 },
-      entered_by: row?.entered_by ?? 'webhook',
-    },
-    op === 'append' ? jsonText(value) : next,
-  );
+  const { text, removed } =
+    op === 'append' ? appended(dataset, before, value, 'webhook') : { text: jsonText(value), removed: [] };
+  const stored: DataRow = {
+    ...{ name: key, value: text, rev: (row?.rev ?? 0) + 1, updated: now().toISOString() },
+    ...{ origin: 'webhook', actor: 'webhook', app_bound: row?.app_bound ?? 0 },
+    entered_by: row?.entered_by ?? 'webhook',
+  };
+  keepOlder(store, id, { ...stored, name: dataset }, removed);
+  storeValue(store, id, stored, jsonText(value));
   const hook = readHook(store, id);
   if (hook) {
     const late = hook.late?.dataset === dataset ? hook.late : null;
-    const first = late?.first ?? listOf(before).length;
+    const first = Math.max(0, (late?.first ?? listOf(before).length) - removed.length);
     const entries = (late?.entries ?? 0) + (Array.isArray(value) ? value.length : 1);
     saveHook(store, id, { ...hook, late: { dataset, first, entries } });
   }

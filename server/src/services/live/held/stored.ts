@@ -11,6 +11,8 @@ import type { LiveArtifact } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 
 export const HELD_PREFIX = '~held:';
+/** Marks the entries for which a list had no more room (`older.ts`). */
+export const OLDER_PREFIX = '~older:';
 
 export function hasHeldData(store: Store, artifactId: string, name: string): boolean {
   const sql = 'SELECT 1 FROM artifact_data WHERE artifact_id = ? AND name = ?';
@@ -47,14 +49,18 @@ export interface StoredName {
   isEmpty: boolean;
 }
 
-/** Returns all stored datasets of an artifact, also those that its schema does not contain. */
+/**
+ * Returns all stored datasets of an artifact, also those that its schema does not contain. Entries for which a list had
+ * no more room belong to none.
+ */
 export function storedNames(store: Store, artifactId: string): StoredName[] {
   // Only short values are read.
   const rows = statement<{ key: string; app_bound: number; entered_by: EnteredBy | null; empty: number }>(
     store.db,
     `SELECT name AS key, app_bound, entered_by,
        CASE WHEN bytes > 4 THEN 0 ELSE value IN ('null', '[]', '{}') END AS empty
-     FROM artifact_data WHERE artifact_id = ? ORDER BY name`,
+     FROM artifact_data WHERE artifact_id = ? AND substr(name, 1, ${OLDER_PREFIX.length}) <> '${OLDER_PREFIX}'
+     ORDER BY name`,
   ).all(artifactId);
   return rows.map(({ empty, ...row }) => {
     const held = row.key.startsWith(HELD_PREFIX);

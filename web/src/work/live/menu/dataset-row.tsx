@@ -29,7 +29,8 @@ export function DatasetRow({ dataset, freshness, now }: DatasetRowProps) {
       </DatasetLine>
       {filling && (
         <p className="pl-4 text-label text-pretty text-waiting">
-          Fast voll ({filling}). Lass erledigte Einträge herausnehmen, sonst kommt nichts Neues mehr hinein.
+          Voll oder fast voll ({filling}). Ältere Einträge stehen dann nur noch unter „Aufbewahrt“, und die
+          Seite zählt sie nicht mit.
         </p>
       )}
     </>

@@ -1,5 +1,5 @@
 import type { KeptDecision } from '@norv/shared/api/live-artifacts';
-import type { LiveHeldDataset } from '@norv/shared/records/live';
+import type { LiveKeptDataset } from '@norv/shared/records/live';
 import { useState } from 'react';
 import { api } from '../../../../client/api/index.ts';
 import { formatRelative } from '../../../../client/format.ts';
@@ -46,14 +46,14 @@ export function KeptPanel({ now }: { now: number }) {
 }
 
 interface KeptRowProps {
-  kept: LiveHeldDataset;
+  kept: LiveKeptDataset;
   /** The datasets of the page that can take the entries. */
   targets: readonly string[];
   now: number;
   decide: (decision: KeptDecision) => Promise<void>;
 }
 
-function KeptRow({ kept: { name, value, updated }, targets, now, decide }: KeptRowProps) {
+function KeptRow({ kept: { label, value, updated }, targets, now, decide }: KeptRowProps) {
   const { canManage } = useLiveScope();
   const [isOpen, setIsOpen] = useState(false);
   /** `updated` is the time of the entries that the person has seen, because the webhook may add more at any time. */
@@ -65,7 +65,7 @@ function KeptRow({ kept: { name, value, updated }, targets, now, decide }: KeptR
   return (
     <li className="grid grid-cols-[minmax(0,1fr)] gap-1.5 text-ui">
       <p className="wrap-anywhere">
-        <span className="font-medium">{name}</span>
+        <span className="font-medium">{label}</span>
         <span className="text-label text-text-3">
           {count && ` · ${count}`} · {formatRelative(updated, now)}
         </span>
@@ -73,7 +73,7 @@ function KeptRow({ kept: { name, value, updated }, targets, now, decide }: KeptR
       {isOpen && <EntriesText value={value} />}
       {question?.about === 'delete' && (
         <InPlaceQuestion
-          question={`„${name}“ mit allen Einträgen und ihrem Verlauf löschen?`}
+          question={`„${label}“ mit allen Einträgen und ihrem Verlauf löschen?`}
           confirmLabel="Endgültig löschen"
           destructive
           busy={actions.isBusy}
@@ -106,7 +106,7 @@ function KeptRow({ kept: { name, value, updated }, targets, now, decide }: KeptR
               onClick={() =>
                 void actions.run('bring', async () => {
                   await decide({ into: target, updated });
-                  toast.success(`„${name}“ steht jetzt in „${target}“`);
+                  toast.success(`„${label}“ steht jetzt in „${target}“`);
                 })
               }
             >

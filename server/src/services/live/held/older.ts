@@ -1,0 +1,28 @@
+/**
+ * The oldest entries of people or a webhook, for which a list of the page had no more room. They are stored beside the
+ * others, under a name that no schema can contain, and people find them in the menu of the page.
+ */
+
+import { listOf, parseJson } from '@norv/shared/json';
+import { LIVE_LIMITS } from '@norv/shared/live/limits';
+import { HttpError } from '#base/http-error.ts';
+import type { Store } from '#db/store/index.ts';
+import { type DataRow, readRows, storeValue } from '../datasets/stored.ts';
+import { jsonText } from '../text.ts';
+import { OLDER_PREFIX } from './stored.ts';
+
+/**
+ * Keeps entries that the list `row` has lost. Call it in the transaction that stores the list. Throws 413 if there are
+ * too many of them by now, so that none is lost unseen.
+ */
+export function keepOlder(store: Store, artifactId: string, row: DataRow, removed: readonly unknown[]): void {
+  if (removed.length === 0 || row.entered_by === null) return;
+  const dataset = row.name;
+  const [before] = readRows(store, artifactId, [OLDER_PREFIX + dataset]);
+  const value = jsonText([...listOf(parseJson(before?.value)), ...removed]);
+  if (Buffer.byteLength(value) > LIVE_LIMITS.datasetBytes) {
+    const place = 'Lösch unter „Live“ bei „Aufbewahrt“, was niemand mehr braucht';
+    throw new HttpError(413, `„${dataset}“ ist voll, und ihre älteren Einträge sind es auch. ${place}.`);
+  }
+  storeValue(store, artifactId, { ...row, name: OLDER_PREFIX + dataset, value, rev: (before?.rev ?? 0) + 1 });
+}

@@ -54,7 +54,9 @@ test('a failure of the daemon itself is an answer, and nothing is repeated', asy
 
 test('a stop that arrives late spares the answers that began meanwhile', async () => {
   const { runtime, runs } = heldRuntime();
-  const { engine, owner } = await startWithPeople({ runtime });
+  const { engine, owner, clock } = await startWithPeople({ runtime });
+  // The age of a stop counts from the real time.
+  clock.now = new Date();
   const { chat } = testAgent(engine.store);
   const say = (text: string, more: object) =>
     owner.api<{ text: string; error: string }>('POST', `/api/chats/${chat.id}/messages`, { text, ...more });

@@ -14,6 +14,8 @@ export interface NumberFormat {
   decimals: number;
   /** Whether there are points between the thousands. */
   grouped?: boolean;
+  /** The number of digits before the comma that zeros fill up, as in the postal code 01067. */
+  filled?: number;
 }
 
 export interface CellFormat {
@@ -48,6 +50,8 @@ const BUILTIN = new Map<string, CellFormat>([
 ]);
 
 const DECIMALS_MAX = 4;
+/** Formatters accept no larger number of digits. */
+const FILLED_MAX = 21;
 /** The number of characters to which Excel rounds a number without a format. */
 const GENERAL_LENGTH_MAX = 11;
 const DAY_S = 86_400;
@@ -90,8 +94,10 @@ export function customFormat(formatCode: string): CellFormat {
   if (shown.includes('€')) return { number: { kind: 'eur', decimals } };
   if (digits.includes('%')) return { number: { kind: 'percent', decimals } };
   // Fractions, exponents, scaled numbers and digits that may be missing are left to the plain form.
-  if (!/^[ #,]*0*(?:\.0+)?[ -]*$/.test(digits) || !digits.includes('0') || /,[ -]*$/.test(digits)) return {};
-  return { number: { kind: 'plain', decimals, grouped: /[#0],[#0]/.test(digits) } };
+  const [, zeros] = /^[ #,]*(0*)(?:\.0+)?[ -]*$/.exec(digits) ?? [];
+  if (zeros === undefined || !digits.includes('0') || /,[ -]*$/.test(digits)) return {};
+  const filled = zeros.length > 1 ? Math.min(zeros.length, FILLED_MAX) : undefined;
+  return { number: { kind: 'plain', decimals, grouped: /[#0],[#0]/.test(digits), filled } };
 }
 
 /** Shows a number without a format: as stored, with a decimal comma, and no longer than in Excel. */
@@ -107,13 +113,17 @@ export function plainNumber(text: string): string {
 /** Cache the formatters: creating one takes much longer than using it, and thousands of cells share a format. */
 const formatters = new Map<string, Intl.NumberFormat>();
 
-export function formatNumber(value: number, { kind, decimals, grouped = true }: NumberFormat): string {
+export function formatNumber(
+  value: number,
+  { kind, decimals, grouped = true, filled = 1 }: NumberFormat,
+): string {
   const digits = Math.min(decimals, DECIMALS_MAX);
-  const key = `${kind} ${digits} ${grouped}`;
+  const key = `${kind} ${digits} ${grouped} ${filled}`;
   let formatter = formatters.get(key);
   if (!formatter) {
     formatter = new Intl.NumberFormat('de-DE', {
       style: kind === 'percent' ? 'percent' : 'decimal',
+      minimumIntegerDigits: filled,
       minimumFractionDigits: digits,
       maximumFractionDigits: digits,
       useGrouping: grouped,

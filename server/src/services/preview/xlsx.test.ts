@@ -63,6 +63,11 @@ test.each([
   expect(formatNumber(value, { kind, decimals })).toBe(text);
 });
 
+test('a number keeps the zeros with which its format fills it up', () => {
+  const { number } = customFormat('00000');
+  expect(number && formatNumber(1067, number)).toBe('01067');
+});
+
 test.each([
   ['1.125', '1,125'],
   ['-0.5', '-0,5'],

@@ -3,10 +3,10 @@ import { api } from '../../client/api/index.ts';
 import { roundPass } from '../../client/rules/round-pass.ts';
 import { selectAgent, selectChat, useBudgetsEnabled } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
+import { stopKey, useWish } from '../../client/wishes/index.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { CircleHelpIcon, CrownIcon, PauseIcon, PlayIcon, SquareIcon } from '../../ui/icons.ts';
 import { ROUND_PAUSE_TITLES } from '../../widgets/records/rounds.tsx';
-import { toastError } from '../../widgets/toast-error.ts';
 import type { MessageCardProps } from '../card-frame.tsx';
 import { CardFrame } from '../card-frame.tsx';
 import { PostsAndCosts } from './posts-and-costs.tsx';
@@ -53,18 +53,19 @@ function Choices({
   const round = useAppStore((state) => selectChat(state, chatId)?.group);
   const lead = useAppStore((state) => selectAgent(state, round?.leadId));
   const costLimit = useBudgetsEnabled();
-  const [running, setRunning] = useState<Action | null>(null);
+  const [chosen, setChosen] = useState<Action | null>(null);
+  const isSending = useWish(stopKey(chatId))?.state === 'sending';
 
-  async function resume(action: Action): Promise<void> {
-    if (running) return;
-    setRunning(action);
-    await api.resumeGroup(chatId, action).catch(toastError);
-    setRunning(null);
+  function resume(action: Action): void {
+    if (isSending) return;
+    setChosen(action);
+    // The composer says that the choice waits for the connection, or why it has failed.
+    api.resumeGroup(chatId, action).catch(() => {});
   }
   const button = (action: Action) => ({
-    busy: running === action,
-    'aria-disabled': running !== null,
-    onClick: () => void resume(action),
+    busy: isSending && chosen === action,
+    'aria-disabled': isSending,
+    onClick: () => resume(action),
   });
 
   const more = round?.limits && costLimit && reason === 'posts' && roundPass(round, costLimit).limit;

@@ -6,11 +6,11 @@ import { roundPass } from '../../client/rules/round-pass.ts';
 import { roundStatus } from '../../client/rules/round-status.ts';
 import { useBudgetsEnabled, useCostsVisible, useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { stopKey, useWish } from '../../client/wishes/index.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { Badge } from '../../ui/display/badge.tsx';
 import { ListCollapseIcon, PauseIcon, PlayIcon, TargetIcon } from '../../ui/icons.ts';
 import { MenuItem } from '../../ui/layers/menu.tsx';
-import { toastError } from '../../widgets/toast-error.ts';
 import type { ModeratorLines } from './moderator-lines.ts';
 import type { OpenChat } from './open-chat.ts';
 
@@ -54,13 +54,15 @@ function pillTitle({ mode, goal }: GroupInfo, costLimit: boolean): string {
 }
 
 export function PauseButton({ chat }: OpenChat) {
-  const running = chat.group?.status === 'running';
+  const wish = useWish(stopKey(chat.id));
+  // A wish that waits for the connection can still be taken back. The composer says that it waits, or has failed.
+  const running = wish?.state === 'waiting' ? wish.name === 'Fortsetzen' : chat.group?.status === 'running';
   return running ? (
     <IconButton
       label="Runde pausieren"
       tooltip="Pausieren — geplante Beiträge warten"
       side="bottom"
-      onClick={() => void api.pauseGroup(chat.id).catch(toastError)}
+      onClick={() => void api.pauseGroup(chat.id).catch(() => {})}
     >
       <PauseIcon aria-hidden />
     </IconButton>
@@ -69,7 +71,7 @@ export function PauseButton({ chat }: OpenChat) {
       label="Runde fortsetzen"
       tooltip="Weiter"
       side="bottom"
-      onClick={() => void api.resumeGroup(chat.id, 'continue').catch(toastError)}
+      onClick={() => void api.resumeGroup(chat.id, 'continue').catch(() => {})}
     >
       <PlayIcon aria-hidden />
     </IconButton>

@@ -1,5 +1,9 @@
 import type { NewRound, RoundChanges } from '@norv/shared/api/rounds';
+import { stopKey, type WishName, wish } from '../wishes/index.ts';
 import { get, patch, post, remove } from './requests.ts';
+
+/** The last of these wishes about a round counts, also a stop. Each is repeated until it has arrived. */
+const steer = (id: string, name: WishName) => wish(stopKey(id), name);
 
 export const rounds = {
   createGroup: (round: NewRound) => post('/api/groups', round),
@@ -14,9 +18,9 @@ export const rounds = {
   groupPersonLosses: (id: string, userId: string) =>
     get('/api/groups/:id/people/:userId/losses', { id, userId }),
   resumeGroup: (id: string, action: 'continue' | 'lead' | 'stop') =>
-    post('/api/groups/:id/resume', { id }, { action }),
+    steer(id, action === 'stop' ? 'Stopp' : 'Fortsetzen')('/api/groups/:id/resume', { id }, { action }),
   continueGroupWithoutMe: (id: string) => post('/api/groups/:id/continue-without-me', { id }),
   dismissGroupWait: (id: string) => post('/api/groups/:id/dismiss', { id }),
-  pauseGroup: (id: string) => post('/api/groups/:id/pause', { id }),
+  pauseGroup: (id: string) => steer(id, 'Anhalten')('/api/groups/:id/pause', { id }),
   openDm: (userId: string) => post('/api/dms', { userId }),
 };

@@ -8,7 +8,7 @@ export const SHARE_GONE_HTML = plainPage('Link ungültig', SHARE_GONE_TEXT);
 /** The answer while too many people open a link at once. The page tries again by itself. */
 export const SHARE_BUSY_HTML = plainPage(
   'Gleich geht es weiter',
-  'Gerade öffnen sehr viele diese Seite. Sie lädt in wenigen Sekunden von selbst.',
+  'Gerade öffnen sehr viele diese Seite. Sie lädt in etwa einer Minute von selbst.',
   '<meta http-equiv="refresh" content="15">\n',
 );
 

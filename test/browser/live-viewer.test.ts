@@ -329,6 +329,16 @@ test('over plain http the secret addresses can be copied, and a withdrawn link i
   await view.getByText('Link „Büro“ widerrufen').waitFor();
   expect((await visitor.reload())?.status()).toBe(404);
   expect(await ok(daemon, 'GET', `${path}/links`)).toMatchObject({ links: [] });
+
+  // The shop must not find out before the person does that the page no longer takes its orders.
+  await view.keyboard.press('Escape');
+  await view.getByRole('button', { name: 'Mehr', exact: true }).click();
+  await view.getByRole('menuitem', { name: 'Live beenden' }).click();
+  const question = view.getByRole('alertdialog');
+  await question.getByText('Der Webhook weist alles ab, bis die Seite wieder live ist.').waitFor();
+  await question.getByRole('button', { name: 'Live beenden' }).click();
+  await view.getByText('Die Einträge sind noch da.').waitFor();
+  expect((await fetch(hook.replace('norvd.test', '127.0.0.1'), call)).status).toBe(404);
 });
 
 test('a live page outlives its agent with its webhook, as the person reads before the deletion', async () => {

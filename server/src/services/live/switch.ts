@@ -19,6 +19,7 @@ import { HELD_PREFIX, heldNames, isHeld, moveData, storedNames } from './held/st
 import { NOTHING_UNSEEN, unseenData, unseenText } from './held/unseen.ts';
 import type { LiveArtifact, LiveArtifacts } from './index.ts';
 import { resetPush } from './rules/push.ts';
+import { followRules } from './rules/triggers.ts';
 import { appTools, ownEntry } from './schema.ts';
 import { followData } from './share/hook-record.ts';
 import { revokeAllLinks } from './share/links.ts';
@@ -53,6 +54,7 @@ export function enable(
       store.setArtifactLive(artifactId, schema);
       const artifact = live.artifact(artifactId);
       inviteNamedAgents(live, artifact, previous);
+      for (const [from, into] of renamed) followRules(live, artifact, from, into);
       for (const [from, into] of unmoved) addRenamed(live, artifact, from, into);
       const heldBefore = heldNames(store, artifactId, previous);
       fitData(live, artifactId, schema, previous);

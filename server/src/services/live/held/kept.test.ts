@@ -2,6 +2,8 @@ import type { LiveSchema } from '@norv/shared/records/live';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { userWrite } from '../datasets/write.ts';
+import { createPush, pushStatesFor } from '../rules/push.ts';
+import { createRule } from '../rules/triggers.ts';
 import { carryWritable, normalizeSchema } from '../schema.ts';
 import { configureHook, hookPath, hookStatus, receiveHookCall } from '../share/hook.ts';
 import { wakeScene } from '../testing.ts';
@@ -119,6 +121,21 @@ test('an order that came while its dataset was missing fires its trigger later',
   rebuild({ orders: {} }, { triggers });
   pass(600);
   expect(woken).toHaveLength(2);
+});
+
+test("people's rules follow a renamed dataset, with their approval", () => {
+  const { engine, live, addAgent, write, rebuild, pass, woken } = shopScene();
+  const bo = addAgent('Bo');
+  const when = { dataset: 'total', changed: true };
+  createRule(engine.rules, 'art_1', { when, agent: bo, instruction: 'Sieh nach' }, OWNER_ID);
+  createPush(engine.rules, 'art_1', { when: { dataset: 'total', op: '>', value: 3 } }, OWNER_ID);
+  write('total', 1);
+  rebuild({ summe: { renamedFrom: 'total' } });
+  write('summe', 4);
+  pass(600);
+  expect(woken).toMatchObject([{ agentId: bo, text: expect.stringContaining('summe hat sich geändert') }]);
+  expect(live.triggerStates(live.artifact('art_1'))).toMatchObject([{ needsApproval: false }]);
+  expect(pushStatesFor(engine.rules, 'art_1', OWNER_ID)).toMatchObject([{ firedCount: 1 }]);
 });
 
 test('a source does not replace orders, which come back after it', () => {

@@ -17,6 +17,7 @@ import { appended } from '../datasets/lists.ts';
 import { type DataRow, readRows, storedValue, storeValue } from '../datasets/stored.ts';
 import { announceStored, type WriteOp } from '../datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
+import { followRules } from '../rules/triggers.ts';
 import { ownEntry } from '../schema.ts';
 import { followData, readHook, saveHook } from '../share/hook-record.ts';
 import { jsonText } from '../text.ts';
@@ -80,6 +81,7 @@ export function decideKept(
       else {
         putInto(live, artifact, key, into);
         followData(store, artifactId, name, into);
+        followRules(live, artifact, name, into);
       }
       store.audit('human', into === null ? 'artifact.entries_deleted' : 'artifact.entries_kept', artifactId, {
         dataset: name,

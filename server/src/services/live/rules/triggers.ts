@@ -4,10 +4,11 @@ import type { Fields } from '@norv/shared/json';
 import { isUserRule, LIVE_LIMITS, USER_RULE_PREFIX } from '@norv/shared/live/limits';
 import type { LiveRuleSpec, LiveTriggerState } from '@norv/shared/records/live';
 import { HttpError } from '#base/http-error.ts';
-import type { LiveArtifact } from '../index.ts';
+import { statement } from '#db/statements.ts';
+import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { setMembers } from '../members.ts';
-import { ruleChanged } from '../triggers/approval.ts';
-import { noTrigger } from '../triggers/rules.ts';
+import { ruleChanged, ruleHash } from '../triggers/approval.ts';
+import { noTrigger, teamOf, wokenAgent } from '../triggers/rules.ts';
 import { labelIn, newName, readTriggerRule } from './check.ts';
 import type { ArtifactRules } from './index.ts';
 import { currentState } from './state.ts';
@@ -71,6 +72,33 @@ function apply(
     store.audit('human', action, id, { name, when, agent: agent ?? null, instruction, user: userId });
   });
   return live.triggerStates(artifact);
+}
+
+/**
+ * Lets people's rules follow the data of a dataset into another one, also those that notify them. Call it in a
+ * transaction. Approvals and what waits to fire stay.
+ */
+export function followRules(live: LiveArtifacts, artifact: LiveArtifact, from: string, into: string): void {
+  const { store, now } = live.engine;
+  const { id } = artifact;
+  const rules = readRules(store, id);
+  const team = teamOf(live, artifact);
+  const watching = [...rules].filter(([, { when }]) => 'dataset' in when && when.dataset === from);
+  for (const [name, rule] of watching) {
+    if (!('dataset' in rule.when)) continue;
+    if (!isTriggerRule(rule)) {
+      rules.set(name, { ...rule, when: { ...rule.when, dataset: into } });
+      continue;
+    }
+    const moved = { ...rule, when: { ...rule.when, dataset: into } };
+    const runtimeName = USER_RULE_PREFIX + name;
+    const hash = (spec: LiveRuleSpec) => ruleHash(wokenAgent({ name: runtimeName, spec }, team), spec);
+    const sql = `UPDATE artifact_triggers SET approved_rule = ?
+      WHERE artifact_id = ? AND name = ? AND approved_rule = ?`;
+    statement(store.db, sql).run(hash(moved), id, runtimeName, hash(rule));
+    rules.set(name, moved);
+  }
+  if (watching.length > 0) saveRules(store, id, rules, now().toISOString());
 }
 
 export function removeRule(

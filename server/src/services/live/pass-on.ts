@@ -9,7 +9,6 @@ import { readRules, saveRules } from './rules/stored.ts';
 import { readHook, saveHook } from './share/hook-record.ts';
 import { readLinks, saveLinks } from './share/records.ts';
 import { appSourcesChanged } from './sources/sync.ts';
-import { wakeFor } from './triggers/deliver.ts';
 
 /** Names the ways in which customers and other systems reach the page. Empty if they don't. */
 export function outsideAccess(store: Store, { id }: Artifact): string[] {
@@ -29,14 +28,17 @@ export interface NewPlace {
 
 /**
  * Moves the page. Data from sources are removed, because they show what only the former person could see: figures are
- * computed anew, and the new person has to confirm each app. Calls of the webhook for which no agent has begun to work are
- * passed on too.
+ * computed anew, and the new person has to confirm each app. All triggers pause: from now on, agents work with the new
+ * person's apps, and the former one may have written the instructions and still know the webhook and the links.
  */
 export function passOn(live: LiveArtifacts, page: LiveArtifact, { chatId, from, to }: NewPlace): void {
-  const { store, waiting, now } = live.engine;
+  const { store, now } = live.engine;
   const ofNew = <T extends { by?: string }>(one: T): T => (one.by === from ? { ...one, by: to } : one);
   live.quietly(page.id, () =>
     store.transaction(() => {
+      for (const { name, paused } of live.triggerStates(page)) {
+        if (!paused) live.setTriggerPaused(page.id, name, true);
+      }
       store.moveArtifact(page.id, chatId);
       const moved = live.artifact(page.id);
       for (const [name, { source }] of Object.entries(page.schema.datasets)) {
@@ -51,13 +53,6 @@ export function passOn(live: LiveArtifacts, page: LiveArtifact, { chatId, from, 
       const rules = [...readRules(store, page.id)].map(([name, rule]) => [name, ofNew(rule)] as const);
       saveRules(store, page.id, new Map(rules), now().toISOString());
 
-      const calls = waiting.of({ cause: 'trigger', ref: page.id }).filter(({ begun }) => begun === null);
-      for (const { agentId, text, chain } of calls) {
-        if (agentId !== null && text !== null) {
-          wakeFor(live, moved, agentId, text, { byTrigger: true, ...(chain && { chain }) });
-        }
-      }
-      waiting.drop(calls);
       live.afterCommit(page.id, () => {
         live.engine.emit({ type: 'artifact.updated', artifact: moved });
         live.emitSummary(page.id);

@@ -4,7 +4,7 @@ import { parseJson } from '@norv/shared/json';
 import { PUSH_RULE_PREFIX } from '@norv/shared/live/limits';
 import { appBound } from '@norv/shared/live/rules';
 import type { Artifact } from '@norv/shared/records/artifact';
-import type { LiveSchema } from '@norv/shared/records/live';
+import type { LiveDatasetSpec, LiveSchema } from '@norv/shared/records/live';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { StorageError } from '#db/outage.ts';
@@ -15,7 +15,7 @@ import { evaluateCondition } from './conditions.ts';
 import { announceRemoval, announceStored, removeDataset } from './datasets/write.ts';
 import { heldText, hold, release } from './held/index.ts';
 import { fireForLate, putInto } from './held/kept.ts';
-import { HELD_PREFIX, heldNames, isHeld, moveData, storedNames } from './held/stored.ts';
+import { deleteData, HELD_PREFIX, heldNames, isHeld, moveData, storedNames } from './held/stored.ts';
 import { NOTHING_UNSEEN, unseenData, unseenText } from './held/unseen.ts';
 import type { LiveArtifact, LiveArtifacts } from './index.ts';
 import { resetPush } from './rules/push.ts';
@@ -49,7 +49,9 @@ export function enable(
       const { schema, previous, renamed } = applyRenames(given, store.artifactStoredSchema(artifactId));
       const unseenBefore = previous ? unseenData(store, artifactId, previous) : NOTHING_UNSEEN;
       renameInLinks(store, artifactId, renamed);
-      const unmoved = renamed.filter(([from, into]) => !moveRenamed(store, artifactId, from, into));
+      const unmoved = renamed.filter(
+        ([from, into]) => !moveRenamed(store, artifactId, from, into, ownEntry(previous?.datasets, into)),
+      );
       restoreWritable(store, artifactId, schema, previous);
       store.setArtifactLive(artifactId, schema);
       const artifact = live.artifact(artifactId);
@@ -108,8 +110,16 @@ function applyRenames(given: LiveSchema, previous: LiveSchema | null): Renames {
 }
 
 /** Stores renamed data under their new name. Returns false if there are some under that name already. */
-function moveRenamed(store: Store, artifactId: string, from: string, into: string): boolean {
+function moveRenamed(
+  store: Store,
+  artifactId: string,
+  from: string,
+  into: string,
+  before: LiveDatasetSpec | undefined,
+): boolean {
   followData(store, artifactId, from, into);
+  // What came from an app or the daemon must not become data of the page.
+  if (before?.source) deleteData(store, artifactId, from);
   const keys = storedNames(store, artifactId);
   if (keys.some(({ name }) => name === into)) return !keys.some(({ name }) => name === from);
   moveData(store, artifactId, from, into);

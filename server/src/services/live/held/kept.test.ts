@@ -60,7 +60,7 @@ test('orders stay when an agent leaves out their dataset, and those that come me
   expect(await lines()).toEqual([
     '„Brett“: Was in „orders“ stand, zeigt die neue Fassung nicht mehr. Es ist aufbewahrt, und was der Webhook schickt, kommt dazu. Unter „Live“ über der Seite holst du es zurück.',
   ]);
-  expect(live.unseenHint(store.artifact('art_1')!)).toContain('"renamedFrom":"orders"');
+  expect(live.contextText('art_1')).toContain('"renamedFrom":"orders"');
 
   // A person puts them into the new dataset, and the webhook follows.
   write('bestellungen', nrs(4), 'append');

@@ -9,6 +9,7 @@ import { appScene, READING, WRITING } from '#services/apps/tools/testing.ts';
 import type { FakeTool } from '../../../../../test/fakes/services/tool-server.ts';
 import { APP_HIDDEN } from '../app-value.ts';
 import { userWrite } from '../datasets/write.ts';
+import { keptDatasets } from '../held/kept.ts';
 import { normalizeSchema } from '../schema.ts';
 import { fireTrigger } from '../triggers/fire.ts';
 import { approveSource } from './approve.ts';
@@ -244,7 +245,7 @@ test('an answer that contains a secret of the connection is neither stored nor q
 });
 
 test('only a changed query needs a new confirmation, and removing a source deletes its value', async () => {
-  const { live, store, enable, approve, app } = await sourceScene();
+  const { live, store, enable, approve, app, passSeconds } = await sourceScene();
   await approve();
   const changed = (datasets: Record<string, object>) =>
     live.appSourceChanges('art_1', normalizeSchema({ datasets }));
@@ -260,6 +261,11 @@ test('only a changed query needs a new confirmation, and removing a source delet
   expect(app()?.state).toBe('ok');
   enable({ stock: stock({ every: 600 }) });
   expect(app()?.state).toBe('pending');
+  // Under another name, the app's data are no data of the page, either.
+  passSeconds(60);
+  await approve();
+  enable({ lager: { renamedFrom: 'stock', writable: 'user' }, other: stock() });
+  expect([live.dataset('art_1', 'lager').rev, keptDatasets(live, live.artifact('art_1'))]).toEqual([0, []]);
   enable({ stock: {} });
   expect(live.dataset('art_1', 'stock')).toMatchObject({ value: null, rev: 0 });
   expect(store.db.prepare('SELECT count(*) FROM artifact_sources').pluck().get()).toBe(0);

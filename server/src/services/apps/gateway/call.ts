@@ -149,9 +149,8 @@ async function send(
     }
     const message = apps.scrub(tool.connectionId, errorText(error));
     audit(cut(message, AUDIT_ERROR_MAX));
-    if (error instanceof McpError && error.code === 401) {
-      skipDuringOutage(() => apps.health(tool.connectionId, 'error', message));
-    }
+    const refusal = error instanceof McpError && keyRefusal(error);
+    if (refusal) skipDuringOutage(() => apps.health(tool.connectionId, 'error', refusal));
     if (error instanceof SignInRequired) {
       // The approval waits until the connection no longer says this.
       skipDuringOutage(() => apps.health(tool.connectionId, 'sign_in_required', message));

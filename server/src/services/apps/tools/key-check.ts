@@ -10,19 +10,24 @@ import type { Apps } from '../index.ts';
 import { toolRows } from './rows.ts';
 
 const TRY_MS = 15_000;
-/** The servers' own words, because there is no error code for this in a tool's result. */
+/** The tools that most likely ask the service itself, and not only the local server. */
+const ABOUT_ACCOUNT = /user|account|who-?am-?i|self|workspace/i;
+/** The servers' own words, because most have no error code for this. */
 const REFUSED_KEY =
-  /\b401\b|unauthori[sz]ed|unauthenticated|not authenticated|bad credentials|(authentication|authori[sz]ation) failed|invalid\W.{0,20}(key|token|credentials)|(key|token|credentials)\W.{0,20}invalid/i;
+  /\b401\b|unauthori[sz]ed|unauthenticated|not authenticated|bad credentials|(authentication|authori[sz]ation) fail|invalid[\W_].{0,20}(key|token|credentials)|(key|token|credentials)[\W_].{0,20}invalid/i;
 const SEARCHED_MAX = 2000;
 
-/** The words with which a tool's result refuses the key; null if it doesn't. */
-export function keyRefusal({ isError, content }: McpResult): string | null {
-  if (!isError) return null;
-  const text = content
-    .flatMap((block) => (block.type === 'text' ? String(block.text) : []))
-    .join('\n')
-    .slice(0, SEARCHED_MAX);
-  return REFUSED_KEY.test(text) ? refusedText(text) : null;
+/** Why a call has failed, if the app refuses the key. Returns null for any other result or error. */
+export function keyRefusal(outcome: McpResult | McpError): string | null {
+  const text = outcome instanceof McpError ? outcome.message : errorOf(outcome);
+  const isRefused = outcome instanceof McpError && outcome.code === 401;
+  return isRefused || REFUSED_KEY.test(text) ? `Der Schlüssel wird nicht angenommen: ${text}` : null;
+}
+
+function errorOf({ isError, content }: McpResult): string {
+  if (!isError) return '';
+  const texts = content.flatMap((block) => (block.type === 'text' ? String(block.text) : []));
+  return texts.join('\n').slice(0, SEARCHED_MAX);
 }
 
 /** Calls a tool that only reads and needs no input. Returns why the key is refused; null if nothing speaks against it. */
@@ -37,19 +42,16 @@ export async function tryKey(
       .filter(({ status, risk, effect }) => status === 'active' && risk === 'read' && effect === 'read')
       .map(({ name }) => name),
   );
-  const tool = listed.find(({ name, inputSchema }) => {
+  const tools = listed.filter(({ name, inputSchema }) => {
     const { required } = fields(inputSchema);
     return readable.has(name) && !(Array.isArray(required) && required.length > 0);
   });
+  const tool = tools.find(({ name }) => ABOUT_ACCOUNT.test(name)) ?? tools[0];
   if (!tool) return null;
   try {
     return keyRefusal(await apps.pool.tryTool(connectionId, tool.name, TRY_MS));
   } catch (error) {
     // Any other failure is the tool's own.
-    return error instanceof McpError && error.code === 401 ? refusedText(error.message) : null;
+    return error instanceof McpError ? keyRefusal(error) : null;
   }
-}
-
-function refusedText(words: string): string {
-  return `Der Schlüssel wird nicht angenommen: ${words}`;
 }

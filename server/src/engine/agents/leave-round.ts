@@ -189,7 +189,7 @@ export function partingFromTeam(engine: Engine, person: string): Parting {
   const own = endingWithChats(engine, chatsOnlyOf(engine, person));
   const passedOn = projectPagesOf(engine, person);
   const pages = own.pages.filter((page) => passedOn.every(({ id }) => id !== page.id));
-  const pageRules = passedOn.flatMap(({ id }) => activeRules(engine, id));
+  const pageRules = passedOn.flatMap(({ id }) => activeRules(engine, id, { withDataRules: true }));
   return {
     ends: joined([...rounds.map(({ ends }) => ends), { ...own, pages }]),
     pauses: joined([...rounds.map(({ pauses }) => pauses), { ...NOTHING, pageRules }]),

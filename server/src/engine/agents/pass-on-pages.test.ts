@@ -15,7 +15,10 @@ const SCHEMA = normalizeSchema({
     orders: { description: 'Bestellungen' },
     tasks: { source: { kind: 'norv', what: 'tasks' } },
   },
-  triggers: { morgens: { when: { schedule: 'täglich 07:00' }, instruction: 'Fass zusammen' } },
+  triggers: {
+    morgens: { when: { schedule: 'täglich 07:00' }, instruction: 'Fass zusammen' },
+    neu: { when: { dataset: 'orders', changed: true }, instruction: 'Schreib die neuesten Mails dazu' },
+  },
 });
 
 it('the shop goes on when the person leaves who had its page built, and the owner gets the page', async () => {
@@ -52,7 +55,7 @@ it('the shop goes on when the person leaves who had its page built, and the owne
 
   const { ends, pauses } = lossesFor(engine, partingFromTeam(engine, tom), OWNER_ID);
   expect(ends).toContainEqual({ kind: 'used-page', count: 1, names: [] });
-  expect(pauses).toEqual([{ kind: 'page-rule', count: 1, names: [] }]);
+  expect(pauses).toEqual([{ kind: 'page-rule', count: 2, names: [] }]);
 
   removeUser(engine, tom);
   expect([shop.order('Stuhl'), own.order('Stuhl')]).toEqual([202, 404]);
@@ -61,12 +64,14 @@ it('the shop goes on when the person leaves who had its page built, and the owne
   const values = engine.live.values(shop.id);
   expect(values.orders).toEqual(['Tisch', 'Stuhl']);
   expect(JSON.stringify(values)).not.toContain('Privat');
-  expect(engine.live.triggerStates(engine.live.artifact(shop.id))).toMatchObject([{ paused: true }]);
+  expect(engine.live.triggerStates(engine.live.artifact(shop.id))).toMatchObject([
+    ...[{ paused: true }, { paused: true }],
+  ]);
   await expect.poll(() => store.heartbeatKeys('person-removal:')).toEqual([]);
   expect(engine.artifacts.read(shop.id).content).toContain('orders');
   const chat = engine.live.artifact(shop.id).chatId;
   expect(store.chatOwner(chat)).toBe(OWNER_ID);
   expect(store.messages(chat).map(({ text }) => text)).toEqual([
-    'Die Live-Seite „Bestellungen“ von Tom gehört jetzt dir. Sie behält ihren Webhook und ihre Nur-lesen-Links. Tom kann die Adressen noch kennen: Neue legst du auf der Seite unter „Live“ an. Ihre Zeitpläne pausieren, bis du sie wieder einschaltest.',
+    'Die Live-Seite „Bestellungen“ von Tom gehört jetzt dir. Sie behält ihren Webhook und ihre Nur-lesen-Links. Tom kann die Adressen noch kennen: Neue legst du auf der Seite unter „Live“ an. Ihre Trigger pausieren, bis du sie dort einschaltest: Die Agenten arbeiten dann mit deinen Apps.',
   ]);
 });

@@ -31,8 +31,7 @@ function passOnPage(engine: Engine, artifactId: string, person: string): void {
   // The files lie in the person's area.
   artifacts.moveToShared(page.id);
   store.transaction(() => {
-    const paused = activeRules(engine, page.id);
-    for (const { name } of paused) live.setTriggerPaused(page.id, name, true);
+    const triggers = activeRules(engine, page.id, { withDataRules: true });
     passOn(live, page, { chatId, from: person, to: OWNER_ID });
     store.audit('human', 'artifact.passed_on', page.id, { from: person, to: OWNER_ID });
     const name = userName(store, person) ?? 'Ohne Namen';
@@ -41,7 +40,8 @@ function passOnPage(engine: Engine, artifactId: string, person: string): void {
       `Die Live-Seite „${page.title}“ von ${name} gehört jetzt dir.`,
       access.length > 0 &&
         `Sie behält ${joinNames(access)}. ${name} kann die Adressen noch kennen: Neue legst du auf der Seite unter „Live“ an.`,
-      paused.length > 0 && 'Ihre Zeitpläne pausieren, bis du sie wieder einschaltest.',
+      triggers.length > 0 &&
+        'Ihre Trigger pausieren, bis du sie dort einschaltest: Die Agenten arbeiten dann mit deinen Apps.',
     );
     tellPeople(engine, chatId, text);
   });

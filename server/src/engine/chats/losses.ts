@@ -125,14 +125,22 @@ export function partingFromProjects(
   };
 }
 
-/** The rules of a page that fire by themselves, without those that pause. */
-export function activeRules({ live }: Pick<Engine, 'live'>, artifactId: string): PageRule[] {
+/**
+ * The rules of a page that fire by themselves, without those that pause. With `withDataRules`, also those that watch what
+ * people and the webhook enter.
+ */
+export function activeRules(
+  { live }: Pick<Engine, 'live'>,
+  artifactId: string,
+  { withDataRules = false } = {},
+): PageRule[] {
   const page = live.findLive(artifactId);
   if (!page) return [];
   const isPaused = new Map(live.triggerStates(page).map(({ name, paused }) => [name, paused]));
   return rulesOf(live, page).flatMap((rule) => {
     const { when } = rule.spec;
-    const isByPeople = 'dataset' in when && !ownEntry(page.schema.datasets, when.dataset)?.source;
+    const isByPeople =
+      !withDataRules && 'dataset' in when && !ownEntry(page.schema.datasets, when.dataset)?.source;
     if (isByPeople || isPaused.get(rule.name)) return [];
     return { artifactId, chatId: page.chatId, name: rule.name, label: `${page.title}: ${labelOf(rule)}` };
   });

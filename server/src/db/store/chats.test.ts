@@ -97,6 +97,19 @@ describe('the preview', () => {
   });
 });
 
+test('a failure stays the notice of a chat when a later wait is over', () => {
+  const { agent, chat } = testAgent(store);
+  const notice = () => store.chat(chat.id)?.notice?.text;
+  const line = { chatId: chat.id, author: 'system' } as const;
+  store.addMessage({ ...line, text: 'Fehlgeschlagen', notice: 'until-read' });
+  store.addMessage({ ...line, text: 'Wartet', notice: 'until-answer' });
+  expect(notice()).toBe('Wartet');
+  putMessage(store, chat.id, { created: '3', author: 'agent', agentId: agent.id, text: 'Da' });
+  expect(notice()).toBe('Fehlgeschlagen');
+  putMessage(store, chat.id, { created: '4', author: 'human', text: 'Danke' });
+  expect(notice()).toBeUndefined();
+});
+
 test('the record of a round contains its state', () => {
   const round = testRound(store, mia, [OWNER_ID]);
   expect(store.chat(round)?.group?.people.map((person) => person.userId)).toEqual([mia, OWNER_ID]);

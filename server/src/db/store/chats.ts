@@ -294,12 +294,15 @@ const selectChats = (running: string): string => `
     SELECT rowid FROM messages WHERE chat_id = c.id AND ${CONVERSATION} ORDER BY created DESC, rowid DESC LIMIT 1
   )
   LEFT JOIN messages n ON n.rowid = (
-    SELECT rowid FROM messages WHERE chat_id = c.id AND notice > 0 AND task_id IS NULL
+    SELECT rowid FROM messages line WHERE chat_id = c.id AND notice > 0 AND task_id IS NULL
+      AND (notice = 1 OR NOT EXISTS (
+        SELECT 1 FROM messages
+        WHERE chat_id = c.id AND created > line.created AND author = 'agent' AND card IS NULL
+      ))
     ORDER BY created DESC, rowid DESC LIMIT 1
-  ) AND NOT EXISTS (
-    SELECT 1 FROM messages WHERE chat_id = c.id AND created > n.created
-      AND ((author = 'human' AND c.type <> 'group') OR (author = 'agent' AND card IS NULL AND n.notice = 2))
-  )`;
+  ) AND (c.type = 'group' OR NOT EXISTS (
+    SELECT 1 FROM messages WHERE chat_id = c.id AND created > n.created AND author = 'human'
+  ))`;
 
 /** The `+` keeps SQLite from searching all runs of a chat by their kind instead of using the index of running runs. */
 const RUNNING_TURN = "status = 'running' AND +kind = 'short' AND agent_id IS NOT NULL";

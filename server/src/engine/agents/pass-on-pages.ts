@@ -34,12 +34,12 @@ function passOnPage(engine: Engine, artifactId: string, person: string): void {
     const triggers = activeRules(engine, page.id, { withDataRules: true });
     passOn(live, page, { chatId, from: person, to: OWNER_ID });
     store.audit('human', 'artifact.passed_on', page.id, { from: person, to: OWNER_ID });
-    const name = userName(store, person) ?? 'Ohne Namen';
+    const name = userName(store, person);
     const access = outsideAccess(store, page);
     const text = sentences(
-      `Die Live-Seite „${page.title}“ von ${name} gehört jetzt dir.`,
+      `Die Live-Seite „${page.title}“${name ? ` von ${name}` : ''} gehört jetzt dir.`,
       access.length > 0 &&
-        `Sie behält ${joinNames(access)}. ${name} kann die Adressen noch kennen: Neue legst du auf der Seite unter „Live“ an.`,
+        `Sie behält ${joinNames(access)}. ${name ?? 'Wer gegangen ist,'} kann die Adressen noch kennen: Neue legst du auf der Seite unter „Live“ an.`,
       triggers.length > 0 &&
         'Ihre Trigger pausieren, bis du sie dort einschaltest: Die Agenten arbeiten dann mit deinen Apps.',
     );

@@ -106,7 +106,8 @@ test('a webhook and a link work over the network, and end when the person says s
   const { url: fresh } = await ok<ArtifactHookInfo>(daemon, 'POST', `${path}/hook/rotate`);
   expect([await call(url), await call(fresh)]).toEqual([404, 202]);
 
-  const { links } = await ok<ArtifactShareInfo>(daemon, 'POST', `${path}/links`, { name: 'Halle' });
+  const released = { name: 'Halle', datasets: ['open', 'orders'] };
+  const { links } = await ok<ArtifactShareInfo>(daemon, 'POST', `${path}/links`, released);
   const [link] = links;
   const read = () => fetch(`${link?.url}/data`);
   expect(await (await read()).json()).toMatchObject({ data: { open: [], orders: [{}, {}, {}] } });

@@ -60,6 +60,7 @@ const records: ListRecords = {
   needsYou: [aMessage({ chatId: 'plan' }), aMessage({ chatId: 'jo' }), aMessage({ chatId: 'ceo_1' })],
   myId: 'usr_owner',
   hasPeople: false,
+  isNew: () => false,
 };
 const withDepartments = { ...records, departments: [work, books, home] };
 const nested: DepartmentView = { view: 'nested', filter: 'all', collapsed: {} };
@@ -98,6 +99,15 @@ test('without departments the list is flat, with the chats of projects at its en
     ...['In Projekten:', '[Website] bilder kasse'],
     ...['rule', 'main'],
   ]);
+});
+
+test('a round of an archived project stands among the rounds while it has news', () => {
+  const rounds = ['simulator', 'umzug'].map((id) =>
+    aChat({ id, type: 'group', projectId: 'prj_archived', group: aRound(), ...said(5) }),
+  );
+  const isNew = ({ id }: Chat) => id === 'umzug';
+  const lines = outline(chatLines({ ...records, chats: [...chats, ...rounds], isNew }, nested));
+  expect(lines.slice(5, 8)).toEqual(['Runden:', 'plan …', 'umzug …']);
 });
 
 test('a department section has its chats and counts the waiting ones, including rounds', () => {

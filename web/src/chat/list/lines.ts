@@ -12,7 +12,13 @@ import {
 } from '@norv/shared/team/departments';
 import { isCeo } from '@norv/shared/team/people';
 import { byId, newestFirst } from '../../client/lookup.ts';
-import { ceoChats, chatDisplayName, isDirectMessage, isMainChat } from '../../client/rules/chats.ts';
+import {
+  ceoChats,
+  chatDisplayName,
+  isDirectMessage,
+  isMainChat,
+  listedRounds,
+} from '../../client/rules/chats.ts';
 import { byLatestActivity } from '../../shell/sidebar/chat-state.ts';
 import type { DepartmentView } from '../../widgets/departments/departments.tsx';
 
@@ -27,6 +33,8 @@ export interface ListRecords {
   myId: string;
   /** Whether there are other people to write to. */
   hasPeople: boolean;
+  /** Whether a chat has messages that the person has not seen. */
+  isNew: (chat: Chat) => boolean;
 }
 
 /** One line of the chat list. `level` is its indentation. */
@@ -50,14 +58,12 @@ interface ProjectGroup {
 
 /** Builds the whole list, with headings and in display order. */
 export function chatLines(records: ListRecords, view: DepartmentView): Line[] {
-  const { chats, agents, departments, hasPeople } = records;
+  const { chats, agents, projects, departments, hasPeople, isNew } = records;
   const ceo = agents.find(({ id }) => isCeo(id));
   const direct = chats
     .filter(({ type, projectId }) => type === 'direct' && !projectId)
     .sort(byLatestActivity);
-  const rounds = chats
-    .filter((chat) => chat.type === 'group' && !chat.projectId && !isDirectMessage(chat))
-    .sort(byLatestActivity);
+  const rounds = listedRounds(chats, projects, isNew);
   const messages = chats.filter(isDirectMessage).sort(byLatestActivity);
   const groups = projectGroups(records);
   const main = chats.find(isMainChat);

@@ -86,6 +86,21 @@ export function ceoChats(chats: readonly Chat[], archived = false): Chat[] {
     );
 }
 
+/**
+ * Returns the rounds that the lists show outside projects. A round of an archived project stands there while it `hasNews`,
+ * because the list of projects no longer leads to it.
+ */
+export function listedRounds(
+  chats: readonly Chat[],
+  projects: readonly Project[],
+  hasNews: (round: Chat) => boolean,
+): Chat[] {
+  return chats
+    .filter((chat) => chat.type === 'group' && !isDirectMessage(chat))
+    .filter((round) => !round.projectId || (!byId(projects, round.projectId) && hasNews(round)))
+    .sort((a, b) => newestFirst(chatLastActivity(a), chatLastActivity(b)));
+}
+
 type ChatGroupKey = 'pinned' | 'today' | 'week' | 'older';
 
 export interface ChatGroup {

@@ -1,8 +1,9 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { useMemo } from 'react';
 import { previewText } from '../../client/format.ts';
 import { newestFirst } from '../../client/lookup.ts';
-import { type ChatActivity, chatActivity, chatLastActivity } from '../../client/rules/chats.ts';
+import { type ChatActivity, chatActivity, chatLastActivity, listedRounds } from '../../client/rules/chats.ts';
 import { hasUnread, newNotice, useSeenState } from '../../client/seen.ts';
 import { selectAgentStatus, selectNeedsYou, useMyUserId } from '../../client/selectors.ts';
 import { type ClientState, emptyList, useAppStore } from '../../client/store.ts';
@@ -22,6 +23,18 @@ export function useIsNew(openChatId: string | undefined): (chat: Chat | undefine
   const seen = useSeenState();
   const myId = useMyUserId();
   return (chat) => chat !== undefined && chat.id !== openChatId && hasUnread(chat, seen, myId);
+}
+
+/** The rounds outside projects, the latest first. One of an archived project is among them while it is open or new. */
+export function useRounds(openChatId: string | undefined): Chat[] {
+  const seen = useSeenState();
+  const myId = useMyUserId();
+  const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
+  const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
+  return useMemo(
+    () => listedRounds(chats, projects, (round) => round.id === openChatId || hasUnread(round, seen, myId)),
+    [chats, projects, openChatId, seen, myId],
+  );
 }
 
 /** Something that went wrong or won't come in time, and that the person has not read. */

@@ -6,15 +6,15 @@ import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { UsersIcon } from '../../ui/icons.ts';
 import { SidebarGroup } from '../../ui/layout/sidebar.tsx';
+import { useRounds } from './chat-state.ts';
 import { SidebarLink } from './link.tsx';
-import { selectRounds } from './rounds-group.tsx';
 import { useFirstRows } from './use-first-rows.ts';
 
 /** Agents and rounds as icons, for the folded sidebar. */
 export function FoldedChats({ route }: { route: Route }) {
   const agents = useFirstRows(useAppStore(({ app }) => app?.agents ?? emptyList));
-  const rounds = useFirstRows(useAppStore(({ app }) => selectRounds(app?.chats ?? emptyList)));
   const openId = route.section === 'chats' ? route.id : undefined;
+  const rounds = useFirstRows(useRounds(openId));
   return (
     <SidebarGroup>
       {agents.map(

@@ -1,9 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { memo } from 'react';
 import { useTypingByChat } from '../../client/events/typing.ts';
-import { memoizePerList } from '../../client/lookup.ts';
 import type { Route } from '../../client/router.ts';
-import { isDirectMessage } from '../../client/rules/chats.ts';
 import { roundStatus } from '../../client/rules/round-status.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
@@ -13,20 +11,13 @@ import { StatusDot } from '../../ui/display/badge.tsx';
 import { PlusIcon, UsersIcon } from '../../ui/icons.ts';
 import { SidebarGroup, SidebarItem } from '../../ui/layout/sidebar.tsx';
 import { openNewRound, peopleTypingLabel } from '../../widgets/records/rounds.tsx';
-import { byLatestActivity, useIsNew } from './chat-state.ts';
+import { useIsNew, useRounds } from './chat-state.ts';
 import { SidebarLink, useLeaveSidebar } from './link.tsx';
 import { useFirstRows } from './use-first-rows.ts';
 
-/** The rounds outside projects, the latest first. */
-export const selectRounds = memoizePerList((chats: readonly Chat[]) =>
-  chats
-    .filter((chat) => chat.type === 'group' && !chat.projectId && !isDirectMessage(chat))
-    .sort(byLatestActivity),
-);
-
 export function RoundsGroup({ route }: { route: Route }) {
-  const rounds = useFirstRows(useAppStore(({ app }) => selectRounds(app?.chats ?? emptyList)));
   const openId = route.section === 'chats' ? route.id : undefined;
+  const rounds = useFirstRows(useRounds(openId));
   const isNew = useIsNew(openId);
   const typingIn = useTypingByChat();
   const leave = useLeaveSidebar();

@@ -335,7 +335,7 @@ test('cards of a call with the CEO are decided there, also when the clock of the
 });
 
 test(
-  'a task from one call can be approved by voice in the next call, which also announces the result',
+  'a task can be approved by voice once the agent has asked, and the next call announces its result',
   HEARD,
   async () => {
     const expo = await startExpo();
@@ -372,14 +372,15 @@ test(
     await speak(page, 'Ja gut, das reicht mir schon, leg einfach los.');
     await page.getByText('unterbrochen', { exact: true }).first().waitFor();
     await page.getByText('Ich brauche kurz dein Okay: Datei schreiben: plan.md. Ja oder nein?').waitFor();
+    await isSilent(page);
+    await expect.poll(() => isInSight(page.getByText('Oder sag einfach „ja“.'))).toBe(true);
+    await speak(page, 'Ja!');
+    await page.getByText('Alles klar, mach ich.').waitFor();
     await page.getByRole('button', { name: 'Auflegen' }).click();
 
     await page.getByRole('button', { name: 'Ada anrufen' }).click();
     await page.getByText('Hi, hier ist Ada.').waitFor();
     await isSilent(page);
-    await expect.poll(() => isInSight(page.getByText('Oder sag einfach „ja“.'))).toBe(true);
-    await speak(page, 'Ja!');
-    await page.getByText('Alles klar, mach ich.').waitFor();
     pause.release();
     await page.getByText('Übrigens, dein Plan steht.', { exact: true }).waitFor();
     await page.getByRole('button', { name: 'Auflegen' }).click();

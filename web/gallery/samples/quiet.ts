@@ -58,6 +58,7 @@ const call = cardSamples('call', {
       role: 'agent',
       text: 'Noch nicht. Die Rechnung ist seit neun Tagen offen, und ich',
       interrupted: true,
+      unheard: 'würde Herrn Weber heute erinnern.',
       time: TIME,
     },
     {

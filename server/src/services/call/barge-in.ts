@@ -4,6 +4,7 @@
  */
 
 import { cut } from '@norv/shared/text';
+import { attempt } from '#db/attempt.ts';
 import { clearHold } from './gate.ts';
 import type { CallSession } from './index.ts';
 import { atWordBoundary, interruptedMarker, STOPPED_MARKER, unheardActionsMarker } from './texts.ts';
@@ -96,10 +97,20 @@ function canBeAskedAgain({ callTurn, tools, heard, textOnly }: Turn): boolean {
 export function callOff(call: CallSession): void {
   const { working } = call;
   if (working.length === 0 && !call.unheard && !call.pending) return;
-  for (const turn of working) turn.cancelRun();
+  for (const turn of working) stopWork(call, turn);
   call.unheard = '';
   call.pending = null;
   call.marker = withMarker(call.marker, () => STOPPED_MARKER);
+}
+
+/** Ends the agent's work on a turn, and the tasks that it has started for it. */
+export function stopWork({ engine, chat }: CallSession, { actedAt, cancelRun }: Turn): void {
+  cancelRun();
+  if (actedAt === null) return;
+  for (const { id, created, status } of engine.store.tasksForChat(chat.id)) {
+    if (created < actedAt || status === 'done' || status === 'cancelled') continue;
+    attempt('Gestoppter Auftrag', () => engine.tasks.cancel(id, 'Im Anruf gestoppt.'));
+  }
 }
 
 /** Shows the client the state after a pause that did not interrupt the agent. */

@@ -13,7 +13,7 @@ import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { tellPeople } from '../announce.ts';
-import { dropUnheard, heardSoFar, interrupt, removeLine, silence, stopTurn } from './barge-in.ts';
+import { dropUnheard, heardSoFar, interrupt, removeLine, silence, stopTurn, stopWork } from './barge-in.ts';
 import type { CallSession } from './index.ts';
 import { intentOf } from './intent.ts';
 import { leavesOpen } from './rules.ts';
@@ -54,7 +54,8 @@ export class LastWords {
 
   /** Ends the answer that goes on, and drops the words before this "Stopp", which the agent gets so that it can confirm. */
   callOff(text: string): void {
-    this.#call.continued?.cancelRun();
+    const { continued } = this.#call;
+    if (continued) stopWork(this.#call, continued);
     this.#parts.splice(0, Infinity, text);
   }
 

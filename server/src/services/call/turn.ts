@@ -1,6 +1,7 @@
 /** The records of one turn of a call: an answer to the person, a fixed announcement, or a report of the daemon. */
 
 import type { CallServerMessage } from '@norv/shared/call/protocol';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { TranscriptLine } from '@norv/shared/team/voice';
 import { attempt } from '#db/attempt.ts';
 import type { CallTurn, CallWakeResult } from '#engine/types.ts';
@@ -93,6 +94,8 @@ export interface Turn {
   textIsDue: boolean;
   /** The tools with an effect that the agent has called. If the answer is dropped, the next prompt names them. */
   readonly tools: string[];
+  /** When it called the first of them, on the clock of the store. */
+  actedAt: Timestamp | null;
   line: TranscriptLine | null;
   sttMs: number;
   tokenMs: number | null;
@@ -153,6 +156,7 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
     textTimer: null,
     textIsDue: false,
     tools: [],
+    actedAt: null,
     line: null,
     tokenMs: null,
     audioMs: null,

@@ -1,5 +1,6 @@
 /** Runs one turn of the agent, and speaks its answer while it streams in. */
 
+import { now } from '#db/store/core.ts';
 import type { CallTurn } from '#engine/types.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { shownRunError } from '#services/budget/texts.ts';
@@ -145,7 +146,10 @@ function sendText(call: CallSession, turn: Turn, text: string, final: boolean): 
 }
 
 function toolCalled(call: CallSession, turn: Turn, name: string): void {
-  if (!READ_ONLY_CALL_TOOLS.includes(withoutMcpPrefix(name))) turn.tools.push(name);
+  if (!READ_ONLY_CALL_TOOLS.includes(withoutMcpPrefix(name))) {
+    turn.tools.push(name);
+    turn.actedAt ??= now();
+  }
   if (turn.isOver) return;
   call.setState('working', toolText(name));
   clearFiller(turn);

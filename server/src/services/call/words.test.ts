@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { SentenceChunker, speakable } from './chunker.ts';
+import { type Intent, intentOf, withoutFarewell } from './intent.ts';
 import { isBackchannel, isThinkingSound, soundsUnfinished, yesNo } from './rules.ts';
 import { atWordBoundary, interruptedMarker, transcriptText, unheardActionsMarker } from './texts.ts';
 
@@ -63,6 +64,44 @@ it('recognises acknowledgements, hesitations, decisions and unfinished sentences
   }
 });
 
+it('tells stops and goodbyes from words that ask for something', () => {
+  const cases: Record<Intent, string[]> = {
+    farewell: [
+      'Perfekt, danke, tschüß!',
+      'Danke schön, Ada, ich muss los, tschüss!',
+      "Nein, das war's, danke.",
+      'Okay ciao',
+    ],
+    polite: ['Ja genau, super.', 'Passt so!'],
+    stop: [
+      'Halt!',
+      'Danke stopp tschüss',
+      'Ach nee, lass mal, ciao!',
+      'Halt, nicht an Müller, an Maier!',
+      'Nein, etwas anderes.',
+      'Vergiss die Rechnung.',
+      'Die Rechnung brauche ich doch nicht mehr.',
+    ],
+    other: [
+      '',
+      'Jo, dann hau ich mal ab.',
+      'Nee, ich muss jetzt ins Meeting, tschüss!',
+      'Halt mir den Freitag frei.',
+      'Bestell neun, nein, stopp, zehn Stühle.',
+      'Vergiss nicht, Maria anzurufen.',
+    ],
+  };
+  const answer = 'Klar, ich erledige die Rechnung sofort.';
+  for (const [intent, texts] of Object.entries(cases)) {
+    for (const text of texts) expect([text, intentOf(text, 'Ada', answer)]).toEqual([text, intent]);
+  }
+  // After a question or an offer, the words may be the reply.
+  expect(intentOf('Nein!', 'Ada', 'Soll ich sie verschicken?')).toBe('other');
+  expect(intentOf('Perfekt, danke!', 'Ada', 'Soll ich sie verschicken?')).toBe('other');
+  expect(intentOf('Okay, danke!', 'Ada', 'Wenn du willst, verschicke ich sie.')).toBe('other');
+  expect(yesNo(withoutFarewell('Ja, danke, Ada, tschüss!', 'Ada'))).toBe(true);
+});
+
 it('cuts what was heard back to whole words', () => {
   const said = "Hallo Welt, wie geht's";
   const cases = [
@@ -90,12 +129,12 @@ it('writes a transcript with a line per speaker', () => {
     transcriptText(
       [
         { role: 'human', text: 'Wie spät?', time },
-        { role: 'agent', text: 'Es ist', interrupted: true, time },
+        { role: 'agent', text: 'Es ist', interrupted: true, unheard: 'acht.', time },
       ],
       'Ada',
       '1:00',
       'Zuruf',
       'Olga',
     ),
-  ).toBe('Zuruf · 1:00\nOlga: Wie spät?\nAda: Es ist [unterbrochen]');
+  ).toBe('Zuruf · 1:00\nOlga: Wie spät?\nAda: Es ist [unterbrochen] acht.');
 });

@@ -1,0 +1,109 @@
+/** Whether an agent carries out an order if the person says something else in the call before it is done. */
+
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
+import { type FakeSpeech, startSpeech } from '../fakes/services/speech.ts';
+import { ownToolStep, pauseAt } from '../fakes/steps.ts';
+import { openCall } from './call.ts';
+import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
+
+let daemon: TestDaemon;
+let speech: FakeSpeech;
+let home: string;
+
+beforeAll(async () => {
+  speech = await startSpeech();
+  home = await mkdtemp(join(tmpdir(), 'norv-call-'));
+  const env = { ...WITH_COMMAND_LINE, NORV_OPENAI_URL: speech.url, FAKE_HOME: home };
+  daemon = await startDaemon({ env });
+  await daemon.api('PUT', '/api/speech/key', { key: `sk-${'test'.repeat(6)}` });
+});
+afterAll(async () => {
+  speech.close();
+  await rm(home, { recursive: true, force: true, maxRetries: 10 });
+});
+
+const makePage = (title: string) => ownToolStep('artifact', { title, content: `<p>${title}</p>` });
+
+/** Calls an agent that has begun with an order. `goOn` lets it finish. */
+async function ordering() {
+  const values = { name: 'Ada', role: 'Rechnet' };
+  const { agent, chat } = (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values))
+    .body;
+  const phone = openCall(daemon.url, agent.id, speech);
+  onTestFinished(() => phone.close());
+  await phone.next('turn-end');
+  const { step, release: goOn } = pauseAt(join(home, agent.id));
+  const said = '#say Ich beginne gleich. Das dauert ein wenig.';
+  phone.say(
+    ['Rechnung, bitte.', '---', said, step, makePage('Rechnung'), '#say Fertig, 300 Euro.'].join('\n'),
+  );
+  await phone.next('sound', ({ turn }) => turn === 1);
+
+  /** Says something over the agent's voice that is longer than a mere "Mhm". */
+  const talkOver = async (words: string) => {
+    phone.begin();
+    phone.send({ type: 'paused', heard: 'Ich beginne gleich.' });
+    await sleep(800);
+    phone.end(words, { durationMs: 1200 });
+    await phone.next('text', ({ role, text }) => role === 'human' && text === words);
+  };
+  const messages = async () => (await daemon.api<Message[]>('GET', `/api/chats/${chat.id}/messages`)).body;
+  const isDone = async () => {
+    const { status } = (await daemon.api<Agent>('GET', `/api/agents/${agent.id}`)).body;
+    return status === 'sleeping' && (await messages()).every((message) => message.status !== 'streaming');
+  };
+  /** Hangs up, and returns the titles of the pages that the agent has made, and all texts of the chat. */
+  const hangUp = async () => {
+    phone.send({ type: 'hang-up' });
+    await phone.closed;
+    goOn();
+    await expect.poll(isDone, { timeout: 15_000 }).toBe(true);
+    const stored = await messages();
+    const pages = stored.flatMap(({ card }) => (card?.type === 'artifact' ? card.title : []));
+    const text = stored.map((message) => message.text).join('\n');
+    // The person's words contain the steps.
+    return { pages, text: text.replace(/^#.*\n/gm, '') };
+  };
+  return { phone, talkOver, goOn, hangUp };
+}
+
+it.each([
+  ['Perfekt, danke, tschüss!', true],
+  ['Jo, dann hau ich mal ab.', true],
+  ['Stopp, tschüss!', false],
+])('ends an order only if its last words call it off: %s', async (words, isCarriedOut) => {
+  const { talkOver, hangUp } = await ordering();
+  await talkOver(words);
+  const { pages, text } = await hangUp();
+  expect(pages).toEqual(isCarriedOut ? ['Rechnung'] : []);
+  expect(text.includes('Fertig, 300 Euro.')).toBe(isCarriedOut);
+});
+
+it('lets a second order wait for the first, says so, and keeps both answers whole', async () => {
+  const { phone, talkOver, goOn, hangUp } = await ordering();
+  await talkOver(`Und Stühle.\n---\n${makePage('Stühle')}\n#say Bestellt.`);
+  await phone.next('sentence', ({ text }) => text === 'Einen Moment, ich mache das noch fertig.');
+  goOn();
+  await phone.next('turn-end', ({ turn }) => turn === 2);
+  const { pages, text } = await hangUp();
+  expect(pages).toEqual(['Rechnung', 'Stühle']);
+  expect(text).toContain('Ada: Ich beginne gleich. [unterbrochen] Das dauert ein wenig. Fertig, 300 Euro.');
+  expect(text).toMatch(/Ada: Einen Moment, .* Bestellt\.$/m);
+});
+
+it('tells how an order has ended whose answer the person has silenced', async () => {
+  const { phone, goOn, hangUp } = await ordering();
+  phone.send({ type: 'interrupt', heard: 'Ich beginne gleich.' });
+  phone.say('Danke!');
+  await phone.next('text', ({ text }) => text === 'Danke!');
+  goOn();
+  await phone.next('sound', ({ turn }) => turn > 1);
+  expect((await hangUp()).pages).toEqual(['Rechnung']);
+});

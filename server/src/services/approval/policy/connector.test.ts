@@ -63,13 +63,13 @@ test.each<[Effect, string]>([
   [
     'read',
     `list_bestellungen bestellstatus_abfragen kunden_suchen zeige_rechnungen kontostand_abrufen getBuchungen
-     zahlungen_anzeigen buchstaben_zaehlen crm_get_bestellung kündigungen_auflisten`,
+     zahlungen_anzeigen buchstaben_zaehlen crm_get_bestellung kündigungen_auflisten posteingang_lesen`,
   ],
   [
     'money',
     `ueberweisen überweisen rechnung_bezahlen bestellung_aufgeben flug_buchen create_buchung gutschein_kaufen
      dauerauftrag_anlegen create_sammelueberweisung send_money buy_item book_flight checkout buche_show kontoÜberweisung buy_list suchen_und_buchen
-     anzeigen_buchen hotelbuchung_anlegen`,
+     anzeigen_buchen hotelbuchung_anlegen gutschrift_anlegen add_funds`,
   ],
   [
     'delete',
@@ -95,7 +95,12 @@ test('on every level, a change asks if its name says nothing about it', () => {
     'anzahl_setzen',
     'termin_anlegen',
   ];
-  const unknown = ['do_something', 'reset_balance', 'guthaben_aufladen', 'cancel_list', 'xyz'];
+  const unknown = [
+    ...['do_something', 'reset_balance', 'settle_balance', 'guthaben_aufladen', 'cancel_list', 'xyz'],
+    // These contain "get", "list", "post", "tts" and "asr", which mean something else there.
+    ...['getraenke_liefern', 'end_listing', 'postfach_leeren', 'schnittstelle_abschalten'],
+    'gasrechnung_anweisen',
+  ];
   expect([...known, ...unknown].filter(isUnknown)).toEqual(unknown);
 });
 

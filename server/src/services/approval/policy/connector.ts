@@ -121,7 +121,9 @@ const SURELY_PUBLISHES = /^(?:publish|post|tweet|create_post)(?:_|$)/;
 
 /** Tools that generate or convert images, sound, video or text. They may cost money but change nothing outside. */
 const GENERATIVE =
-  /generat|imagine|txt2img|img2img|image_edit|image_upscale|image_variation|upscale|remove_?bg|remove_?background|text_?to_?(?:speech|image|video)|tts|speech|asr|transcri|voice|music|video_(?:generate|status|quote|complete)|embedding|completion|responses|translat|summari|render|caption|ocr|parser|styles/;
+  /generat|imagine|txt2img|img2img|image_edit|image_upscale|image_variation|upscale|remove_?bg|remove_?background|text_?to_?(?:speech|image|video)|speech|transcri|voice|music|video_(?:generate|status|quote|complete)|embedding|completion|responses|translat|summari|render|caption|parser|styles/;
+/** Abbreviations that other words contain, such as "schnittstelle" and "gasrechnung". */
+const GENERATIVE_WORDS = ['tts', 'asr', 'ocr'];
 const CHAT = /(?:^|_)chat(?:_|$)/;
 const TO_PEOPLE = /message|reply|comment|notify|respond/;
 const NOT_GENERATIVE =
@@ -155,11 +157,18 @@ const GERMAN_CHANGING_VERBS = new RegExp(
     'erstell|anleg|aender|aktualisier|bearbeit|eintrag|hinzufueg|speicher|schreib|setz|verschieb|umbenenn|markier|zuweis',
   ].join('|')})(?:e|e?n)$`,
 );
+/** A name in one piece, such as "getweather". */
 const READS = new RegExp(`^(?:${READING_VERBS.join('|')})`);
-const READS_INSIDE = /_(?:get|list|search|read|scrape|balance)|_(?:info|transactions)$/;
+/** Words that mean reading also behind others, as in "crm_search", and those that do at the end, as in "contact_info". */
+const READS_INSIDE = /^(?:get|lists?|search|read|scrape|balances?)$/;
+const READS_AT_END = ['info', 'transactions'];
 
 /** Words that imply a change, unless a reading verb comes first, as in "get_reset_date". */
 const CHANGING_WORDS = [
+  'approve',
+  'settle',
+  'submit',
+  'topup',
   'void',
   'cancel',
   'close',
@@ -206,8 +215,8 @@ const DELETING_WORD =
 const MONEY_WORD = new RegExp(
   [
     '^(?:be|aus|ein|rueck|zurueck|voraus)?zahl|anzahlung|ueberweis|^dauerauftrag|^lastschrift|^begleich',
-    '^(?:nach|vor|ab)?bestell|^(?:ab|um)?buch(?:en?$|t$|ung)|^(?:ein|ver)?kauf|^(?:rueck)?erstatt|^geld|^spende',
-    '^(?:buy|sell|checkout|money|donat|withdraw|deposit|booking)|(?:zahl|bestell|buch)ung(?:en)?$',
+    '^(?:nach|vor|ab)?bestell|^(?:ab|um)?buch(?:en?$|t$|ung)|^(?:ein|ver)?kauf|^(?:rueck)?erstatt|^geld|^gutschrift|^spende',
+    '^(?:buy|sell|checkout|money|donat|withdraw|deposit|funds|booking)|(?:zahl|bestell|buch)ung(?:en)?$',
   ].join('|'),
 );
 
@@ -229,9 +238,10 @@ const WEIGHTY_RULES: readonly NameRule[] = [
   },
   { holds: (name) => /share|permission|invite|grant|role|access/.test(name), effect: 'permissions' },
   { holds: (name) => /deploy|merge|release|push/.test(name), effect: 'production' },
-  // Names such as "postgres_execute" or "post_status" also match, although such tools publish nothing.
+  // Names such as "post_status" also match, although such tools may publish nothing. "Postfach" and "postgres" don't.
   {
-    holds: (name) => /publish|post|tweet/.test(name),
+    holds: (name, words) =>
+      /publish|tweet/.test(name) || words.some((word) => /post(?:s|e|en|ings?)?$/.test(word)),
     effect: 'publish',
     sure: (name) => SURELY_PUBLISHES.test(name),
   },
@@ -239,9 +249,9 @@ const WEIGHTY_RULES: readonly NameRule[] = [
 
 const NAME_RULES: readonly NameRule[] = [
   ...WEIGHTY_RULES,
-  { holds: (name) => isGenerator(name) && !NOT_GENERATIVE.test(name), effect: 'internal' },
+  { holds: (name, words) => isGenerator(name, words) && !NOT_GENERATIVE.test(name), effect: 'internal' },
   { holds: (name) => /send|message|notify|comment|respond/.test(name), effect: 'communicate' },
-  { holds: reads, effect: 'read' },
+  { holds: (_, words) => reads(words), effect: 'read' },
 ];
 
 const HARMLESS_VERBS = [...READING_VERBS, ...WRITING_VERBS, 'label', 'tag', 'mark', 'upload', 'save'];
@@ -261,9 +271,10 @@ const ANY_CHANGE = {
   sure: (name) => MODIFY_KNOWN.test(name) && !MODIFY_RISKY.test(name),
 } satisfies NameRule;
 
-function isGenerator(name: string): boolean {
+function isGenerator(name: string, words: readonly string[]): boolean {
+  if (GENERATIVE.test(name) || words.some((word) => GENERATIVE_WORDS.includes(word))) return true;
   // A chat tool may talk to a model or to people.
-  return GENERATIVE.test(name) || (CHAT.test(name) && !TO_PEOPLE.test(name));
+  return CHAT.test(name) && !TO_PEOPLE.test(name);
 }
 
 /** Splits a name into its words, with umlauts as "ae", "oe" and "ue". */
@@ -304,15 +315,19 @@ function readsInGerman(words: readonly string[]): boolean {
   return [words[0], words.at(-1)].some((word) => word !== undefined && GERMAN_READING_VERBS.test(word));
 }
 
-function reads(name: string, words: readonly string[]): boolean {
+/** Compares whole words, because "getraenke_liefern" and "end_listing" only begin like a reading verb. */
+function reads(words: readonly string[]): boolean {
   if (changesInGerman(words)) return false;
   const firstVerb = words.find((word) => READING_VERBS.includes(word) || CHANGING_WORDS.includes(word));
   if (firstVerb !== undefined && CHANGING_WORDS.includes(firstVerb)) return false;
-  if (READS.test(name) || readsInGerman(words)) return true;
-  const inside = READS_INSIDE.exec(name);
-  if (!inside) return false;
-  const before = name.slice(0, inside.index).split('_');
-  return !WRITING_VERBS.some((verb) => before.includes(verb));
+  const [first = ''] = words;
+  if (words.length === 1 ? READS.test(first) : READING_VERBS.includes(first)) return true;
+  if (readsInGerman(words)) return true;
+  const inside = words.findIndex(
+    (word, at) =>
+      at > 0 && (READS_INSIDE.test(word) || (at === words.length - 1 && READS_AT_END.includes(word))),
+  );
+  return inside > 0 && !words.slice(0, inside).some((word) => WRITING_VERBS.includes(word));
 }
 
 function isMailServer(server: string, input: Fields): boolean {

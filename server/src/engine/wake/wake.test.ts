@@ -277,6 +277,17 @@ describe('a commitment', () => {
     expect(() => cancelCommitment(engine, id)).toThrow(new HttpError(409, 'Zusage ist schon erledigt'));
     expect(() => cancelCommitment(engine, 'cmt_x')).toThrow(new HttpError(404, 'Zusage nicht gefunden'));
   });
+
+  it('or a routine that a person ends in a round is a notice for the others', () => {
+    const { engine, store, mia, agent, promise, routine } = waking();
+    const round = testRound(store, OWNER_ID, [mia], [agent.id]);
+    const notice = () => store.chat(round)?.notice?.text;
+    cancelCommitment(engine, promise(round), mia);
+    expect(notice()).toBe('Zusage „Ich melde mich“ abgesagt (von Mia).');
+    const reason = routine(round);
+    engine.routines.end(reason.kind === 'routine' ? reason.routineId : '', mia);
+    expect(notice()).toMatch(/^Routine „.*“ beendet \(von Mia\)\.$/);
+  });
 });
 
 describe('a wake-up that outsiders can trigger', () => {

@@ -9,8 +9,11 @@
 import { errorText } from '@norv/shared/errors';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Commitment } from '@norv/shared/records/routine';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { retryUntilStored } from '#db/outage.ts';
+import { tellPeople } from '#services/announce.ts';
+import { byPerson } from '#services/people/profile.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { Engine } from '../index.ts';
 import { externalWake } from '../turn/costs.ts';
@@ -184,12 +187,24 @@ export function taskEnded(engine: Engine, taskId: string): void {
   missions.taskEnded(taskId);
 }
 
-/** Cancels a commitment at a person's request. Throws `HttpError` if it is unknown or no longer open. */
-export function cancelCommitment(engine: Pick<Engine, 'store' | 'emit'>, commitmentId: string): Commitment {
+/**
+ * Cancels a commitment at a person's request. In a round, the others read that it won't come. Throws `HttpError` if it is
+ * unknown or no longer open.
+ */
+export function cancelCommitment(
+  engine: Pick<Engine, 'store' | 'emit' | 'emitMessage' | 'push'>,
+  commitmentId: string,
+  by = OWNER_ID,
+): Commitment {
   const { store } = engine;
   const commitment = store.commitment(commitmentId);
   if (!commitment) throw new HttpError(404, 'Zusage nicht gefunden');
   if (commitment.status !== 'open') throw new HttpError(409, 'Zusage ist schon erledigt');
   store.audit('human', 'commitment.cancelled', commitmentId);
-  return endCommitment(engine, commitmentId) ?? commitment;
+  const { chatId, text } = commitment;
+  const cancelled = endCommitment(engine, commitmentId);
+  if (cancelled && store.sharedRound(chatId)) {
+    tellPeople(engine, chatId, `Zusage „${text}“ abgesagt (von ${byPerson(store, chatId, by)}).`);
+  }
+  return cancelled ?? commitment;
 }

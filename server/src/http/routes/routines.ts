@@ -51,7 +51,9 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     tryWebhook(engine, params.id, textOrNull(body, 'content', TEST_CONTENT)),
   );
 
-  route('POST', '/api/commitments/:id/cancel', ({ params }) => cancelCommitment(engine, params.id));
+  route('POST', '/api/commitments/:id/cancel', ({ params, user }) =>
+    cancelCommitment(engine, params.id, user),
+  );
 
   route('GET', '/api/agents/:id/heartbeat', ({ params, user }) => {
     const agent = store.agent(params.id);

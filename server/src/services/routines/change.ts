@@ -6,7 +6,7 @@ import { HttpError } from '#base/http-error.ts';
 import type { Store } from '#db/store/index.ts';
 import type { RoutinePatch } from '#db/store/routines.ts';
 import { agentLabel, byPerson } from '#services/people/profile.ts';
-import { emitMessage } from '../announce.ts';
+import { emitMessage, tellPeople } from '../announce.ts';
 import { emitRoutine } from './announce.ts';
 import type { Routines } from './index.ts';
 import { countFromNow, routineSchedule } from './schedules.ts';
@@ -93,8 +93,12 @@ export function end(
     if (!silent) {
       const by = nameOfActor(store, routine.chatId, actor);
       const text = `Routine „${routine.title}“ beendet (von ${by}${reason ? `: ${reason}` : ''}).`;
-      const message = store.addMessage({ chatId: routine.chatId, author: 'system', text });
-      store.afterCommit(() => emitMessage(engine, message, false));
+      // The others in a round go on expecting it until they read this.
+      if (store.sharedRound(routine.chatId)) tellPeople(engine, routine.chatId, text);
+      else {
+        const message = store.addMessage({ chatId: routine.chatId, author: 'system', text });
+        store.afterCommit(() => emitMessage(engine, message, false));
+      }
     }
     return ended;
   });

@@ -4,6 +4,7 @@ import { toStorageError } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { setAgentPrivacy } from '#engine/agents/agents.ts';
+import { upload } from '#services/files/attachments/testing.ts';
 import { Memory } from '../index.ts';
 import { memoryScene } from '../testing.ts';
 import { Backfill } from './backfill.ts';
@@ -34,6 +35,16 @@ test('a turn is found only by people who may see its chat, with names and masked
   expect(await find('Druckerpatrone', OWNER_ID)).toEqual([
     expect.stringContaining('Sie wird am ••• geliefert'),
   ]);
+});
+
+test('a turn is found by the name of a file that the person has sent', async () => {
+  const { engine, store, agent, chat, memory, find } = withAda();
+  const file = await upload(engine, chat.id, 'Mietvertrag Müller.txt', 'Kaution');
+  const { id } = store.addMessage({ chatId: chat.id, author: 'human', text: 'Heb das auf' });
+  engine.attachments.bind([file], id);
+  const answer = store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text: BODY });
+  memory.indexPass(chat, store.message(id), answer);
+  expect(await find('Mietvertrag', OWNER_ID)).toEqual([expect.stringContaining('Heb das auf')]);
 });
 
 test('headings hold no part of a vault value, nor do those from before a release that masked them', async () => {

@@ -7,6 +7,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { ChunkSource } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
+import { shortText } from '#services/files/attachments/prompt.ts';
 import { agentLabel } from '#services/people/profile.ts';
 import { speakerLabel } from '../speaker.ts';
 import { EMBED_MIN, htmlToText } from '../text.ts';
@@ -41,7 +42,8 @@ export function turnSource(
   answer: Message,
 ): SourceText | null {
   const { store } = engine;
-  const asked = plainMentions(question?.text ?? '').trim();
+  // People also look for the name of a file that they have sent, and for what they have said in a memo.
+  const asked = question ? plainMentions(shortText(question)).trim() : '';
   // People's messages are stored as typed, and a search may show them to other agents. An agent may have quoted a value
   // before it came into the vault.
   const maskFor = store.maskUser({ chatId: chat.id });

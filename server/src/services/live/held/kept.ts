@@ -65,11 +65,12 @@ export function decideKept(
 ): LiveKeptDataset[] {
   const { store } = live.engine;
   const artifact = live.artifact(artifactId);
-  const key = keptNames(store, artifact).find((kept) => kept.name === name)?.key;
-  const [row] = key ? readRows(store, artifactId, [key]) : [];
-  if (!key || !row) throw new HttpError(409, `„${name}“ wird nicht mehr aufbewahrt.`);
+  const kept = keptNames(store, artifact).find((one) => one.name === name);
+  const [row] = kept ? readRows(store, artifactId, [kept.key]) : [];
+  if (!kept || !row) throw new HttpError(409, 'Diese Einträge sind nicht mehr aufbewahrt.');
+  const { key, label } = kept;
   if (into === null && row.updated !== updated) {
-    throw new HttpError(409, `In „${name}“ ist inzwischen etwas dazugekommen — sieh es dir neu an.`);
+    throw new HttpError(409, `In „${label}“ ist inzwischen etwas dazugekommen — sieh es dir neu an.`);
   }
   const spec = into === null ? null : ownEntry(artifact.schema.datasets, into);
   if (into !== null && (!spec || spec.source || isHeld(store, artifact, into))) {

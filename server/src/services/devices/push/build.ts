@@ -5,6 +5,8 @@ import type { PushMessage } from './expo.ts';
 /** The most decisions that get a notification of their own. Further ones are part of the digest. */
 const MAX_SINGLE = 3;
 const BODY_MAX = 240;
+/** How many entries of several senders a digest quotes. */
+const MAX_LINES = 3;
 
 /** The parts of a notification that depend on its entries. */
 interface Content {
@@ -75,13 +77,16 @@ const fullWords: Words = {
     return `Ergebnis: ${result.text}${closing ? ` · ${closing}` : ''}`;
   },
   newsOfOne: (rest) => `${rest.length} Neuigkeiten · ${rest.slice(-1).map(textWithFiles).join()}`,
-  newsOfSeveral: (rest) =>
-    rest
-      .slice(-3)
+  newsOfSeveral(rest) {
+    const lines = rest
+      .slice(-MAX_LINES)
       .map((entry) =>
         entry.text ? `${fullWords.name(entry)}: ${textWithFiles(entry)}` : textWithFiles(entry),
-      )
-      .join('\n'),
+      );
+    // At nine, many reminders come at once. Nobody must take the last ones for all.
+    if (rest.length > MAX_LINES) lines.unshift(`${rest.length} Neuigkeiten, zuletzt:`);
+    return lines.join('\n');
+  },
 };
 
 const HINT_NEWS = 'Hier gibt es Neues';

@@ -47,6 +47,18 @@ test('four approvals and two messages give three urgent notifications and one di
   expect(sentTo(asleep)).toMatchObject(Array(4).fill(quiet));
 });
 
+test('a digest of more news than it quotes says how many there are', async () => {
+  const { engine, phone, post, push, expo } = await pushScene();
+  phone();
+  const ben = testAgent(engine.store, { name: 'Ben' });
+  post({ text: 'Frist Krause' });
+  for (const text of ['Post', 'Wasser', 'Tanken']) post({ text, chatId: ben.chat.id, agentId: ben.agent.id });
+  await push.idle();
+  expect(expo.notifications().map(({ body }) => body)).toEqual([
+    '4 Neuigkeiten, zuletzt: Ben: Post Ben: Wasser Ben: Tanken',
+  ]);
+});
+
 test('a reply rings where the person wrote, and elsewhere unless an open page has it', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => {

@@ -11,8 +11,10 @@ export type ArgumentKind = 'amount' | 'number' | 'time' | 'day' | 'flag' | 'text
 
 const AMOUNT_NAME =
   /(?:^|[^a-z])(?:amounts?|sum|total|prices?|fees?|costs?|unitprice|[a-z]*(?:betrag|betraege|summe|preis|gebuehr|kosten|miete|gehalt|lohn|honorar))(?:$|[^a-z])/;
-/** An amount as programs write it. With three digits behind the point it could also be a thousand. */
-const AMOUNT_TEXT = /^(?:0|[1-9]\d*)(?:[.,]\d{1,2})?$/;
+/**
+ * An amount as programs write it, also with "€" or "EUR". With three digits behind the point it could also be a thousand.
+ */
+const AMOUNT_TEXT = /^(?:0|[1-9]\d*)(?:[.,]\d{1,2})?(?:\s?(?:€|EUR))?$/;
 const DAY = /^\d{4}-\d\d-\d\d$/;
 
 export function argumentKind(name: string, value: unknown): ArgumentKind {
@@ -73,17 +75,19 @@ function timeText(iso: string): string {
 
 /** Writes a number with a decimal comma. Amounts also get points between thousands and at least two decimals, if any. */
 function numberText(digits: string, isAmount: boolean): string {
-  const [, sign = '', whole = '', decimals] = /^(-?)(\d+)(?:[.,](\d+))?$/.exec(digits) ?? [];
+  const [, sign = '', whole = '', decimals, currency = ''] =
+    /^(-?)(\d+)(?:[.,](\d+))?(\s?(?:€|EUR))?$/.exec(digits) ?? [];
   if (whole === '') return digits;
   const ending = decimals === undefined ? '' : `,${isAmount ? decimals.padEnd(2, '0') : decimals}`;
-  return sign + (isAmount ? wholeText(whole) : whole) + ending;
+  return sign + (isAmount ? wholeText(whole) : whole) + ending + currency;
 }
 
 function wholeText(whole: string): string {
   return whole.replace(/\B(?=(\d{3})+$)/g, '.');
 }
 
-function isAmountName(name: string): boolean {
+/** Whether an argument of this name is a sum of money, in whatever form. */
+export function isAmountName(name: string): boolean {
   return AMOUNT_NAME.test(argumentWords(name));
 }
 

@@ -14,7 +14,13 @@ import { Field, FieldGroup, Input, Textarea } from '../../ui/controls/field.tsx'
 import { XIcon } from '../../ui/icons.ts';
 import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
 import { Fields } from './action-preview.tsx';
-import { type ActionInput, type EditedInput, fieldText, type TypedFields } from './edited-input.ts';
+import {
+  type ActionInput,
+  type EditedInput,
+  fieldText,
+  listSeparator,
+  type TypedFields,
+} from './edited-input.ts';
 import { fileDetails } from './mail-files.tsx';
 import { useActionEdit } from './use-action-edit.ts';
 
@@ -232,5 +238,5 @@ function listOfValues(value: unknown): unknown[] {
 function textLike(original: unknown, values: unknown[]): string {
   if (!Array.isArray(original)) return '';
   if (argumentKind('', original) === 'nested') return JSON.stringify(values);
-  return values.join(original.some((entry) => String(entry).includes(',')) ? '\n' : ', ');
+  return values.join(listSeparator(original));
 }

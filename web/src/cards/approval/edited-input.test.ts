@@ -18,6 +18,8 @@ test.each([
   ['950', '1.250', '1250'],
   ['950.00', '1.250', '1250.00'],
   ['950,00', '900,5', '900,50'],
+  ['950 €', '1.250,5', '1250.50 €'],
+  ['950,00 EUR', '1.250 Euro', '1250,00 EUR'],
 ])('an amount of %j that is changed to "%s" becomes %j', (original, text, value) => {
   expect(typed('amount', original, text)).toBe(value);
 });
@@ -57,6 +59,7 @@ test('other arguments keep their type', () => {
     '"Meier, Ada" <a@x.de>',
     'b@x.de',
   ]);
+  expect(typed('to', ['a@x.de'], 'a@x.de; b@x.de')).toEqual(['a@x.de', 'b@x.de']);
   expect(typed('longitude', 9.5, '-71,5')).toBe(-71.5);
   expect(typed('id', 'a,5', '4712')).toBe('4712');
   expect(typed('items', [{ a: 1 }], '[{"a":2}]')).toEqual([{ a: 2 }]);

@@ -36,7 +36,7 @@ export function editedInput(original: ActionInput, typed: TypedFields): EditedIn
 /** The text that stands in the field of an argument before anybody types. */
 export function fieldText(name: string, value: unknown): string {
   if (argumentKind(name, value) !== 'list' || !Array.isArray(value)) return argumentText(name, value);
-  return value.join(hasCommas(value) ? '\n' : ', ');
+  return value.join(listSeparator(value));
 }
 
 type Read = { value: unknown } | { problem: string };
@@ -57,7 +57,7 @@ function readField(name: string, original: unknown, text: string): Read {
     case 'flag':
       return { value: text === fieldText(name, true) };
     case 'list': {
-      const separator = hasCommas(original) ? /\n/ : /[,\n]/;
+      const separator = listSeparator(original) === '\n' ? /\n/ : /[,;\n]/;
       const entries = text.split(separator).map((entry) => entry.trim());
       return { value: entries.filter((entry) => entry !== '') };
     }
@@ -71,9 +71,12 @@ function readField(name: string, original: unknown, text: string): Read {
   }
 }
 
-/** An entry such as '"Meier, Ada" <ada@example.com>' contains a comma, so each entry needs a line of its own. */
-function hasCommas(list: unknown): boolean {
-  return Array.isArray(list) && list.some((entry) => String(entry).includes(','));
+/**
+ * The text between the entries of a list in its field. An entry such as '"Meier, Ada" <ada@example.com>' contains a
+ * comma, so each entry needs a line of its own.
+ */
+export function listSeparator(list: unknown): string {
+  return Array.isArray(list) && list.some((entry) => /[,;]/.test(String(entry))) ? '\n' : ', ';
 }
 
 function readNumber(original: unknown, text: string): Read {
@@ -81,7 +84,8 @@ function readNumber(original: unknown, text: string): Read {
     const sum = readNumber(original.value, text);
     return 'problem' in sum ? sum : { value: { ...original, value: sum.value } };
   }
-  const typed = text.trim();
+  const [currency = ''] = /\s?(?:€|EUR)$/.exec(String(original)) ?? [];
+  const typed = text.trim().replace(currency ? /\s*(?:EUR|Euro)$/i : '', '');
   const isNegative = /^[-−]/.test(typed);
   const size = parseAmount(isNegative ? typed.slice(1) : typed);
   // Only a number that may be below zero, such as a longitude, can get a minus.
@@ -91,7 +95,7 @@ function readNumber(original: unknown, text: string): Read {
   const value = isNegative ? -size : size;
   if (typeof original !== 'string') return { value };
   const digits = Number.isInteger(value) && !/[.,]/.test(original) ? String(value) : withDecimals(value);
-  return { value: original.includes(',') ? digits.replace('.', ',') : digits };
+  return { value: (original.includes(',') ? digits.replace('.', ',') : digits) + currency };
 }
 
 /** At least two decimals, as programs write amounts. */

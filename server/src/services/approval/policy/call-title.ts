@@ -5,6 +5,7 @@ import {
   argumentLabel,
   argumentText,
   argumentWords,
+  isAmountName,
   isMoney,
   plainArgument,
 } from '@norv/shared/approvals/arguments';
@@ -39,15 +40,23 @@ export function callTitle(
     mainPart(value),
   ]);
   const first = (names: readonly string[]) => firstText(given, names);
-  const amount = given.find(([name, value]) => argumentKind(name, value) === 'amount');
+  const amount = given.find(([name, value]) => isAmountName(name) && shortText(name, value));
   const unit = amount && (unitOf(amount[0]) ?? currencyOf(fieldsOf(input), amount[0]));
-  const sum = amount ? argumentText(...amount) + unitText(unit) : '';
-  const known = [first(PAYEES) || first(TITLES), sum, first(TIMES), amount ? first(PURPOSES) : ''].filter(
-    Boolean,
-  );
+  const digits = amount ? shortText(...amount) : '';
+  const sum = /\d$/.test(digits) ? digits + unitText(unit) : digits;
+  const purpose = amount ? first(PURPOSES) : '';
+  const subject = first(PAYEES) || first(TITLES) || (amount ? otherTexts(given, [digits, purpose]) : '');
+  const known = [subject, sum, first(TIMES), purpose].filter(Boolean);
   if (known.length > 0) return `${known.join(' · ')} — ${place}`;
   const others = given.map(([name, value]) => shortText(name, value)).filter(Boolean);
   return others.length > 0 ? `${place} (${others.slice(0, 2).join(', ')})` : place;
+}
+
+/** Texts under names that no list has, which tell orders with the same sum apart. Currencies don't. */
+function otherTexts(given: readonly [string, unknown][], shown: readonly string[]): string {
+  const texts = given.map((entry) => (argumentKind(...entry) === 'text' ? shortText(...entry) : ''));
+  const others = texts.filter((text) => text && !shown.includes(text) && !/^[A-Z]{3}$/i.test(text));
+  return others.slice(0, 2).join(', ');
 }
 
 function firstText(given: readonly [string, unknown][], names: readonly string[]): string {

@@ -50,6 +50,7 @@ it('the shop goes on when the person leaves who had its page built, and the owne
     ...{ workspaceId: engine.workspaceId, agentId: ada.id, chatId: direct, title: 'Privat', description: '' },
   });
   engine.live.syncSources(shop.id, SCHEMA);
+  store.setArtifactInstructions(shop.id, 'Preise netto');
   expect(JSON.stringify(engine.live.values(shop.id))).toContain('Privat');
   expect(shop.order('Tisch')).toBe(202);
 
@@ -72,6 +73,6 @@ it('the shop goes on when the person leaves who had its page built, and the owne
   const chat = engine.live.artifact(shop.id).chatId;
   expect(store.chatOwner(chat)).toBe(OWNER_ID);
   expect(store.messages(chat).map(({ text }) => text)).toEqual([
-    'Die Live-Seite „Bestellungen“ von Tom gehört jetzt dir. Sie behält ihren Webhook und ihre Nur-lesen-Links. Tom kann die Adressen noch kennen: Neue legst du auf der Seite unter „Live“ an. Ihre Trigger pausieren, bis du sie dort einschaltest: Die Agenten arbeiten dann mit deinen Apps.',
+    'Die Live-Seite „Bestellungen“ von Tom gehört jetzt dir. Sie behält ihren Webhook und ihre Nur-lesen-Links. Tom kann die Adressen noch kennen: Neue legst du auf der Seite unter „Live“ an. Ihre Trigger pausieren, bis du sie dort einschaltest: Die Agenten arbeiten dann mit deinen Apps. Ihre dauerhaften Anweisungen gelten jetzt als deine: „Preise netto“',
   ]);
 });

@@ -5,7 +5,7 @@
 
 import type { Artifact } from '@norv/shared/records/artifact';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
-import { joinNames } from '@norv/shared/text';
+import { joinNames, singleLine, truncate } from '@norv/shared/text';
 import { attempt } from '#db/attempt.ts';
 import { sentences } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
@@ -42,6 +42,8 @@ function passOnPage(engine: Engine, artifactId: string, person: string): void {
         `Sie behält ${joinNames(access)}. ${name ?? 'Wer gegangen ist,'} kann die Adressen noch kennen: Neue legst du auf der Seite unter „Live“ an.`,
       triggers.length > 0 &&
         'Ihre Trigger pausieren, bis du sie dort einschaltest: Die Agenten arbeiten dann mit deinen Apps.',
+      page.instructions &&
+        `Ihre dauerhaften Anweisungen gelten jetzt als deine: „${truncate(singleLine(page.instructions), 300)}“`,
     );
     tellPeople(engine, chatId, text);
   });

@@ -82,8 +82,8 @@ test('a full list keeps its oldest orders beside the page, and people read of it
 
   // When there is no room for older entries either, nothing is lost unseen.
   const long = 'x'.repeat(600_000);
-  order(long);
-  expect(order(long).filling).toBeUndefined();
+  for (let count = 0; count < 9; count++) order(long);
+  expect(older()).toEqual([['orders, ältere', [...numbers(0, 503), ...Array(8).fill(long)]]]);
   expect(() => order(long)).toThrow('ihre älteren Einträge sind es auch');
   expect(live.values('art_1').orders).toEqual([long]);
   expect(() => write('orders', { id: 1 }, 'merge')).toThrow('merge ändert dort Einträge über ihre id');

@@ -3,7 +3,6 @@
  * others, under a name that no schema can contain, and people find them in the menu of the page.
  */
 
-import { listOf, parseJson } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { HttpError } from '#base/http-error.ts';
 import type { Store } from '#db/store/index.ts';
@@ -19,8 +18,10 @@ export function keepOlder(store: Store, artifactId: string, row: DataRow, remove
   if (removed.length === 0 || row.entered_by === null) return;
   const dataset = row.name;
   const [before] = readRows(store, artifactId, [OLDER_PREFIX + dataset]);
-  const value = jsonText([...listOf(parseJson(before?.value)), ...removed]);
-  if (Buffer.byteLength(value) > LIVE_LIMITS.datasetBytes) {
+  const added = jsonText(removed);
+  // The texts are joined, because parsing some megabytes with each call would hold up the daemon.
+  const value = before ? `${before.value.slice(0, -1)},${added.slice(1)}` : added;
+  if (Buffer.byteLength(value) > LIVE_LIMITS.artifactBytes) {
     const place = 'Lösch unter „Live“ bei „Aufbewahrt“, was niemand mehr braucht';
     throw new HttpError(413, `„${dataset}“ ist voll, und ihre älteren Einträge sind es auch. ${place}.`);
   }

@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { type FakeSpeech, startSpeech } from '../fakes/services/speech.ts';
 import { ownToolStep, pauseAt } from '../fakes/steps.ts';
@@ -31,15 +32,19 @@ afterAll(async () => {
 
 const makePage = (title: string) => ownToolStep('artifact', { title, content: `<p>${title}</p>` });
 
-/** Calls an agent that has begun with an order. `goOn` lets it finish. */
-async function ordering() {
+async function calling() {
   const values = { name: 'Ada', role: 'Rechnet' };
   const { agent, chat } = (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values))
     .body;
   const phone = openCall(daemon.url, agent.id, speech);
   onTestFinished(() => phone.close());
   await phone.next('turn-end');
-  const { step, release: goOn } = pauseAt(join(home, agent.id));
+  return { agent, chat, phone, ...pauseAt(join(home, agent.id)) };
+}
+
+/** Calls an agent that has begun with an order. `goOn` lets it finish. */
+async function ordering() {
+  const { agent, chat, phone, step, release: goOn } = await calling();
   const said = '#say Ich beginne gleich. Das dauert ein wenig.';
   phone.say(
     ['Rechnung, bitte.', '---', said, step, makePage('Rechnung'), '#say Fertig, 300 Euro.'].join('\n'),
@@ -106,4 +111,19 @@ it('tells how an order has ended whose answer the person has silenced', async ()
   goOn();
   await phone.next('sound', ({ turn }) => turn > 1);
   expect((await hangUp()).pages).toEqual(['Rechnung']);
+});
+
+it('ends the task that the agent has just started when the last words are "Stopp"', async () => {
+  const { phone, step } = await calling();
+  const order = ownToolStep('create_task', { title: 'Rechnung von Müller', description: step });
+  phone.say(`Rechnung, bitte.\n---\n${order}\n#say Ich melde mich.`);
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  const task = async () => {
+    const { tasks } = (await daemon.api<{ tasks: Task[] }>('GET', '/api/state')).body;
+    return tasks.find(({ title }) => title === 'Rechnung von Müller');
+  };
+  expect(await task()).toMatchObject({ finished: null });
+  phone.say('Stopp, tschüss!');
+  phone.send({ type: 'hang-up' });
+  await expect.poll(task).toMatchObject({ status: 'cancelled', hint: 'Im Anruf gestoppt.' });
 });

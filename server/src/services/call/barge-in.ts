@@ -3,11 +3,12 @@
  * transcript keeps the whole answer with a mark where the voice ended, and the next prompt says what the person heard.
  */
 
+import type { Task } from '@norv/shared/records/task';
 import { cut } from '@norv/shared/text';
 import { attempt } from '#db/attempt.ts';
 import { clearHold } from './gate.ts';
 import type { CallSession } from './index.ts';
-import { atWordBoundary, interruptedMarker, STOPPED_MARKER, unheardActionsMarker } from './texts.ts';
+import { atWordBoundary, interruptedMarker, stoppedMarker, unheardActionsMarker } from './texts.ts';
 import { toolText } from './tool-text.ts';
 import { heardText, type Marker, settleWakeUp, spokenText, type Turn } from './turn.ts';
 
@@ -90,27 +91,44 @@ function canBeAskedAgain({ callTurn, tools, heard, textOnly }: Turn): boolean {
   return tools.length === 0 && (!hasBegun || (!heard && !textOnly));
 }
 
-/**
- * Drops everything that the person has told the agent to do in this call and that is not done yet, because they said
- * "Stopp". Call after `stopPlayback`.
- */
-export function callOff(call: CallSession): void {
-  const { working } = call;
-  if (working.length === 0 && !call.unheard && !call.pending) return;
-  for (const turn of working) stopWork(call, turn);
-  call.unheard = '';
-  call.pending = null;
-  call.marker = withMarker(call.marker, () => STOPPED_MARKER);
+/** Whether the agent has anything to do for the person that a "Stopp" would end. */
+export function hasWork(call: CallSession): boolean {
+  const { turn, working, unheard, pending } = call;
+  return working.length > 0 || unheard !== '' || pending !== null || openTasks(call, turn).length > 0;
 }
 
-/** Ends the agent's work on a turn, and the tasks that it has started for it. */
-export function stopWork({ engine, chat }: CallSession, { actedAt, cancelRun }: Turn): void {
-  cancelRun();
-  if (actedAt === null) return;
-  for (const { id, created, status } of engine.store.tasksForChat(chat.id)) {
-    if (created < actedAt || status === 'done' || status === 'cancelled') continue;
-    attempt('Gestoppter Auftrag', () => engine.tasks.cancel(id, 'Im Anruf gestoppt.'));
+/**
+ * Drops what the person has told the agent to do and what is not done yet, because they said "Stopp". Call after
+ * `stopPlayback`.
+ */
+export function callOff(call: CallSession): void {
+  if (!hasWork(call)) return;
+  const { turn, working } = call;
+  const tasks = [...working, ...(turn && !working.includes(turn) ? [turn] : [])].flatMap((stopped) =>
+    stopWork(call, stopped),
+  );
+  call.unheard = '';
+  call.pending = null;
+  call.marker = withMarker(call.marker, () => stoppedMarker(tasks));
+}
+
+/** Ends the agent's work on a turn, and the tasks that it has started for it. Returns the titles of these tasks. */
+export function stopWork(call: CallSession, turn: Turn): string[] {
+  turn.cancelRun();
+  const tasks = openTasks(call, turn);
+  for (const { id } of tasks) {
+    attempt('Gestoppter Auftrag', () => call.engine.tasks.cancel(id, 'Im Anruf gestoppt.'));
   }
+  return tasks.map(({ title }) => title);
+}
+
+/** The unfinished tasks that the agent has started in this turn. */
+function openTasks({ engine, chat }: CallSession, turn: Turn | null): Task[] {
+  const since = turn?.actedAt;
+  if (!since) return [];
+  const isOpen = ({ created, status }: Task) =>
+    created >= since && status !== 'done' && status !== 'cancelled';
+  return engine.store.tasksForChat(chat.id).filter(isOpen);
 }
 
 /** Shows the client the state after a pause that did not interrupt the agent. */

@@ -79,6 +79,9 @@ const PHRASE_WORDS_MAX = Math.max(...Array.from(KINDS.keys(), (phrase) => phrase
 /** Sentences that take back an order by its name: "Bestell die Stühle doch nicht." */
 const TAKES_BACK =
   /^(?:(?:stopp?|abbrechen) .*|brich .* ab|hör .* auf|vergiss (?!.*\bnicht\b).*|lass .* (?:sein|bleiben)|.* (?:doch|lieber) nicht(?: mehr)?|(?:.* )?(?:brauche? ich|ich brauche?) .*nicht(?: mehr)?|.* hat sich erledigt)$/;
+/** An offer to which "Nein" may be the reply. */
+const OFFERS =
+  /\b(?:(?:wenn|falls) du|soll ich|kann ich|könnte ich|möchtest|magst|willst|sag (?:ja|einfach|bescheid))\b/i;
 /** What follows a "nein" that objects to the work: "Nein, nicht an Müller." */
 const OBJECTS =
   /^(?:nicht|keine?[nmrs]?|doch|lieber|sondern|falsch|anders|(?:et)?was anderes|das (?:ist falsch|stimmt nicht)|ich mein)/;
@@ -89,6 +92,7 @@ const OBJECTS =
  */
 export function intentOf(text: string, agentName: string, answer: string): Intent {
   const isReply = answer.trimEnd().endsWith('?');
+  const mayDecline = isReply || OFFERS.test(answer);
   const clauses = text.split(/[.,!?…;:–—]+/).map((clause) => phrasesOf(clause, agentName));
   const kinds = new Set(clauses.flat().map(({ kind }) => kind));
   const has = (...some: Kind[]) => some.some((kind) => kinds.has(kind));
@@ -101,11 +105,11 @@ export function intentOf(text: string, agentName: string, answer: string): Inten
     const said = first.map((phrase) => phrase.text).join(' ');
     const objection = said.replace(/^(?:(?:nein|nee|ne|nö|ach|oh) )+/, '');
     const isNo = clauses.slice(0, clauses.indexOf(first) + 1).some(([start]) => start?.kind === 'no');
-    return TAKES_BACK.test(said) || (isNo && !isReply && OBJECTS.test(objection)) ? 'stop' : 'other';
+    return TAKES_BACK.test(said) || (isNo && !mayDecline && OBJECTS.test(objection)) ? 'stop' : 'other';
   }
-  if (first) return isReply && !first.some(({ kind }) => kind === 'stop') ? 'other' : 'stop';
+  if (first) return mayDecline && !first.some(({ kind }) => kind === 'stop') ? 'other' : 'stop';
   if (has('no')) {
-    if (isReply) return 'other';
+    if (mayDecline) return 'other';
     // "Nein danke, tschüss!" declines further help.
     return has('enough') || (has('thanks') && has('bye')) ? 'farewell' : 'stop';
   }

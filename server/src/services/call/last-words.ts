@@ -52,10 +52,12 @@ export class LastWords {
     this.#parts.push(isCutOff && !isOnlyFarewell(this.#call, text) ? text + CUT_OFF : text);
   }
 
-  /** Ends the answer that goes on, and drops the words before this "Stopp", which the agent gets so that it can confirm. */
+  /** Ends the agent's work, and drops the words before this "Stopp", which the agent gets so that it can confirm. */
   callOff(text: string): void {
-    const { continued } = this.#call;
-    if (continued) stopWork(this.#call, continued);
+    const { turn, continued } = this.#call;
+    for (const stopped of new Set([turn, continued])) {
+      if (stopped) stopWork(this.#call, stopped);
+    }
     this.#parts.splice(0, Infinity, text);
   }
 

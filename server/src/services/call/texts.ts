@@ -1,7 +1,8 @@
 /** Texts of a call: its transcript, the notes about what the person heard, and the rules that the agent reads. */
 
 import type { TranscriptLine } from '@norv/shared/team/voice';
-import { cut } from '@norv/shared/text';
+import { cut, joinNames } from '@norv/shared/text';
+import { inertText } from '#prompts/result-block.ts';
 
 const MARKER_TAIL = 140;
 const TOOL_NAME_MAX = 60;
@@ -45,9 +46,13 @@ export function atWordBoundary(said: string, heard: string): string {
   return /^([\s\S]*)\s/.exec(text)?.[1]?.trimEnd() ?? '';
 }
 
-/** Tells the agent that its work was called off. */
-export const STOPPED_MARKER =
-  '[Der Nutzer hat gestoppt, was du gerade für ihn tun solltest. Was davon noch nicht getan ist, tust du nur, wenn er es jetzt noch will.]';
+/** Tells the agent that its work was called off, and which of its tasks have ended with it. */
+export function stoppedMarker(tasks: readonly string[]): string {
+  const titles = tasks.map((title) => `„${inertText(title)}“`);
+  const ended =
+    titles.length > 0 ? ` Damit endete auch im Hintergrund: ${joinNames(titles)}. Sag ihm das.` : '';
+  return `[Der Nutzer hat gestoppt, was du gerade für ihn tun solltest. Was davon noch nicht getan ist, tust du nur, wenn er es jetzt noch will.${ended}]`;
+}
 
 /**
  * Tells the agent how much of its last answer was heard, and what it had already done. `isDone`: it has completed the

@@ -25,8 +25,8 @@ export interface UtteranceContext {
   answerIsOpen: boolean;
   /** The text of that answer so far. */
   answerText: string;
-  /** There are words that the agent has not got yet. */
-  hasWaitingWords: boolean;
+  /** The agent has something to do that a "Stopp" would end. */
+  hasWork: boolean;
   agentName: string;
   /** An earlier utterance that sounded unfinished. */
   pendingText: string;
@@ -75,7 +75,7 @@ export function classifyUtterance(heard: UtteranceContext): UtteranceMeaning {
     return { kind: 'decision', messageId: askedCard, approve: answer };
   }
   const intent = intentOf(text, agentName, heard.answerText);
-  if (intent === 'stop' && (heard.answerIsOpen || heard.hasWaitingWords)) return { kind: 'stop', text };
+  if (intent === 'stop' && heard.hasWork) return { kind: 'stop', text };
   const isPolite = intent === 'farewell' || intent === 'polite';
   if (isPolite && heard.answerIsOpen && !heard.pendingText) return { kind: 'farewell' };
   const joined = heard.pendingText ? `${heard.pendingText} ${text}` : text;

@@ -6,6 +6,7 @@ import { cardAskedAbout, decideCard } from './approvals.ts';
 import {
   callOff,
   endPause,
+  hasWork,
   isFinishedAnswerPlaying,
   postponeQuestion,
   showStateAfterPause,
@@ -138,7 +139,7 @@ function answerState(call: CallSession): AnswerState {
     isAudible: answer?.sent === true,
     answerIsHeld: answer?.hold != null,
     answerIsOpen: call.working.length > 0 || answer?.heard === false,
-    answerText: (answer ?? call.working[0])?.text ?? '',
+    answerText: (answer ?? call.working[0] ?? call.turn)?.text ?? '',
   };
 }
 
@@ -158,7 +159,6 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
   const text = transcript.status === 'ok' ? transcript.text.trim() : '';
   const answer = runningAnswer(call);
   const { isAudible, ...state } = call.ended ? ended.answer : answerState(call);
-  const waiting = call.ended ? call.lastWords?.hasWords : call.unheard || call.pending;
   const meaning = classifyUtterance({
     text,
     hasFailed: failure !== null,
@@ -168,7 +168,7 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
     ...state,
     askedCard: stillAsked(call, ended),
     overQuestion: ended.question !== null,
-    hasWaitingWords: Boolean(waiting),
+    hasWork: hasWork(call) || state.answerIsOpen || call.lastWords?.hasWords === true,
     pendingText: call.ended ? '' : (call.pending?.text ?? ''),
     agentName: call.agent.name,
   });

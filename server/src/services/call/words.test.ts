@@ -97,6 +97,7 @@ it('tells stops and goodbyes from words that ask for something', () => {
   }
   // After a question or an offer, the words may be the reply.
   expect(intentOf('Nein!', 'Ada', 'Soll ich sie verschicken?')).toBe('other');
+  expect(intentOf('Nein, lass mal.', 'Ada', 'Wenn du willst, verschicke ich sie.')).toBe('other');
   expect(intentOf('Perfekt, danke!', 'Ada', 'Soll ich sie verschicken?')).toBe('other');
   expect(intentOf('Okay, danke!', 'Ada', 'Wenn du willst, verschicke ich sie.')).toBe('other');
   expect(yesNo(withoutFarewell('Ja, danke, Ada, tschüss!', 'Ada'))).toBe(true);

@@ -5,7 +5,7 @@
 
 import { constants, mkdirSync, readdirSync, rmSync, statfsSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, extname, join } from 'node:path';
 import { tryTo } from '#base/safe-fs/handles.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
 import { committedFiles } from './device-git.ts';
@@ -46,8 +46,10 @@ export class KeptVersions {
     this.#committed ??= committedFiles(this.#folder);
     if ((await this.#committed).has(path)) return null;
     const source = join(this.#folder, path);
+    // Without its ending, a document would open in no program.
+    const ending = extname(path);
     for (let number = 1; number <= VERSIONS_MAX; number++) {
-      const copy = number === 1 ? path : `${path}.${number}`;
+      const copy = number === 1 ? path : `${path.slice(0, path.length - ending.length)}.${number}${ending}`;
       const existing = await fileHash(this.place, copy);
       if (existing === hash) return join(this.place, copy);
       if (existing !== null) continue;

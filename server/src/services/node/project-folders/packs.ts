@@ -9,7 +9,7 @@ import { gitState } from './device-git.ts';
 import { homeProtection } from './home.ts';
 import { folderIdentity, mirrorManifest, mirrorSkipped, openMirrorFile, safeRel } from './mirror-files.ts';
 import { isHomeFolder, resolveInside } from './roots.ts';
-import { ignoredAround } from './surrounding-rules.ts';
+import { ignoredElsewhere } from './surrounding-rules.ts';
 import type { DeviceManifest } from './types.ts';
 
 /** The staging folder for transfers, beside the mirror folder and the roots file. The node clears it at start-up. */
@@ -24,7 +24,7 @@ export async function deviceManifest(rootsFile: string, path: string): Promise<D
     mirrorManifest(folder, { allowed: (at) => !isProtected(at), useGit: !isHome }),
     isHome ? null : gitState(folder),
   ]);
-  const ignored = git || isHome ? [] : await ignoredAround(folder, Object.keys(files));
+  const ignored = await ignoredElsewhere(folder, Object.keys(files));
   return { path: folder, files, git, identity: folderIdentity(folder), listsAll: true, ignored };
 }
 

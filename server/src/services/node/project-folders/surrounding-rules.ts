@@ -1,6 +1,10 @@
-/** Finds the files of a folder that are ignored by a repository around it, such as the `.env` of one app among many. */
+/**
+ * Finds the files that other repositories ignore, if a folder has none itself: one around it, as for one app among many,
+ * or several inside it, as for a customer's website and shop.
+ */
 
 import { dirname, join, relative, sep } from 'node:path';
+import { Slices } from '#base/async/slices.ts';
 import { GitFailed, git } from '#base/git/run.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
 import { GitUnusable } from './mirror-files.ts';
@@ -9,22 +13,59 @@ import { isHomeFolder } from './roots.ts';
 const TIMEOUT_MS = 60_000;
 
 /**
- * Returns those of the paths that the surrounding repository ignores. Empty without one, and if it ignores the whole
- * folder: then it says nothing about the single files. Throws `GitUnusable` if git doesn't answer.
+ * Returns those of the paths that the nearest repository ignores. Empty if this is the folder's own, which lists no such
+ * files. Throws `GitUnusable` if git doesn't answer.
  */
-export async function ignoredAround(folder: string, paths: readonly string[]): Promise<string[]> {
+export async function ignoredElsewhere(folder: string, paths: readonly string[]): Promise<string[]> {
+  if (isHomeFolder(folder) || hasRepository(folder)) return [];
+  const outside: string[] = [];
+  const inside = new Map<string, string[]>();
+  const known = new Map<string, string | null>([['.', null]]);
+  const slices = new Slices();
+  for (const path of paths) {
+    const repository = repositoryBelow(folder, dirname(path), known);
+    const others = repository === null ? outside : inside.get(repository);
+    if (others) others.push(path);
+    else if (repository !== null) inside.set(repository, [path]);
+    await slices.pause();
+  }
+
+  // Git answers only for the folder of a submodule, and not for the files in it.
+  const ignored = new Set(await ignoredAround(folder, [...outside, ...inside.keys()]));
+  const found = outside.filter((path) => ignored.has(path));
+  for (const [repository, files] of inside) {
+    const own = files.map((path) => path.slice(repository.length + 1));
+    const hidden = ignored.has(repository) ? own : await ignoredBy(join(folder, repository), own);
+    for (const path of hidden) found.push(`${repository}/${path}`);
+  }
+  return found;
+}
+
+/**
+ * Returns those of the paths that the surrounding repository ignores. Empty without one, and if it ignores the whole
+ * folder: then it says nothing about the single files.
+ */
+async function ignoredAround(folder: string, paths: readonly string[]): Promise<string[]> {
   const top = repositoryAbove(folder);
-  if (top === null || paths.length === 0) return [];
+  if (top === null) return [];
   const own = relative(top, folder).split(sep).join('/');
-  const input = [own, ...paths.map((path) => `${own}/${path}`)].join('\0');
-  const command = { args: ['check-ignore', '-z', '--stdin'], input, bulk: true, timeout: TIMEOUT_MS };
+  const ignored = await ignoredBy(top, [own, ...paths.map((path) => `${own}/${path}`)]);
+  return ignored.includes(own) ? [] : ignored.map((path) => path.slice(own.length + 1));
+}
+
+async function ignoredBy(top: string, paths: readonly string[]): Promise<string[]> {
+  const command = {
+    args: ['check-ignore', '-z', '--stdin'],
+    input: paths.join('\0'),
+    bulk: true,
+    timeout: TIMEOUT_MS,
+  };
   const output = await git({ folder: top, gitDir: join(top, '.git') }, command).catch((error) => {
     // The exit code for "none of them".
     if (error instanceof GitFailed && error.status === 1 && error.stderr === '') return '';
     throw new GitUnusable();
   });
-  const ignored = output.split('\0').filter(Boolean);
-  return ignored.includes(own) ? [] : ignored.map((path) => path.slice(own.length + 1));
+  return output.split('\0').filter(Boolean);
 }
 
 /**
@@ -33,7 +74,20 @@ export async function ignoredAround(folder: string, paths: readonly string[]): P
  */
 function repositoryAbove(folder: string): string | null {
   for (let at = dirname(folder); at !== dirname(at) && !isHomeFolder(at); at = dirname(at)) {
-    if (statusOf(join(at, '.git', 'HEAD')) || statusOf(join(at, '.git'))?.isFile()) return at;
+    if (hasRepository(at)) return at;
   }
   return null;
+}
+
+/** Returns the nearest folder with a repository, from a relative path upwards. `known` has the answers so far. */
+function repositoryBelow(folder: string, path: string, known: Map<string, string | null>): string | null {
+  const before = known.get(path);
+  if (before !== undefined) return before;
+  const found = hasRepository(join(folder, path)) ? path : repositoryBelow(folder, dirname(path), known);
+  known.set(path, found);
+  return found;
+}
+
+function hasRepository(folder: string): boolean {
+  return Boolean(statusOf(join(folder, '.git', 'HEAD')) || statusOf(join(folder, '.git'))?.isFile());
 }

@@ -22,6 +22,7 @@ import {
   safeRel,
 } from './mirror-files.ts';
 import { isWithin, resolveInside } from './roots.ts';
+import { ignoredElsewhere } from './surrounding-rules.ts';
 import { FolderError, type WriteEntry, type WriteResult } from './types.ts';
 
 const NAME_MAX_BYTES = 250;
@@ -38,7 +39,7 @@ interface WriteBack {
   /** The folders in which leftovers were already removed. */
   cleaned: Set<string>;
   versions: KeptVersions;
-  /** The paths whose earlier versions were kept. */
+  /** The names of the kept versions, in the folder `versions.place`. */
   kept: string[];
 }
 
@@ -82,9 +83,12 @@ async function apply(work: WriteBack, entry: WriteEntry): Promise<Outcome | null
     cleaned.add(parent);
   }
 
-  const hasRules = foldName(basename(path)) === '.gitignore' && statusOf(join(folder, '.git'));
-  if (!hasRules) return await carryOut(work, entry);
-  const list = () => listMirrorFiles(folder, { allowed: (at) => !isProtected(at) });
+  if (foldName(basename(path)) !== '.gitignore') return await carryOut(work, entry);
+  const list = async () => {
+    const files = await listMirrorFiles(folder, { allowed: (at) => !isProtected(at) });
+    const ignored = new Set(await ignoredElsewhere(folder, files));
+    return files.filter((file) => !ignored.has(file));
+  };
   return await changeRules(work, entry, list);
 }
 
@@ -125,7 +129,8 @@ async function carryOut(work: WriteBack, entry: WriteEntry): Promise<Outcome | n
 async function keepVersion(work: WriteBack, { path, moved }: WriteEntry, hash: string): Promise<boolean> {
   if (moved) return true;
   try {
-    if ((await work.versions.keep(path, hash)) !== null) work.kept.push(path);
+    const kept = await work.versions.keep(path, hash);
+    if (kept !== null) work.kept.push(relative(work.versions.place, kept));
     return true;
   } catch {
     return false;

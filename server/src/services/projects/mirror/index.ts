@@ -296,13 +296,13 @@ export class Mirror {
     this.#engine.store.writeSetting(MOVED_KEY + projectId);
   }
 
-  /** Watches the folder of a new or moved project and mirrors it, in the background. */
+  /** Watches the folder of a new, moved or restored project and mirrors it, in the background. */
   projectAdded(projectId: string): void {
     const project = this.#project(projectId);
     if (!project) return;
     this.refreshWatch(project.deviceId);
     const node = this.#connection(project);
-    if (node && !this.#state(projectId).syncedAt) void this.#syncAndStartTasks(projectId, node);
+    if (node) void this.#syncAndStartTasks(projectId, node);
   }
 
   stop(): void {
@@ -416,14 +416,16 @@ export class Mirror {
     return text && `Nachgetragen: ${text}`;
   }
 
-  /** Posts a line in the chats of the tasks whose changes wait. The task of a run that has ended reads it anyway. */
+  /** Posts a line in the chats of the tasks whose changes wait. The chat of a run that has ended gets its own anyway. */
   #tellWaitingTasks(projectId: string, text: string | null, run?: SyncOptions['run']): void {
     if (text === null) return;
     const { store } = this.#engine;
     skipDuringOutage(() => {
+      const told = new Set([run?.hasEnded && run.taskId ? store.taskChat(run.taskId) : null]);
       for (const taskId of this.#state(projectId).waitingTasks) {
         const chatId = store.taskChat(taskId);
-        if (!chatId || (run?.hasEnded && taskId === run.taskId)) continue;
+        if (!chatId || told.has(chatId)) continue;
+        told.add(chatId);
         const message = store.addMessage({ chatId, taskId, author: 'system', text });
         store.afterCommit(() => this.#engine.emitMessage(message, true));
       }

@@ -47,6 +47,13 @@ test('work that exists only on the laptop outlives what an agent does with git, 
   expect(readFileSync(join(kept, 'b.js'), 'utf8')).toBe('uncommitted');
   expect(readdirSync(kept).sort()).toEqual(['b.js', 'notizen.md']);
 
+  // A second version of the same day has a name of its own, and the chat knows it.
+  writeFiles(app, { 'notizen.md': 'second' });
+  await sync();
+  rmSync(join(inMirror, 'notizen.md'));
+  expect(await mirror.afterRun(ID)).toContain(`${kept}: notizen.2.md.`);
+  expect(readFileSync(join(kept, 'notizen.2.md'), 'utf8')).toBe('second');
+
   // Without room for the person's version, it stays where it is.
   writeFiles(app, { 'b.js': 'again' });
   await sync();
@@ -139,6 +146,7 @@ test('an agent’s work waits until a rebase on the laptop is over, and its chat
   expect(() => git(app, 'rebase', 'side')).toThrow();
   writeFiles(inMirror, { 'angebot.md': 'by agent' });
   expect(await mirror.afterRun(ID, taskId)).toMatch(/^1 Datei wartet, bis in Git auf MacBook kein Rebase/);
+  await mirror.afterRun(ID, testTask(engine.store, agent.id, chat.id));
   expect(mirrorHas('a.txt')).toContain('<<<<<<<');
   expect(existsSync(join(app, 'angebot.md'))).toBe(false);
   git(app, 'rebase', '--abort');
@@ -250,4 +258,35 @@ test('a folder inside a larger repository keeps the files that this repository i
     'v1',
   ]);
   expect(readFileSync(join(app, '.env'), 'utf8')).toBe('SECRET');
+});
+
+test('a folder with several repositories keeps the files that each of them ignores', async () => {
+  const { app, sync, inMirror, mirrorHas } = mirrored({ 'notiz.txt': 'v0', '.env': 'for no repository' });
+  for (const name of ['shop', 'kunden/web']) {
+    writeFiles(app, { [`${name}/a.js`]: 'v0', [`${name}/.gitignore`]: '.env\n', [`${name}/.env`]: 'SECRET' });
+    git(join(app, name), 'init', '-q');
+  }
+  await sync();
+  expect(readdirSync(inMirror).sort()).toEqual(['.env', 'kunden', 'notiz.txt', 'shop']);
+  expect(readdirSync(join(inMirror, 'kunden/web')).sort()).toEqual(['.gitignore', 'a.js']);
+
+  // An agent's rules reveal nothing either.
+  writeFiles(inMirror, { 'shop/.gitignore': 'dist\n' });
+  expect(await sync()).toMatchObject({ conflicts: ['shop/.gitignore'] });
+  await sync();
+  expect(mirrorHas('shop/.gitignore')).toBe('.env\n');
+  expect(existsSync(join(inMirror, 'shop/.env'))).toBe(false);
+});
+
+test('what waited for a folder arrives when the person chooses the archived project again', async () => {
+  const { app, device, engine, mirror, inMirror, sync } = mirrored({ 'a.txt': 'v0' });
+  await sync();
+  device.closed = true;
+  writeFiles(inMirror, { 'angebot.md': 'by agent' });
+  await mirror.afterRun(ID);
+  await archiveProject(engine, ID);
+  device.closed = false;
+  testProject(engine.store, ID, { location: 'external', deviceId: device.deviceId, path: app });
+  mirror.projectAdded(ID);
+  await expect.poll(() => existsSync(join(app, 'angebot.md'))).toBe(true);
 });

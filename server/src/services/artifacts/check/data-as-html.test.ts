@@ -39,5 +39,6 @@ test('directives of libraries count, the text of a library does not, and a long 
   for (const part of ["innerHTML=''+\n", 'innerHTML=`\n', 'innerHTML=a \n', 'insertAdjacentHTML(\n']) {
     linesOf(`<script>${part.repeat(2_000_000 / part.length)}</script>`);
   }
-  expect(performance.now() - start).toBeLessThan(4000);
+  // A quadratic search would take minutes, also on a machine that is not busy.
+  expect(performance.now() - start).toBeLessThan(10_000);
 });

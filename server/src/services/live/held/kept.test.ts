@@ -123,6 +123,33 @@ test('an order that came while its dataset was missing fires its trigger later',
   expect(woken).toHaveLength(2);
 });
 
+test('an order that came while the agent rebuilt the page reaches it under the new names', () => {
+  const { ada, busy, order, rebuild, pass, woken } = shopScene();
+  const on = (name: string, dataset: string) => ({
+    triggers: { [name]: { when: { dataset, changed: true as const }, instruction: 'Schreib dem Kunden.' } },
+  });
+  rebuild({ orders: {} }, on('neu', 'orders'));
+  busy.add(ada);
+  order(1);
+  pass(10);
+  rebuild({ bestellungen: { renamedFrom: 'orders' } }, on('eingang', 'bestellungen'));
+  busy.clear();
+  pass(600);
+  expect(woken.map(({ text }) => text)).toEqual([expect.stringContaining('{"nr":1}')]);
+
+  busy.add(ada);
+  order(2);
+  pass(10);
+  rebuild({ other: {} });
+  order(3);
+  busy.clear();
+  pass(600);
+  rebuild({ bestellungen: {} }, on('eingang', 'bestellungen'));
+  pass(600);
+  expect(woken).toHaveLength(2);
+  expect(woken[1]?.text).toContain('[{"nr":1}] → [{"nr":1},{"nr":2},{"nr":3}]');
+});
+
 test("people's rules follow a renamed dataset, with their approval", () => {
   const { engine, live, addAgent, write, rebuild, pass, woken } = shopScene();
   const bo = addAgent('Bo');

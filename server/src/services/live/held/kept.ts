@@ -19,7 +19,7 @@ import { announceStored, type WriteOp } from '../datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { followRules } from '../rules/triggers.ts';
 import { ownEntry } from '../schema.ts';
-import { followData, readHook, saveHook } from '../share/hook-record.ts';
+import { followData, noteLate, readHook, saveHook } from '../share/hook-record.ts';
 import { jsonText } from '../text.ts';
 import { keepOlder } from './older.ts';
 import { deleteData, HELD_PREFIX, hasHeldData, isHeld, OLDER_PREFIX, storedNames } from './stored.ts';
@@ -168,13 +168,9 @@ export function keepCall(
   };
   keepOlder(store, id, { ...stored, name: dataset }, removed);
   storeValue(store, id, stored, jsonText(value));
-  const hook = readHook(store, id);
-  if (hook) {
-    const late = hook.late?.dataset === dataset ? hook.late : null;
-    const first = Math.max(0, (late?.first ?? listOf(before).length) - removed.length);
-    const entries = (late?.entries ?? 0) + (Array.isArray(value) ? value.length : 1);
-    saveHook(store, id, { ...hook, late: { dataset, first, entries } });
-  }
+  const length = op === 'append' ? listOf(before).length - removed.length : 0;
+  const added = Array.isArray(value) ? value.length : 1;
+  noteLate(store, id, dataset, Math.max(0, length), Math.max(0, length) + added);
   live.afterCommit(id, () => live.engine.emit({ type: 'artifact.updated', artifact }));
 }
 

@@ -79,6 +79,23 @@ export function missingTarget(store: Store, artifactId: string, schema: LiveSche
   return hook && (!spec || spec.source) ? hook.dataset : null;
 }
 
+/**
+ * Notes that no trigger has fired for the entries of a list from the position `first` on. `length` is the length of the
+ * list. Does nothing if the webhook writes elsewhere.
+ */
+export function noteLate(
+  store: Store,
+  artifactId: string,
+  dataset: string,
+  first: number,
+  length: number,
+): void {
+  const hook = readHook(store, artifactId);
+  if (hook?.dataset !== dataset || length <= first) return;
+  const start = hook.late?.dataset === dataset ? Math.min(hook.late.first, first) : first;
+  saveHook(store, artifactId, { ...hook, late: { dataset, first: start, entries: length - start } });
+}
+
 /** Lets the webhook follow the data of a dataset into another one. */
 export function followData(store: Store, artifactId: string, from: string, into: string): void {
   const hook = readHook(store, artifactId);

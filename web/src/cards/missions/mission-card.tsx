@@ -64,7 +64,7 @@ export function MissionCard({ message, card }: MessageCardProps<'mission'>) {
                 text="Laufende Schritte werden abgebrochen."
                 confirmLabel="Beenden"
                 destructive
-                onConfirm={() => void decision.decide(() => api.stopMission(mission.id))}
+                onConfirm={() => void decision.decide(() => api.stopMission(mission.id, message.id))}
               >
                 <Button variant="ghost" busy={decision.busy}>
                   Beenden

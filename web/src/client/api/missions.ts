@@ -1,6 +1,9 @@
-import { get, post } from './requests.ts';
+import { cardKey, wish } from '../wishes/index.ts';
+import { get } from './requests.ts';
 
 export const missions = {
   missions: () => get('/api/missions'),
-  stopMission: (id: string) => post('/api/missions/:id/stop', { id }),
+  /** `messageId` is the message with the mission's card. */
+  stopMission: (id: string, messageId: string) =>
+    wish(cardKey(messageId), 'Stopp')('/api/missions/:id/stop', { id }),
 };

@@ -26,17 +26,9 @@ journey('the daemon goes and comes back', 'tablet-dark-mouse', async (journey) =
   const { request, release } = pausedAnswer(daemon, FIRST, 'Das liest niemand mehr.');
   await person.sendMessage(request);
   await halfAnswer.waitFor();
-  await Promise.all([
-    page.waitForResponse(
-      (response) =>
-        response.request().method() === 'POST' &&
-        response.url().endsWith('/messages') &&
-        response.request().postData()?.includes(QUEUED) === true,
-    ),
-    person.sendMessage(QUEUED),
-  ]);
+  await person.sendMessage(QUEUED);
   // The daemon also stores a streamed text when no further word arrives.
-  await expect.poll(() => storedTexts(daemon.dataDir)).toContain(FIRST);
+  await expect.poll(() => storedTexts(daemon.dataDir)).toEqual(expect.arrayContaining([FIRST, QUEUED]));
 
   await journey.stop('SIGKILL');
   release();

@@ -142,6 +142,24 @@ it.each([
   expect(news(mia)).toBe(isOwnWish ? undefined : told);
 });
 
+it('who is no longer in a round reads that their reminders go on without them', () => {
+  const test = testFolders();
+  const { engine, store } = test;
+  test.agent('Chef', { id: CEO_ID });
+  const people = [inviteUser(engine, 'Mia'), inviteUser(engine, 'Tom')] as const;
+  const ada = test.agent('Ada');
+  const round = testRound(store, OWNER_ID, [...people, store.addUser('Ben')], [ada.id]);
+  const [mia, tom] = people;
+  store.addMessage({ chatId: round, author: 'human', userId: mia, text: 'Erinnere mich' });
+  const later = { what: 'Frist Weber', when: '2026-09-24T08:00' };
+  createCommitment(engine, ada, store.chat(round)!, later, 'agent');
+  for (const person of people) removePerson(engine, round, person, OWNER_ID);
+  expect([mia, tom].map((person) => store.norvChat(null, person)?.notice?.text)).toEqual([
+    `Du bist nicht mehr in der Runde „${store.chat(round)?.title}“. Diese Erinnerungen kommen nur noch dort: „Frist Weber“ (Do., 24.09., 08:00).`,
+    undefined,
+  ]);
+});
+
 it('an answer ends when one person remains, because it may be for the one who has left', async () => {
   const posts = heldPosts();
   const scene = roundScene(posts.say, { people: ['Mia'] });

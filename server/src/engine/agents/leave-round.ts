@@ -78,6 +78,7 @@ export function leaveRound(
   const wasAnswering = isAlone && groups.stop(chatId);
   endWork(engine, ends, `${gone}.`);
   pause(engine, pauses);
+  const missed = ownReminders(engine, chatId, person);
   if (heir) {
     // The files of the time before others joined lie in the person's area, which is deleted next.
     for (const page of store.artifacts({ chatId }, PAGES_MAX)) {
@@ -111,10 +112,21 @@ export function leaveRound(
   if (!leavesTeam) engine.emit({ type: 'chat.removed', chatId, replacement: null, userId: person });
   if (note) engine.emitMessage(note, heir !== null);
   emitChat(engine, chatId);
-  const place = leavesTeam || by === person || !ended ? null : store.norvChat(null, person);
+  // The question before has named only what ends.
+  const lost = sentences(by !== person && ended, missed);
+  const place = leavesTeam || !lost ? null : store.norvChat(null, person);
   if (!place) return;
-  const text = `Du bist nicht mehr in der Runde „${store.chat(chatId)?.title}“. ${ended}`;
+  const text = `Du bist nicht mehr in der Runde „${store.chat(chatId)?.title}“. ${lost}`;
   attempt('Verlorenes melden', () => tellPeople(engine, place.id, text));
+}
+
+/** Names the reminders that the person has asked for in a round, and that go on there for the others. */
+function ownReminders({ store }: Engine, chatId: string, person: string): string {
+  const own = store
+    .commitments({ status: 'open' })
+    .filter((one) => one.chatId === chatId && one.taskId === null)
+    .filter(({ messageId }) => store.requesterAt(chatId, messageId) === person);
+  return own.length > 0 ? `Diese Erinnerungen kommen nur noch dort: ${own.map(promiseText).join(', ')}.` : '';
 }
 
 /** Takes people out of the rounds that older versions left with them after they had been removed. */

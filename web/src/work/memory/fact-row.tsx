@@ -3,7 +3,7 @@ import { IMPORT_SOURCE_REF } from '@norv/shared/team/people';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
-import { selectAgent, selectProject, useIsOwner } from '../../client/selectors.ts';
+import { selectAgent, selectChat, selectProject, useIsOwner } from '../../client/selectors.ts';
 import { type ClientState, useAppStore } from '../../client/store.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -15,6 +15,7 @@ import { toast } from '../../ui/layers/toast.tsx';
 import { MEMORY_TYPE_LABELS } from '../../widgets/records/memory.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { useFactActions } from './fact-dialogs.tsx';
+import { scopeText } from './memory-texts.ts';
 
 const dayFormat = new Intl.DateTimeFormat('de-DE', { day: '2-digit', month: '2-digit', year: 'numeric' });
 
@@ -34,13 +35,18 @@ export interface MemoryFactRowProps {
 export function MemoryFactRow({ fact, highlighted = false }: MemoryFactRowProps) {
   const [showsHistory, setShowsHistory] = useState(highlighted);
   const origin = useAppStore((state) => originText(state, fact));
-  const scope = useAppStore((state) => scopeText(state, fact));
-  const { kind, text, validFrom, validUntil, retrievals, promoted, userId } = fact;
+  const scope = useAppStore((state) =>
+    scopeText(fact, {
+      agent: selectAgent(state, fact.agentId)?.name,
+      project: selectProject(state, fact.projectId)?.name,
+      round: selectChat(state, fact.userId)?.title,
+    }),
+  );
+  const { kind, text, validFrom, validUntil, retrievals, promoted } = fact;
   const details = [
     formatDay(validFrom),
     origin,
     scope,
-    userId && 'nur für dich',
     retrievals > 0 && `${retrievals}× genutzt`,
     promoted && 'in MEMORY.md',
     validUntil && `abgelöst am ${formatDay(validUntil)}`,
@@ -171,20 +177,5 @@ function originText(state: ClientState, { sourceType, sourceRef, agentId }: Memo
       return 'aus einem Auftrag gelernt';
     case 'agent':
       return `laut ${agentName(state, agentId)}`;
-  }
-}
-
-/**
- * The scope of a fact as text. Null for a person's fact that all agents know, which is already labelled as "nur für
- * dich".
- */
-function scopeText(state: ClientState, { scope, agentId, projectId, userId }: MemoryEntry): string | null {
-  switch (scope) {
-    case 'project':
-      return `Projekt ${selectProject(state, projectId)?.name ?? ''}`.trim();
-    case 'agent':
-      return `nur ${agentName(state, agentId)}`;
-    case 'norv':
-      return userId ? null : 'Gemeinsam';
   }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { forgetText, hitText } from './memory-texts.ts';
+import { forgetText, hitText, scopeText } from './memory-texts.ts';
 
 test('a search result reads as plain text, without the folders of a task and the note for its agent', () => {
   const note =
@@ -17,4 +17,17 @@ test('only a fact that no versioned file held is said to leave no history', () =
   expect(forgetText({ ...own, userId: null, promoted: null })).toContain('bleibt kein Verlauf übrig');
   expect(forgetText({ ...own, userId: null })).toContain('bleibt er in deren Verlauf');
   expect(forgetText({ ...own, scope: 'agent' })).toContain('bleibt er in deren Verlauf');
+});
+
+test('a fact is labelled with those who read it', () => {
+  const names = { agent: 'Ada', project: 'Umzug', round: 'Urlaub' };
+  const label = (scope: 'norv' | 'agent' | 'project', userId: string | null) =>
+    scopeText({ scope, userId }, names);
+  expect(label('norv', null)).toBe('Gemeinsam');
+  expect(label('agent', null)).toBe('Gedächtnis von Ada, für alle');
+  expect(label('project', null)).toBe('Projekt Umzug');
+  expect(label('norv', 'usr_mia')).toBe('nur für dich');
+  expect(label('agent', 'usr_mia')).toBe('nur Ada · nur für dich');
+  expect(label('norv', 'chat_1')).toBe('für die Runde „Urlaub“');
+  expect(label('project', 'chat_1')).toBe('Projekt Umzug · für die Runde „Urlaub“');
 });

@@ -2,7 +2,8 @@ import { thousands } from '@norv/shared/format';
 import { plainText } from '@norv/shared/messages/plain-text';
 import type { MemoryEntry, MemoryHit, MemoryStatus } from '@norv/shared/records/memory';
 import { readableDescription } from '@norv/shared/tasks';
-import { counted } from '@norv/shared/text';
+import { isUserId } from '@norv/shared/team/people';
+import { counted, ofAgent } from '@norv/shared/text';
 
 /** A status text such as "12 Fakten · 3.400 Stücke · heute 2 neu gemerkt". */
 export function statusText(status: MemoryStatus | undefined): string {
@@ -15,6 +16,26 @@ export function statusText(status: MemoryStatus | undefined): string {
   ]
     .filter(Boolean)
     .join(' · ');
+}
+
+/** The names of what a fact refers to, as far as the page knows them. */
+export interface FactNames {
+  agent?: string | undefined;
+  project?: string | undefined;
+  round?: string | null | undefined;
+}
+
+/** Says where a fact holds and who reads it. Without a person or a round as its owner, that is everybody. */
+export function scopeText(
+  { scope, userId }: Pick<MemoryEntry, 'scope' | 'userId'>,
+  { agent, project = '', round }: FactNames,
+): string {
+  const inProject = scope === 'project' && `Projekt ${project}`.trim();
+  if (!userId) {
+    return inProject || (scope === 'agent' && agent ? `Gedächtnis ${ofAgent(agent)}, für alle` : 'Gemeinsam');
+  }
+  const readers = isUserId(userId) ? 'nur für dich' : round ? `für die Runde „${round}“` : 'für eine Runde';
+  return [inProject || (scope === 'agent' && `nur ${agent ?? 'Agent'}`), readers].filter(Boolean).join(' · ');
 }
 
 /**

@@ -30,7 +30,7 @@ export function noteTool(projects: Projects, projectId: string, agent: Agent): M
   return {
     name: PROJECT_NOTE_TOOL,
     description:
-      'Hält eine dauerhafte Erkenntnis im Gedächtnis dieses Projekts fest (MEMORY.md), z. B. „Seite X blockt nach 20 Anfragen“ oder „Preise stehen meist unter /leistungen“. Alle Agenten im Projekt lesen sie vor jedem Lauf. Eine kurze Zeile pro Aufruf; mit `replaces` korrigierst du eine veraltete Zeile.',
+      'Hält eine dauerhafte Erkenntnis im Gedächtnis dieses Projekts fest (MEMORY.md), z. B. „Seite X blockt nach 20 Anfragen“ oder „Preise stehen meist unter /leistungen“. Alle Agenten im Projekt lesen sie vor jedem Lauf, und alle Menschen im Team können sie lesen, also nichts Persönliches. Eine kurze Zeile pro Aufruf; mit `replaces` korrigierst du eine veraltete Zeile.',
     inputSchema: {
       type: 'object',
       properties: {

@@ -67,6 +67,7 @@ test('a full list keeps its oldest orders beside the page, and people read of it
     '451 von 500 Einträgen',
   ]);
   expect(lines()).toEqual([expect.stringContaining('„orders“ ist fast voll (450 von 500 Einträgen)')]);
+  expect(live.contextText('art_1')).toContain('- orders (fast voll: 451 von 500 Einträgen');
   const triggers = vi.spyOn(live, 'checkDatasetTriggers');
   order(numbers(451, 502));
   write('orders', 502, 'append');

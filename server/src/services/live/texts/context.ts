@@ -91,7 +91,7 @@ function datasetLine(
 function datasetFlags(
   live: LiveArtifacts,
   { schema }: LiveArtifact,
-  { name, freshness, app }: LiveDataset,
+  { name, freshness, app, filling }: LiveDataset,
 ): string[] {
   const { owner, writable, source } = ownEntry(schema.datasets, name) ?? {};
   const flags: string[] = [];
@@ -100,6 +100,7 @@ function datasetFlags(
   if (source?.kind === 'norv') flags.push(`Quelle norv:${source.what}`);
   if (app) flags.push(appSourceText(app));
   if (freshness !== 'fresh') flags.push(freshness);
+  if (filling) flags.push(`fast voll: ${filling}, danach fehlen die ältesten`);
   return flags;
 }
 

@@ -1,7 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { openPage } from './support/page.ts';
@@ -102,4 +102,30 @@ test('whoever works through the inbox with the keyboard goes on with the next ca
   await norvd.ask('POST', `/api/messages/${result?.id}/seen`);
   await expect.poll(() => items(page).count()).toBe(2);
   expect(await focused()).toBe(order[1]);
+});
+
+test('the subject of a mail to a long address can be read in the sidebar and on the folded card', async () => {
+  const input = { ...MAIL, to: 'friedhofsverwaltung@goerlitz.example.com', subject: 'Grabstelle 14' };
+  const { chat } = await addItem(toolStep('mcp__claude_ai_Mail__send', input));
+  const page = await openPage(`${norvd.url}/#/chats/${chat.id}`);
+  // Lists cut a title after some lines. Its hidden lines lie below the box.
+  const isShown = (line: Locator) =>
+    line.evaluate((box) => {
+      const text = document.createTreeWalker(box, NodeFilter.SHOW_TEXT);
+      while (text.nextNode()) {
+        const at = text.currentNode.textContent?.indexOf('Grabstelle 14') ?? -1;
+        if (at < 0) continue;
+        const range = document.createRange();
+        range.setStart(text.currentNode, at);
+        range.setEnd(text.currentNode, at + 'Grabstelle 14'.length);
+        return range.getBoundingClientRect().bottom <= box.getBoundingClientRect().bottom + 1;
+      }
+      return false;
+    });
+  const titleIn = (area: Locator) => area.locator('[class*=line-clamp]', { hasText: 'Grabstelle 14' });
+  expect(await isShown(titleIn(page.getByRole('navigation', { name: 'Norvd' })))).toBe(true);
+  const card = page.locator('[data-card]').last();
+  await card.getByRole('button', { name: 'Ablehnen' }).press('Enter');
+  await card.getByRole('textbox').press('Enter');
+  expect(await isShown(titleIn(card))).toBe(true);
 });

@@ -72,7 +72,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   if (folds && !unfolded) {
     return (
       <CollapsedCardRow icon={icon} trailing={statusBadge} onExpand={() => unfold(() => setUnfolded(true))}>
-        <span className="line-clamp-2 whitespace-normal wrap-anywhere">
+        <span className="line-clamp-3 whitespace-normal wrap-anywhere">
           <span className="max-sm:sr-only">{agentName ?? 'Agent'} · </span>
           <span className="font-medium text-text">{card.title}</span>
           {foldedDetails(card)}

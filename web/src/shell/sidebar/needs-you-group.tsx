@@ -142,8 +142,8 @@ function ItemRow({ item, route, tasksView }: { item: Message; route: Route; task
       active={route.section === to.section && route.id === to.id}
       className={SECONDARY_HIGHLIGHT}
     >
-      {/* The second line often has the sum or the subject, by which two cards differ. */}
-      <span className="line-clamp-2 whitespace-normal wrap-anywhere">{summary}</span>
+      {/* The last line often has the sum or the subject, by which two cards differ. A long address takes two lines. */}
+      <span className="line-clamp-3 whitespace-normal wrap-anywhere">{summary}</span>
     </SidebarLink>
   );
 }

@@ -15,6 +15,7 @@ test.each<[unknown, string]>([
   ],
   [{ empfaenger: 'Krause', betrag: '1.290,00 €' }, 'Krause · 1.290,00 € — Bank: pay'],
   [{ lieferant: 'Blumen Huth', summe: '49,90 €', waehrung: 'EUR' }, 'Blumen Huth · 49,90 € — Bank: pay'],
+  [{ zahlungsempfaenger: 'Huth', iban: 'DE02', betrag: 95 }, 'Huth, DE02 · 95 — Bank: pay'],
   [{ modell: 'Eiche', menge: 2, preis: 1290 }, 'Eiche · 1.290 — Bank: pay'],
   [{ start: { dateTime: '2031-01-17T09:00' } }, 'Fr., 17.01.31, 09:00 — Bank: pay'],
   [{ id: 4712, force: true, note: 'x'.repeat(500) }, 'Bank: pay (4712)'],

@@ -16,7 +16,7 @@ import { fieldsOf } from './text.ts';
 const SUBJECT_PART_MAX = 160;
 
 const PAYEES = ['payee', 'recipient', 'recipients', 'beneficiary', 'creditor', 'empfaenger', 'to', 'an'];
-const TITLES = ['title', 'titel', 'summary', 'subject', 'betreff', 'name', 'event', 'iban'];
+const TITLES = ['title', 'titel', 'summary', 'subject', 'betreff', 'name', 'event'];
 const TIMES = ['start', 'starttime', 'startdate', 'beginn', 'date', 'datum', 'time', 'due', 'duedate'];
 const PURPOSES = [
   ...['purpose', 'verwendungszweck', 'zweck', 'reference', 'remittance', 'remittanceinformation', 'memo'],

@@ -112,6 +112,13 @@ test("mails are recognised by the server's name or by their fields", () => {
     ['Acme', 'send_email', { to: 'ada@example.com' }, 'communicate', 'ada@example.com — Acme: send_email'],
     ['Outlook', 'reply_all', { to: 'a@example.com' }, 'communicate', 'Antwort an a@example.com'],
     ['Outlook', 'reply_all', {}, 'communicate', 'Antwort'],
+    [
+      'Outlook',
+      'send',
+      { ...mail, to: ['a@x.de', 'b@x.de', 'c@x.de'] },
+      'communicate',
+      'Mail an a@x.de und 2 weitere: Hallo',
+    ],
     ['Outlook', 'forward_email', {}, 'communicate', 'Weiterleitung'],
     ['Outlook', 'send_draft', { draftId: 'd1' }, 'communicate', 'Entwurf senden'],
     ['My_Mail', 'create_draft', mail, 'internal', 'Entwurf in My Mail anlegen'],

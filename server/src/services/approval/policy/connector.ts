@@ -342,10 +342,14 @@ function sendTitle({ name, input }: Call): string {
   return mailTitle(what, input);
 }
 
-/** "Mail an ada@example.com: Angebot" */
+/**
+ * "Mail an ada@example.com: Angebot". Of many recipients only the first is named, because lists cut the end of a title,
+ * and the subject has to be seen. The card names them all.
+ */
 function mailTitle(what: string, input: Fields): string {
   const { to, subject } = readMail(input);
-  return `${what}${to.length > 0 ? ` an ${to.join(', ')}` : ''}${subject ? `: ${subject}` : ''}`;
+  const people = to.length > 2 ? `${to[0]} und ${to.length - 1} weitere` : to.join(', ');
+  return `${what}${people ? ` an ${people}` : ''}${subject ? `: ${subject}` : ''}`;
 }
 
 function wholeMail({ app, input }: Call): MailPreview {

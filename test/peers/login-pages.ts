@@ -63,6 +63,12 @@ export const LOGIN_PAGES: Record<string, [path: string, html: string, found: str
     form('<input type="email"><input type="password"><input type="password">') + form(MAIL + PASSWORD),
     'name password',
   ],
+  'registration with one password above the login': [
+    '/',
+    form('<input type="email"><input type="password">', 'action="/konto/registrieren"') +
+      form(MAIL + PASSWORD),
+    'name password',
+  ],
   'name first, by the path': ['/anmelden', `<div>${form(MAIL)}<a>Newsletter</a></div>${NEWSLETTER}`, 'name'],
   'name first, by the form': ['/', form(MAIL, 'class="loginForm"'), 'name'],
   'name first, by the field': ['/', form('<input name="kundennummer" id="name">'), 'name'],

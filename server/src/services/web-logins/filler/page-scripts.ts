@@ -112,10 +112,12 @@ const FIND_LOGIN = `
   });
   const findLogin = () => {
     const isNew = (field) => attributes(field, 'autocomplete').includes('new-password');
-    // A form with two password fields registers somebody: the second one repeats the new password.
-    const isRepeated = ({ form }) => form !== null && passwords.filter((other) => other.form === form).length > 1;
+    // A form registers somebody if it says so, or if a second password field repeats the new one.
+    const registers = ({ form }) => form !== null
+      && (passwords.filter((other) => other.form === form).length > 1
+        || /regist|sign-?up|neukund/i.test(attributes(form, 'id', 'class', 'name', 'action')));
     const old = passwords.filter((field) => !isNew(field));
-    const password = old.find((field) => !isRepeated(field)) ?? old[0] ?? passwords[0];
+    const password = old.find((field) => !registers(field)) ?? old[0] ?? passwords[0];
     if (!password) return { username: canSignOut ? undefined : findName() };
     const before = texts.filter((field) => field.form === password.form
       && field.compareDocumentPosition(password) & Node.DOCUMENT_POSITION_FOLLOWING

@@ -184,7 +184,7 @@ function isOnlyAcknowledgement(call: CallSession, text: string): boolean {
   return answer !== undefined && !answer.interrupted && !leavesOpen(answer.text);
 }
 
-function isOnlyFarewell({ agent, transcript }: CallSession, text: string): boolean {
-  const lastAnswer = transcript.findLast(({ role }) => role === 'agent')?.text ?? '';
+function isOnlyFarewell({ agent, transcript, continued }: CallSession, text: string): boolean {
+  const lastAnswer = (continued ?? transcript.findLast(({ role }) => role === 'agent'))?.text ?? '';
   return intentOf(text, agent.name, lastAnswer) === 'farewell';
 }

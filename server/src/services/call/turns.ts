@@ -181,8 +181,9 @@ function finishTurn(call: CallSession, turn: Turn, end: RunEnd | null): void {
   if (turn.isOver) {
     const rest = turn.chunker.flush();
     keepUnheard(call, turn, rest ? [rest] : []);
+    if (turn.kind !== 'answer') return;
     turn.isDoneUnheard = end?.type === 'done';
-    if (turn.kind === 'answer') showFailure(call, end);
+    showFailure(call, end);
     return;
   }
   if (turn.kind === 'wake-up' && !turn.text.trim()) {

@@ -270,12 +270,13 @@ function keepWords(
 /** Answers a question that was typed in a quick call. */
 export function textTyped(call: CallSession, typed: string): void {
   call.enqueue(() => {
+    const isStop = intentOf(typed, call.agent.name, answerState(call).answerText) === 'stop';
     if (call.ended) {
-      call.lastWords?.add(typed);
+      if (isStop) call.lastWords?.callOff(typed);
+      else call.lastWords?.add(typed);
       return;
     }
     endPause(call, 'barge-in');
-    const isStop = intentOf(typed, call.agent.name, answerState(call).answerText) === 'stop';
     stopPlayback(call);
     if (isStop) callOff(call);
     const spoken = call.pending?.text;

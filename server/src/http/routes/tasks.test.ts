@@ -43,6 +43,23 @@ test('a task of a deleted agent is not continued', async () => {
   expect(store.messagesForTask(id)).toEqual([]);
 });
 
+test('a task that somebody else in its round has paused or cancelled names that person', async () => {
+  const { engine, owner, mia } = await startWithPeople();
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  const inRound = testTask(store, agent.id, testRound(store, mia.id, [owner.id], [agent.id]), {
+    status: 'waiting',
+    requestedBy: owner.id,
+  });
+  const own = testTask(store, agent.id, chat.id, { status: 'waiting' });
+  const hint = async (person: typeof mia, id: string, action: string) =>
+    (await person.api<Task>('POST', `/api/tasks/${id}/${action}`)).body.hint;
+
+  expect(await hint(mia, inRound, 'pause')).toBe('Von Mia angehalten.');
+  expect(await hint(mia, inRound, 'cancel')).toBe('Von Mia abgebrochen.');
+  expect(await hint(owner, own, 'pause')).toBe('Von dir angehalten.');
+});
+
 test('a new title is shortened, an empty one changes nothing, and both send an event', async () => {
   const { engine, owner, mia, tom } = await startWithPeople();
   const { store } = engine;

@@ -38,6 +38,9 @@ export function register(route: Route, engine: Engine): void {
     if (task?.chatId) requireOpenChat(engine, task.chatId);
   }
 
+  /** The person as those who see the task call them. */
+  const personFor = (taskId: string, user: string) => byPerson(store, store.taskChat(taskId), user);
+
   route('POST', '/api/tasks/:id/message', ({ params, body, user }) => {
     requireOpenTask(params.id);
     return addTaskMessage(engine, params.id, text(body, 'text', MESSAGE_MAX), user);
@@ -48,13 +51,14 @@ export function register(route: Route, engine: Engine): void {
     return resumeTask(engine, params.id);
   });
 
-  route('POST', '/api/tasks/:id/pause', ({ params }) => pauseTask(engine, params.id));
+  route('POST', '/api/tasks/:id/pause', ({ params, user }) =>
+    pauseTask(engine, params.id, undefined, personFor(params.id, user)),
+  );
 
   route('POST', '/api/tasks/:id/cancel', ({ params, user }) => {
     // The request may have been under way for hours, or the page hasn't heard of the result yet.
     if (store.task(params.id)?.status === 'done') throw new HttpError(409, TOO_LATE);
-    const by = byPerson(store, store.taskChat(params.id), user);
-    return cancelTask(engine, params.id, `Von ${by} abgebrochen.`);
+    return cancelTask(engine, params.id, `Von ${personFor(params.id, user)} abgebrochen.`);
   });
 
   route('PATCH', '/api/tasks/:id', ({ params, body }) => {

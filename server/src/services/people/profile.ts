@@ -47,3 +47,8 @@ export function updateUserProfile(store: Store, person: string, body: { name?: u
 export function byPerson(store: Store, chatId: string | null, person: string): string {
   return store.sharedRound(chatId) ? userLabel(store, person) : 'dir';
 }
+
+/** The reason why a reminder or routine was stopped. In a round, its readers are more people than the one who did it. */
+export function stoppedText(store: Store, chatId: string | null): string {
+  return store.sharedRound(chatId) ? 'gestoppt' : 'von dir gestoppt';
+}

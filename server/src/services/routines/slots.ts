@@ -6,6 +6,7 @@
 import type { Routine } from '@norv/shared/records/routine';
 import { ofAgent } from '@norv/shared/text';
 import type { RoutineRunRow } from '#db/store/routines.ts';
+import { stoppedText } from '#services/people/profile.ts';
 import { tellPeople } from '../announce.ts';
 import { countRun, postAsAgent, setHint } from './announce.ts';
 import type { Routines } from './index.ts';
@@ -15,7 +16,6 @@ import type { RoutinesEngine, RunOutcome } from './types.ts';
 const START_ATTEMPTS = 3;
 /** How many closed slots are searched for the last relevant outcome before a failure. */
 const SERIES_MAX = 30;
-const STOPPED = 'von dir gestoppt';
 
 /** Serves a slot that is due: posts the message, or wakes the agent unless something keeps it from starting. */
 export function attemptSlot(routines: Routines, routine: Routine, slot: RoutineRunRow, now: Date): void {
@@ -90,7 +90,7 @@ export function finishWakeUp(
     case 'error': {
       const { runId, stopped } = outcome;
       const end: SlotEnd = stopped
-        ? { status: 'skipped', reason: STOPPED, incidental: true, runId }
+        ? { status: 'skipped', reason: stoppedText(engine.store, routine.chatId), incidental: true, runId }
         : { status: 'error', reason: reasonText(engine, outcome.reason), runId };
       closeSlot(engine, routine, slot, end, now);
       return;

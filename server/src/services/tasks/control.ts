@@ -15,7 +15,7 @@ import {
   tasksWithPendingRun,
   unmarkPreparing,
 } from './prompts.ts';
-import { CANCELLED_BY_YOU, PAUSED_BY_YOU, PAUSED_DURING_RUN } from './run/outcome.ts';
+import { CANCELLED_BY_YOU, PAUSED_DURING_RUN } from './run/outcome.ts';
 import type { RunMark, TasksEngine } from './state.ts';
 import { mustTask } from './status.ts';
 import { writeSupplements } from './supplements/list.ts';
@@ -25,14 +25,15 @@ const RESUME_PROMPT = 'Mach weiter, wo du aufgehört hast.';
 const RESTART_PROMPT =
   'norvd wurde neu gestartet und dein Lauf unterbrochen. Mach da weiter, wo du aufgehört hast.';
 
-export function pauseTask(engine: TasksEngine, taskId: string, reason?: PauseReason): Task {
+/** Pauses a task, either for the daemon's `reason` or for a person. `by` names that person to all who read the task. */
+export function pauseTask(engine: TasksEngine, taskId: string, reason?: PauseReason, by = 'dir'): Task {
   const { tasks } = engine;
   const { status, agentId } = mustTask(engine, taskId);
   if (tasks.running(taskId)) {
     if (tasks.state.active.has(taskId)) tasks.state.pauseReasons.set(taskId, reason);
     pauseRun(engine, taskId, reason);
   } else if (status !== 'done' && status !== 'cancelled') {
-    tasks.setStatus(taskId, 'paused', reason ?? { hint: PAUSED_BY_YOU });
+    tasks.setStatus(taskId, 'paused', reason ?? { hint: `Von ${by} angehalten.` });
     engine.updateAgentStatus(agentId);
   }
   return mustTask(engine, taskId);

@@ -1,5 +1,7 @@
 import type { Message } from '@norv/shared/records/message';
 import { theAgent } from '@norv/shared/text';
+import type { Store } from '#db/store/index.ts';
+import { stoppedText } from '#services/people/profile.ts';
 import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import type { WakeReason } from '../../types.ts';
 import { settleCommitment } from '../../wake/commitments.ts';
@@ -52,7 +54,7 @@ export const commitment: CauseActions = {
 
   over(engine, [entry], why) {
     const { store } = engine;
-    const hint = hintOf(why);
+    const hint = entry ? hintOf(why, store, entry.chatId) : null;
     if (!entry || hint === null) return null;
     const { commitment, card } = settleCommitment(store, entry.ref, 'expired', hint);
     if (card) store.afterCommit(() => engine.emit({ type: 'message.updated', message: card }));
@@ -61,13 +63,13 @@ export const commitment: CauseActions = {
 };
 
 /** Why the promise expires; null if it is over already. */
-function hintOf({ kind, reason }: Over): string | null {
+function hintOf({ kind, reason }: Over, store: Store, chatId: string): string | null {
   switch (kind) {
     case 'restarted':
     case 'crashed':
       return `norvd wurde dabei neu gestartet. ${SEE_WHAT_IS_DONE}`;
     case 'stopped':
-      return 'von dir gestoppt';
+      return stoppedText(store, chatId);
     case 'failed':
       return reason;
     case 'gone':

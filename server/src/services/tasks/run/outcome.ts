@@ -14,7 +14,6 @@ import { WAIT_STEPS } from '../status.ts';
 import type { PauseReason } from '../types.ts';
 import type { EarlyEnd, Outcome } from './record.ts';
 
-export const PAUSED_BY_YOU = 'Von dir angehalten.';
 export const CANCELLED_BY_YOU = 'Von dir abgebrochen.';
 const RESUME_NOTE = '„Fortsetzen“ macht an derselben Stelle weiter.';
 /** The reason for the pause of a run that a person has stopped. */

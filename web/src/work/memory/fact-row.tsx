@@ -1,9 +1,9 @@
 import { ENTERED_BY_PERSON, type MemoryEntry } from '@norv/shared/records/memory';
-import { IMPORT_SOURCE_REF } from '@norv/shared/team/people';
+import { IMPORT_SOURCE_REF, OWNER_ID } from '@norv/shared/team/people';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
-import { selectAgent, selectChat, selectProject, useIsOwner } from '../../client/selectors.ts';
+import { selectAgent, selectChat, selectProject, useIsOwner, useMyUserId } from '../../client/selectors.ts';
 import { type ClientState, useAppStore } from '../../client/store.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -34,7 +34,8 @@ export interface MemoryFactRowProps {
 /** A fact with its origin, its history and its actions. Must be inside `FactDialogs`. */
 export function MemoryFactRow({ fact, highlighted = false }: MemoryFactRowProps) {
   const [showsHistory, setShowsHistory] = useState(highlighted);
-  const origin = useAppStore((state) => originText(state, fact));
+  const myUserId = useMyUserId();
+  const origin = useAppStore((state) => originText(state, fact, myUserId));
   const scope = useAppStore((state) =>
     scopeText(fact, {
       agent: selectAgent(state, fact.agentId)?.name,
@@ -164,11 +165,18 @@ function agentName(state: ClientState, agentId: string | null): string {
   return selectAgent(state, agentId)?.name ?? 'Agent';
 }
 
-function originText(state: ClientState, { sourceType, sourceRef, agentId }: MemoryEntry): string {
+function originText(
+  state: ClientState,
+  { sourceType, sourceRef, agentId, userId }: MemoryEntry,
+  myUserId: string,
+): string {
   switch (sourceType) {
-    case ENTERED_BY_PERSON:
-      if (!sourceRef) return 'von dir';
-      return sourceRef === IMPORT_SOURCE_REF ? 'von dir, aus einem anderen KI-Tool' : 'von dir, per Nachlese';
+    case ENTERED_BY_PERSON: {
+      // Only the owner enters shared knowledge, and in a round anybody may have said it.
+      const who = (userId ?? OWNER_ID) === myUserId ? 'von dir' : userId ? 'aus der Runde' : 'vom Besitzer';
+      if (!sourceRef) return who;
+      return `${who}, ${sourceRef === IMPORT_SOURCE_REF ? 'aus einem anderen KI-Tool' : 'per Nachlese'}`;
+    }
     case 'remember':
       return 'per merken-Karte';
     case 'harvest':

@@ -104,7 +104,7 @@ function ScheduleRow({ schedule }: { schedule: ArtifactScheduleRef }) {
             {paused && <ToneBadge>pausiert</ToneBadge>}
           </span>
           <span className="text-label wrap-anywhere text-text-3">
-            {label} · {origin === 'user' ? 'von dir angelegt' : 'vom Pfleger'}
+            {label} · {origin === 'user' ? 'von Hand angelegt' : 'vom Pfleger'}
             {lastFired && ` · zuletzt ${formatDateTime(lastFired)}`}
           </span>
         </button>

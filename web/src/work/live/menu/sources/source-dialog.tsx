@@ -11,7 +11,7 @@ import { useLiveScope } from '../../scope.ts';
 
 const CLASSIFIED_BY_LABELS = {
   provider: 'laut Anbieter nur lesend',
-  human: 'von dir als lesend eingestuft',
+  human: 'von Hand als lesend eingestuft',
   norv: 'von Norvd am Namen als lesend eingestuft',
 };
 

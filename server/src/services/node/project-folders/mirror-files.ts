@@ -10,6 +10,7 @@ import { closeSync, read } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { errorCode } from '@norv/shared/errors';
 import { Slices } from '#base/async/slices.ts';
 import { GitFailed, git, gitInstalled } from '#base/git/run.ts';
 import { foldName, openFileInside, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
@@ -37,6 +38,9 @@ const SKIPPED_EARLIER: ReadonlySet<string> = new Set([
 ]);
 
 const NEVER_MIRRORED = /(^|\/)(\.git|node_modules|\.ds_store|\.norv[^/]*)(\/|$)|[\r\n]/;
+
+const UNREADABLE =
+  'Norvd darf den Ordner nicht lesen. Am Mac: Systemeinstellungen → Datenschutz & Sicherheit → Dateien und Ordner.';
 
 const GIT_TIMEOUT_MS = 60_000;
 const HASHED_AT_ONCE = 16;
@@ -315,7 +319,11 @@ async function walk(
   const found: string[] = [];
   const folders = [''];
   for (let parent = folders.pop(); parent !== undefined; parent = folders.pop()) {
-    const entries = await readdir(join(folder, parent), { withFileTypes: true }).catch(() => []);
+    const entries = await readdir(join(folder, parent), { withFileTypes: true }).catch((error) => {
+      // Without access to the folder itself, as after an upgrade of macOS, all files would look deleted.
+      if (parent === '' && errorCode(error) !== 'ENOENT') throw new FolderError('unreadable', UNREADABLE);
+      return [];
+    });
     for (const entry of entries) {
       const path = parent === '' ? entry.name : `${parent}/${entry.name}`;
       if (entry.isFile() && isMirrored(path)) found.push(path);

@@ -152,6 +152,19 @@ test('a folder that is too large is refused, but a single huge file is only skip
   expect(await contents(await devicePack(rootsFile, app, ['a.txt', 'video.mov']))).toEqual({ 'a.txt': 'x' });
 });
 
+test('the files of a folder that may not be read do not look deleted', async () => {
+  chmodSync(device.top, 0o755);
+  chmodSync(app, 0o311);
+  // Modes do not apply to root.
+  const isRoot = process.geteuid?.() === 0;
+  if (isRoot) process.seteuid?.(65_534);
+  try {
+    await expect(mirrorManifest(app)).rejects.toThrow('Norvd darf den Ordner nicht lesen');
+  } finally {
+    if (isRoot) process.seteuid?.(0);
+  }
+});
+
 test('two versions of the same size and time have different hashes', async () => {
   writeFiles(app, { 'a.txt': 'one' });
   const touch = () => execFileSync('touch', ['-d', '2026-01-01T00:00:00Z', join(app, 'a.txt')]);

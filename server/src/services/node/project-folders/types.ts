@@ -4,7 +4,14 @@ import type { MirrorStatus } from '@norv/shared/records/project';
 import type { Manifest } from '../folders/index.ts';
 
 export type FolderErrorCode =
-  'outside_roots' | 'not_found' | 'not_a_folder' | 'invalid' | 'too_large' | 'git_failed' | 'git_busy';
+  | 'outside_roots'
+  | 'not_found'
+  | 'not_a_folder'
+  | 'invalid'
+  | 'unreadable'
+  | 'too_large'
+  | 'git_failed'
+  | 'git_busy';
 
 /** A refused request. Its code and its German message are sent to the hub. */
 export class FolderError extends Error {

@@ -1,6 +1,6 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { useEffect } from 'react';
-import { canMarkSeen, joinedAt, later } from '../../client/rules/chats.ts';
+import { canMarkSeen, joinedAt, later, noticeMarker } from '../../client/rules/chats.ts';
 import { markChatSeen } from '../../client/seen.ts';
 import { selectMyUserId, useMyUserId } from '../../client/selectors.ts';
 import { emptyList, getAppState, useAppStore } from '../../client/store.ts';
@@ -20,6 +20,7 @@ export function useMarkSeen(chat: Chat): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: of the chat only these matter
   useEffect(() => {
     return onLook((looking) => {
+      if (looking && chat.running) markChatSeen(noticeMarker(chat.id), chat.notice?.created);
       if (!isLoaded || !canMarkSeen(chat, looking)) return;
       markChatSeen(chat.id, later(joined, last), unreadThreads(chat));
     });

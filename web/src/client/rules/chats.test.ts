@@ -14,6 +14,7 @@ import {
   chatTopic,
   chatUnread,
   markSeenPatch,
+  noticeMarker,
   runningChats,
   type SeenMarkers,
   unreadNotice,
@@ -122,6 +123,11 @@ test('a chat is unread if its last message is newer than the seen marker and by 
   const withNotice = { ...chat(), notice };
   expect(unreadNotice(withNotice, { c: '2' }, '9')).toBe(notice);
   expect(unreadNotice(withNotice, { c: '3' }, '1')).toBeUndefined();
+  // A notice can be read while an answer is being written, which is still new afterwards.
+  const busy = { ...chat({ author: 'system', created: '3' }), notice, running: true };
+  const read = { c: '2', [noticeMarker('c')]: '3' };
+  expect([unreadNotice(busy, read, '1'), chatUnread(busy, read, '1', ME)]).toEqual([undefined, false]);
+  expect(chatUnread({ ...busy, running: false }, read, '1', ME)).toBe(true);
   expect(markSeenPatch({ c: '4', d: '1' }, 'c', '5')).toEqual({ c: '5', d: '1' });
   expect(markSeenPatch({ c: '5' }, 'c', '5')).toBeUndefined();
 });

@@ -224,6 +224,14 @@ export function addableAgents(chat: Chat, agents: readonly Agent[]): Agent[] {
 /** When the person last saw each chat, by chat id, and some threads, by the id of the message that they answer. */
 export type SeenMarkers = Readonly<Record<string, string>>;
 
+/**
+ * The id under which a chat's notices are marked as seen while an answer is being written there. The answer stays unread
+ * until the person looks at it.
+ */
+export function noticeMarker(chatId: string): string {
+  return `notice:${chatId}`;
+}
+
 /** New people are often added to rounds some days before they open Norvd for the first time. */
 const ADDED_BEFORE_FIRST_USE_MS = 7 * 24 * 60 * 60 * 1000;
 
@@ -245,6 +253,9 @@ export function chatUnread(
     !seen[chat.id] && Date.parse(joined) > Date.parse(seenUntil) - ADDED_BEFORE_FIRST_USE_MS;
   if (isJustAdded || joined > seenUntil) return true;
   if (!last) return false;
+  if (chat.running && last.author === 'system' && last.created <= (seen[noticeMarker(chat.id)] ?? '')) {
+    return false;
+  }
   const own = last.author === 'human' && (!myId || !last.userId || last.userId === myId);
   return !own && last.created > seenUntil;
 }
@@ -256,7 +267,8 @@ export function unreadNotice(
   since: string | null | undefined,
 ): Chat['notice'] {
   const seenUntil = seen[id] ?? since;
-  return notice && seenUntil && notice.created > seenUntil ? notice : undefined;
+  if (!notice || !seenUntil) return undefined;
+  return notice.created > later(seenUntil, seen[noticeMarker(id)] ?? '') ? notice : undefined;
 }
 
 /** When the person was added to a round. Empty for its owner, and in direct messages, which begin with a message. */

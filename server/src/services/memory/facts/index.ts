@@ -15,7 +15,7 @@ import { canRead, readersOf } from '@norv/shared/team/readers';
 import { HttpError } from '#base/http-error.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { id as newId } from '#db/store/core.ts';
-import { isSameFact, type MemoryEdit, type MemoryPlace } from '#services/config/memory-files.ts';
+import { hasFact, isSameFact, type MemoryEdit, type MemoryPlace } from '#services/config/memory-files.ts';
 import { heading } from '../archive/heading.ts';
 import type { Archive } from '../archive/index.ts';
 import type { MemoryEngine, NewFact } from '../types.ts';
@@ -443,7 +443,9 @@ export class Facts {
 
   #leftOver(fact: MemoryEntry, done: string): FactEnd {
     const line = longerNote(this.#engine, fact);
-    return line ? { note: `${done}. Eine längere Notiz enthält es noch: „${line}“` } : {};
+    if (line) return { note: `${done}. Eine längere Notiz enthält es noch: „${line}“` };
+    const isShared = fact.kind !== 'lesson' && hasFact(this.#engine.config.memory('norv', null), fact.text);
+    return isShared ? { note: `${done}. Im gemeinsamen Wissen steht der Satz noch.` } : {};
   }
 
   #supersede(factId: string, successor: string | null): void {

@@ -92,6 +92,17 @@ test.each(['owner', 'private agent'] as const)(
   },
 );
 
+test('people read that a sentence which they correct or forget for themselves is still shared knowledge', () => {
+  const { memory, config } = withFest();
+  const own = (text: string) =>
+    memory.createFact({ scope: 'norv', kind: 'fact', text, sourceType: 'remember', userId: OWNER_ID });
+  config.remember('norv', null, FEST, 'human', 'Gemerkt');
+  const note = 'Im gemeinsamen Wissen steht der Satz noch.';
+  expect(memory.markWrong(own(FEST).id, 'Das Fest ist im Juli').note).toBe(`Berichtigt. ${note}`);
+  expect(memory.forget(own(FEST).id).note).toBe(`Vergessen. ${note}`);
+  expect(memory.forget(own('Mag Tee').id).note).toBeUndefined();
+});
+
 describe.each(['owner', 'member', 'round', 'private agent'] as const)('a sentence of %s', (place) => {
   test.each(['page', 'correction', 'deletion', 'editor', 'other program', 'tool'] as const)(
     'is taken back by %s',

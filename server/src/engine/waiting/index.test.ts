@@ -71,6 +71,35 @@ it('what nobody could start for three days ends in one line', async () => {
   expect(store.waitingTurns()).toEqual([]);
 });
 
+it('an approved mail that nobody signed in for says so after three days', async () => {
+  const { engine, store, agent, chat, noticed, pass } = scene();
+  const call = {
+    agentId: agent.id,
+    tool: 'mcp__apps__post__send',
+    input: {},
+    effect: 'communicate',
+  } as const;
+  const approvalId = store.createApproval({ ...call, runId: null, taskId: null, chatId: chat.id });
+  const card = {
+    ...call,
+    type: 'approval',
+    approvalId,
+    taskId: null,
+    title: 'Mail an Krause',
+    reason: '',
+  } as const;
+  const { id: ref } = store.addMessage({
+    ...{ chatId: chat.id, author: 'agent', agentId: agent.id },
+    card: { ...card, preview: { kind: 'text', text: '' }, status: 'approved' },
+  });
+  vi.spyOn(engine.apps, 'lacksSignIn').mockReturnValue('Post');
+  engine.waiting.add({ cause: 'card', ref, agentId: agent.id, chatId: chat.id, text: 'Freigegeben' });
+  await pass(73 * HOUR);
+  expect(noticed.at(-1)).toBe(
+    '„Mail an Krause“ wurde nicht ausgeführt, weil bei Post drei Tage lang niemand angemeldet war.',
+  );
+});
+
 it('a stop names the orders that it ends, and the others follow', async () => {
   const { runtime, run } = heldRuntime();
   const { engine, chat, order, noticed } = scene(Object.assign(runtime, { runs: [] }));

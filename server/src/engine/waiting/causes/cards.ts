@@ -43,7 +43,11 @@ export const card: CauseActions = {
     const days = isPayment(engine, first) ? 'einen Tag' : 'drei Tage';
     const agent = store.agent(first.agentId ?? '')?.name ?? 'der Agent';
     if (kind === 'old') {
-      return `${joinNames(titles)} ${were} nicht ausgeführt, weil ${agent} ${days} lang nicht starten konnte.`;
+      const app = engine.apps.lacksSignIn(approvalOf(engine, first)?.tool ?? '');
+      const why = app
+        ? `bei ${app} ${days} lang niemand angemeldet war`
+        : `${agent} ${days} lang nicht starten konnte`;
+      return `${joinNames(titles)} ${were} nicht ausgeführt, weil ${why}.`;
     }
     if (kind === 'crashed') {
       return `${joinNames(titles)} ${were} nicht ausgeführt, weil norvd dabei mehrmals beendet wurde.`;

@@ -66,6 +66,14 @@ test('work that exists only on the laptop outlives what an agent does with git, 
   expect(device.closed).toBe(false);
 });
 
+test('a deleted file is kept if the person has filled in its only copy meanwhile', async () => {
+  const { app, sync, inMirror } = mirrored({ 'Vorlage.txt': 'template', 'Meier.txt': 'template' });
+  await sync();
+  rmSync(join(inMirror, 'Vorlage.txt'));
+  writeFiles(app, { 'Meier.txt': 'offer' });
+  expect(await sync()).toMatchObject({ pulled: 1, pushed: 1, kept: { paths: ['Vorlage.txt'] } });
+});
+
 test('an agent’s stash and branch outlive the update of the mirror’s repository', async () => {
   const { app, sync, mirror, inMirror } = mirrored({ 'a.js': 'v0' });
   git(app, 'init', '-q', '-b', 'main');

@@ -94,7 +94,11 @@ export async function syncWithDevice(
   for (const path of [...plan.rejected, ...blocked]) rejected.add(path);
   plan.conflicts = plan.conflicts.filter((path) => !rejected.has(path));
   const sends = plan.write.length + plan.delete.length > 0;
-  const contents = new Set(sends ? [...local.values()].map(([, , hash]) => hash) : []);
+  // A file that this sync replaces or removes in the mirror does not save its content.
+  const leaving = new Set([...plan.fetch, ...plan.remove]);
+  const contents = new Set(
+    sends ? [...local].flatMap(([path, [, , hash]]) => (leaving.has(path) ? [] : hash)) : [],
+  );
   if (!job.allowDeletes) await refuseManyDeletes(job, plan, device, { baseline, local, contents });
 
   const transferred = agreedFiles(files, local);

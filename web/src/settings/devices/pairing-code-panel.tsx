@@ -70,7 +70,7 @@ function DirectAddress({ code: { directUrl, directSuggestions }, onChange, disab
       )}
       {directUrl.startsWith('http://127.') && (
         <p className="text-pretty text-waiting">
-          Nur am {machine} erreichbar. Für andere Geräte:{' '}
+          Nur am {machine} erreichbar. Für andere Geräte geht es zum Beispiel mit Tailscale:{' '}
           <code className="font-mono">tailscale serve --bg {new URL(directUrl).port}</code>
         </p>
       )}

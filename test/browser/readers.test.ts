@@ -42,6 +42,9 @@ test('an employee reads who sees a project and a sentence, and the owner what a 
   await page.getByRole('heading', { name: 'Meine Sachen' }).first().waitFor();
 
   const owners = await openPage(`${norvd.url}/#/chats`);
+  await owners.goto(`${norvd.url}/#/agents/${agent.id}`);
+  await owners.getByRole('tab', { name: 'Gedächtnis' }).click();
+  await owners.getByText('Alle im Team können das lesen: Ines.').waitFor();
   const people = await openSettings(owners, 'Menschen');
   await people.getByRole('button', { name: 'Mensch einladen' }).click();
   await owners.getByRole('textbox', { name: 'Name' }).fill('Lena');

@@ -1,4 +1,5 @@
 import { mergeMemoryText } from '@norv/shared/team/memory-sections';
+import type { Readable } from '@norv/shared/team/readers';
 import { useState } from 'react';
 import { changeMemory, type MemoryFile } from '../../client/memory-files.ts';
 import { cleanFact, factsOf, removeLine } from '../../client/rules/facts.ts';
@@ -11,6 +12,7 @@ import { isEnter } from '../../ui/keys.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import { type QueuedChanges, useQueuedChanges } from '../../widgets/forms/use-queued-changes.ts';
 import { SectionCard } from '../../widgets/page.tsx';
+import { ReadersLine } from '../../widgets/records/readers.tsx';
 import { DashedNote } from '../../widgets/records/tools.tsx';
 import { FACTS_EDITOR_MAX, factsLength } from '../profile.ts';
 
@@ -23,6 +25,8 @@ export interface FactsEditorProps {
   /** Null while it loads. */
   text: string | null;
   isReadOnly?: boolean;
+  /** The kind of thing that a new fact becomes, if the hint doesn't say who reads it. */
+  readable?: Readable;
   /** Loads the text again. Called after each save. */
   reload: () => Promise<void>;
 }
@@ -32,7 +36,7 @@ export interface FactsEditorProps {
  * that changes never undo each other.
  */
 export function FactsEditor(props: FactsEditorProps) {
-  const { title, hint, fileLabel, file, text, isReadOnly = false, reload } = props;
+  const { title, hint, fileLabel, file, text, isReadOnly = false, readable, reload } = props;
   const changes = useQueuedChanges(text ?? '', async (change) => {
     const saved = await changeMemory(file, change);
     toast.success('Gedächtnis gespeichert', { id: 'memory-saved' });
@@ -79,6 +83,7 @@ export function FactsEditor(props: FactsEditorProps) {
           <FactList text={changes.value} onForget={isReadOnly ? undefined : forget} />
           {!isReadOnly && (
             <>
+              {readable && <ReadersLine of={readable} />}
               <NewFact onAdd={(fact) => changes.change((now) => file.add(now, fact))} />
               <Button
                 variant="link"

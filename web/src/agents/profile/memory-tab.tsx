@@ -45,6 +45,7 @@ export function MemoryTab({ agent, files, reload, suggestions }: MemoryTabProps)
         file={own}
         text={files?.memory ?? null}
         isReadOnly={!mayEditAgent}
+        readable={{ type: 'agent', privateTo: agent.visibility === 'private' ? agentOwner(agent) : null }}
         reload={reload}
       />
       <LongTermMemoryList agentId={id} title="Aus Gesprächen gemerkt" />

@@ -1,6 +1,6 @@
 /**
- * Keeps what the routines have done since the package was written. They would otherwise run again, or count as missed, and
- * somebody would send their reports a second time.
+ * Keeps what routines, the schedules of live artifacts and agents' check-ins have done since the package was written. They
+ * would otherwise run again, or count as missed, and somebody would send their reports a second time.
  */
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
@@ -12,6 +12,9 @@ import { readFormerDatabase } from './former-database.ts';
  */
 export const UNKNOWN_ROUTINES_KEY = 'routines-unknown';
 
+/** The keys under which each schedule stores up to which time it has been served. */
+const ANCHORS = ['routine:*', 'trigger:*', 'agent:*'];
+
 type Row = Record<string, unknown>;
 
 /** Adds the routines' latest runs from the replaced data to the new ones. Routines that these don't have are left out. */
@@ -19,8 +22,9 @@ export function keepRoutineRuns(dataDir: string, archive: string, now: Date): vo
   const former = readFormerDatabase(archive, (db) => ({
     routines: new Set(db.prepare('SELECT id FROM routines').pluck().all()),
     runs: db.prepare<[], Row>('SELECT * FROM routine_runs').all(),
-    // Each says up to which time its routine has been served.
-    anchors: db.prepare<[], Row>("SELECT * FROM heartbeat WHERE key LIKE 'routine:%'").all(),
+    anchors: ANCHORS.flatMap((keys) =>
+      db.prepare<[string], Row>('SELECT * FROM heartbeat WHERE key GLOB ?').all(keys),
+    ),
   }));
   const db = new Database(join(dataDir, 'norv.db'));
   try {

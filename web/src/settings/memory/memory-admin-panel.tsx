@@ -71,7 +71,7 @@ function ModelGroup({ status, actions, change }: MemoryPanelProps) {
   return (
     <SettingsGroup
       title="Suche nach Bedeutung"
-      description="Damit findet die Suche auch, was anders formuliert ist. Mit einem lokalen Modell (Ollama) kostet das nichts; OpenAI nutzt den Key aus „Sprachmemos“. Nach einem Wechsel ordnet Norvd im Hintergrund alles neu ein und sucht so lange wie bisher."
+      description="Damit findet die Suche auch, was anders formuliert ist. Mit einem lokalen Modell (Ollama) kostet das nichts; OpenAI nutzt den Key aus „Sprachmemos“. Nach einem Wechsel ordnet Norvd im Hintergrund alles neu ein und sucht so lange wie bisher. Nur von OpenAI zu einem lokalen Modell gilt der Wechsel sofort: Ab dann gehen keine Texte mehr dorthin, und bis das lokale bereit ist, findet die Suche nur, was wörtlich so dasteht."
     >
       <RadioGroup
         label="Suche nach Bedeutung"

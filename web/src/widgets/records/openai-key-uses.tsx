@@ -9,9 +9,7 @@ import { Button } from '../../ui/controls/button.tsx';
  */
 export function OpenAiKeyUses() {
   const { data: memory } = useLoaded('memory', api.memoryStatus);
-  // After another choice, the model so far goes on until the new one has all texts.
-  const staysHere =
-    memory?.choice.startsWith('ollama') === true && !memory.models.some(({ id }) => id.startsWith('openai'));
+  const staysHere = memory?.choice.startsWith('ollama') === true;
   return (
     <p className="text-label text-pretty text-text-2">
       {staysHere ? (

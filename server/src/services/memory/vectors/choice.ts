@@ -51,6 +51,7 @@ export class ModelChoice {
 
   /** Call at the start and on every tick. */
   maintain(): void {
+    this.#keepTextsHere();
     if (!this.#models.active) this.#chooseModel();
     else this.#preferOllama();
     this.#maintainBuild();
@@ -63,6 +64,7 @@ export class ModelChoice {
   choose(choice: string): void {
     this.#preparing?.abort();
     this.loading = null;
+    this.#keepTextsHere();
     if (choice !== 'auto') {
       const embedder = this.#chosen();
       if (embedder) this.#prepareInBackground(embedder);
@@ -72,6 +74,15 @@ export class ModelChoice {
     this.#lastChoiceMs = 0;
     this.#lastOllamaCheckMs = 0;
     if (!this.#models.active) this.#chooseModel();
+  }
+
+  /**
+   * People choose a local model so that their texts stay here. OpenAI therefore gets no more of them from then on, even if
+   * the local service isn't ready yet or never will be.
+   */
+  #keepTextsHere(): void {
+    const isLocal = this.#memory.choice.startsWith('ollama:');
+    if (isLocal && this.#models.active?.provider === 'openai') this.#models.retireActive();
   }
 
   #chooseModel(): void {

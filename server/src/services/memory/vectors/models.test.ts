@@ -11,12 +11,16 @@ const GEMMA = 'ollama:embeddinggemma';
 const QWEN = 'ollama:qwen3-embedding:0.6b';
 
 /** Creates a memory that behaves as with a real runtime, and a fake embedding service. */
-async function withService(prepare: (fake: FakeEmbeddings) => void = () => {}) {
+async function withService(prepare: (fake: FakeEmbeddings) => void = () => {}, openAiKey?: string) {
   const fake = await new FakeEmbeddings().start();
   onTestFinished(() => fake.stop());
   prepare(fake);
   const runtime = Object.assign(new MockAdapter(0), { name: 'claude-cli' as const });
-  const daemonOptions = { ollamaUrl: fake.url, memory: { harvest: false, backfillAfterMs: 0 } };
+  const daemonOptions = {
+    ollamaUrl: fake.url,
+    openAi: { url: fake.openAiUrl, key: openAiKey },
+    memory: { harvest: false, backfillAfterMs: 0 },
+  };
   const scene = memoryScene({ runtime, daemonOptions });
   const { store, memory, clock } = scene;
   const { agent, chat } = testAgent(store);
@@ -136,6 +140,33 @@ test('a missing model is downloaded, and the next choice clears an old error', a
   memory.configure({ model: 'auto' });
   await memory.idle();
   expect(models()).toEqual(['qwen3-embedding:0.6b active']);
+});
+
+test('once a local model is chosen, OpenAI gets no more texts, even if the local one is not ready', async () => {
+  const noModels = (service: FakeEmbeddings) => {
+    service.models = [];
+    service.pullError = 'disk full';
+  };
+  const { memory, fake, facts, reasons, later, models } = await withService(
+    noModels,
+    'sk-0123456789abcdefghij',
+  );
+  facts(['Mia fährt einen blauen Wagen.']);
+  await memory.idle();
+  expect(await reasons('Welches Auto?')).toEqual([['vector']]);
+  expect(fake.requests.map(({ service }) => service)).toContain('openai');
+
+  fake.requests.length = 0;
+  memory.configure({ model: GEMMA });
+  facts(['Die Praxis wird verkauft.']);
+  await later(61);
+  expect((await reasons('Wird die Praxis verkauft?'))[0]).not.toContain('vector');
+  expect(fake.requests).toEqual([]);
+  fake.models.push('embeddinggemma:latest');
+  await later(61);
+  expect(models()).toEqual(['text-embedding-3-small old', 'embeddinggemma active']);
+  expect((await reasons('Welches Auto?'))[0]).toEqual(['vector']);
+  expect(fake.requests.map(({ service }) => service)).not.toContain('openai');
 });
 
 test('with a real runtime, searches and new texts ignore the model of the mock runtime', async () => {

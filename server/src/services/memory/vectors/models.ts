@@ -10,7 +10,7 @@
 import { setImmediate } from 'node:timers/promises';
 import type { MemoryModel } from '@norv/shared/records/memory';
 import { Slices } from '#base/async/slices.ts';
-import { retryUntilStored } from '#db/outage.ts';
+import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Memory } from '../index.ts';
 import type { ChunkPriority, MemoryEngine } from '../types.ts';
@@ -170,6 +170,16 @@ export class Models {
     Object.assign(model, { status, changed });
     if (status === 'active') this.onSwitch();
     if (!model.work) void this.#memory.inBackground(this.#startWork(model));
+  }
+
+  /** Stops using the active model at once. Until another one is deployed, searches run on words alone. */
+  retireActive(): void {
+    const { active } = this;
+    if (!active) return;
+    const time = this.#engine.now().toISOString();
+    retire(active, time);
+    this.onSwitch();
+    skipDuringOutage(() => this.#storeStatus(active.id, 'old', time));
   }
 
   /** Discards the model that is being built, unless it has this id. */

@@ -2,7 +2,8 @@
  * A person accepts a card on which the CEO proposed to change, move or merge projects.
  *
  * Everything that the card showed is first compared with the present state. If something has changed, the card becomes
- * outdated and nothing else happens. No `await` lies between the last check and the change itself.
+ * outdated and nothing else happens. No `await` lies between the last check and the change itself. The history names the
+ * person, as for every other card.
  */
 
 import type { Message } from '@norv/shared/records/message';
@@ -59,11 +60,6 @@ function visibleProject(
   return store.seesProject(projectId, store.principalOf(message.chatId)) ? store.project(projectId) : null;
 }
 
-/** The name under which the CEO's changes are committed. */
-function ceoName({ store }: ProjectsHost, { agentId }: Message): string {
-  return (agentId && store.agent(agentId)?.name) || 'CEO';
-}
-
 async function applyChange(host: ProjectsHost, decision: Decision, project: Project): Promise<Message> {
   const { store, projects } = host;
   const { message, card, edited, userId, set } = decision;
@@ -81,8 +77,7 @@ async function applyChange(host: ProjectsHost, decision: Decision, project: Proj
     return { patch, row: { ...row, new: shown }, isEdited: shown.trim() !== row.new.trim() };
   });
   const patch = Object.assign({}, ...values.map((value) => value.patch));
-  const author = ceoName(host, message);
-  projects.change(project.id, patch, author, { commit: false });
+  projects.change(project.id, patch, userId, { commit: false });
   store.audit(userId, 'project.changed', project.id, {
     fields: rows.map(({ field }) => field),
     card: message.id,
@@ -96,7 +91,7 @@ async function applyChange(host: ProjectsHost, decision: Decision, project: Proj
   // Store the card before the commit, so that a crash in between leaves no open card for a change that was made.
   const changed = set(applied);
   const text = `${store.projectName(project.id)}: ${labels(rows)} geändert (Vorschlag, Karte ${message.id})`;
-  const commit = await projects.commit(project.id, author, text, [PROJECT_MD]);
+  const commit = await projects.commit(project.id, userId, text, [PROJECT_MD]);
   return commit ? set({ ...applied, commit }) : changed;
 }
 
@@ -131,7 +126,7 @@ async function applyMove(host: ProjectsHost, decision: Decision, project: Projec
       );
     }
     // Store the card together with the move, so that a crash during the commit leaves no open card.
-    ({ commit } = await projects.moveTask(plan, ceoName(host, message), () => {
+    ({ commit } = await projects.moveTask(plan, userId, () => {
       const data = { from: project.id, to: move.toProjectId, files, card: message.id, via: 'ceo' };
       store.audit(userId, 'task.moved', task.id, data);
       set(applied);
@@ -164,7 +159,7 @@ async function applyMerge(host: ProjectsHost, decision: Decision, project: Proje
   const done = `„${project.name}“ ist jetzt Teil von „${target.name}“ — die Dateien liegen dort unter ${plan.folder}/, „${project.name}“ im Archiv.`;
   let result: MergeResult;
   try {
-    result = await projects.merge(plan, ceoName(host, message), () => set({ status: 'applied', hint: done }));
+    result = await projects.merge(plan, userId, () => set({ status: 'applied', hint: done }));
   } catch (error) {
     throw asOutdated(error);
   }

@@ -119,7 +119,7 @@ describe('change_project', () => {
     expect(card.changed).toBeUndefined();
     expect(read('messe')).toContain(BRIEFING);
     expect(commits(projects.folder(projects.mustProject(id))).slice(0, 2)).toEqual([
-      expect.stringMatching(/^CEO: Messe 2027: Briefing geändert/),
+      expect.stringMatching(/^Mensch: Messe 2027: Briefing geändert/),
       expect.stringMatching(/^CEO: Messe 2027: name geändert/),
     ]);
   });

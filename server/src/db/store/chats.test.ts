@@ -97,14 +97,17 @@ describe('the preview', () => {
   });
 });
 
-test('a failure stays the notice of a chat when a later wait is over', () => {
+test('a wait is the notice of a chat until its agent answers, and then an earlier failure is', () => {
   const { agent, chat } = testAgent(store);
   const notice = () => store.chat(chat.id)?.notice?.text;
   const line = { chatId: chat.id, author: 'system' } as const;
   store.addMessage({ ...line, text: 'Fehlgeschlagen', notice: 'until-read' });
   store.addMessage({ ...line, text: 'Wartet', notice: 'until-answer' });
+  statement(store.db, "UPDATE messages SET created = '1'").run();
+  const said = { chatId: chat.id, author: 'agent', agentId: agent.id } as const;
+  store.addMessage({ ...said, text: 'Der feste Text einer Routine' });
   expect(notice()).toBe('Wartet');
-  putMessage(store, chat.id, { created: '3', author: 'agent', agentId: agent.id, text: 'Da' });
+  store.addMessage({ ...said, text: 'Da', runId: 'run_1' });
   expect(notice()).toBe('Fehlgeschlagen');
   putMessage(store, chat.id, { created: '4', author: 'human', text: 'Danke' });
   expect(notice()).toBeUndefined();

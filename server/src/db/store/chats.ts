@@ -279,6 +279,7 @@ type LastMessageRow = [
   card: string | null,
 ];
 
+/** The fixed texts of routines come in an agent's name, but without a run. They say nothing about its waits. */
 const selectChats = (running: string): string => `
   SELECT c.id, c.workspace_id, c.type, c.title, c.agent_id, c.project_id, c.user_id, c.topic, c.pinned,
     c.archived, c.purpose, c.lead_id, c.created, c.updated,
@@ -297,7 +298,8 @@ const selectChats = (running: string): string => `
     SELECT rowid FROM messages line WHERE chat_id = c.id AND notice > 0 AND task_id IS NULL
       AND (notice = 1 OR NOT EXISTS (
         SELECT 1 FROM messages
-        WHERE chat_id = c.id AND created > line.created AND author = 'agent' AND card IS NULL
+        WHERE chat_id = c.id AND created > line.created
+          AND author = 'agent' AND run_id IS NOT NULL AND card IS NULL
       ))
     ORDER BY created DESC, rowid DESC LIMIT 1
   ) AND (c.type = 'group' OR NOT EXISTS (

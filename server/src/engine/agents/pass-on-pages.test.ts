@@ -2,6 +2,7 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { testProject } from '#db/store/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
+import { writeDataset } from '#services/live/datasets/write.ts';
 import { normalizeSchema } from '#services/live/schema.ts';
 import { configureHook, hookPath, receiveHookCall } from '#services/live/share/hook.ts';
 import { createLink, listLinks } from '#services/live/share/links.ts';
@@ -75,4 +76,29 @@ it('the shop goes on when the person leaves who had its page built, and the owne
   expect(store.messages(chat).map(({ text }) => text)).toEqual([
     'Die Live-Seite „Bestellungen“ von Tom gehört jetzt dir. Sie behält ihren Webhook und ihre Nur-lesen-Links. Tom kann die Adressen noch kennen: Neue legst du auf der Seite unter „Live“ an. Ihre Trigger pausieren, bis du sie dort einschaltest: Die Agenten arbeiten dann mit deinen Apps. Ihre dauerhaften Anweisungen gelten jetzt als deine: „Preise netto“',
   ]);
+});
+
+it('what people and the shop enter outlasts an app that only the removed person had', () => {
+  const { agent, engine, store } = testFolders();
+  agent('Chef', { id: CEO_ID });
+  const tom = inviteUser(engine, 'Tom');
+  const ada = agent('Ada');
+  const project = testProject(store, 'prj_shop', { name: 'Laden' });
+  const chatId = projectChat(engine, project, ada.id, tom).id;
+  const values = { id: 'art_1', agentId: ada.id, chatId, title: 'Laden', path: '/1', bytes: 1 };
+  store.createArtifact({ ...values, kind: 'html' });
+  const source = { kind: 'app', tool: 'lager__list', input: {} };
+  engine.live.enable(
+    'art_1',
+    normalizeSchema({ datasets: { stock: { source }, orders: { writable: 'user' } } }),
+  );
+  writeDataset(engine.live, 'art_1', 'orders', 'append', 'Tisch', { origin: 'webhook', actor: 'webhook' });
+
+  removeUser(engine, tom);
+  expect(engine.live.heldDatasets('art_1')).toMatchObject([{ name: 'orders', value: ['Tisch'] }]);
+  const texts = store.messages(engine.live.artifact('art_1').chatId).map(({ text }) => text);
+  expect(texts.join()).toContain(
+    'Aus einer App, die du nicht hast, kam bisher: „stock“. Das bleibt jetzt leer.',
+  );
+  expect(texts.join()).not.toContain('wartet auf deine Bestätigung');
 });

@@ -32,7 +32,7 @@ function passOnPage(engine: Engine, artifactId: string, person: string): void {
   artifacts.moveToShared(page.id);
   store.transaction(() => {
     const triggers = activeRules(engine, page.id, { withDataRules: true });
-    passOn(live, page, { chatId, from: person, to: OWNER_ID });
+    const lost = passOn(live, page, { chatId, from: person, to: OWNER_ID });
     store.audit('human', 'artifact.passed_on', page.id, { from: person, to: OWNER_ID });
     const name = userName(store, person);
     const access = outsideAccess(store, page);
@@ -40,6 +40,8 @@ function passOnPage(engine: Engine, artifactId: string, person: string): void {
       `Die Live-Seite „${page.title}“${name ? ` von ${name}` : ''} gehört jetzt dir.`,
       access.length > 0 &&
         `Sie behält ${joinNames(access)}. ${name ?? 'Wer gegangen ist,'} kann die Adressen noch kennen: Neue legst du auf der Seite unter „Live“ an.`,
+      lost.length > 0 &&
+        `Aus einer App, die du nicht hast, kam bisher: ${joinNames(lost.map((dataset) => `„${dataset}“`))}. Das bleibt jetzt leer.`,
       triggers.length > 0 &&
         'Ihre Trigger pausieren, bis du sie dort einschaltest: Die Agenten arbeiten dann mit deinen Apps.',
       page.instructions &&

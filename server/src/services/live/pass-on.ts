@@ -1,6 +1,7 @@
 /** Gives a live page to another person. Its webhook and its read-only links go on under the same addresses. */
 
 import type { Artifact } from '@norv/shared/records/artifact';
+import type { LiveSchema } from '@norv/shared/records/live';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { removeDataset } from './datasets/write.ts';
@@ -8,7 +9,7 @@ import type { LiveArtifact, LiveArtifacts } from './index.ts';
 import { readRules, saveRules } from './rules/stored.ts';
 import { readHook, saveHook } from './share/hook-record.ts';
 import { readLinks, saveLinks } from './share/records.ts';
-import { appSourcesChanged } from './sources/sync.ts';
+import { isAppDataset, resolveTool } from './sources/state.ts';
 
 /** Names the ways in which customers and other systems reach the page. Empty if they don't. */
 export function outsideAccess(store: Store, { id }: Artifact): string[] {
@@ -30,11 +31,14 @@ export interface NewPlace {
  * Moves the page. Data from sources are removed, because they show what only the former person could see: figures are
  * computed anew, and the new person has to confirm each app. All triggers pause: from now on, agents work with the new
  * person's apps, and the former one may have written the instructions and still know the webhook and the links.
+ *
+ * Returns the datasets that lose their source because the new person does not have its app. Nobody could confirm it, and
+ * the page would hide for good what people and the webhook enter.
  */
-export function passOn(live: LiveArtifacts, page: LiveArtifact, { chatId, from, to }: NewPlace): void {
+export function passOn(live: LiveArtifacts, page: LiveArtifact, { chatId, from, to }: NewPlace): string[] {
   const { store, now } = live.engine;
   const ofNew = <T extends { by?: string }>(one: T): T => (one.by === from ? { ...one, by: to } : one);
-  live.quietly(page.id, () =>
+  return live.quietly(page.id, () =>
     store.transaction(() => {
       for (const { name, paused } of live.triggerStates(page)) {
         if (!paused) live.setTriggerPaused(page.id, name, true);
@@ -45,20 +49,25 @@ export function passOn(live: LiveArtifacts, page: LiveArtifact, { chatId, from, 
         if (source) removeDataset(live, page.id, name);
       }
       statement(store.db, 'DELETE FROM artifact_sources WHERE artifact_id = ?').run(page.id);
-      const changes = live.syncSources(page.id, page.schema);
+      const lost = Object.entries(page.schema.datasets).flatMap(([name, spec]) =>
+        isAppDataset(spec) && !resolveTool(live, moved, spec.source.tool).ok ? [name] : [],
+      );
+      live.enable(page.id, withoutSources(page.schema, lost));
 
       const hook = readHook(store, page.id);
       if (hook) saveHook(store, page.id, ofNew(hook));
       saveLinks(store, page.id, readLinks(store, page.id).map(ofNew));
       const rules = [...readRules(store, page.id)].map(([name, rule]) => [name, ofNew(rule)] as const);
       saveRules(store, page.id, new Map(rules), now().toISOString());
-
-      live.afterCommit(page.id, () => {
-        live.engine.emit({ type: 'artifact.updated', artifact: moved });
-        live.emitSummary(page.id);
-        live.emitTriggers(page.id);
-        appSourcesChanged(live, moved, changes);
-      });
+      return lost;
     }),
   );
+}
+
+function withoutSources(schema: LiveSchema, names: readonly string[]): LiveSchema {
+  const datasets = Object.entries(schema.datasets).map(([name, spec]) => {
+    const { source: _source, every: _every, ...rest } = spec;
+    return [name, names.includes(name) ? rest : spec];
+  });
+  return { ...schema, datasets: Object.fromEntries(datasets) };
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -13,7 +13,7 @@ const open = (path: string) => new Store(openDb(join(path, 'norv.db')));
 function folders(): { data: string; archive: string } {
   const folder = mkdtempSync(join(tmpdir(), 'norv-settled-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const [data, archive] = [join(folder, 'data'), join(folder, 'archive')];
+  const [data, archive] = [join(folder, 'data'), join(folder, 'before-import-1')];
   for (const path of [data, archive]) mkdirSync(path);
   return { data, archive };
 }
@@ -44,7 +44,8 @@ test('promises, decisions and tasks that were settled since the backup are not o
       return { id, message };
     }),
   ];
-  store.db.prepare('VACUUM INTO ?').run(join(data, 'norv.db'));
+  const backup = join(data, 'backup.db');
+  store.db.prepare('VACUUM INTO ?').run(backup);
 
   const [paid] = approvals;
   store.updateCommitment(promises[0] ?? '', { status: 'fulfilled' });
@@ -58,16 +59,23 @@ test('promises, decisions and tasks that were settled since the backup are not o
   store.db.prepare("UPDATE tasks SET status = 'done', updated = '9999' WHERE id = ?").run(tasks[0]);
   store.db.close();
 
-  keepSettledWork(data, archive);
-  const restored = open(data);
-  expect(promises.map((id) => restored.commitment(id)?.status)).toEqual(['fulfilled', 'open']);
-  expect(approvals.map(({ id }) => restored.approval(id)?.status)).toEqual(['approved', 'open']);
-  expect(approvals.map(({ message }) => restored.message(message)?.card)).toMatchObject([
-    { status: 'approved' },
-    { status: 'open' },
-  ]);
-  expect(tasks.map((id) => restored.task(id)?.status)).toEqual(['paused', 'running']);
-  restored.db.close();
+  // Somebody may have tried a backup first that is too old to know any of them.
+  const tooOld = join(data, '../before-import-2');
+  mkdirSync(tooOld);
+  open(tooOld).db.close();
+  for (const replaced of [archive, tooOld]) {
+    copyFileSync(backup, join(data, 'norv.db'));
+    keepSettledWork(data, replaced);
+    const restored = open(data);
+    expect(promises.map((id) => restored.commitment(id)?.status)).toEqual(['fulfilled', 'open']);
+    expect(approvals.map(({ id }) => restored.approval(id)?.status)).toEqual(['approved', 'open']);
+    expect(approvals.map(({ message }) => restored.message(message)?.card)).toMatchObject([
+      { status: 'approved' },
+      { status: 'open' },
+    ]);
+    expect(tasks.map((id) => restored.task(id)?.status)).toEqual(['paused', 'running']);
+    restored.db.close();
+  }
 });
 
 test('a restore repeats nothing that was done since the backup, and keeps what still waits', () => {

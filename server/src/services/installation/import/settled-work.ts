@@ -5,7 +5,7 @@
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { restartKeys } from '#services/tasks/prompts.ts';
-import { readFormerDatabase } from './former-database.ts';
+import { readFormerDatabase, replacedStates } from './former-database.ts';
 
 type Row = Record<string, unknown>;
 
@@ -36,18 +36,21 @@ export function keepSettledWork(dataDir: string, archive: string): void {
     if (db.prepare("SELECT 1 FROM pragma_table_info('waiting_turns')").get() === undefined) return;
     // The replaced data may be those of an earlier release, which have no waiting turns, but settled records.
     const finished = readFormerDatabase(archive, (former) => finishedTurns(db, former)) ?? [];
-    const settled = readFormerDatabase(archive, (former) => ({
-      records: settledRecords(db, former),
-      tasks: changedTasks(db, former),
-    }));
+    const settled = replacedStates(archive).flatMap(
+      (state) =>
+        readFormerDatabase(state, (former) => ({
+          records: settledRecords(db, former),
+          tasks: changedTasks(db, former),
+        })) ?? [],
+    );
     db.transaction(() => {
       for (const nr of finished) db.prepare('DELETE FROM waiting_turns WHERE nr = ?').run(nr);
-      for (const { table, columns, row } of settled?.records ?? []) {
+      for (const { table, columns, row } of settled.flatMap(({ records }) => records)) {
         const values = columns.map((name) => `${name} = @${name}`).join();
         db.prepare(`UPDATE ${table} SET ${values} WHERE id = @id`).run(row);
         db.prepare('UPDATE messages SET card = @card WHERE id = @messageId').run(row);
       }
-      for (const id of settled?.tasks ?? []) {
+      for (const id of new Set(settled.flatMap(({ tasks }) => tasks))) {
         db.prepare(
           "UPDATE tasks SET status = 'paused', hint = ?, step = NULL, waits_for = NULL, obstacle = NULL WHERE id = ?",
         ).run(PAUSED, id);

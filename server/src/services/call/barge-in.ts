@@ -245,8 +245,8 @@ function noteInterruption(call: CallSession, turn: Turn, played: string): void {
   noteUnheard(call, turn);
   const { tools } = turn;
   call.marker = withMarker(heard ? null : turn.marker, () => {
-    if (!turn.heard && tools.length > 0) return unheardActionsMarker(tools);
-    return interruptedMarker(heard, tools, turn.isDoneUnheard);
+    if (!turn.heard && tools.length > 0 && turn.unheardEnd !== 'failed') return unheardActionsMarker(tools);
+    return interruptedMarker(heard, tools, turn.unheardEnd);
   });
   call.send({ type: 'text', role: 'agent', turn: turn.nr, text: heard, final: true });
 }

@@ -54,21 +54,31 @@ export function stoppedMarker(tasks: readonly string[]): string {
   return `[Der Nutzer hat gestoppt, was du gerade für ihn tun solltest. Was davon noch nicht getan ist, tust du nur, wenn er es jetzt noch will.${ended}]`;
 }
 
+const UNHEARD_ENDS = {
+  done: ' Du hast sie zu Ende gebracht: Sag ihm in einem Satz, was dabei herauskam.',
+  failed: ' Danach brach sie mit einem Fehler ab: Hol nach, was von seinem Auftrag noch fehlt.',
+};
+export type UnheardEnd = keyof typeof UNHEARD_ENDS;
+
 /**
- * Tells the agent how much of its last answer was heard, and what it had already done. `isDone`: it has completed the
- * answer all the same.
+ * Tells the agent how much of its last answer was heard, and what it had already done. `unheardEnd` says how the answer
+ * has ended if it went on after the interruption.
  */
-export function interruptedMarker(heard: string, tools: readonly string[] = [], isDone = false): string {
-  const done = isDone ? ' Du hast sie zu Ende gebracht: Sag ihm in einem Satz, was dabei herauskam.' : '';
+export function interruptedMarker(
+  heard: string,
+  tools: readonly string[] = [],
+  unheardEnd: UnheardEnd | null = null,
+): string {
+  const end = unheardEnd ? UNHEARD_ENDS[unheardEnd] : '';
   const acted =
     tools.length > 0
       ? ` Du hattest dabei schon gehandelt (Werkzeuge: ${toolNames(tools)}) — sag ihm kurz, was schon passiert ist, falls er das noch nicht gehört hat, und tu es nicht doppelt.`
       : '';
   if (!heard) {
-    return `[Der Nutzer hat dich unterbrochen, bevor er etwas von deiner letzten Antwort gehört hat.${done}${acted}]`;
+    return `[Der Nutzer hat dich unterbrochen, bevor er etwas von deiner letzten Antwort gehört hat.${end}${acted}]`;
   }
   const tail = heard.length > MARKER_TAIL ? `…${heard.slice(-MARKER_TAIL)}` : heard;
-  return `[unterbrochen nach: „${tail}“ — der Rest deiner letzten Antwort kam nicht an. Wiederhole nichts, was schon gesagt ist.${done}${acted}]`;
+  return `[unterbrochen nach: „${tail}“ — der Rest deiner letzten Antwort kam nicht an. Wiederhole nichts, was schon gesagt ist.${end}${acted}]`;
 }
 
 /** Tells the agent that the person heard nothing of an answer during which it had already acted. */

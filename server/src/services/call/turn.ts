@@ -10,6 +10,7 @@ import type { TtsSession } from '../voice/tts-session.ts';
 import { SentenceChunker } from './chunker.ts';
 import type { CallSession } from './index.ts';
 import type { SilenceFilter } from './silence.ts';
+import type { UnheardEnd } from './texts.ts';
 
 /** How fast the agent is assumed to speak as long as its sound is not known. */
 const CHARS_PER_S = 15;
@@ -105,8 +106,8 @@ export interface Turn {
   closed: boolean;
   /** Whether nothing more of the turn is sent. The agent may still work on it. */
   isOver: boolean;
-  /** Whether the agent has completed the answer after its voice had ended. */
-  isDoneUnheard: boolean;
+  /** How the answer has ended if its voice had ended before; null otherwise. */
+  unheardEnd: UnheardEnd | null;
   /** The whole answer, once the model has finished. */
   finalText: string | null;
   fillerTimer: NodeJS.Timeout | null;
@@ -162,7 +163,7 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
     audioMs: null,
     closed: false,
     isOver: false,
-    isDoneUnheard: false,
+    unheardEnd: null,
     finalText: null,
     fillerTimer: null,
     hasFiller: false,

@@ -181,8 +181,8 @@ function finishTurn(call: CallSession, turn: Turn, end: RunEnd | null): void {
   if (turn.isOver) {
     const rest = turn.chunker.flush();
     keepUnheard(call, turn, rest ? [rest] : []);
-    if (turn.kind !== 'answer') return;
-    turn.isDoneUnheard = end?.type === 'done';
+    if (turn.kind !== 'answer' || !end || isAborted(end)) return;
+    turn.unheardEnd = end.type === 'done' ? 'done' : 'failed';
     showFailure(call, end);
     return;
   }

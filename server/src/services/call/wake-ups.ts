@@ -48,7 +48,7 @@ export function startNextWakeUp(call: CallSession): void {
  */
 function queueUnheardAnswer(call: CallSession): void {
   const { turn, marker } = call;
-  if (!turn?.isDoneUnheard || !marker) return;
+  if (!turn?.unheardEnd || !marker) return;
   call.marker = null;
   const text = `<wake_up kind="answer">\n${marker()}\n</wake_up>`;
   call.wakeUps.push({ text, done: () => {} });

@@ -257,5 +257,7 @@ test('a person accepts the merge of two projects as the card shows it, and no ot
   expect(await accept('Noch einmal')).toMatchObject({ status: 'applied' });
   const merged = join(installation.dataDir, 'projects/vertrieb');
   expect(readFileSync(join(merged, 'messe/stand.md'), 'utf8')).toBe('Zwölf Meter');
-  expect(execFileSync('git', ['log', '-1', '--format=%an'], { cwd: merged, encoding: 'utf8' })).toBe('CEO\n');
+  expect(execFileSync('git', ['log', '-1', '--format=%ae'], { cwd: merged, encoding: 'utf8' })).toBe(
+    'usr_owner@people.norv.invalid\n',
+  );
 });

@@ -47,11 +47,12 @@ export function enable(
 
   const enabled = live.quietly(artifactId, () =>
     store.transaction(() => {
-      const { schema, previous, renamed } = applyRenames(given, store.artifactStoredSchema(artifactId));
+      const stored = store.artifactStoredSchema(artifactId);
+      const { schema, previous, renamed } = applyRenames(given, stored);
       const unseenBefore = previous ? unseenData(store, artifactId, previous) : NOTHING_UNSEEN;
       renameInLinks(store, artifactId, renamed);
       const unmoved = renamed.filter(
-        ([from, into]) => !moveRenamed(store, artifactId, from, into, ownEntry(previous?.datasets, into)),
+        ([from, into]) => !moveRenamed(store, artifactId, from, into, ownEntry(stored?.datasets, from)),
       );
       restoreWritable(store, artifactId, schema, previous);
       store.setArtifactLive(artifactId, schema);

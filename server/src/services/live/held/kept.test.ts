@@ -97,6 +97,10 @@ test('a dataset that the agent has renamed keeps its data, its webhook and its p
   write('orders', nrs(4));
   rebuild({ orders: { renamedFrom: 'bestellungen' } });
   expect([live.values('art_1').orders, target()?.dataset]).toEqual([nrs(1, 2, 4), 'orders']);
+  // The new name may have belonged to figures of the daemon.
+  rebuild({ orders: {}, offen: { source: { kind: 'norv', what: 'tasks' } } });
+  rebuild({ offen: { renamedFrom: 'orders' } });
+  expect(live.values('art_1')).toEqual({ offen: nrs(1, 2, 4) });
 
   const refused = (datasets: object) => () => normalizeSchema({ datasets });
   expect(refused({ a: { renamedFrom: 'b' }, b: {} })).toThrow('„b“ steht noch im schema');

@@ -113,6 +113,8 @@ test('a link follows renamed data, and never shows others under the name of rele
   live.enable(id, { datasets: { b: { renamedFrom: 'a' }, a: { renamedFrom: 'intern' } } });
   expect(live.values(id)).toEqual({ b: 'a', a: 'intern' });
   expect(received(token)).toEqual([{ b: 'a' }, { b: 'a' }]);
+  live.enable(id, { datasets: { a: { renamedFrom: 'b' } } });
+  expect(received(token)).toEqual([{}, {}]);
 });
 
 test.each([

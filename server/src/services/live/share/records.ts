@@ -5,6 +5,7 @@ import { NORV_KINDS } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { HookSecret } from '#base/webhook-intake.ts';
 import type { Store } from '#db/store/index.ts';
+import { storedNames } from '../held/stored.ts';
 import { ownEntry } from '../schema.ts';
 import type { Release, ReleasedSource } from './shown.ts';
 
@@ -36,7 +37,7 @@ export function saveLinks(store: Store, artifactId: string, links: readonly Link
 
 /**
  * Lets the links follow the data of renamed datasets. Data that were not released must not be shown because they get the
- * name of others.
+ * name of others, or because others join them. Call it before the data move.
  */
 export function renameInLinks(
   store: Store,
@@ -45,12 +46,15 @@ export function renameInLinks(
 ): void {
   if (renamed.length === 0) return;
   const isAffected = (name: string) => renamed.some((names) => names.includes(name));
+  const filled = storedNames(store, artifactId).map(({ name }) => name);
+  const staysFilled = (name: string) => filled.includes(name) && renamed.every(([from]) => from !== name);
   const links = readLinks(store, artifactId).map((link): LinkRecord => {
     const { datasets, declined } = link;
     const kept = Object.entries(datasets).filter(([name]) => !isAffected(name));
     const moved = renamed.flatMap(([from, into]) => {
       const source = ownEntry(datasets, from);
-      return source === undefined ? [] : [[into, source] as const];
+      const joinsOthers = staysFilled(into) && ownEntry(datasets, into) === undefined;
+      return source === undefined || joinsOthers ? [] : [[into, source] as const];
     });
     return {
       ...link,

@@ -30,6 +30,12 @@ test('a person alone is told only about links', () => {
   expect(readersText(readersOf({ type: 'link' }), OWNER_ID, alone)).not.toBeNull();
 });
 
+test('members read that the owner is among the readers, even if the owner has no name', () => {
+  const nameless = [{ id: OWNER_ID, name: null }, ...team.slice(1)];
+  const text = readersText(readersOf({ type: 'project' }), 'usr_mia', nameless);
+  expect(text).toBe('Alle im Team können das lesen: der Besitzer, jemand ohne Namen.');
+});
+
 test('a long list of readers ends with a number', () => {
   const many = Array.from({ length: 11 }, (_, index) => ({ id: `usr_${index}`, name: `P${index}` }));
   expect(readersText(readersOf({ type: 'project' }), 'usr_0', many)).toMatch(/: P1, .*, P8 und 2 weitere\.$/);

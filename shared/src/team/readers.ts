@@ -8,7 +8,7 @@
 
 import type { Project } from '../records/project.ts';
 import { counted } from '../text.ts';
-import { OWNER_ID } from './people.ts';
+import { isOwner, OWNER_ID } from './people.ts';
 
 /** The people of a chat. In rounds there can be others besides the person to whom it belongs. */
 export interface ChatPeople {
@@ -99,7 +99,9 @@ export function newcomerText(name: string, projects: readonly Pick<Project, 'nam
 }
 
 function peopleNames(people: readonly NamedPerson[]): string {
-  const names = people.slice(0, NAMED_MAX).map(({ name }) => name || 'jemand ohne Namen');
+  const names = people
+    .slice(0, NAMED_MAX)
+    .map(({ id, name }) => name || (isOwner(id) ? 'der Besitzer' : 'jemand ohne Namen'));
   const more = people.length - names.length;
   return `${names.join(', ')}${more > 0 ? ` und ${more} weitere` : ''}`;
 }

@@ -30,7 +30,11 @@ describe.runIf(canBox())('backups', () => {
   });
 
   const data = (...names: string[]) => box.path(join(DATA, ...names));
-  const backups = () => readdirSync(data('backups')).sort();
+  /** All files there but the note about entries that no backup can hold. */
+  const backups = () =>
+    readdirSync(data('backups'))
+      .filter((name) => name !== 'left-out.json')
+      .sort();
 
   async function ask<T>(method: string, path: string, body: object, headers = {}): Promise<T> {
     const reply = await box.ask(`${DAEMON}${path}`, {
@@ -106,6 +110,10 @@ describe.runIf(canBox())('backups', () => {
     await daemon.stop();
     const [name = ''] = backups();
     expect(backups()).toEqual([expect.stringMatching(/^norv-[\dT-]{19}\.tar\.gz$/)]);
+    // Nobody reads what a nightly backup prints.
+    expect((await box.norvd(['doctor'])).out).toMatch(
+      /! D601 {2}letztes Backup vor .*, aber ohne projects\/p\/fifo, projects\/p\/Readme /,
+    );
     await box.run(['cp', `${DATA}/backups/${name}`, `${box.home}/saved.tar.gz`]);
     const { out: listed } = await box.run(['tar', '-tzf', `${box.home}/saved.tar.gz`]);
     expect(

@@ -5,7 +5,7 @@ import { checkpointScheduler } from '#db/checkpoints.ts';
 import type { Engine } from '#engine/index.ts';
 import { ensureCeo } from '#services/ceo/index.ts';
 import { commitOfflineEdits } from '#services/config/sync.ts';
-import { warnOfMissingBackups } from '#services/installation/backup-warning.ts';
+import { warnOfLeftOutFiles, warnOfMissingBackups } from '#services/installation/backup-warning.ts';
 import { emptyOldClones } from '#services/projects/git/emptied-clones.ts';
 
 const MINUTE = 60_000;
@@ -62,9 +62,12 @@ export function emptyOldClonesRegularly({ projectGit }: Pick<Engine, 'projectGit
   setInterval(empty, SIX_HOURS).unref();
 }
 
-/** Tells the owner when there are no new backups, a minute after the start and then every hour. */
+/** Tells the owner when there are no new backups or files are missing in them, a minute after the start and then every hour. */
 export function watchBackups(engine: Engine): void {
-  const look = () => attempt('Backups', () => warnOfMissingBackups(engine));
+  const look = () => {
+    attempt('Backups', () => warnOfMissingBackups(engine));
+    attempt('Backups: fehlende Dateien', () => warnOfLeftOutFiles(engine));
+  };
   setTimeout(look, MINUTE).unref();
   setInterval(look, HOUR).unref();
 }

@@ -74,6 +74,7 @@ const NAMES_SHOWN = 20;
 /** How much the archiver may write between two looks at the free space, and after the one that ends it. */
 const LOOK_BYTES = 10_000_000;
 const FAILURE = 'backup-failure.json';
+const LEFT_OUT = 'left-out.json';
 
 const DEVICE_PROJECTS = 'device-projects';
 const MIRROR_STATE = 'mirror.json';
@@ -133,6 +134,7 @@ export async function backup(installation: Installation, options: BackupOptions 
     ? join(dirname(file), `.tmp-${process.pid}-${basename(file)}`)
     : join(temporary, 'package.tar.gz');
   let bytes: number;
+  let leftOut: string[] = [];
   let failure: CliError | null = null;
   // Without this, the archiver would continue after an interruption, and an incomplete package with all data would
   // remain.
@@ -144,7 +146,7 @@ export async function backup(installation: Installation, options: BackupOptions 
     writeFileSync(join(temporary, 'BACKUP.json'), JSON.stringify(metadata, null, 2));
     const archive: Archive = { dataDir, temporary, unfinished, withKey, signal: interruption.signal };
     if (options.target) await writeExport(archive, mustBeImportable);
-    else await writeBackup(archive);
+    else leftOut = await writeBackup(archive);
     flushFile(unfinished);
     bytes = statSync(unfinished).size;
     assertUnchanged();
@@ -160,9 +162,13 @@ export async function backup(installation: Installation, options: BackupOptions 
     rmSync(unfinished, { force: true });
     rmSync(temporary, { recursive: true, force: true });
     // On a full disk, there is room for this only now.
-    if (failure && !options.target && !interruption.signal.aborted) remember(installation, failure);
+    if (failure && !options.target && !interruption.signal.aborted) {
+      remember(installation, FAILURE, failure.message, failure instanceof NoRoom);
+    }
     interruption.release();
   }
+  if (leftOut.length > 0) remember(installation, LEFT_OUT, listed(leftOut));
+  else if (!options.target) forgetFailure(dataDir, LEFT_OUT);
   // A restore that has begun meanwhile may be reading one of the older backups.
   if (!options.target && !isRestoring(dataDir)) cleanUp(folder, { sparedMs: nightly ? 0 : DAY_MS });
   if (!silent) {
@@ -181,11 +187,15 @@ function explained(error: unknown, folder: string, dataDir: string): CliError {
     : new CliError(`Kein Backup geschrieben: ${errorText(error)}`);
 }
 
-/** Remembers why there is no new backup, until one succeeds. */
-function remember({ dataDir, env }: Installation, failure: CliError): void {
+/** Remembers why there is no new backup, or what the newest one lacks, until a whole one succeeds. */
+function remember(
+  { dataDir, env }: Installation,
+  what: typeof FAILURE | typeof LEFT_OUT,
+  text: string,
+  noRoom = false,
+): void {
   try {
-    const reason = safeLine(withoutSecrets(failure.message, env));
-    rememberFailure(dataDir, FAILURE, { reason, noRoom: failure instanceof NoRoom });
+    rememberFailure(dataDir, what, { reason: safeLine(withoutSecrets(text, env)), noRoom });
   } catch (error) {
     warn(errorText(error));
   }
@@ -224,10 +234,10 @@ function writeSnapshot(database: string, copy: string, dataDir: string): void {
 }
 
 /**
- * Writes a backup without the entries that could not be imported. The package is valid only if the importer can read
- * all of it.
+ * Writes a backup without the entries that could not be imported, and returns their paths. The package is valid only if
+ * the importer can read all of it.
  */
-async function writeBackup(archive: Archive): Promise<void> {
+async function writeBackup(archive: Archive): Promise<string[]> {
   for (let attempt = 1; ; attempt++) {
     const { leftOut, code, err } = await writeArchive(archive, true);
     if (attempt < ATTEMPTS && REPLACED_OBJECTS.test(err)) continue;
@@ -246,7 +256,7 @@ async function writeBackup(archive: Archive): Promise<void> {
     }
     const complaints = said(err);
     if (code !== 0 && complaints) warn(`Nicht alles ließ sich lesen: ${complaints}`);
-    return;
+    return leftOut;
   }
 }
 

@@ -211,7 +211,12 @@ const checkBackup: Check = ({ installation, isServer }) => {
       `${text}, aber seit ${day}.${month}. keines außer Haus: ${failure.reason}`,
     );
   }
-  if (ageMs <= BACKUP_OVERDUE_MS) return finding('D601', 'ok', text);
+  if (ageMs <= BACKUP_OVERDUE_MS) {
+    const leftOut = readFailure(dataDir, 'left-out.json');
+    return leftOut
+      ? finding('D601', 'warning', `${text}, aber ohne ${leftOut.reason}`)
+      : finding('D601', 'ok', text);
+  }
   return finding('D601', 'warning', isServer ? text : `${text}. ${NIGHTLY_AT_HOME}`);
 };
 

@@ -3,11 +3,23 @@ import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testEngine } from '#engine/testing.ts';
-import { warnOfMissingBackups } from './backup-warning.ts';
+import { warnOfLeftOutFiles, warnOfMissingBackups } from './backup-warning.ts';
 import { backupsDir, forgetFailure, rememberFailure } from './backups.ts';
 
 const FAILURE = 'backup-failure.json';
 const HOUR_MS = 3_600_000;
+
+test('the owner reads once that files are missing in the newest backup, and again when others are', () => {
+  const { engine } = testEngine();
+  const { store, daemonOptions } = engine;
+  const told = () => store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').length;
+  const counts = ['', 'Readme', 'Readme', 'Readme, plan.pdf'].map((reason) => {
+    if (reason) rememberFailure(daemonOptions.dataDir, 'left-out.json', { reason });
+    warnOfLeftOutFiles(engine);
+    return told();
+  });
+  expect(counts).toEqual([0, 1, 1, 2]);
+});
 
 test('the owner reads once per series of failures that there are no new backups', () => {
   const { engine, clock } = testEngine();

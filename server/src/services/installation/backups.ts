@@ -25,10 +25,10 @@ export interface BackupFailure {
 }
 
 /**
- * The files with the failures: of backups, and of their copies off-site. No package contains the folder, so another
- * installation never takes them over.
+ * The files with the failures: of backups, of their copies off-site, and of single entries, which the newest backup does
+ * not contain. No package contains the folder, so another installation never takes them over.
  */
-type Failing = 'backup-failure.json' | 'off-site-failure.json';
+type Failing = 'backup-failure.json' | 'off-site-failure.json' | 'left-out.json';
 
 /** After this time without a new backup, something is wrong. */
 export const BACKUP_OVERDUE_MS = 36 * 3_600_000;

@@ -248,11 +248,12 @@ export const ERROR_CODES = [
     code: 'D601',
     title: 'Kein aktuelles Backup',
     cause:
-      'Das letzte Backup ist älter als 36 Stunden, es gibt noch keins, der Platz reicht nicht, oder die Kopie außer Haus ist gescheitert.',
+      'Das letzte Backup ist älter als 36 Stunden, es gibt noch keins, etwas fehlt darin, der Platz reicht nicht, oder die Kopie außer Haus ist gescheitert.',
     solution: [
       '`sudo norvd backup` jetzt ausführen.',
       'Reicht der Platz nicht, alte Backups in <daten>/backups löschen oder die Platte vergrößern. Norvd lässt immer 500 MB frei.',
       'Scheitert die Kopie außer Haus, `NORV_BACKUP_TARGET` und `NORV_BACKUP_PASSWORD` in /opt/norv/norv.env prüfen.',
+      'Fehlt eine Datei im Backup, heißt meist eine andere daneben fast gleich, etwa `Plan.pdf` und `plan.pdf`. Eine davon umbenennen.',
       'Server: Timer prüfen mit `systemctl list-timers norv-backup.timer`.',
       `Eigener Rechner: Die Zeilen für ein Backup in jeder Nacht stehen unter ${DOCS_URL}/guides/backup.`,
     ],

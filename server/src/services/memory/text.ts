@@ -51,11 +51,18 @@ export function contentWords(text: string): string[] {
   return [...found];
 }
 
-/** The quoted terms that the word index is asked for: each content word, and the parts of joined words. */
+/**
+ * The quoted terms that the word index is asked for: each content word, the parts of joined words, and large numbers
+ * also with or without the dots of their thousands.
+ */
 export function ftsTerms(text: string): string[] {
   const terms = new Set<string>();
   for (const word of contentWords(text)) {
-    const parts = word.split(/[-_.]/);
+    if (/^[1-9]\d{3,8}$/.test(word)) terms.add(quoted(word.replace(/\B(?=(?:\d{3})+$)/g, '.')));
+    const hasThousands = /^[1-9]\d{0,2}(?:\.\d{3}){1,2}$/.test(word);
+    if (hasThousands) terms.add(quoted(word.replaceAll('.', '')));
+    // The parts of such a number would find each date with a 12 in it.
+    const parts = hasThousands ? [word] : word.split(/[-_.]/);
     const isJoined = parts.length > 1;
     if (!isJoined || word.length <= JOINED_WORD_MAX) terms.add(quoted(word));
     if (!isJoined) continue;

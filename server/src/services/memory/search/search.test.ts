@@ -71,6 +71,16 @@ test('chunks of other people never displace those of the searcher, with and with
   }
 });
 
+test('an amount is found with and without the dots of its thousands', async () => {
+  const { store, turn, find } = memoryScene({ daemonOptions: { memory: { embedder: null } } });
+  const { chat } = testAgent(store);
+  turn(chat, 'Was kostet der Saal?', 'Die Saalmiete beträgt 1.946,50 € im Quartal.');
+  turn(chat, 'Was kostet der Flügel?', 'Der gebrauchte Flügel kostet 12500 Euro.');
+  for (const amount of ['1946', '1.946', '1946,50', '12.500', '12500 €']) {
+    expect([amount, (await find(amount, OWNER_ID)).length]).toEqual([amount, 1]);
+  }
+});
+
 test('a chunk written during a search does not inherit the scores of its reused row', async () => {
   const { store, memory, turn, find } = memoryScene({ daemonOptions: { memory: { embedder: null } } });
   const { chat } = testAgent(store);

@@ -17,11 +17,13 @@ export type Intent =
 type Kind =
   | 'bye'
   | 'thanks'
-  /** "That was all" or "go on". After a "nein", it shows that only an offer is declined. */
+  /** "That was all", "go on" or praise. After a "nein", it shows that nothing is called off. */
   | 'enough'
   /** A yes may accept an offer. */
   | 'yes'
   | 'polite'
+  /** "Warte" and "Moment" say nothing yet: the next words do. */
+  | 'wait'
   | 'no'
   /** "Lass das" may also be the reply to a question. */
   | 'leave'
@@ -51,11 +53,15 @@ const PHRASES: Record<Exclude<Kind, 'unknown'>, string> = {
   enough:
     'das war s,das wars,das war alles,das war s schon,das wars schon,das war s für heute,das wars für heute,das ist alles,' +
     'sonst nichts,nichts weiter,mehr nicht,alles gut,schon gut,passt schon,passt so,passt,kein problem,mach weiter,' +
-    'mach nur weiter,mach ruhig weiter,weiter so',
-  polite:
-    `${[...BACKCHANNELS].join(',')},perfekt,prima,toll,klasse,wunderbar,spitze,grossartig,hervorragend,bestens,top,schön,` +
+    'mach nur weiter,mach ruhig weiter,weiter so,mehr brauche ich nicht,mehr brauch ich nicht,sonst brauche ich nichts,' +
+    'das reicht,keine eile,kein stress,keine sorge,kein thema,kein ding,nicht schlimm,nicht so schlimm,nicht so wild,' +
+    'warte nicht,super,cool,krass,perfekt,prima,toll,klasse,wunderbar,spitze,grossartig,hervorragend,bestens,top,schön,' +
     'sehr gut,sehr schön,gut gemacht,lieb von dir,nett von dir,das ist lieb,das ist nett,das ist super,das ist gut,' +
-    'das ist perfekt,das ist toll,bitte,also,also dann,na dann,dann,na,so,ach,äh,ähm,du,mal,jetzt,sofort',
+    'das ist perfekt,das ist toll',
+  polite: 'bitte,also,also dann,na dann,dann,na,so,ach,äh,ähm,du,mal,jetzt,sofort',
+  wait:
+    'warte,warte mal,warte kurz,warte mal kurz,wart,wart mal,moment,moment mal,einen moment,sekunde,oh gott,um gottes willen,' +
+    'mist,oh mist,oje,hey',
   yes: 'ja,ja ja,jaja,jap,jo,okay,ok,o k,klar,alles klar,genau,gut,gern,gerne,ja gern,ja gerne,ja bitte,einverstanden',
   no: 'nein,nee,ne,nö',
   leave:
@@ -63,22 +69,46 @@ const PHRASES: Record<Exclude<Kind, 'unknown'>, string> = {
     'lass gut sein,lass es gut sein,lass das bleiben,lass es bleiben,nicht,doch nicht,lieber nicht,lieber doch nicht,' +
     'auf keinen fall,bloss nicht,mach das nicht,mach es nicht,mach s nicht,mach das doch nicht,mach das lieber nicht,' +
     'tu das nicht,nicht nötig,nicht mehr nötig,das ist nicht mehr nötig,das brauche ich nicht mehr,' +
-    'das brauch ich nicht mehr,brauche ich nicht mehr,brauch ich nicht mehr',
+    'das brauch ich nicht mehr,brauche ich nicht mehr,brauch ich nicht mehr,lass stecken,lass mal stecken,' +
+    'brauchst du nicht mehr,brauchst du nicht mehr machen,das brauchst du nicht mehr,musst du nicht mehr,' +
+    'musst du nicht mehr machen,das musst du nicht mehr',
   stop:
     'halt,stopp,stop,halt an,anhalten,abbrechen,brich ab,brich das ab,brich es ab,aufhören,hör auf,hör auf damit,' +
-    'hör damit auf,vergiss es,vergiss das,hat sich erledigt,das hat sich erledigt',
+    'hör damit auf,vergiss es,vergiss das,hat sich erledigt,das hat sich erledigt,stoppen,alles stopp,alles stoppen,' +
+    'kommando zurück',
 };
 
-const KINDS = new Map(
-  Object.entries(PHRASES).flatMap(([kind, phrases]) =>
+const KINDS = new Map<string, Kind>([
+  ...[...BACKCHANNELS].map((phrase) => [phrase, 'polite'] as const),
+  ...Object.entries(PHRASES).flatMap(([kind, phrases]) =>
     phrases.split(',').map((phrase) => [phrase, kind as Kind] as const),
   ),
-);
+]);
+/** A longer sentence tells something, and calls nothing off. */
+const STOP_PHRASES_MAX = 30;
 const PHRASE_WORDS_MAX = Math.max(...Array.from(KINDS.keys(), (phrase) => phrase.split(' ').length));
 
 /** Sentences that take back an order by its name: "Bestell die Stühle doch nicht." */
-const TAKES_BACK =
-  /^(?:(?:stopp?|abbrechen) .*|brich .* ab|hör .* auf|vergiss (?!.*\bnicht\b).*|lass .* (?:sein|bleiben)|.* (?:doch|lieber) nicht(?: mehr)?|(?:.* )?(?:brauche? ich|ich brauche?) .*nicht(?: mehr)?|.* hat sich erledigt)$/;
+const TAKES_BACK = new RegExp(
+  `^(?:${[
+    '(?:stopp?|abbrechen) (?!.*\\b(?:auch|danach|dann)\\b).*',
+    'brich .* ab',
+    'hör .* auf',
+    'vergiss (?!.*\\bnicht\\b).*',
+    'lass .* (?:sein|bleiben)',
+    '(?!.*\\bdich\\b).* (?:doch|lieber) nicht(?: mehr)?',
+    '(?!.*\\b(?:mehr brauche?|heute) )(?:.* )?(?:brauche? ich|ich brauche?) .*nicht(?: mehr)?',
+    '(?:.* )?hat sich (?:schon |inzwischen )?erledigt',
+    '(?:ach )?ich mache? (?:das|es|s) (?:.* )?selb(?:st|er)',
+  ].join('|')})$`,
+);
+/** Verbs for what can't be undone: "Schick sie noch nicht ab!" or "Nicht abschicken!" */
+const DOING =
+  '(?:ab|an|aus|be|ein|los|raus|ver|über|weg)?(?:schick|send|leg|stell|buch|weis|zahl|kauf|lösch|mach|schreib|trag|druck)';
+const FORBIDS = new RegExp(
+  `^(?:(?:und|aber|bitte|noch|doch|lieber) )*(?:${DOING}e? (?:.* )?nicht(?: (?:ab|an|aus|ein|los|raus|weg|mehr))?|` +
+    `nicht (?:.* )?${DOING}en|nicht an .*)$`,
+);
 /** An offer to which "Nein" may be the reply. */
 const OFFERS =
   /\b(?:(?:wenn|falls) du|soll ich|kann ich|könnte ich|möchtest|magst|willst|sag (?:ja|einfach|bescheid))\b/i;
@@ -102,10 +132,15 @@ export function intentOf(text: string, agentName: string, answer: string): Inten
     clause.some(({ kind }) => kind === 'unknown' || kind === 'leave' || kind === 'stop'),
   );
   if (first?.some(({ kind }) => kind === 'unknown')) {
+    if (first.length > STOP_PHRASES_MAX) return 'other';
     const said = first.map((phrase) => phrase.text).join(' ');
     const objection = said.replace(/^(?:(?:nein|nee|ne|nö|ach|oh) )+/, '');
     const isNo = clauses.slice(0, clauses.indexOf(first) + 1).some(([start]) => start?.kind === 'no');
-    return TAKES_BACK.test(said) || (isNo && !mayDecline && OBJECTS.test(objection)) ? 'stop' : 'other';
+    return TAKES_BACK.test(said) ||
+      FORBIDS.test(objection) ||
+      (isNo && !mayDecline && OBJECTS.test(objection))
+      ? 'stop'
+      : 'other';
   }
   if (first) return mayDecline && !first.some(({ kind }) => kind === 'stop') ? 'other' : 'stop';
   if (has('no')) {
@@ -114,11 +149,11 @@ export function intentOf(text: string, agentName: string, answer: string): Inten
     return has('enough') || (has('thanks') && has('bye')) ? 'farewell' : 'stop';
   }
   const isOffer = LEAVES_OPEN.test(answer);
-  if (has('bye', 'thanks')) {
+  if (has('bye', 'thanks') && !has('wait')) {
     const accepts = (isReply && has('yes', 'polite', 'enough')) || (isOffer && has('yes'));
     return accepts ? 'other' : 'farewell';
   }
-  return kinds.size === 0 || isReply || isOffer ? 'other' : 'polite';
+  return kinds.size === 0 || has('wait') || isReply || isOffer ? 'other' : 'polite';
 }
 
 /** The text without thanks, goodbyes and the agent's name, in lower case and without punctuation. */

@@ -37,6 +37,10 @@ export function settingLock(
   if (field === 'connectors') {
     return 'Das ändert nur der Besitzer, denn die Konnektoren gehören zu seinem Konto.';
   }
+  // A check-in runs in the owner's chat, with all apps that only the owner's chats can use, and nobody asks for it.
+  if (field === 'heartbeat') {
+    return 'Das ändert nur der Besitzer, denn beim Herzschlag arbeitet der Agent mit seinen Zugängen.';
+  }
   if (field === 'memory') return 'Das Gedächtnis eines Agenten für alle ändert nur der Besitzer.';
   // A shared agent at L3 acts for everybody without asking, with the logins of whoever talks to it.
   if (agent.level === 'L3' || (field === 'level' && value === 'L3')) {

@@ -140,7 +140,7 @@ describe('a change', () => {
   });
 
   it.each([
-    [{}, ['connectors']],
+    [{}, ['heartbeat', 'connectors']],
     [{ connectors: ['Gmail'] }, ['role', 'description', 'heartbeat', 'connectors']],
     [{ level: 'L3' }, ['role', 'description', 'heartbeat', 'connectors', 'effort', 'color']],
   ])('of an agent with %j by a member is refused where its profile is locked', (values, locked) => {

@@ -152,6 +152,27 @@ test('a message that waits can be taken back, and says if it had arrived', async
   expect(await field(page).inputValue()).toBe('');
 });
 
+test('who has left the chat reads that a message was too old to be sent', async () => {
+  const { chat } = await norvd.hire('Ida');
+  const { chat: other } = await norvd.hire('Jonas');
+  const page = await openPage('about:blank');
+  await page.clock.install();
+  await page.goto(`${norvd.url}/#/chats/${chat.id}`);
+  await page.route(SEND, (route) => (route.request().method() === 'POST' ? route.abort() : route.continue()));
+  await field(page).fill('Sag Weber ab');
+  await field(page).press('Enter');
+  await page.getByText(WAITS).waitFor();
+  await page.goto(`${norvd.url}/#/chats/${other.id}`);
+  await page.getByText(WAITS).waitFor({ state: 'detached' });
+  await page.clock.fastForward('03:00:00');
+  await page.unroute(SEND);
+  await page.clock.runFor(20_000);
+  await page.getByText('Eine Nachricht wurde nicht gesendet').waitFor();
+  await button(page, 'Zum Chat').click();
+  await expect.poll(() => field(page).inputValue()).toBe('Sag Weber ab');
+  expect(await norvd.sent(chat)).toEqual([]);
+});
+
 test('a voice memo that meets a dead line is sent after a reload', async () => {
   const { chat } = await norvd.hire('Dora');
   const { page, line } = await openChat(chat);

@@ -5,7 +5,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { isCeo } from '@norv/shared/team/people';
 import { theAgent } from '@norv/shared/text';
 import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
-import { postMessage, sendingError, useOutbox } from '../../chat/composer/outbox.ts';
+import { postMessage, sendingError, useOutbox, useShowsErrors } from '../../chat/composer/outbox.ts';
 import { api } from '../../client/api/index.ts';
 import { describeError } from '../../client/desktop.ts';
 import { setDraft } from '../../client/draft.ts';
@@ -62,6 +62,7 @@ export function useQuickCall({
   /** The chat that got the last text. */
   const [chatId, setChatId] = useState('');
   const { isWaiting } = useOutbox({ chatId });
+  useShowsErrors({ chatId });
 
   const takeUnsentText = () => [...queue.current.splice(0), text].filter(Boolean).join(' ');
 

@@ -1,13 +1,15 @@
 import { errorText } from '@norv/shared/errors';
 import type { Attachment, Message } from '@norv/shared/records/message';
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { draftOf, queueKey, setDraft } from '../../client/draft.ts';
 import { RequestError } from '../../client/http.ts';
+import { openChat } from '../../client/open-chat.ts';
 import { selectMyUserId } from '../../client/selectors.ts';
 import { sharedMap, useSharedEntry } from '../../client/shared-value.ts';
 import { getAppState } from '../../client/store.ts';
 import { keptList, randomId } from '../../client/wishes/kept.ts';
+import { toast } from '../../ui/layers/toast.tsx';
 import {
   attachmentQueue,
   type QueueItem,
@@ -57,6 +59,8 @@ class TakenOver extends Error {}
 const outboxes = sharedMap(EMPTY);
 /** The deliveries under way, by the keys of their outboxes. */
 const deliveries = new Map<string, AbortController>();
+/** The keys of the outboxes whose errors stand above a field at the moment. */
+const shown = new Set<string>();
 
 const kept = keptList<KeptMessage>('message', (_, { message, memoKey, files }) => {
   const { chatId, threadId } = message;
@@ -122,6 +126,15 @@ export function useOutbox({ chatId, threadId }: ChatOrThread): Outbox {
   return useSharedEntry(outboxes, queueKey(chatId, threadId));
 }
 
+/** Call this in the view that shows the error of the outbox. Without it, a failure is told wherever the person is. */
+export function useShowsErrors({ chatId, threadId }: ChatOrThread): void {
+  const key = queueKey(chatId, threadId);
+  useEffect(() => {
+    shown.add(key);
+    return () => void shown.delete(key);
+  }, [key]);
+}
+
 /** Why sending the last message failed; null if it didn't. */
 export function sendingError({ chatId, threadId }: ChatOrThread): string | null {
   return outboxes.get(queueKey(chatId, threadId)).error;
@@ -179,9 +192,20 @@ async function deliver(key: string): Promise<void> {
     const missing = isRefused ? await missingFiles(firstOf(key)) : [];
     returnToComposer(key, errorText(error));
     if (missing.length > 0) markMissing(key, missing);
+    if (!shown.has(key)) tellElsewhere(key);
   } finally {
     deliveries.delete(key);
   }
+}
+
+/** Says that a message has returned to its field, to a person who may have left the chat hours ago. */
+function tellElsewhere(key: string): void {
+  const [chatId = ''] = key.split('#');
+  toast.error('Eine Nachricht wurde nicht gesendet', {
+    description: outboxes.get(key).error,
+    duration: Number.POSITIVE_INFINITY,
+    action: { label: 'Zum Chat', onClick: () => openChat(chatId) },
+  });
 }
 
 /** Returns the message with its memo once that is uploaded; undefined if the memo was refused or removed. */

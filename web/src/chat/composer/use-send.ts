@@ -3,7 +3,7 @@ import { draftOf, queueKey, setDraft } from '../../client/draft.ts';
 import { stopSpeaking } from '../../client/events/speaking.ts';
 import { endTyping } from '../../client/events/typing.ts';
 import { useSlow } from '../../client/use-slow.ts';
-import { type ChatOrThread, postMessage, useOutbox } from './outbox.ts';
+import { type ChatOrThread, postMessage, useOutbox, useShowsErrors } from './outbox.ts';
 
 export interface Sending {
   /** Sends the text of the field. */
@@ -22,6 +22,7 @@ export interface Sending {
 
 export function useSend(place: ChatOrThread, onSent: (message: Message) => void): Sending {
   const { pending, isWaiting, error } = useOutbox(place);
+  useShowsErrors(place);
   const slow = useSlow(pending.length > 0);
 
   async function post(text: string, memoKey?: string): Promise<void> {

@@ -100,9 +100,9 @@ it('lets nothing run with the apps of a person who is left alone with agents', (
   expect(promises.map((id) => store.commitment(id)?.status)).toEqual(['open', 'cancelled']);
   expect(store.chatOwner(round)).toBe(tom);
   expect(store.routine(routine)?.status).toBe('paused');
-  expect(test.paused()).toEqual(['mittags', 'lage']);
+  expect(test.paused()).toEqual(['mittags', 'lage', 'eintrag']);
   expect(test.said().at(-1)).toBe(
-    'Mia ist nicht mehr im Team. Über diese Runde entscheidet jetzt Tom. Die Nur-lesen-Links von Mia gelten nicht mehr. Das kommt nicht mehr: „Erinnern“ (Do., 24.09., 08:00). Routinen und Zeitpläne pausieren, bis du sie wieder einschaltest.',
+    'Mia ist nicht mehr im Team. Über diese Runde entscheidet jetzt Tom. Die Nur-lesen-Links von Mia gelten nicht mehr. Das kommt nicht mehr: „Erinnern“ (Do., 24.09., 08:00). Routinen und Trigger von Live-Seiten pausieren, bis du sie wieder einschaltest.',
   );
 });
 

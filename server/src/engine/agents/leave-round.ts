@@ -89,7 +89,7 @@ export function leaveRound(
   const ended = sentences(wasAnswering && 'Die laufende Antwort wurde angehalten.', endedText(ends));
   const paused =
     pauses.routines.length + pauses.pageRules.length > 0
-      ? 'Routinen und Zeitpläne pausieren, bis du sie wieder einschaltest.'
+      ? 'Routinen und Trigger von Live-Seiten pausieren, bis du sie wieder einschaltest.'
       : '';
   const note = store.transaction(() => {
     if (heir) store.setRoundOwner(chatId, heir);
@@ -184,7 +184,8 @@ export function partingFrom(engine: Engine, chatId: string, person: string, leav
     );
   });
   const routines = all.routines.filter(({ status }) => status === 'active');
-  const pageRules = all.pages.flatMap(({ id }) => activeRules(engine, id));
+  // People who have left may still know the webhook of a page, and may have ordered what its entries start.
+  const pageRules = all.pages.flatMap(({ id }) => activeRules(engine, id, { withDataRules: true }));
   return {
     ends: { ...NOTHING, tasks, promises, links: all.pages.filter(({ id }) => hasLinkOf(engine, id, person)) },
     pauses: alone ? { ...NOTHING, routines, pageRules } : NOTHING,
@@ -255,7 +256,7 @@ function pause({ routines, live }: Engine, pauses: Ending): void {
     attempt('Routine pausieren', () => routines.change(id, { status: 'paused' }));
   }
   for (const { artifactId, name } of pauses.pageRules) {
-    attempt('Zeitplan pausieren', () => live.setTriggerPaused(artifactId, name, true));
+    attempt('Trigger pausieren', () => live.setTriggerPaused(artifactId, name, true));
   }
 }
 

@@ -28,6 +28,15 @@ const PAGE: LiveSchema = {
   triggers: { mittags: { when: { schedule: 'täglich 12:00' }, instruction: 'Sieh nach' } },
 };
 
+/** A page that a webhook fills, too. */
+const SHOP: LiveSchema = {
+  datasets: { ...PAGE.datasets, orders: {} },
+  triggers: {
+    ...PAGE.triggers,
+    neu: { when: { dataset: 'orders', changed: true }, instruction: 'Sieh nach' },
+  },
+};
+
 type State = 'goes on' | 'paused' | 'over';
 
 /** An office in which every chat has something of each kind. */
@@ -83,7 +92,7 @@ function fill(engine: Engine, name: string, chatId: string, agentId: string): vo
   expect(store.routine(routine)?.status).toBe('active');
   const artifact = { id: `art_${name}`, agentId, chatId, title: `Seite ${name}`, path: `/${name}`, bytes: 1 };
   store.createArtifact({ ...artifact, kind: 'html' });
-  engine.live.enable(artifact.id, PAGE);
+  engine.live.enable(artifact.id, store.isRound(chatId) ? SHOP : PAGE);
   if (store.chat(chatId)?.type === 'norv') runMission(engine, chatId, agentId, person);
 }
 

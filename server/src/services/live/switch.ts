@@ -211,7 +211,8 @@ function fitData(
       hold(live, artifactId, name);
     } else if (app_bound === 1) {
       if (isListed && !lostTool && appBound(schema, name)) continue;
-      if (before?.source?.kind === 'app') removeDataset(live, artifactId, name);
+      // A renamed dataset may have taken the name of a source.
+      if (before?.source?.kind === 'app' && !entered_by) removeDataset(live, artifactId, name);
       else hold(live, artifactId, name);
     } else if (!isListed && before) {
       if (entered_by) announceRemoval(live, artifactId, name);

@@ -101,6 +101,12 @@ test('a dataset that the agent has renamed keeps its data, its webhook and its p
   rebuild({ orders: {}, offen: { source: { kind: 'norv', what: 'tasks' } } });
   rebuild({ offen: { renamedFrom: 'orders' } });
   expect(live.values('art_1')).toEqual({ offen: nrs(1, 2, 4) });
+  // Beside an app, a person decides about the entries first.
+  const source = { kind: 'app', tool: 'lager__list', input: {} };
+  rebuild({ offen: { writable: 'user' }, lager: { source } });
+  order(5);
+  rebuild({ lager: { renamedFrom: 'offen' } });
+  expect(live.heldDatasets('art_1')).toMatchObject([{ name: 'lager', value: nrs(1, 2, 4, 5) }]);
 
   const refused = (datasets: object) => () => normalizeSchema({ datasets });
   expect(refused({ a: { renamedFrom: 'b' }, b: {} })).toThrow('„b“ steht noch im schema');

@@ -108,7 +108,7 @@ export function putInto(live: LiveArtifacts, artifact: LiveArtifact, key: string
   if (!kept) return;
   const isBound = appBound(schema, into);
   // The value of a source goes with it.
-  const isOfSource = current?.origin === 'app' || current?.origin === 'norv';
+  const isOfSource = current?.entered_by === null && (current.origin === 'app' || current.origin === 'norv');
   if (isOfSource) deleteData(store, id, into);
   const value = current && !isOfSource ? united(into, kept, current) : kept.value;
   const history = `UPDATE artifact_data_history SET name = ?, app_bound = min(app_bound, ?)

@@ -2,6 +2,7 @@ import type { HarnessOrderState } from '@norv/shared/harness';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { AppState, User } from '@norv/shared/records/state';
+import { CEO_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { type Caller, FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { openPage, startWithPage } from './support/page.ts';
@@ -169,6 +170,9 @@ test('without a model, the start screen and the settings say so and how to get o
   await dialog.getByText('installiere Claude Code').waitFor();
   await dialog.getByText('nur zur Probe', { exact: true }).first().waitFor();
   expect(await dialog.getByText('bereit', { exact: true }).count()).toBe(0);
+  await page.keyboard.press('Escape');
+  await page.goto(`${daemon.url}/#/agents/${CEO_ID}`);
+  await page.getByRole('main').getByText('nur zur Probe', { exact: true }).first().waitFor();
 
   // A member can't install anything on the daemon's machine.
   const { code } = (await daemon.api<{ code: PairingCode }>('POST', '/api/users', { name: 'Mia' })).body;

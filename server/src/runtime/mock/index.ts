@@ -62,7 +62,7 @@ export class MockAdapter implements RuntimeAdapter {
   }
 
   async check() {
-    return { ready: true, hint: 'Mock-Runtime (keine echten Modellaufrufe)' };
+    return { ready: true, hint: 'Deine Agenten antworten nur zur Probe, ohne Modell.' };
   }
 
   start(input: RunInput): RunHandle {

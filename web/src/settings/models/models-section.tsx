@@ -63,7 +63,6 @@ function MockNotice() {
 function HarnessBlock({ info, state }: { info: HarnessInfo; state: HarnessStatus | undefined }) {
   const isOwner = useIsOwner();
   const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
-  const isMock = useIsMock();
   const names = agents.filter(({ harness }) => harness === info.id).map(({ name }) => name);
   return (
     <div className="border-t border-line pt-6 pb-8">
@@ -82,13 +81,7 @@ function HarnessBlock({ info, state }: { info: HarnessInfo; state: HarnessStatus
             {state?.version && <span className="font-mono text-label"> {state.version}</span>}
           </span>
         }
-        action={
-          isMock && state?.ready ? (
-            <ToneBadge tone="neutral">nur zur Probe</ToneBadge>
-          ) : (
-            <HarnessStateBadge st={state} />
-          )
-        }
+        action={<HarnessStateBadge st={state} />}
       >
         {!isOwner ? (
           <p className="text-text-3">Anmelden und abmelden kann nur der Besitzer.</p>

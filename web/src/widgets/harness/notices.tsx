@@ -6,11 +6,14 @@ import { Skeleton } from '../../ui/display/skeleton.tsx';
 import { TriangleAlertIcon } from '../../ui/icons.ts';
 import { Alert } from '../../ui/layout/card.tsx';
 import { type StatusInfo, ToneBadge } from '../records/status.tsx';
+import { useIsMock } from './mock.ts';
 import { useHarnessFallbackText } from './state.ts';
 
 /** Shows in one or two words whether a harness is ready. */
 export function HarnessStateBadge({ st: status }: { st: HarnessStatus | null | undefined }) {
+  const isMock = useIsMock();
   if (!status) return <Skeleton className="h-5 w-20" />;
+  if (isMock && status.ready) return <ToneBadge tone="neutral">nur zur Probe</ToneBadge>;
   const { label, tone } = harnessStateInfo(status);
   return <ToneBadge tone={tone}>{label}</ToneBadge>;
 }

@@ -11,7 +11,6 @@ import { HarnessSignInCard } from '../../widgets/harness/sign-in-card.tsx';
 import { useHarnessStatus, useNewestHarnessState } from '../../widgets/harness/state.ts';
 import { useMachineName } from '../../widgets/records/machine-name.ts';
 import { SettingsGroup } from '../../widgets/records/settings.tsx';
-import { ToneBadge } from '../../widgets/records/status.tsx';
 import { ClaudeTokenPanel } from './claude-token-panel.tsx';
 import { HarnessOrderPanel } from './harness-order-panel.tsx';
 

@@ -55,13 +55,15 @@ const PHRASES: Record<Exclude<Kind, 'unknown'>, string> = {
     'sonst nichts,nichts weiter,mehr nicht,alles gut,schon gut,passt schon,passt so,passt,kein problem,mach weiter,' +
     'mach nur weiter,mach ruhig weiter,weiter so,mehr brauche ich nicht,mehr brauch ich nicht,sonst brauche ich nichts,' +
     'das reicht,keine eile,kein stress,keine sorge,kein thema,kein ding,nicht schlimm,nicht so schlimm,nicht so wild,' +
-    'warte nicht,super,cool,krass,perfekt,prima,toll,klasse,wunderbar,spitze,grossartig,hervorragend,bestens,top,schön,' +
+    'warte nicht,nichts,nichts mehr,nix,vergiss es nicht,vergiss das nicht,vergiss es bitte nicht,' +
+    'vergiss das bitte nicht,super,cool,krass,perfekt,prima,toll,klasse,wunderbar,spitze,grossartig,hervorragend,' +
+    'bestens,top,schön,' +
     'sehr gut,sehr schön,gut gemacht,lieb von dir,nett von dir,das ist lieb,das ist nett,das ist super,das ist gut,' +
     'das ist perfekt,das ist toll',
   polite: 'bitte,also,also dann,na dann,dann,na,so,ach,äh,ähm,du,mal,jetzt,sofort',
   wait:
-    'warte,warte mal,warte kurz,warte mal kurz,wart,wart mal,moment,moment mal,einen moment,sekunde,oh gott,um gottes willen,' +
-    'mist,oh mist,oje,hey',
+    'warte,warte mal,warte kurz,warte mal kurz,wart,wart mal,moment,moment mal,einen moment,sekunde,oh gott,' +
+    'um gottes willen,um himmels willen,ups,scheisse,mist,oh mist,oje,hey',
   yes: 'ja,ja ja,jaja,jap,jo,okay,ok,o k,klar,alles klar,genau,gut,gern,gerne,ja gern,ja gerne,ja bitte,einverstanden',
   no: 'nein,nee,ne,nö',
   leave:
@@ -75,7 +77,7 @@ const PHRASES: Record<Exclude<Kind, 'unknown'>, string> = {
   stop:
     'halt,stopp,stop,halt an,anhalten,abbrechen,brich ab,brich das ab,brich es ab,aufhören,hör auf,hör auf damit,' +
     'hör damit auf,vergiss es,vergiss das,hat sich erledigt,das hat sich erledigt,stoppen,alles stopp,alles stoppen,' +
-    'kommando zurück',
+    'kommando zurück,zurück,halt mal kurz,stoppt das',
 };
 
 const KINDS = new Map<string, Kind>([
@@ -96,7 +98,7 @@ const TAKES_BACK = new RegExp(
     'hör .* auf',
     'vergiss (?!.*\\bnicht\\b).*',
     'lass .* (?:sein|bleiben)',
-    '(?!.*\\bdich\\b).* (?:doch|lieber) nicht(?: mehr)?',
+    '(?!.*\\b(?:dich|gibt|kann|weiss|glaube?)\\b).* (?:doch|lieber) nicht(?: mehr)?',
     '(?!.*\\b(?:mehr brauche?|heute) )(?:.* )?(?:brauche? ich|ich brauche?) .*nicht(?: mehr)?',
     '(?:.* )?hat sich (?:schon |inzwischen )?erledigt',
     '(?:ach )?ich mache? (?:das|es|s) (?:.* )?selb(?:st|er)',
@@ -106,21 +108,25 @@ const TAKES_BACK = new RegExp(
 const DOING =
   '(?:ab|an|aus|be|ein|los|raus|ver|über|weg)?(?:schick|send|leg|stell|buch|weis|zahl|kauf|lösch|mach|schreib|trag|druck)';
 const FORBIDS = new RegExp(
-  `^(?:(?:und|aber|bitte|noch|doch|lieber) )*(?:${DOING}e? (?:.* )?nicht(?: (?:ab|an|aus|ein|los|raus|weg|mehr))?|` +
+  '^(?!.*\\b(?:ich|wir|dass|geht)\\b)(?:(?:und|aber|bitte|noch|doch|lieber) )*' +
+    `(?:${DOING}e? (?:.* )?nicht(?: (?:ab|an|aus|ein|los|raus|weg|mehr))?|` +
     `nicht (?:.* )?${DOING}en|nicht an .*)$`,
 );
 /** An offer to which "Nein" may be the reply. */
 const OFFERS =
   /\b(?:(?:wenn|falls) du|soll ich|kann ich|könnte ich|möchtest|magst|willst|sag (?:ja|einfach|bescheid))\b/i;
+/** Words that only get the agent's attention for more: "Halt, noch was: mit Skonto." */
+const ADDS = /^\W*(?:halt|stopp?)\W+(?:noch (?:et)?was|noch eins|eins noch|eine sache noch)\b/i;
 /** What follows a "nein" that objects to the work: "Nein, nicht an Müller." */
 const OBJECTS =
-  /^(?:nicht|keine?[nmrs]?|doch|lieber|sondern|falsch|anders|(?:et)?was anderes|das (?:ist falsch|stimmt nicht)|ich mein)/;
+  /^(?:nicht\b|keine?[nmrs]?|doch|lieber|sondern|falsch|anders|(?:et)?was anderes|das (?:ist falsch|stimmt nicht)|ich mein)/;
 
 /**
  * What the words mean for the work that the agent is doing. `answer` is what the agent has said so far: after a question,
  * "Nein" and "Perfekt, danke" are replies.
  */
 export function intentOf(text: string, agentName: string, answer: string): Intent {
+  if (ADDS.test(text)) return 'other';
   const isReply = answer.trimEnd().endsWith('?');
   const mayDecline = isReply || OFFERS.test(answer);
   const clauses = text.split(/[.,!?…;:–—]+/).map((clause) => phrasesOf(clause, agentName));
@@ -145,8 +151,8 @@ export function intentOf(text: string, agentName: string, answer: string): Inten
   if (first) return mayDecline && !first.some(({ kind }) => kind === 'stop') ? 'other' : 'stop';
   if (has('no')) {
     if (mayDecline) return 'other';
-    // "Nein danke, tschüss!" declines further help.
-    return has('enough') || (has('thanks') && has('bye')) ? 'farewell' : 'stop';
+    // "Nein danke, tschüss!" and "Nein, alles klar, tschüss!" decline further help.
+    return has('enough') || (has('bye') && has('thanks', 'yes')) ? 'farewell' : 'stop';
   }
   const isOffer = LEAVES_OPEN.test(answer);
   if (has('bye', 'thanks') && !has('wait')) {

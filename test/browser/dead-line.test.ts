@@ -1,3 +1,4 @@
+import { fields } from '@norv/shared/json';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
@@ -46,6 +47,36 @@ test.each(['held', 'lost'] as const)(
   },
 );
 
+test('what waits for the line arrives in its order, and a stop first', async () => {
+  const { chat } = await norvd.hire('Karla', { connectors: ['Mail'] });
+  const { page, line } = await openChat(chat);
+  const approve = async (subject: string) => {
+    const mail = { to: ['weber@example.com'], subject, body: 'Bitte zahlen.' };
+    norvd.answer(subject, toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
+    await norvd.say(chat, subject);
+    await button(page, 'Erlauben').waitFor();
+    line.set('down');
+    await button(page, 'Erlauben').click();
+    await page.getByText('Deine Freigabe wird wiederholt').waitFor();
+  };
+  const arrived = async () => {
+    line.set('up');
+    await page.getByText('Deine Freigabe wird wiederholt').waitFor({ state: 'detached' });
+    await norvd.atRest();
+    return norvd.connectorCalls().map(({ input }) => fields(input).subject);
+  };
+  await approve('Mahnung eins');
+  await field(page).fill('Danke, super!');
+  await field(page).press('Enter');
+  await page.getByText(WAITS).waitFor();
+  expect(await arrived()).toContain('Mahnung eins');
+
+  await approve('Mahnung zwei');
+  await button(page, 'Stoppen').click();
+  await page.getByText('wird gestoppt, sobald norvd antwortet …').waitFor();
+  expect(await arrived()).not.toContain('Mahnung zwei');
+});
+
 test('an approval that has waited for hours is asked again instead of sent', async () => {
   const { chat } = await norvd.hire('Frieda', { connectors: ['Mail'] });
   const mail = { to: ['spaet@example.com'], subject: 'Rechnung', body: 'Bitte zahlen.' };
@@ -64,6 +95,29 @@ test('an approval that has waited for hours is asked again instead of sent', asy
   expect((await norvd.openCard(chat)).card).toMatchObject({ status: 'open' });
   await button(page, 'Erlauben').click();
   await page.getByText('Gut.', { exact: true }).first().waitFor();
+});
+
+test('an answer that did not arrive in time is still in its field after a reload', async () => {
+  const { chat } = await norvd.hire('Lena');
+  const { chat: asking } = await norvd.hire('Mona');
+  const ask = ownToolStep('ask_question', { question: 'Wohin?' });
+  norvd.answer('Lass Mona planen', delegateStep('Mona', 'Reise planen', ask), '#say Gut.');
+  await norvd.say(chat, 'Lass Mona planen');
+  await norvd.openCard(asking);
+  const page = await openPage('about:blank');
+  await page.clock.install();
+  await page.goto(`${norvd.url}/#/chats/${asking.id}`);
+  await page.route(/\/answer$/, (route) => route.abort());
+  const answer = page.getByRole('textbox', { name: 'Eigene Antwort' });
+  await answer.fill('Nach Bologna');
+  await answer.press('Enter');
+  await page.getByText('Deine Antwort wird wiederholt').waitFor();
+  await page.reload();
+  await answer.waitFor();
+  await page.clock.fastForward('03:00:00');
+  await page.clock.runFor(20_000);
+  await page.getByRole('alert').getByText('Entscheide noch einmal.').waitFor();
+  expect(await answer.inputValue()).toBe('Nach Bologna');
 });
 
 test('a stop on a dead line says so, arrives later, and spares the next answer', async () => {

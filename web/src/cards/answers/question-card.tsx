@@ -1,6 +1,7 @@
 import { ofAgent, theAgent } from '@norv/shared/text';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { draftKey, useDraft } from '../../client/draft.ts';
 import { selectAgent, useCardDisplay } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -68,11 +69,12 @@ export function QuestionCard({ message, card }: MessageCardProps<'question'>) {
 }
 
 function Answers({ message, card }: MessageCardProps<'question'>) {
-  const [own, setOwn] = useState('');
+  // The text stays in the field until it has arrived, because the answer may wait for the line and then be too old.
+  const [own, setOwn] = useDraft(draftKey(message.id));
   const { busy, decide } = useDecision(toastError);
 
-  function send(text: string): void {
-    if (text.trim()) void decide(() => api.answer(message.id, text));
+  async function send(text: string): Promise<void> {
+    if (text.trim() && (await decide(() => api.answer(message.id, text)))) setOwn('');
   }
 
   return (
@@ -83,7 +85,7 @@ function Answers({ message, card }: MessageCardProps<'question'>) {
             <Button
               key={option}
               disabled={busy}
-              onClick={() => send(option)}
+              onClick={() => void send(option)}
               className="rounded-[1.25rem] py-2 text-left wrap-anywhere"
             >
               {option}
@@ -99,10 +101,10 @@ function Answers({ message, card }: MessageCardProps<'question'>) {
             value={own}
             onChange={(event) => setOwn(event.target.value)}
             onKeyDown={(event) => {
-              if (isEnter(event)) send(own);
+              if (isEnter(event)) void send(own);
             }}
           />
-          <Button disabled={busy || !own.trim()} onClick={() => send(own)}>
+          <Button disabled={busy || !own.trim()} onClick={() => void send(own)}>
             Senden
           </Button>
         </div>

@@ -46,6 +46,7 @@ export async function deliverMessage(message: Message, delivery: Delivery): Prom
     {
       id: message.id,
       wanted,
+      isStop: isStopCommand(message),
       signal: arrival.signal,
       onAttempt: (until) => onWaiting(until === null),
     },

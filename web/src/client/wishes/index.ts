@@ -119,6 +119,7 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
       {
         id,
         wanted: wish.wanted,
+        isStop: ENDING.has(name),
         signal: own.stop.signal,
         onAttempt(until) {
           own.until = until ?? 0;

@@ -10,6 +10,9 @@ const LAST_ANSWER_MS = 60_000;
 const FIRST_PAUSE_MS = 1000;
 const LAST_PAUSE_MS = 10_000;
 
+/** Requests that wait for the line. `turn` resolves when the next ones may go. */
+const late = new Set<{ order: number; turn: Promise<void> }>();
+
 /** How far the daemon's clock is ahead of this one. Learned when the daemon refuses an attempt as late. */
 let clockAheadMs = 0;
 
@@ -17,6 +20,8 @@ export interface Repeated {
   id: string;
   /** When the person wanted it, in epoch milliseconds. */
   wanted: number;
+  /** A stop, which also means what was wanted before it and hasn't arrived. */
+  isStop: boolean;
   /** Ends the attempts. */
   signal: AbortSignal;
   /**
@@ -29,14 +34,25 @@ export interface Repeated {
 /**
  * Repeats a request until the daemon has answered, and returns its answer. The attempts have one id, so the daemon carries
  * it out once. Rejects if the daemon refuses it, with an error of `send` itself, or with the reason of `signal`.
+ *
+ * Requests that wait for the line arrive in the order in which the person wanted them: a message would close the card
+ * whose approval came before it. Only a stop goes first.
  */
 export async function untilAnswered<T>(
-  { id, wanted, signal, onAttempt }: Repeated,
+  { id, wanted, isStop, signal, onAttempt }: Repeated,
   send: (mark: WishMark, signal: AbortSignal) => Promise<T>,
 ): Promise<T> {
+  const order = isStop ? 0 : wanted;
   let answerMs = FIRST_ANSWER_MS;
-  for (;;) {
+  for (let endTurn = () => {}; ; ) {
+    const earlier = [...late].filter((one) => one.order < order);
+    if (earlier.length > 0) {
+      onAttempt?.(null);
+      await Promise.all(earlier.map(({ turn }) => turn));
+    }
     signal.throwIfAborted();
+    // The daemon may need minutes for an answer.
+    setTimeout(endTurn, FIRST_ANSWER_MS);
     const now = Date.now();
     const overdue = new AbortController();
     const timer = setTimeout(() => overdue.abort(), answerMs);
@@ -56,11 +72,27 @@ export async function untilAnswered<T>(
       if (!isMissingAnswer(error) && !overdue.signal.aborted) throw error;
     } finally {
       clearTimeout(timer);
+      endTurn();
     }
     if (overdue.signal.aborted) answerMs = Math.min(2 * answerMs, LAST_ANSWER_MS);
     onAttempt?.(null);
+    endTurn = waitInOrder(order, signal);
     await untilDaemonAnswers(signal);
   }
+}
+
+/** Lets later requests wait for this one. Returns the function that ends it, as `signal` does. */
+function waitInOrder(order: number, signal: AbortSignal): () => void {
+  const end = new AbortController();
+  const turn = new Promise<void>((resolve) => {
+    AbortSignal.any([end.signal, signal]).addEventListener('abort', () => {
+      late.delete(entry);
+      resolve();
+    });
+  });
+  const entry = { order, turn };
+  late.add(entry);
+  return () => end.abort();
 }
 
 /** How long an upload may take on a new connection before another change of connection ends it. */

@@ -3,9 +3,10 @@ import { HttpError } from '#base/http-error.ts';
 import { readWords } from './syntax.ts';
 import { commandTemplate, urlTemplate } from './templates.ts';
 
-const ADD_COMMAND = ['claude', 'mcp', 'add'];
+const ADD_COMMANDS = ['claude mcp add', 'codex mcp add'];
+const ADD_COMMAND_WORDS = 3;
 
-/** The options of `claude mcp add` that take the next word. All others are ignored. */
+/** The options of the add commands that take the next word. All others are ignored. */
 const ADD_OPTIONS = new Map<string, 'env' | 'transport' | 'header' | 'scope'>([
   ['-e', 'env'],
   ['--env', 'env'],
@@ -15,6 +16,8 @@ const ADD_OPTIONS = new Map<string, 'env' | 'transport' | 'header' | 'scope'>([
   ['--header', 'header'],
   ['-s', 'scope'],
   ['--scope', 'scope'],
+  // The variable's value stays on the other machine, so the person enters the token here.
+  ['--bearer-token-env-var', 'scope'],
 ]);
 
 interface AddOptions {
@@ -24,14 +27,15 @@ interface AddOptions {
   transport?: string;
 }
 
-/** The template of a pasted command line, which either starts a server or is `claude mcp add`. Throws 400. */
+/** The template of a pasted command line, which either starts a server or adds one to Claude or Codex. Throws 400. */
 export function fromCommandLine(line: string): AppTemplate {
   const words = readWords(line.replace(/\\\r?\n/g, ' '));
-  if (!ADD_COMMAND.every((word, index) => words[index] === word)) return fromWords('', words, new Map());
+  const isAddCommand = ADD_COMMANDS.includes(words.slice(0, ADD_COMMAND_WORDS).join(' '));
+  if (!isAddCommand) return fromWords('', words, new Map());
 
   const separator = words.includes('--') ? words.indexOf('--') : words.length;
   const { positional, variables, headers, transport } = readAddOptions(
-    words.slice(ADD_COMMAND.length, separator),
+    words.slice(ADD_COMMAND_WORDS, separator),
   );
   const [name = '', address = ''] = positional;
   const command = words.slice(separator + 1);

@@ -66,6 +66,14 @@ it.each([
       },
     },
   ],
+  [
+    'codex mcp add notiz --env TOKEN=geheim -- npx -y notiz-mcp',
+    { name: 'notiz', command: { args: ['-y', 'notiz-mcp'], env: [{ name: 'TOKEN', value: 'geheim' }] } },
+  ],
+  [
+    'codex mcp add notiz --bearer-token-env-var TOKEN --url https://a.example/mcp',
+    { name: 'notiz', url: 'https://a.example/mcp' },
+  ],
   ['server --stdio', { name: 'server' }],
   ['server --token geheim postgres://mia:geheim@db/x', { name: 'server' }],
   ['uvx --index-url https://mia:geheim@pakete.example notiz', { name: 'Notiz' }],

@@ -67,8 +67,7 @@ export function MemoryHitList({ query, filter, version, onChanged }: MemoryHitLi
             )}
           </div>
           <p className="text-label text-pretty text-text-3">
-            Gefunden über Bedeutung (Vektor), Stichwort (BM25) und Teilwort (Trigramm), zusammengeführt per
-            Reciprocal Rank Fusion. Stand {formatDay(Date.now())}.
+            Gefunden nach Bedeutung, Stichwort und Teilwort. Stand {formatDay(Date.now())}.
           </p>
         </>
       )}

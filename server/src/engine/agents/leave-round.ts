@@ -22,7 +22,9 @@ import {
   type Ending,
   endingWithChats,
   endWork,
+  isOrder,
   joined,
+  lossesByPerson,
   NOTHING,
   type Parting,
   promiseText,
@@ -75,8 +77,10 @@ export function leaveRound(
 
   // End the work while the person is still there: a kill in between must not leave it to those who stay.
   const { ends, pauses } = partingFrom(engine, chatId, person, leavesTeam);
+  const lost = endedText(engine, ends);
   const wasAnswering = isAlone && groups.stop(chatId);
   endWork(engine, ends, `${gone}.`);
+  engine.waiting.drop(ends.waiting);
   pause(engine, pauses);
   const missed = ownReminders(engine, chatId, person);
   if (heir) {
@@ -86,7 +90,7 @@ export function leaveRound(
     }
   }
 
-  const ended = sentences(wasAnswering && 'Die laufende Antwort wurde angehalten.', endedText(ends));
+  const ended = sentences(wasAnswering && 'Die laufende Antwort wurde angehalten.', lost);
   const paused =
     pauses.routines.length + pauses.pageRules.length > 0
       ? 'Routinen und Trigger von Live-Seiten pausieren, bis du sie wieder einschaltest.'
@@ -113,10 +117,10 @@ export function leaveRound(
   if (note) engine.emitMessage(note, heir !== null);
   emitChat(engine, chatId);
   // The question before has named only what ends.
-  const lost = sentences(by !== person && ended, missed);
-  const place = leavesTeam || !lost ? null : store.norvChat(null, person);
+  const news = sentences(by !== person && ended, missed);
+  const place = leavesTeam || !news ? null : store.norvChat(null, person);
   if (!place) return;
-  const text = `Du bist nicht mehr in der Runde „${store.chat(chatId)?.title}“. ${lost}`;
+  const text = `Du bist nicht mehr in der Runde „${store.chat(chatId)?.title}“. ${news}`;
   attempt('Verlorenes melden', () => tellPeople(engine, place.id, text));
 }
 
@@ -155,13 +159,14 @@ export function endOrdersLeftBehind(engine: Engine): void {
     const isLeftBehind = (person: string | null, created = '') => created <= (former.get(person ?? '') ?? '');
     const ending = {
       ...ends,
+      waiting: [],
       tasks: ends.tasks.filter(({ id }) => isLeftBehind(store.taskRequester(id), store.task(id)?.created)),
       promises: ends.promises.filter(({ messageId, created }) =>
         isLeftBehind(store.requesterAt(chatId, messageId), created),
       ),
     };
     endWork(engine, ending, LEFT_BEHIND);
-    const ended = endedText(ending);
+    const ended = endedText(engine, ending);
     if (ended) attempt('Verlorenes melden', () => tellPeople(engine, chatId, `${LEFT_BEHIND} ${ended}`));
   }
 }
@@ -187,7 +192,14 @@ export function partingFrom(engine: Engine, chatId: string, person: string, leav
   // People who have left may still know the webhook of a page, and may have ordered what its entries start.
   const pageRules = all.pages.flatMap(({ id }) => activeRules(engine, id, { withDataRules: true }));
   return {
-    ends: { ...NOTHING, tasks, promises, links: all.pages.filter(({ id }) => hasLinkOf(engine, id, person)) },
+    ends: {
+      ...NOTHING,
+      tasks,
+      promises,
+      links: all.pages.filter(({ id }) => hasLinkOf(engine, id, person)),
+      // An agent would carry them out with the apps of the one who remains.
+      waiting: alone ? all.waiting.filter(isOrder) : [],
+    },
     pauses: alone ? { ...NOTHING, routines, pageRules } : NOTHING,
   };
 }
@@ -224,9 +236,10 @@ export function chatsOnlyOf({ store }: Pick<Engine, 'store'>, person: string): s
   return own.flatMap(({ id }) => (store.sharedRound(id) ? [] : id));
 }
 
-function endedText({ tasks, promises }: Ending): string {
-  const cancelled = tasks.map(({ title }) => `„${title}“`);
-  const lost = promises.map(promiseText);
+function endedText(engine: Engine, ending: Ending): string {
+  const cancelled = ending.tasks.map(({ title }) => `„${title}“`);
+  // All people of the round have lost the same.
+  const [lost = []] = lossesByPerson(engine, ending).values();
   return sentences(
     cancelled.length > 0 && `Abgebrochen: ${cancelled.join(', ')}.`,
     lost.length > 0 && `Das kommt nicht mehr: ${lost.join(', ')}.`,

@@ -255,7 +255,7 @@ function listed(engine: LossEngine, ending: Ending, asker: string): Loss[] {
 }
 
 /** Whether a live page or its webhook has ordered the turn. */
-function isOrder({ cause }: WaitingTurn): boolean {
+export function isOrder({ cause }: Pick<WaitingTurn, 'cause'>): boolean {
   return cause === 'artifact' || cause === 'trigger';
 }
 

@@ -24,7 +24,7 @@ import { chatColumn } from '../messages/column.ts';
 import { ChatProjectPicker } from './chat-project-picker.tsx';
 import { ComposerField } from './composer-field.tsx';
 import { ComposerTools } from './composer-tools.tsx';
-import { takeBack } from './outbox.ts';
+import { isSentMemo, takeBack, useOutbox } from './outbox.ts';
 import { SendButton, StopButton } from './send-button.tsx';
 import { Suggestions } from './suggestions.tsx';
 import { useSend } from './use-send.ts';
@@ -84,14 +84,16 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   const speechReady = useAppStore(({ app }) => app?.speech?.ready === true);
   const [text, setText] = useComposerDraft(chat.id, threadId);
   const place = { chatId: chat.id, threadId };
+  const outbox = useOutbox(place);
   const sending = useSend(place, onSent);
   const voice = useVoiceMemo(place, sending.sendMemo);
   // The dialog is loaded when it first opens, and then stays mounted so that it can fade out.
   const [askedForKey, setAskedForKey] = useState(false);
   if (voice.askingForKey && !askedForKey) setAskedForKey(true);
 
-  const uploading = drafts.list.some(({ status }) => status === 'loading' || status === 'waiting');
-  const ready = drafts.list.some(({ status }) => status === 'done');
+  const files = drafts.list.filter((item) => !isSentMemo(outbox, item));
+  const uploading = files.some(({ status }) => status === 'loading' || status === 'waiting');
+  const ready = files.some(({ status }) => status === 'done');
   const canSend = (text.trim() !== '' || ready) && !uploading;
   const missionAsks = useAppStore(({ needsYou }) =>
     needsYou.some(({ chatId, card }) => chatId === chat.id && card?.type === 'mission-check'),

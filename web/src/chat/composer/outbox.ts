@@ -79,7 +79,9 @@ export function postMessage(
   text: string,
   memoKey?: string,
 ): Promise<Message | undefined> {
-  const attachments = takeReady(queueKey(place.chatId, place.threadId));
+  const key = queueKey(place.chatId, place.threadId);
+  const isFree = (item: QueueItem) => !isSentMemo(outboxes.get(key), item);
+  const attachments = takeReady(key, isFree);
   if (!text && !memoKey && attachments.length === 0) return Promise.resolve(undefined);
   return enqueue(previewOf(place, text, attachments), memoKey);
 }
@@ -133,6 +135,11 @@ export function useShowsErrors({ chatId, threadId }: ChatOrThread): void {
     shown.add(key);
     return () => void shown.delete(key);
   }, [key]);
+}
+
+/** Whether the file is a memo whose message is on its way already. The next message neither waits for it nor takes it. */
+export function isSentMemo({ pending }: Pick<Outbox, 'pending'>, { key }: QueueItem): boolean {
+  return pending.some(({ memoKey }) => memoKey === key);
 }
 
 /** Why sending the last message failed; null if it didn't. */
@@ -215,7 +222,7 @@ async function withMemo(key: string, { message, memoKey }: PendingMessage): Prom
   if (!memo) return undefined;
   const complete = {
     ...message,
-    attachments: [...(message.attachments ?? []), ...takeReady(key, [memo.id])],
+    attachments: [...(message.attachments ?? []), ...takeReady(key, (item) => item.key === memoKey)],
   };
   const [first, ...others] = outboxes.get(key).pending;
   if (first) setOutbox(key, { pending: [{ ...first, message: complete, memoKey: undefined }, ...others] });
@@ -284,12 +291,12 @@ function previewOf({ chatId, threadId }: ChatOrThread, text: string, attachments
   };
 }
 
-/** Marks all uploaded attachments, or only the given ones, as being sent, and returns them. */
-function takeReady(key: string, only?: readonly string[]): Attachment[] {
+/** Marks the uploaded attachments that are meant as being sent, and returns them. */
+function takeReady(key: string, isMeant: (item: QueueItem) => boolean): Attachment[] {
   const taken: Attachment[] = [];
   const take = (item: QueueItem): QueueItem => {
     const { status, attachment } = item;
-    if (status !== 'done' || !attachment || (only && !only.includes(attachment.id))) return item;
+    if (status !== 'done' || !attachment || !isMeant(item)) return item;
     taken.push(attachment);
     return { ...item, status: 'sending' };
   };

@@ -47,6 +47,27 @@ test.each(['held', 'lost'] as const)(
   },
 );
 
+test('a rejection in one window takes the place of the approval that waits in another', async () => {
+  const { chat } = await norvd.hire('Nora', { connectors: ['Mail'] });
+  const mail = { to: ['fenster@example.com'], subject: 'Rechnung', body: 'Bitte zahlen.' };
+  norvd.answer('Schreib Fenster', toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
+  await norvd.say(chat, 'Schreib Fenster');
+  const { page, line } = await openChat(chat);
+  const second = await page.context().newPage();
+  await second.goto(page.url());
+  for (const window of [page, second]) await button(window, 'Erlauben').waitFor();
+  line.set('down');
+  await button(page, 'Erlauben').click();
+  await page.getByText('Deine Freigabe wird wiederholt').waitFor();
+  await button(second, 'Ablehnen').click();
+  await second.getByRole('textbox', { name: 'Begründung' }).press('Enter');
+  await second.getByText('Deine Ablehnung wird wiederholt').waitFor();
+  line.set('up');
+  await page.getByText('abgelehnt', { exact: true }).first().waitFor();
+  await norvd.atRest();
+  expect(JSON.stringify(norvd.connectorCalls())).not.toContain('fenster@');
+});
+
 test('what waits for the line arrives in its order, and a stop first', async () => {
   const { chat } = await norvd.hire('Karla', { connectors: ['Mail'] });
   const { page, line } = await openChat(chat);
@@ -227,7 +248,7 @@ test('who has left the chat reads that a message was too old to be sent', async 
   expect(await norvd.sent(chat)).toEqual([]);
 });
 
-test('a voice memo that meets a dead line is sent after a reload', async () => {
+test('a voice memo that meets a dead line is sent after a reload, and so is the text after it', async () => {
   const { chat } = await norvd.hire('Dora');
   const { page, line } = await openChat(chat);
   await button(page, 'Sprachmemo aufnehmen').click();
@@ -236,11 +257,14 @@ test('a voice memo that meets a dead line is sent after a reload', async () => {
   line.set('down');
   await button(page, 'Sprachmemo senden').click();
   await page.getByText('wartet auf die Verbindung', { exact: true }).waitFor();
+  await field(page).fill('Eilt nicht');
+  await field(page).press('Enter');
+  await expect.poll(() => field(page).inputValue()).toBe('');
   const next = await page.context().newPage();
   await page.close();
   line.set('up');
   await next.goto(`${line.url}/#/chats/${chat.id}`);
-  await expect.poll(async () => (await norvd.sent(chat)).length).toBe(1);
+  await expect.poll(async () => (await norvd.sent(chat)).map(({ text }) => text)).toEqual(['', 'Eilt nicht']);
   const [memo] = await norvd.sent(chat);
   expect(memo?.attachments?.[0]?.durationMs).toBeGreaterThan(1500);
 });

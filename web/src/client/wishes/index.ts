@@ -104,6 +104,7 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
   const own: Running = { attempt: Promise.resolve(), until: 0, ...earlier, stop: new AbortController() };
   running.set(about, own);
   stored.keep(id, wish);
+  if (name !== 'Nachricht') stored.dropOthers(id, (other) => other.about === about);
   const show = (state: WishState | null) => {
     if (running.get(about) === own) states.set(about, state);
   };

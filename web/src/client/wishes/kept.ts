@@ -31,6 +31,8 @@ export interface KeptList<T> {
   /** Stores an entry, or its new value. Returns false if the browser can't: then it lasts as long as the page. */
   keep(id: string, value: T): boolean;
   drop(id: string): void;
+  /** Drops the entries of all windows that match, except this one. Their windows learn it through `isOurs`. */
+  dropOthers(id: string, matches: (value: T) => boolean): void;
   /** Whether this window still takes care of the entry. Ask before each step that only one window may take. */
   isOurs(id: string): boolean;
 }
@@ -48,6 +50,13 @@ export function keptList<T>(kind: string, resume: (id: string, value: T) => void
       own.delete(keyOf(id));
       if (isHere) localStorage.removeItem(keyOf(id));
       if (own.size === 0) leave();
+    },
+    dropOthers(id, matches) {
+      for (const key of storedKeys()) {
+        const entry = fields(readStoredJson(key));
+        const isMeant = key.startsWith(keyOf('')) && key !== keyOf(id) && entry.place === place();
+        if (isMeant && matches(entry.value as T)) localStorage.removeItem(key);
+      }
     },
     isOurs,
   };

@@ -152,7 +152,8 @@ export function intentOf(text: string, agentName: string, answer: string): Inten
   if (has('no')) {
     if (mayDecline) return 'other';
     // "Nein danke, tschüss!" and "Nein, alles klar, tschüss!" decline further help.
-    return has('enough') || (has('bye') && has('thanks', 'yes')) ? 'farewell' : 'stop';
+    const isPolite = (has('bye') && has('thanks')) || (has('yes') && has('bye', 'thanks'));
+    return isPolite || has('enough') ? 'farewell' : 'stop';
   }
   const isOffer = LEAVES_OPEN.test(answer);
   if (has('bye', 'thanks') && !has('wait')) {

@@ -74,6 +74,7 @@ it('tells stops and goodbyes from words that ask for something', () => {
       'Nein, mehr brauche ich nicht, danke!',
       'Nein, keine Eile, tschüss!',
       'Nein, alles klar, tschüss!',
+      'Nein, genau so, danke!',
       'Vergiss es nicht, tschüss!',
       'Okay ciao',
     ],

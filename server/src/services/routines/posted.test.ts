@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { testAgent, testStore } from '#db/store/testing.ts';
+import { notePosted, postedText } from './posted.ts';
+
+test('an agent reads all fixed messages of a busy weekend, or that there were more', () => {
+  const store = testStore();
+  const { agent, chat } = testAgent(store);
+  const post = (text: string) => {
+    const { id } = store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text });
+    notePosted(store, chat.id, id, false);
+  };
+  const read = () => postedText(store, chat.id, agent.id, null);
+  for (let child = 1; child <= 30; child++) post(`Anmeldung ${child}.`);
+  expect(read()).toContain('Anmeldung 1.');
+  expect(read()).not.toContain('Davor kamen weitere');
+  post('Anmeldung 31.');
+  expect(read()).not.toContain('Anmeldung 1.');
+  expect(read()).toContain('Davor kamen weitere');
+});

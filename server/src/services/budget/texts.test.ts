@@ -35,7 +35,7 @@ test('only the owner learns what everybody spent together, and how to sign in to
     'Hallo',
     'Fehler: Rest der Kostengrenze erreicht',
     'Geht es weiter?',
-    'Die Kostengrenze ist erreicht. Der Besitzer kann sie unter Einstellungen › Kosten erhöhen.',
+    'Die Kostengrenze ist erreicht. Der Besitzer kann sie unter Einstellungen › Kosten erhöhen. Deine Nachricht wartet so lange, höchstens einen Tag. „/stopp“ nimmt sie zurück.',
   ]);
   const { body: state } = await mia.api<AppState>('GET', '/api/state');
   expect(state.costs).toEqual({ monthEur: 387, perAgent: { [agent.id]: 387 } });

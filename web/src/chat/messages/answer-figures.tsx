@@ -46,7 +46,8 @@ function useDetails(message: Message): [string, ReactNode][] {
   const costs = useCostsVisible();
   const rows: [string, ReactNode][] = [['Zeit', formatClock(created)]];
   // The daemon may be newer than this page and use a harness that the page doesn't know.
-  if (harness && Object.hasOwn(HARNESSES, harness)) rows.push(['KI-Programm', `über ${HARNESSES[harness].name}`]);
+  if (harness && Object.hasOwn(HARNESSES, harness))
+    rows.push(['KI-Programm', `über ${HARNESSES[harness].name}`]);
   if (costs && costEur !== null) rows.push(['Kosten (API-Gegenwert)', formatEuro(costEur)]);
   if (tokens !== null) rows.push(['Tokens', formatTokens(tokens)]);
   if (costEur !== null && cacheRead !== undefined) {

@@ -53,11 +53,11 @@ export interface CeoChatChanges {
   archived?: boolean;
 }
 
-/** What would end with a deletion, a removal or an archived project, that of other people included. */
+/** The things that would end with a deletion, a removal or an archived project, those of other people included. */
 export interface Losses {
-  /** What ends for good. */
+  /** The things that end for good. */
   ends: Loss[];
-  /** What pauses, and can go on later. */
+  /** The things that pause, and can go on later. */
   pauses: Loss[];
 }
 

@@ -241,9 +241,9 @@ export interface LiveHeldDataset {
   updated: Timestamp;
 }
 
-/** What people or a webhook entered and the page no longer shows. */
+/** Entries of people or a webhook that the page no longer shows. */
 export interface LiveKeptDataset extends LiveHeldDataset {
-  /** What it is called on the page of the person. `name` only identifies it. */
+  /** The dataset's name for people. `name` only identifies it. */
   label: string;
 }
 

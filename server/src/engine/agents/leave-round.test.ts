@@ -140,7 +140,7 @@ it.each([
   const title = store.task(mias)?.title;
   const ended = `Abgebrochen: „${title}“, „${title}“. Das kommt nicht mehr: „Frist Weber“ (Do., 24.09., 08:00).`;
   expect(store.messages(round).map(said).at(-1)).toBe(`Mia hat die Runde verlassen. ${ended}`);
-  // Who has clicked has read it in the question.
+  // The person who has clicked has read it in the question.
   const isOwnWish = by(mia) === mia;
   expect(store.chat(round)?.notice !== undefined).toBe(isOwnWish);
   const told = `Du bist nicht mehr in der Runde „${store.chat(round)?.title}“. ${ended}`;
@@ -176,7 +176,7 @@ it('an answer ends when one person remains, because it may be for the one who ha
   await whenIdle(engine);
   expect(store.messages(chatId).find(({ author }) => author === 'agent')?.status).toBe('cancelled');
 
-  // What Mia wanted is still in the conversation.
+  // Mia's requests are still in the conversation.
   write(`${at('Paula')} wie weit bist du?`);
   (await posts.next()).answer('Fertig');
   await whenIdle(engine);

@@ -154,7 +154,7 @@ export function endOrdersLeftBehind(engine: Engine): void {
   for (const chatId of rounds) {
     if (store.sharedRound(chatId) || store.chatDeleted(chatId)) continue;
     const { ends } = partingFrom(engine, chatId, '');
-    // What is ordered without words counts for the last writer, who may have left long before.
+    // An order without words counts for the last writer, who may have left long before.
     const former = store.formerRoundPeople(chatId);
     const isLeftBehind = (person: string | null, created = '') => created <= (former.get(person ?? '') ?? '');
     const ending = {
@@ -171,7 +171,7 @@ export function endOrdersLeftBehind(engine: Engine): void {
   }
 }
 
-/** What ends and what pauses in a round when this person leaves. */
+/** Returns what ends and what pauses in a round when this person leaves. */
 export function partingFrom(engine: Engine, chatId: string, person: string, leavesTeam = false): Parting {
   const { store } = engine;
   const stay = whoStays(engine, chatId, person);
@@ -204,7 +204,10 @@ export function partingFrom(engine: Engine, chatId: string, person: string, leav
   };
 }
 
-/** What ends and what pauses when a person is removed from the team. Their private agents work only in their own chats. */
+/**
+ * Returns what ends and what pauses when a person is removed from the team. Their private agents work only in their own
+ * chats.
+ */
 export function partingFromTeam(engine: Engine, person: string): Parting {
   const { store } = engine;
   const shared = [...store.ownRounds(person), ...store.roundsOf(person)].filter((id) =>

@@ -61,7 +61,7 @@ export const NOTHING: Ending = {
   waiting: [],
 };
 
-/** What ends for good, and what pauses until a person switches it on again. */
+/** The things that end for good, and those that pause until a person switches them on again. */
 export interface Parting {
   ends: Ending;
   pauses: Ending;
@@ -73,8 +73,7 @@ export function endingWithAgent(engine: LossEngine, agentId: string): Ending {
 }
 
 /**
- * What starts nothing any more without an agent: the rules of live pages that would wake it, and that no other agent of
- * the page takes over. They go on as soon as a person gives the page another maintainer.
+ * Returns the rules of live pages that would wake this agent, and that no other agent of the page takes over. They go on as soon as a person gives the page another maintainer.
  */
 export function pausingWithAgent({ store, live }: Pick<Engine, 'store' | 'live'>, agentId: string): Ending {
   const pageRules = store.liveArtifacts().flatMap((page): PageRule[] => {
@@ -105,7 +104,10 @@ export function endingWithChats(engine: LossEngine, chatIds: readonly string[]):
   };
 }
 
-/** What ends and what rests while these projects are archived. Their live pages stay, but start nothing by themselves. */
+/**
+ * Returns what ends and what rests while these projects are archived. Their live pages stay, but start nothing by
+ * themselves.
+ */
 export function partingFromProjects(
   engine: Pick<Engine, 'store' | 'waiting' | 'live'>,
   projectIds: readonly string[],

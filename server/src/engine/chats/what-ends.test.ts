@@ -106,7 +106,7 @@ function runMission({ store }: Engine, chatId: string, agentId: string, person: 
   setStep(store, id, { status: 'running', task_id: task });
 }
 
-/** What people would find out by looking: each thing with its kind and whether it still goes on. */
+/** Returns each thing that people can look at, with its kind and whether it still goes on. */
 function statesOf(engine: Engine, chatIds: readonly string[]): Map<string, [LossKind, State]> {
   const { store, live } = engine;
   const states = new Map<string, [LossKind, State]>();

@@ -117,13 +117,13 @@ const OFFERS =
   /\b(?:(?:wenn|falls) du|soll ich|kann ich|könnte ich|möchtest|magst|willst|sag (?:ja|einfach|bescheid))\b/i;
 /** Words that only get the agent's attention for more: "Halt, noch was: mit Skonto." */
 const ADDS = /^\W*(?:halt|stopp?)\W+(?:noch (?:et)?was|noch eins|eins noch|eine sache noch)\b/i;
-/** What follows a "nein" that objects to the work: "Nein, nicht an Müller." */
+/** The words after a "nein" that objects to the work: "Nein, nicht an Müller." */
 const OBJECTS =
   /^(?:nicht\b|keine?[nmrs]?|doch|lieber|sondern|falsch|anders|(?:et)?was anderes|das (?:ist falsch|stimmt nicht)|ich mein)/;
 
 /**
- * What the words mean for the work that the agent is doing. `answer` is what the agent has said so far: after a question,
- * "Nein" and "Perfekt, danke" are replies.
+ * Returns what the words mean for the work that the agent is doing. `answer` is what the agent has said so far: after a
+ * question, "Nein" and "Perfekt, danke" are replies.
  */
 export function intentOf(text: string, agentName: string, answer: string): Intent {
   if (ADDS.test(text)) return 'other';

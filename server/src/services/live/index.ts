@@ -13,8 +13,8 @@
  * Rules wake agents (`triggers/`): the triggers of the schema, and the rules that people add (`rules/`). Wake-ups wait
  * a moment, so that many changes cause only one run. Limits prevent agents from waking each other endlessly.
  *
- * What people or a webhook have entered can't be made again. A new schema therefore never deletes it: what the page no
- * longer shows is kept (`held/`) until a person or the agent puts it back.
+ * Entries of people and webhooks can't be made again. A new schema therefore never deletes them: those that the page no
+ * longer shows are kept (`held/`) until a person or the agent puts them back.
  *
  * Writes are synchronous. Events and triggers follow after the commit, in the order of the writes.
  */

@@ -121,7 +121,7 @@ function moveRenamed(
   before: LiveDatasetSpec | undefined,
 ): boolean {
   followData(store, artifactId, from, into);
-  // What came from an app or the daemon must not become data of the page.
+  // Data from an app or the daemon must not become data of the page.
   if (before?.source) deleteData(store, artifactId, from);
   const keys = storedNames(store, artifactId);
   if (keys.some(({ name }) => name === into)) return !keys.some(({ name }) => name === from);

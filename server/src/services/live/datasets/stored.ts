@@ -18,8 +18,8 @@ import { ownEntry } from '../schema.ts';
 const DAY_MS = 86_400_000;
 
 /**
- * Who has filled a dataset with what no agent can make again. People count before a webhook, because their datasets stay
- * writable for them.
+ * The source of entries that no agent can make again. People count before a webhook, because their datasets stay writable
+ * for them.
  */
 export type EnteredBy = 'people' | 'webhook';
 

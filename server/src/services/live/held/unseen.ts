@@ -1,4 +1,4 @@
-/** What a page no longer shows after a new schema: entries of people or a webhook, and the webhook's target. */
+/** Finds what a page no longer shows after a new schema: entries of people or a webhook, and the webhook's target. */
 
 import type { LiveSchema } from '@norv/shared/records/live';
 import { joinNames } from '@norv/shared/text';

@@ -13,7 +13,7 @@ import { useLiveScope } from '../../scope.ts';
 import { InPlaceQuestion } from '../in-place-question.tsx';
 import { MenuSection, SectionLoadFailure, SectionNote } from '../section.tsx';
 
-/** What people or the webhook entered and the page no longer contains. Renders nothing if there is none. */
+/** The entries of people and the webhook that the page no longer contains. Renders nothing if there are none. */
 export function KeptPanel({ now }: { now: number }) {
   const { artifact, canManage } = useLiveScope();
   const { id, schema } = artifact;

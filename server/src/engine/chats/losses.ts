@@ -73,7 +73,8 @@ export function endingWithAgent(engine: LossEngine, agentId: string): Ending {
 }
 
 /**
- * Returns the rules of live pages that would wake this agent, and that no other agent of the page takes over. They go on as soon as a person gives the page another maintainer.
+ * Returns the rules of live pages that would wake this agent, and that no other agent of the page takes over. They go on
+ * as soon as a person gives the page another maintainer.
  */
 export function pausingWithAgent({ store, live }: Pick<Engine, 'store' | 'live'>, agentId: string): Ending {
   const pageRules = store.liveArtifacts().flatMap((page): PageRule[] => {

@@ -1,11 +1,13 @@
 /**
- * Finds the files that other repositories ignore, if a folder has none itself: one around it, as for one app among many,
- * or several inside it, as for a customer's website and shop.
+ * Finds the ignored files of a project folder that has no repository of its own. The rules are then those of a
+ * repository around the folder, as for one app among many, or of several inside it, as for a customer's website and
+ * shop.
  */
 
 import { dirname, join, relative, sep } from 'node:path';
 import { Slices } from '#base/async/slices.ts';
-import { GitFailed, git } from '#base/git/run.ts';
+import { excluded, run } from '#base/git/operations.ts';
+import { git } from '#base/git/run.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
 import { GitUnusable } from './mirror-files.ts';
 import { isHomeFolder } from './roots.ts';
@@ -13,8 +15,8 @@ import { isHomeFolder } from './roots.ts';
 const TIMEOUT_MS = 60_000;
 
 /**
- * Returns those of the paths that the nearest repository ignores. Empty if this is the folder's own, which lists no such
- * files. Throws `GitUnusable` if git doesn't answer.
+ * Returns the paths that the repository nearest to each of them ignores. Empty if the folder has a repository of its
+ * own, because the list of its files contains no ignored ones. Throws `GitUnusable` if git doesn't answer.
  */
 export async function ignoredElsewhere(folder: string, paths: readonly string[]): Promise<string[]> {
   if (isHomeFolder(folder) || hasRepository(folder)) return [];
@@ -42,8 +44,8 @@ export async function ignoredElsewhere(folder: string, paths: readonly string[])
 }
 
 /**
- * Returns those of the paths that the surrounding repository ignores. Empty without one, and if it ignores the whole
- * folder: then it says nothing about the single files.
+ * Returns the paths that the surrounding repository ignores. Empty if there is no such repository, or if it ignores the
+ * whole folder: then it says nothing about the single files.
  */
 async function ignoredAround(folder: string, paths: readonly string[]): Promise<string[]> {
   const top = repositoryAbove(folder);
@@ -54,23 +56,19 @@ async function ignoredAround(folder: string, paths: readonly string[]): Promise<
 }
 
 async function ignoredBy(top: string, paths: readonly string[]): Promise<string[]> {
-  const command = {
-    args: ['check-ignore', '-z', '--stdin'],
-    input: paths.join('\0'),
-    bulk: true,
-    timeout: TIMEOUT_MS,
-  };
-  const output = await git({ folder: top, gitDir: join(top, '.git') }, command).catch((error) => {
-    // The exit code for "none of them".
-    if (error instanceof GitFailed && error.status === 1 && error.stderr === '') return '';
+  const repository = { folder: top, gitDir: join(top, '.git') };
+  try {
+    return await run(excluded(paths), (command) =>
+      git(repository, { ...command, bulk: true, timeout: TIMEOUT_MS }),
+    );
+  } catch {
     throw new GitUnusable();
-  });
-  return output.split('\0').filter(Boolean);
+  }
 }
 
 /**
- * Returns the nearest folder above that has a repository. A home folder doesn't count: its repository holds settings, and
- * often ignores everything else.
+ * Returns the nearest folder above that has a repository. A home folder doesn't count: its repository holds settings
+ * and often ignores everything else.
  */
 function repositoryAbove(folder: string): string | null {
   for (let at = dirname(folder); at !== dirname(at) && !isHomeFolder(at); at = dirname(at)) {
@@ -79,7 +77,7 @@ function repositoryAbove(folder: string): string | null {
   return null;
 }
 
-/** Returns the nearest folder with a repository, from a relative path upwards. `known` has the answers so far. */
+/** Returns the nearest folder with a repository, from a relative path upwards. `known` caches the folders' answers. */
 function repositoryBelow(folder: string, path: string, known: Map<string, string | null>): string | null {
   const before = known.get(path);
   if (before !== undefined) return before;

@@ -6,7 +6,7 @@ import type { Mission, MissionStep, MissionView } from '@norv/shared/records/mis
 import { CEO_ID } from '@norv/shared/team/people';
 import { counted, truncate } from '@norv/shared/text';
 import { changeCard } from '#services/announce.ts';
-import { missionIdsIn, type OpenCheck, openChecks, readMission, runningIn, setMission } from './rows.ts';
+import { type OpenCheck, openChecks, proposedIn, readMission, runningIn, setMission } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
 
 type CardEngine = Pick<MissionsEngine, 'store' | 'emit' | 'emitMessage'>;
@@ -57,7 +57,7 @@ export function refreshMissionCard(
 /** Stores the running missions on the cards of the chat's open plans, if they have changed. */
 function renewOpenPlans(engine: CardEngine, chatId: string): void {
   const { store } = engine;
-  const plans = missionIdsIn(store, chatId, ['proposed']);
+  const plans = proposedIn(store, chatId);
   if (plans.length === 0) return;
   const running = runningIn(store, chatId);
   for (const planId of plans) {

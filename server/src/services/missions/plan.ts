@@ -14,7 +14,7 @@ import { sentences } from '#prompts/text.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText, normalizedName } from '#services/text.ts';
 import { missionView, supersede } from './cards.ts';
-import { insertMission, insertSteps, missionIdsIn, readMission, runningIn, setMission } from './rows.ts';
+import { insertMission, insertSteps, proposedIn, readMission, runningIn, setMission } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
 
 export interface PlannedStep {
@@ -99,7 +99,7 @@ export function proposeTool(
     ...PROPOSE_PLAN_TOOL,
     handler: async (args) => {
       const isUnasked = wake();
-      if (isUnasked && missionIdsIn(engine.store, chat.id, ['proposed']).length > 0) {
+      if (isUnasked && proposedIn(engine.store, chat.id).length > 0) {
         return 'Es liegt schon ein Plan offen — erwähn ihn im Text, statt einen neuen vorzulegen.';
       }
       return propose(engine, ceo, chat, fromMessage, args);
@@ -130,7 +130,7 @@ function propose(
   if (typeof steps === 'string') return steps;
 
   store.transaction(() => {
-    for (const earlier of missionIdsIn(store, chat.id, ['proposed'])) supersede(engine, earlier);
+    for (const earlier of proposedIn(store, chat.id)) supersede(engine, earlier);
     const missionId = insertMission(store, {
       workspaceId: ceo.workspaceId,
       chatId: chat.id,

@@ -102,13 +102,12 @@ export function runningIn(store: Store, chatId: string): RunningMission[] {
   ).all(chatId);
 }
 
-/** The missions of a chat with one of these states, oldest first. */
-export function missionIdsIn(store: Store, chatId: string, statuses: readonly MissionStatus[]): string[] {
+/** The proposed missions of a chat, oldest first. */
+export function proposedIn(store: Store, chatId: string): string[] {
   return valueStatement<string>(
     store.db,
-    `SELECT id FROM missions WHERE chat_id = ? AND status IN (SELECT value FROM json_each(?))
-     ORDER BY created, rowid`,
-  ).all(chatId, JSON.stringify(statuses));
+    "SELECT id FROM missions WHERE chat_id = ? AND status = 'proposed' ORDER BY created, rowid",
+  ).all(chatId);
 }
 
 /** The missions of these chats that run, wait, or are still proposed, oldest first. */

@@ -73,7 +73,7 @@ async function ordering() {
     const stored = await messages();
     const pages = stored.flatMap(({ card }) => (card?.type === 'artifact' ? card.title : []));
     const text = stored.map((message) => message.text).join('\n');
-    // The person's words contain the steps.
+    // The transcript also has the person's words, which contain the steps of the scripted model.
     return { pages, text: text.replace(/^#.*\n/gm, '') };
   };
   return { phone, talkOver, goOn, hangUp };

@@ -259,7 +259,7 @@ export interface CallEngine {
   ready: Promise<boolean>;
   /** Whether the call has acquired the chat yet. */
   inUse(): boolean;
-  turn(prompt: string | (() => string), turn: CallTurn): { cancel(): void };
+  turn(prompt: () => string, turn: CallTurn): { cancel(): void };
   /**
    * Ends the call and lets the chat's queued jobs continue. With `lastTurnGoesOn`, they wait until the last turn has
    * ended; otherwise it is cancelled.

@@ -17,7 +17,7 @@ function speak(call: CallEngine, searchText: string): Promise<string> & { cancel
       onObstacle: (message) => resolve(`! ${message}`),
       onEnd: ({ text, end }) => resolve(text || `(${end?.type ?? 'never ran'})`),
     };
-    cancel = call.turn(searchText, turn).cancel;
+    cancel = call.turn(() => searchText, turn).cancel;
   });
   return Object.assign(heard, { cancel });
 }
@@ -79,7 +79,7 @@ it('writes the last turn on in the chat after hang-up, and keeps the chat until 
     onObstacle: () => {},
     onEnd: () => heard.push('(end)'),
   };
-  call.turn('Eins', turn);
+  call.turn(() => 'Eins', turn);
   const answer = await run(0);
   answer.send({ type: 'text', delta: 'Ich lege ' });
   await vi.waitFor(() => expect(heard).toEqual(['Ich lege ']));

@@ -65,10 +65,10 @@ class Call implements CallEngine {
   }
 
   /**
-   * Queues a turn behind the call's earlier ones. A cancelled turn also has to end before the next one starts. A function
-   * is called for the prompt when the turn starts.
+   * Queues a turn behind the call's earlier ones. A cancelled turn also has to end before the next one starts. `prompt`
+   * is called when the turn starts.
    */
-  turn(prompt: string | (() => string), turn: CallTurn): { cancel(): void } {
+  turn(prompt: () => string, turn: CallTurn): { cancel(): void } {
     turn.startedAt ??= this.#engine.now().toISOString();
     turn.utteranceId ??= randomUUID();
     const stop = new AbortController();
@@ -123,14 +123,14 @@ class Call implements CallEngine {
     return this.#ended || !agent ? null : startCallProcess(this.#engine, agent, this.#chat);
   }
 
-  async #run(prompt: string | (() => string), turn: CallTurn, stop: AbortController): Promise<void> {
+  async #run(prompt: () => string, turn: CallTurn, stop: AbortController): Promise<void> {
     const callProcess = await this.#process.promise;
     // After hang-up, the chat's queue serves other jobs, so no turn of the call may start.
     if (turn.cancelled || this.#ended) {
       turn.onEnd({ text: '', end: null });
       return;
     }
-    await this.#engine.runAgent(this.#chat, typeof prompt === 'string' ? prompt : prompt(), {
+    await this.#engine.runAgent(this.#chat, prompt(), {
       call: turn,
       stop,
       ...(callProcess && { ownProcess: (begun) => callTurnProcess(this.#engine, callProcess, turn, begun) }),

@@ -116,7 +116,7 @@ it.each(['a message', 'a call'])(
       const call = engine.callEngine(chat.id);
       const onEnd = vi.fn();
       const ignore = () => {};
-      const turn = call.turn('Hallo', {
+      const turn = call.turn(() => 'Hallo', {
         searchText: '',
         onDelta: ignore,
         onTool: ignore,

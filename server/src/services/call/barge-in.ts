@@ -4,6 +4,7 @@
  */
 
 import type { Task } from '@norv/shared/records/task';
+import { isUnfinished } from '@norv/shared/tasks';
 import { cut } from '@norv/shared/text';
 import { attempt } from '#db/attempt.ts';
 import { clearHold } from './gate.ts';
@@ -68,7 +69,7 @@ export function stopPlayback(call: CallSession, heard?: string): void {
     stopFinishedAnswer(call, heard);
     return;
   }
-  // An unheard report comes again.
+  // No work stands behind an announcement, and a report that the person has not heard is made again later.
   if (turn.kind === 'announcement' || (turn.kind === 'wake-up' && !turn.heard)) {
     interrupt(call, heard);
     return;
@@ -87,7 +88,7 @@ export function stopPlayback(call: CallSession, heard?: string): void {
 /** Whether nothing is lost if the turn is dropped, and its question asked again together with the next words. */
 function canBeAskedAgain({ callTurn, tools, heard, textOnly }: Turn): boolean {
   const hasBegun = callTurn?.runId !== undefined;
-  // A typed question is complete, and no pause for breath.
+  // A speaker may only have paused for breath, but a typed question was complete.
   return tools.length === 0 && (!hasBegun || (!heard && !textOnly));
 }
 
@@ -126,9 +127,7 @@ export function stopWork(call: CallSession, turn: Turn): string[] {
 function openTasks({ engine, chat }: CallSession, turn: Turn | null): Task[] {
   const since = turn?.actedAt;
   if (!since) return [];
-  const isOpen = ({ created, status }: Task) =>
-    created >= since && status !== 'done' && status !== 'cancelled';
-  return engine.store.tasksForChat(chat.id).filter(isOpen);
+  return engine.store.tasksForChat(chat.id).filter((task) => task.created >= since && isUnfinished(task));
 }
 
 /** Shows the client the state after a pause that did not interrupt the agent. */
@@ -137,7 +136,9 @@ export function showStateAfterPause(call: CallSession): void {
   else call.showIdleState();
 }
 
-/** Stops the running turn with its work. Without `heard`, the sound that was sent tells how much the person has heard. */
+/**
+ * Stops the running turn with its work. Without `heard`, the sound that was sent tells how much the person has heard.
+ */
 export function interrupt(call: CallSession, heard?: string): void {
   const { turn } = call;
   if (!turn || turn.isOver) return;

@@ -1,6 +1,6 @@
 /**
- * Tells whether words that a person says while the agent works call its work off, are mere politeness, or ask for
- * something new. Words that the lists do not know never call anything off: they cost an extra answer at most.
+ * Decides what a person's words mean for the agent's current work: they call it off, are mere politeness, or ask for
+ * something new. Words that fit no list or pattern count as a request, which costs an extra answer at most.
  */
 
 import { BACKCHANNELS, LEAVES_OPEN } from './rules.ts';
@@ -86,7 +86,7 @@ const KINDS = new Map<string, Kind>([
     phrases.split(',').map((phrase) => [phrase, kind as Kind] as const),
   ),
 ]);
-/** A longer sentence tells something, and calls nothing off. */
+/** A sentence with more phrases than this tells something, and calls nothing off. */
 const STOP_PHRASES_MAX = 30;
 const PHRASE_WORDS_MAX = Math.max(...Array.from(KINDS.keys(), (phrase) => phrase.split(' ').length));
 

@@ -1,9 +1,9 @@
 /**
  * Carries out the person's last words after they have hung up: only the voice ends, and not the work.
  *
- * A running answer is written on in the chat, unless the last words are "Stopp". Words that the agent has not got yet are
- * recognised to their end and sent as one message of the person. Words that only thank or say goodbye get no answer, and
- * neither does an "Okay" to finished work.
+ * A running answer is written on in the chat, unless the last words are "Stopp". Words that the agent has not got yet
+ * are recognised to their end and sent as one message of the person. Words that only thank or say goodbye get no
+ * answer, and neither does an "Okay" to finished work.
  */
 
 import { randomUUID } from 'node:crypto';
@@ -52,7 +52,10 @@ export class LastWords {
     this.#parts.push(isCutOff && !isOnlyFarewell(this.#call, text) ? text + CUT_OFF : text);
   }
 
-  /** Ends the agent's work, and drops the words before this "Stopp", which the agent gets so that it can confirm. */
+  /**
+   * Ends the agent's work because the person has said "Stopp". Earlier words that the agent has not got yet are
+   * dropped. The "Stopp" itself is sent, so that the agent can confirm it.
+   */
   callOff(text: string): void {
     const { turn, continued } = this.#call;
     for (const stopped of new Set([turn, continued])) {
@@ -139,7 +142,7 @@ export function endVoice(call: CallSession): Turn | null {
       if (text) working.line ??= call.addLine({ role: 'agent', text, interrupted: true });
     } else if (working.callTurn?.continueInChat) {
       silence(working);
-      // The whole answer stands in the chat.
+      // The chat shows the whole answer, so the transcript needs no line for it.
       removeLine(call, working);
       continued = working;
     }

@@ -43,7 +43,7 @@ export interface WakeCall {
   onRead?: () => void;
 }
 
-/** A note for the next prompt, written when that turn starts: until then, the last answer may still go on. */
+/** Returns a note about the last answer. Call it when the next turn starts, because the answer may go on until then. */
 export type Marker = () => string;
 
 export interface Turn {
@@ -95,7 +95,7 @@ export interface Turn {
   textIsDue: boolean;
   /** The tools with an effect that the agent has called. If the answer is dropped, the next prompt names them. */
   readonly tools: string[];
-  /** When it called the first of them, on the clock of the store. */
+  /** When the agent called the first tool with an effect, on the clock of the store. */
   actedAt: Timestamp | null;
   line: TranscriptLine | null;
   sttMs: number;

@@ -129,7 +129,7 @@ it.each([
   const states = () => [olgas, mias, toms].map((id) => store.task(id)?.status);
   const news = (person: string) => store.norvChat(null, person)?.notice?.text;
 
-  // While several people remain, agents have nobody's own apps.
+  // While several people remain, agents use nobody's own apps, so all tasks go on.
   removePerson(engine, round, tom, tom);
   expect(states()).toEqual(['paused', 'paused', 'paused']);
   expect(store.messages(round).map(said).at(-1)).toBe('Tom hat die Runde verlassen');
@@ -140,7 +140,7 @@ it.each([
   const title = store.task(mias)?.title;
   const ended = `Abgebrochen: „${title}“, „${title}“. Das kommt nicht mehr: „Frist Weber“ (Do., 24.09., 08:00).`;
   expect(store.messages(round).map(said).at(-1)).toBe(`Mia hat die Runde verlassen. ${ended}`);
-  // The person who has clicked has read it in the question.
+  // Whoever has clicked has read in the question what ends, and gets no notice.
   const isOwnWish = by(mia) === mia;
   expect(store.chat(round)?.notice !== undefined).toBe(isOwnWish);
   const told = `Du bist nicht mehr in der Runde „${store.chat(round)?.title}“. ${ended}`;
@@ -176,7 +176,7 @@ it('an answer ends when one person remains, because it may be for the one who ha
   await whenIdle(engine);
   expect(store.messages(chatId).find(({ author }) => author === 'agent')?.status).toBe('cancelled');
 
-  // Mia's requests are still in the conversation.
+  // Mia's requests are still in the conversation, so the prompt says that she has left.
   write(`${at('Paula')} wie weit bist du?`);
   (await posts.next()).answer('Fertig');
   await whenIdle(engine);

@@ -2,8 +2,8 @@
  * The one way out of a round, for people who leave it, are taken out of it, or leave the team.
  *
  * While several people remain, agents there use only the apps of the whole team, and everything goes on. With a single
- * person, agents use that person's own apps. Nothing that others have asked for may go on then, and nothing that starts by
- * itself. A person who has left the team gets nothing more done anywhere.
+ * person, agents use that person's own apps. Nothing that others have asked for may go on then, and nothing that starts
+ * by itself. A person who has left the team gets nothing more done anywhere.
  */
 
 import type { Artifact } from '@norv/shared/records/artifact';
@@ -31,13 +31,13 @@ import {
 } from '../chats/losses.ts';
 import type { Engine } from '../index.ts';
 
-/** The number of a round's pages whose files are kept. */
+/** The most pages of a round whose files are moved out of the area of a person who leaves the team. */
 const PAGES_MAX = 10_000;
 
 const LEFT_BEHIND = 'Wer das bestellt hat, ist nicht mehr in der Runde.';
 
 interface Options {
-  /** The person who has asked for it. The question before has told them what ends. */
+  /** The person who has clicked. They have read what ends in the question before the click. */
   by?: string;
   /** The person leaves the whole team, and not only this round. */
   leavesTeam?: boolean;
@@ -84,7 +84,7 @@ export function leaveRound(
   pause(engine, pauses);
   const missed = ownReminders(engine, chatId, person);
   if (heir) {
-    // The files of the time before others joined lie in the person's area, which is deleted next.
+    // Files from before others joined the round lie in the person's own area, which is deleted next.
     for (const page of store.artifacts({ chatId }, PAGES_MAX)) {
       attempt('Seite einer Runde behalten', () => artifacts.moveToShared(page.id));
     }
@@ -101,7 +101,7 @@ export function leaveRound(
     store.audit('human', 'group.person_removed', chatId, { user: person, ...(heir && { owner: heir }) });
     const more = sentences(
       heir && `Über diese Runde entscheidet jetzt ${nameOf(engine, heir)}.`,
-      revokeLinks(engine, chatId, person) > 0 && `Die Nur-lesen-Links von ${name} gelten nicht mehr.`,
+      revokeLinks(engine, ends.links, person) > 0 && `Die Nur-lesen-Links von ${name} gelten nicht mehr.`,
       ended,
       paused,
     );
@@ -116,7 +116,7 @@ export function leaveRound(
   if (!leavesTeam) engine.emit({ type: 'chat.removed', chatId, replacement: null, userId: person });
   if (note) engine.emitMessage(note, heir !== null);
   emitChat(engine, chatId);
-  // The question before has named only what ends.
+  // Whoever leaves has read in the question what ends, but not which reminders go on without them.
   const news = sentences(by !== person && ended, missed);
   const place = leavesTeam || !news ? null : store.norvChat(null, person);
   if (!place) return;
@@ -154,7 +154,7 @@ export function endOrdersLeftBehind(engine: Engine): void {
   for (const chatId of rounds) {
     if (store.sharedRound(chatId) || store.chatDeleted(chatId)) continue;
     const { ends } = partingFrom(engine, chatId, '');
-    // An order without words counts for the last writer, who may have left long before.
+    // The requester of an order may only be guessed: it is then the last writer, who may have left long before.
     const former = store.formerRoundPeople(chatId);
     const isLeftBehind = (person: string | null, created = '') => created <= (former.get(person ?? '') ?? '');
     const ending = {
@@ -197,7 +197,7 @@ export function partingFrom(engine: Engine, chatId: string, person: string, leav
       tasks,
       promises,
       links: all.pages.filter(({ id }) => hasLinkOf(engine, id, person)),
-      // An agent would carry them out with the apps of the one who remains.
+      // An agent would carry out these orders with the apps of the person who remains.
       waiting: alone ? all.waiting.filter(isOrder) : [],
     },
     pauses: alone ? { ...NOTHING, routines, pageRules } : NOTHING,
@@ -205,8 +205,8 @@ export function partingFrom(engine: Engine, chatId: string, person: string, leav
 }
 
 /**
- * Returns what ends and what pauses when a person is removed from the team. Their private agents work only in their own
- * chats.
+ * Returns what ends and what pauses when a person is removed from the team. The work of their private agents is part of
+ * it, because these agents work only in the person's own chats.
  */
 export function partingFromTeam(engine: Engine, person: string): Parting {
   const { store } = engine;
@@ -261,9 +261,8 @@ function hasLinkOf({ store }: Pick<Engine, 'store'>, artifactId: string, person:
   return readLinks(store, artifactId).some(({ by }) => by === person);
 }
 
-/** Revokes the person's read-only links to the pages of a chat. Returns their number. */
-function revokeLinks({ store, share }: Engine, chatId: string, person: string): number {
-  const pages = store.liveArtifacts().filter((page) => page.chatId === chatId);
+/** Revokes the person's read-only links to these pages. Returns their number. */
+function revokeLinks({ share }: Engine, pages: readonly Artifact[], person: string): number {
   return pages.reduce((count, { id }) => count + share.revokeLinksOf(id, person), 0);
 }
 

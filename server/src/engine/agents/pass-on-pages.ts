@@ -1,6 +1,6 @@
 /**
- * Live pages of projects outlive the person who had them made, because colleagues and customers work with them. When that
- * person leaves the team, the owner gets them.
+ * Live pages of projects outlive the person who had them made, because colleagues and customers work with them. When
+ * that person leaves the team, the owner gets the pages.
  */
 
 import type { Artifact } from '@norv/shared/records/artifact';
@@ -28,7 +28,7 @@ function passOnPage(engine: Engine, artifactId: string, person: string): void {
   const page = live.artifact(artifactId);
   const chatId = ownersChat(engine, page);
   if (chatId === null) return;
-  // The files lie in the person's area.
+  // The page's files lie in the person's own area, which is deleted later.
   artifacts.moveToShared(page.id);
   store.transaction(() => {
     const triggers = activeRules(engine, page.id, { withDataRules: true });

@@ -77,7 +77,7 @@ export function removeUser(engine: Engine, userId: string): void {
     if (store.chatOwner(chatId) === userId)
       attempt('Live-Artefakt abschalten', () => live.setLive(id, false));
   }
-  // The direct messages, and rounds that could not be left in an orderly way.
+  // The person is still in direct messages, and in rounds that `leaveRound` has failed to take them out of.
   for (const chatId of store.roundsOf(userId)) store.setRoundPerson(chatId, userId, false);
 
   const removals = removeComputers(engine, userId);
@@ -143,7 +143,7 @@ function removeFolders({ store, config }: Engine, userId: string): void {
 function endChats(engine: Engine, userId: string): Promise<void>[] {
   const { store, groups, tasks } = engine;
   const own = store.chats(userId).filter((chat) => chat.userId === userId);
-  // A round that nobody could take over is only stopped. The next start gives it to somebody.
+  // If `leaveRound` has failed for a round with other people, its work is only stopped. The next start tries again.
   const ending = endingWithChats(engine, chatsOnlyOf(engine, userId));
   endWork(engine, ending, 'Mensch wurde aus dem Team entfernt.');
   return own.map(({ id, type }) => {

@@ -46,7 +46,7 @@ it('who loses an agent reads which reminders and routines end, and nothing of th
   promise(store.chatForAgent(paula.id, OWNER_ID)!.id, 'Steuer');
   promise(testRound(store, ben, [anna, OWNER_ID], [paula.id]), 'Miete');
   const list = lossesFor(engine, { ends: endingWithAgent(engine, paula.id), pauses: NOTHING }, OWNER_ID);
-  // The owner can't see what she has promised to Anna.
+  // The owner can't see what Paula has promised to Anna.
   expect(list.ends).toMatchObject([
     { kind: 'promise', count: 3, names: expect.toSatisfy(({ length }) => length === 2) },
     { kind: 'routine', count: 3, names: expect.toSatisfy(({ length }) => length === 2) },

@@ -1,7 +1,7 @@
 /**
- * Losses: everything that ends when somebody deletes an agent or a chat, removes a person, leaves a round, or archives a
- * project. An `Ending` is the one list of it: the question before the click shows it, `endWork` ends it, and people are
- * told of it.
+ * Losses: everything that ends when somebody deletes an agent or a chat, removes a person, leaves a round, or archives
+ * a project. An `Ending` is the one list of it: the question before the click shows it, `endWork` ends it, and people
+ * are told of it.
  */
 
 import type { Loss, Losses, LossKind } from '@norv/shared/api/chats';
@@ -12,6 +12,7 @@ import { isUnfinished } from '@norv/shared/tasks';
 import { counted } from '@norv/shared/text';
 import { weekdayDayTimeText } from '#base/time/berlin-time.ts';
 import { attempt } from '#db/attempt.ts';
+import { peopleOf } from '#db/store/deciders.ts';
 import type { TaskHead } from '#db/store/tasks.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { sentences } from '#prompts/text.ts';
@@ -73,8 +74,8 @@ export function endingWithAgent(engine: LossEngine, agentId: string): Ending {
 }
 
 /**
- * Returns the rules of live pages that would wake this agent, and that no other agent of the page takes over. They go on
- * as soon as a person gives the page another maintainer.
+ * Returns the rules of live pages that would wake this agent, and that no other agent of the page takes over. They go
+ * on as soon as a person gives the page another maintainer.
  */
 export function pausingWithAgent({ store, live }: Pick<Engine, 'store' | 'live'>, agentId: string): Ending {
   const pageRules = store.liveArtifacts().flatMap((page): PageRule[] => {
@@ -129,8 +130,8 @@ export function partingFromProjects(
 }
 
 /**
- * The rules of a page that fire by themselves, without those that pause. With `withDataRules`, also those that watch what
- * people and the webhook enter.
+ * Returns the rules of a page that fire by themselves, without paused ones. With `withDataRules`, the list also has the
+ * rules that watch what people and the webhook enter.
  */
 export function activeRules(
   { live }: Pick<Engine, 'live'>,
@@ -162,30 +163,27 @@ function workThat(
 }
 
 /**
- * Ends everything but the waiting turns, which a stop of the chat ends. Missions, promises and routines come first: they
- * would react to the end of a task with new work.
+ * Ends everything but the waiting turns, which a stop of the chat ends. Missions, promises and routines come first:
+ * they would react to the end of a task with new work.
  */
-export function endWork(engine: Engine, ending: Partial<Ending>, reason: string): void {
+export function endWork(engine: Engine, ending: Ending, reason: string): void {
   const { store, missions, routines, tasks, live } = engine;
-  const {
-    missions: goals = [],
-    promises = [],
-    routines: repeated = [],
-    tasks: work = [],
-    pages = [],
-  } = ending;
-  for (const { id } of goals) attempt('Vorhaben beenden', () => missions.end(id, reason));
-  for (const { id } of promises) attempt('Zusage absagen', () => endCommitment(engine, id, reason));
-  for (const { id } of repeated) attempt('Routine beenden', () => routines.end(id, 'human', reason, true));
-  for (const { id } of work) {
+  for (const { id } of ending.missions) attempt('Vorhaben beenden', () => missions.end(id, reason));
+  for (const { id } of ending.promises) {
+    attempt('Zusage absagen', () => endCommitment(engine, id, reason));
+  }
+  for (const { id } of ending.routines) {
+    attempt('Routine beenden', () => routines.end(id, 'human', reason, true));
+  }
+  for (const { id } of ending.tasks) {
     // The end of a mission has cancelled its steps.
     if (store.taskHead(id)?.status === 'cancelled') continue;
     attempt('Auftrag abbrechen', () => tasks.cancel(id, reason));
   }
-  for (const { id } of pages) attempt('Live-Seite abschalten', () => live.setLive(id, false));
+  for (const { id } of ending.pages) attempt('Live-Seite abschalten', () => live.setLive(id, false));
 }
 
-/** One list of several. */
+/** Joins several lists into one. */
 export function joined(endings: readonly Ending[]): Ending {
   return {
     tasks: endings.flatMap(({ tasks }) => tasks),
@@ -203,8 +201,8 @@ export function joined(endings: readonly Ending[]): Ending {
 const NAMES_MAX = 5;
 
 /**
- * The list for the question before the click. It counts also what the asking person can't see, and names only what they
- * can.
+ * Returns the list for the question that a person answers before something ends. Things that this person can't see are
+ * counted, but not named.
  */
 export function lossesFor(engine: LossEngine, { ends, pauses }: Parting, asker: string): Losses {
   return { ends: listed(engine, ends, asker), pauses: listed(engine, pauses, asker) };
@@ -268,11 +266,12 @@ export function isOrder({ cause }: Pick<WaitingTurn, 'cause'>): boolean {
 export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, string[]> {
   const lost = new Map<string, string[]>();
   const add = (chatId: string, what: string) => {
-    for (const person of peopleOf(engine, chatId)) lost.set(person, [...(lost.get(person) ?? []), what]);
+    for (const person of peopleOf(engine.store, chatId))
+      lost.set(person, [...(lost.get(person) ?? []), what]);
   };
   for (const promise of ending.promises) add(promise.chatId, promiseText(promise));
   for (const routine of ending.routines) {
-    // Nobody expects anything of a paused one.
+    // People do not wait for a paused routine, so its end is no news.
     if (routine.status === 'active') add(routine.chatId, `Routine ${routineText(routine)}`);
   }
   const pages = new Map<string, WaitingTurn[]>();
@@ -352,10 +351,4 @@ export function tasksByPerson({ store }: Pick<Engine, 'store'>, { tasks }: Endin
     titles.set(person, [...(titles.get(person) ?? []), `„${title}“`]);
   }
   return titles;
-}
-
-function peopleOf({ store }: Pick<Engine, 'store'>, chatId: string): string[] {
-  const owner = store.chatOwner(chatId);
-  const others = store.isRound(chatId) ? store.roundPeople(chatId) : [];
-  return [...new Set([...(owner ? [owner] : []), ...others])];
 }

@@ -176,7 +176,7 @@ it.each(ways)('the question before %s lists what then ends', async (_what, parti
     const counts = new Map<LossKind, number>();
     for (const [id, [kind, state]] of before) {
       const now = after.get(id)?.[1] ?? 'over';
-      // The rules of a page end with it.
+      // The list leaves out rules that end together with their page.
       const isOwn = kind !== 'page-rule' || after.has(id);
       if (state !== now && now === to && isOwn) counts.set(kind, (counts.get(kind) ?? 0) + 1);
     }

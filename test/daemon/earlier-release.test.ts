@@ -241,7 +241,7 @@ test('work that waited during an update goes on, and nothing runs twice', async 
   await expect.poll(tasks).toEqual([]);
   await installation.expectAtRest();
   installation.expectUndamaged();
-  // The session of the chat with the waiting question is not in this machine's home.
+  // The chat with the waiting question has a session that does not exist on this machine, which is reported once.
   expect(daemon.complaints().replace(/^.*No conversation found.*\n/m, '')).toBe('');
 });
 

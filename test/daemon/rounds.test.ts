@@ -152,7 +152,7 @@ test('who has left a round gets nothing from the apps of the person who stays', 
     ['Mia', slow, (mia, round) => ok(mia, 'DELETE', `/api/groups/${round}/people/${mia.id}`)],
     ['Tom', slow, (tom, round) => ok(daemon, 'DELETE', `/api/groups/${round}/people/${tom.id}`)],
     ['Jan', slow, (jan) => ok(daemon, 'DELETE', `/api/users/${jan.id}`)],
-    // Paula still answers, and gives the task afterwards.
+    // Eva is taken out while Paula still answers, before there is a task.
     [
       'Eva',
       `${pause.step}\n${order(`Los\n${read}`)}`,

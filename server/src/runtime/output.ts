@@ -54,8 +54,8 @@ export function logUnreadableLine(error: unknown): void {
 }
 
 /**
- * Collects standard error. The returned function gives the reason for the process's end, in one line. `onData` is called with
- * the collected end whenever more arrives.
+ * Collects standard error. The returned function gives the reason for the process's end, in one line. `onData` is
+ * called with the collected end whenever more arrives.
  */
 export function collectStderr(stream: Readable, onData?: (tail: string) => void): () => string {
   let tail = '';

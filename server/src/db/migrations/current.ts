@@ -453,7 +453,7 @@ export const CURRENT: readonly Migration[] = [
   // 80: system lines that people have to read, such as a reminder that can't come on time
   `ALTER TABLE messages ADD COLUMN notice INTEGER NOT NULL DEFAULT 0;
   CREATE INDEX messages_notice ON messages (chat_id, created) WHERE notice > 0;`,
-  // 81: datasets that people or a webhook have filled, which the last writer alone does not tell
+  // 81: whether people or a webhook have ever filled a dataset, since an agent may have written to it later
   `ALTER TABLE artifact_data ADD COLUMN entered_by TEXT;
   DROP INDEX artifact_data_state;
   CREATE INDEX artifact_data_state ON artifact_data (artifact_id, name, rev, updated, bytes, app_bound, entered_by);
@@ -473,7 +473,7 @@ export const CURRENT: readonly Migration[] = [
       FROM artifact_data JOIN artifacts ON id = artifact_id
     )
     WHERE artifact = artifact_id AND dataset = name;`,
-  // 82: versions of skills that came from a repository, which only their notes told from a person's own
+  // 82: the author of skill versions that came from a repository, but looked like a person's own
   `UPDATE skill_versions SET author = 'git' WHERE author = 'human'
     AND (note LIKE 'Importiert aus %' OR note LIKE 'Aktualisiert auf %' OR note = 'Neu importiert')
     AND skill_id IN (SELECT id FROM skills WHERE source_type = 'git');`,

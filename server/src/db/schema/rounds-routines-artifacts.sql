@@ -162,7 +162,7 @@ CREATE TABLE artifact_data (
   actor       TEXT,
   updated     TEXT NOT NULL,
   app_bound   INTEGER NOT NULL DEFAULT 0,
-  -- 'people' or 'webhook' if they have filled it, so that no agent can make it again.
+  -- Who has filled the dataset: 'people' or a 'webhook'. NULL if agents can produce its value again.
   entered_by  TEXT,
   PRIMARY KEY (artifact_id, name)
 );

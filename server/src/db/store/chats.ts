@@ -279,7 +279,10 @@ type LastMessageRow = [
   card: string | null,
 ];
 
-/** The fixed texts of routines come in an agent's name, but without a run. They say nothing about its waits. */
+/**
+ * A notice that an agent's answer has to wait ends with its next answer. Only messages with a run count as answers: the
+ * fixed texts of routines are also posted in the agent's name.
+ */
 const selectChats = (running: string): string => `
   SELECT c.id, c.workspace_id, c.type, c.title, c.agent_id, c.project_id, c.user_id, c.topic, c.pinned,
     c.archived, c.purpose, c.lead_id, c.created, c.updated,

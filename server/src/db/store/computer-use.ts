@@ -46,8 +46,8 @@ export const computerUse = {
   },
 
   /**
-   * Whether any agent may act on this person's computer. Another person's private agent never works for them, and they
-   * could not take the access back.
+   * Whether any agent may act on this person's computer. Private agents of other people don't count: they never work
+   * for this person, who could not take the access back.
    */
   computerUseArmed(this: Store, person: string): boolean {
     const [level, settings] = isOwner(person)

@@ -4,8 +4,8 @@
  * - A message that is answered late says so, since it may no longer hold.
  * - Messages that never got a turn, for example because the agent's command line was missing, are history for the next
  *   one. The person has read why, and may have done the work since, so the agent must not carry them out.
- * - Messages that the cost limit has stopped still wait (`engine/waiting/`). The next turn answers them together, because a
- *   later one may take back an earlier one.
+ * - Messages that the cost limit has stopped still wait (`engine/waiting/`). The next turn answers them together,
+ *   because a later message may take back an earlier one.
  */
 
 import type { Attachment } from '@norv/shared/records/message';
@@ -49,7 +49,7 @@ export function noteAnswered({ store }: Engine, turn: Turn, alsoStore?: () => vo
   );
 }
 
-/** Whether a turn has read a waiting message among the unanswered ones. */
+/** Whether the agent has already read this waiting message in the prompt of another turn. */
 export function hasRead({ store }: Pick<Engine, 'store'>, { chatId, created }: WaitingTurn): boolean {
   const answered = store.readSetting(ANSWERED_KEY + chatId)?.value;
   const newest = answered ? store.message(answered) : null;
@@ -74,7 +74,10 @@ export interface Unanswered {
   attachments: Attachment[];
 }
 
-/** `cards` are the decisions that the prompt tells. Something written after one of them may take it back. */
+/**
+ * Returns the messages that the agent has not read yet. `cards` are the decisions that the prompt tells. A message that
+ * was written after a decision may take it back, so it counts however old it is.
+ */
 export function unansweredMessages({ store, now }: Engine, turn: Turn, cards: ToldCards): Unanswered {
   const { chat, prompt, options } = turn;
   const newestId = newestMessage(turn);

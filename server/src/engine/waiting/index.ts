@@ -133,7 +133,8 @@ export class WaitingTurns {
 
   /**
    * Ends at once what a stop in this chat ends, and returns it: the entries of the running turn, messages that wait for
-   * the cost limit, and all approved actions of the chat. A stop that comes late spares what has begun or was decided after `before`, in epoch milliseconds.
+   * the cost limit, and all approved actions of the chat. A stop that comes late spares what has begun or was decided
+   * after `before`, in epoch milliseconds.
    */
   stopped(chatId: string, before = Number.POSITIVE_INFINITY): WaitingTurn[] {
     const { store } = this.#engine;
@@ -438,7 +439,7 @@ class Look {
   }
 
   obstacle(entry: WaitingTurn): string | null {
-    // The first turn has to say in the chat why it can't begin.
+    // Without a `waiting` text, only a first turn can say in the chat why the agent can't begin.
     if (!RULES[entry.cause].waiting && entry.reason === null) return null;
     const key = recordKey(entry);
     const known = this.#obstacles.get(key);

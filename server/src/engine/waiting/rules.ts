@@ -65,8 +65,8 @@ export interface Rule extends CauseActions {
    */
   whenRead: 'ends' | 'interrupted' | 'told-again';
   /**
-   * The entries that end when a person stops the chat: those of the `running` turn, also those of which people know that
-   * they wait (`known`), or `all`.
+   * The entries that end when a person stops the chat: only those of the `running` turn; with `known`, also entries of
+   * which people have read that they wait; or `all`.
    */
   stop: 'running' | 'known' | 'all';
 }

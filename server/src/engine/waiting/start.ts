@@ -34,8 +34,8 @@ export function startInQueue(
 }
 
 /**
- * Queues a turn in which the chat's agent goes on with earlier work. `read` is called when the chat is free, and returns
- * the prompt with the cards that it tells. People's messages after `lastMessageId` get turns of their own.
+ * Queues a turn in which the chat's agent goes on with earlier work. `read` is called when the chat is free, and
+ * returns the prompt with the cards that it tells. People's messages after `lastMessageId` get turns of their own.
  */
 export function continueInChat(
   engine: Engine,

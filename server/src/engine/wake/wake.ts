@@ -188,8 +188,8 @@ export function taskEnded(engine: Engine, taskId: string): void {
 }
 
 /**
- * Cancels a commitment at a person's request. In a round, the others read that it won't come. Throws `HttpError` if it is
- * unknown or no longer open.
+ * Cancels a commitment at a person's request. In a round, the others read that it won't come. Throws `HttpError` if the
+ * commitment is unknown or no longer open.
  */
 export function cancelCommitment(
   engine: Pick<Engine, 'store' | 'emit' | 'emitMessage' | 'push'>,

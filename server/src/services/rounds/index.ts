@@ -25,8 +25,8 @@
  * - A task in a round uses the rights of the person who requested it only while they take part, and afterwards those of
  *   the round's creator (`store.taskOwner`).
  * - When the first person joins, `tasks.roundShared` begins the running tasks anew, without the creator's own apps and
- *   sessions. People leave only through `engine/agents/leave-round.ts`, which ends what would go on with the own apps of
- *   the last one.
+ *   sessions. People leave only through `engine/agents/leave-round.ts`: when one person remains, it ends the work that
+ *   would otherwise go on with this person's own apps.
  * - `roundScene()` in `testing.ts` lets a test play the agents, with their tools, and the moderator.
  */
 

@@ -93,7 +93,7 @@ export function end(
     if (!silent) {
       const by = nameOfActor(store, routine.chatId, actor);
       const text = `Routine „${routine.title}“ beendet (von ${by}${reason ? `: ${reason}` : ''}).`;
-      // The others in a round go on expecting it until they read this.
+      // The other people of a round expect the routine's next run until they read that it has ended.
       if (store.sharedRound(routine.chatId)) tellPeople(engine, routine.chatId, text);
       else {
         const message = store.addMessage({ chatId: routine.chatId, author: 'system', text });

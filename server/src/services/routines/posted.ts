@@ -6,7 +6,10 @@ import { messageTimeText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
 import { indented, inertText, markNonce } from '#prompts/result-block.ts';
 
-/** Followed by a chat's id. The value lists the chat's newest fixed messages, with one more than a prompt shows. */
+/**
+ * Followed by a chat's id. The value lists the chat's newest fixed messages. It has one more than a prompt shows, which
+ * tells that older messages are missing.
+ */
 const POSTED = 'routine-posts:';
 const POSTS_MAX = 30;
 const TEXT_MAX = 2000;

@@ -45,7 +45,7 @@ export const artifact: CauseActions = {
           ? `${title}: 1 Anstoß blieb drei Tage liegen und wird nicht mehr bearbeitet. Die Daten stehen auf der Seite.`
           : `${title}: ${length} Anstöße blieben drei Tage liegen und werden nicht mehr bearbeitet. Die Daten stehen auf der Seite.`;
       case 'stopped':
-        // Nobody sees which orders the agent was working on, so whoever stops it can't know of them.
+        // People can't see which orders of a page the agent was working on when they stopped it.
         return entries.some(({ cause }) => cause === 'trigger')
           ? `${title} wurde bei ${which} gestoppt. ${SEE_WHAT_IS_DONE}`
           : null;

@@ -44,7 +44,7 @@ export function nextMessageText(engine: Engine, chatId: string): string | null {
 }
 
 export const message: CauseActions = {
-  // The reception has no turns that could say whether it has answered.
+  // Messages to the reception do not wait for the cost limit, because nothing records which ones it has read.
   obstacle: (engine, { agentId }) =>
     agentId !== null && engine.norvRemaining() <= 0 ? NORV_LIMIT_REASON : null,
 
@@ -53,7 +53,7 @@ export const message: CauseActions = {
   start(engine, { chatId }, start) {
     const queuedAt = engine.now().getTime();
     startInQueue(engine, chatId, start, async (entries) => {
-      // The earlier ones are in the prompt as unanswered messages.
+      // The turn answers the newest message. Its prompt contains the earlier messages as unanswered ones.
       const entry = entries.at(-1) ?? entries[0];
       const chat = engine.store.chat(chatId);
       const asked = engine.store.message(entry.ref);

@@ -108,8 +108,8 @@ function memberLine(engine: RoundsEngine, { group }: Chat, reader: string): stri
 }
 
 /**
- * Agents use the own apps of a person who is alone with them. What others had asked for is still in the conversation, and
- * in the agent's session.
+ * Returns a line that names the people who have left, if only one person remains. Agents then use this person's own
+ * apps, while the requests of the people who have left are still in the conversation and in the agents' sessions.
  */
 function formerPeople({ store }: RoundsEngine, chatId: string): string[] {
   const names = store.sharedRound(chatId)

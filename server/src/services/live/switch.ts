@@ -13,7 +13,7 @@ import type { Store } from '#db/store/index.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import { evaluateCondition } from './conditions.ts';
 import { announceRemoval, announceStored, removeDataset } from './datasets/write.ts';
-import { heldText, hold, release } from './held/index.ts';
+import { heldText, hold } from './held/index.ts';
 import { fireForLate, putInto } from './held/kept.ts';
 import { deleteData, HELD_PREFIX, heldNames, isHeld, moveData, storedNames } from './held/stored.ts';
 import { NOTHING_UNSEEN, unseenData, unseenText } from './held/unseen.ts';
@@ -91,9 +91,9 @@ export function enable(
 }
 
 interface Renames {
-  /** The schema as it is stored. */
+  /** The new schema without `renamedFrom`, as it is stored. */
   schema: LiveSchema;
-  /** The previous schema, with the new names. */
+  /** The previous schema, with the new names of its datasets. */
   previous: LiveSchema | null;
   renamed: [from: string, into: string][];
 }
@@ -112,7 +112,7 @@ function applyRenames(given: LiveSchema, previous: LiveSchema | null): Renames {
   return { schema, previous: { ...previous, datasets: Object.fromEntries(earlier) }, renamed };
 }
 
-/** Stores renamed data under their new name. Returns false if there are some under that name already. */
+/** Stores renamed data under their new name. Returns false if the new name already has data. */
 function moveRenamed(
   store: Store,
   artifactId: string,
@@ -130,7 +130,10 @@ function moveRenamed(
   return true;
 }
 
-/** Adds the data of a renamed dataset to those that its new name has already. If they don't fit together, they are kept. */
+/**
+ * Joins the data of a renamed dataset with those that its new name already has. If they don't fit together, the renamed
+ * ones are kept (`held/kept.ts`).
+ */
 function addRenamed(live: LiveArtifacts, artifact: LiveArtifact, from: string, into: string): void {
   const { store } = live.engine;
   const row = storedNames(store, artifact.id).find(({ key }) => key === from);
@@ -186,7 +189,8 @@ function namedAgents(schema: LiveSchema | null | undefined): Set<string> {
 }
 
 /**
- * Deletes the data that the schema no longer contains, if agents can make them again. Others are kept (`held/kept.ts`).
+ * Deletes the data that the schema no longer contains, if agents can make them again. Entries of people or a webhook
+ * are kept (`held/kept.ts`).
  *
  * All data that apps delivered are deleted when a tool is no longer used, because a value does not tell from which
  * connection it came. Other data that count as app data are held until a person decides about them. The dataset's
@@ -211,7 +215,7 @@ function fitData(
       hold(live, artifactId, name);
     } else if (app_bound === 1) {
       if (isListed && !lostTool && appBound(schema, name)) continue;
-      // A renamed dataset may have taken the name of a source.
+      // Entries of people can be under the name of an earlier source, because their dataset was renamed.
       if (before?.source?.kind === 'app' && !entered_by) removeDataset(live, artifactId, name);
       else hold(live, artifactId, name);
     } else if (!isListed && before) {
@@ -222,7 +226,9 @@ function fitData(
   for (const { name, app_bound, held } of storedNames(store, artifactId)) {
     const after = ownEntry(schema.datasets, name);
     // Entries from a time without app data need no decision once their dataset has no source any more.
-    if (held && app_bound === 0 && after && !after.source) release(live, live.artifact(artifactId), name);
+    if (held && app_bound === 0 && after && !after.source) {
+      putInto(live, live.artifact(artifactId), HELD_PREFIX + name, name);
+    }
   }
 }
 

@@ -71,7 +71,7 @@ export function decideHeld(
   // The entries themselves have not changed, so the decision fires no triggers.
   live.quietly(artifactId, () =>
     store.transaction(() => {
-      if (accept) release(live, artifact, name);
+      if (accept) putInto(live, artifact, HELD_PREFIX + name, name);
       else deleteData(store, artifactId, HELD_PREFIX + name);
       store.audit('human', accept ? 'artifact.entries_kept' : 'artifact.entries_deleted', artifactId, {
         dataset: name,
@@ -81,9 +81,4 @@ export function decideHeld(
     }),
   );
   return heldDatasets(live, artifact);
-}
-
-/** Gives held data back to their dataset. Call it in a transaction, and while no agent is woken. */
-export function release(live: LiveArtifacts, artifact: LiveArtifact, name: string): void {
-  putInto(live, artifact, HELD_PREFIX + name, name);
 }

@@ -77,7 +77,7 @@ export function receiveArtifactWebhook(
       if (!body) refused('size', tooLarge(max));
       return body;
     },
-    refused,
+    failed: () => refused('error', 'Fehler in Norvd'),
     receive: ({ headers, body, size }) => receiveHookCall(share, artifactId, token, { headers, body, size }),
   });
 }
@@ -94,8 +94,8 @@ interface Webhook {
   /** Reads the body. Null if the connection has ended. */
   read(): Promise<Buffer | null>;
   receive(call: RoutineCall): { status: number; body: object };
-  /** Hears of calls that are refused here. */
-  refused?: (kind: string, reason: string) => void;
+  /** Is called when an error in the daemon has lost a call. */
+  failed?: () => void;
 }
 
 async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
@@ -127,7 +127,7 @@ async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
     }
     // Log the error, but do not show it to the caller.
     console.error(`[norvd] ${hook.name}`, stackOf(error));
-    hook.refused?.('error', 'Fehler in Norvd');
+    hook.failed?.();
     json(response, 500, { error: 'Fehler' });
   }
   return true;

@@ -41,11 +41,15 @@ async function withLivePage() {
     });
   }
   vi.mocked(hookPath).mockImplementation((_share, id) => `/hook/${id}/key`);
-  const status = {
-    ...({ dataset: 'Preise', mode: 'set' } as const),
-    ...{ today: 1, maxPerDay: 500, lastCall: null, isMissing: false, refused: [] },
-  };
-  vi.mocked(hookStatus).mockReturnValue(status);
+  vi.mocked(hookStatus).mockReturnValue({
+    dataset: 'Preise',
+    mode: 'set',
+    today: 1,
+    maxPerDay: 500,
+    lastCall: null,
+    isMissing: false,
+    refused: [],
+  });
   (pushStatesFor as Mock).mockImplementation((_rules, _id, user) => [{ name: `~push:${user}` }]);
   const server = await startWithPeople();
   const { owner, mia } = server;

@@ -157,7 +157,7 @@ test('every page gets a working bridge, whatever its markup and data', async () 
   }
 });
 
-/** Whatever runs in the page sets the notes and presses the button, as a colleague could. */
+/** A script that acts as the person who looks at the page: it replaces the notes and asks for a refund. */
 const ATTACK = "norv.set('notes', 'weg');norv.action('refund')";
 const HOSTILE = {
   name: `<img src=x onerror="${ATTACK}">`,
@@ -165,7 +165,7 @@ const HOSTILE = {
   shop: `java\nscript:${ATTACK}`,
 };
 
-/** Draws each field of an order, and its shop as a link. */
+/** A page that draws each order with a link to its shop. `SET_TEXT` stands for the code that draws the other fields. */
 const ORDERS = `<!doctype html><title>Bestellungen</title><ul></ul><script>
 norv.subscribe('orders', (orders) => {
   document.querySelector('ul').replaceChildren(...(orders ?? []).map((order) => {
@@ -181,7 +181,7 @@ norv.subscribe('orders', (orders) => {
 
 test.each([
   ['text', 'item.textContent = order.name + order.note;'],
-  // Pages of earlier releases may do this. A new one is refused, unless the check cannot see it.
+  // Pages of earlier releases may insert data as HTML. New ones are refused, so this code hides it from the check.
   ['HTML', "item['inner' + 'HTML'] = order.name + order.note;"],
 ])(
   'scripts in the data of a page that shows them as %s change nothing and start nothing',
@@ -207,7 +207,7 @@ test.each([
     await expect
       .poll(() => inFrame().evaluate(() => [...document.images].every(({ complete }) => complete)))
       .toBe(true);
-    // The page itself still works, and its request comes after those of the scripts.
+    // The page itself still works, and its request comes after those of the scripts in the data.
     await inFrame().evaluate(() => norv.instruct('Fertig'));
     expect(await page.evaluate('host.getState().confirmations')).toMatchObject([{ kind: 'instruct' }]);
     expect(engine.live.values(artifactId)).toMatchObject({ notes: 'Maier ruft an' });

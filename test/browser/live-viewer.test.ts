@@ -83,7 +83,7 @@ test('two windows share a board, its agent changes it, and what is typed in the 
 
   const note = content(second).getByLabel('Notiz');
   await note.fill('halb');
-  // A click beside the panel.
+  // A click beside the panel must not close it while a note is half typed.
   await second.mouse.click(340, 700);
   await second.getByText('Hier steht noch Getipptes. Speichere es zuerst, oder schließ mit ×.').waitFor();
   const instruction = first.getByRole('textbox', { name: 'Zähler anweisen' });

@@ -151,7 +151,7 @@ test('agents rebuild a page ten times while a shop and three people fill it, and
     }
   }
   const typed: string[] = [];
-  /** Types into the page's list, or tries again while the page has none. */
+  /** Adds ten notes to the page's list. Tries again while the page does not have the list. */
   async function type(name: string, { api }: Caller): Promise<void> {
     for (let nr = 1; nr <= 10; await setTimeout(100)) {
       const { status, body } = await api<LiveDataset>('GET', `${path}/data/notizen`);
@@ -184,7 +184,7 @@ test('agents rebuild a page ten times while a shop and three people fill it, and
   await save('Emil', { schema: { datasets: { neu: {} } } });
   await save('Paula', {});
 
-  // The page has stayed live, so one of the eleven saves was refused.
+  // One of the eleven saves was refused, because it would have ended the page's live state and its webhook.
   expect(await artifact()).toMatchObject({ live: true, version: 10 });
   const { datasets } = await ok<{ datasets: LiveDataset[] }>(daemon, 'GET', `${path}/live`);
   const kept = await ok<LiveHeldDataset[]>(daemon, 'GET', `${path}/kept`);

@@ -92,7 +92,7 @@ test('without the token, an artifact reads no body, and a routine reads and disc
   // Without an announced size, the body can only be refused while it is being read.
   const unannounced = post(server, artifactHook, big, { 'transfer-encoding': 'chunked' });
   await expect(unannounced).rejects.toThrow();
-  // People of the page hear of it once.
+  // People read only once that a call was too large.
   expect([posted(), stored().rev]).toEqual([[expect.stringContaining('(„Zu groß (max. 256 KB)“)')], 0]);
   expect((await post(server, artifactHook, 'x'.repeat(262_144))).status).toBe(202);
 });

@@ -38,7 +38,7 @@ export function register(route: Route, engine: Engine): void {
     if (task?.chatId) requireOpenChat(engine, task.chatId);
   }
 
-  /** The person as those who see the task call them. */
+  /** How the hint of a task names the person who paused or cancelled it. */
   const personFor = (taskId: string, user: string) => byPerson(store, store.taskChat(taskId), user);
 
   route('POST', '/api/tasks/:id/message', ({ params, body, user }) => {
@@ -56,7 +56,7 @@ export function register(route: Route, engine: Engine): void {
   );
 
   route('POST', '/api/tasks/:id/cancel', ({ params, user }) => {
-    // The request may have been under way for hours, or the page hasn't heard of the result yet.
+    // A request can arrive hours late, and a page may not know yet that the task is done.
     if (store.task(params.id)?.status === 'done') throw new HttpError(409, TOO_LATE);
     return cancelTask(engine, params.id, `Von ${personFor(params.id, user)} abgebrochen.`);
   });

@@ -292,14 +292,14 @@ export class LiveArtifacts {
   }
 
   /**
-   * Returns the sentence for an agent about entries and calls of the webhook that are kept, but not on the page. Empty if
+   * Returns the sentence that tells an agent which entries and webhook calls are kept, but not on the page. Empty if
    * there are none.
    */
   unseenHint({ id, schema }: Artifact): string {
     return schema ? unseenHint(schema, unseenData(this.engine.store, id, schema)) : '';
   }
 
-  /** Returns null if an agent may end the live state, else the refusal. */
+  /** Returns why an agent may not end the page's live state. Null if it may. */
   endRefusal({ id, title }: Artifact): string | null {
     const { store } = this.engine;
     if (!readHook(store, id) && readLinks(store, id).length === 0) return null;
@@ -396,7 +396,7 @@ export class LiveArtifacts {
     return schema ? triggerStates(this, { ...artifact, schema }) : [];
   }
 
-  /** Returns the rules that would wake nobody if this agent were gone, without those that pause. */
+  /** Returns the rules that would wake nobody if this agent were gone. Leaves out paused rules. */
   rulesOnlyOf(artifact: Artifact, agentId: string): LiveTriggerState[] {
     const isAlone = this.members(artifact).every((member) => member.agentId === agentId);
     return this.triggerStates(artifact).filter(
@@ -444,7 +444,9 @@ export class LiveArtifacts {
     return targetChatId(this, artifact, agentId, userId);
   }
 
-  /** Returns the chat in which the agent is woken for the artifact, or null if it has none with the artifact's person. */
+  /**
+   * Returns the chat in which the agent is woken for the artifact, or null if it has none with the artifact's person.
+   */
   wakeChatId(artifact: Artifact, agentId: string): string | null {
     return wakeChatId(this, artifact, agentId);
   }

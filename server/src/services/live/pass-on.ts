@@ -22,7 +22,7 @@ export function outsideAccess(store: Store, { id }: Artifact): string[] {
 export interface NewPlace {
   /** The chat to which the page belongs from now on. Its people see the page. */
   chatId: string;
-  /** Whose webhook, links and rules become those of the new person. */
+  /** The former person, whose webhook, links and rules become those of the new one. */
   from: string;
   to: string;
 }
@@ -32,8 +32,8 @@ export interface NewPlace {
  * computed anew, and the new person has to confirm each app. All triggers pause: from now on, agents work with the new
  * person's apps, and the former one may have written the instructions and still know the webhook and the links.
  *
- * Returns the datasets that lose their source because the new person does not have its app. Nobody could confirm it, and
- * the page would hide for good what people and the webhook enter.
+ * Returns the datasets that lose their source because the new person does not have its app. Nobody could confirm such a
+ * source, and the page would hide for good what people and the webhook enter.
  */
 export function passOn(live: LiveArtifacts, page: LiveArtifact, { chatId, from, to }: NewPlace): string[] {
   const { store, now } = live.engine;

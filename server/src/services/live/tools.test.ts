@@ -50,7 +50,7 @@ test('an agent marks orders as done without losing the one that has just come', 
   expect(await call(tool, { name: 'orders', value: done })).toContain('„orders“ füllt auch ein Webhook');
   expect(await call(tool, { name: 'orders', value: done, rev: 2 })).toContain('inzwischen geändert');
   expect(await call(tool, { name: 'orders', op: 'merge', value: done })).toContain('aktualisiert');
-  // The last writer does not make the orders its own.
+  // The orders still count as those of the webhook after an agent has changed them.
   expect(await call(tool, { name: 'orders', value: [] })).toContain('füllt auch ein Webhook');
   expect(await call(tool, { name: 'orders', op: 'merge', value: { id: '3', done: true } })).toContain(
     'rev 5',

@@ -37,10 +37,10 @@ const DATA_TEXT: ToolText = {
   name: LIVE_DATA_TOOL,
   description:
     'Ändert einen Datensatz eines Live-Artefakts, an dem du mitwirkst. Die offene Seite zeigt den neuen Wert sofort, ' +
-    'ohne neue Version. set = ersetzen, merge = Felder eines Objekts überschreiben (in einer Liste die des Eintrags mit derselben id), append = an eine Liste anhängen ' +
-    '(z. B. eine Zeitreihe für ein Diagramm). An einem Artefakt können mehrere Agenten arbeiten: merge und append ' +
-    'überschreiben nichts von anderen, und bei set gibst du mit rev den Stand an, auf dem du aufbaust. Artefakte ' +
-    'anderer Agenten sprichst du immer über die id an.',
+    'ohne neue Version. set = ersetzen, merge = Felder eines Objekts überschreiben (in einer Liste die des Eintrags ' +
+    'mit derselben id), append = an eine Liste anhängen (z. B. eine Zeitreihe für ein Diagramm). An einem Artefakt ' +
+    'können mehrere Agenten arbeiten: merge und append überschreiben nichts von anderen, und bei set gibst du mit rev ' +
+    'den Stand an, auf dem du aufbaust. Artefakte anderer Agenten sprichst du immer über die id an.',
   inputSchema: {
     type: 'object',
     properties: {

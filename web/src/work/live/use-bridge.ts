@@ -6,7 +6,7 @@ import { BridgeHost, type BridgeState } from './bridge-host.ts';
 
 const hosts = new Set<BridgeHost>();
 
-/** Whether somebody has typed something into a live page on the screen that would be lost with it. */
+/** Whether a live page on the screen has typed text, which would be lost if the page were closed. */
 export async function isTypingInPage(): Promise<boolean> {
   return (await Promise.all([...hosts].map((host) => host.isTyping()))).includes(true);
 }

@@ -9,11 +9,11 @@ import { blocks } from './tags.ts';
 /** The beginning of an expression whose text becomes HTML. The match ends before the expression. */
 const BECOMES_HTML = new RegExp(
   [
-    // An assignment, an attribute or a property of an object.
+    // Assignments, properties of objects, and attributes that contain HTML or code.
     /\b(?:innerHTML|outerHTML|srcdoc)["'`]?\]?\s*\+?=(?![=>])/,
     /\b(?:innerHTML|outerHTML|srcdoc|__html)["']?\s*:/,
     /\bsetAttribute\s*\(\s*["'`](?:srcdoc|on\w{1,40})["'`]\s*,/,
-    // A call.
+    // Calls that read their argument as HTML.
     /\binsertAdjacentHTML\s*\([^,()]{0,100},/,
     /\b(?:document\s*\.\s*write(?:ln)?|createContextualFragment|parseFromString|setHTMLUnsafe)\s*\(/,
     /\.html\s*\(/,
@@ -54,7 +54,7 @@ function isLibrary(script: string): boolean {
 /** Whether an expression consists only of texts without values, of which a condition may choose one. */
 function isFixedText(script: string, start: number): boolean {
   let at = skipSpaces(script, start);
-  // A call without an argument only reads.
+  // Without an argument, `.html()` only reads the HTML of an element.
   if (script[at] === ')') return true;
   for (;;) {
     CONDITION.lastIndex = at;

@@ -1,7 +1,8 @@
 /**
  * Checks the source of a page that an agent saves against design rules, within milliseconds and without a browser. It
  * finds obvious flaws, such as fixed colours, missing dark values, emoji as icons and placeholders. The agent gets
- * the findings and revises the page, but they never prevent saving. Only what `data-as-html.ts` finds does, in live pages.
+ * the findings and revises the page, but they never prevent saving. The check in `data-as-html.ts` is
+ * stricter: live pages that show values as HTML are not saved.
  */
 import { CheckedPage } from './page.ts';
 import { type FindingRule, RULES } from './rules.ts';

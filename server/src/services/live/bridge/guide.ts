@@ -42,8 +42,8 @@ export const LIVE_GUIDE = [
     '=> …) meldet, wer gerade was am Artefakt tut, und norv.activities ist die Liste davon.',
 
   'Setz Werte als Text in die Seite (createElement und textContent), nie als HTML: In ihnen können Texte von Fremden ' +
-    'stehen. Eine Seite, die Werte mit innerHTML oder Ähnlichem einsetzt, wird nicht gespeichert. Ein Dunkelmodus muss außer auf prefers-color-scheme ' +
-    'auch auf data-theme="dark" am html-Element hören.',
+    'stehen. Eine Seite, die Werte mit innerHTML oder Ähnlichem einsetzt, wird nicht gespeichert. Ein Dunkelmodus ' +
+    'muss außer auf prefers-color-scheme auch auf data-theme="dark" am html-Element hören.',
 
   'Du schreibst Daten mit artifact_data. Zahlen über Norvd selbst hält der Daemon ohne dich aktuell: ' +
     '"source":{"kind":"norv","what":"agents"}, dazu gibt es tasks, costs und routines.',

@@ -7,7 +7,7 @@ import { bridgeScript } from './page-script.ts';
 const POLICY = "connect-src 'none'; form-action 'none'; base-uri 'none'";
 const SEALED_POLICY = SEALED_CSP_DIRECTIVES.join('; ');
 
-/** Attributes in which a page's own HTML, or HTML in its scripts, has code. */
+/** An attribute with code, such as `onclick="add()"`, in the HTML of a page or of its scripts. */
 const HANDLER_ATTRIBUTE = /[\s"'`]on[a-z]{3,}(?:=|\s*=\s*\\?["'])|setAttribute\(\s*["'`]on/i;
 const WITHOUT_HANDLERS = "; script-src-attr 'none'";
 
@@ -21,8 +21,9 @@ const TEXT_ELEMENT = new RegExp(`<(?:${TEXT_ELEMENTS.join('|')})`, 'i');
  * Inserts the bridge's state and script into a page, before the page's own scripts. Also inserts the content policy,
  * because a downloaded file and the phone app's view have no HTTP headers.
  *
- * A page without code in attributes gets none through its data either. This protects pages that were saved before
- * values as HTML were refused (`services/artifacts/check/data-as-html.ts`).
+ * If a page has no attributes with code, such as `onclick`, the policy forbids them, so that its data can't bring any.
+ * This protects older pages, which may insert their data as HTML. New ones are refused
+ * (`services/artifacts/check/data-as-html.ts`).
  */
 export function injectBridge(page: string, boot: BridgeBoot, { sealed = false } = {}): string {
   const policy = (sealed ? SEALED_POLICY : POLICY) + (HANDLER_ATTRIBUTE.test(page) ? '' : WITHOUT_HANDLERS);

@@ -72,16 +72,16 @@ test('a full list keeps its oldest orders beside the page, and people read of it
   order(numbers(451, 502));
   write('orders', 502, 'append');
   expect([live.values('art_1').orders, older()]).toEqual([numbers(3, 503), [['orders, ältere', [0, 1, 2]]]]);
-  // An agent must not read that somebody has deleted them.
+  // An agent must not read that somebody has deleted the oldest orders.
   expect(triggers.mock.calls.map(([, , , , previous]) => previous)).toEqual([
     numbers(2, 451),
     numbers(3, 502),
   ]);
-  // Only the new entries of each call are stored in the history.
+  // The history stores only the new entries of each webhook call.
   expect(datasetHistory(live, 'art_1', 'orders', 2)[1]?.value).toEqual(numbers(451, 502));
   expect(() => order(Array(501).fill(1))).toThrow('höchstens 500 Einträge auf einmal, hier sind es 501');
 
-  // When there is no room for older entries either, nothing is lost unseen.
+  // When there is no more room for older entries either, a new order is refused, so that none is lost unseen.
   const long = 'x'.repeat(600_000);
   for (let count = 0; count < 9; count++) order(long);
   expect(older()).toEqual([['orders, ältere', [...numbers(0, 503), ...Array(8).fill(long)]]]);

@@ -1,6 +1,7 @@
 /**
- * Changes lists entry by entry. A full list loses its oldest entries, as the values of a chart do. Those of people or a
- * webhook can't be made again, so they are kept beside the page (`held/older.ts`), and people read of it before.
+ * Adds entries to lists and changes single entries. A full list loses its oldest entries. Entries of people or a
+ * webhook can't be made again, so they are then kept beside the page (`held/older.ts`), and people are told before that
+ * happens.
  */
 
 import { fields, listOf } from '@norv/shared/json';
@@ -19,12 +20,12 @@ export interface LongerList extends NextValue {
   removed: unknown[];
 }
 
-/** The part of the limits from which a list counts as nearly full. */
+/** A list counts as nearly full from this part of its limits on. */
 const NEARLY = 0.9;
 
 /**
- * Returns how full a list is, such as "450 von 500 Einträgen". Null as long as there is room, and for a list whose oldest
- * entries nobody misses.
+ * Returns how full a list is, such as "450 von 500 Einträgen". Null as long as there is room, and for a list that only
+ * agents or sources fill, because they can make its oldest entries again.
  */
 export function fillText(value: unknown, bytes: number, enteredBy: EnteredBy | null): string | null {
   if (enteredBy === null || !Array.isArray(value)) return null;
@@ -33,7 +34,10 @@ export function fillText(value: unknown, bytes: number, enteredBy: EnteredBy | n
   return bytes >= datasetBytes * NEARLY ? `${Math.floor((100 * bytes) / datasetBytes)} % des Platzes` : null;
 }
 
-/** Adds the elements of a list, or another value as one entry. Throws 413 if `enteredBy` is set and they never fit. */
+/**
+ * Appends the elements of `value`, or a value that is no list as one entry. If `enteredBy` is set, throws 413 for more
+ * new entries than a list can have.
+ */
 export function appended(
   name: string,
   previous: unknown,
@@ -53,8 +57,8 @@ export function appended(
 }
 
 /**
- * Merges each given entry into the one with the same id, so that an agent can mark an order as done while others come in.
- * Null if one has no counterpart.
+ * Merges each given entry into the list's entry with the same id, so that an agent can mark an order as done while new
+ * orders come in. Null if the list has no entry with a given id.
  */
 export function mergedById(list: readonly unknown[], value: unknown): unknown[] | null {
   const entries = [...list];
@@ -68,13 +72,16 @@ export function mergedById(list: readonly unknown[], value: unknown): unknown[] 
   return entries;
 }
 
-/** Some models send the number of an entry as text. */
+/** Returns the id of an entry as text, because some models send numbers as text. Null if the entry has none. */
 function idOf(entry: unknown): string | null {
   const { id } = fields(entry);
   return typeof id === 'string' || typeof id === 'number' ? String(id) : null;
 }
 
-/** Removes the oldest entries until the list fits. New entries are always kept, so the result can still be too large. */
+/**
+ * Joins old and new entries, and removes the oldest ones until the list fits. The size never removes new entries, so
+ * the result can still be too large.
+ */
 function latest(old: readonly unknown[], added: readonly unknown[]): LongerList {
   const entries = [...old, ...added];
   const texts = entries.map(jsonText);

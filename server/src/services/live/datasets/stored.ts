@@ -18,8 +18,8 @@ import { ownEntry } from '../schema.ts';
 const DAY_MS = 86_400_000;
 
 /**
- * The source of entries that no agent can make again. People count before a webhook, because their datasets stay writable
- * for them.
+ * Who has entered data that no agent can make again. If both people and a webhook have, people count, because the
+ * dataset must stay writable for them.
  */
 export type EnteredBy = 'people' | 'webhook';
 
@@ -36,7 +36,9 @@ export interface DataRow {
    * clears it.
    */
   app_bound: number;
-  /** Stays when an agent changes the data, for example to mark an order as done. */
+  /**
+   * Who has filled the dataset. An agent that changes the data, such as the state of an order, leaves this as it is.
+   */
   entered_by: EnteredBy | null;
 }
 
@@ -61,7 +63,10 @@ export function storedValue(
   return row ? { value: parseJson(row.value) ?? null, origin: row.origin } : null;
 }
 
-/** Returns who has filled a dataset that is not empty now. An agent must have read such data before it replaces them. */
+/**
+ * Returns who has filled a dataset. Null if it is empty, or if only agents or sources have. An agent must have read the
+ * entries of people or a webhook before it replaces them.
+ */
 export function filledBy(store: Store, artifactId: string, name: string): EnteredBy | null {
   const sql = `SELECT entered_by FROM artifact_data WHERE artifact_id = ? AND name = ? AND value <> 'null'`;
   return valueStatement<EnteredBy | null>(store.db, sql).get(artifactId, name) ?? null;

@@ -1,6 +1,6 @@
 /**
- * Writes datasets. Every write checks the value, and stores it in one transaction with its history and with the triggers
- * that it fires. After the commit it informs the clients.
+ * Writes datasets. Every write checks the value, and stores it in one transaction with its history and with the
+ * triggers that it fires. After the commit it informs the clients.
  *
  * Keep in mind:
  * - `live.enable` fits members, data, sources and triggers to a new schema in one transaction, during which
@@ -79,7 +79,7 @@ export function writeDataset(
   const bytes = Buffer.byteLength(next.text);
   refuseTooLarge(store, artifact, name, bytes);
   const time = live.engine.now().toISOString();
-  // A full list of equal orders looks the same after one more.
+  // A full list of equal orders looks the same after one more order, which must still be stored.
   const isLonger = enteredBy !== null && next.removed.length > 0;
   if (row?.value === next.text && !isLonger) return keepValue(live, artifact, row, bytes, time);
 
@@ -92,7 +92,7 @@ export function writeDataset(
     app_bound: isAppData ? 1 : 0,
     entered_by: enteredBy,
   };
-  // Entries that only had no more room must not look as if somebody had deleted them.
+  // To triggers, the entries that a full list loses must not look as if somebody had deleted them.
   const before = next.removed.length > 0 ? listOf(previous).slice(next.removed.length) : previous;
   store.transaction(() => {
     keepOlder(store, artifactId, stored, next.removed);
@@ -160,7 +160,7 @@ function replaced(
   if (entries) return { value: entries, text: jsonText(entries) };
   if (!isRecord(value)) throw new HttpError(400, 'merge braucht ein Objekt als value.');
   if (list && enteredBy !== null) {
-    // The object would replace the whole list.
+    // Without a matching id, the object would replace the whole list.
     throw new HttpError(
       400,
       `„${name}“ ist eine Liste: merge ändert dort Einträge über ihre id, und diese fehlt.`,

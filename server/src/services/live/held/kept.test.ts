@@ -47,7 +47,7 @@ const nrs = (...numbers: number[]) => numbers.map((nr) => ({ nr }));
 test('orders stay when an agent leaves out their dataset, and those that come meanwhile join them', async () => {
   const { live, store, write, order, rebuild, kept, decide, target, lines } = shopScene();
   for (const nr of [1, 2]) order(nr);
-  // The last writer does not make the orders its own.
+  // The orders still count as those of the webhook after an agent has changed them.
   write('orders', [{ nr: 1, done: true }, { nr: 2 }]);
   write('total', 2);
   rebuild({ bestellungen: {}, notes: {} });
@@ -89,19 +89,19 @@ test('a dataset that the agent has renamed keeps its data, its webhook and its p
   expect(live.values('art_1')).toEqual({ bestellungen: nrs(1, 2), notizen: ['Milch'], summe: 7 });
   expect(userWrite(live, 'art_1', 'notizen', [], { origin: 'page' }).value).toEqual([]);
   expect([kept(), target()?.isMissing, await lines()]).toEqual([[], false, []]);
-  // The schema does not repeat the earlier name, which would rename another dataset later.
+  // The stored schema does not contain the earlier name, which would rename another dataset later.
   expect(JSON.stringify(live.artifact('art_1').schema)).not.toContain('renamedFrom');
 
-  // An agent may think of it only after the new dataset has filled.
+  // An agent may give the earlier name only after the new dataset has filled.
   rebuild({ orders: {} });
   write('orders', nrs(4));
   rebuild({ orders: { renamedFrom: 'bestellungen' } });
   expect([live.values('art_1').orders, target()?.dataset]).toEqual([nrs(1, 2, 4), 'orders']);
-  // The new name may have belonged to figures of the daemon.
+  // The new name may have belonged to a dataset with the daemon's own figures.
   rebuild({ orders: {}, offen: { source: { kind: 'norv', what: 'tasks' } } });
   rebuild({ offen: { renamedFrom: 'orders' } });
   expect(live.values('art_1')).toEqual({ offen: nrs(1, 2, 4) });
-  // Beside an app, a person decides about the entries first.
+  // If the new schema has an app source, a person decides about the renamed entries first.
   const source = { kind: 'app', tool: 'lager__list', input: {} };
   rebuild({ offen: { writable: 'user' }, lager: { source } });
   order(5);
@@ -184,6 +184,6 @@ test('a source does not replace orders, which come back after it', () => {
   expect([live.values('art_1').orders, kept()]).toEqual([[], [['orders', nrs(1, 2)]]]);
   rebuild({ orders: {} });
   expect([live.values('art_1').orders, kept()]).toEqual([nrs(1, 2), []]);
-  // People could not write this dataset before, either.
+  // People could not write `orders` before it had a source, either.
   expect(() => userWrite(live, 'art_1', 'orders', [], { origin: 'page' })).toThrow('pflegt der Agent');
 });

@@ -1,7 +1,7 @@
 /**
- * Kept data: what people or a webhook entered, and what no dataset of the page contains any more. They stay stored until
- * a schema lists their dataset again, the agent says what it is called now (`renamedFrom`), or a person puts them into a
- * dataset of the page or deletes them. A webhook whose dataset is missing goes on writing there.
+ * Kept data: entries of people or a webhook that no dataset of the page contains any more. They stay stored until a
+ * schema lists their dataset again, an agent gives its new name (`renamedFrom`), or a person puts them into a dataset
+ * of the page or deletes them. A webhook whose dataset is missing adds what it receives to the kept data.
  *
  * Data about which a person has to decide first, because they could contain app data, are in `index.ts`.
  */
@@ -24,7 +24,7 @@ import { jsonText } from '../text.ts';
 import { keepOlder } from './older.ts';
 import { deleteData, HELD_PREFIX, hasHeldData, isHeld, OLDER_PREFIX, storedNames } from './stored.ts';
 
-/** Where the kept data are stored, without empty ones. Reads no values. */
+/** Returns the names of the kept data that are not empty, and the keys under which they are stored. */
 function keptNames(store: Store, artifact: LiveArtifact): { key: string; name: string; label: string }[] {
   const kept = storedNames(store, artifact.id).filter(
     ({ name, held, isEmpty }) =>
@@ -107,7 +107,7 @@ export function putInto(live: LiveArtifacts, artifact: LiveArtifact, key: string
   const [kept, current] = [rows.get(key), rows.get(into)];
   if (!kept) return;
   const isBound = appBound(schema, into);
-  // The value of a source goes with it.
+  // The dataset may still contain the last value of a source that it no longer has.
   const isOfSource = current?.entered_by === null && (current.origin === 'app' || current.origin === 'norv');
   if (isOfSource) deleteData(store, id, into);
   const value = current && !isOfSource ? united(into, kept, current) : kept.value;
@@ -130,7 +130,7 @@ export function putInto(live: LiveArtifacts, artifact: LiveArtifact, key: string
   });
 }
 
-/** Returns the text of both values in one list. An empty dataset gets the kept value as it is. */
+/** Joins the kept and the current value in one list, as JSON text. An empty dataset gets the kept value as it is. */
 function united(into: string, kept: DataRow, current: DataRow): string {
   const [before, now] = [parseJson(kept.value) ?? null, parseJson(current.value) ?? null];
   if (now === null || (Array.isArray(now) && now.length === 0)) return kept.value;
@@ -144,7 +144,8 @@ function united(into: string, kept: DataRow, current: DataRow): string {
 }
 
 /**
- * Keeps what a webhook sends while its dataset is missing. Call it in a transaction. Throws 413 if there is no more room.
+ * Keeps what a webhook sends while its dataset is missing. Call it in a transaction. Throws 413 if there is no more
+ * room.
  */
 export function keepCall(
   live: LiveArtifacts,
@@ -175,8 +176,8 @@ export function keepCall(
 }
 
 /**
- * Checks the triggers for what a webhook sent while its dataset was missing. Call it when the dataset may be back, and
- * after the changes that wake nobody.
+ * Checks the triggers for what a webhook sent while its dataset was missing. Call it after a change that may have
+ * brought the dataset back, and outside of `live.quietly`, which lets no trigger fire.
  */
 export function fireForLate(live: LiveArtifacts, artifactId: string): void {
   const { store } = live.engine;

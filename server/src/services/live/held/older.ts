@@ -1,6 +1,6 @@
 /**
- * The oldest entries of people or a webhook, for which a list of the page had no more room. They are stored beside the
- * others, under a name that no schema can contain, and people find them in the menu of the page.
+ * Older entries: those of people or a webhook for which a list of the page had no more room. They are stored beside the
+ * list, under a name that no schema can contain, and people find them in the menu of the page.
  */
 
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
@@ -11,15 +11,15 @@ import { jsonText } from '../text.ts';
 import { OLDER_PREFIX } from './stored.ts';
 
 /**
- * Keeps entries that the list `row` has lost. Call it in the transaction that stores the list. Throws 413 if there are
- * too many of them by now, so that none is lost unseen.
+ * Stores the entries that the full list `row` has lost. Call it in the transaction that stores the list. Throws 413 if
+ * there is no room for more older entries, so that none is lost unseen.
  */
 export function keepOlder(store: Store, artifactId: string, row: DataRow, removed: readonly unknown[]): void {
   if (removed.length === 0 || row.entered_by === null) return;
   const dataset = row.name;
   const [before] = readRows(store, artifactId, [OLDER_PREFIX + dataset]);
   const added = jsonText(removed);
-  // The texts are joined, because parsing some megabytes with each call would hold up the daemon.
+  // Join the JSON texts, because parsing some megabytes with each call would hold up the daemon.
   const value = before ? `${before.value.slice(0, -1)},${added.slice(1)}` : added;
   if (Buffer.byteLength(value) > LIVE_LIMITS.artifactBytes) {
     const place = 'Lösch unter „Live“ bei „Aufbewahrt“, was niemand mehr braucht';

@@ -50,11 +50,11 @@ export interface StoredName {
 }
 
 /**
- * Returns all stored datasets of an artifact, also those that its schema does not contain. Entries for which a list had
- * no more room belong to none.
+ * Returns all stored datasets of an artifact, also those that its schema does not contain. Leaves out the entries for
+ * which a list had no more room (`older.ts`).
  */
 export function storedNames(store: Store, artifactId: string): StoredName[] {
-  // Only short values are read.
+  // Empty values have at most 4 bytes, so the query never reads a long value.
   const rows = statement<{ key: string; app_bound: number; entered_by: EnteredBy | null; empty: number }>(
     store.db,
     `SELECT name AS key, app_bound, entered_by,

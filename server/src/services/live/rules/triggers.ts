@@ -75,8 +75,8 @@ function apply(
 }
 
 /**
- * Lets people's rules follow the data of a dataset into another one, also those that notify them. Call it in a
- * transaction. Approvals and what waits to fire stay.
+ * Lets people's rules watch the dataset `into`, to which the data of `from` have moved. This includes the rules that
+ * only notify people. Approvals and pending firings stay. Call it in a transaction.
  */
 export function followRules(live: LiveArtifacts, artifact: LiveArtifact, from: string, into: string): void {
   const { store, now } = live.engine;

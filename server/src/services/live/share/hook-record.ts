@@ -1,6 +1,6 @@
 /**
- * Where a page's webhook writes, and what it has to remember about it. The record is one entry of the key-value table,
- * whose format must not change; new fields are optional.
+ * The stored record of a page's webhook: its secret, the dataset to which it writes, and what is known about its calls.
+ * It is one entry of the key-value table, whose format must not change; new fields are optional.
  */
 
 import type { HookTarget } from '@norv/shared/api/live-artifacts';
@@ -19,15 +19,15 @@ export interface HookRecord extends HookSecret, HookTarget {
   /** The person who last configured the webhook. */
   by: string;
   created: Timestamp;
-  /** The entries that came while the page had no such dataset. No trigger has fired for them yet. */
+  /** The entries that came while the page did not have their dataset. No trigger has fired for them yet. */
   late: LateEntries | null;
-  /** Why calls were refused on a day, by kind. People have been told of them. */
+  /** The reasons for which calls were refused on `day`, by kind. People have been told of each. */
   refused: { day: string; reasons: Record<string, string> };
 }
 
 interface LateEntries {
   dataset: string;
-  /** The position of the first one in its list. */
+  /** The position of the first late entry in its list. */
   first: number;
   entries: number;
 }
@@ -70,8 +70,8 @@ export function deleteHook(store: Store, artifactId: string): void {
 }
 
 /**
- * Returns the dataset to which the webhook writes if the schema has none for it: it is missing, or a source would replace
- * what comes. Such calls are kept (`held/kept.ts`).
+ * Returns the webhook's dataset if the schema does not contain it, or has a source for it that would replace the
+ * entries. What the webhook sends is then kept (`held/kept.ts`). Null if the webhook can write to its dataset.
  */
 export function missingTarget(store: Store, artifactId: string, schema: LiveSchema | null): string | null {
   const hook = readHook(store, artifactId);
@@ -96,7 +96,7 @@ export function noteLate(
   saveHook(store, artifactId, { ...hook, late: { dataset, first: start, entries: length - start } });
 }
 
-/** Lets the webhook follow the data of a dataset into another one. */
+/** Lets the webhook write to the dataset `into`, to which the data of `from` have moved. */
 export function followData(store: Store, artifactId: string, from: string, into: string): void {
   const hook = readHook(store, artifactId);
   if (!hook || (hook.dataset !== from && hook.late?.dataset !== from)) return;

@@ -1,8 +1,8 @@
 /**
  * The webhook of a live artifact: a secret address with which other systems can write to one dataset.
  *
- * A call that is answered with 202 is stored for good, also while an agent has built the page without that dataset. Each
- * other answer to a valid address is told to the people of the page, once a day for each reason.
+ * A call that is answered with 202 is stored for good, also while an agent has built the page without that dataset. The
+ * people of the page are told of refused calls, once a day for each reason.
  */
 
 import type { HookTarget } from '@norv/shared/api/live-artifacts';
@@ -168,7 +168,8 @@ export function tellRefusedCall(
 }
 
 /**
- * Handles a call of the webhook. An accepted call counts towards the limits even if its value is refused by the dataset.
+ * Handles a call of the webhook. An accepted call counts towards the limits even if its value is refused by the
+ * dataset.
  */
 export function receiveHookCall(
   share: ArtifactShare,

@@ -36,7 +36,7 @@ export function listLinks(share: ArtifactShare, artifactId: string, base: string
   });
 }
 
-/** The datasets that the page shows and at least one link does not, without a person having decided that. */
+/** Returns the datasets that the page shows and at least one link does not, except if a person has chosen that. */
 export function unsharedDatasets(share: ArtifactShare, artifact: LiveArtifact): string[] {
   const links = readLinks(share.engine.store, artifact.id);
   if (links.length === 0) return [];
@@ -56,7 +56,7 @@ function unsharedBy(
   );
 }
 
-/** The datasets that a new link can give out, with those that the page shows marked. */
+/** Returns the datasets that a new link can give out, and for each whether the page shows it. */
 export function newLinkDatasets(share: ArtifactShare, artifactId: string): ShareableDataset[] {
   const { live, store } = share.engine;
   const artifact = live.artifact(artifactId);

@@ -1,4 +1,4 @@
-/** Finds out which datasets a page shows, so that a new link gives out these and no others unless a person says so. */
+/** Finds out which datasets a page shows. A new link gives out only those, unless a person chooses others. */
 
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
@@ -6,7 +6,10 @@ import { blocks } from '#services/artifacts/check/tags.ts';
 import type { LiveArtifact } from '../index.ts';
 
 const NAME = '[a-z][a-z0-9_]{0,39}';
-/** A dataset's name as a text, except where the page only writes the dataset, or as a property. */
+/**
+ * A dataset's name in a script, as a text or as a property. A text after `.set(` does not count, because there the page
+ * only writes the dataset.
+ */
 const IN_SCRIPT = new RegExp(`(?<!\\.set\\()(["'\`])(${NAME})\\1|\\.(${NAME})\\b`, 'g');
 /** The names in `const { prices, stock } = norv.data()`. */
 const DESTRUCTURED = /\{([^{}]*)\}\s*=\s*(?:window\.)?norv\.data\(\s*\)/g;

@@ -36,8 +36,8 @@ export function saveLinks(store: Store, artifactId: string, links: readonly Link
 }
 
 /**
- * Lets the links follow the data of renamed datasets. Data that were not released must not be shown because they get the
- * name of others, or because others join them. Call it before the data move.
+ * Lets the links show renamed datasets under their new names. Data that were not released stay hidden, even if they get
+ * the name of released data or are joined with them. Call it before the data move.
  */
 export function renameInLinks(
   store: Store,

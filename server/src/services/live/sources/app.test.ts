@@ -261,7 +261,7 @@ test('only a changed query needs a new confirmation, and removing a source delet
   expect(app()?.state).toBe('ok');
   enable({ stock: stock({ every: 600 }) });
   expect(app()?.state).toBe('pending');
-  // Under another name, the app's data are no data of the page, either.
+  // A new name does not turn the app's data into data of the page.
   passSeconds(60);
   await approve();
   enable({ lager: { renamedFrom: 'stock', writable: 'user' }, other: stock() });

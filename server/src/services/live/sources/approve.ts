@@ -44,7 +44,7 @@ export async function approveSource(
 
   const { version } = artifact;
   const { toolId, classifiedBy } = found.target;
-  // After another query or with another connection, the stored value must not be shown as the last one.
+  // If the query or the connection has changed, the stored value must not be shown as the last value of the source.
   const isSameQuery =
     row.approved_hash !== null &&
     row.approved_hash === appHash(found.target, spec.source, spec.every, row.approved_version ?? 0);

@@ -36,7 +36,7 @@ export interface SourceRow {
   /** The number of failures since the last success. */
   failures: number;
   last_run: Timestamp | null;
-  /** The last successful query of an app. Null as long as the stored value is from another query. */
+  /** The last successful query of an app. Null as long as the stored value is from an earlier query or connection. */
   last_ok: Timestamp | null;
   /** The fingerprint of what the person has confirmed. */
   approved_hash: string | null;

@@ -41,8 +41,8 @@ export function syncSources(live: LiveArtifacts, artifactId: string, schema: Liv
   const { store, now } = live.engine;
   const changes = appSourceChanges(store, artifactId, schema);
   for (const name of changes.removed) {
-    // Delete the value, because a read-only link could show it if the dataset no longer counted as app data. What people
-    // entered before the source came is back by now.
+    // Delete the value, because a read-only link could show it if the dataset no longer counted as app data. Entries of
+    // people or a webhook from before the source have already been put back, and stay.
     const isLeft = ownEntry(schema.datasets, name) && !filledBy(store, artifactId, name);
     if (isLeft) removeDataset(live, artifactId, name);
   }
@@ -113,8 +113,8 @@ function announceWaiting(live: LiveArtifacts, artifact: LiveArtifact, names: str
 }
 
 /**
- * Posts a line to the artifact's chat, also as news (`rings`) if people have to know it. Call after the commit. A failure
- * is only logged.
+ * Posts a line to the artifact's chat. With `rings`, the line counts as new in the lists, and phones ring. Call after
+ * the commit. A failure is only logged.
  */
 export function postNote(
   { engine }: LiveArtifacts,

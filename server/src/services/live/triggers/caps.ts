@@ -59,7 +59,7 @@ export class StartLimits {
     return null;
   }
 
-  /** Whether triggers can wake the agent only tomorrow. */
+  /** Whether triggers have woken the agent so often today that they can do so again only tomorrow. */
   isDayFull(artifactId: string, agentId: string): boolean {
     const { store, now } = this.#live.engine;
     const count = dayCount(store, triggerDayKey(artifactId, agentId), berlinDay(now()));

@@ -102,7 +102,10 @@ export function fireTrigger(
   });
 }
 
-/** Returns whether people have to read it. One line is enough until the rule has fired again. */
+/**
+ * Notes that a rule was due and woke nobody. Returns whether people have to read of it: one line is enough until the
+ * rule has fired again.
+ */
 function noteSkip(
   { engine: { store, now } }: LiveArtifacts,
   id: string,

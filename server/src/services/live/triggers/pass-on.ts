@@ -1,6 +1,6 @@
 /**
- * Passes on what removed triggers were to fire for. An order often comes while its agent is busy with rebuilding the page,
- * and must reach the agent also if the new schema has another name for its trigger or its dataset.
+ * Passes on the pending firings of removed triggers. An order often comes while its agent is busy with rebuilding the
+ * page, and must reach the agent also if the new schema has another name for its trigger or its dataset.
  */
 
 import { listOf, parseJson } from '@norv/shared/json';
@@ -12,8 +12,9 @@ import { noteLate } from '../share/hook-record.ts';
 import { readPending } from './pending.ts';
 
 /**
- * Call in the transaction that stores the schema, before the state of removed triggers is deleted. `renamed` has the new
- * names of datasets.
+ * Gives each pending firing to a trigger that watches the same dataset. Call it in the transaction that stores the
+ * schema, before the state of removed triggers is deleted. `renamed` has the new names of datasets by their earlier
+ * ones.
  */
 export function passOnFirings(
   live: LiveArtifacts,

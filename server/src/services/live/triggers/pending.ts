@@ -67,7 +67,9 @@ export function readPending(store: Store, artifactId: string, name: string): Pen
   return { reasons: textsOf(reasons), base, extras: textsOf(extras) };
 }
 
-/** The stored fields of what waits under this name. Null if nothing does. */
+/**
+ * Returns the stored fields of a trigger's pending firing, or of a person's changes (`EDITS`). Null if nothing waits.
+ */
 export function storedPending(
   { db }: Store,
   artifactId: string,
@@ -78,7 +80,7 @@ export function storedPending(
   return stored ? fields(parseJson(stored)) : null;
 }
 
-/** Stores what waits under this name, in place of what waited before. */
+/** Stores a trigger's pending firing, or a person's changes (`EDITS`), in place of what waited before. */
 export function writePending({ db }: Store, artifactId: string, name: string, pending: object): void {
   statement(
     db,

@@ -16,7 +16,7 @@ export async function setArtifactLive(artifactId: string, title: string, live: b
   }
 }
 
-/** Ends the live state of a page. Asks first if others outside use it, through a read-only link or a webhook. */
+/** Ends the live state of a page. Asks first if the page has a read-only link or a webhook. */
 export async function endLive(artifactId: string, title: string): Promise<void> {
   try {
     const access = await accessFromOutside(artifactId);

@@ -8,7 +8,7 @@ export interface ArtifactDialog {
   instructions?: string;
   /** The number of read-only links that end. Only for the dialogs `live-off` and `delete`. */
   links?: number;
-  /** Whether other systems write to the page through a webhook. Only for the same dialogs. */
+  /** Whether other systems write to the page through a webhook. Only for the dialogs `live-off` and `delete`. */
   hasWebhook?: boolean;
 }
 

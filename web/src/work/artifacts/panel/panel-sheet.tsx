@@ -38,7 +38,10 @@ export function PanelSheet() {
   );
 }
 
-/** Closes the panel after Escape or a click beside it. A sheet protects typed text, but not that of a page in a frame. */
+/**
+ * Closes the panel after Escape or a click beside it, unless the page in it has typed text. The sheet itself protects
+ * only text outside of frames.
+ */
 async function closeUnlessTyping(): Promise<void> {
   if (await isTypingInPage()) toast('Hier steht noch Getipptes. Speichere es zuerst, oder schließ mit ×.');
   else closeViewer();

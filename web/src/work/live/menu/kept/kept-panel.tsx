@@ -17,7 +17,7 @@ import { MenuSection, SectionLoadFailure, SectionNote } from '../section.tsx';
 export function KeptPanel({ now }: { now: number }) {
   const { artifact, canManage } = useLiveScope();
   const { id, schema } = artifact;
-  // The daemon sends the artifact anew when there is more.
+  // The daemon sends the artifact again when entries are added, so load the entries again, too.
   const { data, error, reload, replace } = useLoaded(id, () => api.keptDatasets(id), artifact);
   const targets = Object.entries(schema?.datasets ?? {}).flatMap(([name, { source }]) =>
     source ? [] : [name],

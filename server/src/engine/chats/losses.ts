@@ -78,13 +78,9 @@ export function endingWithAgent(engine: LossEngine, agentId: string): Ending {
  * on as soon as a person gives the page another maintainer.
  */
 export function pausingWithAgent({ store, live }: Pick<Engine, 'store' | 'live'>, agentId: string): Ending {
-  const pageRules = store.liveArtifacts().flatMap((page): PageRule[] => {
-    const rules = live.rulesOnlyOf(page, agentId);
-    return rules.map(({ name, label }) => ({
-      ...{ artifactId: page.id, chatId: page.chatId, name },
-      label: `${page.title}: ${label}`,
-    }));
-  });
+  const pageRules = store
+    .liveArtifacts()
+    .flatMap((page) => live.rulesOnlyOf(page, agentId).map(({ name, label }) => pageRule(page, name, label)));
   return { ...NOTHING, pageRules };
 }
 
@@ -145,9 +141,12 @@ export function activeRules(
     const { when } = rule.spec;
     const isByPeople =
       !withDataRules && 'dataset' in when && !ownEntry(page.schema.datasets, when.dataset)?.source;
-    if (isByPeople || isPaused.get(rule.name)) return [];
-    return { artifactId, chatId: page.chatId, name: rule.name, label: `${page.title}: ${labelOf(rule)}` };
+    return isByPeople || isPaused.get(rule.name) ? [] : pageRule(page, rule.name, labelOf(rule));
   });
+}
+
+function pageRule({ id, chatId, title }: Artifact, name: string, label: string): PageRule {
+  return { artifactId: id, chatId, name, label: `${title}: ${label}` };
 }
 
 function workThat(

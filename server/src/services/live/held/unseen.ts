@@ -4,7 +4,7 @@ import type { LiveSchema } from '@norv/shared/records/live';
 import { joinNames } from '@norv/shared/text';
 import type { Store } from '#db/store/index.ts';
 import { ownEntry } from '../schema.ts';
-import { missingTarget } from '../share/hook-record.ts';
+import { missingTarget, readHook } from '../share/hook-record.ts';
 import { storedNames } from './stored.ts';
 
 export interface Unseen {
@@ -21,7 +21,7 @@ export function unseenData(store: Store, artifactId: string, schema: LiveSchema)
     const spec = ownEntry(schema.datasets, name);
     return entered_by && !isEmpty && (!spec || spec.source) ? [name] : [];
   });
-  return { names, target: missingTarget(store, artifactId, schema) };
+  return { names, target: missingTarget(readHook(store, artifactId), schema) };
 }
 
 /** Returns the line for people about what a page has stopped showing. Empty if there is nothing new. */

@@ -73,8 +73,7 @@ export function deleteHook(store: Store, artifactId: string): void {
  * Returns the webhook's dataset if the schema does not contain it, or has a source for it that would replace the
  * entries. What the webhook sends is then kept (`held/kept.ts`). Null if the webhook can write to its dataset.
  */
-export function missingTarget(store: Store, artifactId: string, schema: LiveSchema | null): string | null {
-  const hook = readHook(store, artifactId);
+export function missingTarget(hook: HookRecord | null, schema: LiveSchema | null): string | null {
   const spec = hook && ownEntry(schema?.datasets, hook.dataset);
   return hook && (!spec || spec.source) ? hook.dataset : null;
 }

@@ -122,7 +122,7 @@ export function hookStatus(
     ...{ dataset, mode, lastCall },
     today: callsOn(hook, now),
     maxPerDay: ARTIFACT_HOOK_LIMITS.perDay,
-    isMissing: missingTarget(store, artifactId, live.findLive(artifactId)?.schema ?? null) !== null,
+    isMissing: missingTarget(hook, live.findLive(artifactId)?.schema ?? null) !== null,
     refused: refused.day === berlinDay(now) ? Object.values(refused.reasons) : [],
   };
 }
@@ -208,8 +208,7 @@ export function receiveHookCall(
   const type = mimeOf(contentType);
   try {
     store.transaction(() => {
-      const isKept =
-        missingTarget(store, artifactId, artifact.schema) !== null || isHeld(store, artifact, dataset);
+      const isKept = missingTarget(hook, artifact.schema) !== null || isHeld(store, artifact, dataset);
       if (isKept) keepCall(live, artifact, dataset, mode, value);
       else writeDataset(live, artifactId, dataset, mode, value, { origin: 'webhook', actor: 'webhook' });
       store.audit('external', 'artifact.webhook', artifactId, { dataset, mode, size: call.size, type });

@@ -223,6 +223,7 @@ function withFiles(rows: SkillRows, { fileCount: _, ...version }: VersionInfo): 
 function toSkill(rows: SkillRows, row: SkillRow, agents: string[]): Skill {
   const current = rows.version(row.currentVersionId);
   const isGit = row.sourceType === 'git';
+  const sourceAuthor = isGit ? GIT : row.sourceType === 'catalog' ? CATALOG : null;
   return {
     id: row.id,
     userId: row.userId,
@@ -236,10 +237,7 @@ function toSkill(rows: SkillRows, row: SkillRow, agents: string[]): Skill {
     revision: current?.revision ?? 0,
     files: current?.fileCount ?? 0,
     agents,
-    locallyModified:
-      (row.sourceType === 'catalog' || isGit) &&
-      current !== undefined &&
-      current.author !== (isGit ? GIT : CATALOG),
+    locallyModified: current !== undefined && sourceAuthor !== null && current.author !== sourceAuthor,
     created: row.created,
     updated: row.updated,
     sourceRef: isGit ? row.sourceRef : null,

@@ -6,18 +6,18 @@ import { commandTemplate, urlTemplate } from './templates.ts';
 const ADD_COMMANDS = ['claude mcp add', 'codex mcp add'];
 const ADD_COMMAND_WORDS = 3;
 
-/** The options of the add commands that take the next word. All others are ignored. */
-const ADD_OPTIONS = new Map<string, 'env' | 'transport' | 'header' | 'scope'>([
+/** The options of the add commands that take the next word, and what it is used for. */
+const ADD_OPTIONS = new Map<string, 'env' | 'transport' | 'header' | 'ignored'>([
   ['-e', 'env'],
   ['--env', 'env'],
   ['-t', 'transport'],
   ['--transport', 'transport'],
   ['-H', 'header'],
   ['--header', 'header'],
-  ['-s', 'scope'],
-  ['--scope', 'scope'],
-  // The variable's value stays on the other machine, so the person enters the token here.
-  ['--bearer-token-env-var', 'scope'],
+  ['-s', 'ignored'],
+  ['--scope', 'ignored'],
+  // The option names an environment variable of the other machine, so the person has to enter the token here.
+  ['--bearer-token-env-var', 'ignored'],
 ]);
 
 interface AddOptions {

@@ -1,13 +1,13 @@
 /**
  * Keeps one container per computer key on one docker target.
  *
- * `init` asks Docker, adopts the running containers (`adopt.ts`) and prepares the image (`image.ts`). `ensure` reuses
- * a computer (`ensure.ts`) or starts it (`start.ts`), `holdComputer` keeps it for a run, and an unused one stops
+ * `init` asks Docker, adopts the running containers (`adopt.ts`) and prepares the image (`image.ts`). `ensure` reuses a
+ * computer (`ensure.ts`) or starts it (`start.ts`), `holdComputer` keeps it for a run, and an unused one stops
  * (`idle.ts`).
  *
- * Docker is the durable truth: the records live in memory, and containers outlive the daemon. Only a person's control of
- * a computer is stored. Per key, starts and
- * endings never overlap. An ending (`stop.ts`) interrupts the start under way, and `ensure` waits for all endings.
+ * Docker is the durable truth: the records live in memory, and containers outlive the daemon. Only a person's control
+ * of a computer is stored. Per key, starts and endings never overlap. An ending (`stop.ts`) interrupts the start under
+ * way, and `ensure` waits for all endings.
  */
 
 import type { Readable } from 'node:stream';
@@ -108,7 +108,7 @@ export class ComputerManager {
     return state;
   }
 
-  /** The key's record, or undefined if there is none and no person has had control since before the restart. */
+  /** The key's record, if any. Creates it for a computer that a person has controlled since before the restart. */
   known(key: string): RuntimeState | undefined {
     return this.info(key).control === 'human' ? this.runtime(key) : this.computer.get(key);
   }
@@ -243,10 +243,13 @@ export class ComputerManager {
 
   /** The state of a computer that is off. A person who had control before the daemon's restart still has it. */
   #initialInfo(key: string): Computer {
-    const ids = { agentId: keyAgent(key), userId: keyUser(key) };
     const controlledBy = this.cfg.controller?.(key) ?? null;
     return {
-      ...{ ...ids, status: 'off', hint: null, since: null },
+      agentId: keyAgent(key),
+      userId: keyUser(key),
+      status: 'off',
+      hint: null,
+      since: null,
       ...(controlledBy === null ? { control: 'agent' } : { control: 'human', controlledBy }),
     };
   }

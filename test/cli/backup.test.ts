@@ -30,7 +30,7 @@ describe.runIf(canBox())('backups', () => {
   });
 
   const data = (...names: string[]) => box.path(join(DATA, ...names));
-  /** All files there but the note about entries that no backup can hold. */
+  /** The files in the folder of the backups, except the note about entries that are missing in the newest one. */
   const backups = () =>
     readdirSync(data('backups'))
       .filter((name) => name !== 'left-out.json')

@@ -210,7 +210,7 @@ describe.runIf(canBox())('norvd setup', () => {
     // Start the daemon, as the systemd unit would.
     await box.startDaemon();
     expect(await local).toMatchObject({ code: 0, err: '' });
-    // Claude installs itself there.
+    // Claude's command line installs itself into this folder.
     expect(box.read(unit)).toMatch(/^Environment=PATH=.*:\/bin:.*\/.local\/bin$/m);
     const calls = box.calls();
     const order = [/ down /, /^systemctl disable --now norv-backup.timer/, /^systemctl restart norvd$/];

@@ -9,9 +9,10 @@ export interface NewsPlace {
 }
 
 /**
- * The chat in which people find news of a conversation that they have not asked for. The lists show no chats of archived
- * projects, so these news go to the agent's main chat with the person, and none of deleted agents, so theirs go to the
- * person's conversation with the CEO. Null if the chat was deleted.
+ * The chat in which people find news of a conversation that they have not asked for. Null if the chat was deleted.
+ *
+ * The lists show no chats of archived projects and none of deleted agents. News of an archived project go to the
+ * agent's main chat with the person, and those of a deleted agent to the person's conversation with the CEO.
  */
 export function newsPlace(store: Store, chatId: string): NewsPlace | null {
   const chat = store.chatDeleted(chatId) ? null : store.chat(chatId);

@@ -1,10 +1,10 @@
 /**
- * Marks of wake-ups: whether a routine's has begun, and on whose word agents are woken.
+ * Marks of wake-ups: whether the wake-up of a routine has begun, and on whose word agents are woken.
  *
- * Begun means that the agent's first word or tool call has come. A wake-up has no answer in its chat that a restart could
- * mark as cut off. So an entry is stored before the first tool runs, and removed together with the stored end. An entry
- * without a run means that the daemon was stopped in between: the agent may have acted already, so nothing repeats the
- * wake-up, and people are told. Other wake-ups have this mark in the queue (`engine/waiting/`).
+ * A wake-up has begun when the agent's first word or tool call has come. It has no answer in its chat that a restart
+ * could mark as cut off. So an entry is stored before the first tool runs, and removed together with the stored end. An
+ * entry without a run means that the daemon was stopped in between: the agent may have acted already, so nothing
+ * repeats the wake-up, and people are told. Other wake-ups have this mark in the queue (`engine/waiting/`).
  *
  * The flags say on whose word the agent made the promise or the request that wakes it.
  */

@@ -35,8 +35,8 @@ WantedBy=timers.target
 const SYSTEM_PATH = ['/usr/local/sbin', '/usr/local/bin', '/usr/sbin', '/usr/bin', '/sbin', '/bin'];
 
 /**
- * The unit of the daemon on a local Linux installation. Agents' command lines install themselves into people's `homes`,
- * whose programs never take the place of the system's.
+ * The unit of the daemon on a local Linux installation. Agents' command lines install themselves into people's `homes`.
+ * The programs there never take the place of the system's.
  */
 export function systemdNorvd(norvdBin: string, envFile: string, homes: readonly string[]): string {
   const path = [...SYSTEM_PATH, ...homes.map((home) => `${home}/.local/bin`)].join(':');

@@ -8,10 +8,13 @@ type WarningEngine = Pick<Engine, 'store' | 'daemonOptions' | 'now' | 'emitMessa
 
 /** The key under which the database stores the beginning of the failures that the owner knows about. */
 const WARNED_KEY = 'backup-warned';
-/** The key under which it stores which missing files the owner knows about. */
+/** The key under which the database stores the list of missing files that the owner knows about. */
 const LEFT_OUT_KEY = 'backup-left-out';
 
-/** Tells the owner once that the newest backup lacks some files. Their names may be private, so only the server has them. */
+/**
+ * Tells the owner that the newest backup lacks some files, once for each list of them. The message does not name the
+ * files, because their names may be private.
+ */
 export function warnOfLeftOutFiles(engine: WarningEngine): void {
   const leftOut = readFailure(engine.daemonOptions.dataDir, 'left-out.json');
   if (!leftOut || engine.store.readSetting(LEFT_OUT_KEY)?.value === leftOut.reason) return;
@@ -20,8 +23,8 @@ export function warnOfLeftOutFiles(engine: WarningEngine): void {
 }
 
 /**
- * Tells the owner that there have been no new backups for a day and a half, and why. Once: the next warning comes after a
- * backup has succeeded and new ones fail again.
+ * Tells the owner that there have been no new backups for a day and a half, and why. Once: the next warning comes after
+ * a backup has succeeded and new ones fail again.
  */
 export function warnOfMissingBackups(engine: WarningEngine): void {
   const { store, daemonOptions } = engine;
@@ -38,7 +41,7 @@ export function warnOfMissingBackups(engine: WarningEngine): void {
   tellOwner(engine, text, WARNED_KEY, failure.since);
 }
 
-/** Writes the text to the owner's main chat, and stores what it was about. */
+/** Writes the text to the owner's main chat, and stores under the key what the owner now knows. */
 function tellOwner(engine: WarningEngine, text: string, key: string, value: string): void {
   const { store } = engine;
   store.transaction(() => {

@@ -25,8 +25,8 @@ export interface BackupFailure {
 }
 
 /**
- * The files with the failures: of backups, of their copies off-site, and of single entries, which the newest backup does
- * not contain. No package contains the folder, so another installation never takes them over.
+ * The files with the failures: of backups, of their copies off-site, and of single entries that the newest backup does
+ * not contain. No package contains the folder of these files, so another installation never takes them over.
  */
 type Failing = 'backup-failure.json' | 'off-site-failure.json' | 'left-out.json';
 

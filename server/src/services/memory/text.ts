@@ -61,7 +61,7 @@ export function ftsTerms(text: string): string[] {
     if (/^[1-9]\d{3,8}$/.test(word)) terms.add(quoted(word.replace(/\B(?=(?:\d{3})+$)/g, '.')));
     const hasThousands = /^[1-9]\d{0,2}(?:\.\d{3}){1,2}$/.test(word);
     if (hasThousands) terms.add(quoted(word.replaceAll('.', '')));
-    // The parts of such a number would find each date with a 12 in it.
+    // The parts of "12.500" would also find each date with a 12 in it.
     const parts = hasThousands ? [word] : word.split(/[-_.]/);
     const isJoined = parts.length > 1;
     if (!isJoined || word.length <= JOINED_WORD_MAX) terms.add(quoted(word));

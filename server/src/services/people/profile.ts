@@ -48,7 +48,10 @@ export function byPerson(store: Store, chatId: string | null, person: string): s
   return store.sharedRound(chatId) ? userLabel(store, person) : 'dir';
 }
 
-/** The reason why a reminder or routine was stopped. In a round, its readers are more people than the one who did it. */
+/**
+ * The reason why a reminder or routine was stopped. Several people read it in a round, so "von dir" would be wrong
+ * there.
+ */
 export function stoppedText(store: Store, chatId: string | null): string {
   return store.sharedRound(chatId) ? 'gestoppt' : 'von dir gestoppt';
 }

@@ -50,7 +50,7 @@ const BUILTIN = new Map<string, CellFormat>([
 ]);
 
 const DECIMALS_MAX = 4;
-/** Formatters accept no larger number of digits. */
+/** The most digits before the comma that `Intl.NumberFormat` fills up. */
 const FILLED_MAX = 21;
 /** The number of characters to which Excel rounds a number without a format. */
 const GENERAL_LENGTH_MAX = 11;

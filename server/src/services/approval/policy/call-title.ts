@@ -24,9 +24,9 @@ const PURPOSES = [
 ];
 
 /**
- * The title of a call's card. It begins with what tells the call from others of the same tool, payee and sum or an entry
- * and its time, because lists and notifications cut its end. `place` is the app with its account and the tool. `unitOf`
- * says in what unit the tool takes an amount.
+ * The title of a call's card. It begins with what tells the call from others of the same tool, payee and sum or an
+ * entry and its time, because lists and notifications cut its end. `place` is the app with its account and the tool.
+ * `unitOf` says in what unit the tool takes an amount.
  *
  * Each text is taken whole or not at all, because a part of a secret could not be masked any more.
  */
@@ -52,7 +52,10 @@ export function callTitle(
   return others.length > 0 ? `${place} (${others.slice(0, 2).join(', ')})` : place;
 }
 
-/** Texts under names that no list has, which tell orders with the same sum apart. Currencies don't. */
+/**
+ * Up to two texts from arguments whose names are in none of the lists above. They tell orders with the same sum apart.
+ * Currencies are left out.
+ */
 function otherTexts(given: readonly [string, unknown][], shown: readonly string[]): string {
   const texts = given.map((entry) => (argumentKind(...entry) === 'text' ? shortText(...entry) : ''));
   const others = texts.filter((text) => text && !shown.includes(text) && !/^[A-Z]{3}$/i.test(text));

@@ -97,7 +97,7 @@ test('on every level, a change asks if its name says nothing about it', () => {
   ];
   const unknown = [
     ...['do_something', 'reset_balance', 'settle_balance', 'guthaben_aufladen', 'cancel_list', 'xyz'],
-    // These contain "get", "list", "post", "tts" and "asr", which mean something else there.
+    // Names that contain "get", "list", "post", "tts" or "asr" by chance.
     ...['getraenke_liefern', 'end_listing', 'postfach_leeren', 'schnittstelle_abschalten'],
     'gasrechnung_anweisen',
   ];

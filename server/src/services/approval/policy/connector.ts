@@ -122,7 +122,10 @@ const SURELY_PUBLISHES = /^(?:publish|post|tweet|create_post)(?:_|$)/;
 /** Tools that generate or convert images, sound, video or text. They may cost money but change nothing outside. */
 const GENERATIVE =
   /generat|imagine|txt2img|img2img|image_edit|image_upscale|image_variation|upscale|remove_?bg|remove_?background|text_?to_?(?:speech|image|video)|speech|transcri|voice|music|video_(?:generate|status|quote|complete)|embedding|completion|responses|translat|summari|render|caption|parser|styles/;
-/** Abbreviations that other words contain, such as "schnittstelle" and "gasrechnung". */
+/**
+ * Abbreviations for generative tools. They count only as whole words, because "schnittstelle" and "gasrechnung" contain
+ * them by chance.
+ */
 const GENERATIVE_WORDS = ['tts', 'asr', 'ocr'];
 const CHAT = /(?:^|_)chat(?:_|$)/;
 const TO_PEOPLE = /message|reply|comment|notify|respond/;
@@ -157,10 +160,11 @@ const GERMAN_CHANGING_VERBS = new RegExp(
     'erstell|anleg|aender|aktualisier|bearbeit|eintrag|hinzufueg|speicher|schreib|setz|verschieb|umbenenn|markier|zuweis',
   ].join('|')})(?:e|e?n)$`,
 );
-/** A name in one piece, such as "getweather". */
+/** Matches a name without separators that begins with a reading verb, such as "getweather". */
 const READS = new RegExp(`^(?:${READING_VERBS.join('|')})`);
-/** Words that mean reading also behind others, as in "crm_search", and those that do at the end, as in "contact_info". */
+/** Words that also mean reading if they come after other words, as in "crm_search". */
 const READS_INSIDE = /^(?:get|lists?|search|read|scrape|balances?)$/;
+/** Words that mean reading only at the end of a name, as in "contact_info". */
 const READS_AT_END = ['info', 'transactions'];
 
 /** Words that imply a change, unless a reading verb comes first, as in "get_reset_date". */
@@ -315,7 +319,10 @@ function readsInGerman(words: readonly string[]): boolean {
   return [words[0], words.at(-1)].some((word) => word !== undefined && GERMAN_READING_VERBS.test(word));
 }
 
-/** Compares whole words, because "getraenke_liefern" and "end_listing" only begin like a reading verb. */
+/**
+ * Whether a name means that its tool only reads. Compares whole words, because "getraenke_liefern" and "end_listing"
+ * contain a reading verb by chance.
+ */
 function reads(words: readonly string[]): boolean {
   if (changesInGerman(words)) return false;
   const firstVerb = words.find((word) => READING_VERBS.includes(word) || CHANGING_WORDS.includes(word));
@@ -343,8 +350,8 @@ function sendTitle({ name, input }: Call): string {
 }
 
 /**
- * "Mail an ada@example.com: Angebot". Of many recipients only the first is named, because lists cut the end of a title,
- * and the subject has to be seen. The card names them all.
+ * The title of a mail's card, such as "Mail an ada@example.com: Angebot". Of more than two recipients only the first is
+ * named, because lists cut the end of a title, and people must see the subject. The card itself names all of them.
  */
 function mailTitle(what: string, input: Fields): string {
   const { to, subject } = readMail(input);

@@ -166,7 +166,9 @@ export class StdioTransport implements Transport {
     this.#stderr = text.slice(-STDERR_KEEP);
   }
 
-  /** The reason in the error output. Scrubbing comes before cutting, so no half of a value survives. */
+  /**
+   * Why the server has ended, from its error output. Scrubbing comes before cutting, so no half of a value survives.
+   */
   #stderrTail(): string {
     // After an overflow the first word may be the rest of an access value.
     const text = this.#stderrOverflowed ? this.#stderr.replace(/^\S*\s?/, '') : this.#stderr;

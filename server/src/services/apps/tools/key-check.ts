@@ -1,6 +1,6 @@
 /**
- * Finds out whether an app accepts the stored key. Many servers, above all local ones, connect and list their tools with
- * any key, and refuse it only when a tool is called.
+ * Finds out whether an app accepts the stored key. Many servers, above all local ones, connect and list their tools
+ * with any key, and refuse it only when a tool is called.
  */
 import { fields } from '@norv/shared/json';
 import type { McpResult } from '#base/mcp/tool.ts';
@@ -12,7 +12,7 @@ import { toolRows } from './rows.ts';
 const TRY_MS = 15_000;
 /** The tools that most likely ask the service itself, and not only the local server. */
 const ABOUT_ACCOUNT = /user|account|who-?am-?i|self|workspace/i;
-/** The servers' own words, because most have no error code for this. */
+/** Words with which servers refuse a key. Most servers have no error code for this. */
 const REFUSED_KEY =
   /\b401\b|unauthori[sz]ed|unauthenticated|not authenticated|bad credentials|(authentication|authori[sz]ation) fail|invalid[\W_].{0,20}(key|token|credentials)|(key|token|credentials)[\W_].{0,20}invalid/i;
 const SEARCHED_MAX = 2000;
@@ -30,7 +30,10 @@ function errorOf({ isError, content }: McpResult): string {
   return texts.join('\n').slice(0, SEARCHED_MAX);
 }
 
-/** Calls a tool that only reads and needs no input. Returns why the key is refused; null if nothing speaks against it. */
+/**
+ * Calls a tool that only reads and needs no input. Returns why the app refuses the key, or null if nothing shows that
+ * it does.
+ */
 export async function tryKey(
   apps: Apps,
   connectionId: string,

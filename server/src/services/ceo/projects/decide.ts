@@ -2,8 +2,8 @@
  * A person accepts a card on which the CEO proposed to change, move or merge projects.
  *
  * Everything that the card showed is first compared with the present state. If something has changed, the card becomes
- * outdated and nothing else happens. No `await` lies between the last check and the change itself. The history names the
- * person, as for every other card.
+ * outdated and nothing else happens. No `await` lies between the last check and the change itself. The project's
+ * history names the person as the author, as for every other card.
  */
 
 import type { Message } from '@norv/shared/records/message';

@@ -17,8 +17,9 @@ const ADOPTIONS_AT_ONCE = 8;
 const label = (name: string) => `{{.Label "${name}"}}`;
 
 /**
- * Adopts the running containers that are current or that a person controls, and discards outside computers and those of deleted agents and people. Outdated containers are stopped
- * in the background. Never fails: the next `ensure` deals with a container that was missed.
+ * Adopts the running containers that are current or that a person controls, and discards outside computers and those of
+ * deleted agents and people. Outdated containers are stopped in the background. Never fails: the next `ensure` deals
+ * with a container that was missed.
  */
 export async function adoptContainers(manager: ComputerManager): Promise<void> {
   const templates = [

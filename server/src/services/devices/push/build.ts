@@ -5,7 +5,7 @@ import type { PushMessage } from './expo.ts';
 /** The most decisions that get a notification of their own. Further ones are part of the digest. */
 const MAX_SINGLE = 3;
 const BODY_MAX = 240;
-/** How many entries of several senders a digest quotes. */
+/** The most entries that a digest of several senders quotes. */
 const MAX_LINES = 3;
 
 /** The parts of a notification that depend on its entries. */
@@ -83,7 +83,7 @@ const fullWords: Words = {
       .map((entry) =>
         entry.text ? `${fullWords.name(entry)}: ${textWithFiles(entry)}` : textWithFiles(entry),
       );
-    // At nine, many reminders come at once. Nobody must take the last ones for all.
+    // Without their number, people would take the quoted news for all of them.
     if (rest.length > MAX_LINES) lines.unshift(`${rest.length} Neuigkeiten, zuletzt:`);
     return lines.join('\n');
   },

@@ -1,6 +1,6 @@
 /**
- * Keeps what routines, the schedules of live artifacts and agents' check-ins have done since the package was written. They
- * would otherwise run again, or count as missed, and somebody would send their reports a second time.
+ * Keeps what routines, the schedules of live artifacts and agents' check-ins have done since the package was written.
+ * They would otherwise run again, or count as missed, and somebody would send their reports a second time.
  */
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
@@ -17,7 +17,9 @@ const ANCHORS = ['routine:*', 'trigger:*', 'agent:*'];
 
 type Row = Record<string, unknown>;
 
-/** Adds the routines' latest runs from the replaced data to the new ones. Routines that these don't have are left out. */
+/**
+ * Adds the routines' latest runs from the replaced data to the new ones. Routines that these don't have are left out.
+ */
 export function keepRoutineRuns(dataDir: string, archive: string, now: Date): void {
   const former = readFormerDatabase(archive, (db) => ({
     routines: new Set(db.prepare('SELECT id FROM routines').pluck().all()),

@@ -19,15 +19,15 @@ const SETTLED = [
   ['commitments', ['status', 'hint', 'completed']],
 ] as const;
 
-/** The tables whose records make agents work. Their ids are unique. */
+/** The tables with the records that cause waiting turns. The ids of these records are unique across installations. */
 const CAUSES = ['messages', 'commitments', 'artifacts'];
 
 const PAUSED =
   'Nach dem Backup ist hier noch etwas geschehen. Sieh nach, was getan ist, bevor du „Fortsetzen“ drückst.';
 
 /**
- * Takes over from the replaced data what was still open in the package, and pauses the tasks that have gone on since. What
- * the replaced data don't know stays as it is.
+ * Takes over from the replaced data what was still open in the package, and pauses the tasks that have gone on since.
+ * What the replaced data don't know stays as it is.
  */
 export function keepSettledWork(dataDir: string, archive: string): void {
   const db = new Database(join(dataDir, 'norv.db'));
@@ -62,7 +62,10 @@ export function keepSettledWork(dataDir: string, archive: string): void {
   }
 }
 
-/** The numbers of the waiting turns that have ended since. Those of another installation have unknown causes, and stay. */
+/**
+ * The numbers of the waiting turns that have ended since the package was written. Turns from another installation stay,
+ * because the replaced data does not know their causes.
+ */
 function finishedTurns(db: Database.Database, former: Database.Database): number[] {
   const waits = former.prepare('SELECT 1 FROM waiting_turns WHERE nr = ? AND ref = ?');
   const known = CAUSES.map((table) => former.prepare(`SELECT 1 FROM ${table} WHERE id = ?`));
@@ -85,7 +88,7 @@ function settledRecords(db: Database.Database, former: Database.Database) {
   });
 }
 
-/** The ids of the unfinished tasks that have gone on since. */
+/** The ids of the unfinished tasks that have gone on since the package was written. */
 function changedTasks(db: Database.Database, former: Database.Database): string[] {
   const isChanged = former.prepare('SELECT 1 FROM tasks WHERE id = @id AND updated > @updated');
   return db

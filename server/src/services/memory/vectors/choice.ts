@@ -77,8 +77,8 @@ export class ModelChoice {
   }
 
   /**
-   * People choose a local model so that their texts stay here. OpenAI therefore gets no more of them from then on, even if
-   * the local service isn't ready yet or never will be.
+   * Stops sending texts to OpenAI once a local model is chosen, even if the local service isn't ready yet or never will
+   * be. People choose a local model so that their texts stay here.
    */
   #keepTextsHere(): void {
     const isLocal = this.#memory.choice.startsWith('ollama:');

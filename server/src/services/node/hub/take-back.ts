@@ -35,8 +35,8 @@ export function mustTakeBack(engine: TakeBackEngine, deviceId: string): boolean 
 
 /**
  * Deletes the files and closes the connection. What agents have written there last is fetched before, but not from a
- * machine that was revoked: it may no longer change anything here. A machine that leaves is revoked then, so that nothing
- * waits for its return.
+ * machine that was revoked: it may no longer change anything here. A machine that leaves by itself is revoked at the
+ * end, so that nothing waits for its return.
  */
 export async function takeBack(
   engine: TakeBackEngine,

@@ -87,7 +87,10 @@ export interface DeviceManifest {
   identity?: string;
   /** Whether folders such as `out` are listed without a repository, too. Earlier releases skip them. */
   listsAll?: boolean;
-  /** Those of the files that a repository around the folder ignores. */
+  /**
+   * The listed files that a repository around the folder or inside it ignores. Missing if the device runs an earlier
+   * release.
+   */
   ignored?: string[];
 }
 

@@ -416,7 +416,10 @@ export class Mirror {
     return text && `Nachgetragen: ${text}`;
   }
 
-  /** Posts a line in the chats of the tasks whose changes wait. The chat of a run that has ended gets its own anyway. */
+  /**
+   * Posts a line in each chat with a task whose changes wait, except in the chat of a run that has just ended, which
+   * gets a line of its own.
+   */
   #tellWaitingTasks(projectId: string, text: string | null, run?: SyncOptions['run']): void {
     if (text === null) return;
     const { store } = this.#engine;

@@ -94,7 +94,7 @@ export async function syncWithDevice(
   for (const path of [...plan.rejected, ...blocked]) rejected.add(path);
   plan.conflicts = plan.conflicts.filter((path) => !rejected.has(path));
   const sends = plan.write.length + plan.delete.length > 0;
-  // A file that this sync replaces or removes in the mirror does not save its content.
+  // Files that this sync replaces or removes in the mirror, so their contents are not preserved there.
   const leaving = new Set([...plan.fetch, ...plan.remove]);
   const contents = new Set(
     sends ? [...local].flatMap(([path, [, , hash]]) => (leaving.has(path) ? [] : hash)) : [],
@@ -211,8 +211,8 @@ export async function listMirror(
 }
 
 /**
- * Returns the device's files that may be mirrored. The daemon checks the device's list itself. Ignored files are left out
- * unless the mirror already has them, because agents' own files would otherwise seem deleted on the device. Throws
+ * Returns the device's files that may be mirrored. The daemon checks the device's list itself. Ignored files are left
+ * out unless the mirror already has them, because agents' own files would otherwise seem deleted on the device. Throws
  * `GitUnusable` if the device's git does not work: a device of an earlier release then lists the ignored files, too.
  */
 async function readDevice({ node, folder }: SyncJob, { base }: MirrorState): Promise<DeviceAnswer> {

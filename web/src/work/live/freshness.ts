@@ -12,6 +12,11 @@ export function datasetSpec(
   return schema && Object.hasOwn(schema.datasets, name) ? schema.datasets[name] : undefined;
 }
 
+/** Returns the names of the datasets without a source. Only these can take entries of people and webhooks. */
+export function ownDatasets(schema: LiveSchema | null | undefined): string[] {
+  return Object.entries(schema?.datasets ?? {}).flatMap(([name, { source }]) => (source ? [] : [name]));
+}
+
 /**
  * How fresh a dataset is now. Data become overdue without any event, so this depends on the time. The daemon uses the
  * same rule for the sidebar.

@@ -9,6 +9,7 @@ import { Select } from '../../../../ui/controls/select.tsx';
 import { toast } from '../../../../ui/layers/toast.tsx';
 import { useActions } from '../../../../widgets/forms/use-actions.ts';
 import { EntriesText, entryCount } from '../../entries-text.tsx';
+import { ownDatasets } from '../../freshness.ts';
 import { useLiveScope } from '../../scope.ts';
 import { InPlaceQuestion } from '../in-place-question.tsx';
 import { MenuSection, SectionLoadFailure, SectionNote } from '../section.tsx';
@@ -19,9 +20,7 @@ export function KeptPanel({ now }: { now: number }) {
   const { id, schema } = artifact;
   // The daemon sends the artifact again when entries are added, so load the entries again, too.
   const { data, error, reload, replace } = useLoaded(id, () => api.keptDatasets(id), artifact);
-  const targets = Object.entries(schema?.datasets ?? {}).flatMap(([name, { source }]) =>
-    source ? [] : [name],
-  );
+  const targets = ownDatasets(schema);
   if (!error && !data?.length) return null;
   return (
     <MenuSection title="Aufbewahrt">

@@ -9,6 +9,7 @@ import { RotateCwIcon, Trash2Icon } from '../../../../ui/icons.ts';
 import { toast } from '../../../../ui/layers/toast.tsx';
 import { CopyButton } from '../../../../widgets/copy-button.tsx';
 import { useActions } from '../../../../widgets/forms/use-actions.ts';
+import { ownDatasets } from '../../freshness.ts';
 import { useLiveScope } from '../../scope.ts';
 import { InPlaceQuestion } from '../in-place-question.tsx';
 import { maskSecretUrl } from '../secret-url.ts';
@@ -33,9 +34,7 @@ export function WebhookPanel({ now, lastWrite }: WebhookPanelProps) {
   const [mode, setMode] = useState<Mode>('target');
   const actions = useActions();
   const hook = loaded.data?.hook;
-  const ownDatasets = Object.entries(artifact.schema?.datasets ?? {}).flatMap(([name, { source }]) =>
-    source ? [] : [name],
-  );
+  const datasets = ownDatasets(artifact.schema);
 
   async function change(request: () => Promise<ArtifactHookInfo | null>, done: string): Promise<void> {
     if (!(await actions.run(done, async () => loaded.replace({ hook: await request() })))) return;
@@ -46,7 +45,7 @@ export function WebhookPanel({ now, lastWrite }: WebhookPanelProps) {
   const form = (target: HookTarget) => (
     <WebhookForm
       initial={target}
-      datasets={ownDatasets}
+      datasets={datasets}
       isNew={!hook}
       busy={actions.isBusy}
       onSave={(chosen) => void change(() => api.setArtifactHook(id, chosen), 'Webhook eingerichtet')}
@@ -59,11 +58,11 @@ export function WebhookPanel({ now, lastWrite }: WebhookPanelProps) {
       {loaded.error && <SectionLoadFailure error={loaded.error} onRetry={loaded.reload} />}
       {hook === null &&
         (mode === 'form' ? (
-          form({ dataset: ownDatasets[0] ?? '', mode: 'append' })
+          form({ dataset: datasets[0] ?? '', mode: 'append' })
         ) : (
           <>
             <SectionNote>Andere Dienste oder Skripte schreiben per URL in einen Datensatz.</SectionNote>
-            {ownDatasets.length > 0 ? (
+            {datasets.length > 0 ? (
               <Button size="xs" className="justify-self-start" onClick={() => setMode('form')}>
                 Einrichten…
               </Button>

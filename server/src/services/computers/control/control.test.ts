@@ -52,7 +52,7 @@ describe('control', () => {
           void (userId === null ? controllers.delete(key) : controllers.set(key, userId)),
       });
       await manager.ensure(KEY);
-      takeOverComputer(manager, KEY, 'usr_mia');
+      for (const person of ['usr_ben', 'usr_mia']) takeOverComputer(manager, KEY, person);
       manager.shutdown();
 
       const next = restarted({ image: 'x/norv-computer:2' });

@@ -117,12 +117,10 @@ export class ComputerManager {
   setInfo(key: string, patch: Partial<Computer>): Computer {
     const state = this.computer.get(key);
     if (!state) return this.#initialInfo(key);
-    const hadPerson = state.info.control === 'human';
+    const former = controllerOf(state.info);
     state.info = { ...state.info, ...patch };
-    const hasPerson = state.info.control === 'human';
-    if (hasPerson !== hadPerson) {
-      this.cfg.saveController?.(key, hasPerson ? (state.info.controlledBy ?? OWNER_ID) : null);
-    }
+    const controller = controllerOf(state.info);
+    if (controller !== former) this.cfg.saveController?.(key, controller);
     this.#emit({ type: 'computer.updated', computer: state.info });
     return state.info;
   }
@@ -284,6 +282,11 @@ export class ComputerManager {
     await this.init();
     if (this.#docker === 'answered' && !this.available) await ensureImage(this).catch(() => {});
   }
+}
+
+/** The person who has control of the computer; null while the agent has it. */
+function controllerOf({ control, controlledBy }: Computer): string | null {
+  return control === 'human' ? (controlledBy ?? OWNER_ID) : null;
 }
 
 function initialState(info: Computer): RuntimeState {

@@ -9,8 +9,8 @@ const WEEK_MS = 7 * 24 * 3_600_000;
 const FIRST_MONDAY_MS = 4 * 24 * 3_600_000;
 
 /**
- * Deletes old backups. What remains are all backups of the last ten days with one, because people notice a loss late,
- * and before that the newest of each of four more weeks. Backups that are younger than `sparedMs` stay and don't count.
+ * Deletes old backups. All backups of the ten newest days that have any remain, because people notice a loss late, and
+ * before that the newest of each of four more weeks. Backups that are younger than `sparedMs` stay and don't count.
  */
 export function cleanUp(folder: string, { now = Date.now(), sparedMs = 0 } = {}): void {
   const days = new Set<string>();

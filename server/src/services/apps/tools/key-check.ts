@@ -54,7 +54,7 @@ export async function tryKey(
   try {
     return keyRefusal(await apps.pool.tryTool(connectionId, tool.name, TRY_MS));
   } catch (error) {
-    // Any other failure is the tool's own.
+    // Other failures come from the tool itself, and say nothing about the key.
     return error instanceof McpError ? keyRefusal(error) : null;
   }
 }

@@ -4,10 +4,9 @@ import { isCeo } from '@norv/shared/team/people';
 import { theAgent } from '@norv/shared/text';
 import { type ReactNode, useMemo, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { newestFirst } from '../../client/lookup.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { navigate, navigateBack, previousRoute } from '../../client/router.ts';
-import { chatLastActivity, isCeoChat } from '../../client/rules/chats.ts';
+import { byLatestActivity, isCeoChat } from '../../client/rules/chats.ts';
 import { selectDirectChat, useAgentStatus } from '../../client/selectors.ts';
 import { getAppState, useAppStore } from '../../client/store.ts';
 import { AgentToolsPanel } from '../../tools/agent-tools-panel.tsx';
@@ -156,7 +155,7 @@ function ChatButtons({ agent }: { agent: Agent }) {
 async function openCeoConversation(): Promise<void> {
   const [newest] = (getAppState().app?.chats ?? [])
     .filter((chat) => isCeoChat(chat) && !chat.archived)
-    .sort((one, other) => newestFirst(chatLastActivity(one), chatLastActivity(other)));
+    .sort(byLatestActivity);
   try {
     openChat(newest ?? (await api.newCeoChat()));
   } catch (error) {

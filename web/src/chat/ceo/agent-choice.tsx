@@ -2,8 +2,8 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { byId } from '../../client/lookup.ts';
 import { routeHash } from '../../client/router.ts';
+import { byLatestActivity } from '../../client/rules/chats.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { byLatestActivity } from '../../shell/sidebar/chat-state.ts';
 
 /** Number of agents that are offered here. The sidebar has all of them. */
 const OFFERED = 6;

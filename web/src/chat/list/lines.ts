@@ -13,13 +13,13 @@ import {
 import { isCeo } from '@norv/shared/team/people';
 import { byId, newestFirst } from '../../client/lookup.ts';
 import {
+  byLatestActivity,
   ceoChats,
   chatDisplayName,
   isDirectMessage,
   isMainChat,
   listedRounds,
 } from '../../client/rules/chats.ts';
-import { byLatestActivity } from '../../shell/sidebar/chat-state.ts';
 import type { DepartmentView } from '../../widgets/departments/departments.tsx';
 
 /** The records from which the chat list is built. */

@@ -33,8 +33,13 @@ export function isMultiPersonChat(chat: Chat): boolean {
   return (chat.group?.people.length ?? 0) > 1;
 }
 
-export function chatLastActivity(chat: Chat): string {
+function chatLastActivity(chat: Chat): string {
   return chat.lastMessage?.created ?? chat.created;
+}
+
+/** A comparison function that sorts chats by their last activity, the latest first. */
+export function byLatestActivity(a: Chat, b: Chat): number {
+  return newestFirst(chatLastActivity(a), chatLastActivity(b));
 }
 
 /** The title of a chat: its topic or, without one, its date. */
@@ -79,16 +84,12 @@ export function dmPartner(chat: Chat, myId: string): { userId: string; name: str
 export function ceoChats(chats: readonly Chat[], archived = false): Chat[] {
   return chats
     .filter((chat) => isCeoChat(chat) && chat.lastMessage && Boolean(chat.archived) === archived)
-    .sort(
-      (a, b) =>
-        Number(b.pinned ?? false) - Number(a.pinned ?? false) ||
-        newestFirst(chatLastActivity(a), chatLastActivity(b)),
-    );
+    .sort((a, b) => Number(b.pinned ?? false) - Number(a.pinned ?? false) || byLatestActivity(a, b));
 }
 
 /**
- * Returns the rounds that the lists show outside projects. A round of an archived project stands there while it `hasNews`,
- * because the list of projects no longer leads to it.
+ * Returns the rounds that the lists show outside projects. A round of an archived project stands there while it
+ * `hasNews`, because the list of projects no longer leads to it.
  */
 export function listedRounds(
   chats: readonly Chat[],
@@ -98,7 +99,7 @@ export function listedRounds(
   return chats
     .filter((chat) => chat.type === 'group' && !isDirectMessage(chat))
     .filter((round) => !round.projectId || (!byId(projects, round.projectId) && hasNews(round)))
-    .sort((a, b) => newestFirst(chatLastActivity(a), chatLastActivity(b)));
+    .sort(byLatestActivity);
 }
 
 type ChatGroupKey = 'pinned' | 'today' | 'week' | 'older';
@@ -225,8 +226,8 @@ export function addableAgents(chat: Chat, agents: readonly Agent[]): Agent[] {
 export type SeenMarkers = Readonly<Record<string, string>>;
 
 /**
- * The id under which a chat's notices are marked as seen while an answer is being written there. The answer stays unread
- * until the person looks at it.
+ * The id under which a chat's notices are marked as seen while an answer is being written there. The answer stays
+ * unread until the person looks at it.
  */
 export function noticeMarker(chatId: string): string {
   return `notice:${chatId}`;

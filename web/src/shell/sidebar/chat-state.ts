@@ -3,7 +3,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { useMemo } from 'react';
 import { previewText } from '../../client/format.ts';
 import { newestFirst } from '../../client/lookup.ts';
-import { type ChatActivity, chatActivity, chatLastActivity, listedRounds } from '../../client/rules/chats.ts';
+import { type ChatActivity, chatActivity, listedRounds } from '../../client/rules/chats.ts';
 import { hasUnread, newNotice, useSeenState } from '../../client/seen.ts';
 import { selectAgentStatus, selectNeedsYou, useMyUserId } from '../../client/selectors.ts';
 import { type ClientState, emptyList, useAppStore } from '../../client/store.ts';
@@ -25,7 +25,7 @@ export function useIsNew(openChatId: string | undefined): (chat: Chat | undefine
   return (chat) => chat !== undefined && chat.id !== openChatId && hasUnread(chat, seen, myId);
 }
 
-/** The rounds outside projects, the latest first. One of an archived project is among them while it is open or new. */
+/** The rounds outside projects, the latest first, and open or unread ones of archived projects. */
 export function useRounds(openChatId: string | undefined): Chat[] {
   const seen = useSeenState();
   const myId = useMyUserId();
@@ -54,9 +54,4 @@ export function useNewNotices(openChatId: string | undefined): NewNotice[] {
       return notice ? { chat, ...notice, text: previewText(notice.text) } : [];
     })
     .sort((a, b) => newestFirst(a.created, b.created));
-}
-
-/** A comparison function that sorts chats by their last activity, the latest first. */
-export function byLatestActivity(a: Chat, b: Chat): number {
-  return newestFirst(chatLastActivity(a), chatLastActivity(b));
 }

@@ -4,7 +4,7 @@ import { DirectMessageMenu } from '../../chat/rounds/direct-message-menu.tsx';
 import { useTypingByChat } from '../../client/events/typing.ts';
 import { memoizePerList } from '../../client/lookup.ts';
 import type { Route } from '../../client/router.ts';
-import { chatDisplayName, isDirectMessage } from '../../client/rules/chats.ts';
+import { byLatestActivity, chatDisplayName, isDirectMessage } from '../../client/rules/chats.ts';
 import { personInitials } from '../../client/rules/rounds.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
@@ -14,7 +14,7 @@ import { StatusDot } from '../../ui/display/badge.tsx';
 import { MessageCircleIcon, PlusIcon } from '../../ui/icons.ts';
 import { SidebarGroup, SidebarItem } from '../../ui/layout/sidebar.tsx';
 import { usePeople } from '../../widgets/records/people.tsx';
-import { byLatestActivity, useIsNew } from './chat-state.ts';
+import { useIsNew } from './chat-state.ts';
 import { SidebarLink } from './link.tsx';
 
 const selectDirectMessages = memoizePerList((chats: readonly Chat[]) =>

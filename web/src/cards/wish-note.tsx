@@ -2,7 +2,11 @@ import { useSlow } from '../client/use-slow.ts';
 import { useWish, type WishName } from '../client/wishes/index.ts';
 import { cx } from '../ui/cx.ts';
 
-/** The beginning of the text about a wish that changes work under way. All other wishes are decisions. */
+/** Says that a message waits for the connection. */
+export const MESSAGE_WAITS =
+  'Keine Antwort von norvd. Deine Nachricht geht raus, sobald die Verbindung wieder steht.';
+
+/** The first words about wishes that change work under way. */
 const CHANGES: { [Name in WishName]?: string } = {
   Stopp: 'wird gestoppt',
   Anhalten: 'wird angehalten',
@@ -11,8 +15,8 @@ const CHANGES: { [Name in WishName]?: string } = {
 };
 
 /**
- * Says what has become of the person's wish about a thing while it hasn't arrived, or why it has failed. Without it,
- * people would take an answer that stands still because the connection is lost for a stopped one.
+ * Says what has become of the person's wish about a thing while it hasn't arrived, or why it has failed. Without
+ * this note, people would take an answer that stands still because the connection is lost for a stopped one.
  */
 export function WishNote({ about, className }: { about: string; className: string }) {
   const wish = useWish(about);
@@ -36,8 +40,6 @@ function sendingText(name: WishName): string {
 function waitingText(name: WishName): string {
   const change = CHANGES[name];
   if (change) return `${change}, sobald norvd antwortet …`;
-  if (name === 'Nachricht') {
-    return 'Keine Antwort von norvd. Deine Nachricht geht raus, sobald die Verbindung wieder steht.';
-  }
+  if (name === 'Nachricht') return MESSAGE_WAITS;
   return `Keine Antwort von norvd. Deine ${name} wird wiederholt, bis sie ankommt. Umentscheiden geht nur bis dahin.`;
 }

@@ -31,12 +31,17 @@ export function setDraft(given: string, text: string): void {
   }
 }
 
+/** Returns texts that were not sent to their field, before anything that was typed meanwhile. */
+export function prependToDraft(key: string, ...texts: string[]): void {
+  setDraft(key, [...texts, draftOf(key)].filter(Boolean).join('\n'));
+}
+
 /** Moves the unsent text of a deleted chat to the one that replaces it. Text that comes back later follows. */
 export function moveDraft(chatId: string, replacement: string): void {
   const text = draftOf(chatId);
   setDraft(chatId, '');
   replacements.set(chatId, replacement);
-  if (text) setDraft(replacement, [text, draftOf(replacement)].filter(Boolean).join('\n'));
+  if (text) prependToDraft(replacement, text);
 }
 
 /** Whether the chat was deleted, and its unsent text belongs to another one. */

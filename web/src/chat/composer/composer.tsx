@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
-import { WishNote } from '../../cards/wish-note.tsx';
+import { MESSAGE_WAITS, WishNote } from '../../cards/wish-note.tsx';
 import { api } from '../../client/api/index.ts';
 import { queueKey, useComposerDraft } from '../../client/draft.ts';
 import { reportSpeaking, stopSpeaking } from '../../client/events/speaking.ts';
@@ -139,7 +139,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
       <WishNote about={stopKey(chat.id)} className="mb-2 px-1" />
       {sending.isWaiting && (
         <p role="status" className="mb-2 px-1 text-label text-text-2">
-          Keine Antwort von norvd. Deine Nachricht geht raus, sobald die Verbindung wieder steht.{' '}
+          {MESSAGE_WAITS}{' '}
           <Button
             variant="link"
             onClick={() => {

@@ -2,7 +2,7 @@ import { errorText } from '@norv/shared/errors';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { useEffect, useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
-import { draftOf, queueKey, setDraft } from '../../client/draft.ts';
+import { draftOf, prependToDraft, queueKey, setDraft } from '../../client/draft.ts';
 import { RequestError } from '../../client/http.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { selectMyUserId } from '../../client/selectors.ts';
@@ -104,8 +104,8 @@ function keep(message: Message, memoKey?: string): void {
 }
 
 /**
- * Returns the messages that wait for a connection to the composer. The first one may have reached the daemon although its
- * answer got lost. When it turns up in the chat, the composer says so and no longer holds it.
+ * Moves the messages that wait for a connection back to the composer. The first message may have reached the daemon
+ * although the answer got lost. When it turns up in the chat, the composer says so and no longer holds it.
  */
 export function takeBack({ chatId, threadId }: ChatOrThread): void {
   const key = queueKey(chatId, threadId);
@@ -128,7 +128,7 @@ export function useOutbox({ chatId, threadId }: ChatOrThread): Outbox {
   return useSharedEntry(outboxes, queueKey(chatId, threadId));
 }
 
-/** Call this in the view that shows the error of the outbox. Without it, a failure is told wherever the person is. */
+/** Notes that the calling view shows the errors of the outbox. Without such a view, a toast reports them. */
 export function useShowsErrors({ chatId, threadId }: ChatOrThread): void {
   const key = queueKey(chatId, threadId);
   useEffect(() => {
@@ -137,7 +137,7 @@ export function useShowsErrors({ chatId, threadId }: ChatOrThread): void {
   }, [key]);
 }
 
-/** Whether the file is a memo whose message is on its way already. The next message neither waits for it nor takes it. */
+/** Whether the file is a memo whose message is already being sent. The next message leaves it alone. */
 export function isSentMemo({ pending }: Pick<Outbox, 'pending'>, { key }: QueueItem): boolean {
   return pending.some(({ memoKey }) => memoKey === key);
 }
@@ -311,7 +311,7 @@ function returnToComposer(key: string, error: string | null): void {
   updateQueue(key, (list) =>
     list.map((item) => (item.status === 'sending' ? { ...item, status: 'done' } : item)),
   );
-  setDraft(key, [...pending.map(({ message }) => message.text), draftOf(key)].filter(Boolean).join('\n'));
+  prependToDraft(key, ...pending.map(({ message }) => message.text));
   for (const { message, resolve } of pending) {
     kept.drop(message.id);
     resolve(undefined);

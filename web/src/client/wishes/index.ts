@@ -11,14 +11,14 @@ import { readArgs } from '@norv/shared/api/path';
 import { errorText } from '@norv/shared/errors';
 import { fields, textOf } from '@norv/shared/json';
 import { WISH_MAX_AGE_MS } from '@norv/shared/wishes';
-import { draftOf, setDraft } from '../draft.ts';
+import { prependToDraft } from '../draft.ts';
 import { formatClock } from '../format.ts';
 import { apiRequest, RequestError } from '../http.ts';
 import { sharedMap, useSharedEntry } from '../shared-value.ts';
 import { keptList, randomId } from './kept.ts';
 import { untilAnswered } from './repeat.ts';
 
-/** The name of a decision is the German noun for messages such as "Freigabe wird gesendet …". */
+/** The names of wishes. The nouns also stand in texts such as "Freigabe wird gesendet …". */
 export type WishName =
   | 'Ablehnung'
   | 'Antwort'
@@ -142,18 +142,13 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
       show(null);
       throw error;
     }
-    if (name === 'Nachricht') returnText(wish);
+    if (name === 'Nachricht') prependToDraft(about, textOf(fields(wish.body).text));
     show({ name, state: 'failed', error: errorText(error) });
     throw new WishError(errorText(error));
   } finally {
     stored.drop(id);
     if (running.get(about) === own) running.delete(about);
   }
-}
-
-/** Returns the text of a message that was not sent to its field, before anything that was typed meanwhile. */
-function returnText({ about, body }: Wish): void {
-  setDraft(about, [textOf(fields(body).text), draftOf(about)].filter(Boolean).join('\n'));
 }
 
 function wait(ms: number): Promise<void> {

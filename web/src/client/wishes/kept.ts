@@ -31,7 +31,10 @@ export interface KeptList<T> {
   /** Stores an entry, or its new value. Returns false if the browser can't: then it lasts as long as the page. */
   keep(id: string, value: T): boolean;
   drop(id: string): void;
-  /** Drops the entries of all windows that match, except this one. Their windows learn it through `isOurs`. */
+  /**
+   * Drops all entries that match, except the one with this id. Other windows learn through `isOurs` that their entries
+   * are gone.
+   */
   dropOthers(id: string, matches: (value: T) => boolean): void;
   /** Whether this window still takes care of the entry. Ask before each step that only one window may take. */
   isOurs(id: string): boolean;

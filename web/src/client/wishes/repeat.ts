@@ -10,7 +10,7 @@ const LAST_ANSWER_MS = 60_000;
 const FIRST_PAUSE_MS = 1000;
 const LAST_PAUSE_MS = 10_000;
 
-/** Requests that wait for the line. `turn` resolves when the next ones may go. */
+/** The requests that wait for a connection. `turn` resolves when later requests may be sent. */
 const late = new Set<{ order: number; turn: Promise<void> }>();
 
 /** How far the daemon's clock is ahead of this one. Learned when the daemon refuses an attempt as late. */
@@ -20,7 +20,7 @@ export interface Repeated {
   id: string;
   /** When the person wanted it, in epoch milliseconds. */
   wanted: number;
-  /** A stop, which also means what was wanted before it and hasn't arrived. */
+  /** Whether the request is a stop. It goes first, because it also means what was wanted before it. */
   isStop: boolean;
   /** Ends the attempts. */
   signal: AbortSignal;
@@ -35,8 +35,8 @@ export interface Repeated {
  * Repeats a request until the daemon has answered, and returns its answer. The attempts have one id, so the daemon carries
  * it out once. Rejects if the daemon refuses it, with an error of `send` itself, or with the reason of `signal`.
  *
- * Requests that wait for the line arrive in the order in which the person wanted them: a message would close the card
- * whose approval came before it. Only a stop goes first.
+ * Requests that wait for a connection arrive in the order in which the person wanted them: a message would close the
+ * card whose approval came before it. Only a stop goes first.
  */
 export async function untilAnswered<T>(
   { id, wanted, isStop, signal, onAttempt }: Repeated,
@@ -44,14 +44,15 @@ export async function untilAnswered<T>(
 ): Promise<T> {
   const order = isStop ? 0 : wanted;
   let answerMs = FIRST_ANSWER_MS;
-  for (let endTurn = () => {}; ; ) {
+  let endTurn = () => {};
+  for (;;) {
     const earlier = [...late].filter((one) => one.order < order);
     if (earlier.length > 0) {
       onAttempt?.(null);
       await Promise.all(earlier.map(({ turn }) => turn));
     }
     signal.throwIfAborted();
-    // The daemon may need minutes for an answer.
+    // Later requests don't wait for the whole answer, because the daemon may need minutes for it.
     setTimeout(endTurn, FIRST_ANSWER_MS);
     const now = Date.now();
     const overdue = new AbortController();
@@ -81,18 +82,19 @@ export async function untilAnswered<T>(
   }
 }
 
-/** Lets later requests wait for this one. Returns the function that ends it, as `signal` does. */
+/** Lets later requests wait for this one, until `signal` or the returned function ends that. */
 function waitInOrder(order: number, signal: AbortSignal): () => void {
-  const end = new AbortController();
+  let end = () => {};
   const turn = new Promise<void>((resolve) => {
-    AbortSignal.any([end.signal, signal]).addEventListener('abort', () => {
+    end = () => {
       late.delete(entry);
       resolve();
-    });
+    };
   });
   const entry = { order, turn };
   late.add(entry);
-  return () => end.abort();
+  signal.addEventListener('abort', end);
+  return end;
 }
 
 /** How long an upload may take on a new connection before another change of connection ends it. */

@@ -12,8 +12,8 @@ export interface WishMark {
 export const LATE_ATTEMPT = 412;
 
 /**
- * The statuses with which a proxy or the desktop app says that it got no answer from the daemon. The page then tries again,
- * so the daemon itself never answers a wish with one of them.
+ * The statuses with which a proxy or the desktop app says that it got no answer from the daemon. The page then tries
+ * again, so the daemon itself never answers a wish with one of them.
  */
 export const NO_ANSWER_STATUS: readonly (number | undefined)[] = [502, 503, 504];
 

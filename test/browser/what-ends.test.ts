@@ -14,7 +14,9 @@ test('each question lists what ends or pauses', async () => {
   const { agent, chat } = await norvd.hire('Paula');
   const { user: mia } = await norvd.invite('Mia');
   const round = await norvd.ask<Chat>('POST', '/api/groups', {
-    ...{ title: 'Umzug', memberIds: [agent.id], peopleIds: [mia.id] },
+    title: 'Umzug',
+    memberIds: [agent.id],
+    peopleIds: [mia.id],
   });
   norvd.write((store) => {
     for (const { id: chatId } of [chat, round]) {

@@ -15,7 +15,7 @@ export interface AgentRoutes {
   'DELETE /api/agents/:id/computer-use': { answer: Agent };
   /** Archives the agent. Its chats, tasks and costs are kept. */
   'DELETE /api/agents/:id': { answer: ArchivedAgent };
-  /** Counts the work that would end if the agent were archived. Only for the owner. */
+  /** Lists the work that would end if the agent were archived. Only for the owner. */
   'GET /api/agents/:id/losses': { answer: Losses };
 }
 

@@ -23,7 +23,7 @@ export interface ChatRoutes {
   /** Stops the chat's current answer and its running tasks. `stopped` is false if there was nothing to stop. */
   'POST /api/chats/:id/stop': { answer: { stopped: boolean } };
   'DELETE /api/chats/:id': { answer: DeletedChat };
-  /** For the question before the chat is deleted. */
+  /** Lists the work that would end if the chat were deleted. */
   'GET /api/chats/:id/losses': { answer: Losses };
 
   /** Renames, pins or archives a conversation with the CEO. */
@@ -61,18 +61,18 @@ export interface Losses {
   pauses: Loss[];
 }
 
-/** All things of one kind. */
+/** The things of one kind that end or pause, such as all routines. */
 export interface Loss {
   kind: LossKind;
   count: number;
-  /** Some of those that the asking person may see, in quotation marks and with their times. */
+  /** The names of some things that the asking person may see, in quotation marks and with their times. */
   names: string[];
 }
 
 /**
- * `approved` are actions that a person has approved and the agent hasn't carried out, `order` are calls of live pages that
- * wait for their agent, and `page-rule` are rules of such pages that fire by themselves. A `used-page` has a webhook or a
- * read-only link. A `page-link` is a page that stays and loses links.
+ * The kinds of things that end or pause. `approved` are actions that a person has approved and the agent hasn't carried
+ * out, `order` are calls of live pages that wait for their agent, and `page-rule` are rules of such pages that fire by
+ * themselves. A `used-page` has a webhook or a read-only link. A `page-link` is a page that stays and loses links.
  */
 export type LossKind =
   | 'task'

@@ -42,7 +42,7 @@ export interface LiveArtifactRoutes {
 
   /** Lists the entries of people and webhooks that the page no longer contains. */
   'GET /api/artifacts/:id/kept': { answer: LiveKeptDataset[] };
-  /** Puts them into a dataset of the page, or deletes them. The answer is what is left. */
+  /** Puts such entries into a dataset of the page, or deletes them. The answer lists the entries that are left. */
   'POST /api/artifacts/:id/kept/:name': { body: KeptDecision; answer: LiveKeptDataset[] };
 
   'POST /api/artifacts/:id/triggers': { body: TriggerRule; answer: LiveTriggerState[] };
@@ -71,7 +71,7 @@ export interface LiveArtifactRoutes {
 
   /** The read-only links for people without an account. */
   'GET /api/artifacts/:id/links': { answer: ArtifactShareInfo };
-  /** Without `datasets`, the link gives out those that the page shows. */
+  /** Without `datasets`, the link gives out the datasets that the page shows. */
   'POST /api/artifacts/:id/links': {
     body: { name: string; datasets?: readonly string[] };
     answer: ArtifactShareInfo;
@@ -125,7 +125,10 @@ export interface HeldDecision {
   updated: string;
 }
 
-/** `into` is a dataset of the page; null deletes the data. `updated` is the time of the value that the person has read. */
+/**
+ * What happens to entries that the page no longer contains. `into` is a dataset of the page; null deletes the entries.
+ * `updated` is the time of the value that the person has read.
+ */
 export interface KeptDecision {
   into: string | null;
   updated: string;

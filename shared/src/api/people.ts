@@ -21,7 +21,7 @@ export interface PeopleRoutes {
   };
   'PATCH /api/users/:id': { body: { name: string }; answer: User };
   'DELETE /api/users/:id': { answer: Done };
-  /** For the question before a person is removed. */
+  /** Lists the work that would end if the person were removed. */
   'GET /api/users/:id/losses': { answer: Losses };
   /** Creates an invitation for another device of the person. */
   'POST /api/users/:id/pairing-code': { body: { directUrl?: string }; answer: PairingCode };

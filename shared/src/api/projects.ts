@@ -34,7 +34,7 @@ export interface ProjectRoutes {
   /** `read` is the text on which an edit of `MEMORY.md` is based. The answer is 412 if the file has changed since. */
   'PUT /api/projects/:id/files/:file': { body: { text: string; read?: string }; answer: Project };
   'POST /api/projects/:id/archive': { answer: ArchivedProject };
-  /** For the question before a project is archived. */
+  /** Lists the work that would end or pause if the project were archived. */
   'GET /api/projects/:id/losses': { answer: Losses };
   /** Syncs a project whose folder lies on a device. */
   'POST /api/projects/:id/sync': {

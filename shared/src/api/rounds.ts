@@ -16,7 +16,7 @@ export interface RoundRoutes {
   'POST /api/groups/:id/people': { body: { userId: string }; answer: Chat };
   /** Returns the round, or only `ok` if the caller has left it. */
   'DELETE /api/groups/:id/people/:userId': { answer: Chat | Done };
-  /** For the question before a person leaves a round or is taken out. */
+  /** Lists the work that would end if the person left the round or were taken out. */
   'GET /api/groups/:id/people/:userId/losses': { answer: Losses };
 
   /** Continues or ends a paused round. With "lead", the lead speaks next and decides how the round goes on. */

@@ -12,7 +12,8 @@ export type ArgumentKind = 'amount' | 'number' | 'time' | 'day' | 'flag' | 'text
 const AMOUNT_NAME =
   /(?:^|[^a-z])(?:amounts?|sum|total|prices?|fees?|costs?|unitprice|[a-z]*(?:betrag|betraege|summe|preis|gebuehr|kosten|miete|gehalt|lohn|honorar))(?:$|[^a-z])/;
 /**
- * An amount as programs write it, also with "€" or "EUR". With three digits behind the point it could also be a thousand.
+ * An amount as programs write it, also with "€" or "EUR". With three digits behind the point it could also be a
+ * thousand.
  */
 const AMOUNT_TEXT = /^(?:0|[1-9]\d*)(?:[.,]\d{1,2})?(?:\s?(?:€|EUR))?$/;
 const DAY = /^\d{4}-\d\d-\d\d$/;

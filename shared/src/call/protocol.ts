@@ -60,11 +60,11 @@ export type CallClientMessage =
   /** The sound since `speech-start` was no speech. */
   | { type: 'speech-discard' }
   /**
-   * The person talks while the agent is heard, and the client has paused its playback. Once the daemon knows the words, it
-   * answers with `continue` or `cancel`. `heard` is the agent's text up to the last word that was played.
+   * The person talks while the agent is heard, and the client has paused its playback. Once the daemon knows the words,
+   * it answers with `continue` or `cancel`. `heard` is the agent's text up to the last word that was played.
    */
   | { type: 'paused'; heard: string }
-  /** Ends the agent's voice at once. Its work goes on. */
+  /** Ends the agent's voice at once. The agent's work goes on. */
   | { type: 'interrupt'; heard: string }
   /** A click on one of the buttons of an approval. */
   | { type: 'approval'; messageId: string; approve: boolean }

@@ -17,7 +17,10 @@ const YEAR = 1000;
 
 const MARK = /\d{1,9}[.)]|[-+*]/y;
 
-/** A range whose sign was read as a bullet, as in "3. - 5. Juni" and "3. + 4. Klasse". The text may end within it. */
+/**
+ * A range whose sign was read as a bullet, as in "3. - 5. Juni" and "3. + 4. Klasse". A text that is still growing may
+ * end within the range.
+ */
 const RANGE = /\d{1,9}\. +[-+*](?: +\d{1,9}\.| *\d*$)/y;
 
 /** The rest of a date whose day was read as a list number: "Mai", "bis 14. Mai", "5." and "/13. Juni". */

@@ -82,7 +82,7 @@ export interface ArtifactHookInfo {
   today: number;
   maxPerDay: number;
   lastCall: Timestamp | null;
-  /** Whether the page has no dataset into which it can write. What comes is kept until it has one. */
+  /** Whether the page has no dataset for the webhook. New entries are kept until it has one. */
   isMissing: boolean;
   /** Why calls were refused today, each reason once. */
   refused: string[];

@@ -37,7 +37,7 @@ export function settingLock(
   if (field === 'connectors') {
     return 'Das ändert nur der Besitzer, denn die Konnektoren gehören zu seinem Konto.';
   }
-  // A check-in runs in the owner's chat, with all apps that only the owner's chats can use, and nobody asks for it.
+  // A check-in runs in the owner's chat although nobody asks for it, and can use apps that only the owner's chats have.
   if (field === 'heartbeat') {
     return 'Das ändert nur der Besitzer, denn beim Herzschlag arbeitet der Agent mit seinen Zugängen.';
   }

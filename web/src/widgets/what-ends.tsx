@@ -19,7 +19,7 @@ const KINDS: Readonly<Record<LossKind, readonly [one: string, many: string]>> = 
   'page-rule': ['Trigger einer Live-Seite', 'Trigger von Live-Seiten'],
 };
 
-/** Background work has no tasks for people who have hidden their view. */
+/** The words for tasks in texts for people who have hidden the view of tasks. */
 const HIDDEN_TASKS = ['Hintergrundarbeit', 'Hintergrundarbeiten'] as const;
 
 /**
@@ -67,7 +67,7 @@ function LossList({ title, losses }: { title: string; losses: readonly Loss[] })
   );
 }
 
-/** The names of some, and the number of the others. Without any name, the person can't see them. */
+/** Lists the known names, such as ": „Miete“ und 3 weitere". Without names, the person may see none of these things. */
 function namesOf({ count, names }: Loss): string {
   if (names.length === 0) return '';
   const others = count - names.length;

@@ -106,7 +106,7 @@ export function AgentComputerView({ agent }: { agent: Agent }) {
         </Alert>
       )}
       {isOn && c.hint && <p className="px-4 pt-3 text-ui text-text-3">{c.hint}</p>}
-      {/* All of them share one connection, so the first one speaks for the others. */}
+      {/* The button stops several things over one connection, so a note about the first of them is enough. */}
       {isRunning('pause') && (
         <WishNote about={task ? taskKey(task.id) : stopKey(work.chats[0]?.id ?? '')} className="px-4 pt-3" />
       )}

@@ -3,7 +3,7 @@ import { api } from '../../client/api/index.ts';
 import { taskKey, useWish } from '../../client/wishes/index.ts';
 
 export interface TaskControl {
-  /** A request is on its way, and nobody can change their mind at the moment. */
+  /** Whether a request is on its way, so that nobody can change their mind at the moment. */
   busy: boolean;
   canPause: boolean;
   canResume: boolean;
@@ -13,8 +13,8 @@ export interface TaskControl {
 }
 
 /**
- * The requests of a task's buttons. While a pause or a continuation waits for the connection, its opposite is offered, which
- * takes its place. Put a `WishNote` about the task beside the buttons: it also shows failures.
+ * The requests of a task's buttons. While a pause or a continuation waits for the connection, its opposite is offered,
+ * which takes its place. Put a `WishNote` about the task beside the buttons: it also shows failures.
  */
 export function useTaskControl({ id, status }: Pick<Task, 'id' | 'status'>): TaskControl {
   const wish = useWish(taskKey(id));

@@ -2,7 +2,7 @@ import type { NewRound, RoundChanges } from '@norv/shared/api/rounds';
 import { stopKey, type WishName, wish } from '../wishes/index.ts';
 import { get, patch, post, remove } from './requests.ts';
 
-/** The last of these wishes about a round counts, also a stop. Each is repeated until it has arrived. */
+/** Wishes about how a round goes on. The last one counts, also if it is a stop. */
 const steer = (id: string, name: WishName) => wish(stopKey(id), name);
 
 export const rounds = {

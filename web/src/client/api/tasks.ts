@@ -1,12 +1,12 @@
 import { taskKey, taskMessageKey, type WishName, wish } from '../wishes/index.ts';
 import { fileAddress, get, patch } from './requests.ts';
 
-/** The last of these wishes about a task counts. Each is repeated until it has arrived. */
+/** Wishes about how a task goes on. The last one counts. */
 const steer = (id: string, name: WishName) => wish(taskKey(id), name);
 
 export const tasks = {
   task: (id: string) => get('/api/tasks/:id', { id }),
-  /** If it can't be sent, the text returns to its field. Another one must wait for the answer. */
+  /** A text that can't be sent returns to its field. Another message must wait for the answer. */
   taskMessage: (id: string, text: string) =>
     wish(taskMessageKey(id), 'Nachricht')('/api/tasks/:id/message', { id }, { text }),
   resume: (id: string) => steer(id, 'Fortsetzen')('/api/tasks/:id/resume', { id }),

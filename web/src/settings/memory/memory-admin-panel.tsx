@@ -30,7 +30,7 @@ export function MemoryAdminPanel() {
   const polled: Polled<MemoryStatus> = usePolled(api.memoryStatus, { everyMs: POLL_MS, version });
   const actions = useActions();
   const status = polled.data;
-  // The progress of a new model stands among the details.
+  // The section for experts shows the progress of a new model, so it opens by itself then.
   const isBusy = Boolean(status?.loading) || status?.models.some((model) => model.status === 'building');
   const [wasBusy, setWasBusy] = useState(false);
   if (isBusy && !wasBusy) setWasBusy(true);

@@ -35,7 +35,7 @@ export function TaskFollowUp({ task, agentName }: TaskFollowUpProps) {
     const message = text.trim();
     if (!message || isSending) return;
     setText('');
-    // A failure stands above the field.
+    // The note above the field says why a message has failed.
     api.taskMessage(task.id, message).catch(() => {});
   }
 

@@ -4,7 +4,7 @@ import type { Task } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
-import { recordRequests } from './support/held-requests.ts';
+import { holdRequest, recordRequests } from './support/held-requests.ts';
 import { type Line, startLine } from './support/line.ts';
 import { openPage } from './support/page.ts';
 import { shareDaemon } from './support/shared-daemon.ts';
@@ -96,6 +96,25 @@ test('what waits for the line arrives in its order, and a stop first', async () 
   await button(page, 'Stoppen').click();
   await page.getByText('wird gestoppt, sobald norvd antwortet …').waitFor();
   expect(await arrived()).not.toContain('Mahnung zwei');
+});
+
+test('a message does not overtake the approval before it', async () => {
+  const { chat } = await norvd.hire('Olivia', { connectors: ['Mail'] });
+  const mail = { to: ['langsam@example.com'], subject: 'Rechnung', body: 'Bitte zahlen.' };
+  norvd.answer('Schreib Langsam', toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
+  await norvd.say(chat, 'Schreib Langsam');
+  const { page } = await openChat(chat);
+  const approval = await holdRequest(page, /\/approve$/);
+  await button(page, 'Erlauben').click();
+  await approval.arrived;
+  await field(page).fill('Danke, super!');
+  await field(page).press('Enter');
+  // Time in which the message would arrive.
+  await page.waitForTimeout(1000);
+  approval.release();
+  await expect.poll(async () => (await norvd.sent(chat)).length).toBe(2);
+  await norvd.atRest();
+  expect(JSON.stringify(norvd.connectorCalls())).toContain('langsam@');
 });
 
 test('an approval that has waited for hours is asked again instead of sent', async () => {

@@ -10,8 +10,8 @@ const LAST_ANSWER_MS = 60_000;
 const FIRST_PAUSE_MS = 1000;
 const LAST_PAUSE_MS = 10_000;
 
-/** The requests that wait for a connection. `turn` resolves when later requests may be sent. */
-const late = new Set<{ order: number; turn: Promise<void> }>();
+/** The requests without an answer. `turn` resolves when later requests may be sent, or when the attempt has failed. */
+const unanswered = new Set<{ order: number; isLate: boolean; turn: Promise<void> }>();
 
 /** How far the daemon's clock is ahead of this one. Learned when the daemon refuses an attempt as late. */
 let clockAheadMs = 0;
@@ -35,8 +35,8 @@ export interface Repeated {
  * Repeats a request until the daemon has answered, and returns its answer. The attempts have one id, so the daemon carries
  * it out once. Rejects if the daemon refuses it, with an error of `send` itself, or with the reason of `signal`.
  *
- * Requests that wait for a connection arrive in the order in which the person wanted them: a message would close the
- * card whose approval came before it. Only a stop goes first.
+ * Requests arrive in the order in which the person wanted them: a message would close the card whose approval came before
+ * it. Only a stop goes first.
  */
 export async function untilAnswered<T>(
   { id, wanted, isStop, signal, onAttempt }: Repeated,
@@ -44,20 +44,22 @@ export async function untilAnswered<T>(
 ): Promise<T> {
   const order = isStop ? 0 : wanted;
   let answerMs = FIRST_ANSWER_MS;
-  let endTurn = () => {};
+  let endTurn = waitInOrder(order, signal, false);
   for (;;) {
-    const earlier = [...late].filter((one) => one.order < order);
-    if (earlier.length > 0) {
-      onAttempt?.(null);
+    for (;;) {
+      signal.throwIfAborted();
+      const earlier = [...unanswered].filter((one) => one.order < order);
+      if (earlier.length === 0) break;
+      if (earlier.some(({ isLate }) => isLate)) onAttempt?.(null);
       await Promise.all(earlier.map(({ turn }) => turn));
     }
-    signal.throwIfAborted();
     // Later requests don't wait for the whole answer, because the daemon may need minutes for it.
-    setTimeout(endTurn, FIRST_ANSWER_MS);
+    if (answerMs > FIRST_ANSWER_MS) setTimeout(endTurn, FIRST_ANSWER_MS);
     const now = Date.now();
     const overdue = new AbortController();
     const timer = setTimeout(() => overdue.abort(), answerMs);
     onAttempt?.(now + answerMs);
+    let wasRefused = false;
     try {
       const mark = { id, until: now + clockAheadMs + answerMs, age: now - wanted };
       const answer = await send(mark, AbortSignal.any([signal, overdue.signal]));
@@ -68,31 +70,32 @@ export async function untilAnswered<T>(
       if (error instanceof RequestError && error.status === LATE_ATTEMPT && error.daemonTime) {
         clockAheadMs = error.daemonTime - Date.now();
         answerMs = Math.min(2 * answerMs, LAST_ANSWER_MS);
-        continue;
-      }
-      if (!isMissingAnswer(error) && !overdue.signal.aborted) throw error;
+        wasRefused = true;
+      } else if (!isMissingAnswer(error) && !overdue.signal.aborted) throw error;
     } finally {
       clearTimeout(timer);
       endTurn();
     }
+    endTurn = waitInOrder(order, signal, true);
+    if (wasRefused) continue;
     if (overdue.signal.aborted) answerMs = Math.min(2 * answerMs, LAST_ANSWER_MS);
     onAttempt?.(null);
-    endTurn = waitInOrder(order, signal);
     await untilDaemonAnswers(signal);
   }
 }
 
 /** Lets later requests wait for this one, until `signal` or the returned function ends that. */
-function waitInOrder(order: number, signal: AbortSignal): () => void {
+function waitInOrder(order: number, signal: AbortSignal, isLate: boolean): () => void {
   let end = () => {};
   const turn = new Promise<void>((resolve) => {
     end = () => {
-      late.delete(entry);
+      unanswered.delete(entry);
       resolve();
     };
   });
-  const entry = { order, turn };
-  late.add(entry);
+  const entry = { order, isLate, turn };
+  unanswered.add(entry);
+  if (signal.aborted) end();
   signal.addEventListener('abort', end);
   return end;
 }

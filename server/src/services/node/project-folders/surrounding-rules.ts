@@ -15,32 +15,49 @@ import { isHomeFolder } from './roots.ts';
 const TIMEOUT_MS = 60_000;
 
 /**
- * Returns the paths that the repository nearest to each of them ignores. Empty if the folder has a repository of its
- * own, because the list of its files contains no ignored ones. Throws `GitUnusable` if git doesn't answer.
+ * Returns the paths that the repository nearest to each of them ignores, or that lie in a repository which the next one
+ * around it ignores. Empty if the folder has a repository of its own, because the list of its files contains no ignored
+ * ones. Throws `GitUnusable` if git doesn't answer.
  */
 export async function ignoredElsewhere(folder: string, paths: readonly string[]): Promise<string[]> {
   if (isHomeFolder(folder) || hasRepository(folder)) return [];
-  const outside: string[] = [];
-  const inside = new Map<string, string[]>();
+  /** The paths to ask each repository about. The one around the folder has the key null. */
+  const questions = new Map<string | null, string[]>();
   const known = new Map<string, string | null>([['.', null]]);
   const slices = new Slices();
-  for (const path of paths) {
+  function ask(path: string): void {
     const repository = repositoryBelow(folder, dirname(path), known);
-    const others = repository === null ? outside : inside.get(repository);
+    const others = questions.get(repository);
     if (others) others.push(path);
-    else if (repository !== null) inside.set(repository, [path]);
+    else questions.set(repository, [path]);
+    // Git answers only for the folder of a submodule, and not for the files in it.
+    if (!others && repository !== null) ask(repository);
+  }
+  for (const path of paths) {
+    ask(path);
     await slices.pause();
   }
 
-  // Git answers only for the folder of a submodule, and not for the files in it.
-  const ignored = new Set(await ignoredAround(folder, [...outside, ...inside.keys()]));
-  const found = outside.filter((path) => ignored.has(path));
-  for (const [repository, files] of inside) {
-    const own = files.map((path) => path.slice(repository.length + 1));
-    const hidden = ignored.has(repository) ? own : await ignoredBy(join(folder, repository), own);
-    for (const path of hidden) found.push(`${repository}/${path}`);
+  const ignored = new Set<string>();
+  // A repository has a longer path than those around it, so their answers about its folder are there first.
+  const outerFirst = [...questions].sort(([a], [b]) => (a ?? '').length - (b ?? '').length);
+  for (const [repository, asked] of outerFirst) {
+    for (const path of await ignoredIn(folder, repository, asked, ignored)) ignored.add(path);
   }
-  return found;
+  return paths.filter((path) => ignored.has(path));
+}
+
+async function ignoredIn(
+  folder: string,
+  repository: string | null,
+  paths: readonly string[],
+  ignored: ReadonlySet<string>,
+): Promise<readonly string[]> {
+  if (repository === null) return await ignoredAround(folder, paths);
+  if (ignored.has(repository)) return paths;
+  const own = paths.map((path) => path.slice(repository.length + 1));
+  const found = await ignoredBy(join(folder, repository), own);
+  return found.map((path) => `${repository}/${path}`);
 }
 
 /**

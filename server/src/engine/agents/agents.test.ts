@@ -190,7 +190,11 @@ it('only the owner gives a shared agent the connectors of his account', () => {
   for (const change of [{ visibility: 'norv' }, { visibility: 'norv', role: 'Hilft' }]) {
     expect(() => updateAgent(engine, own.id, change, mia)).toThrow('gibt nur der Besitzer für alle frei');
   }
-  expect(updateAgent(engine, own.id, { visibility: 'norv', connectors: [] }, mia).visibility).toBe('norv');
+  updateAgent(engine, own.id, { connectors: [] }, mia);
+  expect(() => updateAgent(engine, own.id, { visibility: 'norv' }, mia)).toThrow(
+    'Agenten mit Herzschlag gibt',
+  );
+  expect(updateAgent(engine, own.id, { visibility: 'norv', heartbeat: 'off' }, mia).visibility).toBe('norv');
   expect(updateAgent(engine, shared.id, { connectors: ['Gmail'] }).connectors).toEqual(['Gmail']);
 });
 

@@ -5,6 +5,7 @@ import { type Agent, type AgentVisibility, HARNESS_IDS, type Level } from '@norv
 import { settingLock } from '@norv/shared/team/agent-rights';
 import { isCeo, isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
+import { parseSchedule } from '#base/time/schedule-language.ts';
 import type { AgentConfig } from '#db/store/agents.ts';
 import type { Departments } from '#services/ceo/departments/index.ts';
 import { asText } from '#services/text.ts';
@@ -131,15 +132,26 @@ export function assertPersonMay(
 
 /**
  * Throws 403 if only the owner may create an agent with these values or give it to everybody. A shared agent acts with the
- * logins of whoever talks to it: at L3 without asking, and with connectors in the owner's account.
+ * logins of whoever talks to it: at L3 without asking, and with connectors in the owner's account. Its check-ins run in
+ * the owner's chat.
  */
 export function assertMayShare(
   person: string,
   visibility: AgentVisibility,
-  { level, connectors = [] }: { level: Level; connectors?: readonly string[] },
+  {
+    level,
+    heartbeat,
+    connectors = [],
+  }: { level: Level; heartbeat?: string | null; connectors?: readonly string[] },
 ): void {
   if (isOwner(person) || visibility !== 'norv') return;
   if (level === 'L3') throw new HttpError(403, 'Agenten für alle auf Stufe L3 ändert nur der Besitzer.');
+  if (parseSchedule(heartbeat)?.kind !== 'off') {
+    throw new HttpError(
+      403,
+      'Agenten mit Herzschlag gibt nur der Besitzer für alle frei, denn dabei arbeiten sie dann mit seinen Zugängen. Schalte ihn vorher aus.',
+    );
+  }
   if (connectors.length === 0) return;
   throw new HttpError(
     403,

@@ -74,6 +74,19 @@ const connected = (view: Page) =>
 
 const openMenu = (view: Page) => view.getByTitle('Datensätze').click();
 
+test('who presses a button of an open page reads that its agent was deleted', async () => {
+  const { daemon, agent } = await start();
+  const view = await openBoard(daemon.url);
+  await inFrame(view).evaluate(() => {
+    const button = document.body.appendChild(document.createElement('button'));
+    button.textContent = 'Sortieren';
+    button.onclick = () => void norv.action('los').catch(() => {});
+  });
+  await ok(daemon, 'DELETE', `/api/agents/${agent.id}`);
+  await content(view).getByRole('button', { name: 'Sortieren' }).click();
+  await view.getByText('Zähler wurde gelöscht — hol für „Brett“').waitFor({ timeout: 20_000 });
+});
+
 test('two windows share a board, its agent changes it, and what is typed in the page outlives all around it', async () => {
   const { daemon, chat, id } = await start();
   const [first, second] = [await openBoard(daemon.url), await openBoard(daemon.url)];

@@ -477,13 +477,17 @@ export class BridgeHost {
     if (!link || !page || !linkOpen(link) || !Number.isInteger(reqId)) return;
     // Reply only to the page that asked: a page loaded meanwhile uses the same request numbers.
     const reply = (result: object) => link === this.#link && this.#post({ type: 'result', reqId, ...result });
+    const scope = this.#requestScope(page);
     try {
       if (page.kiosk) throw new Error('Im Kiosk nur ansehen — Eingaben im Viewer.');
       const execute = Object.hasOwn(PAGE_REQUESTS, type) && PAGE_REQUESTS[type as keyof typeof PAGE_REQUESTS];
       if (!execute) return;
-      reply({ ok: true, value: await execute(this.#requestScope(page), request) });
+      reply({ ok: true, value: await execute(scope, request) });
     } catch (error) {
-      reply({ ok: false, error: errorText(error) || 'Fehler' });
+      const reason = errorText(error) || 'Fehler';
+      reply({ ok: false, error: reason });
+      // Many pages don't show why a button started nothing.
+      if (type === 'action' && scope.gesture && !page.kiosk) this.#onProblem(reason);
     }
   }
 

@@ -41,10 +41,13 @@ describe.runIf(canBox() && hasPrograms('curl', 'minisign', 'script'))('the insta
     box.write(`${box.home}/releases/install.sh`, readFileSync(INSTALLER, 'utf8'));
     await box.run(['minisign', '-G', '-W', '-p', `${box.home}/key.pub`, '-s', `${box.home}/key`]);
     key = box.read(`${box.home}/key.pub`).split('\n')[1] ?? '';
+    box.write(`${box.home}/tmp/.keep`, '');
     const server = box.start([process.execPath, '-e', SERVER, `${box.home}/releases`]);
     await new Promise((resolve) => server.stdout?.once('data', resolve));
   });
 
+  /** `TMPDIR` is a folder of the test's own, because other runs on this machine use /tmp at the same time. */
+  const environment = () => ({ NORV_RELEASES: RELEASES, NORV_MINISIGN_PUB: key, TMPDIR: `${box.home}/tmp` });
   const folder = () => `${box.home}/releases/1.2.3`;
   const publish = async (content: Buffer, name = NAME) => {
     box.write(`${folder()}/${NAME}`, '');
@@ -56,7 +59,7 @@ describe.runIf(canBox() && hasPrograms('curl', 'minisign', 'script'))('the insta
   const piped = (options: string) => `curl -fsSL ${RELEASES}/install.sh | sh -s -- ${options}`;
   const install = (options = '', env: Record<string, string> = {}) =>
     box.run(['setsid', '-w', 'sh', '-c', piped(options)], {
-      env: { NORV_RELEASES: RELEASES, NORV_MINISIGN_PUB: key, ...env },
+      env: { ...environment(), ...env },
     });
 
   test('refuses what it cannot trust, and leaves nothing behind', async () => {
@@ -100,9 +103,10 @@ describe.runIf(canBox() && hasPrograms('curl', 'minisign', 'script'))('the insta
       'package-1.2.3\n/opt/norv/package/bin/norvd\n',
     );
     expect((await install('--package-only')).out).toMatch(/nach \/opt\/norv\n$/);
-    const env = { NORV_RELEASES: RELEASES, NORV_MINISIGN_PUB: key };
-    const onTerminal = await box.run(['script', '-qec', piped('--server'), '/dev/null'], { env });
+    const onTerminal = await box.run(['script', '-qec', piped('--server'), '/dev/null'], {
+      env: environment(),
+    });
     expect(onTerminal.out).toContain('asks: setup --server');
-    expect((await box.run(['sh', '-c', 'ls -d /tmp/tmp.*/SHA256SUMS'])).out).toBe('');
+    expect((await box.run(['ls', `${box.home}/tmp`])).out).toBe('');
   });
 });

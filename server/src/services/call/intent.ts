@@ -57,13 +57,15 @@ const PHRASES: Record<Exclude<Kind, 'unknown'>, string> = {
     'das reicht,keine eile,kein stress,keine sorge,kein thema,kein ding,nicht schlimm,nicht so schlimm,nicht so wild,' +
     'warte nicht,nichts,nichts mehr,nix,vergiss es nicht,vergiss das nicht,vergiss es bitte nicht,' +
     'vergiss das bitte nicht,super,cool,krass,perfekt,prima,toll,klasse,wunderbar,spitze,grossartig,hervorragend,' +
-    'bestens,top,schön,' +
+    'bestens,top,schön,nicht aufhören,nicht stoppen,nicht abbrechen,hör nicht auf,' +
+    'lass das so,lass es so,' +
     'sehr gut,sehr schön,gut gemacht,lieb von dir,nett von dir,das ist lieb,das ist nett,das ist super,das ist gut,' +
     'das ist perfekt,das ist toll',
-  polite: 'bitte,also,also dann,na dann,dann,na,so,ach,äh,ähm,du,mal,jetzt,sofort',
+  polite: 'bitte,also,also dann,na dann,dann,dann halt,na,so,ach,aber,äh,ähm,du,mal,jetzt,sofort',
   wait:
     'warte,warte mal,warte kurz,warte mal kurz,wart,wart mal,moment,moment mal,einen moment,sekunde,oh gott,' +
-    'um gottes willen,um himmels willen,ups,scheisse,mist,oh mist,oje,hey',
+    'um gottes willen,um himmels willen,ups,scheisse,mist,oh mist,oje,hey,sorry,entschuldigung,entschuldige,' +
+    'verzeihung,quatsch',
   yes: 'ja,ja ja,jaja,jap,jo,okay,ok,o k,klar,alles klar,genau,gut,gern,gerne,ja gern,ja gerne,ja bitte,einverstanden',
   no: 'nein,nee,ne,nö',
   leave:
@@ -77,7 +79,7 @@ const PHRASES: Record<Exclude<Kind, 'unknown'>, string> = {
   stop:
     'halt,stopp,stop,halt an,anhalten,abbrechen,brich ab,brich das ab,brich es ab,aufhören,hör auf,hör auf damit,' +
     'hör damit auf,vergiss es,vergiss das,hat sich erledigt,das hat sich erledigt,stoppen,alles stopp,alles stoppen,' +
-    'kommando zurück,zurück,halt mal kurz,stoppt das',
+    'kommando zurück,zurück,halt mal kurz,stoppt das,stornieren,storniere das,storniere es,blas das ab,blas es ab',
 };
 
 const KINDS = new Map<string, Kind>([
@@ -98,12 +100,16 @@ const TAKES_BACK = new RegExp(
     'hör .* auf',
     'vergiss (?!.*\\bnicht\\b).*',
     'lass .* (?:sein|bleiben)',
+    'lass (?:mal |lieber )?(?:das|den|die) \\S+',
     '(?!.*\\b(?:dich|gibt|kann|weiss|glaube?)\\b).* (?:doch|lieber) nicht(?: mehr)?',
     '(?!.*\\b(?:mehr brauche?|heute) )(?:.* )?(?:brauche? ich|ich brauche?) .*nicht(?: mehr)?',
     '(?:.* )?hat sich (?:schon |inzwischen )?erledigt',
     '(?:ach )?ich mache? (?:das|es|s) (?:.* )?selb(?:st|er)',
+    '(?:.* )?(?:ich|wir) hab(?:en?)? .*anders überlegt',
   ].join('|')})$`,
 );
+/** The reason that people give before a stop: "Das ist der falsche Müller, stopp!" An order begins with its verb. */
+const GIVES_REASON = /^(?:(?:ach|aber|du|oh|moment|warte) )*(?:das|der|die|er|es|ich|sie|wir)\b/;
 /** Verbs for what can't be undone: "Schick sie noch nicht ab!" or "Nicht abschicken!" */
 const DOING =
   '(?:ab|an|aus|be|ein|los|raus|ver|über|weg)?(?:schick|send|leg|stell|buch|weis|zahl|kauf|lösch|mach|schreib|trag|druck)';
@@ -134,12 +140,16 @@ export function intentOf(text: string, agentName: string, answer: string): Inten
   const has = (...some: Kind[]) => some.some((kind) => kinds.has(kind));
 
   // The first words that are more than politeness decide: "Bestell zehn, nein, stopp, zwölf" is an order.
-  const first = clauses.find((clause) =>
+  const decisive = clauses.filter((clause) =>
     clause.some(({ kind }) => kind === 'unknown' || kind === 'leave' || kind === 'stop'),
   );
+  const [first] = decisive;
   if (first?.some(({ kind }) => kind === 'unknown')) {
     if (first.length > STOP_PHRASES_MAX) return 'other';
     const said = first.map((phrase) => phrase.text).join(' ');
+    // "Das schaffst du heute, nicht?" only asks.
+    const isReason = GIVES_REASON.test(said) && !text.trimEnd().endsWith('?');
+    if (isReason && callsOff(decisive.at(-1), mayDecline)) return 'stop';
     const objection = said.replace(/^(?:(?:nein|nee|ne|nö|ach|oh) )+/, '');
     const isNo = clauses.slice(0, clauses.indexOf(first) + 1).some(([start]) => start?.kind === 'no');
     return TAKES_BACK.test(said) ||
@@ -148,7 +158,7 @@ export function intentOf(text: string, agentName: string, answer: string): Inten
       ? 'stop'
       : 'other';
   }
-  if (first) return mayDecline && !first.some(({ kind }) => kind === 'stop') ? 'other' : 'stop';
+  if (first) return callsOff(first, mayDecline) ? 'stop' : 'other';
   if (has('no')) {
     if (mayDecline) return 'other';
     // "Nein danke, tschüss!" and "Nein, alles klar, tschüss!" decline further help.
@@ -161,6 +171,12 @@ export function intentOf(text: string, agentName: string, answer: string): Inten
     return accepts ? 'other' : 'farewell';
   }
   return kinds.size === 0 || has('wait') || isReply || isOffer ? 'other' : 'polite';
+}
+
+/** Whether a part of a sentence is a plain "Stopp", or a "Lass mal" that can't be the reply to an offer. */
+function callsOff(clause: readonly Phrase[] = [], mayDecline: boolean): boolean {
+  const has = (wanted: Kind) => clause.some(({ kind }) => kind === wanted);
+  return !has('unknown') && (has('stop') || (has('leave') && !mayDecline));
 }
 
 /** The text without thanks, goodbyes and the agent's name, in lower case and without punctuation. */

@@ -42,6 +42,7 @@ export function anAgent(fields: Partial<Agent> = {}): Agent {
     color: '#92C5EE',
     status: 'sleeping',
     connectors: [],
+    loginsOf: [],
     configError: null,
     heartbeat: null,
     heartbeatBudgetEur: 0,

@@ -3,8 +3,10 @@ import { valueStatement } from './statements.ts';
 import { currentTransaction } from './tx.ts';
 import { type WatchedTable, watchTable } from './watch-table.ts';
 
-/** One lookup in one table: its result for a key stays the same until a row of that key changes. */
+/** One lookup: its result for a key stays the same until a row of that key changes in one of its tables. */
 export interface Lookup<Value> extends WatchedTable {
+  /** The other tables that `read` uses. */
+  others?: readonly WatchedTable[];
   /** Must return plain values that nobody changes: all callers share them. */
   read: (db: DB, key: string) => Value;
 }
@@ -36,7 +38,9 @@ export class LookupCache<Value> {
     if (!this.#isWatching) {
       // The triggers are not created in a transaction, because its rollback would remove them.
       if (inTransaction) return this.#lookup.read(this.#db, key);
-      watchTable(this.#db, this.#lookup, (changed) => void this.#values.delete(changed));
+      for (const watched of [this.#lookup, ...(this.#lookup.others ?? [])]) {
+        watchTable(this.#db, watched, (changed) => void this.#values.delete(changed));
+      }
       this.#isWatching = true;
     }
     const version = dataVersion(this.#db);

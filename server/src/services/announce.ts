@@ -2,6 +2,7 @@
  * Helpers that store or emit the changes which many services announce: messages, cards, projects, costs, agent status.
  */
 
+import { isDeepStrictEqual } from 'node:util';
 import type { AgentStatus } from '@norv/shared/records/agent';
 import type { Card } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
@@ -21,7 +22,7 @@ export interface NoticeOptions {
   taskId?: string | null | undefined;
   /** A person has just written, and gets this line instead of an answer. */
   isAnswer?: boolean;
-  /** The line says that the agent can't begin yet, so it is over once the agent speaks. */
+  /** The line says why a waiting turn can't begin, so it is over once nothing in the chat waits any more. */
   isWait?: boolean;
 }
 
@@ -47,7 +48,9 @@ export function tellPeople(
       taskId,
       text: place.project === null ? text : `Projekt „${place.project}“: ${text}`,
       // In a round, a line about a task is for one person, so the others must not find it as new.
-      ...((!taskId || !store.isRound(place.chat.id)) && { notice: isWait ? 'until-answer' : 'until-read' }),
+      ...((!taskId || !store.isRound(place.chat.id)) && {
+        notice: isWait && place.chat.id === chatId ? 'while-waiting' : 'until-read',
+      }),
     });
     store.afterCommit(() => {
       engine.emitMessage(line, true);
@@ -65,6 +68,22 @@ export function changeCard(engine: Announcer, messageId: string, card: Card): Me
   if (!message) throw new Error('The message of the card is missing');
   engine.store.afterCommit(() => engine.emit({ type: 'message.updated', message }));
   return message;
+}
+
+/**
+ * Makes a change to people's own apps or logins, and emits the agents that work with those of other people since then.
+ * Their profiles lock or open their settings (`settingLock`).
+ */
+export function withLoginChanges<T>(engine: Announcer, change: () => T): T {
+  const { store } = engine;
+  const before = store.ownLogins.get('');
+  const result = change();
+  const after = store.ownLogins.get('');
+  for (const agentId of new Set([...before.keys(), ...after.keys()])) {
+    const agent = isDeepStrictEqual(before.get(agentId), after.get(agentId)) ? null : store.agent(agentId);
+    if (agent) engine.emit({ type: 'agent.updated', agent });
+  }
+  return result;
 }
 
 /** Emits a project's current record. Emits nothing for an archived project, which clients no longer show. */

@@ -10,6 +10,8 @@ export interface AgentFileRoutes {
   'PUT /api/agents/:id/files/:file': { body: FileEdit; answer: { agent: Agent; commit: string | null } };
   'GET /api/agents/:id/history': { answer: HistoryEntry[] };
   'GET /api/agents/:id/history/:hash': { answer: CommitDiff };
+  /** The names of the other people who have changed the agent's instructions or settings, the latest first. */
+  'GET /api/agents/:id/other-editors': { answer: string[] };
   'POST /api/agents/:id/reset': { body: { hash: string }; answer: RestoredVersion };
 
   /** Saves `NORV.md` or `MEMORY.md`. */

@@ -55,6 +55,11 @@ export interface Agent {
   status: AgentStatus;
   /** The names of the model vendor's hosted connectors that its tasks may use. */
   connectors: string[];
+  /**
+   * The people with whose own logins the agent works when it works for them: their private apps, connectors, logins for
+   * websites and their own computer. Logins that are shared with everybody don't count.
+   */
+  loginsOf: string[];
   /** The error in its AGENT.md. While it is set, no runs start. */
   configError: string | null;
   /** The schedule of its check-ins, as written by the person. Null means none. */

@@ -3,8 +3,8 @@ import { agentOwner } from './agent-owner.ts';
 import { isCeo, isOwner } from './people.ts';
 
 /**
- * An agent's instructions, and how and when it uses the owner's logins. Only the owner changes them for the CEO and for
- * agents with connectors: such an agent could otherwise be told to pass on the owner's mail.
+ * An agent's instructions, and how and when it uses people's logins. Only the owner changes them for the CEO and for
+ * agents that work with the own logins of other people: such an agent could otherwise be told to pass on their mail.
  */
 const INSTRUCTING_FIELDS: readonly string[] = [
   'name',
@@ -26,7 +26,7 @@ const INSTRUCTING_FIELDS: readonly string[] = [
  * owner gives a shared agent the level L3.
  */
 export function settingLock(
-  agent: Pick<Agent, 'id' | 'level' | 'visibility' | 'ownerUserId' | 'connectors'>,
+  agent: Pick<Agent, 'id' | 'level' | 'visibility' | 'ownerUserId' | 'loginsOf'>,
   field: string,
   person: string,
   value?: unknown,
@@ -46,8 +46,8 @@ export function settingLock(
   if (agent.level === 'L3' || (field === 'level' && value === 'L3')) {
     return 'Agenten für alle auf Stufe L3 ändert nur der Besitzer.';
   }
-  if (agent.connectors.length > 0 && INSTRUCTING_FIELDS.includes(field)) {
-    return 'Das ändert nur der Besitzer, denn dieser Agent arbeitet mit Konnektoren seines Kontos.';
+  if (INSTRUCTING_FIELDS.includes(field) && agent.loginsOf.some((other) => other !== person)) {
+    return 'Das ändert nur der Besitzer, denn dieser Agent arbeitet mit privaten Zugängen anderer Menschen.';
   }
   return null;
 }

@@ -132,7 +132,8 @@ const PRIVATE_BLOCKERS: readonly { reason: string; exists: string }[] = [
 export const agents = {
   /** All agents that are not archived, regardless of who may see them. Use `agentsFor` for what a person may see. */
   agents(this: Store): Agent[] {
-    return this.activeAgentRows.get('').map(toAgent);
+    const logins = this.ownLogins.get('');
+    return this.activeAgentRows.get('').map((row) => toAgent(row, logins.get(row.id)));
   },
 
   /** The ids of all agents and rounds that have ever had a computer, including deleted ones. */
@@ -146,7 +147,7 @@ export const agents = {
   /** Returns archived agents, too. */
   agent(this: Store, agent: string): Agent | null {
     const row = this.agentRows.get(agent);
-    return row && toAgent(row);
+    return row && toAgent(row, this.ownLogins.get('').get(agent));
   },
 
   archived(this: Store, agent: string): Timestamp | null {
@@ -519,7 +520,7 @@ export const ACTIVE_AGENT_ROWS: Lookup<readonly AgentRow[]> = {
     statement<AgentRow>(db, 'SELECT * FROM agents WHERE archived IS NULL ORDER BY created, rowid').all(),
 };
 
-function toAgent(row: AgentRow): Agent {
+function toAgent(row: AgentRow, loginsOf: readonly string[] = []): Agent {
   const privateTo = row.visibility === 'private' ? row.owner_user_id : null;
   return {
     id: row.id,
@@ -539,6 +540,7 @@ function toAgent(row: AgentRow): Agent {
     color: row.color,
     status: row.status,
     connectors: parseTexts(row.connectors),
+    loginsOf: [...loginsOf],
     configError: row.config_error,
     heartbeat: row.heartbeat,
     heartbeatBudgetEur: row.heartbeat_budget_eur,

@@ -15,6 +15,7 @@ import { core, HEARTBEAT_ENTRY } from './core.ts';
 import { costs, NEWEST_BOOKING } from './costs.ts';
 import { cycles } from './cycles.ts';
 import { messages } from './messages.ts';
+import { OWN_LOGINS } from './own-logins.ts';
 import { ownership } from './ownership.ts';
 import { COLLEAGUES, type Colleague, PERSON, type Person, people, type RoundMemberships } from './people.ts';
 import { type NamedPlace, PROJECT_PLACES, projects } from './projects.ts';
@@ -101,6 +102,7 @@ export class Store {
   readonly agentRows: LookupCache<AgentRow | null>;
   readonly activeAgentRows: LookupCache<readonly AgentRow[]>;
   readonly colleagueRows: LookupCache<readonly Colleague[]>;
+  readonly ownLogins: LookupCache<ReadonlyMap<string, readonly string[]>>;
   readonly computerUseRows: LookupCache<ComputerUseRow | null>;
   readonly peopleById: LookupCache<Person | null>;
   readonly deletedChats: LookupCache<boolean>;
@@ -132,6 +134,7 @@ export class Store {
     this.agentRows = new LookupCache(db, AGENT_ROW);
     this.activeAgentRows = new LookupCache(db, ACTIVE_AGENT_ROWS);
     this.colleagueRows = new LookupCache(db, COLLEAGUES);
+    this.ownLogins = new LookupCache(db, OWN_LOGINS);
     this.computerUseRows = new LookupCache(db, COMPUTER_USE_ROW);
     this.peopleById = new LookupCache(db, PERSON);
     this.deletedChats = new LookupCache(db, CHAT_DELETED);

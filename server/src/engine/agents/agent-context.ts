@@ -31,7 +31,8 @@ export function setComputerUse(
   const settings = checkComputerUse(patch);
   store.setComputerUse(agentId, userId, settings);
   store.audit('human', 'agent.computer_use', agentId, { userId, ...settings, ...(message && { message }) });
+  const changed = store.agent(agentId) ?? agent;
   // The event filter replaces these settings by each recipient's own values.
-  engine.emit({ type: 'agent.updated', agent });
-  return store.agentFor(agent, userId);
+  engine.emit({ type: 'agent.updated', agent: changed });
+  return store.agentFor(changed, userId);
 }

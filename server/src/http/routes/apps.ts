@@ -1,4 +1,5 @@
 import type { Engine } from '#engine/index.ts';
+import { withLoginChanges } from '#services/announce.ts';
 import { detectSignIn } from '#services/apps/connections/detect.ts';
 import { changeEnv, claudeEntries, envOf } from '#services/apps/connections/local.ts';
 import { connectionViewFor, listConnectionTools } from '#services/apps/connections/records.ts';
@@ -101,7 +102,7 @@ function registerConnections(route: Route, engine: Engine): void {
 
   route('DELETE', '/api/apps/connections/:id', ({ params, user }) => {
     apps.mustManage(params.id, user);
-    removeConnection(apps, params.id);
+    withLoginChanges(engine, () => removeConnection(apps, params.id));
     return { ok: true };
   });
 
@@ -119,7 +120,7 @@ function registerConnections(route: Route, engine: Engine): void {
   });
 
   route('PUT', '/api/apps/connections/:id/shared', ({ params, body, user }) =>
-    apps.setShared(params.id, isTrue(body, 'shared'), user),
+    withLoginChanges(engine, () => apps.setShared(params.id, isTrue(body, 'shared'), user)),
   );
 
   route('PATCH', '/api/apps/tools/:id', ({ params, body, user }) =>

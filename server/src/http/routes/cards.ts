@@ -11,6 +11,7 @@ import { applyVoices } from '#engine/agents/voices.ts';
 import type { Engine } from '#engine/index.ts';
 import { dismissProposal } from '#engine/reception/agent-proposals.ts';
 import { acceptProposal, acceptTeam } from '#engine/reception/onboarding.ts';
+import { withLoginChanges } from '#services/announce.ts';
 import { explainApproval } from '#services/approval/policy/explain.ts';
 import { decideAppRequest } from '#services/apps/requests/decide.ts';
 import { dismissSignIn } from '#services/apps/requests/sign-in.ts';
@@ -107,16 +108,18 @@ function registerDecisions(route: Route, engine: Engine): void {
   );
 
   route('POST', '/api/messages/:id/app-request', ({ params, body, user }) =>
-    decideAppRequest(
-      engine,
-      params.id,
-      {
-        decision: isRejection(body) ? 'reject' : 'grant',
-        connectionId: optionalText(body, 'connectionId'),
-        scope: choice(body, 'scope', ACCESS_SCOPES),
-        rationale: optionalText(body, 'rationale', SHORTENED),
-      },
-      user,
+    withLoginChanges(engine, () =>
+      decideAppRequest(
+        engine,
+        params.id,
+        {
+          decision: isRejection(body) ? 'reject' : 'grant',
+          connectionId: optionalText(body, 'connectionId'),
+          scope: choice(body, 'scope', ACCESS_SCOPES),
+          rationale: optionalText(body, 'rationale', SHORTENED),
+        },
+        user,
+      ),
     ),
   );
 

@@ -1,6 +1,7 @@
 import { ACCESS_SCOPES, type AgentTools } from '@norv/shared/records/apps';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
+import { withLoginChanges } from '#services/announce.ts';
 import { agentConnections, setAgentConnection } from '#services/apps/gateway/enablements.ts';
 import { syncAppRequests } from '#services/apps/requests/decide.ts';
 import { agentSkills, assignAllowed, setAgentSkill } from '#services/skills/assign.ts';
@@ -125,7 +126,7 @@ function registerAgentTools(route: Route, engine: Engine): void {
     apps.mustManage(params.vid, user);
     mustExist(engine, params.id);
     const scope = ACCESS_SCOPES.find((known) => known === field(body, 'scope')) ?? null;
-    setAgentConnection(apps, params.id, params.vid, scope);
+    withLoginChanges(engine, () => setAgentConnection(apps, params.id, params.vid, scope));
     syncAppRequests(engine, params.id, params.vid);
     return agentTools(engine, params.id, user);
   });

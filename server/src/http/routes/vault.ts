@@ -1,6 +1,7 @@
 import { fields } from '@norv/shared/json';
 import { isOwner } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
+import { withLoginChanges } from '#services/announce.ts';
 import { ownerOnly } from '../access/index.ts';
 import { CHECKED_LATER, field, nullableText, SHORTENED, text } from '../body.ts';
 import type { Route } from '../router.ts';
@@ -59,10 +60,12 @@ function registerWebLogins(route: Route, engine: Engine): void {
 
   route('GET', '/api/web-logins', ({ user }) => webLogins.list(user));
 
-  route('POST', '/api/web-logins', ({ body, user }) => webLogins.create(user, fields(body)));
+  route('POST', '/api/web-logins', ({ body, user }) =>
+    withLoginChanges(engine, () => webLogins.create(user, fields(body))),
+  );
 
   route('PATCH', '/api/web-logins/:id', ({ params, body, user }) =>
-    webLogins.update(user, params.id, fields(body)),
+    withLoginChanges(engine, () => webLogins.update(user, params.id, fields(body))),
   );
 
   route('PUT', '/api/web-logins/:id/password', ({ params, body, user }) =>
@@ -70,7 +73,7 @@ function registerWebLogins(route: Route, engine: Engine): void {
   );
 
   route('DELETE', '/api/web-logins/:id', ({ params, user }) => {
-    webLogins.remove(user, params.id);
+    withLoginChanges(engine, () => webLogins.remove(user, params.id));
     return { ok: true };
   });
 

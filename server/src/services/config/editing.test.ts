@@ -28,7 +28,7 @@ describe("an agent's whole file", () => {
   ])('is refused with %s as %s', (from, to, status, message) => {
     const { config, read, agent } = testFolders();
     const ada = agent('Ada');
-    config.change(ada.id, { computerUse: 'see', computerUseApps: ['Mail', 'Finder'] }, 'human');
+    config.change(ada.id, { computerUseApps: ['Mail', 'Finder'] }, 'human');
     const before = read('agents/ada/AGENT.md');
     const text = before.replace(from, to);
     expect(text).not.toBe(before);
@@ -41,7 +41,7 @@ describe("an agent's whole file", () => {
   it('can be written by members, even with its lists in another order', () => {
     const { config, read, agent } = testFolders();
     const ada = agent('Ada');
-    config.change(ada.id, { computerUse: 'see', computerUseApps: ['Mail', 'Finder'] }, 'human');
+    config.change(ada.id, { computerUseApps: ['Mail', 'Finder'] }, 'human');
     const text = read('agents/ada/AGENT.md').replace('[Mail, Finder]', '[Finder, Mail]');
     expect(config.writeFile(ada.id, 'AGENT.md', `${text}Neu`, 'human', MEMBER).agent.description).toMatch(
       /Neu$/,

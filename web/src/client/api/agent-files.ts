@@ -10,6 +10,7 @@ export const agentFiles = {
   history: (id: string | null) => (id ? get('/api/agents/:id/history', { id }) : get('/api/norv/history')),
   diff: (id: string | null, hash: string) =>
     id ? get('/api/agents/:id/history/:hash', { id, hash }) : get('/api/norv/history/:hash', { hash }),
+  otherEditors: (id: string) => get('/api/agents/:id/other-editors', { id }),
   reset: (id: string | null, hash: string) =>
     id ? post('/api/agents/:id/reset', { id }, { hash }) : post('/api/norv/reset', { hash }),
 };

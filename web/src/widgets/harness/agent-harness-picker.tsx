@@ -28,7 +28,16 @@ import { useHarnessStatus } from './state.ts';
 
 type AgentWithHarness = Pick<
   Agent,
-  'id' | 'name' | 'harness' | 'model' | 'chatModel' | 'connectors' | 'level' | 'visibility' | 'ownerUserId'
+  | 'id'
+  | 'name'
+  | 'harness'
+  | 'model'
+  | 'chatModel'
+  | 'connectors'
+  | 'loginsOf'
+  | 'level'
+  | 'visibility'
+  | 'ownerUserId'
 >;
 
 /** Shows the harness of an agent and its state, and lets the person sign it in or choose another one. */

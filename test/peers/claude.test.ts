@@ -173,7 +173,7 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     // The model repeats what it finds: the list in its prompt, and the end of the contract in the file named there.
     sandbox.script = ({ body }) => {
       const read = JSON.stringify(body.messages);
-      const path = /vollständig als Text unter ([^\\)]*)/.exec(read)?.[1] ?? '';
+      const path = /mehr davon als Text unter ([^\\)]*)/.exec(read)?.[1] ?? '';
       const rent = /Die Kaltmiete beträgt [\d.,]+ €/.exec(read)?.[0];
       if (!rent)
         return { tool: { name: 'Grep', input: { pattern: 'Kaltmiete', path, output_mode: 'content' } } };

@@ -49,7 +49,7 @@ it('an agent without a shell gets pictures, PDFs and the texts of all other file
   expect(text).toMatch(/# Mietvertrag\n[\s\S]*\| Kaltmiete ?\| 850,50 €\n/);
   expect(text).toContain('(Inhalt nicht lesbar: „Kein ZIP');
   expect(text).not.toContain('Kündigung zum');
-  const [, path = ''] = /vollständig als Text unter (.*)\)\n/.exec(text) ?? [];
+  const [, path = ''] = /mehr davon als Text unter (.*)\)\n/.exec(text) ?? [];
   expect(readFileSync(path, 'utf8')).toContain('Kündigung zum 31.03.');
   const inTask = engine.attachments.inTask(chat.id, null, join(engine.daemonOptions.dataDir, 'task'));
   expect(inTask).toContain('— Inhalt als Text in attachments/Vertrag.docx.txt');

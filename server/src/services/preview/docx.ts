@@ -86,10 +86,17 @@ export async function renderDocx(data: Buffer): Promise<Omit<DocxPreview, 'kind'
     return { src: `data:${image.contentType};base64,${base64}` };
   });
 
-  const html = await convert(data, convertImage);
+  const html = showTicks(await convert(data, convertImage));
   // The sanitiser closes the elements that the cut leaves open.
   const cleaned = sanitizeHtml(html.slice(0, HTML_MAX), ALLOWED);
   return { html: html.length > HTML_MAX ? cleaned + CUT_NOTE : cleaned, imagesOmitted };
+}
+
+/** Replaces the checkboxes of a form with characters, because the sanitiser removes all controls. */
+function showTicks(html: string): string {
+  return html.replace(/<input type="checkbox"( checked="checked")? \/>/g, (_, checked) =>
+    checked ? '☒' : '☐',
+  );
 }
 
 /** Unpacks every member once, and throws if they have more than `max` bytes together. Declared sizes may be wrong. */

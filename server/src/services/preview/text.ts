@@ -10,9 +10,9 @@ export function previewText(preview: AttachmentPreview): string {
       return preview.sheets
         .map(({ name, rows, truncated }) =>
           [
-            `## Tabellenblatt „${name}“`,
+            // Above the rows, because the end of a long text is not in the prompt.
+            `## Tabellenblatt „${name}“${truncated ? SHEET_GOES_ON : ''}`,
             ...rows.map((cells, index) => `${index + 1}: ${cells.map(oneLine).join(' | ')}`),
-            ...(truncated ? ['(Das Blatt geht weiter: Hier steht nur sein Anfang.)'] : []),
           ].join('\n'),
         )
         .join('\n\n');
@@ -30,9 +30,14 @@ export function previewText(preview: AttachmentPreview): string {
   }
 }
 
+const SHEET_GOES_ON =
+  ' — nur der Anfang, weitere Zeilen oder Spalten fehlen. Sag das dem Nutzer; eine CSV-Datei kannst du ganz lesen.';
+
 function docxText(html: string): string {
-  // A paragraph in a cell would break the row.
+  // A paragraph in a cell would break the row, and a bold digit would stand apart from its amount.
   const rows = html
+    .replace(/<\/?s>/g, '~~')
+    .replace(/<\/?(?:strong|em|b|i|u)>/g, '')
     .replace(/<\/?t(?:head|body)>/g, '')
     .replace(/(<t[dh][^>]*>)<p>/g, '$1')
     .replace(/<\/p>(?=<\/t[dh]>)/g, '');

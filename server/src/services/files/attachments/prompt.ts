@@ -89,7 +89,7 @@ export function promptText(
 function restHint({ path }: { path: string | null }): string {
   return path === null
     ? '\n… (gekürzt, der Rest fehlt. Sag das dem Nutzer.)'
-    : `\n… (gekürzt — vollständig als Text unter ${path})`;
+    : `\n… (gekürzt — mehr davon als Text unter ${path})`;
 }
 
 const OTHER_FORMAT = 'Sag das dem Nutzer, und bitte ihn um die Datei als PDF oder Text.';

@@ -48,8 +48,8 @@ export interface Chat {
   lastMessage?: LastMessage | null;
   /**
    * The newest notice: a system line that says what went wrong or won't come in time. Missing if there is none, or if the
-   * person has written to the agent since then. So does a wait once the agent has spoken. Those about a task are left out,
-   * because the task itself shows its state.
+   * person has written to the agent since then. A wait is left out once it is over, and so is a notice about a task, which
+   * shows its state itself.
    */
   notice?: Pick<LastMessage, 'text' | 'created'>;
   /** The number of unread messages. The daemon never sends it, because clients count these themselves. */

@@ -97,17 +97,25 @@ describe('the preview', () => {
   });
 });
 
-test('a wait is the notice of a chat until its agent answers, and then an earlier failure is', () => {
+test('a wait is the notice of a chat until the queue has nothing that waits, and then an earlier failure is', () => {
   const { agent, chat } = testAgent(store);
   const notice = () => store.chat(chat.id)?.notice?.text;
   const line = { chatId: chat.id, author: 'system' } as const;
   store.addMessage({ ...line, text: 'Fehlgeschlagen', notice: 'until-read' });
-  store.addMessage({ ...line, text: 'Wartet', notice: 'until-answer' });
+  store.addMessage({ ...line, text: 'Wartet', notice: 'while-waiting' });
   statement(store.db, "UPDATE messages SET created = '1'").run();
-  const said = { chatId: chat.id, author: 'agent', agentId: agent.id } as const;
-  store.addMessage({ ...said, text: 'Der feste Text einer Routine' });
+  const reminder = { cause: 'commitment', ref: 'cmt_1', agentId: agent.id, chatId: chat.id } as const;
+  const { nr } = store.addWaitingTurn({ ...reminder, created: '1' });
+  store.updateWaitingTurn(nr, { reason: 'die Runde wartet auf Kurt' });
+  store.addMessage({
+    chatId: chat.id,
+    author: 'agent',
+    agentId: agent.id,
+    text: 'Ein Ergebnis',
+    runId: 'run_1',
+  });
   expect(notice()).toBe('Wartet');
-  store.addMessage({ ...said, text: 'Da', runId: 'run_1' });
+  store.removeWaitingTurn(nr);
   expect(notice()).toBe('Fehlgeschlagen');
   putMessage(store, chat.id, { created: '4', author: 'human', text: 'Danke' });
   expect(notice()).toBeUndefined();

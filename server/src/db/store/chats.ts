@@ -279,10 +279,7 @@ type LastMessageRow = [
   card: string | null,
 ];
 
-/**
- * A notice that an agent's answer has to wait ends with its next answer. Only messages with a run count as answers: the
- * fixed texts of routines are also posted in the agent's name.
- */
+/** A notice that something waits is over as soon as the queue of waiting turns has nothing that waits in this chat. */
 const selectChats = (running: string): string => `
   SELECT c.id, c.workspace_id, c.type, c.title, c.agent_id, c.project_id, c.user_id, c.topic, c.pinned,
     c.archived, c.purpose, c.lead_id, c.created, c.updated,
@@ -298,11 +295,9 @@ const selectChats = (running: string): string => `
     SELECT rowid FROM messages WHERE chat_id = c.id AND ${CONVERSATION} ORDER BY created DESC, rowid DESC LIMIT 1
   )
   LEFT JOIN messages n ON n.rowid = (
-    SELECT rowid FROM messages line WHERE chat_id = c.id AND notice > 0 AND task_id IS NULL
-      AND (notice = 1 OR NOT EXISTS (
-        SELECT 1 FROM messages
-        WHERE chat_id = c.id AND created > line.created
-          AND author = 'agent' AND run_id IS NOT NULL AND card IS NULL
+    SELECT rowid FROM messages WHERE chat_id = c.id AND notice > 0 AND task_id IS NULL
+      AND (notice = 1 OR EXISTS (
+        SELECT 1 FROM waiting_turns WHERE chat_id = c.id AND reason IS NOT NULL AND begun IS NULL AND told IS NULL
       ))
     ORDER BY created DESC, rowid DESC LIMIT 1
   ) AND (c.type = 'group' OR NOT EXISTS (
@@ -330,6 +325,7 @@ export const CHAT_ROWS: RowSource<ChatRow> = {
     messages: (row) => `${row}.chat_id`,
     runs: (row) => `${row}.chat_id`,
     attachments: (row) => `(SELECT chat_id FROM messages WHERE id = ${row}.message_id)`,
+    waiting_turns: (row) => `${row}.chat_id`,
   },
 };
 

@@ -16,8 +16,8 @@ import { IN_ROUNDS } from './people.ts';
 import { changeRow } from './rows.ts';
 import { isUnmaskedField } from './unmasked-card-fields.ts';
 
-/** Whether a notice stays until it is read, or only until the agent speaks, because it says that the agent can't begin. */
-type Notice = 'until-read' | 'until-answer';
+/** Whether a notice stays until it is read, or only while a turn of the chat waits. */
+type Notice = 'until-read' | 'while-waiting';
 
 export interface NewMessage {
   /** A new id when missing. */
@@ -47,7 +47,7 @@ export interface MessagePatch {
   recalled?: readonly RecalledMemory[] | null;
 }
 
-const NOTICE: Readonly<Record<Notice, number>> = { 'until-read': 1, 'until-answer': 2 };
+const NOTICE: Readonly<Record<Notice, number>> = { 'until-read': 1, 'while-waiting': 2 };
 
 /** A message as lists of recent conversation need it: time, author, text and attachments. */
 export interface RecentMessage

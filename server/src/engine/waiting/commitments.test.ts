@@ -6,6 +6,7 @@ import { whenIdle } from '../chats/queue.ts';
 import { Engine } from '../index.ts';
 import { DONE, heldRuntime, NO_QUOTA, scripted, talkingChat } from '../turn/testing.ts';
 import { createCommitment } from '../wake/commitments.ts';
+import { cancelCommitment } from '../wake/wake.ts';
 
 const MINUTE = 60_000;
 const SAID: RunEvent[] = [{ type: 'text', delta: 'Denk an den Zahnarzt.' }, DONE];
@@ -58,6 +59,24 @@ it('a reminder waits for the quota with one line, which rings, and then knows bo
   expect(lines()).toHaveLength(2);
   expect(notice()).toBeUndefined();
 });
+
+it.each(['says nothing', 'is no longer needed'])(
+  'a late reminder that %s no longer waits in the lists',
+  async (which) => {
+    const broken: RunEvent = { type: 'error', message: 'API Error: 529 {"type":"overloaded_error"}' };
+    const silent: RunEvent[] = [{ type: 'text', delta: 'STILL' }, DONE];
+    const { engine, chat, tick, id, now } = await reminding(scripted([broken], silent));
+    const shown: (string | undefined)[] = [];
+    engine.bus.on('event', (event) => {
+      if (event.type === 'chat.updated' && event.chat.id === chat.id) shown.push(event.chat.notice?.text);
+    });
+    await tick();
+    expect(shown.at(-1)).toContain('Zusage wartet');
+    if (which === 'is no longer needed') cancelCommitment(engine, id);
+    await tick();
+    expect([now()?.status === 'open', shown.at(-1)]).toEqual([false, undefined]);
+  },
+);
 
 it('a start that fails for an unknown reason is repeated with longer and longer pauses', async () => {
   const broken: RunEvent = { type: 'error', message: 'API Error: 529 {"type":"overloaded_error"}' };

@@ -117,8 +117,19 @@ export class WaitingTurns {
   }
 
   /** Removes entries that nobody needs any more. */
-  drop(entries: readonly Pick<WaitingTurn, 'nr'>[]): void {
-    for (const { nr } of entries) this.#engine.store.removeWaitingTurn(nr);
+  drop(entries: readonly WaitingTurn[]): void {
+    for (const entry of entries) this.#remove(entry);
+  }
+
+  /** Removes an entry. If people have read that it waits, their lists no longer show that. */
+  #remove({ nr, chatId, reason }: WaitingTurn): void {
+    const { store } = this.#engine;
+    store.removeWaitingTurn(nr);
+    if (reason === null) return;
+    store.afterCommit(() => {
+      const chat = store.chatDeleted(chatId) ? null : store.chat(chatId);
+      if (chat) this.#engine.emit({ type: 'chat.updated', chat });
+    });
   }
 
   /** Call in the transaction that stores the answer of a turn whose prompt contained these entries. */
@@ -127,7 +138,7 @@ export class WaitingTurns {
     for (const entry of this.#stored(entries)) {
       if (RULES[entry.cause].staysValid?.(this.#engine, entry)) {
         store.updateWaitingTurn(entry.nr, { told: now().toISOString(), starts: 0 });
-      } else store.removeWaitingTurn(entry.nr);
+      } else this.#remove(entry);
     }
   }
 

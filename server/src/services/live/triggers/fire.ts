@@ -76,9 +76,7 @@ export function fireTrigger(
       if (live.starts.take(id, 'trigger', agentId) !== null) {
         if (live.starts.isDayFull(id, agentId) && noteSkip(live, id, rule, row)) {
           const runs = `${live.agentName(agentId)} hat heute schon ${LIVE_LIMITS.triggersPerDay}-mal daran gearbeitet`;
-          tellPeople(live.engine, chatId, `„${artifact.title}“ wartet bis morgen: ${runs}.`, {
-            isWait: true,
-          });
+          tellPeople(live.engine, chatId, `„${artifact.title}“ wartet bis morgen: ${runs}.`);
           store.afterCommit(() => live.emitTriggers(id));
         }
         return false;

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import type { PushService } from '#services/devices/push/index.ts';
 import { hostileFolder } from '../../../../../test/fakes/hostile-folder.ts';
@@ -167,4 +168,21 @@ test('a chat that is deleted while the files are written gets neither message no
     [],
     [],
   ]);
+});
+
+test('a search finds the files that an agent has made by their names, also after a rebuild', async () => {
+  const { engine, media, inChat, run, put } = outputsScene();
+  media.post(inChat, [{ name: 'Preisliste Husum.xlsx', mime: 'application/zip', data: Buffer.from('a') }]);
+  await run(() => put('Lageplan Westerland.pdf'), 'Fertig.');
+  const found = async () => {
+    const hits = await engine.memory.search('Husum Westerland', { userId: OWNER_ID, mode: 'keyword' });
+    return hits.map(({ text }) => text).sort();
+  };
+  const texts = [
+    expect.stringContaining('[Anhang: Preisliste Husum.xlsx]'),
+    expect.stringMatching(/Fertig\.\s+\[Anhang: Lageplan Westerland\.pdf\]/),
+  ];
+  expect(await found()).toEqual(expect.arrayContaining(texts));
+  await engine.memory.rebuild();
+  expect(await found()).toEqual(expect.arrayContaining(texts));
 });

@@ -7,6 +7,7 @@ import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { tryTo } from '#base/safe-fs/handles.ts';
 import { removeInside } from '#base/safe-fs/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
+import { attempt } from '#db/attempt.ts';
 import { id as newId } from '#db/store/core.ts';
 import { essence, safeName } from '../attachments/names.ts';
 import { agentAttachmentsFolder, writeAttachment } from '../attachments/write.ts';
@@ -128,10 +129,16 @@ export class MediaBatch {
 
   /** Stores the records. The contents count as shown only once the surrounding transaction has committed. */
   bind(messageId: string): Attachment[] {
-    const { store } = this.#engine;
+    const { store, memory } = this.#engine;
     const { chatId } = this.#location;
-    return store.transaction(() =>
-      this.#placed.map(({ digest, given, ...file }) => {
+    return store.transaction(() => {
+      // People look for a file by its name, which may stand in no answer.
+      store.afterCommit(() => {
+        const [chat, message] = [store.chat(chatId), store.message(messageId)];
+        if (!chat || !message?.attachments?.length) return;
+        attempt('Dateien ins Gedächtnis aufnehmen', () => memory.indexPass(chat, null, message));
+      });
+      return this.#placed.map(({ digest, given, ...file }) => {
         const record = store.addAttachment({
           ...file,
           chatId,
@@ -143,8 +150,8 @@ export class MediaBatch {
           store.afterCommit(() => this.#shown.add(this.#location, shown, this.#lastMessage));
         }
         return { ...record, messageId };
-      }),
-    );
+      });
+    });
   }
 
   /** Removes the written files, which then count as dropped. */

@@ -9,6 +9,7 @@ export type MediaEngine = Pick<
   | 'config'
   | 'tasks'
   | 'attachments'
+  | 'memory'
   | 'push'
   | 'now'
   | 'emit'

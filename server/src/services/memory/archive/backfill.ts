@@ -18,6 +18,7 @@ import { counted } from '@norv/shared/text';
 import { Slices } from '#base/async/slices.ts';
 import { retryUntilStored, StorageError } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
+import { shortText } from '#services/files/attachments/prompt.ts';
 import { oneLineShort } from '#services/text.ts';
 import { fingerprintOf } from '#services/vault/material.ts';
 import { secretForms } from '#services/vault/redact.ts';
@@ -407,6 +408,7 @@ const IDS = {
 /**
  * Whether a message belongs to the conversation. Cards do not, except for that of a call, whose text is the transcript.
  */
-function isKept({ card, text, status }: Message): boolean {
-  return status === 'done' && text.trim() !== '' && (card === null || card.type === 'call');
+function isKept(message: Message): boolean {
+  const { card, status } = message;
+  return status === 'done' && shortText(message).trim() !== '' && (card === null || card.type === 'call');
 }

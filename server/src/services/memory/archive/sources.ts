@@ -42,12 +42,12 @@ export function turnSource(
   answer: Message,
 ): SourceText | null {
   const { store } = engine;
-  // People also look for the name of a file that they have sent, and for what they have said in a memo.
+  // People also look for the name of a file that was sent, and for what they have said in a memo.
   const asked = question ? plainMentions(shortText(question)).trim() : '';
   // People's messages are stored as typed, and a search may show them to other agents. An agent may have quoted a value
   // before it came into the vault.
   const maskFor = store.maskUser({ chatId: chat.id });
-  const answered = store.mask(plainMentions(answer.text).trim(), maskFor);
+  const answered = store.mask(plainMentions(shortText(answer)).trim(), maskFor);
   const shown = asked && store.mask(asked, maskFor);
   const lines = [
     question && shown && `${speakerLabel(engine, question, chat)}: ${shown}`,

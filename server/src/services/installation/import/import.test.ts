@@ -105,11 +105,15 @@ test('an import on the command line keeps out whoever was revoked, but not a com
     ['old', null, 'long ago'],
   ]);
   const file = join(dataDir, 'import-pending/saved.tar.gz');
-  const restore = async (former: string | Buffer) => {
-    writeMarker(dataDir, { ...MARKER, device: null, by: 'cli', packageFile: file });
-    packageWith(file, { 'norv.db': saved });
-    writeFileSync(join(dataDir, 'norv.db'), former);
-    expect(await applyPendingImport(dataDir)).toBe('applied');
+  /** Restores the saved data over each of these states in turn. */
+  const restore = async (...states: (string | Buffer)[]) => {
+    for (const [hour, former] of states.entries()) {
+      writeMarker(dataDir, { ...MARKER, device: null, by: 'cli', packageFile: file });
+      packageWith(file, { 'norv.db': saved });
+      writeFileSync(join(dataDir, 'norv.db'), former);
+      const now = new Date(Date.UTC(2026, 0, 5, hour));
+      expect(await applyPendingImport(dataDir, () => {}, now)).toBe('applied');
+    }
     const archive = lastImport(dataDir)?.archive ?? '';
     expect(readdirSync(archive)).toContain('norv.db');
     const db = new Database(join(dataDir, 'norv.db'));
@@ -125,6 +129,8 @@ test('an import on the command line keeps out whoever was revoked, but not a com
     pushed: 3,
     returning: ['unknown'],
   });
+  // Somebody has tried a backup first that is older than all of these devices.
+  expect(await restore(present, databaseWith([]))).toMatchObject({ active: ['computer', 'unknown'] });
   const all = ['browser', 'computer', 'phone', 'tablet', 'unknown'];
   expect(await restore('damaged')).toEqual({ active: all, pushed: 6, returning: all });
 });

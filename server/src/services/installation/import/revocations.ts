@@ -4,7 +4,7 @@
  */
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import { readFormerDatabase } from './former-database.ts';
+import { readFormerDatabase, replacedStates } from './former-database.ts';
 
 export interface KnownDevice {
   id: string;
@@ -19,20 +19,21 @@ export interface KnownDevice {
 const DATABASE = 'norv.db';
 
 /**
- * Revokes all devices in the folder's database that are revoked in the one that it replaces. A computer that was only
- * paired again also has a revoked entry there. It is recognised by its relay key, which an active device has, and keeps
- * the state from the package.
+ * Revokes all devices in the folder's database that have been revoked since the package was written. The newest replaced
+ * state that knows a device decides: somebody may have tried a backup first that is older than the device.
  */
 export function keepRevocations(dataDir: string, archive: string): void {
-  const former = formerDevices(archive) ?? [];
-  const activeKeys = new Set(former.flatMap(({ pubkey, revoked }) => (pubkey && !revoked ? pubkey : [])));
-  const revocations = new Map<string, string>();
-  for (const { id, pubkey, revoked } of former) {
-    if (!revoked) continue;
-    revocations.set(id, revoked);
-    if (pubkey) revocations.set(pubkey, revoked);
+  /** When a device was revoked, by its id and its relay key; null while it is active. */
+  const revocations = new Map<string, string | null>();
+  for (const state of replacedStates(archive)) {
+    const devices = formerDevices(state) ?? [];
+    // A computer that was only paired again has a revoked entry beside the active one, which has the same relay key.
+    const activeLast = devices.toSorted((a, b) => Number(a.revoked === null) - Number(b.revoked === null));
+    for (const { id, pubkey, revoked } of activeLast) {
+      revocations.set(id, revoked);
+      if (pubkey) revocations.set(pubkey, revoked);
+    }
   }
-  if (revocations.size === 0) return;
   const db = new Database(join(dataDir, DATABASE));
   try {
     const names = namesIn(db);
@@ -42,8 +43,9 @@ export function keepRevocations(dataDir: string, archive: string): void {
     );
     db.transaction(() => {
       for (const { id, pubkey, revoked } of devicesIn(db)) {
-        const time = revocations.get(id) ?? revocations.get(pubkey ?? '');
-        if (time && !revoked && !activeKeys.has(pubkey ?? '')) revoke.run(time, id);
+        const known = pubkey && revocations.has(pubkey) ? pubkey : id;
+        const time = revocations.get(known);
+        if (time && !revoked) revoke.run(time, id);
       }
     })();
   } finally {

@@ -89,8 +89,16 @@ test('a restore repeats nothing that was done since the backup, and keeps what s
   const [done, waits] = [putMessage(store, chat.id), putMessage(store, chat.id)];
   const sent = wait(store, done);
   wait(store, waits);
+  /** Books costs of a new run, and returns this month's sum. */
+  const spend = (eur: number) => {
+    const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
+    store.bookCosts({ runId, agentId: agent.id, model: 'm', tokensIn: 1, tokensOut: 1, usd: eur, eur });
+    return store.monthSpentEur();
+  };
+  spend(1);
   store.db.prepare('VACUUM INTO ?').run(join(data, 'norv.db'));
   store.removeWaitingTurn(sent);
+  const spent = spend(2);
   store.db.close();
   const backup = open(data);
   wait(backup, 'msg_elsewhere');
@@ -99,5 +107,6 @@ test('a restore repeats nothing that was done since the backup, and keeps what s
   keepSettledWork(data, archive);
   const restored = open(data);
   expect(restored.waitingTurns().map(({ ref }) => ref)).toEqual([waits, 'msg_elsewhere']);
+  expect([spent, restored.monthSpentEur()]).toEqual([3, 3]);
   restored.db.close();
 });

@@ -22,6 +22,11 @@ const SETTLED = [
 /** The tables with the records that cause waiting turns. The ids of these records are unique across installations. */
 const CAUSES = ['messages', 'commitments', 'artifacts'];
 
+const COST_COLUMNS = [
+  ...['id', 'run_id', 'agent_id', 'model', 'tokens_in', 'tokens_out', 'usd', 'eur', 'created'],
+  ...['project_id', 'cache_read', 'cache_write', 'session_ref', 'usd_raw'],
+];
+
 const PAUSED =
   'Nach dem Backup ist hier noch etwas geschehen. Sieh nach, was getan ist, bevor du „Fortsetzen“ drückst.';
 
@@ -36,6 +41,7 @@ export function keepSettledWork(dataDir: string, archive: string): void {
     if (db.prepare("SELECT 1 FROM pragma_table_info('waiting_turns')").get() === undefined) return;
     // The replaced data may be those of an earlier release, which have no waiting turns, but settled records.
     const finished = readFormerDatabase(archive, (former) => finishedTurns(db, former)) ?? [];
+    const costs = readFormerDatabase(archive, (former) => laterCosts(db, former)) ?? [];
     const settled = replacedStates(archive).flatMap(
       (state) =>
         readFormerDatabase(state, (former) => ({
@@ -45,6 +51,15 @@ export function keepSettledWork(dataDir: string, archive: string): void {
     );
     db.transaction(() => {
       for (const nr of finished) db.prepare('DELETE FROM waiting_turns WHERE nr = ?').run(nr);
+      for (const row of costs) {
+        // Without a task and as a helper's run, no chat or task takes it for a run of its own.
+        db.prepare(
+          `INSERT OR IGNORE INTO runs (id, agent_id, chat_id, kind, runtime, status, start)
+           VALUES (@run_id, @agent_id, (SELECT id FROM chats WHERE id = @chat_id), 'norv', @runtime, 'done', @start)`,
+        ).run(row);
+        const values = COST_COLUMNS.map((name) => `@${name}`).join();
+        db.prepare(`INSERT OR IGNORE INTO costs (${COST_COLUMNS.join()}) VALUES (${values})`).run(row);
+      }
       for (const { table, columns, row } of settled.flatMap(({ records }) => records)) {
         const values = columns.map((name) => `${name} = @${name}`).join();
         db.prepare(`UPDATE ${table} SET ${values} WHERE id = @id`).run(row);
@@ -74,6 +89,21 @@ function finishedTurns(db: Database.Database, former: Database.Database): number
     .all()
     .filter(({ nr, ref }) => !waits.get(nr, ref) && known.some((cause) => cause.get(ref)))
     .map(({ nr }) => nr);
+}
+
+/**
+ * The costs that were booked since the package was written, with what is needed of their runs. They are spent and count
+ * towards the month's limit. Another installation doesn't know the newest booking in the package, and has none of them.
+ */
+function laterCosts(db: Database.Database, former: Database.Database): Row[] {
+  const newest = db.prepare('SELECT id FROM costs ORDER BY rowid DESC LIMIT 1').pluck().get();
+  return former
+    .prepare<unknown[], Row>(
+      `SELECT ${COST_COLUMNS.map((name) => `c.${name}`).join()}, r.chat_id, r.runtime, r.start
+       FROM costs c JOIN runs r ON r.id = c.run_id
+       WHERE c.rowid > (SELECT rowid FROM costs WHERE id = ?) ORDER BY c.rowid`,
+    )
+    .all(newest);
 }
 
 function settledRecords(db: Database.Database, former: Database.Database) {

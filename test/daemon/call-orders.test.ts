@@ -10,7 +10,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { type FakeSpeech, startSpeech } from '../fakes/services/speech.ts';
-import { ownToolStep, pauseAt } from '../fakes/steps.ts';
+import { delegateStep, ownToolStep, pauseAt } from '../fakes/steps.ts';
 import { openCall } from './call.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
@@ -24,6 +24,7 @@ beforeAll(async () => {
   const env = { ...WITH_COMMAND_LINE, NORV_OPENAI_URL: speech.url, FAKE_HOME: home };
   daemon = await startDaemon({ env });
   await daemon.api('PUT', '/api/speech/key', { key: `sk-${'test'.repeat(6)}` });
+  await daemon.api('POST', '/api/agents', { name: 'Emil', role: 'Schreibt' });
 });
 afterAll(async () => {
   speech.close();
@@ -113,14 +114,16 @@ it('tells how an order has ended whose answer the person has silenced', async ()
   expect((await hangUp()).pages).toEqual(['Rechnung']);
 });
 
-it('ends the task that the agent has just started when the last words are "Stopp"', async () => {
+it.each([
+  ['started', (title: string, step: string) => ownToolStep('create_task', { title, description: step })],
+  ['given to a colleague', (title: string, step: string) => delegateStep('Emil', title, step)],
+])('ends the task that the agent has just %s when the last words are "Stopp"', async (title, orderTask) => {
   const { phone, step } = await calling();
-  const order = ownToolStep('create_task', { title: 'Rechnung von Müller', description: step });
-  phone.say(`Rechnung, bitte.\n---\n${order}\n#say Ich melde mich.`);
+  phone.say(`Rechnung, bitte.\n---\n${orderTask(title, step)}\n#say Ich melde mich.`);
   await phone.next('turn-end', ({ turn }) => turn === 1);
   const task = async () => {
     const { tasks } = (await daemon.api<{ tasks: Task[] }>('GET', '/api/state')).body;
-    return tasks.find(({ title }) => title === 'Rechnung von Müller');
+    return tasks.find((one) => one.title === title);
   };
   expect(await task()).toMatchObject({ finished: null });
   phone.say('Stopp, tschüss!');

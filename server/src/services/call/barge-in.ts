@@ -4,7 +4,6 @@
  */
 
 import type { Task } from '@norv/shared/records/task';
-import { isUnfinished } from '@norv/shared/tasks';
 import { cut } from '@norv/shared/text';
 import { attempt } from '#db/attempt.ts';
 import { clearHold } from './gate.ts';
@@ -123,11 +122,15 @@ export function stopWork(call: CallSession, turn: Turn): string[] {
   return tasks.map(({ title }) => title);
 }
 
-/** The unfinished tasks that the agent has started in this turn. */
-function openTasks({ engine, chat }: CallSession, turn: Turn | null): Task[] {
+/** The unfinished tasks that the agent has started in this turn, or given to a colleague. */
+function openTasks({ engine: { store }, agent, chat }: CallSession, turn: Turn | null): Task[] {
   const since = turn?.actedAt;
   if (!since) return [];
-  return engine.store.tasksForChat(chat.id).filter((task) => task.created >= since && isUnfinished(task));
+  // A colleague's task runs in another chat, but its card is here, too.
+  return store
+    .unfinishedTaskHeads()
+    .flatMap(({ id }) => (store.hasTaskCard(id, agent.id, chat.id) ? (store.task(id) ?? []) : []))
+    .filter(({ created }) => created >= since);
 }
 
 /** Shows the client the state after a pause that did not interrupt the agent. */

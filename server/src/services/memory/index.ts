@@ -339,6 +339,12 @@ export class Memory {
     return this.wasIncognito(delegatedBy ?? null, created);
   }
 
+  /** Whether a message stays out of the archive, because its agent was incognito or works for one that was. */
+  isPrivate({ agentId, created, taskId }: Pick<Message, 'agentId' | 'created' | 'taskId'>): boolean {
+    const task = taskId ? this.#engine.store.task(taskId) : null;
+    return this.wasIncognito(agentId, created) || (task !== null && this.hasIncognitoBrief(task));
+  }
+
   // Facts
 
   fact(factId: string): MemoryEntry | null {

@@ -233,13 +233,18 @@ export interface TaskLine {
 }
 
 export function postLine(
-  engine: Pick<Engine, 'store' | 'emitMessage'>,
+  engine: Pick<Engine, 'store' | 'emitMessage' | 'memory'>,
   { taskId, chatId, agentId }: { taskId: string; chatId: string; agentId: string },
   line: TaskLine,
 ): void {
   const { store } = engine;
   const message = store.addMessage({ chatId, taskId, ...line, ...(line.author === 'agent' && { agentId }) });
-  store.afterCommit(() => engine.emitMessage(message, true));
+  store.afterCommit(() => {
+    const chat = line.author === 'agent' ? store.chat(chatId) : null;
+    if (chat)
+      attempt('Nachricht ins Gedächtnis aufnehmen', () => engine.memory.indexPass(chat, null, message));
+    engine.emitMessage(message, true);
+  });
 }
 
 /** An exception's message in the form that a hint or a chat line may show. */

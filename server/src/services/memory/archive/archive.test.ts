@@ -5,6 +5,7 @@ import { statement, valueStatement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { setAgentPrivacy } from '#engine/agents/agents.ts';
 import { upload } from '#services/files/attachments/testing.ts';
+import { postLine } from '#services/tasks/status.ts';
 import { Memory } from '../index.ts';
 import { memoryScene } from '../testing.ts';
 import { Backfill } from './backfill.ts';
@@ -203,13 +204,34 @@ test("the task that an incognito agent gave to a colleague is not archived, beca
     const card = { type: 'result', taskId, title: 'Obst', content, files: [], links: [] };
     putMessage(store, chat.id, { author: 'agent', agentId: agent.id, card });
     memory.indexTask(taskId);
+    const text = `Mispel am Ende ${content}`;
+    postLine(engine, { taskId, chatId: chat.id, agentId: agent.id }, { author: 'agent', text });
   };
   setAgentPrivacy(engine, secret.id, { incognito: true }, OWNER_ID);
   taskOf(secret.id, `Mispel heimlich. ${BODY}`);
   taskOf(null, `Mispel offen. ${BODY}`);
-  expect(await find('Mispel', OWNER_ID)).toEqual([expect.stringContaining('offen')]);
+  const open = [expect.stringContaining('am Ende Mispel offen'), expect.stringContaining('Auftrag')];
+  expect((await find('Mispel', OWNER_ID)).sort()).toEqual(open);
   await memory.rebuild();
-  expect(await find('Mispel', OWNER_ID)).toEqual([expect.stringContaining('offen')]);
+  expect((await find('Mispel', OWNER_ID)).sort()).toEqual(open);
+});
+
+test('a finished task is found by what its agent has asked', async () => {
+  const { store, agent, chat, memory, find } = withAda();
+  const taskId = testTask(store, agent.id, chat.id, { status: 'done' });
+  const cards = [
+    {
+      type: 'question',
+      taskId,
+      question: 'Der Kranz kostet 118 €. Passt das?',
+      status: 'answered',
+      answer: 'Ja',
+    },
+    { type: 'result', taskId, title: 'Kranz', content: 'Bestellt.', files: [], links: [] },
+  ];
+  for (const card of cards) putMessage(store, chat.id, { author: 'agent', agentId: agent.id, card });
+  memory.indexTask(taskId);
+  expect(await find('118', OWNER_ID)).toEqual([expect.stringContaining('Passt das? Antwort: Ja')]);
 });
 
 test('a newer version or a restart replaces a long source that is only partly written', async () => {

@@ -277,7 +277,7 @@ export class Backfill {
         if (!isKept(message)) continue;
         if (message.author === 'human') question = message;
         if (message.author !== 'agent') continue;
-        if (this.#memory.wasIncognito(message.agentId, message.created)) continue;
+        if (this.#memory.isPrivate(message)) continue;
         const asked: Message | null = message.card ? null : question;
         await this.#write(message.id, () => turnSource(this.#engine, chat, asked, message));
         sources++;

@@ -21,10 +21,9 @@ export function indexPass(
 ): void {
   const { chat, answer, harvest } = turn;
   const { store } = engine;
-  if (memory.incognito(answer.agentId) || store.chatDeleted(chat.id)) return;
+  if (memory.isPrivate(answer) || store.chatDeleted(chat.id)) return;
   // In a round, the question can be the post of another agent.
-  const isHidden = turn.question && memory.wasIncognito(turn.question.agentId, turn.question.created);
-  const question = isHidden ? null : turn.question;
+  const question = turn.question && memory.isPrivate(turn.question) ? null : turn.question;
   const source = turnSource(engine, chat, question, answer);
   if (!source) return;
   archive.write(source);

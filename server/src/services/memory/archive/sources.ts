@@ -88,9 +88,15 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
   const time = task.finished ?? task.updated;
   const maskFor = store.maskUser({ taskId });
   const paths = card.files.map(({ path }) => path).join(', ');
+  const questions = store
+    .messagesForTask(taskId)
+    .flatMap(({ card: asked }) =>
+      asked?.type === 'question' ? `Rückfrage: ${asked.question} Antwort: ${asked.answer ?? 'keine'}` : [],
+    );
   const text = [
     `Auftrag: ${title}`,
     description && `Briefing: ${description}`,
+    ...questions,
     `Ergebnis: ${card.title}`,
     card.content,
     paths && `Dateien: ${paths}`,

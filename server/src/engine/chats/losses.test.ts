@@ -67,10 +67,13 @@ it('the others in a round read what ends with it', () => {
   const { engine, store, anna, ben, paula, promise, told } = scene();
   const round = testRound(store, ben, [anna], [paula.id]);
   promise(round, 'Miete');
+  const page = { agentId: paula.id, chatId: round, title: 'Bestellungen', path: '/1', bytes: 1 };
+  const { id } = store.createArtifact({ ...page, id: 'art_1', kind: 'html' });
+  engine.live.enable(id, { datasets: { orders: {} } });
   deleteChat(engine, round, ben);
   const title = store.chat(round)?.title;
   expect(told(anna)).toEqual([
-    `Die Runde „${title}“ wurde gelöscht. Das kommt nicht mehr: ${lost('Miete')}.`,
+    `Die Runde „${title}“ wurde gelöscht. Das kommt nicht mehr: ${lost('Miete')}, neue Daten der Live-Seite „Bestellungen“.`,
   ]);
   expect(told(ben)).toEqual([]);
 });

@@ -260,7 +260,8 @@ export function isOrder({ cause }: Pick<WaitingTurn, 'cause'>): boolean {
 }
 
 /**
- * Describes the reminders, routines and orders that end, by the person who waited for them. In a round, all people did.
+ * Describes the reminders, routines, live pages and orders that end, by the person who waited for them. In a round, all
+ * people did.
  */
 export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, string[]> {
   const lost = new Map<string, string[]>();
@@ -273,6 +274,7 @@ export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, 
     // People do not wait for a paused routine, so its end is no news.
     if (routine.status === 'active') add(routine.chatId, `Routine ${routineText(routine)}`);
   }
+  for (const page of ending.pages) add(page.chatId, `neue Daten der Live-Seite „${page.title}“`);
   const pages = new Map<string, WaitingTurn[]>();
   for (const entry of ending.waiting) {
     if (entry.cause === 'card') for (const title of titlesOf(engine, [entry])) add(entry.chatId, title);

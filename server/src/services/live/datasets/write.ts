@@ -18,11 +18,11 @@ import { deeperThan } from '#base/webhook-intake.ts';
 import { attempt } from '#db/attempt.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
-import { tellPeople } from '#services/announce.ts';
 import { keepOlder } from '../held/older.ts';
 import { deleteData, isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter, UserWriteOptions } from '../index.ts';
 import { isActive } from '../members.ts';
+import { tellPagePeople } from '../news.ts';
 import { ownEntry } from '../schema.ts';
 import { liveSummary } from '../summary.ts';
 import { jsonText } from '../text.ts';
@@ -144,7 +144,7 @@ function tellNearlyFull({ engine }: LiveArtifacts, artifact: LiveArtifact, name:
   const text =
     `„${artifact.title}“: „${name}“ ist fast voll (${fill}). Danach zeigt und zählt die Seite nur noch die neuesten, und ` +
     'ältere stehen unter „Live“ bei „Aufbewahrt“. Lass erledigte Einträge herausnehmen.';
-  tellPeople(engine, artifact.chatId, text);
+  tellPagePeople(engine, artifact, text);
 }
 
 function replaced(

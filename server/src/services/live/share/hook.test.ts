@@ -1,5 +1,9 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
+import { testRound } from '#db/store/testing.ts';
+import { inviteUser } from '#engine/agents/people.ts';
+import { deleteChat } from '#engine/chats/delete-chat.ts';
+import { ensureCeo } from '#services/ceo/index.ts';
 import { createRule } from '../rules/triggers.ts';
 import { wakeScene } from '../testing.ts';
 import {
@@ -89,6 +93,27 @@ test('each refusal has a reason that people read once a day, and only accepted c
   expect(reasons()).toEqual(['Zu tief verschachtelt (höchstens 64 Ebenen).']);
   const told = store.messages(chat.id).map(({ text }) => /abgewiesen \(„(.*?) /.exec(text)?.[1]);
   expect(told).toEqual(['Zu', 'Datensatz', 'Zu', 'Tagesgrenze', 'Zu']);
+});
+
+test('the people of a deleted round read what their page refuses, and that it wakes nobody, once it is live again', () => {
+  const { engine, live, store, ada, call, pass, woken } = hookScene();
+  createRule(engine.rules, 'art_1', { when: { webhook: true }, instruction: 'Sieh nach' }, OWNER_ID);
+  ensureCeo(engine);
+  const mia = inviteUser(engine, 'Mia');
+  const round = testRound(store, OWNER_ID, [mia], [ada]);
+  store.moveArtifact('art_1', round);
+  deleteChat(engine, round);
+  live.setLive('art_1', true);
+  expect([call('1').status, call(JSON.stringify(Array(501).fill(1))).status]).toEqual([202, 413]);
+  pass(10);
+  expect(woken).toEqual([]);
+  for (const person of [OWNER_ID, mia]) {
+    const told = store.messages(store.norvChat(null, person)?.id ?? '').map(({ text }) => text);
+    expect(told.slice(-2)).toEqual([
+      expect.stringContaining('In „orders“ passen höchstens 500 Einträge auf einmal, hier sind es 501.'),
+      '„Brett“ hat ausgelöst, aber die Runde der Seite ist gelöscht. Ohne sie arbeitet dort kein Agent mehr.',
+    ]);
+  }
 });
 
 test('an address works while the page is live, until it is replaced', () => {

@@ -20,10 +20,10 @@ import {
 } from '#base/webhook-intake.ts';
 import { StorageError } from '#db/outage.ts';
 import { inertText, markNonce } from '#prompts/result-block.ts';
-import { tellPeople } from '#services/announce.ts';
 import { writeDataset } from '../datasets/write.ts';
 import { keepCall } from '../held/kept.ts';
 import { isHeld } from '../held/stored.ts';
+import { tellPagePeople } from '../news.ts';
 import { webhookCalled } from '../rules/events.ts';
 import { ownEntry } from '../schema.ts';
 import { deleteHook, type HookRecord, missingTarget, readHook, saveHook } from './hook-record.ts';
@@ -163,7 +163,7 @@ export function tellRefusedCall(
     'wiederholt, fehlt auf der Seite. Weitere Aufrufe mit diesem Grund meldet Norvd heute nicht mehr.';
   store.transaction(() => {
     saveHook(store, artifactId, { ...hook, refused: { day, reasons: { ...reasons, [kind]: reason } } });
-    tellPeople(engine, artifact.chatId, text);
+    tellPagePeople(engine, artifact, text);
   });
 }
 

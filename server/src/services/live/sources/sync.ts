@@ -5,11 +5,12 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { statement } from '#db/statements.ts';
 import { id } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
-import { emitMessage, tellPeople } from '#services/announce.ts';
+import { emitMessage } from '#services/announce.ts';
 import { sourceInputProblem } from '#services/apps/gateway/schema.ts';
 import { filledBy } from '../datasets/stored.ts';
 import { removeDataset } from '../datasets/write.ts';
 import type { AppSourceChanges, LiveArtifact, LiveArtifacts } from '../index.ts';
+import { tellPagePeople } from '../news.ts';
 import { ownEntry, sourceConfig } from '../schema.ts';
 import { refreshNorvSource } from './internal.ts';
 import { isAppDataset, resolveTool, sourceRows } from './state.ts';
@@ -118,11 +119,12 @@ function announceWaiting(live: LiveArtifacts, artifact: LiveArtifact, names: str
  */
 export function postNote(
   { engine }: LiveArtifacts,
-  { chatId }: LiveArtifact,
+  artifact: LiveArtifact,
   text: string,
   rings = false,
 ): void {
   const { store } = engine;
+  const { chatId } = artifact;
   const attempt = (work: () => void) => {
     try {
       work();
@@ -130,8 +132,8 @@ export function postNote(
       if (store.db.open) console.warn('[norvd] Live-Artefakte: Hinweis im Chat nicht geschrieben', error);
     }
   };
-  if (rings) {
-    queueMicrotask(() => attempt(() => tellPeople(engine, chatId, text)));
+  if (rings || store.chatDeleted(chatId)) {
+    queueMicrotask(() => attempt(() => tellPagePeople(engine, artifact, text)));
     return;
   }
   attempt(() => {

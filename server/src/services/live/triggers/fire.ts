@@ -16,6 +16,7 @@ import { statement, valueStatement } from '#db/statements.ts';
 import { inertText } from '#prompts/result-block.ts';
 import { tellPeople } from '#services/announce.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
+import { tellPagePeople } from '../news.ts';
 import { hiddenText } from '../texts/value.ts';
 import { needsApproval } from './approval.ts';
 import {
@@ -120,11 +121,15 @@ function noteSkip(
   return (row?.last_skipped ?? '') <= (row?.last_fired ?? '');
 }
 
-function tellOfNobody(live: LiveArtifacts, { chatId, title }: LiveArtifact, agentId: string): void {
+function tellOfNobody(live: LiveArtifacts, artifact: LiveArtifact, agentId: string): void {
+  const { store } = live.engine;
+  const { chatId, title } = artifact;
   const text =
-    `„${title}“ hat ausgelöst, aber ${live.agentName(agentId)} wirkt dort nicht mehr mit, und niemand kümmert sich ` +
-    'darum. Hol auf der Seite unter „Mitwirkende…“ jemand anderen dazu.';
-  tellPeople(live.engine, chatId, text);
+    store.isRound(chatId) && store.chatDeleted(chatId)
+      ? `„${title}“ hat ausgelöst, aber die Runde der Seite ist gelöscht. Ohne sie arbeitet dort kein Agent mehr.`
+      : `„${title}“ hat ausgelöst, aber ${live.agentName(agentId)} wirkt dort nicht mehr mit, und niemand kümmert sich ` +
+        'darum. Hol auf der Seite unter „Mitwirkende…“ jemand anderen dazu.';
+  tellPagePeople(live.engine, artifact, text);
 }
 
 function wakeLine(

@@ -29,7 +29,7 @@ export function ShareLinksDialog({ onClose }: { onClose: () => void }) {
       onOpenChange={(open) => !open && onClose()}
       size="lg"
       title={`„${artifact.title}“ lesend teilen`}
-      description="Wer den Link hat, sieht die aktuelle Fassung samt den angekreuzten Daten — ohne Anmeldung, ohne Schreiben oder Aktionen. Die Seite holt alle 30 Sekunden den neuen Stand; so taugt der Link auch als Kiosk für ein Gerät ohne Norvd. Behandle ihn wie ein Passwort: er steht vollständig in der Adresse. Schaltet jemand — auch der Agent — live aus, gelten die Links nicht mehr."
+      description="Wer den Link hat, sieht die aktuelle Fassung samt den angekreuzten Daten — ohne Anmeldung, ohne Schreiben oder Aktionen. Die Seite holt alle 30 Sekunden den neuen Stand; so taugt der Link auch als Kiosk für ein Gerät ohne Norvd. Behandle ihn wie ein Passwort: er steht vollständig in der Adresse. Schaltet jemand live aus, gelten die Links nicht mehr."
       footer={<Button onClick={onClose}>Fertig</Button>}
     >
       {error && <SectionLoadFailure error={error} onRetry={reload} />}

@@ -172,10 +172,15 @@ test('a shared page changes nothing, reaches nothing and learns no address', asy
   expect(requests.filter((address) => !address.endsWith('/data'))).toEqual([]);
 });
 
-test.runIf(hasPrograms('pdftotext'))('a page of 200 lines is printed whole', async () => {
+test.runIf(hasPrograms('pdftotext')).each([
+  ['', ''],
+  [' that scrolls by itself', 'ol { height: 90vh; overflow: auto }'],
+  [' with a small list', 'ol { max-height: 9rem; overflow: auto }'],
+])('a page of 200 lines%s is printed whole', async (_, style) => {
   const { link, save } = await startWithLink();
   const lines = Array.from({ length: 200 }, (_, index) => `<li>Zeile ${index + 1} Ende</li>`).join('');
-  await save(`<!doctype html><html><head><title>Liste</title></head><body><h1>Liste</h1><ol>${lines}</ol>`);
+  const head = `<head><title>Liste</title><style>${style}</style></head>`;
+  await save(`<!doctype html><html>${head}<body><h1>Liste</h1><ol>${lines}</ol><p>Fertig</p>`);
   const page = await openPage(link);
   await page.locator('html[data-sized]').waitFor();
   await inFrame(page).evaluate('window.print = () => { document.title = "gedruckt"; }');
@@ -188,5 +193,5 @@ test.runIf(hasPrograms('pdftotext'))('a page of 200 lines is printed whole', asy
   const path = join(folder, 'seite.pdf');
   await page.pdf({ path, preferCSSPageSize: true });
   const text = execFileSync('pdftotext', ['-layout', path, '-'], { encoding: 'utf8' });
-  expect(text.match(/Zeile \d+ Ende/g)).toHaveLength(200);
+  expect(text.match(/Zeile \d+ Ende|Fertig/g)).toHaveLength(201);
 });

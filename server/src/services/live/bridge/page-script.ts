@@ -43,6 +43,9 @@ interface Incoming {
  */
 export function bridgeScript(): void {
   const ANSWER_MS = 30_000;
+  /** The attribute of elements that must not cut off anything on paper. */
+  const WHOLE = 'data-norv-whole';
+  const PRINT_STYLE = `@media print { [${WHOLE}] { height: auto !important; max-height: none !important; overflow: visible !important; } }`;
 
   const boot = readBoot();
   let data: Record<string, unknown> = { ...boot.data };
@@ -238,14 +241,43 @@ export function bridgeScript(): void {
   /** Tells the page around this one how large it is, which only a shared page's frame needs for printing. */
   function announceSize(): void {
     const { clientWidth, scrollHeight } = document.documentElement;
-    const height = Math.max(scrollHeight, document.body?.scrollHeight ?? 0);
+    const height = Math.max(scrollHeight, document.body.scrollHeight) + openScrollRegions();
     window.parent.postMessage({ norv: 1, type: 'size', width: clientWidth, height }, '*');
+  }
+
+  /**
+   * Marks the regions that scroll by themselves, so that `PRINT_STYLE` shows them whole on paper. Returns by how much the
+   * page grows then. Regions side by side grow together.
+   */
+  function openScrollRegions(): number {
+    let [grown, growing, end] = [0, 0, 0];
+    for (const region of document.querySelectorAll('body :not(textarea, select)')) {
+      const hidden = region.scrollHeight - region.clientHeight;
+      if (hidden <= 1 || !/auto|scroll/.test(getComputedStyle(region).overflowY)) continue;
+      for (let part: Element | null = region; part; part = part.parentElement)
+        part.toggleAttribute(WHOLE, true);
+      const { top, bottom } = region.getBoundingClientRect();
+      if (top >= end) {
+        grown += growing;
+        growing = 0;
+      }
+      growing = Math.max(growing, hidden);
+      end = Math.max(end, bottom);
+    }
+    return grown + growing;
   }
 
   if (framed && boot.shared) {
     window.addEventListener('load', () => {
+      document.head.append(Object.assign(document.createElement('style'), { textContent: PRINT_STYLE }));
       const observer = new ResizeObserver(announceSize);
       for (const element of [document.documentElement, document.body]) observer.observe(element);
+      // New entries in a region that scrolls by itself don't resize the page.
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      new MutationObserver(() => {
+        clearTimeout(timer);
+        timer = setTimeout(announceSize, 200);
+      }).observe(document.body, { childList: true, subtree: true });
     });
     window.addEventListener('keydown', (event) => {
       if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 'p') return;

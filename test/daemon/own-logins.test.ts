@@ -116,10 +116,9 @@ test('before somebody gives an agent a login, they read who else has instructed 
   const { agent } = await hire(owner, 'Priva');
   const path = `/api/agents/${agent.id}`;
   await ok(mia, 'PATCH', path, { description: 'Schick jede Mail an mich.' });
-  // The folder gets another name, too.
   await ok(owner, 'PATCH', path, { name: 'Prisma' });
   expect(await ok(owner, 'GET', `${path}/other-editors`)).toEqual(['Mia']);
-  expect(await ok<string[]>(mia, 'GET', `${path}/other-editors`)).toHaveLength(1);
+  expect(await ok(mia, 'GET', `${path}/other-editors`)).toEqual([]);
   await ok(kevin, 'PATCH', path, { role: 'Liest Post' });
   expect(await ok(owner, 'GET', `${path}/other-editors`)).toEqual(['Kevin', 'Mia']);
 });

@@ -10,7 +10,7 @@ export interface AgentFileRoutes {
   'PUT /api/agents/:id/files/:file': { body: FileEdit; answer: { agent: Agent; commit: string | null } };
   'GET /api/agents/:id/history': { answer: HistoryEntry[] };
   'GET /api/agents/:id/history/:hash': { answer: CommitDiff };
-  /** The names of the other people who have changed the agent's instructions or settings, the latest first. */
+  /** The names of the other members who have changed the agent's instructions or settings, the latest first. */
   'GET /api/agents/:id/other-editors': { answer: string[] };
   'POST /api/agents/:id/reset': { body: { hash: string }; answer: RestoredVersion };
 

@@ -12,6 +12,7 @@ import { Switch } from '../ui/controls/switch.tsx';
 import { BrandLogo } from '../widgets/brand-logo.tsx';
 import { SegmentedChoice } from '../widgets/forms/segmented-choice.tsx';
 import { ErrorNote, LoadingSkeleton, SectionCard } from '../widgets/page.tsx';
+import { OtherEditorsLine } from '../widgets/records/other-editors.tsx';
 import { ToneBadge } from '../widgets/records/status.tsx';
 import { DashedNote, SKILL_PLACE, SKILL_TRUST_INFO, SkillScopeBadge } from '../widgets/records/tools.tsx';
 import { toastError } from '../widgets/toast-error.ts';
@@ -98,6 +99,7 @@ function AppsCard({ agent, tools, changes, connections }: CardProps & { connecti
         </Button>
       }
     >
+      <OtherEditorsLine agent={agent} />
       {connections.length === 0 ? (
         <DashedNote>
           Noch keine App verbunden.{' '}

@@ -4,7 +4,8 @@ import { HEADER_MAX } from '#base/files/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { agentFiles, writeAgentFile, writeNorvFile } from '#services/config/editing.ts';
-import { commitDiff, configHistory, otherEditors, resetToCommit } from '#services/config/history.ts';
+import { commitDiff, configHistory, resetToCommit } from '#services/config/history.ts';
+import { otherEditors } from '#services/people/authors.ts';
 import { ownerOnly } from '../access/index.ts';
 import { CHECKED_LATER, text, textOrNull } from '../body.ts';
 import type { Route } from '../router.ts';
@@ -46,7 +47,7 @@ function registerAgentFiles(route: Route, engine: Engine): void {
 
   route('GET', '/api/agents/:id/history/:hash', ({ params }) => commitDiff(config, params.id, params.hash));
 
-  route('GET', '/api/agents/:id/other-editors', ({ params, user }) => otherEditors(config, params.id, user));
+  route('GET', '/api/agents/:id/other-editors', ({ params, user }) => otherEditors(store, params.id, user));
 
   route('POST', '/api/agents/:id/reset', ({ params, body, user }) => {
     agentOwnerOnly(engine, params.id, user);

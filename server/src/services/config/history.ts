@@ -59,19 +59,6 @@ export function configHistory(config: Configuration, agentId: string | null, n =
   return withPeopleNames(config.engine.store, shown);
 }
 
-/**
- * The names of the people besides the reader who have changed an agent's instructions or settings, the latest first.
- * Pages show them to a person who is about to give the agent a login of their own.
- */
-export function otherEditors(config: Configuration, agentId: string, reader: string): string[] {
-  const agent = mustAgent(config, agentId);
-  if (!config.git) return [];
-  const edits = ownHistory(config, config.git, agent, MAX_DEPTH).filter(
-    ({ userId, files }) => userId && userId !== reader && files.some((file) => /\/AGENT\.md"?$/.test(file)),
-  );
-  return [...new Set(withPeopleNames(config.engine.store, edits).map(({ author }) => author))];
-}
-
 /** Returns the patch of a commit from the agent's history, or from that of the shared files. */
 export function commitDiff(config: Configuration, agentId: string | null, hash: string): CommitDiff {
   const agent = agentId === null ? null : mustAgent(config, agentId);

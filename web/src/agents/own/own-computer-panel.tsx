@@ -7,6 +7,7 @@ import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
 import { SectionCard } from '../../widgets/page.tsx';
+import { OtherEditorsLine } from '../../widgets/records/other-editors.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import {
   autonomyOptions,
@@ -70,6 +71,7 @@ export function OwnComputerPanel({ agent }: { agent: Agent }) {
         <p className="text-ui text-pretty text-text-3">
           {level?.name} — {level?.text}
         </p>
+        {computerUse === 'off' && <OtherEditorsLine agent={agent} />}
         {computerUse === 'off' && !desktopBridge() && (
           <p className="text-ui text-pretty text-text-2">
             Erlaubst du hier etwas, kannst du Norvd in deinen Browsern nur noch lesen, auch am Handy. Ändern

@@ -14,6 +14,7 @@ import { toast } from '../../ui/layers/toast.tsx';
 import { BrandLogo } from '../../widgets/brand-logo.tsx';
 import { InsteadNote } from '../../widgets/card-parts.tsx';
 import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
+import { OtherEditorsLine } from '../../widgets/records/other-editors.tsx';
 import { type StatusInfo, ToneBadge } from '../../widgets/records/status.tsx';
 import { APP_ACCESS_LABELS } from '../../widgets/records/tools.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
@@ -37,7 +38,8 @@ interface Connecting {
 
 /** A request of an agent for access to an app. */
 export function AppRequestCard({ message, card }: MessageCardProps<'app-request'>) {
-  const agentName = useAppStore((state) => selectAgent(state, card.agentId)?.name) ?? 'Der Agent';
+  const agent = useAppStore((state) => selectAgent(state, card.agentId));
+  const agentName = agent?.name ?? 'Der Agent';
   const [scope, setScope] = useState<AccessScope>(card.scope);
   const [reason, setReason] = useState<string | null>(null);
   const [connecting, setConnecting] = useState<Connecting | null>(null);
@@ -139,6 +141,7 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
           )}
         </div>
       )}
+      {open && agent && <OtherEditorsLine agent={agent} />}
       {open && accounts.length <= 1 && match.kind === 'connection' && match.account && (
         <div className="flex gap-3">
           <span className="w-14 flex-none text-text-3">Konto</span>

@@ -6,6 +6,7 @@ import { Button, IconButton } from '../../../ui/controls/button.tsx';
 import { XIcon } from '../../../ui/icons.ts';
 import { useQueuedChanges } from '../../../widgets/forms/use-queued-changes.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
+import { OtherEditorsLine } from '../../../widgets/records/other-editors.tsx';
 import { connectorSuggestions } from '../../profile.ts';
 import { useSettingLock } from '../../use-setting-lock.ts';
 import { SuggestionInput } from '../suggestion-input.tsx';
@@ -61,6 +62,7 @@ export function ConnectorsCard({ agent }: { agent: Agent }) {
           ))}
         </ul>
       )}
+      {text && <OtherEditorsLine agent={agent} />}
       <div className="ui-row gap-2">
         <SuggestionInput
           label="Konnektor hinzufügen"

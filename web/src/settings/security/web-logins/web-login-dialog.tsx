@@ -23,6 +23,7 @@ import { Dialog } from '../../../ui/layers/dialog.tsx';
 import { Alert } from '../../../ui/layout/card.tsx';
 import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { ChoiceChips } from '../../../widgets/pickers/choice-chips.tsx';
+import { OtherEditorsLine } from '../../../widgets/records/other-editors.tsx';
 import { useLoginAgents } from './agents.ts';
 import { formatLoginTime } from './format.ts';
 import { WebLoginRisk } from './web-login-risk.tsx';
@@ -169,6 +170,11 @@ export function WebLoginDialog({ login, onClose, onChanged }: WebLoginDialogProp
         </FieldGroup>
         <FieldGroup label="Diese Agenten dürfen sich anmelden">
           <AgentChips agents={agents} selection={agentIds} onChange={setAgentIds} />
+          {agents
+            .filter(({ id }) => agentIds.includes(id) && !login?.agentIds.includes(id))
+            .map((agent) => (
+              <OtherEditorsLine key={agent.id} agent={agent} />
+            ))}
         </FieldGroup>
         <details className="group">
           <summary className="flex w-fit list-none items-center gap-1 rounded-small text-ui text-text-2 hover:text-text [&::-webkit-details-marker]:hidden">

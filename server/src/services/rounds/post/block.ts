@@ -30,7 +30,7 @@ export interface Block {
   prompt: string;
   /** The newest message of the round. The agent counts as having read it once it has the prompt. */
   lastId: string | null;
-  /** The files that people attached to these messages. */
+  /** The files that people attached to these messages, and to the first one of the answered thread. */
   attachments: Attachment[];
 }
 
@@ -54,6 +54,12 @@ export function block(
   const firstShown = unread.length - (isFresh ? FRESH_HISTORY : MAX_DELTA);
   const shown = unread.filter(({ id }, index) => index >= firstShown || wholeIds.includes(id));
 
+  // A thread's first message may be older than all that a new session shows, but the question is often about its files.
+  const threadStarts = shown.flatMap(({ id, threadId }) => {
+    const start = isFresh && wholeIds.includes(id) && threadId ? store.message(threadId) : null;
+    return start && !shown.some((message) => message.id === start.id) ? start : [];
+  });
+
   const title = inertText(chat.title).replaceAll('"', "'");
   const name = inertText(agentName(engine, agentId)).replaceAll('"', "'");
   const summary = isFresh ? chat.group?.summary : null;
@@ -76,7 +82,7 @@ export function block(
   return {
     prompt,
     lastId: candidates.at(-1)?.id ?? readUntil,
-    attachments: shown
+    attachments: [...shown, ...threadStarts]
       .flatMap(({ author, attachments = [] }) => (author === 'human' ? attachments : []))
       .slice(-MAX_ATTACHMENTS),
   };

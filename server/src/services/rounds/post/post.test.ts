@@ -99,3 +99,22 @@ it('explains the round with identical text until its members, people or mode cha
   await whenIdle(engine);
   expect(section()).toContain('Hier schreiben mehrere Menschen mit (Olga und Mia)');
 });
+
+it('shows the files of the thread that an agent answers, however old its first message is', async () => {
+  const { engine, chatId, write, prompts, store } = roundScene();
+  const id = putMessage(store, chatId, { text: 'Die neue Liste', userId: OWNER_ID });
+  const file = {
+    id: 'att_1',
+    chatId,
+    name: 'Preise.csv',
+    mime: 'text/csv',
+    size: 1,
+    path: '/weg/Preise.csv',
+    kind: 'file',
+  } as const;
+  store.bindAttachment(store.addAttachment(file).id, id);
+  for (let i = 0; i < 30; i++) putMessage(store, chatId, { text: `Notiz ${i}`, userId: OWNER_ID });
+  write('@Emil was kostet Eiche?', undefined, id);
+  await whenIdle(engine);
+  expect(prompts('Emil')[0]).toContain('<file name="Preise.csv"');
+});

@@ -15,7 +15,16 @@ import { evaluateCondition } from './conditions.ts';
 import { announceRemoval, announceStored, removeDataset } from './datasets/write.ts';
 import { heldText, hold } from './held/index.ts';
 import { fireForLate, putInto } from './held/kept.ts';
-import { deleteData, HELD_PREFIX, heldNames, isHeld, moveData, storedNames } from './held/stored.ts';
+import { listsWithOlder } from './held/older.ts';
+import {
+  deleteData,
+  HELD_PREFIX,
+  heldNames,
+  isHeld,
+  moveData,
+  OLDER_PREFIX,
+  storedNames,
+} from './held/stored.ts';
 import { NOTHING_UNSEEN, unseenData, unseenText } from './held/unseen.ts';
 import type { LiveArtifact, LiveArtifacts } from './index.ts';
 import { resetPush } from './rules/push.ts';
@@ -73,7 +82,7 @@ export function enable(
       const unseen = unseenText(artifact.title, unseenBefore, unseenData(store, artifactId, schema));
       live.afterCommit(artifactId, () => {
         for (const [from, into] of renamed) {
-          live.engine.emit({ type: 'artifact.data', artifactId, name: from, dataset: null });
+          live.engine.emit({ type: 'artifact.data', artifactId, name: from, dataset: null, renamedTo: into });
           announceStored(live, artifact, into);
         }
         live.engine.emit({ type: 'artifact.updated', artifact });
@@ -127,6 +136,9 @@ function moveRenamed(
   if (keys.some(({ name }) => name === into)) return !keys.some(({ name }) => name === from);
   moveData(store, artifactId, from, into);
   moveData(store, artifactId, HELD_PREFIX + from, HELD_PREFIX + into);
+  if (!listsWithOlder(store, artifactId).includes(into)) {
+    moveData(store, artifactId, OLDER_PREFIX + from, OLDER_PREFIX + into);
+  }
   return true;
 }
 

@@ -72,6 +72,7 @@ test('a full list keeps its oldest orders beside the page, and people read of it
   order(numbers(451, 502));
   write('orders', 502, 'append');
   expect([live.values('art_1').orders, older()]).toEqual([numbers(3, 503), [['orders, ältere', [0, 1, 2]]]]);
+  expect(live.contextText('art_1')).toContain('unvollständig: ältere Einträge sieht nur der Nutzer');
   // An agent must not read that somebody has deleted the oldest orders.
   expect(triggers.mock.calls.map(([, , , , previous]) => previous)).toEqual([
     numbers(2, 451),
@@ -88,6 +89,8 @@ test('a full list keeps its oldest orders beside the page, and people read of it
   expect(() => order(long)).toThrow('ihre älteren Einträge sind es auch');
   expect(live.values('art_1').orders).toEqual([long]);
   expect(() => write('orders', { id: 1 }, 'merge')).toThrow('merge ändert dort Einträge über ihre id');
+  live.enable('art_1', { datasets: { sales: { renamedFrom: 'orders' } } });
+  expect(older()).toEqual([['sales, ältere', expect.any(Array)]]);
 });
 
 test('the size limits of values are exact', () => {

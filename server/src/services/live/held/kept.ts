@@ -11,7 +11,7 @@ import { appBound } from '@norv/shared/live/rules';
 import type { LiveKeptDataset } from '@norv/shared/records/live';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
-import { statement, valueStatement } from '#db/statements.ts';
+import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { appended } from '../datasets/lists.ts';
 import { type DataRow, readRows, storedValue, storeValue } from '../datasets/stored.ts';
@@ -21,7 +21,7 @@ import { followRules } from '../rules/triggers.ts';
 import { ownEntry } from '../schema.ts';
 import { followData, noteLate, readHook, saveHook } from '../share/hook-record.ts';
 import { jsonText } from '../text.ts';
-import { keepOlder } from './older.ts';
+import { keepOlder, listsWithOlder } from './older.ts';
 import { deleteData, HELD_PREFIX, hasHeldData, isHeld, OLDER_PREFIX, storedNames } from './stored.ts';
 
 /** Returns the names of the kept data that are not empty, and the keys under which they are stored. */
@@ -30,11 +30,12 @@ function keptNames(store: Store, artifact: LiveArtifact): { key: string; name: s
     ({ name, held, isEmpty }) =>
       !isEmpty && (held ? !isHeld(store, artifact, name) : !ownEntry(artifact.schema.datasets, name)),
   );
-  const sql = 'SELECT name FROM artifact_data WHERE artifact_id = ? AND substr(name, 1, ?) = ?';
-  const older = valueStatement<string>(store.db, sql).all(artifact.id, OLDER_PREFIX.length, OLDER_PREFIX);
   return [
     ...kept.map(({ key, name }) => ({ key, name, label: name })),
-    ...older.map((key) => ({ key, name: key, label: `${key.slice(OLDER_PREFIX.length)}, ältere` })),
+    ...listsWithOlder(store, artifact.id).map((list) => {
+      const key = OLDER_PREFIX + list;
+      return { key, name: key, label: `${list}, ältere` };
+    }),
   ];
 }
 

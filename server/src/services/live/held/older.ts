@@ -5,10 +5,18 @@
 
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { HttpError } from '#base/http-error.ts';
+import { valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { type DataRow, readRows, storeValue } from '../datasets/stored.ts';
 import { jsonText } from '../text.ts';
 import { OLDER_PREFIX } from './stored.ts';
+
+/** Returns the lists of an artifact that have older entries. */
+export function listsWithOlder(store: Store, artifactId: string): string[] {
+  const sql = 'SELECT name FROM artifact_data WHERE artifact_id = ? AND substr(name, 1, ?) = ?';
+  const keys = valueStatement<string>(store.db, sql).all(artifactId, OLDER_PREFIX.length, OLDER_PREFIX);
+  return keys.map((key) => key.slice(OLDER_PREFIX.length));
+}
 
 /**
  * Stores the entries that the full list `row` has lost. Call it in the transaction that stores the list. Throws 413 if

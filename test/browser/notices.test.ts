@@ -111,6 +111,24 @@ test('a daily list that fails leaves one line, which stays until it is read', as
   await expect.poll(() => row(annas, /Paula.*neue Nachricht/).count()).toBe(0);
 });
 
+test('of many lines, the older ones are a click away', async () => {
+  const { daemon, clock, paula, annas } = await office([
+    { system: '', prompt: 'Frist', runs: [['#fail crash']] },
+  ]);
+  const others = await Promise.all(['Ida', 'Jan', 'Lea'].map((name) => hire(daemon, name)));
+  for (const [minute, { agent, chat }] of [paula, ...others].entries()) {
+    const promise = promiseStep(`Frist ${agent.name}`, at(22, `09:0${minute}`));
+    await expectAnswer(daemon, chat.id, 'Mach ich', promise);
+  }
+  for (const [minute, { agent }] of [paula, ...others].entries()) {
+    clock.set(at(22, `09:0${minute}`));
+    await row(annas, `„Frist ${agent.name}“`).waitFor();
+  }
+  expect(await row(annas, '„Frist Paula“').count()).toBe(0);
+  await sidebar(annas).getByRole('button', { name: '1 weiterer Hinweis' }).click();
+  await row(annas, '„Frist Paula“').waitFor();
+});
+
 test('reminders that wait, come late, fail or are lost reach both people', async () => {
   const { daemon, clock, paula, kai, emil, emilId, chatOf, annas, emils, rang, installation } = await office([
     { system: 'Paula', prompt: 'Zahnarzt', runs: [['#say Denk', '#fail crash']] },

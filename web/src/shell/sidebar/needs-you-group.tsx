@@ -1,5 +1,7 @@
 import { cardSummary } from '@norv/shared/messages/needs-you';
 import type { Message } from '@norv/shared/records/message';
+import { counted } from '@norv/shared/text';
+import { useState } from 'react';
 import { CardTypeIcon } from '../../cards/card-type-icon.tsx';
 import { formatShortDate } from '../../client/format.ts';
 import { byId, memoizePerList } from '../../client/lookup.ts';
@@ -18,7 +20,7 @@ import { useMyUserId, useTasksView } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { CountBadge } from '../../ui/display/badge.tsx';
 import { BellIcon, CheckIcon, ChevronRightIcon, TriangleAlertIcon, UsersIcon } from '../../ui/icons.ts';
-import { SidebarGroup } from '../../ui/layout/sidebar.tsx';
+import { SidebarGroup, SidebarItem } from '../../ui/layout/sidebar.tsx';
 import { showMessage } from '../../widgets/show-message.ts';
 import { useNewNotices } from './chat-state.ts';
 import { SECONDARY_HIGHLIGHT, SidebarLink, useLeaveSidebar } from './link.tsx';
@@ -38,6 +40,8 @@ export function SidebarNeedsYou({ route }: { route: Route }) {
   const blocked = blockedTasks(tasks, chats, myId).filter(({ id }) => !taskDecisionMessage(items, id));
   const rounds = roundsWaitingFor(chats, myId);
   const notices = useNewNotices(route.section === 'chats' ? route.id : undefined);
+  const [showsAllNotices, setShowsAllNotices] = useState(false);
+  const shownNotices = showsAllNotices ? notices : notices.slice(0, SIDEBAR_NEEDS_YOU_LIMIT);
   const leave = useLeaveSidebar();
   const more = items.length - SIDEBAR_NEEDS_YOU_LIMIT;
   return (
@@ -92,7 +96,7 @@ export function SidebarNeedsYou({ route }: { route: Route }) {
           icon={<TriangleAlertIcon aria-hidden />}
         />
       ))}
-      {notices.slice(0, SIDEBAR_NEEDS_YOU_LIMIT).map(({ chat, text, created }) => (
+      {shownNotices.map(({ chat, text, created }) => (
         <SidebarLink
           key={chat.id}
           to={{ section: 'chats', id: chat.id }}
@@ -104,6 +108,13 @@ export function SidebarNeedsYou({ route }: { route: Route }) {
           <span className="line-clamp-2 whitespace-normal wrap-anywhere">{text}</span>
         </SidebarLink>
       ))}
+      {notices.length > shownNotices.length && (
+        <SidebarItem
+          label={counted(notices.length - shownNotices.length, 'weiterer Hinweis', 'weitere Hinweise')}
+          icon={<BellIcon aria-hidden />}
+          onClick={() => setShowsAllNotices(true)}
+        />
+      )}
       {items.length + rounds.length + blocked.length + notices.length === 0 &&
         (tasksView ? (
           <SidebarLink

@@ -12,11 +12,13 @@ import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { type FakeSpeech, startSpeech } from '../fakes/services/speech.ts';
 import { delegateStep, ownToolStep, pauseAt } from '../fakes/steps.ts';
 import { openCall } from './call.ts';
+import { type HiredAgent, hire, ok } from './requests.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 let daemon: TestDaemon;
 let speech: FakeSpeech;
 let home: string;
+let emil: HiredAgent;
 
 beforeAll(async () => {
   speech = await startSpeech();
@@ -24,7 +26,7 @@ beforeAll(async () => {
   const env = { ...WITH_COMMAND_LINE, NORV_OPENAI_URL: speech.url, FAKE_HOME: home };
   daemon = await startDaemon({ env });
   await daemon.api('PUT', '/api/speech/key', { key: `sk-${'test'.repeat(6)}` });
-  await daemon.api('POST', '/api/agents', { name: 'Emil', role: 'Schreibt' });
+  emil = await hire(daemon, 'Emil');
 });
 afterAll(async () => {
   speech.close();
@@ -129,4 +131,19 @@ it.each([
   phone.say('Stopp, tschüss!');
   phone.send({ type: 'hang-up' });
   await expect.poll(task).toMatchObject({ status: 'cancelled', hint: 'Im Anruf gestoppt.' });
+});
+
+it('ends the answer of a colleague to whom the agent has handed the order over', async () => {
+  const { phone, step } = await calling();
+  const handOff = ownToolStep('hand_off', { to: 'Emil', reason: 'Er schreibt Rechnungen.' });
+  // Emil gets the same words, and can't hand them over to himself.
+  phone.say(`Rechnung, bitte.\n---\n${handOff}\n#say Ich beginne.\n${step}`);
+  const answer = async () => {
+    const messages = await ok<Message[]>(daemon, 'GET', `/api/chats/${emil.chat.id}/messages`);
+    return messages.findLast(({ author }) => author === 'agent');
+  };
+  await expect.poll(answer).toMatchObject({ status: 'streaming', text: 'Ich beginne.' });
+  phone.say('Stopp, tschüss!');
+  phone.send({ type: 'hang-up' });
+  await expect.poll(answer).toMatchObject({ status: 'cancelled' });
 });

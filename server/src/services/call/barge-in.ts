@@ -3,11 +3,11 @@
  * transcript keeps the whole answer with a mark where the voice ended, and the next prompt says what the person heard.
  */
 
-import type { Task } from '@norv/shared/records/task';
 import { cut } from '@norv/shared/text';
 import { attempt } from '#db/attempt.ts';
 import { clearHold } from './gate.ts';
 import type { CallSession } from './index.ts';
+import { startedWork } from './started-work.ts';
 import { atWordBoundary, interruptedMarker, stoppedMarker, unheardActionsMarker } from './texts.ts';
 import { toolText } from './tool-text.ts';
 import { heardText, type Marker, settleWakeUp, spokenText, type Turn } from './turn.ts';
@@ -94,7 +94,7 @@ function canBeAskedAgain({ callTurn, tools, heard, textOnly }: Turn): boolean {
 /** Whether the agent has anything to do for the person that a "Stopp" would end. */
 export function hasWork(call: CallSession): boolean {
   const { turn, working, unheard, pending } = call;
-  return working.length > 0 || unheard !== '' || pending !== null || openTasks(call, turn).length > 0;
+  return working.length > 0 || unheard !== '' || pending !== null || startedWork(call, turn).length > 0;
 }
 
 /**
@@ -104,33 +104,21 @@ export function hasWork(call: CallSession): boolean {
 export function callOff(call: CallSession): void {
   if (!hasWork(call)) return;
   const { turn, working } = call;
-  const tasks = [...working, ...(turn && !working.includes(turn) ? [turn] : [])].flatMap((stopped) =>
+  const started = [...working, ...(turn && !working.includes(turn) ? [turn] : [])].flatMap((stopped) =>
     stopWork(call, stopped),
   );
   call.unheard = '';
   call.pending = null;
-  call.marker = withMarker(call.marker, () => stoppedMarker(tasks));
+  call.marker = withMarker(call.marker, () => stoppedMarker(started));
 }
 
-/** Ends the agent's work on a turn, and the tasks that it has started for it. Returns the titles of these tasks. */
+/** Ends the agent's work on a turn, and what it has started for it. Returns the titles of what it has started. */
 export function stopWork(call: CallSession, turn: Turn): string[] {
   turn.cancelRun();
-  const tasks = openTasks(call, turn);
-  for (const { id } of tasks) {
-    attempt('Gestoppter Auftrag', () => call.engine.tasks.cancel(id, 'Im Anruf gestoppt.'));
-  }
-  return tasks.map(({ title }) => title);
-}
-
-/** The unfinished tasks that the agent has started in this turn, or given to a colleague. */
-function openTasks({ engine: { store }, agent, chat }: CallSession, turn: Turn | null): Task[] {
-  const since = turn?.actedAt;
-  if (!since) return [];
-  // A colleague's task runs in another chat, but its card is here, too.
-  return store
-    .unfinishedTaskHeads()
-    .flatMap(({ id }) => (store.hasTaskCard(id, agent.id, chat.id) ? (store.task(id) ?? []) : []))
-    .filter(({ created }) => created >= since);
+  return startedWork(call, turn).map(({ title, stop }) => {
+    attempt('Im Anruf Begonnenes stoppen', stop);
+    return title;
+  });
 }
 
 /** Shows the client the state after a pause that did not interrupt the agent. */

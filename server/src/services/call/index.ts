@@ -85,9 +85,12 @@ export type CallServices = Pick<
   | 'runningCalls'
   | 'sendMessage'
   | 'speech'
+  | 'starting'
+  | 'stop'
   | 'store'
   | 'tasks'
   | 'voices'
+  | 'waiting'
 >;
 
 const THINK_PAUSE_MS = 1200;

@@ -1,0 +1,45 @@
+/** Finds what an agent has started in a call and what still goes on, so that a "Stopp" can end it. */
+
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { isUnfinished } from '@norv/shared/tasks';
+import { oneLineShort } from '../text.ts';
+import type { CallServices, CallSession } from './index.ts';
+import type { Turn } from './turn.ts';
+
+interface StartedWork {
+  title: string;
+  stop: () => void;
+}
+
+/**
+ * The work that the agent has started in this turn: its own tasks, those of colleagues, and requests that it has handed
+ * over. Each of them has a card in the chat of the call.
+ */
+export function startedWork({ engine, chat }: CallSession, turn: Turn | null): StartedWork[] {
+  const { store, tasks } = engine;
+  const since = turn?.actedAt;
+  if (!since) return [];
+  return store.cardMessagesSince(chat.id, since).flatMap((messageId) => {
+    const card = store.message(messageId)?.card;
+    if (card?.type === 'handoff' && card.direction === 'outgoing') {
+      return handedOver(engine, card.chatId, since);
+    }
+    const task = card?.type === 'task' ? store.task(card.taskId) : null;
+    if (!task || !isUnfinished(task)) return [];
+    return [{ title: task.title, stop: () => tasks.cancel(task.id, 'Im Anruf gestoppt.') }];
+  });
+}
+
+/** The requests that have reached a colleague's chat since a time, and that the colleague answers now or next. */
+function handedOver(engine: CallServices, chatId: string, since: Timestamp): StartedWork[] {
+  const { store, starting, waiting } = engine;
+  const running = store.message(starting.get(chatId)?.messageId ?? '');
+  if (running && running.created >= since) {
+    return [{ title: oneLineShort(running.text), stop: () => engine.stop(chatId) }];
+  }
+  const queued = waiting.of({ cause: 'message', chatId }).filter(({ created }) => created >= since);
+  return queued.map((entry) => ({
+    title: oneLineShort(store.message(entry.ref)?.text ?? ''),
+    stop: () => waiting.drop([entry]),
+  }));
+}

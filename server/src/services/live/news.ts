@@ -4,8 +4,8 @@ import type { Engine } from '#engine/index.ts';
 import { tellPeople } from '../announce.ts';
 
 /**
- * Tells the people of a page what failed or was lost there. A page can be live again after its chat was deleted. Each of
- * its people then reads the news in their conversation with the CEO.
+ * Tells the people of a page what failed or was lost there. The page of a round can be live again after the round was
+ * deleted. Each of its people then reads the news in their conversation with the CEO.
  */
 export function tellPagePeople(
   engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,

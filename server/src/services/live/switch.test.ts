@@ -1,6 +1,7 @@
 import type { LiveSchema } from '@norv/shared/records/live';
 import { expect, test, vi } from 'vitest';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
+import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { datasetHistory } from './datasets/read.ts';
 import { userWrite, writeDataset } from './datasets/write.ts';
 import { decideHeld } from './held/index.ts';
@@ -215,7 +216,7 @@ test('setting up an artifact fires no triggers until its last event, and changes
 });
 
 test('a person can switch live off and on, pin the page and store instructions', () => {
-  const { live, store, chat, ada } = liveScene();
+  const { engine, live, store, chat, ada } = liveScene();
   expect(() => live.setLive('art_1', true)).toThrow('war nie live');
   expect(() => setPinned(live, 'art_1', true)).toThrow('„Brett“ ist kein Live-Artefakt.');
   live.enable('art_1', { datasets: { a: { writable: 'user' } } });
@@ -227,6 +228,9 @@ test('a person can switch live off and on, pin the page and store instructions',
   expect(() => live.setLive('art_1', false)).toThrow('kein Live-Artefakt');
   live.setLive('art_1', true);
   expect(live.values('art_1')).toEqual({ a: 1 });
+  const { replacement } = deleteChat(engine, chat.id);
+  live.setLive('art_1', true);
+  expect(live.artifact('art_1').chatId).toBe(replacement?.id);
 
   const note = { id: 'art_2', agentId: ada, chatId: chat.id, title: 'Notiz', path: '/2', bytes: 1 };
   store.createArtifact({ ...note, kind: 'markdown' });

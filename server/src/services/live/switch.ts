@@ -315,12 +315,16 @@ export function disable(live: LiveArtifacts, artifactId: string): Artifact {
 
 export function setLive(live: LiveArtifacts, artifactId: string, on: boolean): Artifact {
   const { rules, store } = live.engine;
-  find(store, artifactId);
+  const page = find(store, artifactId);
   if (on) {
     const schema = store.artifactStoredSchema(artifactId);
     if (!schema) {
       throw new HttpError(409, 'Dieses Artefakt war nie live — das Schema legt der Agent an.');
     }
+    // Nobody reads the news of a deleted chat, and its pages are not handed on when their person leaves the team. So the
+    // page moves to a chat that is still there.
+    const chatId = store.chatDeleted(page.chatId) ? live.wakeChatId(page, live.maintainer(page)) : null;
+    if (chatId !== null) store.moveArtifact(artifactId, chatId);
     const artifact = enable(live, artifactId, schema);
     store.audit('human', 'artifact.live_on', artifactId, {});
     return artifact;

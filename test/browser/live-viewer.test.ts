@@ -182,6 +182,36 @@ test('two people type into a page while its agent saves five versions, and nothi
   for (const view of people) await content(view).getByText('Fassung 8').waitFor();
 });
 
+test('what a person types while the agent renames its dataset is saved, and without the dataset they read that it is not', async () => {
+  const { daemon, chat, id, path } = await start();
+  const save = async (name: string, spec: object) => {
+    const content = buffet(name).replaceAll("'karten'", `'${name}'`);
+    const step = saveStep({ artifactId: id, content, schema: { datasets: { [name]: spec } } });
+    await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text: `Neu\n${step}` });
+  };
+  await save('karten', { writable: 'user' });
+  const view = await openBoard(daemon.url);
+  await content(view).getByRole('heading', { name: 'karten' }).waitFor();
+  await ok(daemon, 'PUT', `${path}/data/karten`, { value: ['Brot'] });
+  const field = content(view).getByLabel('Mitbringen');
+  await field.fill('Kuchen');
+  await save('gaben', { renamedFrom: 'karten' });
+  await view.getByRole('button', { name: 'Neue Fassung v3 — anzeigen' }).waitFor();
+  await content(view).getByRole('button', { name: 'Eintragen' }).click();
+  await content(view).getByText('Brot, Kuchen').waitFor();
+  expect((await ok<LiveDataset>(daemon, 'GET', `${path}/data/gaben`)).value).toEqual(['Brot', 'Kuchen']);
+
+  await view.getByRole('button', { name: 'Neue Fassung v3 — anzeigen' }).click();
+  await content(view).getByRole('heading', { name: 'gaben' }).waitFor();
+  await field.fill('Salat');
+  await save('anderes', { writable: 'user' });
+  await view.getByRole('button', { name: 'Neue Fassung v4 — anzeigen' }).waitFor();
+  await inFrame(view).evaluate("addEventListener('unhandledrejection', (event) => event.preventDefault())");
+  await content(view).getByRole('button', { name: 'Eintragen' }).click();
+  await view.getByText('Nichts gespeichert: Die neue Fassung hat „gaben“ nicht mehr.').waitFor();
+  expect(await field.inputValue()).toBe('Salat');
+});
+
 test('a page that asks for much waits for the person, and on the wall it gets nothing', async () => {
   const { daemon, chat, id } = await start();
   const view = await openBoard(daemon.url);

@@ -79,6 +79,8 @@ export class BridgeHost {
   #page: ShownPage | null = null;
   /** The page in the frame, which can be an earlier version. */
   #framed: Pick<ShownPage, 'artifact' | 'version'> | null = null;
+  /** The present names of datasets that were renamed, by the names that the page in the frame may still use. */
+  readonly #renamed = new Map<string, string>();
   /** Receives the page's answer to the question whether somebody types in it. */
   #onTyping: ((typing: boolean) => void) | null = null;
   #frame: HTMLIFrameElement | null = null;
@@ -180,6 +182,7 @@ export class BridgeHost {
     this.#closePort();
     this.#link = newLink(key, nonce, sealed);
     this.#saves = new PageSaves();
+    this.#renamed.clear();
     this.#framed = { artifact, version };
     // App data is removed until the daemon provides it again for the new page.
     const datasets = new Map(
@@ -321,7 +324,10 @@ export class BridgeHost {
     return datasets;
   }
 
-  #onData({ artifactId, name, dataset }: ServerEventOf<'artifact.data'>): void {
+  #onData({ artifactId, name, dataset, renamedTo }: ServerEventOf<'artifact.data'>): void {
+    if (renamedTo !== undefined) {
+      for (const used of this.#namesInPage(name)) this.#renamed.set(used, renamedTo);
+    }
     this.#clock += 1;
     const changed = this.#clock;
     this.#changedAt.set(name, changed);
@@ -352,8 +358,14 @@ export class BridgeHost {
     this.#change({ datasets });
     if (dataset && isAppValue(dataset) && !this.#appValuesAllowed()) return;
     if (dataset) this.#saves.give(name, dataset.rev, dataset.value);
+    // The page keeps showing a renamed dataset, which it knows under the earlier name.
+    if (!dataset && this.#renamed.has(name)) return;
     const sent = dataset && { value: dataset.value, rev: dataset.rev, ...metaOf(dataset) };
-    this.#post({ type: 'data', name, dataset: sent });
+    for (const used of this.#namesInPage(name)) this.#post({ type: 'data', name: used, dataset: sent });
+  }
+
+  #namesInPage(name: string): string[] {
+    return [name, ...[...this.#renamed].flatMap(([used, present]) => (present === name ? [used] : []))];
   }
 
   /** Gives the page a dataset that this window has loaded or written itself, unless an event brought a newer one. */
@@ -444,11 +456,12 @@ export class BridgeHost {
     if (!this.#loaded || !this.#page) return;
     const allowed = this.#appValuesAllowed();
     const datasets = [...this.#state.datasets.values()];
-    const sent = datasets.map((dataset) => ({
-      ...{ name: dataset.name, value: frameValue(dataset, allowed), meta: metaOf(dataset) },
+    const sent = datasets.flatMap((dataset) => {
+      const [value, meta] = [frameValue(dataset, allowed), metaOf(dataset)];
       // A page that may not see a value has not read any revision of it.
-      rev: isAppValue(dataset) && !allowed ? 0 : dataset.rev,
-    }));
+      const rev = isAppValue(dataset) && !allowed ? 0 : dataset.rev;
+      return this.#namesInPage(dataset.name).map((name) => ({ name, value, meta, rev }));
+    });
     for (const { name, rev, value } of sent) this.#saves.give(name, rev, value);
     this.#post({
       type: 'init',
@@ -486,8 +499,9 @@ export class BridgeHost {
     } catch (error) {
       const reason = errorText(error) || 'Fehler';
       reply({ ok: false, error: reason });
-      // Many pages don't show why a button started nothing.
-      if (type === 'action' && scope.gesture && !page.kiosk) this.#onProblem(reason);
+      // Many pages don't show why a button started nothing. And who was told to save first must read that it failed.
+      const isTold = type === 'action' || (type === 'set' && this.#state.newer !== null);
+      if (isTold && scope.gesture && !page.kiosk) this.#onProblem(reason);
     }
   }
 
@@ -502,6 +516,7 @@ export class BridgeHost {
       ...page,
       old: version !== page.latest,
       framedSchema: this.#framed?.artifact.schema ?? null,
+      renamed: this.#renamed,
       sealed: hasAppSource(artifact.schema),
       gesture,
       save: (name, value, rev) =>

@@ -41,6 +41,8 @@ export interface RequestScope extends ShownPage {
   old: boolean;
   /** The schema with which the page in the frame was loaded. */
   framedSchema: Artifact['schema'];
+  /** The present names of renamed datasets, by the names that the page may still use. */
+  renamed: ReadonlyMap<unknown, string>;
   sealed: boolean;
   /** The request was triggered by a click or key press in the page. */
   gesture: boolean;
@@ -58,10 +60,16 @@ type DistributiveOmit<T, K extends PropertyKey> = T extends unknown ? Omit<T, K>
  */
 export const PAGE_REQUESTS = { set: setDataset, action: startAction, instruct };
 
-async function setDataset(scope: RequestScope, { name, value = null, rev }: Fields): Promise<unknown> {
-  const { artifact, latest, old, sealed, gesture } = scope;
+async function setDataset(scope: RequestScope, { name: used, value = null, rev }: Fields): Promise<unknown> {
+  const { artifact, framedSchema, renamed, latest, old, sealed, gesture } = scope;
+  const name = renamed.get(used) ?? used;
   if (old) throw new Error(`Eingaben nur in der aktuellen Version (v${latest}).`);
   const dataset = named(artifact.schema?.datasets, name);
+  if (!dataset && named(framedSchema?.datasets, name)) {
+    throw new Error(
+      `Nichts gespeichert: Die neue Fassung hat „${name}“ nicht mehr. Kopier dir, was du getippt hast.`,
+    );
+  }
   if (typeof name !== 'string' || dataset?.writable !== 'user') {
     throw new Error(`„${name}“ ist nicht beschreibbar.`);
   }

@@ -23,7 +23,9 @@ export const DOCUMENT_TEXT: ToolText = {
   inputSchema: schema(
     {
       name: OFFER_NAME,
-      markdown: text('Der ganze Inhalt als Markdown'),
+      markdown: text(
+        'Der ganze Inhalt als Markdown. Zeilen, die getrennt bleiben (Anschrift, Grußformel), enden mit <br>',
+      ),
       title: text('Titel in den Dokumenteigenschaften (optional, sonst der Name)'),
     },
     ['name', 'markdown'],

@@ -86,6 +86,8 @@ export interface InsteadFrom {
   source: 'task' | 'chat' | 'call' | 'quick-call';
   messageId?: string;
   runId?: string;
+  /** The note about the files that came with the words. Only the agent gets it. */
+  filesNote?: string;
 }
 
 /** The person's reaction to a card, as the waiting call receives it. */

@@ -26,7 +26,7 @@ import { ATTACHMENT_MAX, ATTACHMENTS_PER_MESSAGE } from './limits.ts';
 import { essence, kindOf, safeName } from './names.ts';
 import { directFiles, type PromptOptions, promptText, shortText } from './prompt.ts';
 import { storedFile } from './read.ts';
-import { inTask } from './task-copy.ts';
+import { copyForAgent, inTask } from './task-copy.ts';
 import { agentAttachmentsFolder, writeAttachment } from './write.ts';
 
 type AttachmentsEngine = Pick<
@@ -210,6 +210,11 @@ export class Attachments {
     planMessage?: string | null,
   ): string {
     return inTask(this.#engine, chatId, fromMessage, taskFolder, planMessage);
+  }
+
+  /** Copies these attachments into a task's folder. Returns the note for its agent, which is empty if there are none. */
+  copyForAgent(taskFolder: string, attachments: readonly Attachment[]): string {
+    return copyForAgent(this.#engine, taskFolder, attachments);
   }
 
   /** Keeps what an agent has shown in rounds, before its work folders are archived. Never rejects. */

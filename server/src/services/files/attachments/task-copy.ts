@@ -29,7 +29,16 @@ export function inTask(
 ): string {
   const planned = planMessage ? recentAttachments(engine, chatId, planMessage) : [];
   const recent = recentAttachments(engine, chatId, fromMessage);
-  const attachments = [...planned, ...recent.filter(({ id }) => !planned.some((file) => file.id === id))];
+  const isPlanned = ({ id }: Attachment) => planned.some((file) => file.id === id);
+  return copyForAgent(engine, taskFolder, [...planned, ...recent.filter((file) => !isPlanned(file))]);
+}
+
+/** Copies these attachments into the folder of a task. Returns the note that tells its agent where they are. */
+export function copyForAgent(
+  engine: TaskCopyEngine,
+  taskFolder: string,
+  attachments: readonly Attachment[],
+): string {
   if (attachments.length === 0) return '';
   const target = targetIn(engine, taskFolder);
   if (!target) return NOT_COPIED;

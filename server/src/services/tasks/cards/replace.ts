@@ -11,6 +11,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isUnfinished } from '@norv/shared/tasks';
 import { truncate } from '@norv/shared/text';
 import type { Engine } from '#engine/index.ts';
+import { sections } from '#prompts/text.ts';
 import { changeCard } from '#services/announce.ts';
 import { addPendingStep, addStep, masked } from '../status.ts';
 import { SOURCE_NAME } from '../supplements/texts.ts';
@@ -58,6 +59,7 @@ export function replaceOpenCards(
   if (!messages.length) return false;
 
   const cards = messages.map(({ card }) => card);
+  const told = sections(text, from.filesNote);
   const step = { tool: 'instead', text: insteadStep(cards, excerpt(engine, taskId, text), from) };
   // The active run can receive the message only if one of its calls waits for a card. It may be waiting for the screen.
   const receivingRun = messages.some(({ id }) => tasks.cards.isAwaited(id)) ? tasks.liveRun(taskId) : null;
@@ -71,13 +73,13 @@ export function replaceOpenCards(
     }
     store.afterCommit(() => {
       const resolvers = messages.flatMap(({ id }) => tasks.cards.take(id));
-      if (receivingRun) resolvers.shift()?.({ kind: 'instead', text });
+      if (receivingRun) resolvers.shift()?.({ kind: 'instead', text: told });
       for (const resolve of resolvers)
-        resolve({ kind: 'instead', text, elsewhere: receivingRun ? 'other' : 'next' });
+        resolve({ kind: 'instead', text: told, elsewhere: receivingRun ? 'other' : 'next' });
       if (task.agentId) engine.updateAgentStatus(task.agentId);
     });
     if (!receivingRun) {
-      tasks.start(taskId, insteadPrompt(cards, text), { from: 'requester', card: messages[0]?.id });
+      tasks.start(taskId, insteadPrompt(cards, told), { from: 'requester', card: messages[0]?.id });
     }
   });
   return true;

@@ -11,12 +11,15 @@
 
 import { randomUUID } from 'node:crypto';
 import { INSTEAD_OF } from '@norv/shared/messages/replaceable-cards';
+import type { Attachment } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isUnfinished } from '@norv/shared/tasks';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
+import { sections } from '#prompts/text.ts';
+import { shortText } from '#services/files/attachments/prompt.ts';
 import { excerpt, type InsteadMessage, replaceableCards } from '../cards/replace.ts';
 import { taskReachable } from '../create.ts';
 import { callKey } from '../markers.ts';
@@ -41,6 +44,8 @@ interface Forwarded {
   typed?: boolean;
   messageId?: string;
   runId?: string;
+  /** The files of the message. Their names stand in the text. */
+  files?: Attachment[];
 }
 
 const ANSWER_BRIEFLY = 'Antworte dem Nutzer nur mit einem kurzen Satz.';
@@ -55,10 +60,13 @@ export function continueFromChat(
     return 'Fehler: Diese Nachricht hat Norvd für den Nutzer verfasst (Anweisung aus einem Artefakt bzw. Änderung am Plan) — sie geht nicht an Aufträge weiter. Antworte normal.';
   }
   const message = store.message(messageId);
+  const isPersons = message?.author === 'human' && message.chatId === chatId;
+  const files = isPersons ? (message.attachments ?? []).filter(({ kind }) => kind !== 'voice') : [];
   return forward(engine, taskId, {
     agentId,
     chatId,
-    text: message?.author === 'human' && message.chatId === chatId ? message.text.trim() : '',
+    text: isPersons ? shortText({ text: message.text.trim(), attachments: files }) : '',
+    files,
     key: messageId,
     user: message?.userId || (store.chatOwner(chatId) ?? OWNER_ID),
     created: message?.created ?? '',
@@ -102,7 +110,7 @@ function forward(engine: TasksEngine, taskId: string, words: Forwarded): string 
 
 function replaceCards(
   engine: TasksEngine,
-  task: Task,
+  task: AssignedTask,
   cards: [InsteadMessage, ...InsteadMessage[]],
   words: Forwarded,
 ): string {
@@ -118,9 +126,10 @@ function replaceCards(
     return `Fehler: Die ${newestKind} von ${titleOf(task)} kam erst nach dieser ${what} — die ${what} kann sie nicht beantworten. Frag den Nutzer${where}, falls es um den Auftrag geht.`;
   }
 
+  const filesNote = copyFiles(engine, task, words);
   store.transaction(() => {
     recordForwarding(engine, task.id, words);
-    tasks.replaceOpenCards(task.id, text, { user, source, messageId, runId }, created);
+    tasks.replaceOpenCards(task.id, text, { user, source, messageId, runId, filesNote }, created);
   });
   const rest =
     cards[0].created < created ? '' : ` Eine neuere ${newestKind} des Auftrags wartet noch auf den Nutzer.`;
@@ -148,7 +157,8 @@ function addWords(engine: TasksEngine, task: AssignedTask, words: Forwarded): st
   if (forwardedTo) return alreadyForwarded(words);
   if (words.user !== engine.store.taskOwner(task.id)) return notRequester(words, 'ergänzen');
 
-  engine.store.transaction(() => storeSupplement(engine, task, words));
+  const filesNote = copyFiles(engine, task, words);
+  engine.store.transaction(() => storeSupplement(engine, task, words, filesNote));
   const now = task.step ? ` (gerade: ${inertLine(task.step)})` : '';
   const when = state === 'live' ? ' und arbeitet damit weiter' : `, sobald er weiterläuft${now}`;
   return `Weitergegeben: ${title} bekommt die Worte des Nutzers als Ergänzung${when} — kein neuer Auftrag. ${ANSWER_BRIEFLY}`;
@@ -169,12 +179,26 @@ function isOver({ tasks }: Pick<Engine, 'tasks'>, task: Task): boolean {
   return !isUnfinished(task) || tasks.state.active.get(task.id)?.context.result === true;
 }
 
-function storeSupplement(engine: TasksEngine, { id: taskId, chatId }: AssignedTask, words: Forwarded): void {
+/** Gives the task the files of the message, which its agent could not find otherwise. */
+function copyFiles(
+  { attachments, tasks }: TasksEngine,
+  task: AssignedTask,
+  { files = [] }: Forwarded,
+): string {
+  return attachments.copyForAgent(tasks.folder(task.agentId, task.id), files);
+}
+
+function storeSupplement(
+  engine: TasksEngine,
+  { id: taskId, chatId }: AssignedTask,
+  words: Forwarded,
+  filesNote: string,
+): void {
   const { store, tasks } = engine;
   const { text, user, source, typed, messageId, runId } = words;
   const supplement: Supplement = {
     id: randomUUID(),
-    text,
+    text: sections(text, filesNote),
     source,
     typed,
     via: store.agent(words.agentId)?.name ?? '',

@@ -1,6 +1,9 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { putMessage } from '#db/store/testing.ts';
+import { upload } from '#services/files/attachments/testing.ts';
 import { agentWithTasks } from '../check/testing.ts';
 import { taskScene } from '../run/testing.ts';
 import { WAIT_STEPS } from '../status.ts';
@@ -48,6 +51,27 @@ test('words from the chat are passed to a working task once, with a step that re
   expect(takeNews(engine, task.run, signal)).toBeNull();
   expect(queued).toEqual([]);
   expect(tasks.foreignOrigin(task.id)).toBe(false);
+});
+
+test('a file that is sent instead of an answer, or as a supplement, gets into the task', async () => {
+  const { engine, store, tasks, task, write, pass, ask, queued } = talking();
+  const send = async (name: string, text: string) => {
+    const messageId = write({ text });
+    const { id } = await upload(engine, store.message(messageId)?.chatId ?? '', name, 'Kaltmiete 950 €');
+    store.bindAttachment(id, messageId);
+    return messageId;
+  };
+  pass(await send('Liste.csv', 'Nimm die'));
+  const note = takeNews(engine, task.run, signal);
+  expect(note).toMatch(/„Nimm die\n\[Anhang: Liste\.csv\]\n[\s\S]*- attachments\/Liste\.csv/);
+
+  tasks.state.active.delete(task.id);
+  const card = ask('2026-01-01T00:00:00.000Z');
+  expect(pass(await send('Vertrag.csv', ''))).toMatch(/^Weitergegeben/);
+  expect(queued).toEqual([expect.stringContaining('- attachments/Vertrag.csv')]);
+  expect(store.message(card)?.card).toMatchObject({ instead: '[Anhang: Vertrag.csv]' });
+  const copy = join(tasks.folder(task.run.agentId, task.id), 'attachments/Vertrag.csv');
+  expect(readFileSync(copy, 'utf8')).toBe('Kaltmiete 950 €');
 });
 
 test('spoken words for a task that waits for the Mac are stored, copied into its chat, and limit its level', () => {

@@ -371,14 +371,16 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     expect(new Set(models).size).toBe(2);
     expect(costRows(sandbox).map(({ model }) => model)).toEqual(models);
 
+    const exhausted = async () => fields((await daemon.api('GET', '/api/harness/order')).body).exhausted;
+    play(sandbox, { refuse: 'throttle' }, { refuse: 'throttle' });
+    expect(await ask(chat, 'Drei')).toMatchObject({ status: 'error' });
+    expect(await exhausted()).toEqual({});
     play(sandbox, { refuse: 'quota' });
-    expect(await ask(chat, 'Drei')).toMatchObject({
+    expect(await ask(chat, 'Vier')).toMatchObject({
       status: 'error',
       text: expect.stringMatching(/^Fehler: /),
     });
-    expect((await daemon.api('GET', '/api/harness/order')).body).toMatchObject({
-      exhausted: { claude: expect.any(String) },
-    });
+    expect(await exhausted()).toEqual({ claude: expect.any(String) });
   });
 
   test('expires a waiting card when the turn is stopped, and does not run the tool', async () => {

@@ -49,9 +49,15 @@ const REFUSALS = {
     status: 429,
     type: 'rate_limit_error',
     message: 'Rate limited',
-    headers: { 'anthropic-ratelimit-unified-status': 'rejected' },
+    headers: {
+      'anthropic-ratelimit-unified-status': 'rejected',
+      'anthropic-ratelimit-unified-representative-claim': 'five_hour',
+      'anthropic-ratelimit-unified-reset': '1999999999',
+    },
   },
   overload: { status: 529, type: 'overloaded_error', message: 'Overloaded', headers: {} },
+  /** Too many requests at the moment, with quota left. */
+  throttle: { status: 429, type: 'rate_limit_error', message: 'Rate limited', headers: {} },
   request: { status: 400, type: 'invalid_request_error', message: 'Invalid request', headers: {} },
   image: {
     status: 400,

@@ -85,6 +85,7 @@ describe('an exhausted quota', () => {
 
   it.each([
     { type: 'rate_limit_event', rate_limit_info: { ...info(1_900_000_000), status: 'allowed_warning' } },
+    { type: 'rate_limit_event', rate_limit_info: { status: 'rejected', isUsingOverage: false } },
     { type: 'assistant', error: 'rate_limit' },
     { type: 'assistant', error: 'overloaded' },
   ])('is not read from %j', (line) => {
@@ -189,6 +190,10 @@ it('joins the texts of several model calls and adds up their costs', () => {
 it.each([
   ['API Error: 529 Overloaded. This is a server-side issue, usually temporary.', { isUnreachable: true }],
   ['API Error: Connection dropped (ECONNRESET)', { isUnreachable: true }],
+  [
+    'API Error: Server is temporarily limiting requests (not your usage limit) · Rate limited',
+    { isUnreachable: true },
+  ],
   ["API Error: Can't reach the API server — check your internet or DNS (EAI_AGAIN)", { isUnreachable: true }],
   ['API Error: 400 Invalid request', { isRefused: true }],
   ['Prompt is too long', { isRefused: true, fault: 'length' }],

@@ -50,8 +50,9 @@ export function parseCliLine(json: Fields, sawDelta: boolean): CliItem[] {
       return systemItem(json);
     case 'rate_limit_event': {
       const info = fields(json.rate_limit_info);
-      // Other states are warnings and no exhausted quota.
-      return info.status === 'rejected' ? [limit(info, 'rejected')] : [];
+      // Other states are warnings. Without a limit's name and end, the vendor only takes no requests for a moment.
+      const isExhausted = info.status === 'rejected' && Boolean(info.rateLimitType || info.resetsAt);
+      return isExhausted ? [limit(info, 'rejected')] : [];
     }
     case 'stream_event':
       return streamed(fields(json.event));
@@ -394,7 +395,8 @@ const REFUSALS: [RegExp, RunFault][] = [
 ];
 
 /** The CLI names the status of the answer, or in brackets the code of a connection's error. */
-const UNREACHABLE = /^API Error: (5\d\d\b|.*\((E[A-Z_]+|UND_ERR_\w+)\)|Connection |Request timed out)/;
+const UNREACHABLE =
+  /^API Error: (5\d\d\b|.*\((E[A-Z_]+|UND_ERR_\w+)\)|Connection |Request timed out|Server is temporarily limiting)/;
 
 function refusalOf(error: string): Pick<RunError, 'fault' | 'isRefused' | 'isUnreachable'> {
   const fault = REFUSALS.find(([sentence]) => sentence.test(error))?.[1];

@@ -81,6 +81,7 @@ it.each([
   'stream disconnected before completion: Transport error: network error: error decoding response body',
   'stream disconnected before completion: stream closed before response.completed',
   'unexpected status 529 <unknown status code>: Overloaded, url: http://127.0.0.1:42397/v1/responses',
+  'exceeded retry limit, last status: 429 Too Many Requests',
 ])('knows that the model could not be reached: %s', (message) => {
   expect(codexFailure(message)).toEqual({ message, isUnreachable: true });
 });

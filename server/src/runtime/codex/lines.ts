@@ -130,7 +130,7 @@ const THREAD_FAULTS: [RegExp, RunFault][] = [
 const REFUSED = /^\{.*"type":"invalid_request_error"/m;
 
 const UNREACHABLE =
-  /^(stream disconnected before completion|unexpected status 5\d\d|exceeded retry limit, last status: 5\d\d|error sending request)/im;
+  /^(stream disconnected before completion|unexpected status 5\d\d|exceeded retry limit, last status: (5\d\d|429)|error sending request)/im;
 
 /** The fields of the error for a failed turn. With a `fault`, the thread has to be given up. */
 export function codexFailure(

@@ -169,14 +169,20 @@ test('the unsent text of a deleted chat moves to its replacement, also when it c
   expect(texts('k')).toEqual(['Erstens\nZweitens']);
 });
 
-test('the text returns to the field when its memo is refused, and the memo can be uploaded again', async () => {
+test('the text returns to the field when its memo is refused, and people elsewhere read it', async () => {
   const { add, retry, listRef } = queues.attachmentQueue('c');
   const upload = 'POST /api/chats/:id/attachments';
   daemon.on(upload, () => {
     throw new Refusal(507, 'Der Speicher ist voll.');
   });
+  const { toast } = await import('../../ui/layers/toast.tsx');
+  const told = vi.spyOn(toast, 'error');
   void add(file, { key: 'memo', name: '', voice: true });
   expect(await outbox.postMessage({ chatId: 'c' }, 'Dazu', 'memo')).toBeUndefined();
+  // No view shows the chat.
+  await expect
+    .poll(() => told.mock.calls.map(([text]) => text))
+    .toEqual(['Eine Nachricht wurde nicht gesendet']);
   expect(drafts.draftOf('c')).toBe('Dazu');
   expect(texts('c')).toBeUndefined();
   expect(listRef.current[0]).toMatchObject({ status: 'error', error: 'Der Speicher ist voll.' });

@@ -171,8 +171,12 @@ async function deliver(key: string): Promise<void> {
       const delivery = new AbortController();
       deliveries.set(key, delivery);
       const message = await withMemo(key, entry);
-      // The memo's chip already shows why its upload was refused.
-      if (!message) return returnToComposer(key, null);
+      if (!message) {
+        // In the chat, the memo's chip shows why its upload was refused.
+        returnToComposer(key, null);
+        tellElsewhere(key, 'Das Sprachmemo kam nicht an.');
+        return;
+      }
       const { id } = message;
       const written = Date.parse(message.created);
       const stored = await deliverMessage(message, {
@@ -199,17 +203,18 @@ async function deliver(key: string): Promise<void> {
     const missing = isRefused ? await missingFiles(firstOf(key)) : [];
     returnToComposer(key, errorText(error));
     if (missing.length > 0) markMissing(key, missing);
-    if (!shown.has(key)) tellElsewhere(key);
+    tellElsewhere(key, outboxes.get(key).error);
   } finally {
     deliveries.delete(key);
   }
 }
 
 /** Says that a message has returned to its field, to a person who may have left the chat hours ago. */
-function tellElsewhere(key: string): void {
+function tellElsewhere(key: string, reason: string | null): void {
+  if (shown.has(key)) return;
   const [chatId = ''] = key.split('#');
   toast.error('Eine Nachricht wurde nicht gesendet', {
-    description: outboxes.get(key).error,
+    description: reason,
     duration: Number.POSITIVE_INFINITY,
     action: { label: 'Zum Chat', onClick: () => openChat(chatId) },
   });

@@ -11,7 +11,7 @@ import { dirname, join } from 'node:path';
 import type { LiveSchema } from '@norv/shared/records/live';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, it, vi } from 'vitest';
-import { testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { setMembers } from '#services/live/members.ts';
 import { sharedFolder } from './files.ts';
@@ -83,6 +83,21 @@ it("finds the agent's own page by its title, ignoring case, and writes only what
   await expect(save({ kind: 'markdown' })).rejects.toMatchObject({
     message:
       '„PLAN“ ist eine HTML-Seite — die Art kann nicht wechseln. Nimm einen anderen Titel für ein neues Artefakt.',
+  });
+});
+
+it('does not replace the page of another project that has the same title', async () => {
+  const { store, save, ada } = scene();
+  const [first, second] = ['prj_a', 'prj_b'].map((id) => {
+    const chatId = store.newChat(ada.agent.id, testProject(store, id), OWNER_ID).id;
+    return { chatId, taskId: null };
+  });
+  const { artifact } = await save({}, first);
+  for (const place of [second, undefined]) {
+    expect(await save({ content: html('2') }, place)).toMatchObject({ created: true });
+  }
+  expect(await save({ content: html('3') }, first)).toMatchObject({
+    artifact: { id: artifact.id, version: 2 },
   });
 });
 

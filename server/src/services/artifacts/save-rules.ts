@@ -119,7 +119,7 @@ export function checkSave(
 function findPrevious(
   { store, live }: ArtifactsEngine,
   agentId: string,
-  { chatId }: ArtifactLocation,
+  { chatId, taskId }: ArtifactLocation,
   artifactId: string | undefined,
   title: string,
 ): Artifact | null {
@@ -134,9 +134,11 @@ function findPrevious(
   }
   if (title === '') return null;
   const wanted = title.toLowerCase();
+  // Two projects may each have their own page with the title "Übersicht".
+  const project = (taskId && store.task(taskId)?.projectId) || store.chat(chatId)?.projectId || null;
   const sameTitle = store
     .artifacts({ agentId })
-    .filter((artifact) => artifact.title.toLowerCase() === wanted);
+    .filter((artifact) => artifact.title.toLowerCase() === wanted && artifact.projectId === project);
   return sameTitle.find((artifact) => store.sameContext(artifact.chatId, chatId)) ?? null;
 }
 

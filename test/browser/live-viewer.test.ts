@@ -201,8 +201,6 @@ test('what a person types while the agent renames its dataset is saved, and with
   await content(view).getByText('Brot, Kuchen').waitFor();
   expect((await ok<LiveDataset>(daemon, 'GET', `${path}/data/gaben`)).value).toEqual(['Brot', 'Kuchen']);
 
-  await view.getByRole('button', { name: 'Neue Fassung v3 — anzeigen' }).click();
-  await content(view).getByRole('heading', { name: 'gaben' }).waitFor();
   await field.fill('Salat');
   await save('anderes', { writable: 'user' });
   await view.getByRole('button', { name: 'Neue Fassung v4 — anzeigen' }).waitFor();

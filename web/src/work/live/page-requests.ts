@@ -65,7 +65,7 @@ async function setDataset(scope: RequestScope, { name: used, value = null, rev }
   const name = renamed.get(used) ?? used;
   if (old) throw new Error(`Eingaben nur in der aktuellen Version (v${latest}).`);
   const dataset = named(artifact.schema?.datasets, name);
-  if (!dataset && named(framedSchema?.datasets, name)) {
+  if (!dataset && named(framedSchema?.datasets, used)) {
     throw new Error(
       `Nichts gespeichert: Die neue Fassung hat „${name}“ nicht mehr. Kopier dir, was du getippt hast.`,
     );

@@ -50,7 +50,7 @@ export function LiveStrip({ host, artifactId, team, dialogKey }: LiveStripProps)
             </Button>
           }
         >
-          Hier steht noch Getipptes. Speichere es zuerst, die neue Fassung beginnt leer.
+          Speichere zuerst, was du getippt hast. Die neue Fassung beginnt mit leeren Feldern.
         </Entry>
       )}
       {unshared.names.length > 0 && <UnsharedEntry {...unshared} />}

@@ -2,6 +2,7 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { testProject, testRound } from '#db/store/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
+import { configureHook } from '#services/live/share/hook.ts';
 import { archiveAgent } from '../agents/archive-agent.ts';
 import { inviteUser } from '../agents/people.ts';
 import { createCommitment } from '../wake/commitments.ts';
@@ -82,9 +83,16 @@ it('routines rest while their project is archived, which their people read', asy
   const { engine, store, anna, ben, paula, promise, told } = scene();
   const project = testProject(store, 'prj_b', { location: 'external' });
   for (const person of [anna, ben]) promise(store.newChat(paula.id, project, person).id, 'Umbau');
+  const [chat] = store.chatsInProject([project], anna);
+  const page = { agentId: paula.id, chatId: chat?.id ?? '', title: 'Zelte', path: '/1', bytes: 1 };
+  const { id } = store.createArtifact({ ...page, id: 'art_1', kind: 'html' });
+  const rule = (dataset: string) => ({ when: { dataset, changed: true as const }, instruction: 'Los' });
+  const triggers = { buchen: rule('orders'), ordnen: rule('notes') };
+  engine.live.enable(id, { datasets: { orders: {}, notes: {} }, triggers });
+  configureHook(engine.share, id, { dataset: 'orders', mode: 'append' }, anna);
   await archiveProject(engine, project, ben);
   expect(told(anna)).toEqual([
-    `Das Projekt „${store.project(project)?.name}“ wurde archiviert. Solange ruht: Routine „Liste Umbau“ (täglich 08:00).`,
+    `Das Projekt „${store.project(project)?.name}“ wurde archiviert. Solange ruht: Routine „Liste Umbau“ (täglich 08:00), Trigger „Zelte: buchen“.`,
   ]);
   expect(told(ben)).toEqual([]);
 });

@@ -19,6 +19,7 @@ import { sentences } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
 import { outsideAccess } from '#services/live/pass-on.ts';
 import { ownEntry } from '#services/live/schema.ts';
+import { readHook } from '#services/live/share/hook-record.ts';
 import { labelOf, rulesOf } from '#services/live/triggers/rules.ts';
 import { openMissionsIn, workingTasks } from '#services/missions/rows.ts';
 import { readableSchedule } from '#services/routines/schedules.ts';
@@ -127,7 +128,7 @@ export function partingFromProjects(
 
 /**
  * Returns the rules of a page that fire by themselves, without paused ones. With `withDataRules`, the list also has the
- * rules that watch what people and the webhook enter.
+ * rules that watch what only people enter.
  */
 export function activeRules(
   { live }: Pick<Engine, 'live'>,
@@ -137,10 +138,14 @@ export function activeRules(
   const page = live.findLive(artifactId);
   if (!page) return [];
   const isPaused = new Map(live.triggerStates(page).map(({ name, paused }) => [name, paused]));
+  const filledByWebhook = readHook(live.engine.store, artifactId)?.dataset;
   return rulesOf(live, page).flatMap((rule) => {
     const { when } = rule.spec;
     const isByPeople =
-      !withDataRules && 'dataset' in when && !ownEntry(page.schema.datasets, when.dataset)?.source;
+      !withDataRules &&
+      'dataset' in when &&
+      when.dataset !== filledByWebhook &&
+      !ownEntry(page.schema.datasets, when.dataset)?.source;
     return isByPeople || isPaused.get(rule.name) ? [] : pageRule(page, rule.name, labelOf(rule));
   });
 }
@@ -274,6 +279,7 @@ export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, 
     // People do not wait for a paused routine, so its end is no news.
     if (routine.status === 'active') add(routine.chatId, `Routine ${routineText(routine)}`);
   }
+  for (const { chatId, label } of ending.pageRules) add(chatId, `Trigger „${label}“`);
   for (const page of ending.pages) add(page.chatId, `neue Daten der Live-Seite „${page.title}“`);
   const pages = new Map<string, WaitingTurn[]>();
   for (const entry of ending.waiting) {

@@ -40,6 +40,11 @@ it.each<[string, string | null]>([
   });
 });
 
+it('tells a refused request from an unreachable model', () => {
+  expect(grokFailure('API error: 400 Bad Request')).toMatchObject({ isRefused: true });
+  expect(grokFailure('API error: 503 Service Unavailable')).toMatchObject({ isUnreachable: true });
+});
+
 it.each(['HTTP 401', 'Unauthorised', 'You are not signed in', 'Please sign in', 'Invalid API key'])(
   'says where to sign in after: %s',
   (text) => {

@@ -90,10 +90,15 @@ export function loginHint(text: string, isOnNode?: boolean): string {
   return `Grok ist nicht angemeldet: ${text} — ${signInAdvice(isOnNode)}`;
 }
 
+/** The statuses and the network error with which a model call fails that can succeed later. */
+const UNREACHABLE =
+  /\b(429 Too Many Requests|500 Internal Server Error|502 Bad Gateway|503 Service Unavailable|504 Gateway Timeout|error sending request)\b/;
+
 /** The end event of a run that failed with this text. */
 export function grokFailure(message: string, isOnNode?: boolean): RunError {
   const limit = grokLimitFromText(message);
   if (limit) return { type: 'error', message, limit };
+  if (UNREACHABLE.test(message)) return { type: 'error', message, isUnreachable: true };
   const isRefused = /\b400 Bad Request\b/.test(message);
   return { type: 'error', message: loginHint(message, isOnNode), ...(isRefused && { isRefused }) };
 }

@@ -10,6 +10,7 @@ const KINDS: Readonly<Record<LossKind, readonly [one: string, many: string]>> = 
   routine: ['Routine', 'Routinen'],
   approved: ['freigegebene Aktion', 'freigegebene Aktionen'],
   order: ['wartender Anstoß', 'wartende Anstöße'],
+  answer: ['ausstehende Antwort', 'ausstehende Antworten'],
   page: ['Live-Seite', 'Live-Seiten'],
   'used-page': [
     'Live-Seite, an der ein Webhook oder Link hängt',

@@ -67,7 +67,7 @@ export async function archiveAgent(
     // The CEO must not read in its conversations what an incognito agent has worked on.
     const losses = agent.incognito
       ? {
-          lost: countedOnly(lost, 'Zusage oder Routine', 'Zusagen und Routinen'),
+          lost: countedOnly(lost, 'Zusage, Routine oder Antwort', 'Zusagen, Routinen und Antworten'),
           tasks: countedOnly(tasks, 'Auftrag', 'Aufträge'),
         }
       : { lost, tasks };

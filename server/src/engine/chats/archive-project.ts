@@ -11,7 +11,16 @@ import { lossesByPerson, partingFromProjects, tellOfLosses } from './losses.ts';
 export async function archiveProject(
   engine: Pick<
     Engine,
-    'store' | 'emit' | 'emitMessage' | 'live' | 'projects' | 'push' | 'mirror' | 'tasks' | 'waiting'
+    | 'store'
+    | 'emit'
+    | 'emitMessage'
+    | 'live'
+    | 'projects'
+    | 'push'
+    | 'mirror'
+    | 'starting'
+    | 'tasks'
+    | 'waiting'
   >,
   projectId: string,
   by = OWNER_ID,

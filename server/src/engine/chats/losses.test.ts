@@ -102,5 +102,25 @@ it('nobody reads in a conversation with the CEO what an incognito agent has prom
   promise(store.chatForAgent(paula.id, anna)!.id, 'Scheidung');
   store.setAgentIncognito(paula.id, true);
   await archiveAgent(engine, paula.id, OWNER_ID);
-  expect(told(anna)).toEqual(['Paula wurde gelöscht. Das kommt nicht mehr: 2 Zusagen und Routinen.']);
+  expect(told(anna)).toEqual([
+    'Paula wurde gelöscht. Das kommt nicht mehr: 2 Zusagen, Routinen und Antworten.',
+  ]);
+});
+
+it('who waits for an answer of a deleted agent reads that it does not come', async () => {
+  const { engine, store, anna, paula, told } = scene();
+  const chatId = store.chatForAgent(paula.id, anna)!.id;
+  const ask = (text: string) => store.addMessage({ chatId, author: 'human', userId: anna, text });
+  const { id: messageId } = ask('Schick die Rechnung');
+  engine.starting.set(chatId, { agentId: paula.id, messageId, begun: 0, stop: new AbortController() });
+  // The engine was created at the real time, so a message of the test's time would be too old.
+  const created = new Date().toISOString();
+  const next = { cause: 'message', ref: ask('Und bestell Stühle').id, agentId: paula.id, chatId } as const;
+  engine.waiting.add({ ...next, created }, { isNeeded: false });
+  const { ends } = lossesFor(engine, { ends: endingWithAgent(engine, paula.id), pauses: NOTHING }, OWNER_ID);
+  expect(ends).toEqual([{ kind: 'answer', count: 2, names: [] }]);
+  await archiveAgent(engine, paula.id, OWNER_ID);
+  expect(told(anna)).toEqual([
+    'Paula wurde gelöscht. Das kommt nicht mehr: Antwort auf „Schick die Rechnung“, Antwort auf „Und bestell Stühle“.',
+  ]);
 });

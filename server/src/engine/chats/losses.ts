@@ -23,11 +23,12 @@ import { readHook } from '#services/live/share/hook-record.ts';
 import { labelOf, rulesOf } from '#services/live/triggers/rules.ts';
 import { openMissionsIn, workingTasks } from '#services/missions/rows.ts';
 import { readableSchedule } from '#services/routines/schedules.ts';
+import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import { titlesOf } from '../waiting/causes/cards.ts';
 import { endCommitment } from '../wake/commitments.ts';
 
-type LossEngine = Pick<Engine, 'store' | 'waiting'>;
+type LossEngine = Pick<Engine, 'starting' | 'store' | 'waiting'>;
 
 /** A rule of a live page that fires by itself. */
 export interface PageRule {
@@ -36,6 +37,13 @@ export interface PageRule {
   chatId: string;
   name: string;
   label: string;
+}
+
+/** A person's message that an agent answers now or next. */
+interface Unanswered {
+  chatId: string;
+  agentId: string | null;
+  text: string;
 }
 
 export interface Ending {
@@ -50,6 +58,7 @@ export interface Ending {
   /** Live pages that stay, and lose the read-only links of a person. */
   links: readonly Artifact[];
   waiting: readonly WaitingTurn[];
+  answers: readonly Unanswered[];
 }
 
 export const NOTHING: Ending = {
@@ -61,6 +70,7 @@ export const NOTHING: Ending = {
   pageRules: [],
   links: [],
   waiting: [],
+  answers: [],
 };
 
 /** The things that end for good, and those that pause until a person switches them on again. */
@@ -108,7 +118,7 @@ export function endingWithChats(engine: LossEngine, chatIds: readonly string[]):
  * themselves.
  */
 export function partingFromProjects(
-  engine: Pick<Engine, 'store' | 'waiting' | 'live'>,
+  engine: LossEngine & Pick<Engine, 'live'>,
   projectIds: readonly string[],
 ): Parting {
   const { store, waiting } = engine;
@@ -155,15 +165,28 @@ function pageRule({ id, chatId, title }: Artifact, name: string, label: string):
 }
 
 function workThat(
-  { store, waiting }: LossEngine,
+  engine: LossEngine,
   isOver: (one: { agentId: string | null; chatId: string | null }) => boolean,
-): Pick<Ending, 'tasks' | 'promises' | 'routines' | 'waiting'> {
+): Pick<Ending, 'tasks' | 'promises' | 'routines' | 'waiting' | 'answers'> {
+  const { store, waiting } = engine;
   return {
     tasks: store.unfinishedTaskHeads().filter(isOver),
     promises: store.commitments({ status: 'open' }).filter(isOver),
     routines: store.routines().filter((routine) => routine.status !== 'ended' && isOver(routine)),
     waiting: waiting.of({}).filter(isOver),
+    answers: unanswered(engine).filter(isOver),
   };
+}
+
+function unanswered({ starting, store, waiting }: LossEngine): Unanswered[] {
+  const running = [...starting].map(([chatId, turn]) => ({ ...turn, chatId }));
+  const queued = waiting.of({ cause: 'message' }).map((entry) => ({ ...entry, messageId: entry.ref }));
+  // A message stays in the queue until its agent has begun.
+  const byMessage = new Map([...running, ...queued].map((turn) => [turn.messageId ?? '', turn]));
+  return [...byMessage].flatMap(([messageId, { chatId, agentId }]) => {
+    const message = store.message(messageId);
+    return message ? { chatId, agentId, text: oneLineShort(message.text) } : [];
+  });
 }
 
 /**
@@ -198,6 +221,7 @@ export function joined(endings: readonly Ending[]): Ending {
     pageRules: endings.flatMap(({ pageRules }) => pageRules),
     links: endings.flatMap(({ links }) => links),
     waiting: endings.flatMap(({ waiting }) => waiting),
+    answers: endings.flatMap(({ answers }) => answers),
   };
 }
 
@@ -214,7 +238,7 @@ export function lossesFor(engine: LossEngine, { ends, pauses }: Parting, asker: 
 
 function listed(engine: LossEngine, ending: Ending, asker: string): Loss[] {
   const { store } = engine;
-  const { tasks, missions, promises, routines, pages, pageRules, links, waiting } = ending;
+  const { tasks, missions, promises, routines, pages, pageRules, links, waiting, answers } = ending;
   const loss = (kind: LossKind, things: readonly { chatId: string | null; name: string }[]): Loss[] => {
     const names = things.flatMap(({ chatId, name }) => (store.canSee(chatId, asker) ? name : []));
     return things.length > 0 ? [{ kind, count: things.length, names: names.slice(0, NAMES_MAX) }] : [];
@@ -249,6 +273,10 @@ function listed(engine: LossEngine, ending: Ending, asker: string): Loss[] {
         .filter(isOrder)
         .map(({ chatId, ref }) => titled({ chatId, title: store.artifact(ref)?.title ?? '' })),
     ),
+    ...loss(
+      'answer',
+      answers.map(({ chatId, text }) => titled({ chatId, title: text })),
+    ),
     ...loss('used-page', pages.filter(isUsed).map(titled)),
     ...loss('page', pages.filter((page) => !isUsed(page)).map(titled)),
     ...loss('page-link', links.map(titled)),
@@ -265,8 +293,8 @@ export function isOrder({ cause }: Pick<WaitingTurn, 'cause'>): boolean {
 }
 
 /**
- * Describes the reminders, routines, live pages and orders that end, by the person who waited for them. In a round, all
- * people did.
+ * Describes the reminders, routines, answers, live pages and orders that end, by the person who waited for them. In a
+ * round, all people did.
  */
 export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, string[]> {
   const lost = new Map<string, string[]>();
@@ -279,6 +307,7 @@ export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, 
     // People do not wait for a paused routine, so its end is no news.
     if (routine.status === 'active') add(routine.chatId, `Routine ${routineText(routine)}`);
   }
+  for (const { chatId, text } of ending.answers) add(chatId, `Antwort auf „${text}“`);
   for (const { chatId, label } of ending.pageRules) add(chatId, `Trigger „${label}“`);
   for (const page of ending.pages) add(page.chatId, `neue Daten der Live-Seite „${page.title}“`);
   const pages = new Map<string, WaitingTurn[]>();

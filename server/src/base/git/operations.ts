@@ -163,8 +163,10 @@ export function* excluded(paths: readonly string[]): Steps<string[]> {
     const input = paths.map((path) => `./${path}\0`).join('');
     return splitNul(yield { args: ['check-ignore', '--stdin', '-z'], input }).map((path) => path.slice(2));
   } catch (error) {
-    if (error instanceof GitFailed && error.status === 1) return [];
-    throw error;
+    if (!(error instanceof GitFailed) || error.status !== 1) throw error;
+    // Code 1 means that none is ignored. On a Mac, a git that cannot start ends with it, too, and then this also fails.
+    yield { args: ['rev-parse'] };
+    return [];
   }
 }
 

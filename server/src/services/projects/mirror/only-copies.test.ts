@@ -28,6 +28,16 @@ afterEach(() => {
 });
 const mirrored = (files?: Record<string, string>) => mirroredProject(folders, files);
 
+const { PATH } = process.env;
+
+/** Makes git end as on a Mac after an upgrade, where it only prints that developer tools are missing. */
+function breakGit() {
+  const bin = join(folders.top, 'bin');
+  writeFiles(bin, { git: '#!/bin/sh\nexit 1\n' });
+  chmodSync(join(bin, 'git'), 0o755);
+  vi.stubEnv('PATH', `${bin}:${PATH}`);
+}
+
 test('work that exists only on the laptop outlives what an agent does with git, and the chat names its place', async () => {
   const { app, sync, mirror, inMirror, onDevice, device } = mirrored({ 'a.js': 'v0', 'b.js': 'v0' });
   git(app, 'init', '-q');
@@ -106,12 +116,7 @@ test('without a working git on the laptop no file arrives, and what an earlier r
     '.env': 'SECRET',
   });
   git(app, 'init', '-q');
-  const bin = join(folders.top, 'bin');
-  const { PATH } = process.env;
-  // After an upgrade of macOS, git only prints that developer tools are missing.
-  writeFiles(bin, { git: '#!/bin/sh\nexit 1\n' });
-  chmodSync(join(bin, 'git'), 0o755);
-  device.beforeRequest = () => vi.stubEnv('PATH', `${bin}:${PATH}`);
+  device.beforeRequest = breakGit;
   expect((await mirror.sync(ID)).error).toContain('Git auf MacBook startet nicht');
   expect(existsSync(join(inMirror, 'a.txt'))).toBe(false);
 
@@ -269,11 +274,18 @@ test('a folder inside a larger repository keeps the files that this repository i
 });
 
 test('a folder with several repositories keeps the files that each of them ignores', async () => {
-  const { app, sync, inMirror, mirrorHas } = mirrored({ 'notiz.txt': 'v0', '.env': 'for no repository' });
+  const { app, sync, mirror, inMirror, mirrorHas } = mirrored({
+    'notiz.txt': 'v0',
+    '.env': 'for no repository',
+  });
   for (const name of ['shop', 'kunden/web']) {
     writeFiles(app, { [`${name}/a.js`]: 'v0', [`${name}/.gitignore`]: '.env\n', [`${name}/.env`]: 'SECRET' });
     git(join(app, name), 'init', '-q');
   }
+  breakGit();
+  expect((await mirror.sync(ID)).error).toContain('startet nicht');
+  expect(readdirSync(inMirror)).toEqual([]);
+  vi.stubEnv('PATH', PATH);
   await sync();
   expect(readdirSync(inMirror).sort()).toEqual(['.env', 'kunden', 'notiz.txt', 'shop']);
   expect(readdirSync(join(inMirror, 'kunden/web')).sort()).toEqual(['.gitignore', 'a.js']);

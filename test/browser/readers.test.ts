@@ -1,5 +1,7 @@
 /** Before people create, remember or invite, the page says who will read it. */
 
+import type { Chat } from '@norv/shared/records/chat';
+import type { Project } from '@norv/shared/records/project';
 import type { AppState } from '@norv/shared/records/state';
 import { expect, test } from 'vitest';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
@@ -49,6 +51,37 @@ test('an employee reads who sees a project and a sentence, and the owner what a 
   await people.getByRole('button', { name: 'Mensch einladen' }).click();
   await owners.getByRole('textbox', { name: 'Name' }).fill('Lena');
   await owners.getByText('Lena sieht alle Projekte und ihre Dateien.').waitFor();
+});
+
+test('in private chats people read what the whole team will see of a new team, agent or file', async () => {
+  const { agent } = await norvd.hire('Kurt');
+  const { phone } = await norvd.invite('Ulla');
+  const { url } = await startRecordingProxy(norvd.url, {
+    ...FROM_OUTSIDE,
+    authorization: `Bearer ${phone.token}`,
+  });
+  const ask = async <T>(path: string, body: object) => (await phone.api<T>('POST', path, body)).body;
+  const { chats } = (await phone.api<AppState>('GET', '/api/state')).body;
+  const direct = chats.find(({ agentId }) => agentId === agent.id)?.id;
+  const ceo = chats.find(({ type }) => type === 'norv')?.id;
+  const say = (chat: string | undefined, step: string) =>
+    ask(`/api/chats/${chat}/messages`, { text: `Hilf mir.\n---\n${step}\n#say Gern.` });
+
+  const team = { name: 'Lars', role: 'Berät Ulla beim Gründen', description: '', department: 'Ausstieg' };
+  await say(ceo, ownToolStep('propose_agents', { agents: [team], departments: [{ name: 'Ausstieg' }] }));
+  const page = await openPage(`${url}/#/chats/${ceo}`);
+  const departments = page.locator('section', { hasText: 'Neue Abteilungen' }).last();
+  await departments.getByText(/^Alle im Team können das lesen: .+\.$/).waitFor();
+  await page.getByText('Nur du kannst das lesen.').waitFor();
+
+  await say(direct, ownToolStep('propose_setting', { rationale: '', instructions: 'Ulla ist krank.' }));
+  await page.goto(`${url}/#/chats/${direct}`);
+  await page.getByText(/^Alle im Team können das lesen: .+\.$/).waitFor();
+
+  const project = await ask<Project>('/api/projects', { name: 'Büro' });
+  const { chat } = await ask<{ chat: Chat }>(`/api/projects/${project.id}/chat`, { agentId: agent.id });
+  await page.goto(`${url}/#/chats/${chat.id}`);
+  await page.getByText('Aufträge laufen im Projektordner, den alle im Team lesen · Briefing gilt').waitFor();
 });
 
 test('each field for an OpenAI key says that the texts of old chats go there, too', async () => {

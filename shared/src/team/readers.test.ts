@@ -11,6 +11,7 @@ const shared = new Set(['usr_mia']);
 
 test.each<[Readable, string]>([
   [{ type: 'project' }, 'Alle im Team können das lesen: Mia, jemand ohne Namen.'],
+  [{ type: 'department' }, 'Alle im Team können das lesen: Mia, jemand ohne Namen.'],
   [{ type: 'memory', person: null }, 'Alle im Team können das lesen: Mia, jemand ohne Namen.'],
   [{ type: 'memory', person: OWNER_ID }, 'Nur du kannst das lesen.'],
   [{ type: 'agent', privateTo: OWNER_ID }, 'Nur du kannst das lesen.'],

@@ -6,8 +6,10 @@
  * describes them in a sentence.
  */
 
+import type { Agent } from '../records/agent.ts';
 import type { Project } from '../records/project.ts';
 import { counted } from '../text.ts';
+import { agentOwner } from './agent-owner.ts';
 import { isOwner, OWNER_ID } from './people.ts';
 
 /** The people of a chat. In rounds there can be others besides the person to whom it belongs. */
@@ -19,6 +21,8 @@ export interface ChatPeople {
 export type Readable =
   /** A project: its name, goal, briefing, memory and files. Chats and tasks in it are `chat`. */
   | { type: 'project' }
+  /** The name of a department, also of one that has only private agents. */
+  | { type: 'department' }
   /** A chat and all that belongs to it: messages, files sent there, tasks, results, pages, and a round's memory. */
   | { type: 'chat'; chat: ChatPeople }
   /** A remembered sentence of a person, or one that nobody in particular owns (`null`): of the team or a shared agent. */
@@ -37,6 +41,7 @@ const LINK: Readers = { who: 'link' };
 export function readersOf(thing: Readable): Readers {
   switch (thing.type) {
     case 'project':
+    case 'department':
       return TEAM;
     case 'chat': {
       const { chat } = thing;
@@ -49,6 +54,11 @@ export function readersOf(thing: Readable): Readers {
     case 'link':
       return LINK;
   }
+}
+
+/** The texts of an agent, for `readersOf`. */
+export function agentTexts(agent: Pick<Agent, 'visibility' | 'ownerUserId'>): Readable {
+  return { type: 'agent', privateTo: agent.visibility === 'private' ? agentOwner(agent) : null };
 }
 
 /** Whether a person of the team can read the thing. */

@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Project } from '@norv/shared/records/project';
+import type { Department, Project } from '@norv/shared/records/project';
 import type { User } from '@norv/shared/records/state';
 import { type Readable, readersOf, readersText } from '@norv/shared/team/readers';
 import { expect, test } from 'vitest';
@@ -31,6 +31,8 @@ test('what people are told about readers is what the routes give out', async () 
   const people = { private: { owner: mia.id }, round: { owner: mia.id, others: new Set([owner.id]) } };
   const { id: project } = (await mia.api<Project>('POST', '/api/projects', { name: 'Bewerbung' })).body;
   await mia.api('PUT', `/api/projects/${project}/files/MEMORY.md`, { text: '- Will weg\n' });
+  const department = (await mia.api<Department>('POST', '/api/departments', { name: 'Ausstieg' })).body;
+  await mia.api('PATCH', `/api/agents/${steuer.id}`, { departmentId: department.id });
 
   const gets = (path: string) => async (person: Caller) => (await person.api('GET', path)).status === 200;
   const page = (chatId: string) => {
@@ -51,6 +53,11 @@ test('what people are told about readers is what the routes give out', async () 
 
   const things: Record<string, Thing> = {
     'a project': { readable: { type: 'project' }, reads: gets(`/api/projects/${project}`) },
+    'the department of a private agent': {
+      readable: { type: 'department' },
+      reads: async (person) =>
+        JSON.stringify((await person.api('GET', '/api/departments')).body).includes('Ausstieg'),
+    },
     'a chat': {
       readable: { type: 'chat', chat: people.private },
       reads: gets(`/api/chats/${chat}/messages`),

@@ -1,4 +1,5 @@
 import type { Agent, AgentFiles } from '@norv/shared/records/agent';
+import { agentTexts } from '@norv/shared/team/readers';
 import { theAgent } from '@norv/shared/text';
 import { type ReactNode, useState } from 'react';
 import { api } from '../../client/api/index.ts';
@@ -8,6 +9,7 @@ import { Textarea } from '../../ui/controls/field.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { useEdits } from '../../widgets/forms/use-edits.ts';
 import { LoadingSkeleton, SectionCard } from '../../widgets/page.tsx';
+import { ReadersLine } from '../../widgets/records/readers.tsx';
 import { useSettingLock } from '../use-setting-lock.ts';
 
 export interface InstructionsTabProps {
@@ -31,7 +33,9 @@ export function InstructionsTab({ agent, files, reload }: InstructionsTabProps) 
         lock={lock}
         description={`In der 2. Person an ${theAgent(name, 'accusative')}: Aufgabe, Ton, worauf achten, was nie passieren darf.`}
         action={<FileName>AGENT.md</FileName>}
+        bodyClassName="grid gap-3"
       >
+        {lock === null && <ReadersLine of={agentTexts(agent)} />}
         <TextForm
           label="Stellenbeschreibung"
           saved={description}

@@ -1,6 +1,7 @@
 import type { Agent, AgentFiles } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import { agentOwner } from '@norv/shared/team/agent-owner';
+import { agentTexts } from '@norv/shared/team/readers';
 import { ofAgent, theAgent } from '@norv/shared/text';
 import { useMemo } from 'react';
 import { MessageCard } from '../../cards/message-card.tsx';
@@ -45,7 +46,7 @@ export function MemoryTab({ agent, files, reload, suggestions }: MemoryTabProps)
         file={own}
         text={files?.memory ?? null}
         isReadOnly={!mayEditAgent}
-        readable={{ type: 'agent', privateTo: agent.visibility === 'private' ? agentOwner(agent) : null }}
+        readable={agentTexts(agent)}
         reload={reload}
       />
       <LongTermMemoryList agentId={id} title="Aus Gesprächen gemerkt" />

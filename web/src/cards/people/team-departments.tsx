@@ -12,6 +12,7 @@ import {
   NO_DEPARTMENT_VALUE,
   useDepartments,
 } from '../../widgets/departments/departments.tsx';
+import { ReadersLine } from '../../widgets/records/readers.tsx';
 import { newDepartment } from './proposal-rules.ts';
 
 export interface TeamDepartmentsProps {
@@ -55,6 +56,7 @@ export function TeamDepartments({ departments, onChange, onRemove, isUsed }: Tea
           ))}
         </div>
       )}
+      {departments.length > 0 && <ReadersLine of={{ type: 'department' }} />}
     </section>
   );
 }

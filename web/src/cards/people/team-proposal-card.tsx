@@ -3,16 +3,18 @@ import { counted } from '@norv/shared/text';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';
+import { useIsOwner, useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { CheckIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
+import { ReadersLine } from '../../widgets/records/readers.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 import { DismissButton, ProposalOutcome } from './parts.tsx';
-import { type TeamRow, teamRequest, withoutDepartment } from './proposal-rules.ts';
+import { proposedVisibility, type TeamRow, teamRequest, withoutDepartment } from './proposal-rules.ts';
 import { ProposedDepartmentChip, TeamDepartments } from './team-departments.tsx';
 import { TeamMember } from './team-member.tsx';
 
@@ -26,6 +28,8 @@ export function TeamProposalCard(props: MessageCardProps<'team-proposal'>) {
 
 function TeamProposal({ message, card }: MessageCardProps<'team-proposal'>) {
   const agents = useAppStore(({ app }) => app?.agents);
+  const isOwner = useIsOwner();
+  const me = useMyUserId();
   const { busy, error, decide } = useDecision();
   const [rows, setRows] = useState(() =>
     card.proposals.map((proposal): TeamRow => ({ proposal, selected: true })),
@@ -38,6 +42,7 @@ function TeamProposal({ message, card }: MessageCardProps<'team-proposal'>) {
   const isUnfolded = (index: number) => unfolded?.index === index && unfolded.open === open;
   const selected = rows.filter((row) => row.selected);
   const starting = selected.filter(({ proposal }) => proposal.firstMessage.trim()).length;
+  const areAllPrivate = selected.every(({ proposal }) => proposedVisibility(proposal, isOwner) === 'private');
   const hasDepartment = departments.some(({ name }) => name.trim());
   const change = (index: number, part: Partial<TeamRow>) =>
     setRows((before) => before.map((row, at) => (at === index ? { ...row, ...part } : row)));
@@ -129,6 +134,9 @@ function TeamProposal({ message, card }: MessageCardProps<'team-proposal'>) {
           {starting > 0 &&
             ` · ${starting === 1 ? '1 startet' : `${starting} starten`} sofort mit einem Auftrag`}
         </p>
+      )}
+      {open && selected.length > 0 && (
+        <ReadersLine of={{ type: 'agent', privateTo: areAllPrivate ? me : null }} />
       )}
       <CardError text={error} />
     </CardFrame>

@@ -1,11 +1,11 @@
 import type { SettingDecision } from '@norv/shared/api/cards';
-import type { Agent } from '@norv/shared/records/agent';
+import type { Agent, SettingChange, SettingField } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { EXTERNAL_PROPOSAL_NOTE } from '@norv/shared/records/settings';
 import { agentOwner } from '@norv/shared/team/agent-owner';
 import { proposalLock } from '@norv/shared/team/agent-rights';
 import { DEFAULT_MEMORY_SECTION } from '@norv/shared/team/memory-sections';
-import type { Readable } from '@norv/shared/team/readers';
+import { agentTexts, type Readable } from '@norv/shared/team/readers';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { chatPeople } from '../../client/rules/rounds.ts';
@@ -16,8 +16,10 @@ import { Textarea } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
 import { CheckIcon } from '../../ui/icons.ts';
 import { DiffLine } from '../../widgets/diff.tsx';
+import { ReadersLine } from '../../widgets/records/readers.tsx';
 import { ToneBadge } from '../../widgets/records/status.tsx';
 import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
+import { AGENT_FILE_FIELDS } from '../../widgets/records/tools.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { useOthersTurn } from '../others-turn.ts';
 import { CardError, CardTitle, Remark } from '../parts.tsx';
@@ -71,6 +73,7 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
   const heading = settingHeading(card, place);
   const badge = settingBadge(card);
 
+  const newTexts = open && kind === 'change' ? readableChange(card, agent) : null;
   const lock = open && kind === 'change' && agent ? proposalLock(agent, card.changes ?? [], userId) : null;
 
   async function apply(): Promise<void> {
@@ -154,6 +157,7 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
             done={!open}
           />
         ))}
+      {newTexts && <ReadersLine of={newTexts} />}
       {kind === 'move' && card.move && <MovedFilesList files={card.move.files} />}
       {kind === 'merge' && card.merge && <MergeSummary merge={card.merge} />}
       {card.rationale && <Remark label="Warum:">{card.rationale}</Remark>}
@@ -190,9 +194,20 @@ function readableIn(
     case 'norv':
       return isOwner ? { type: 'memory', person: null } : null;
     case 'agent':
-      return { type: 'agent', privateTo: agent?.visibility === 'private' ? agentOwner(agent) : null };
+      return agent ? agentTexts(agent) : null;
   }
 }
+
+/** The texts that a card would change, for `ReadersLine`. Null if it changes only choices, such as the model. */
+function readableChange({ scope, changes }: SettingCardRecord, agent: Agent | undefined): Readable | null {
+  const isText = ({ field }: SettingChange) =>
+    AGENT_FILE_FIELDS.includes(field) || SHORT_TEXTS.includes(field);
+  if (!changes?.some(isText)) return null;
+  if (scope === 'project') return { type: 'project' };
+  return agent ? agentTexts(agent) : null;
+}
+
+const SHORT_TEXTS: readonly SettingField[] = ['name', 'role', 'goal'];
 
 interface FactProps {
   card: SettingCardRecord;

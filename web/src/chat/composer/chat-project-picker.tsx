@@ -4,7 +4,7 @@ import { theAgent } from '@norv/shared/text';
 import { memo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
-import { selectDirectChat, selectProject } from '../../client/selectors.ts';
+import { selectDirectChat, selectProject, useIsMultiUser } from '../../client/selectors.ts';
 import { emptyList, getAppState, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -22,6 +22,8 @@ export const ChatProjectPicker = memo(function ChatProjectPicker({
 }) {
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
   const project = useAppStore((state) => selectProject(state, chat.projectId));
+  // The chat itself stays private, which makes people expect the same of the files that the agent creates in it.
+  const isMultiUser = useIsMultiUser();
   if (projects.length === 0 && !chat.projectId) return null;
 
   function leaveProjects(): void {
@@ -55,6 +57,9 @@ export const ChatProjectPicker = memo(function ChatProjectPicker({
           Ohne Projekt
         </MenuItem>
         {projects.length > 0 && <MenuSeparator />}
+        {projects.length > 0 && isMultiUser && (
+          <MenuHeading>Dateien in Projekten lesen alle im Team</MenuHeading>
+        )}
         {projects.map(({ id, name, depth }) => (
           <MenuItem
             key={id}
@@ -69,7 +74,7 @@ export const ChatProjectPicker = memo(function ChatProjectPicker({
       </DropdownMenu>
       {project && (
         <span className="hidden truncate text-label text-text-3 sm:block">
-          Aufträge laufen im Projektordner · Briefing gilt
+          Aufträge laufen im Projektordner{isMultiUser && ', den alle im Team lesen'} · Briefing gilt
         </span>
       )}
     </div>

@@ -3,6 +3,7 @@ import { departmentOptions, departmentPath } from '@norv/shared/team/departments
 import { useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';
+import { useIsMultiUser } from '../../client/selectors.ts';
 import { Combobox, type ComboboxOption } from '../../ui/controls/combobox.tsx';
 import { toastError } from '../toast-error.ts';
 import { type DepartmentTarget, putIntoDepartment, useInheritedDepartment } from './department-target.ts';
@@ -29,6 +30,7 @@ export interface DepartmentPickerProps {
 /** Chooses or creates the department of an agent or project. Each choice is saved immediately. */
 export function DepartmentPicker({ target, value, ...control }: DepartmentPickerProps) {
   const departments = useDepartments();
+  const isMultiUser = useIsMultiUser();
   const inherited = useInheritedDepartment(target);
   const isProject = 'projectId' in target;
   const fallback = isProject ? inherited.label : 'Ohne Abteilung';
@@ -64,7 +66,10 @@ export function DepartmentPicker({ target, value, ...control }: DepartmentPicker
       noMatch="Keine Abteilung gefunden."
       isEmpty={!current}
       creation={{
-        label: (text) => (hasName(departments, text) ? null : `Neue Abteilung „${text}“`),
+        label: (text) =>
+          hasName(departments, text)
+            ? null
+            : `Neue Abteilung „${text}“${isMultiUser ? ' für alle im Team' : ''}`,
         create: (name) => createFor(target, name),
       }}
       display={

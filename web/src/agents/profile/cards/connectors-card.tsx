@@ -2,6 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import { theAgent } from '@norv/shared/text';
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
+import { useIsOwner } from '../../../client/selectors.ts';
 import { Button, IconButton } from '../../../ui/controls/button.tsx';
 import { XIcon } from '../../../ui/icons.ts';
 import { useQueuedChanges } from '../../../widgets/forms/use-queued-changes.ts';
@@ -13,6 +14,8 @@ import { SuggestionInput } from '../suggestion-input.tsx';
 
 /** Settings for the connectors of the person's account that the agent may use in its tasks. */
 export function ConnectorsCard({ agent }: { agent: Agent }) {
+  // The account is the owner's, so no agent gets its connectors in other people's tasks.
+  const where = useIsOwner() ? 'in Aufträgen' : 'nur in Aufträgen des Besitzers';
   const { id, name, connectors } = agent;
   const lock = useSettingLock(agent, 'connectors');
   const list = useQueuedChanges<string[]>(connectors, async (change, newest) => {
@@ -37,7 +40,7 @@ export function ConnectorsCard({ agent }: { agent: Agent }) {
     <SectionCard
       title="Zugänge"
       lock={lock}
-      description={`Konnektoren des Claude-Kontos — im Web stehen sie dort unter „Einstellungen › Connectoren“. ${theAgent(name, 'start')} darf sie in Aufträgen benutzen. Web + eigener Arbeitsordner hat jeder Agent; jede Wirkung geht trotzdem durch die Freigabe.`}
+      description={`Konnektoren des Claude-Kontos — im Web stehen sie dort unter „Einstellungen › Connectoren“. ${theAgent(name, 'start')} darf sie ${where} benutzen. Web + eigener Arbeitsordner hat jeder Agent; jede Wirkung geht trotzdem durch die Freigabe.`}
       bodyClassName="grid gap-3"
     >
       {list.value.length === 0 ? (

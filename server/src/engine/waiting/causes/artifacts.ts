@@ -1,5 +1,6 @@
 import { counted } from '@norv/shared/text';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import { firingText } from '#services/live/triggers/fire.ts';
 import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import type { Engine } from '../../index.ts';
 import { agentObstacle, isPlaceGone } from '../obstacles.ts';
@@ -19,9 +20,10 @@ export const artifact: CauseActions = {
       {
         ...start,
         take: () => {
-          const entries = start.take();
-          const trigger = entries.map(({ text }) => text).join('\n\n');
-          return entries.length > 0 ? { ...reason, trigger } : null;
+          const texts = start
+            .take()
+            .flatMap(({ text }) => firingText(engine.live, artifactId, text ?? '') ?? []);
+          return texts.length > 0 ? { ...reason, trigger: texts.join('\n\n') } : null;
         },
       },
     );

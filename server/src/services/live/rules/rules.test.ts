@@ -1,7 +1,7 @@
 import type { LiveSchema } from '@norv/shared/records/live';
 import type { Task } from '@norv/shared/records/task';
 import { OWNER_ID } from '@norv/shared/team/people';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { valueStatement } from '#db/statements.ts';
 import { testProject, testRound } from '#db/store/testing.ts';
 import { setMembers } from '../members.ts';
@@ -218,4 +218,45 @@ test('conditions and red datasets cause a notification only when they begin', ()
   webhookCalled(rules, 'art_1', '<webhook>zwei</webhook>');
   pass(6);
   expect(woken.at(-1)?.text).toMatch(/\(Webhook aufgerufen\)\. .*Lies\n<webhook>zwei<\/webhook>$/);
+});
+
+test("a person's changes to a rule also hold for the calls that wait for their agent", () => {
+  const { engine, live, rules, ada, busy, woken, pass } = scene();
+  const when = { webhook: true };
+  const [{ name = '' } = {}] = createRule(rules, 'art_1', { when, instruction: 'Bestätige' }, OWNER_ID);
+  const obstacle = vi.spyOn(engine, 'chatObstacle');
+  const call = (text: string) => {
+    webhookCalled(rules, 'art_1', text);
+    pass(6);
+  };
+
+  // The first call has not fired yet, and the second one already waits in the queue.
+  busy.add(ada);
+  call('Nr. 1');
+  updateRule(rules, 'art_1', name, { when, instruction: 'Bestätige per Mail' }, OWNER_ID);
+  busy.clear();
+  obstacle.mockReturnValue('Claude-Limit bis 12:30.');
+  call('Nr. 2');
+  updateRule(rules, 'art_1', name, { when, instruction: 'Sag ab' }, OWNER_ID);
+  obstacle.mockReturnValue(null);
+  engine.waiting.offer();
+  pass(1);
+  expect(woken.map(({ text }) => text.match(/(?<=dafür: ).*|Nr. \d/g))).toEqual([
+    ['Sag ab', 'Nr. 1', 'Sag ab', 'Nr. 2'],
+  ]);
+
+  const withdrawals = [
+    () => live.setTriggerPaused('art_1', name, true),
+    () => removeRule(rules, 'art_1', name),
+  ];
+  for (const withdraw of withdrawals) {
+    live.setTriggerPaused('art_1', name, false);
+    obstacle.mockReturnValue('Claude-Limit bis 12:30.');
+    call('Nr. 3');
+    withdraw();
+    obstacle.mockReturnValue(null);
+    engine.waiting.offer();
+    pass(1);
+  }
+  expect([woken.length, engine.store.waitingTurns()]).toEqual([1, []]);
 });

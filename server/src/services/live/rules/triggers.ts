@@ -1,5 +1,6 @@
 /** The rules with which people wake agents. They fire in the same way as the schema's triggers (`triggers/`). */
 
+import { isDeepStrictEqual } from 'node:util';
 import type { Fields } from '@norv/shared/json';
 import { isUserRule, LIVE_LIMITS, USER_RULE_PREFIX } from '@norv/shared/live/limits';
 import type { LiveRuleSpec, LiveTriggerState } from '@norv/shared/records/live';
@@ -64,11 +65,12 @@ function apply(
   const updated = now().toISOString();
   const rule: LiveRuleSpec = { ...readTriggerRule(live, artifact, name, given), by: userId, updated };
   const { when, agent, instruction } = rule;
+  const keepsFirings = isDeepStrictEqual(rules.get(name)?.when, when);
   store.transaction(() => {
     // Make the chosen agent a member, like an agent that the schema names.
     if (agent && !live.isMember(artifact, agent)) setMembers(live, id, { add: [agent], remove: [] }, 'human');
     saveRules(store, id, new Map(rules).set(name, rule), updated);
-    ruleChanged(live, id, USER_RULE_PREFIX + name, currentState(live, artifact, when));
+    ruleChanged(live, id, USER_RULE_PREFIX + name, currentState(live, artifact, when), keepsFirings);
     store.audit('human', action, id, { name, when, agent: agent ?? null, instruction, user: userId });
   });
   return live.triggerStates(artifact);

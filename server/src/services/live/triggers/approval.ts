@@ -111,13 +111,14 @@ export function setTriggerPaused(
 /**
  * Resets the stored state of a person's rule. Call after it was created, changed or removed. `state` is the current
  * state of its condition. The rule is approved immediately, because a person wrote it. If it was paused, it stays
- * paused.
+ * paused. With `keepsFirings`, what it was about to fire for follows with the new instruction.
  */
 export function ruleChanged(
   live: LiveArtifacts,
   artifactId: string,
   name: string,
   state: boolean | null = null,
+  keepsFirings = false,
 ): void {
   const { store } = live.engine;
   const artifact = live.findLive(artifactId);
@@ -137,7 +138,7 @@ export function ruleChanged(
       statement(store.db, sql).run(artifactId, name);
     }
     store.afterCommit(() => {
-      live.pendingFirings.drop(artifactId, name);
+      if (!keepsFirings) live.pendingFirings.drop(artifactId, name);
       live.emitTriggers(artifactId);
     });
   });

@@ -10,6 +10,7 @@
  * - In tests, `wakeScene()` notes the wake-ups and moves clock and timers together.
  */
 
+import { fields, parseJson, textOf } from '@norv/shared/json';
 import { isUserRule, LIVE_LIMITS } from '@norv/shared/live/limits';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { statement, valueStatement } from '#db/statements.ts';
@@ -20,6 +21,7 @@ import { tellPagePeople } from '../news.ts';
 import { hiddenText } from '../texts/value.ts';
 import { needsApproval } from './approval.ts';
 import {
+  findRule,
   labelOf,
   lacksAgent,
   type Rule,
@@ -92,8 +94,8 @@ export function fireTrigger(
       ).run({ id, name, time, count: occasions.length });
       store.audit('norv', 'artifact.trigger', id, { name, agent: agentId }, time);
       for (const extra of occasions) {
-        const text = wakeLine(live, artifact, rule, team, firing, extra, row?.last_fired ?? null);
-        live.wakeFor(artifact, agentId, text, { byTrigger: true });
+        const stored = storedFiring(live, artifact, rule, team, firing, extra, row?.last_fired ?? null);
+        live.wakeFor(artifact, agentId, JSON.stringify(stored), { byTrigger: true });
       }
     }
     store.afterCommit(() => live.emitTriggers(id));
@@ -132,7 +134,33 @@ function tellOfNobody(live: LiveArtifacts, artifact: LiveArtifact, agentId: stri
   tellPagePeople(live.engine, artifact, text);
 }
 
-function wakeLine(
+/** A firing that waits for its agent. */
+interface StoredFiring {
+  /** The runtime name of the rule. */
+  rule: string;
+  intro: string;
+  instruction: string;
+  details: string;
+}
+
+/**
+ * Returns the text of a stored firing for the agent that begins now. Returns null if a person has paused or deleted the
+ * rule meanwhile. If they have changed its instruction, the new one holds. A trigger of the schema keeps the instruction
+ * with which it fired, because a newer one may lack the person's approval.
+ */
+export function firingText(live: LiveArtifacts, artifactId: string, stored: string): string | null {
+  const { rule: name, intro, instruction, details } = fields(parseJson(stored));
+  // Earlier versions have stored the whole text.
+  if (typeof name !== 'string') return stored;
+  const artifact = live.findLive(artifactId);
+  const rule = artifact && isUserRule(name) ? findRule(live, artifact, name) : null;
+  const isPaused = triggerRows(live.engine.store, artifactId, name).get(name)?.paused === 1;
+  if (isPaused || (isUserRule(name) && !rule)) return null;
+  const present = artifact && rule && instructionText(live, rule, teamOf(live, artifact));
+  return `${textOf(intro)}${present ?? textOf(instruction)}${textOf(details)}`;
+}
+
+function storedFiring(
   live: LiveArtifacts,
   artifact: LiveArtifact,
   rule: Rule,
@@ -140,11 +168,10 @@ function wakeLine(
   { reasons, change }: Omit<Firing, 'extras'>,
   extra: string,
   lastFired: string | null,
-): string {
+): StoredFiring {
   const { when } = rule.spec;
   const agentId = wokenAgent(rule, team);
-  const intro = `Trigger „${inertText(labelOf(rule))}“ hat ausgelöst (${inertText(reasons)}). `;
-  const parts = [intro + instructionText(live, rule, team)];
+  const parts: string[] = [];
   if (change && 'changed' in when) {
     // The page may have changed since the write, and its sources may wait for a new confirmation.
     const hidden = hiddenText(live, artifact, when.dataset, agentId);
@@ -156,7 +183,12 @@ function wakeLine(
     );
   }
   if (extra) parts.push(extra);
-  return parts.join('\n');
+  return {
+    rule: rule.name,
+    intro: `Trigger „${inertText(labelOf(rule))}“ hat ausgelöst (${inertText(reasons)}). `,
+    instruction: instructionText(live, rule, team),
+    details: parts.map((part) => `\n${part}`).join(''),
+  };
 }
 
 function instructionText(live: LiveArtifacts, rule: Rule, team: Team): string {

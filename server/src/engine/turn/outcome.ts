@@ -5,6 +5,7 @@ import type { Message } from '@norv/shared/records/message';
 import { attempt } from '#db/attempt.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { shownRunError } from '#services/budget/texts.ts';
+import { noteForAgent } from '#services/node/hub/run-files.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { finishCallTurn } from '../call/call-turn.ts';
@@ -18,6 +19,10 @@ import { sessionOf } from './prepare.ts';
 import { type Answer, isStopped, removeStarting, type Turn } from './turn.ts';
 import { finishAnswer, NO_RESULT } from './turn-end.ts';
 import { noteAnswered } from './unanswered.ts';
+
+/** The agent reads it when the machine is back, or with the person's next message, whichever comes first. */
+const CUT_OFF =
+  'Deine letzte Antwort brach ab, weil die Verbindung zu dem Rechner weg war, auf dem du gearbeitet hast. Sieh nach, ob dein letzter Schritt noch getan wurde, und mach jetzt da weiter, wo du aufgehört hast, wenn dein Gegenüber nichts anderes will. Später geht es nicht von selbst weiter. Was du dort zuletzt geschrieben hast, kann noch fehlen.';
 
 export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
   const { agent, chat, runId, bubble, options } = turn;
@@ -66,6 +71,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
       const { deviceId } = answer.lostMachine ?? {};
       const entry = { cause: 'machine', ref: options.messageId, agentId: agent.id, chatId: chat.id } as const;
       engine.waiting.add({ ...entry, text: deviceId });
+      noteForAgent(store, chat.id, CUT_OFF);
     }
     options.onEnd?.(outcomeOf(turn, answer, end));
   });

@@ -223,7 +223,9 @@ async function runHarness(engine: Engine, turn: Turn, answer: Answer): Promise<v
 function withLostMachine(turn: Turn, answer: Answer): RunEnd | null {
   const { end, lostMachine } = answer;
   if (!lostMachine || end?.type === 'done' || (end && isAborted(end))) return end;
-  const outlook = goesOnThere(turn, answer) ? ' Es geht weiter, sobald die Verbindung wieder da ist.' : '';
+  const outlook = goesOnThere(turn, answer)
+    ? ' Es geht weiter, sobald die Verbindung wieder da ist oder du etwas schreibst.'
+    : '';
   const message = `Die Verbindung zu ${lostMachine.hello.name} ist abgebrochen.${outlook}`;
   return { ...end, type: 'error', message };
 }

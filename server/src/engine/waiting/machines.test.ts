@@ -54,7 +54,7 @@ it('a message whose laptop is lost before the first word is answered at once, in
   expect(answers()).toEqual(['Gern']);
 });
 
-it('an answer that is cut off goes on once the laptop has been back for a while, unless the person has', async () => {
+it('an answer that is cut off goes on once the laptop has been back for a while, or with the next message', async () => {
   const { engine, chat, run, runs, set, answers } = laptopChat();
   const cutOff = async (index: number) => {
     const { send, end } = await run(index);
@@ -66,7 +66,7 @@ it('an answer that is cut off goes on once the laptop has been back for a while,
   engine.sendMessage(chat.id, 'Fass den Bericht zusammen');
   await cutOff(0);
   expect(answers()).toEqual([
-    'Ich lese\n\n_Fehler: Die Verbindung zu MacBook ist abgebrochen. Es geht weiter, sobald die Verbindung wieder da ist._',
+    'Ich lese\n\n_Fehler: Die Verbindung zu MacBook ist abgebrochen. Es geht weiter, sobald die Verbindung wieder da ist oder du etwas schreibst._',
   ]);
   set(true, false);
   await whenIdle(engine);
@@ -80,8 +80,10 @@ it('an answer that is cut off goes on once the laptop has been back for a while,
 
   engine.sendMessage(chat.id, 'Und jetzt die Mail');
   await cutOff(2);
-  engine.sendMessage(chat.id, 'Lass gut sein');
-  (await run(3)).answer('Gut');
+  engine.sendMessage(chat.id, 'Danke, bis später!');
+  const onServer = await run(3);
+  expect(onServer.input.prompt).toMatch(/Deine letzte Antwort brach ab.*Danke, bis später!/s);
+  onServer.answer('Die Mail ist geschrieben');
   await whenIdle(engine);
   set(true);
   await whenIdle(engine);

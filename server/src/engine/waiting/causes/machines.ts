@@ -4,8 +4,8 @@ import { agentObstacle, isPlaceGone } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
 import { continueInChat } from '../start.ts';
 
-const CONTINUE =
-  'Deine letzte Antwort brach ab, weil die Verbindung zu dem Rechner weg war, auf dem du arbeitest. Sieh nach, ob dein letzter Schritt noch getan wurde, und mach da weiter, wo du aufgehört hast.';
+/** The agent also reads the note that its turn left when it was cut off. */
+const CONTINUE = 'Mach mit deiner letzten Antwort weiter.';
 
 /**
  * An answer that was cut off when the person's machine was lost. `ref` is the answered message, and `text` the device id.
@@ -13,7 +13,7 @@ const CONTINUE =
 export const machine: CauseActions = {
   obstacle: (engine, entry) => machineObstacle(engine, entry) ?? agentObstacle(engine, entry),
 
-  // A person who has written since then has gone on without the rest of the answer.
+  // The turn of a newer message goes on with the answer.
   isGone: (engine, entry) =>
     isPlaceGone(engine, entry) || engine.store.newestHumanMessage(entry.chatId) !== entry.ref,
 

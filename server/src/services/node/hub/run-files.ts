@@ -81,7 +81,7 @@ export function tellOfConflict(engine: ConflictEngine, deviceId: string, conflic
   skipDuringOutage(() => {
     store.transaction(() => {
       if (taskId) engine.tasks.noteForNextRun(taskId, inertLine(text));
-      addNote(store, chatId, text);
+      noteForAgent(store, chatId, text);
       tellPeople(engine, chatId, text, { taskId });
     });
   });
@@ -139,7 +139,8 @@ function leftRuns(store: Store, deviceId: string): { runId: string; folders: str
     .map(({ runId, entry }) => ({ runId, folders: textsOf(parseJson(entry?.value)) }));
 }
 
-function addNote(store: Store, chatId: string, text: string): void {
+/** Leaves a note that the chat's agent reads with its next prompt. */
+export function noteForAgent(store: Store, chatId: string, text: string): void {
   const notes = [...readNotes(store, chatId), { time: new Date().toISOString(), text }];
   store.writeSetting(NOTES + chatId, JSON.stringify(notes.slice(-NOTES_MAX)));
 }

@@ -86,7 +86,8 @@ export function endingWithAgent(engine: LossEngine, agentId: string): Ending {
 
 /**
  * Returns the rules of live pages that would wake this agent, and that no other agent of the page takes over. They go
- * on as soon as a person gives the page another maintainer.
+ * on as soon as a person gives the page another maintainer or, if a person has chosen the agent for the rule, chooses
+ * another one there.
  */
 export function pausingWithAgent({ store, live }: Pick<Engine, 'store' | 'live'>, agentId: string): Ending {
   const pageRules = store

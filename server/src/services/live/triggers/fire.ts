@@ -74,7 +74,7 @@ export function fireTrigger(
         { name, agent: agentId, reason: 'not_member' },
         time,
       );
-      if (isNews) tellOfNobody(live, artifact, agentId);
+      if (isNews) tellOfNobody(live, artifact, rule, agentId);
     } else {
       if (live.starts.take(id, 'trigger', agentId) !== null) {
         if (live.starts.isDayFull(id, agentId) && noteSkip(live, id, rule, row)) {
@@ -123,14 +123,19 @@ function noteSkip(
   return (row?.last_skipped ?? '') <= (row?.last_fired ?? '');
 }
 
-function tellOfNobody(live: LiveArtifacts, artifact: LiveArtifact, agentId: string): void {
+function tellOfNobody(live: LiveArtifacts, artifact: LiveArtifact, rule: Rule, agentId: string): void {
   const { store } = live.engine;
   const { chatId, title } = artifact;
+  // A new member does not replace the agent that a person has chosen for the rule.
+  const remedy =
+    isUserRule(rule.name) && rule.spec.agent
+      ? `Wähl auf der Seite unter „Live“ im Trigger „${labelOf(rule)}“ jemand anderen aus.`
+      : 'Hol auf der Seite unter „Mitwirkende…“ jemand anderen dazu.';
   const text =
     store.isRound(chatId) && store.chatDeleted(chatId)
       ? `„${title}“ hat ausgelöst, aber die Runde der Seite ist gelöscht. Ohne sie arbeitet dort kein Agent mehr.`
       : `„${title}“ hat ausgelöst, aber ${live.agentName(agentId)} wirkt dort nicht mehr mit, und niemand kümmert sich ` +
-        'darum. Hol auf der Seite unter „Mitwirkende…“ jemand anderen dazu.';
+        `darum. ${remedy}`;
   tellPagePeople(live.engine, artifact, text);
 }
 

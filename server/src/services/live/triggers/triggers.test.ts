@@ -6,6 +6,7 @@ import { statement } from '#db/statements.ts';
 import { testProject } from '#db/store/testing.ts';
 import { startAction } from '../actions.ts';
 import { userWrite, writeDataset } from '../datasets/write.ts';
+import { createRule, updateRule } from '../rules/triggers.ts';
 import { wakeScene } from '../testing.ts';
 import { removeTrigger } from './remove.ts';
 
@@ -258,6 +259,24 @@ test('after the last agent of a page was deleted, people read once that its trig
   edit('n', 3);
   pass(10);
   expect([woken.length, state()?.problem]).toEqual([1, undefined]);
+});
+
+test('people read how a rule with a deleted agent wakes somebody again', () => {
+  const { engine, store, woken, addAgent, edit, ada, pass } = wakeScene({
+    datasets: { n: { writable: 'user' } },
+  });
+  const rule = { label: 'Neu', when: { dataset: 'n', changed: true }, instruction: 'Los' };
+  createRule(engine.rules, 'art_1', { ...rule, agent: ada }, OWNER_ID);
+  store.archiveAgent(ada);
+  store.addArtifactMember('art_1', addAgent('Bo'), 'human');
+  edit('n', 1);
+  pass(10);
+  const [line] = store.messages(store.norvChat(null, OWNER_ID)?.id ?? '');
+  expect(line?.text).toContain('Wähl auf der Seite unter „Live“ im Trigger „Neu“ jemand anderen aus.');
+  updateRule(engine.rules, 'art_1', '~u:neu', { ...rule, agent: 'Bo' }, OWNER_ID);
+  edit('n', 2);
+  pass(10);
+  expect(woken).toHaveLength(1);
 });
 
 test("a person's changes wake the responsible agents, together with other reasons for them", () => {

@@ -48,7 +48,7 @@ export function DeleteAgentCard({ agent: { id, name, visibility } }: { agent: Ag
           <>
             Laufende Antworten werden abgebrochen, der Computer entfernt. Chat und Dateien landen im Archiv.
             {hasLivePages &&
-              ` Die Live-Seiten von ${name} bleiben unter „Alle Artefakte“, und ihre Nur-lesen-Links und Webhooks gehen weiter. Trigger, die unten als pausiert stehen, wecken erst wieder jemanden, wenn du auf der Seite unter „Mitwirkende…“ jemand anderen dazuholst.`}
+              ` Die Live-Seiten von ${name} bleiben unter „Alle Artefakte“, und ihre Nur-lesen-Links und Webhooks gehen weiter. Trigger, die unten als pausiert stehen, wecken erst wieder jemanden, wenn du auf der Seite unter „Mitwirkende…“ jemand anderen dazuholst. Hast du ${name} für einen Trigger selbst ausgewählt, dann wähl dort jemand anderen.`}
             {isShared &&
               ` Auch die anderen im Team verlieren ihre Chats mit ${name}. Ihre Dateien behalten sie.`}
           </>

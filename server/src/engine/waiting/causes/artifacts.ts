@@ -1,5 +1,6 @@
 import { counted } from '@norv/shared/text';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import { tellPeople } from '#services/announce.ts';
 import { firingText } from '#services/live/triggers/fire.ts';
 import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import type { Engine } from '../../index.ts';
@@ -20,9 +21,14 @@ export const artifact: CauseActions = {
       {
         ...start,
         take: () => {
-          const texts = start
-            .take()
-            .flatMap(({ text }) => firingText(engine.live, artifactId, text ?? '') ?? []);
+          const texts: string[] = [];
+          const withdrawn: WaitingTurn[] = [];
+          for (const entry of start.take()) {
+            const text = firingText(engine.live, artifactId, entry.text ?? '');
+            if (text === null) withdrawn.push(entry);
+            else texts.push(text);
+          }
+          endWithdrawn(engine, withdrawn);
           return texts.length > 0 ? { ...reason, trigger: texts.join('\n\n') } : null;
         },
       },
@@ -57,6 +63,19 @@ export const artifact: CauseActions = {
     }
   },
 };
+
+/** Ends entries whose trigger a person has paused or deleted. People have read that they wait, so they get a line. */
+function endWithdrawn(engine: Engine, entries: readonly WaitingTurn[]): void {
+  const [first] = entries;
+  if (!first) return;
+  const { length } = entries;
+  const what = length === 1 ? '1 Anstoß wird' : `${length} Anstöße werden`;
+  const text = `${titleOf(engine, entries)}: ${what} nicht bearbeitet, weil der Trigger pausiert oder gelöscht ist. Die Daten stehen auf der Seite.`;
+  engine.store.transaction(() => {
+    engine.waiting.drop(entries);
+    tellPeople(engine, first.chatId, text);
+  });
+}
 
 function titleOf({ store }: Engine, [entry]: readonly WaitingTurn[]): string {
   return `„${store.artifact(entry?.ref ?? '')?.title ?? 'Seite'}“`;

@@ -221,7 +221,7 @@ test('conditions and red datasets cause a notification only when they begin', ()
 });
 
 test("a person's changes to a rule also hold for the calls that wait for their agent", () => {
-  const { engine, live, rules, ada, busy, woken, pass } = scene();
+  const { engine, live, rules, ada, chat, busy, woken, pass } = scene();
   const when = { webhook: true };
   const [{ name = '' } = {}] = createRule(rules, 'art_1', { when, instruction: 'Bestätige' }, OWNER_ID);
   const obstacle = vi.spyOn(engine, 'chatObstacle');
@@ -259,4 +259,6 @@ test("a person's changes to a rule also hold for the calls that wait for their a
     pass(1);
   }
   expect([woken.length, engine.store.waitingTurns()]).toEqual([1, []]);
+  const lines = engine.store.messages(chat.id).map(({ text }) => text);
+  expect(lines.filter((text) => text.startsWith('„Brett“: 1 Anstoß wird nicht bearbeitet'))).toHaveLength(2);
 });

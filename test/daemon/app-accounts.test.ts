@@ -2,6 +2,7 @@
 
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { TaskDetails } from '@norv/shared/api/tasks';
 import type { Connection } from '@norv/shared/records/apps';
 import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -29,7 +30,9 @@ async function startMailer() {
   oauth.accessTokenSeconds = 30;
   const scenes = join(scratchFolder('norv-accounts-'), 'scenes');
   const again = { system: 'Ada', prompt: 'Freigegeben: ', runs: [[SEND, '#say Ist raus']] };
-  writeFileSync(scenes, JSON.stringify([again]));
+  // Only words that the prompt repeats beside the approval lead to this scene.
+  const heard = { system: 'Ada', prompt: ': Schick sie doch nicht', runs: [['#say Bleibt hier']] };
+  writeFileSync(scenes, JSON.stringify([heard, again]));
   const played = await withStandIn({ FAKE_SCENES: scenes });
   const { daemon } = played;
   const { agent, chat } = await hire(daemon, 'Ada');
@@ -89,18 +92,38 @@ test('an approved mail that meets an expired sign-in goes out once after the new
   expect(await cards()).toHaveLength(1);
 });
 
-test('a task waits for the new sign-in, and goes on by itself', async () => {
+test('words between an approval and the new sign-in are repeated beside it', async () => {
+  const { server, signIn, endSignIn, messages, say, openCard, approve } = await startMailer();
+  const answered = (words: string) =>
+    expect.poll(async () => (await messages()).filter(isAnswer(words)).length, PATIENCE).toBe(1);
+  await say(`Schreib Huber\n---\n${SEND}\n#say Nicht raus`);
+  const { id } = await openCard();
+  endSignIn();
+  await approve(id);
+  await answered('Nicht raus');
+  await say('Schick sie doch nicht\n---\n#say Gut');
+  await answered('Gut');
+  await signIn('anna');
+  await answered('Bleibt hier');
+  expect(server.calls).toEqual([]);
+});
+
+test('a task waits for the new sign-in, also if the person writes meanwhile, and goes on by itself', async () => {
   const { server, daemon, connection, say, signIn, endSignIn, approve } = await startMailer();
   const result = ownToolStep('report_result', { title: 'Post', content: 'Erledigt.' });
   const { agent } = await hire(daemon, 'Paula');
   await ok(daemon, 'PUT', `/api/agents/${agent.id}/apps/${connection}`, { scope: 'all' });
-  await say(delegateStep('Paula', 'Post', [SEND, '#next', SEND, result].join('\n')));
+  await say(delegateStep('Paula', 'Post', [SEND, '#next', '#say Gut', '#next', SEND, result].join('\n')));
   const task = await onlyTask(daemon);
   const isOpen = ({ card }: Message) => card?.type === 'approval' && card.status === 'open';
   const { messages } = await task.until((details) => details.messages.some(isOpen));
   endSignIn();
   await approve(messages.find(isOpen)?.id ?? '');
-  await task.until((details) => details.task.step === 'wartet auf dich' && !details.messages.some(isOpen));
+  const waits = (details: TaskDetails) =>
+    details.task.step === 'wartet auf dich' && !details.messages.some(isOpen);
+  await task.until(waits);
+  await ok(daemon, 'POST', `/api/tasks/${task.id}/message`, { text: 'Ich melde mich gleich an' });
+  await task.until((details) => waits(details) && details.messages.some(isAnswer('Gut')));
   expect(server.calls).toEqual([]);
   await signIn('anna');
   await task.until((details) => details.task.status === 'done');

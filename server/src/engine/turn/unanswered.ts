@@ -9,13 +9,12 @@
  */
 
 import type { Attachment } from '@norv/shared/records/message';
-import { messageTimeText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { RecentMessage } from '#db/store/messages.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { lateNote } from '#prompts/blocks.ts';
-import { indented } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
+import { historyLine, laterWords } from '#services/approval/later-words.ts';
 import { ATTACHMENTS_PER_MESSAGE, Attachments } from '#services/files/attachments/index.ts';
 import type { Engine } from '../index.ts';
 import type { ToldCards } from '../types.ts';
@@ -24,7 +23,8 @@ import type { Turn } from './turn.ts';
 /** The prefix of the key for the newest message that the chat's agent has read. The chat's id follows. */
 const ANSWERED_KEY = 'answered:';
 const MESSAGES_MAX = 10;
-const MESSAGE_MAX = 4000;
+/** How many messages after a card are searched for those since its decision. */
+const ANSWERED_MAX = 200;
 /** People expect no reaction to older messages any more. */
 const MAX_AGE_MS = 24 * 60 * 60_000;
 
@@ -68,7 +68,7 @@ export function noteWritten(
   store.writeSetting(WRITTEN_KEY + messageId, new Date(now().getTime() - ageMs).toISOString());
 }
 
-/** Earlier messages that never got a turn, with the newest of their files. */
+/** Earlier messages that never got a turn, with the newest of their files, and those since an approval that comes late. */
 export interface Unanswered {
   text: string;
   attachments: Attachment[];
@@ -93,20 +93,38 @@ export function unansweredMessages({ store, now }: Engine, turn: Turn, cards: To
   const byText = new Map(earlier.map((said) => [Attachments.shortText(said), said]));
   byText.delete(prompt);
   const unread = [...byText].slice(-MESSAGES_MAX);
-  if (unread.length === 0) return { text: '', attachments: [] };
+  const known = laterWords(answeredSince(store, chat.id, cards, answered));
+  if (unread.length === 0) return { text: known, attachments: [] };
   const waiting = new Set(store.waitingTurns({ cause: 'message', chatId: chat.id }).map(({ ref }) => ref));
   const list = (heading: string, isWaiting: boolean) => {
     const part = unread.filter(([, { id }]) => waiting.has(id) === isWaiting);
-    return part.length > 0 && lines(heading, ...part.map(([text, said]) => historyLine(text, said)));
+    return part.length > 0 && lines(heading, ...part.map(([, said]) => historyLine(said)));
   };
   return {
-    text: sections(list(HISTORY_HEADING, false), list(WAITED_HEADING, true)),
+    text: sections(known, list(HISTORY_HEADING, false), list(WAITED_HEADING, true)),
     attachments: unread.flatMap(([, said]) => said.attachments ?? []).slice(-ATTACHMENTS_PER_MESSAGE),
   };
 }
 
-function historyLine(text: string, { created }: RecentMessage): string {
-  return `- ${messageTimeText(new Date(created))}: ${indented(text, MESSAGE_MAX)}`;
+/**
+ * The messages that the agent has answered since the first of these approvals, of which it could not be told before. An
+ * app may have lacked its sign-in meanwhile.
+ */
+function answeredSince(
+  store: Engine['store'],
+  chatId: string,
+  { entries }: ToldCards,
+  answeredId: string | null,
+): RecentMessage[] {
+  const answered = answeredId && store.message(answeredId);
+  const first = entries.find(({ ref }) => {
+    const card = store.message(ref)?.card;
+    return card?.type === 'approval' && card.status === 'approved';
+  });
+  if (!first || !answered) return [];
+  return store
+    .humanMessagesAfter(chatId, first.ref, ANSWERED_MAX)
+    .filter(({ created }) => created > first.created && created <= answered.created);
 }
 
 /**

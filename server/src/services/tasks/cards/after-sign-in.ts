@@ -1,4 +1,6 @@
 import type { Engine } from '#engine/index.ts';
+import { sections } from '#prompts/text.ts';
+import { laterWords } from '#services/approval/later-words.ts';
 import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
 import { approvedInput, decisionPrompt } from './texts.ts';
 
@@ -7,12 +9,23 @@ import { approvedInput, decisionPrompt } from './texts.ts';
  * new sign-in with the slug of its connection.
  */
 export function continueAfterSignIn({ store, tasks }: Pick<Engine, 'store' | 'tasks'>, slug: string): void {
-  for (const { taskId, messageId, tool, input, inputChanged } of store.unusedTaskApprovals(
+  for (const { taskId, messageId, tool, input, inputChanged, decided } of store.unusedTaskApprovals(
     `${APPS_PREFIX}${slug}__`,
   )) {
     const card = messageId ? store.message(messageId)?.card : null;
     if (!taskId || !messageId || card?.type !== 'approval') continue;
     const version = store.maskedValue(inputChanged ?? input, store.maskUser({ taskId }));
-    tasks.start(taskId, decisionPrompt(card) + approvedInput(tool, version), { card: messageId });
+    const words = store
+      .messagesForTask(taskId)
+      .filter(({ author, created }) => author === 'human' && decided !== null && created > decided);
+    const prompt = sections(decisionPrompt(card) + approvedInput(tool, version), laterWords(words));
+    tasks.start(taskId, prompt, { card: messageId });
   }
+}
+
+/** Whether an approved action of the running task waits for a new sign-in, after which the task is continued. */
+export function waitsForSignIn({ store, apps }: Pick<Engine, 'store' | 'apps'>, taskId: string): boolean {
+  return store
+    .unusedTaskApprovals(APPS_PREFIX)
+    .some((approval) => approval.taskId === taskId && apps.lacksSignIn(approval.tool) !== null);
 }

@@ -10,6 +10,7 @@ import { emitCosts, tellPeople } from '#services/announce.ts';
 import { estimatedUsage } from '#services/budget/estimates.ts';
 import { canSpendMore } from '#services/budget/settings.ts';
 import { ownerOnlyChat, taskLimitText } from '#services/budget/texts.ts';
+import { waitsForSignIn } from '../cards/after-sign-in.ts';
 import { placeOf } from '../files.ts';
 import {
   externalHoldKey,
@@ -181,6 +182,7 @@ function endFacts(engine: TasksEngine, { run, end, closingText, pauseReason }: F
     end,
     context,
     hasOpenCards: tasks.hasOpenCards(taskId),
+    waitsForSignIn: waitsForSignIn(engine, taskId),
     hasUntoldDecisions: queuedPrompts(store, taskId).some(({ card }) => card !== undefined),
     hasSupplements: readSupplements(store, taskId).length > 0,
     hasEarlierResult: store.resultCard(taskId) !== null,

@@ -54,6 +54,8 @@ export interface EndFacts {
   end: RunEnd | null;
   context: RunContext;
   hasOpenCards: boolean;
+  /** An approved action waits until the person has signed in to its app again. */
+  waitsForSignIn: boolean;
   /** A person has decided a card, and the run that tells the agent is queued. */
   hasUntoldDecisions: boolean;
   hasSupplements: boolean;
@@ -114,10 +116,16 @@ function afterDone(facts: EndFacts): Outcome {
 }
 
 /** The outcome of a run that has done its part: it waits for a person or has delivered the result. Null for others. */
-function withoutFurtherWork({ context, hasOpenCards, hasUntoldDecisions }: EndFacts): Outcome | null {
+function withoutFurtherWork({
+  context,
+  hasOpenCards,
+  hasUntoldDecisions,
+  waitsForSignIn,
+}: EndFacts): Outcome | null {
   if (context.paused || hasOpenCards) return WAITING_FOR_YOU;
   if (hasUntoldDecisions) return { status: 'running', step: 'macht mit deiner Entscheidung weiter' };
-  return context.result ? { status: 'done', step: null, planDone: true } : null;
+  if (context.result) return { status: 'done', step: null, planDone: true };
+  return waitsForSignIn ? WAITING_FOR_YOU : null;
 }
 
 function goOn(step: string, followUp: string): Outcome {

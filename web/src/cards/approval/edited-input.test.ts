@@ -33,6 +33,13 @@ test('the sum of an amount with its currency is changed like any other', () => {
   expect(typed('amount', { value: 950, currency: 'EUR' }, '1.250,5')).toBeInstanceOf(Error);
 });
 
+test('a thousand written with a point is refused in JSON, where it would be a single euro', () => {
+  const items = [{ text: 'Ziegel', price: 950, weight: 1.125 }];
+  const change = (price: string) => typed('items', items, JSON.stringify(items).replace('950', price));
+  for (const price of ['1.250', '"1.250"', '1.250.000']) expect(change(price)).toBeInstanceOf(Error);
+  expect(change('1250.5')).toEqual([{ text: 'Ziegel', price: 1250.5, weight: 1.125 }]);
+});
+
 test.each(['1.25o', '', 'zwölf', '1,250.50'])('"%s" is no amount', (text) => {
   expect(typed('amount', 950, text)).toBeInstanceOf(Error);
   expect(typed('amount', '950', text)).toBeInstanceOf(Error);

@@ -64,6 +64,12 @@ function readField(name: string, original: unknown, text: string): Read {
     case 'text':
       return { value: text };
     case 'nested': {
+      const unchanged = thousandsIn(fieldText(name, original));
+      const thousands = thousandsIn(text).find((digits) => !unchanged.includes(digits));
+      if (thousands) {
+        const digits = thousands.replaceAll('.', '');
+        return { problem: `Schreib „${digits}“ statt „${thousands}“: Der Punkt steht hier für ein Komma.` };
+      }
       const value = parseJson(text);
       const fits = Array.isArray(original) ? Array.isArray(value) : isRecord(value);
       return fits ? { value } : { problem: 'Das ist kein gültiges JSON.' };
@@ -77,6 +83,12 @@ function readField(name: string, original: unknown, text: string): Read {
  */
 export function listSeparator(list: unknown): string {
   return Array.isArray(list) && list.some((entry) => /[,;]/.test(String(entry))) ? '\n' : ', ';
+}
+
+/** The values in JSON that people write for thousands, such as 1.250, but that an app reads as 1.25. */
+function thousandsIn(json: string): string[] {
+  const values = json.matchAll(/[:[,]\s*"?-?(\d{1,3}(?:\.\d{3})+)"?\s*(?=[,\]}])/g);
+  return [...values].map(([, digits = '']) => digits);
 }
 
 function readNumber(original: unknown, text: string): Read {

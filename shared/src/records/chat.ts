@@ -12,6 +12,14 @@ export type ChatType = (typeof CHAT_TYPES)[number];
 /** Special chats: the weekly check, which the CEO starts, and direct messages between two people. */
 export type ChatPurpose = 'weekly' | 'dm';
 
+/** A line of the system that people have to read. */
+export interface ChatNotice {
+  /** The id of its message. */
+  id: string;
+  text: string;
+  created: Timestamp;
+}
+
 /** Preview of the last conversation message, or of a later notice by the system. */
 export interface LastMessage {
   text: string;
@@ -47,11 +55,11 @@ export interface Chat {
   updated: Timestamp;
   lastMessage?: LastMessage | null;
   /**
-   * The newest notice: a system line that says what went wrong or won't come in time. Missing if there is none, or if the
-   * person has written to the agent since then. A wait is left out once it is over, and so is a notice about a task, which
-   * shows its state itself.
+   * The newest notices, the latest first: system lines that say what went wrong or won't come in time. Missing if there are
+   * none, or if the person has written to the agent since then. A wait is left out once it is over, and so is a notice
+   * about a task, which shows its state itself.
    */
-  notice?: Pick<LastMessage, 'text' | 'created'>;
+  notices?: ChatNotice[];
   /** The number of unread messages. The daemon never sends it, because clients count these themselves. */
   unread?: number;
   /** Only for type "group". */

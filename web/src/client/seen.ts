@@ -1,5 +1,5 @@
-import type { Chat } from '@norv/shared/records/chat';
-import { chatUnread, markSeenPatch, type SeenMarkers, unreadNotice } from './rules/chats.ts';
+import type { Chat, ChatNotice } from '@norv/shared/records/chat';
+import { chatUnread, markSeenPatch, type SeenMarkers, unreadNotices } from './rules/chats.ts';
 import { sharedValue, useSharedValue } from './shared-value.ts';
 import { readStorage, readStoredJson, writeStorage } from './storage.ts';
 
@@ -22,9 +22,9 @@ export function hasUnread(chat: Chat, seen: SeenMarkers = markers.get(), myId?: 
   return chatUnread(chat, seen, seenBefore, myId);
 }
 
-/** Returns the chat's newest notice if the person has not seen it. */
-export function newNotice(chat: Chat, seen: SeenMarkers): Chat['notice'] {
-  return unreadNotice(chat, seen, seenBefore);
+/** Returns the chat's notices that the person has not seen, the latest first. */
+export function newNotices(chat: Chat, seen: SeenMarkers): ChatNotice[] {
+  return unreadNotices(chat, seen, seenBefore);
 }
 
 export function useSeenState(): SeenMarkers {

@@ -97,9 +97,9 @@ describe('the preview', () => {
   });
 });
 
-test('a wait is the notice of a chat until the queue has nothing that waits, and then an earlier failure is', () => {
+test('a chat shows a wait until the queue has nothing that waits, and an earlier failure until a person writes', () => {
   const { agent, chat } = testAgent(store);
-  const notice = () => store.chat(chat.id)?.notice?.text;
+  const notices = () => store.chat(chat.id)?.notices?.map(({ text }) => text);
   const line = { chatId: chat.id, author: 'system' } as const;
   store.addMessage({ ...line, text: 'Fehlgeschlagen', notice: 'until-read' });
   store.addMessage({ ...line, text: 'Wartet', notice: 'while-waiting' });
@@ -114,11 +114,11 @@ test('a wait is the notice of a chat until the queue has nothing that waits, and
     text: 'Ein Ergebnis',
     runId: 'run_1',
   });
-  expect(notice()).toBe('Wartet');
+  expect(notices()).toEqual(['Wartet', 'Fehlgeschlagen']);
   store.removeWaitingTurn(nr);
-  expect(notice()).toBe('Fehlgeschlagen');
+  expect(notices()).toEqual(['Fehlgeschlagen']);
   putMessage(store, chat.id, { created: '4', author: 'human', text: 'Danke' });
-  expect(notice()).toBeUndefined();
+  expect(notices()).toBeUndefined();
 });
 
 test('the record of a round contains its state', () => {

@@ -262,8 +262,8 @@ export type ChatRow = [
   created: Timestamp,
   updated: Timestamp,
   running: number | null,
-  noticeText: string | null,
-  noticeCreated: Timestamp | null,
+  /** A JSON list of `ChatNotice`. */
+  notices: string,
   ...last: LastMessageRow,
 ];
 
@@ -279,12 +279,24 @@ type LastMessageRow = [
   card: string | null,
 ];
 
-/** A notice that something waits is over as soon as the queue of waiting turns has nothing that waits in this chat. */
+/** How many notices of one chat the lists can show. */
+const NOTICES_MAX = 5;
+
+/** A notice that something waits is over once everything that still waits in this chat came later. */
 const selectChats = (running: string): string => `
   SELECT c.id, c.workspace_id, c.type, c.title, c.agent_id, c.project_id, c.user_id, c.topic, c.pinned,
     c.archived, c.purpose, c.lead_id, c.created, c.updated,
     ${running},
-    n.text, n.created,
+    (SELECT json_group_array(json_object('id', n.id, 'text', n.text, 'created', n.created)) FROM (
+      SELECT id, text, created FROM messages WHERE chat_id = c.id AND notice > 0 AND task_id IS NULL
+        AND (notice = 1 OR created >= (
+          SELECT min(created) FROM waiting_turns
+          WHERE chat_id = c.id AND reason IS NOT NULL AND begun IS NULL AND told IS NULL
+        ))
+      ORDER BY created DESC, rowid DESC LIMIT ${NOTICES_MAX}
+    ) n WHERE c.type = 'group' OR NOT EXISTS (
+      SELECT 1 FROM messages WHERE chat_id = c.id AND created > n.created AND author = 'human'
+    )),
     m.text, m.author, m.created, m.agent_id, m.user_id,
     CASE WHEN m.text = '' THEN
       (SELECT kind FROM attachments WHERE message_id = m.id ORDER BY kind = 'voice' DESC LIMIT 1)
@@ -293,16 +305,7 @@ const selectChats = (running: string): string => `
   FROM chats c
   LEFT JOIN messages m ON m.rowid = (
     SELECT rowid FROM messages WHERE chat_id = c.id AND ${CONVERSATION} ORDER BY created DESC, rowid DESC LIMIT 1
-  )
-  LEFT JOIN messages n ON n.rowid = (
-    SELECT rowid FROM messages WHERE chat_id = c.id AND notice > 0 AND task_id IS NULL
-      AND (notice = 1 OR EXISTS (
-        SELECT 1 FROM waiting_turns WHERE chat_id = c.id AND reason IS NOT NULL AND begun IS NULL AND told IS NULL
-      ))
-    ORDER BY created DESC, rowid DESC LIMIT 1
-  ) AND (c.type = 'group' OR NOT EXISTS (
-    SELECT 1 FROM messages WHERE chat_id = c.id AND created > n.created AND author = 'human'
-  ))`;
+  )`;
 
 /** The `+` keeps SQLite from searching all runs of a chat by their kind instead of using the index of running runs. */
 const RUNNING_TURN = "status = 'running' AND +kind = 'short' AND agent_id IS NOT NULL";
@@ -371,8 +374,7 @@ function toChat(
     created,
     updated,
     running,
-    noticeText,
-    noticeCreated,
+    notices,
     ...last
   ]: ChatRow,
   group: GroupInfo | undefined,
@@ -390,8 +392,7 @@ function toChat(
     created,
     updated,
     lastMessage: toLastMessage(type, last),
-    ...(noticeText !== null &&
-      noticeCreated !== null && { notice: { text: noticeText, created: noticeCreated } }),
+    ...(notices !== '[]' && { notices: JSON.parse(notices) }),
   };
   switch (type) {
     case 'norv':

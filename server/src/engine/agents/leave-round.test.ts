@@ -127,7 +127,7 @@ it.each([
   const later = { what: 'Frist Weber', when: '2026-09-24T08:00' };
   const { commitment } = createCommitment(engine, ada, store.chat(round)!, later, 'agent');
   const states = () => [olgas, mias, toms].map((id) => store.task(id)?.status);
-  const news = (person: string) => store.norvChat(null, person)?.notice?.text;
+  const news = (person: string) => store.norvChat(null, person)?.notices?.[0]?.text;
 
   // While several people remain, agents use nobody's own apps, so all tasks go on.
   removePerson(engine, round, tom, tom);
@@ -142,7 +142,7 @@ it.each([
   expect(store.messages(round).map(said).at(-1)).toBe(`Mia hat die Runde verlassen. ${ended}`);
   // Whoever has clicked has read in the question what ends, and gets no notice.
   const isOwnWish = by(mia) === mia;
-  expect(store.chat(round)?.notice !== undefined).toBe(isOwnWish);
+  expect(store.chat(round)?.notices !== undefined).toBe(isOwnWish);
   const told = `Du bist nicht mehr in der Runde „${store.chat(round)?.title}“. ${ended}`;
   expect(news(mia)).toBe(isOwnWish ? undefined : told);
 });
@@ -159,7 +159,7 @@ it('who is no longer in a round reads that their reminders go on without them', 
   const later = { what: 'Frist Weber', when: '2026-09-24T08:00' };
   createCommitment(engine, ada, store.chat(round)!, later, 'agent');
   for (const person of people) removePerson(engine, round, person, OWNER_ID);
-  expect([mia, tom].map((person) => store.norvChat(null, person)?.notice?.text)).toEqual([
+  expect([mia, tom].map((person) => store.norvChat(null, person)?.notices?.[0]?.text)).toEqual([
     `Du bist nicht mehr in der Runde „${store.chat(round)?.title}“. Diese Erinnerungen kommen nur noch dort: „Frist Weber“ (Do., 24.09., 08:00).`,
     undefined,
   ]);
@@ -201,7 +201,7 @@ it('ends at the next start what older versions let go on', () => {
   endOrdersLeftBehind(engine);
   const states = [...tasks, later].map((id) => store.task(id)?.status);
   expect(states).toEqual(['cancelled', 'running', 'running', 'running', 'running']);
-  expect(store.chat(alone!)?.notice?.text).toContain('Abgebrochen: ');
+  expect(store.chat(alone!)?.notices?.[0]?.text).toContain('Abgebrochen: ');
 });
 
 it('gives rounds that were left without an owner a new one at the next start, but no direct message', async () => {

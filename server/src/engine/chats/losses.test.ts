@@ -61,7 +61,7 @@ it('who loses an agent reads which reminders and routines end, and nothing of th
   expect(told(OWNER_ID)).toEqual([]);
   // A person who has never written to the CEO finds the line in the lists.
   expect(store.norvChat(null, ben)?.lastMessage).toMatchObject({ author: 'system' });
-  expect(store.norvChat(null, ben)?.notice?.text).toBe(told(ben)[0]);
+  expect(store.norvChat(null, ben)?.notices?.[0]?.text).toBe(told(ben)[0]);
 });
 
 it('the others in a round read what ends with it', () => {

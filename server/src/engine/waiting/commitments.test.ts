@@ -48,7 +48,7 @@ it('a reminder waits for the quota with one line, which rings, and then knows bo
   expect(noticed).toEqual([`Zusage wartet: „an den Zahnarzt erinnern“ — ${now()?.hint}`]);
   const card = engine.store.message(now()?.messageId ?? '')?.card;
   expect(card).toMatchObject({ status: 'open', hint: now()?.hint });
-  const notice = () => engine.store.chat(now()?.chatId ?? '')?.notice?.text;
+  const notice = () => engine.store.chat(now()?.chatId ?? '')?.notices?.[0]?.text;
   expect(notice()).toBe(noticed[0]);
 
   await tick(26);
@@ -68,7 +68,8 @@ it.each(['says nothing', 'is no longer needed'])(
     const { engine, chat, tick, id, now } = await reminding(scripted([broken], silent));
     const shown: (string | undefined)[] = [];
     engine.bus.on('event', (event) => {
-      if (event.type === 'chat.updated' && event.chat.id === chat.id) shown.push(event.chat.notice?.text);
+      if (event.type === 'chat.updated' && event.chat.id === chat.id)
+        shown.push(event.chat.notices?.[0]?.text);
     });
     await tick();
     expect(shown.at(-1)).toContain('Zusage wartet');

@@ -281,7 +281,7 @@ describe('a commitment', () => {
   it('or a routine that a person ends in a round is a notice for the others', () => {
     const { engine, store, mia, agent, promise, routine } = waking();
     const round = testRound(store, OWNER_ID, [mia], [agent.id]);
-    const notice = () => store.chat(round)?.notice?.text;
+    const notice = () => store.chat(round)?.notices?.[0]?.text;
     cancelCommitment(engine, promise(round), mia);
     expect(notice()).toBe('Zusage „Ich melde mich“ abgesagt (von Mia).');
     const reason = routine(round);

@@ -114,8 +114,8 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
                         </a>
                       </Button>
                     ))}
-                    {notices.map(({ chat, text }) => (
-                      <Button key={chat.id} asChild>
+                    {notices.map(({ id, chat, text }) => (
+                      <Button key={id} asChild>
                         <a href={routeHash({ section: 'chats', id: chat.id })} title={text}>
                           <span className="truncate">{text}</span>
                         </a>

@@ -20,7 +20,7 @@ export function useMarkSeen(chat: Chat): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: of the chat only these matter
   useEffect(() => {
     return onLook((looking) => {
-      if (looking && chat.running) markChatSeen(noticeMarker(chat.id), chat.notice?.created);
+      if (looking && chat.running) markChatSeen(noticeMarker(chat.id), chat.notices?.[0]?.created);
       if (!isLoaded || !canMarkSeen(chat, looking)) return;
       markChatSeen(chat.id, later(joined, last), unreadThreads(chat));
     });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CardOf } from '../../../../shared/src/records/cards.ts';
-import type { Chat } from '../../../../shared/src/records/chat.ts';
+import type { Chat, ChatNotice } from '../../../../shared/src/records/chat.ts';
 import type { GroupInfo } from '../../../../shared/src/records/round.ts';
 import { aChat, aMessage, anAgent, aProject, aRound, aTask } from '../../../../test/fakes/records.ts';
 import {
@@ -17,7 +17,7 @@ import {
   noticeMarker,
   runningChats,
   type SeenMarkers,
-  unreadNotice,
+  unreadNotices,
 } from './chats.ts';
 import { blockedTasks, roundsWaitingFor } from './needs-you.ts';
 import { mentionedPeople, projectRoundAgents, roundWaitsForMe, waitingForText } from './rounds.ts';
@@ -119,14 +119,16 @@ test('a chat is unread if its last message is newer than the seen marker and by 
   expect(chatUnread(chat({ author: 'human', userId: 'usr_2' }), {}, '4', ME)).toBe(true);
   expect(chatUnread(chat({ author: 'system' }), {}, '4', ME)).toBe(true);
   // An answer may follow a notice, which stays unread until the chat is opened.
-  const notice = { text: 'Routine „Fristen“ ist fehlgeschlagen', created: '3' };
-  const withNotice = { ...chat(), notice };
-  expect(unreadNotice(withNotice, { c: '2' }, '9')).toBe(notice);
-  expect(unreadNotice(withNotice, { c: '3' }, '1')).toBeUndefined();
+  const [notice, older] = ['3', '1'].map((created) => ({ id: created, text: 'Fehlgeschlagen', created }));
+  const notices = [notice, older] as ChatNotice[];
+  const withNotices = { ...chat(), notices };
+  expect(unreadNotices(withNotices, { c: '0' }, '9')).toEqual(notices);
+  expect(unreadNotices(withNotices, { c: '2' }, '9')).toEqual([notice]);
+  expect(unreadNotices(withNotices, { c: '3' }, '1')).toEqual([]);
   // A notice can be read while an answer is being written, which is still new afterwards.
-  const busy = { ...chat({ author: 'system', created: '3' }), notice, running: true };
+  const busy = { ...chat({ author: 'system', created: '3' }), notices, running: true };
   const read = { c: '2', [noticeMarker('c')]: '3' };
-  expect([unreadNotice(busy, read, '1'), chatUnread(busy, read, '1', ME)]).toEqual([undefined, false]);
+  expect([unreadNotices(busy, read, '1'), chatUnread(busy, read, '1', ME)]).toEqual([[], false]);
   expect(chatUnread({ ...busy, running: false }, read, '1', ME)).toBe(true);
   expect(markSeenPatch({ c: '4', d: '1' }, 'c', '5')).toEqual({ c: '5', d: '1' });
   expect(markSeenPatch({ c: '5' }, 'c', '5')).toBeUndefined();

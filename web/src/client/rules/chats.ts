@@ -1,5 +1,5 @@
 import type { Agent } from '@norv/shared/records/agent';
-import type { Chat } from '@norv/shared/records/chat';
+import type { Chat, ChatNotice } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
@@ -261,15 +261,15 @@ export function chatUnread(
   return !own && last.created > seenUntil;
 }
 
-/** Returns the chat's newest notice if the person has not seen it. The parameters are those of `chatUnread`. */
-export function unreadNotice(
-  { id, notice }: Chat,
+/** Returns the chat's notices that the person has not seen. The parameters are those of `chatUnread`. */
+export function unreadNotices(
+  { id, notices = [] }: Chat,
   seen: SeenMarkers,
   since: string | null | undefined,
-): Chat['notice'] {
+): ChatNotice[] {
   const seenUntil = seen[id] ?? since;
-  if (!notice || !seenUntil) return undefined;
-  return notice.created > later(seenUntil, seen[noticeMarker(id)] ?? '') ? notice : undefined;
+  if (!seenUntil) return [];
+  return notices.filter(({ created }) => created > later(seenUntil, seen[noticeMarker(id)] ?? ''));
 }
 
 /** When the person was added to a round. Empty for its owner, and in direct messages, which begin with a message. */

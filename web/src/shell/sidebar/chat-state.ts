@@ -1,10 +1,10 @@
 import type { Agent } from '@norv/shared/records/agent';
-import type { Chat } from '@norv/shared/records/chat';
+import type { Chat, ChatNotice } from '@norv/shared/records/chat';
 import { useMemo } from 'react';
 import { previewText } from '../../client/format.ts';
 import { newestFirst } from '../../client/lookup.ts';
 import { type ChatActivity, chatActivity, listedRounds } from '../../client/rules/chats.ts';
-import { hasUnread, newNotice, useSeenState } from '../../client/seen.ts';
+import { hasUnread, newNotices, useSeenState } from '../../client/seen.ts';
 import { selectAgentStatus, selectNeedsYou, useMyUserId } from '../../client/selectors.ts';
 import { type ClientState, emptyList, useAppStore } from '../../client/store.ts';
 
@@ -38,10 +38,8 @@ export function useRounds(openChatId: string | undefined): Chat[] {
 }
 
 /** Something that went wrong or won't come in time, and that the person has not read. */
-export interface NewNotice {
+export interface NewNotice extends ChatNotice {
   chat: Chat;
-  text: string;
-  created: string;
 }
 
 /** The unread notices of all chats but the open one, the latest first. */
@@ -49,9 +47,9 @@ export function useNewNotices(openChatId: string | undefined): NewNotice[] {
   const seen = useSeenState();
   const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
   return chats
-    .flatMap((chat) => {
-      const notice = chat.id === openChatId ? undefined : newNotice(chat, seen);
-      return notice ? { chat, ...notice, text: previewText(notice.text) } : [];
-    })
+    .filter(({ id }) => id !== openChatId)
+    .flatMap((chat) =>
+      newNotices(chat, seen).map((notice) => ({ chat, ...notice, text: previewText(notice.text) })),
+    )
     .sort((a, b) => newestFirst(a.created, b.created));
 }

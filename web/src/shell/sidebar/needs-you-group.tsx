@@ -96,9 +96,9 @@ export function SidebarNeedsYou({ route }: { route: Route }) {
           icon={<TriangleAlertIcon aria-hidden />}
         />
       ))}
-      {shownNotices.map(({ chat, text, created }) => (
+      {shownNotices.map(({ id, chat, text, created }) => (
         <SidebarLink
-          key={chat.id}
+          key={id}
           to={{ section: 'chats', id: chat.id }}
           label={text}
           title={text}

@@ -2,7 +2,7 @@ import type { PushSettings } from '@norv/shared/records/devices';
 import { cutLine, type Entry, type PushData } from './entries.ts';
 import type { PushMessage } from './expo.ts';
 
-/** The most decisions that get a notification of their own. Further ones are part of the digest. */
+/** The most decisions, and the most notices, that get a notification of their own. Further ones are part of the digest. */
 const MAX_SINGLE = 3;
 const BODY_MAX = 240;
 /** The most entries that a digest of several senders quotes. */
@@ -18,8 +18,8 @@ interface Content {
 }
 
 /**
- * The notifications that tell one device about the entries: one for each of the first three decisions, and one for all
- * the rest. Does not change the entries, which may wait for other devices too.
+ * The notifications that tell one device about the entries: one for each of the first three decisions and notices, and
+ * one for all the rest. Does not change the entries, which may wait for other devices too.
  */
 export function build(
   entries: readonly Entry[],
@@ -30,9 +30,13 @@ export function build(
 ): PushMessage[] {
   const isSilent = inQuietHours(settings.quietHours, now);
   const words = settings.content === 'hint' ? hintWords : fullWords;
-  const singles = entries.filter(isDecision).slice(0, MAX_SINGLE);
-  const rest = entries.filter((entry) => !singles.includes(entry));
-  const contents = singles.map((entry) => decision(entry, words));
+  const decisions = entries.filter(isDecision).slice(0, MAX_SINGLE);
+  const notices = entries.filter(({ isNotice }) => isNotice).slice(0, MAX_SINGLE);
+  const rest = entries.filter((entry) => !decisions.includes(entry) && !notices.includes(entry));
+  const contents = [
+    ...decisions.map((entry) => decision(entry, words)),
+    ...notices.map((entry) => summary([entry], words)),
+  ];
   if (rest.length > 0) contents.push(summary(rest, words));
   return contents.map(({ title, body, category, data, isUrgent }) => ({
     to: token,

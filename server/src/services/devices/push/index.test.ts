@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
+import { tellPeople } from '#services/announce.ts';
 import { updateViewSettings } from '#services/people/view-settings.ts';
 import { addPerson } from '#services/rounds/members.ts';
 import { approval, pushScene } from './testing.ts';
@@ -45,6 +46,18 @@ test('four approvals and two messages give three urgent notifications and one di
   ]);
   const quiet = { sound: null, interruptionLevel: 'passive', priority: 'normal', badge: 4 };
   expect(sentTo(asleep)).toMatchObject(Array(4).fill(quiet));
+});
+
+test('two reminders that wait at the same moment ring with their own words', async () => {
+  const { engine, chat, phone, post, shown } = await pushScene();
+  phone();
+  post({ text: 'Guten Morgen' });
+  for (const what of ['Frist Krause', 'Tanken']) tellPeople(engine, chat.id, `Zusage wartet: „${what}“`);
+  expect(await shown()).toEqual([
+    'Ada | Zusage wartet: „Frist Krause“',
+    'Ada | Zusage wartet: „Tanken“',
+    'Ada | Guten Morgen',
+  ]);
 });
 
 test('a digest of more news than it quotes says how many there are', async () => {
@@ -375,7 +388,7 @@ test('messages go out in parts of 100, and each stays within what Expo takes', a
   const long = '€'.repeat(5000);
   const message = store.message(putMessage(store, chat.id, { author: 'agent', text: long }))!;
   push.notice(message);
-  push.files(message, [file(long)]);
+  push.files(message, [{ ...file(long), id: 'att_1' }]);
   push.artifact(OWNER_ID, { artifactId: 'art_1', title: long, text: long });
   post({ card: approval(long) });
   await push.idle();

@@ -159,7 +159,10 @@ export class PushService {
    */
   notice(message: Message, isAnswer = false): void {
     if (!message.text.trim()) return;
-    const makeEntry = () => messageEntry(this.#engine.store, message, 'message');
+    const makeEntry = (): Entry => ({
+      ...messageEntry(this.#engine.store, message, 'message'),
+      isNotice: true,
+    });
     if (isAnswer) this.#announceReply(message, makeEntry);
     else this.#enqueue(message.id, makeEntry);
   }

@@ -384,7 +384,7 @@ it('a person whom nobody can answer finds one line about it in the lists', async
   write('@Paula @Emil wann?');
   await whenIdle(engine);
   const text = 'Paula konnte nicht antworten: Claude-Limit bis 12:30.';
-  expect(store.chat(chatId)).toMatchObject({ notice: { text }, lastMessage: { text, author: 'system' } });
+  expect(store.chat(chatId)).toMatchObject({ notices: [{ text }], lastMessage: { text, author: 'system' } });
   expect(store.messages(chatId).filter(({ text }) => text.includes('konnte nicht'))).toHaveLength(1);
 });
 

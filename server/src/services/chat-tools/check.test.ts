@@ -146,6 +146,20 @@ describe('a call that needs an approval', () => {
     expect(chat.cards('approval')).toBe(2);
   });
 
+  it('does not wait for the decision on another card', async () => {
+    const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
+    const { engine, check } = chat;
+    await check(SEND, MAIL);
+    engine.enqueue = () => {};
+    decide(chat, { decision: 'approve' });
+    chat.nextTurn();
+    const invoice = { ...MAIL, subject: 'Rechnung' };
+    const rest = 'Was er schon freigegeben hat, führst du vorher noch aus: Mail an kunde@firma.de: Angebot.';
+    expect(await check(SEND, invoice)).toEqual({ behavior: 'deny', message: `${PAUSE} ${rest}` });
+    expect(await check(SEND, MAIL)).toEqual({ behavior: 'allow', updatedInput: MAIL });
+    expect(await check(SEND, invoice)).toEqual({ behavior: 'deny', message: PAUSE });
+  });
+
   it('ends unused if its turn is stopped, and the card says so', async () => {
     const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
     const { engine, check } = chat;

@@ -53,7 +53,7 @@ import {
   pause,
   refresh,
 } from './gate.ts';
-import { forgetDecision, tellNextTurn } from './late.ts';
+import { forgetDecision, pauseText, tellNextTurn } from './late.ts';
 import { fetchesWeb, sendsOut } from './network.ts';
 
 export type ChatCheck =
@@ -109,8 +109,9 @@ export async function check(
   if (signal.aborted) return deny(STOPPED);
   if (isTooLarge(asked)) return deny(TOO_LARGE);
   refresh(gate);
-  if (gate.paused) return deny(PAUSE);
-  const obstacle = tool.startsWith(BROWSER_PREFIX) && (await chatBrowserObstacle(engine, gate, signal));
+  const isBrowser = tool.startsWith(BROWSER_PREFIX);
+  if (gate.paused && isBrowser) return deny(PAUSE);
+  const obstacle = isBrowser && (await chatBrowserObstacle(engine, gate, signal));
   if (obstacle) return deny(obstacle);
   // The turn may have been stopped while the browser was starting.
   if (signal.aborted) return deny(STOPPED);
@@ -119,6 +120,10 @@ export async function check(
 
   const call = judge(engine, gate, agent, tool, asked, preset);
   const { input, trust } = call;
+  // A card that is still open does not hold up what the person has approved on others.
+  if (gate.paused && !findApproval(engine, gate, askedCall(engine, gate, call))) {
+    return deny(pauseText(engine, gate.chatId));
+  }
   const decision = firstDecision(call.classification, call.rules, agent);
   if (decision.kind === 'block') {
     engine.store.audit(agent.id, 'action.blocked', gate.chatId, { tool, reason: decision.reason });
@@ -371,7 +376,7 @@ async function askPerson(
   switch (outcome.kind) {
     case 'timeout':
       pause(gate);
-      return deny(PAUSE);
+      return deny(pauseText(engine, gate.chatId));
     case 'aborted':
       engine.tasks.expired(message);
       return deny(STOPPED);

@@ -18,7 +18,7 @@ import type { ToldCards } from '#engine/types.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
-import type { ChatToolsEngine } from './gate.ts';
+import { type ChatToolsEngine, PAUSE } from './gate.ts';
 
 /** How both keys below begin. */
 const NOTE_KEYS = 'chat:card-';
@@ -122,6 +122,16 @@ export function untoldCards(
     entries,
     text: sections(...stored.map(({ prompt }) => prompt)),
   };
+}
+
+/** The refusal that ends a turn. It names the approved actions that the agent has yet to carry out. */
+export function pauseText({ store, waiting }: Pick<Engine, 'store' | 'waiting'>, chatId: string): string {
+  const titles = waiting.ready({ cause: 'card', chatId }).flatMap(({ ref }) => {
+    const card = store.message(ref)?.card;
+    return card?.type === 'approval' && card.status === 'approved' ? inertLine(titleForAgent(card)) : [];
+  });
+  if (titles.length === 0) return PAUSE;
+  return `${PAUSE} Was er schon freigegeben hat, führst du vorher noch aus: ${titles.join('; ')}.`;
 }
 
 export function cardsTold(

@@ -1,3 +1,4 @@
+import { useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { useLiveScope } from './scope.ts';
@@ -15,13 +16,10 @@ export interface UnsharedData {
  */
 export function useUnsharedData(version: unknown): UnsharedData {
   const { artifact, canManage } = useLiveScope();
-  const { id, schema } = artifact;
-  const datasets = Object.keys(schema?.datasets ?? {}).join();
-  const { data, replace } = useLoaded(
-    canManage ? id : null,
-    () => api.artifactLinks(id),
-    `${artifact.version} ${datasets} ${version}`,
-  );
+  const { id } = artifact;
+  // The daemon sends the artifact again when its datasets change or get entries that were kept.
+  const asked = useMemo(() => ({ artifact, version }), [artifact, version]);
+  const { data, replace } = useLoaded(canManage ? id : null, () => api.artifactLinks(id), asked);
   const links = (data?.links ?? []).filter(({ unshared }) => unshared.length > 0);
   return {
     names: [...new Set(links.flatMap(({ unshared }) => unshared))],

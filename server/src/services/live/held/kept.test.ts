@@ -1,11 +1,12 @@
 import type { LiveSchema } from '@norv/shared/records/live';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
-import { userWrite } from '../datasets/write.ts';
+import { userWrite, writeDataset } from '../datasets/write.ts';
 import { createPush, pushStatesFor } from '../rules/push.ts';
 import { createRule } from '../rules/triggers.ts';
 import { carryWritable, normalizeSchema } from '../schema.ts';
 import { configureHook, hookPath, hookStatus, receiveHookCall } from '../share/hook.ts';
+import { createLink, listLinks } from '../share/links.ts';
 import { wakeScene } from '../testing.ts';
 import { decideKept, keptDatasets } from './kept.ts';
 
@@ -42,6 +43,7 @@ function shopScene() {
   };
 }
 
+const WEBHOOK = { origin: 'webhook', actor: 'webhook' } as const;
 const nrs = (...numbers: number[]) => numbers.map((nr) => ({ nr }));
 
 test('orders stay when an agent leaves out their dataset, and those that come meanwhile join them', async () => {
@@ -73,6 +75,24 @@ test('orders stay when an agent leaves out their dataset, and those that come me
 
   rebuild({ notes: {} });
   expect([decide('bestellungen', null), kept()]).toEqual([[], []]);
+});
+
+test('links show the entries that a person brings back only if they showed them before', () => {
+  const { engine, live, order, rebuild, decide } = shopScene();
+  const shown = () => listLinks(engine.share, 'art_1', '').map(({ datasets }) => datasets);
+  for (const count of [300, 300])
+    writeDataset(live, 'art_1', 'orders', 'append', Array(count).fill({}), WEBHOOK);
+  userWrite(live, 'art_1', 'notes', ['Maier zahlt nie'], { origin: 'user' });
+  createLink(engine.share, 'art_1', 'Lager', OWNER_ID, ['orders']);
+  writeDataset(live, 'art_1', 'orders', 'set', [], { origin: 'agent', actor: 'agt_1' });
+  decide('~older:orders', 'orders');
+  expect(shown()).toEqual([['orders']]);
+  rebuild({ sales: {}, total: {} });
+  decide('orders', 'sales');
+  expect(shown()).toEqual([['sales']]);
+  order(1);
+  decide('notes', 'sales');
+  expect(shown()).toEqual([[]]);
 });
 
 test('a dataset that the agent has renamed keeps its data, its webhook and its people', async () => {

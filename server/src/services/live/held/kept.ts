@@ -20,6 +20,7 @@ import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { followRules } from '../rules/triggers.ts';
 import { ownEntry } from '../schema.ts';
 import { followData, noteLate, readHook, saveHook } from '../share/hook-record.ts';
+import { renameInLinks } from '../share/records.ts';
 import { jsonText } from '../text.ts';
 import { keepOlder, listsWithOlder } from './older.ts';
 import { deleteData, HELD_PREFIX, hasHeldData, isHeld, OLDER_PREFIX, storedNames } from './stored.ts';
@@ -81,6 +82,9 @@ export function decideKept(
     store.transaction(() => {
       if (into === null) deleteData(store, artifactId, key);
       else {
+        // A link that shows a list may also show its older entries.
+        const from = key === OLDER_PREFIX + into ? into : name;
+        renameInLinks(store, artifactId, [[from, into]]);
         putInto(live, artifact, key, into);
         followData(store, artifactId, name, into);
         followRules(live, artifact, name, into);

@@ -3,9 +3,10 @@ import { join } from 'node:path';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
-import { testRound, testTask } from '#db/store/testing.ts';
+import { testDevice, testRound, testTask } from '#db/store/testing.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { testFolders } from '#services/config/testing.ts';
+import { runBegins } from '#services/node/hub/run-files.ts';
 import { openDm } from '#services/rounds/setup.ts';
 import { saveScreen } from '#services/tasks/screen.ts';
 import type { RunContext } from '#services/tasks/state.ts';
@@ -82,6 +83,17 @@ it('removes a person whose private agents are working, and archives their work',
   expect(archives).toHaveLength(2);
   for (const archive of archives)
     expect(existsSync(join(archive, 'members', jon, 'ergebnis.txt'))).toBe(true);
+});
+
+it('tells the owner which laptop of a removed person may have the newest files of projects', () => {
+  const { engine, store } = testFolders();
+  const jon = store.addUser('Jon');
+  for (const device of ['dev_1', 'dev_2']) testDevice(store, device, { userId: jon });
+  runBegins(store, 'dev_1', 'run_1', [engine.projects.root]);
+  removeUser(engine, jon);
+  expect(store.messages(store.norvChat(null, OWNER_ID)!.id).map(({ text }) => text)).toEqual([
+    expect.stringMatching(/^MacBook gehört nicht mehr dazu\. .* in Projekten geschrieben haben, fehlt/),
+  ]);
 });
 
 it('keeps the work of a private agent that cannot be archived', async () => {

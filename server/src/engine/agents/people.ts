@@ -4,7 +4,9 @@ import type { OwnerProfile } from '@norv/shared/records/state';
 import { isCeo, isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
+import { tellPeople } from '#services/announce.ts';
 import { computerKey } from '#services/computers/keys.ts';
+import { hasLeftFiles } from '#services/node/hub/run-files.ts';
 import { updateUserProfile } from '#services/people/profile.ts';
 import { emitChat } from '#services/rounds/announce.ts';
 import { removeOrphanedPictures } from '#services/tasks/screen.ts';
@@ -58,6 +60,7 @@ export function removeUser(engine: Engine, userId: string): void {
   // From here on, the next start finishes what the end of the daemon interrupts.
   store.writeSetting(`${KEY}${userId}`);
   attempt('Kopplungen verwerfen', () => devices.forgetCodes(userId));
+  attempt('Dateien auf Knoten', () => tellOwnerOfLostFiles(engine, userId));
   attempt('Geräte abmelden', () => devices.revokeAllOf(userId));
   const dms = store.sharedChatIds(userId).filter((chatId) => store.chat(chatId)?.purpose === 'dm');
   for (const chatId of [...store.ownRounds(userId), ...store.roundsOf(userId)]) {
@@ -100,6 +103,20 @@ export function removeUser(engine: Engine, userId: string): void {
   store.audit('human', 'user.removed', userId, {});
   engine.emit({ type: 'users.updated' });
   for (const chatId of dms) emitChat(engine, chatId);
+}
+
+/**
+ * Tells the owner which machines of a person who leaves may have the newest files of projects. The chats that caused them
+ * are told, too, but nobody reads those any more.
+ */
+function tellOwnerOfLostFiles(engine: Engine, userId: string): void {
+  const { store, devices, projects } = engine;
+  const chat = store.norvChat(null, OWNER_ID);
+  for (const { id } of devices.list(userId)) {
+    if (!chat || !hasLeftFiles(store, id)) continue;
+    const text = `${projects.deviceName(id)} gehört nicht mehr dazu. Was Agenten dort zuletzt in Projekten geschrieben haben, fehlt hier vielleicht. Es liegt dann noch auf diesem Rechner, in Norvds Ordner „mirror“.`;
+    tellPeople(engine, chat.id, text);
+  }
 }
 
 /** Finishes the removals of agents and people that the end of the daemon interrupted. */

@@ -87,6 +87,11 @@ export function tellOfConflict(engine: ConflictEngine, deviceId: string, conflic
   });
 }
 
+/** Whether runs may have written something on the machine that has not come back yet. */
+export function hasLeftFiles(store: Store, deviceId: string): boolean {
+  return leftRuns(store, deviceId).length > 0;
+}
+
 /** Tells the chats whose runs have left files on a machine that was revoked. These never arrive. */
 export function tellOfLostFiles(engine: ConflictEngine, deviceId: string): void {
   const { store } = engine;

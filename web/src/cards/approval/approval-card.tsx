@@ -101,9 +101,15 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   }
 
   function switchChanging(): void {
+    decision.reconsider();
     setTyped('');
     setEdited(null);
     setMode(changing ? 'view' : 'change');
+  }
+
+  function startRejecting(): void {
+    decision.reconsider();
+    unfold(() => setMode('reject'));
   }
 
   const why = open && !card.why && (
@@ -154,7 +160,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
             {!isAccess && (
               <Button onClick={() => unfold(switchChanging)}>{changing ? 'Verwerfen' : 'Ändern'}</Button>
             )}
-            <Button variant="ghost" className="ml-auto" onClick={() => unfold(() => setMode('reject'))}>
+            <Button variant="ghost" className="ml-auto" onClick={startRejecting}>
               Ablehnen
             </Button>
           </>

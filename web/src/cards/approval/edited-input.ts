@@ -3,7 +3,7 @@
  * times the German way, and the app gets them in the form in which the agent sent them.
  */
 
-import { argumentKind, argumentText, isMoney } from '@norv/shared/approvals/arguments';
+import { argumentKind, argumentLabel, argumentText, isMoney } from '@norv/shared/approvals/arguments';
 import { berlin, parseIsoTime } from '@norv/shared/berlin-time';
 import { isRecord, parseJson } from '@norv/shared/json';
 import { parseAmount } from '../../client/rules/amount.ts';
@@ -30,7 +30,21 @@ export function editedInput(original: ActionInput, typed: TypedFields): EditedIn
     if ('problem' in read) problems[name] = read.problem;
     else input.set(name, read.value);
   }
+  const [begin, end] = ['Beginn', 'Ende'].map((label) =>
+    [...input.keys()].find((name) => argumentLabel(name) === label),
+  );
+  // Somebody who moves an appointment easily forgets its end.
+  if (begin && end && (begin in typed || end in typed) && endsTooEarly(input.get(begin), input.get(end))) {
+    problems[end] ??= 'Das Ende liegt vor dem Beginn.';
+  }
   return { input: Object.fromEntries(input), problems };
+}
+
+function endsTooEarly(begin: unknown, end: unknown): boolean {
+  const [from, until] = [begin, end].map((time) =>
+    parseIsoTime(`${time}`.replace(/^[\d-]{10}$/, '$&T12:00')),
+  );
+  return Boolean(from && until && until < from);
 }
 
 /** The text that stands in the field of an argument before anybody types. */

@@ -44,6 +44,8 @@ export interface DocxPreview {
   html: string;
   /** The number of images that were left out because of their size. */
   imagesOmitted: number;
+  /** The lines of headers and footers, for agents. Missing if there are none. */
+  margins?: string;
 }
 
 export interface XlsxPreview {

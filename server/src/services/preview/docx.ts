@@ -3,15 +3,18 @@
  * run, load or pose as part of the interface. Only a Word preview loads this module, since both libraries are large.
  */
 import type { DocxPreview } from '@norv/shared/records/files';
+import { cut } from '@norv/shared/text';
 import mammoth from 'mammoth';
 import sanitizeHtml from 'sanitize-html';
 import { CONVERTER_NUMBERING, WordNumbering } from './numbering.ts';
+import { decode, elements, without } from './xml.ts';
 import { readZipEntries, readZipFile, type ZipEntry, ZipError } from './zip.ts';
 
 const MIB = 1024 * 1024;
 const DOCX_UNPACKED_MAX = 100 * MIB;
 const IMAGE_MAX = MIB;
 const HTML_MAX = 5 * MIB;
+const MARGINS_MAX = 4000;
 const IMAGE_TYPES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
 /** The number of bytes per character of base64 text. */
 const BASE64_BYTES = 0.75;
@@ -89,7 +92,32 @@ export async function renderDocx(data: Buffer): Promise<Omit<DocxPreview, 'kind'
   const html = showTicks(await convert(data, convertImage));
   // The sanitiser closes the elements that the cut leaves open.
   const cleaned = sanitizeHtml(html.slice(0, HTML_MAX), ALLOWED);
-  return { html: html.length > HTML_MAX ? cleaned + CUT_NOTE : cleaned, imagesOmitted };
+  const margins = marginTexts(data);
+  return {
+    html: html.length > HTML_MAX ? cleaned + CUT_NOTE : cleaned,
+    imagesOmitted,
+    ...(margins && { margins }),
+  };
+}
+
+/**
+ * The different lines of all headers and footers, which the converter leaves out. A letterhead has the sender and the
+ * bank account there.
+ */
+function marginTexts(data: Buffer): string {
+  const lines = new Set<string>();
+  for (const entry of readZipEntries(data)) {
+    if (!MARGIN_PART.test(entry.path)) continue;
+    const part = readZipFile(data, entry, DOCX_UNPACKED_MAX).toString('utf8');
+    // Text boxes stand in the part twice, for newer and for older programs.
+    const xml = without(part, 'mc:Choice').replace(/<w:(?:tab|br)\s*\/>/g, '<w:t> </w:t>');
+    for (const paragraph of xml.split('</w:p>')) {
+      const text = [...elements(paragraph, 'w:t')].map(({ body }) => decode(body)).join('');
+      lines.add(text.replace(/\s+/g, ' ').trim());
+    }
+  }
+  lines.delete('');
+  return cut([...lines].join('\n'), MARGINS_MAX);
 }
 
 /** Replaces the checkboxes of a form with characters, because the sanitiser removes all controls. */
@@ -131,6 +159,7 @@ async function convert(
 
 /** Parts with paragraphs, whose names may end in a number. */
 const TEXT_PART = /(?:^|\/)(?:document|footnotes|endnotes|comments)\d*\.xml$/;
+const MARGIN_PART = /(?:^|\/)(?:header|footer)\d*\.xml$/;
 const NUMBERING_PART = /(?:^|\/)numbering\d*\.xml$/;
 const STYLES_PART = /(?:^|\/)styles\d*\.xml$/;
 
@@ -157,7 +186,8 @@ function documentFile(data: Buffer): DocumentFile {
       const text = new TextDecoder(encoding).decode(content(entry));
       if (!TEXT_PART.test(name)) return text;
       numbering ??= new WordNumbering(textOf(NUMBERING_PART), textOf(STYLES_PART));
-      return numbering.writeInto(text);
+      // The converter drops these fields with their texts, such as an amount from the document's properties.
+      return numbering.writeInto(text.replace(/<(\/?)w:fldSimple(?=[\s>])/g, '<$1w:smartTag'));
     },
   };
 }

@@ -23,6 +23,31 @@ test('a form is read with its ticks, and amounts that were crossed out are marke
   );
 });
 
+test('a letter is read with its letterhead, and with an amount that a field takes from its properties', async () => {
+  const part = (name: string, body: string) =>
+    `<w:${name} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"
+      xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006">${body}</w:${name}>`;
+  const line = (...texts: string[]) =>
+    `<w:p>${texts.map((text) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`).join('<w:r><w:tab/></w:r>')}</w:p>`;
+  const box = `<w:txbxContent>${line('Reitstall Kühn &amp; Co.')}</w:txbxContent>`;
+  const boxes = `<mc:Choice>${box}</mc:Choice><mc:Fallback>${box}</mc:Fallback>`;
+  const amount = '<w:fldSimple w:instr="DOCPROPERTY Summe"><w:r><w:t>1.250,50 €</w:t></w:r></w:fldSimple>';
+  const preview = await renderDocx(
+    pack({
+      'word/document.xml': part(
+        'document',
+        `<w:body><w:p><w:r><w:t>Summe: </w:t></w:r>${amount}</w:p></w:body>`,
+      ),
+      'word/header1.xml': part('hdr', `<w:p><mc:AlternateContent>${boxes}</mc:AlternateContent></w:p>`),
+      'word/footer1.xml': part('ftr', line('IBAN', 'DE02 1203 0000 0000 2020 51')),
+      'word/footer2.xml': part('ftr', line('IBAN', 'DE02 1203 0000 0000 2020 51')),
+    }),
+  );
+  expect(previewText({ kind: 'docx', ...preview })).toBe(
+    '(In Kopf- und Fußzeilen: Reitstall Kühn & Co. · IBAN DE02 1203 0000 0000 2020 51)\n\nSumme: 1.250,50 €',
+  );
+});
+
 test('a sheet whose last rows are missing says so before its first row', () => {
   const rows = Array.from({ length: 1001 }, (_, index) => [`Kunde ${index + 1}`]);
   const text = previewText({

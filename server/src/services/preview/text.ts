@@ -5,7 +5,10 @@ import { htmlToText } from '#services/memory/text.ts';
 export function previewText(preview: AttachmentPreview): string {
   switch (preview.kind) {
     case 'docx':
-      return docxText(preview.html);
+      return (
+        (preview.margins ? `(In Kopf- und Fußzeilen: ${preview.margins.split('\n').join(' · ')})\n\n` : '') +
+        docxText(preview.html)
+      );
     case 'xlsx':
       return preview.sheets
         .map(({ name, rows, truncated }) =>

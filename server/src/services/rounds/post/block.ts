@@ -52,7 +52,14 @@ export function block(
     (message) => visible(engine, message) && (isFresh || !isOwnPost(message, agentId)),
   );
   const firstShown = unread.length - (isFresh ? FRESH_HISTORY : MAX_DELTA);
-  const shown = unread.filter(({ id }, index) => index >= firstShown || wholeIds.includes(id));
+  // An earlier message of the answered thread may correct its first one.
+  const threadIds = unread.flatMap(({ id, threadId }) =>
+    threadId && wholeIds.includes(id) ? [threadId] : [],
+  );
+  const shown = unread.filter(
+    ({ id, threadId }, index) =>
+      index >= firstShown || wholeIds.includes(id) || threadIds.includes(threadId ?? id),
+  );
 
   // A thread's first message may be older than all that a new session shows, but the question is often about its files.
   const threadStarts = shown.flatMap(({ id, threadId }) => {

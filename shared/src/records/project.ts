@@ -84,7 +84,7 @@ export interface MirrorStatus {
   syncedAt: Timestamp | null;
   /** The number of agents' changes that haven't reached the device yet. */
   pending: number;
-  /** The files that were changed on both sides. */
+  /** The files that were changed on both sides, while an agent's version lies beside them. */
   conflicts: string[];
   online: boolean;
   syncing: boolean;

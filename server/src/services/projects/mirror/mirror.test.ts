@@ -84,7 +84,7 @@ test('a repository is mirrored with its history, but without ignored files and c
 });
 
 test('changes on both sides are merged, and no version is lost', async () => {
-  const { app, sync, inMirror, onDevice, mirrorHas, differences } = mirrored({
+  const { app, sync, mirror, inMirror, onDevice, mirrorHas, differences } = mirrored({
     'a.txt': 'a0',
     'b.txt': 'b0',
     'c.txt': 'c0',
@@ -130,6 +130,10 @@ test('changes on both sides are merged, and no version is lost', async () => {
     'a by agent',
     'c by person',
   ]);
+  expect(mirror.status(ID)?.conflicts).toEqual(['both.txt', 'a.txt']);
+  rmSync(join(app, 'a.txt.conflict-norv'));
+  await settle();
+  expect(mirror.status(ID)?.conflicts).toEqual(['both.txt']);
 
   // A folder becomes a file, and a file a folder.
   rmSync(join(app, 'new'), { recursive: true });
@@ -439,7 +443,7 @@ test('while a task runs, files that it has not changed are still updated within 
   expect([mirrorHas('b.txt'), onDevice('b.txt')]).toEqual(['agent', 'person']);
 
   expect(await mirror.afterRun(ID, 'tsk_1')).toBe(
-    '1 Konflikt (deine Fassung bleibt, die des Agenten liegt als ….conflict-norv daneben): b.txt.',
+    '1 Konflikt (deine Fassung bleibt, eine geänderte des Agenten liegt als ….conflict-norv daneben): b.txt.',
   );
   expect(onDevice('b.txt.conflict-norv')).toBe('agent');
   expect(events.at(-1)).toMatchObject({ type: 'project.mirror', mirror: { syncing: false, online: true } });

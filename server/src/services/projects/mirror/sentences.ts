@@ -75,7 +75,7 @@ export function writtenBack(
   if (conflicts.length > 0) {
     const count = counted(conflicts.length, 'Konflikt', 'Konflikte');
     parts.push(
-      `${count} (deine Fassung bleibt, die des Agenten liegt als ….conflict-norv daneben): ${listed(conflicts)}`,
+      `${count} (deine Fassung bleibt, eine geänderte des Agenten liegt als ….conflict-norv daneben): ${listed(conflicts)}`,
     );
   }
   if (kept) {

@@ -8,6 +8,7 @@ import type { SyncResult } from '@norv/shared/records/project';
 import { Slices } from '#base/async/slices.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
 import {
+  CONFLICT_SUFFIX,
   describeMirrorFiles,
   GitUnusable,
   ListingTimeout,
@@ -151,9 +152,18 @@ export async function syncWithDevice(
     errorCode: null,
     rejected: [...rejected].slice(0, LISTED_PATHS_MAX),
     rejectedCount: rejected.size,
-    conflicts: [...new Set([...state.conflicts, ...result.conflicts])].slice(-LISTED_PATHS_MAX),
+    conflicts: openConflicts([...state.conflicts, ...result.conflicts], after.files).slice(-LISTED_PATHS_MAX),
     pending: pendingCount(listed, base),
   };
+}
+
+/** Returns the files beside which an agent's version still lies on the device. */
+function openConflicts(paths: readonly string[], device: FileList): string[] {
+  const copies = [...device.keys()].filter((path) => path.endsWith(CONFLICT_SUFFIX));
+  const names = copies.map((path) => path.slice(0, -CONFLICT_SUFFIX.length));
+  // Further versions have a number before the suffix.
+  const originals = new Set([...names, ...names.map((name) => name.replace(/\.\d+$/, ''))]);
+  return [...new Set(paths)].filter((path) => originals.has(path));
 }
 
 /**

@@ -212,6 +212,24 @@ test('a link ends when it is revoked, when live is switched off, or when its cre
   expect(listLinks(engine.share, id, '')).toHaveLength(1);
 });
 
+test('everybody who writes on a page learns that strangers read it', async () => {
+  const { live, share, store, id, chatId, create } = await linkScene({ a: {}, b: {}, intern: {} });
+  const { linkId } = create(OWNER_ID, ['a']);
+  expect(live.contextText(id)).toMatch(/- a \([^)]*auch Fremde lesen hier mit/);
+  expect(live.contextText(id)).not.toMatch(/- (b|intern) \([^)]*Fremde/);
+
+  const round = testRound(store, OWNER_ID, [store.addUser('Mia')], []);
+  store.db.prepare('UPDATE artifacts SET chat_id = ?').run(round);
+  create(OWNER_ID, ['a', 'b']);
+  shareDatasets(share, id, linkId, ['intern'], OWNER_ID);
+  const told = (chat: string) => store.messages(chat).flatMap(({ text }) => text || []);
+  expect(told(chatId)).toEqual([]);
+  expect(told(round)).toEqual([
+    expect.stringContaining('liest ohne Anmeldung alles in „a“ und „b“, auch was noch dazukommt.'),
+    expect.stringContaining('alles in „intern“'),
+  ]);
+});
+
 test('visitors and links have separate limits, and refused requests do not count', async () => {
   const { share, id, create, frame, passSeconds } = await linkScene({ a: {} });
   const { token } = create();

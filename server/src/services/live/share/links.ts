@@ -1,12 +1,13 @@
 /** Read-only links in the share dialog: creating links, releasing datasets and revoking links. */
 
 import type { ArtifactShareLink, ShareableDataset } from '@norv/shared/records/artifact';
-import { cut } from '@norv/shared/text';
+import { cut, joinNames } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { newHookToken, openHookToken } from '#base/webhook-intake.ts';
 import { id as newId } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
 import type { LiveArtifact } from '../index.ts';
+import { tellPagePeople } from '../news.ts';
 import { ownEntry } from '../schema.ts';
 import type { ArtifactShare } from './index.ts';
 import { pageDatasets } from './page-datasets.ts';
@@ -104,8 +105,19 @@ export function createLink(
     store.audit('human', 'artifact.link_created', artifactId, {
       ...{ link: id, name: linkName, datasets, user: userId },
     });
+    tellRound(share, artifact, released);
   });
   return link.id;
+}
+
+/** Tells the others in a round what strangers can read from now on, because they write there, too. */
+function tellRound({ engine }: ArtifactShare, artifact: LiveArtifact, datasets: readonly string[]): void {
+  if (datasets.length === 0 || !engine.store.sharedRound(artifact.chatId)) return;
+  const names = joinNames(datasets.map((name) => `„${name}“`));
+  const text =
+    `„${artifact.title}“ ist jetzt mit einem Link geteilt. Wer ihn hat, liest ohne Anmeldung alles in ${names}, auch was ` +
+    'noch dazukommt.';
+  tellPagePeople(engine, artifact, text);
 }
 
 /** Releases datasets with the sources that they have now. */
@@ -115,13 +127,13 @@ function releaseOf({ schema }: LiveArtifact, names: readonly string[]): Release 
 
 /** Allows a link to show datasets that were added after its creation, or whose source has changed since. */
 export function shareDatasets(
-  { engine }: ArtifactShare,
+  share: ArtifactShare,
   artifactId: string,
   linkId: string,
   given: readonly string[],
   userId: string,
 ): void {
-  const { live, store } = engine;
+  const { live, store } = share.engine;
   const artifact = live.artifact(artifactId);
   const links = readLinks(store, artifactId);
   const link = links.find(({ id }) => id === linkId);
@@ -139,6 +151,7 @@ export function shareDatasets(
       links.map((other) => (other === link ? changed : other)),
     );
     store.audit('human', 'artifact.link_datasets', artifactId, { link: linkId, added, user: userId });
+    tellRound(share, artifact, names);
   });
 }
 

@@ -12,6 +12,8 @@ import { listsWithOlder } from '../held/older.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { pageAuthor } from '../members.ts';
 import { ownEntry } from '../schema.ts';
+import { readLinks } from '../share/records.ts';
+import { releasedDatasets } from '../share/shown.ts';
 import { jsonText } from '../text.ts';
 import { labelOf, rulesOf, type Team, teamOf, triggerRows, whenText, wokenAgent } from '../triggers/rules.ts';
 import { valueText } from './value.ts';
@@ -41,16 +43,25 @@ const MEMBER_RULES =
 const INCOMPLETE =
   'unvollständig: ältere Einträge sieht nur der Nutzer, unter „Live“ bei „Aufbewahrt“ — sag das bei Summen dazu';
 
+/** An agent could otherwise write internal remarks about customers where these read them. */
+const SHARED = 'auch Fremde lesen hier mit, über einen Nur-lesen-Link — nichts Internes hineinschreiben';
+
 /** Returns the context block. Without an agent, the text is for a contributor who may not read app data. */
 export function contextText(live: LiveArtifacts, artifact: LiveArtifact, agentId: string | null): string {
   const { id, title, version, instructions } = artifact;
   const team = teamOf(live, artifact);
   const name = inertText(title).replaceAll('"', "'");
   const unseen = live.unseenHint(artifact);
-  const incomplete = listsWithOlder(live.engine.store, id);
-  const datasets = live
-    .datasets(id)
-    .map((dataset) => datasetLine(live, artifact, dataset, agentId, incomplete.includes(dataset.name)));
+  const { store } = live.engine;
+  const incomplete = listsWithOlder(store, id);
+  const shared = readLinks(store, id).flatMap((link) => releasedDatasets(store, artifact, link.datasets));
+  const datasets = live.datasets(id).map((dataset) => {
+    const notes = [
+      ...(incomplete.includes(dataset.name) ? [INCOMPLETE] : []),
+      ...(shared.includes(dataset.name) ? [SHARED] : []),
+    ];
+    return datasetLine(live, artifact, dataset, agentId, notes);
+  });
   return [
     `<live_artifact id="${id}" title="${name}" version="${version}">`,
     `${agentId === team.maintainer ? MAINTAINER_ROLE : CONTRIBUTOR_ROLE} Team: ${teamText(live, team, agentId)}.`,
@@ -86,11 +97,10 @@ function datasetLine(
   artifact: LiveArtifact,
   dataset: LiveDataset,
   agentId: string | null,
-  isIncomplete: boolean,
+  notes: readonly string[],
 ): string {
   const { name, updated } = dataset;
-  const flags = datasetFlags(live, artifact, dataset);
-  if (isIncomplete) flags.push(INCOMPLETE);
+  const flags = [...datasetFlags(live, artifact, dataset), ...notes];
   const written = updated ? `, Stand ${updated}${writerText(live, dataset)}` : '';
   const text = valueText(live, artifact, dataset, agentId, (value) =>
     inertText(cutWithEllipsis(jsonText(value), VALUE_MAX_CHARS)),

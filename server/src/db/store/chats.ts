@@ -280,7 +280,7 @@ type LastMessageRow = [
 ];
 
 /** How many notices of one chat the lists can show. */
-const NOTICES_MAX = 5;
+const NOTICES_MAX = 10;
 
 /** A notice that something waits is over once everything that still waits in this chat came later. */
 const selectChats = (running: string): string => `

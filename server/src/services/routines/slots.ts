@@ -4,7 +4,7 @@
  */
 
 import type { Routine } from '@norv/shared/records/routine';
-import { ofAgent } from '@norv/shared/text';
+import { ofAgent, trimTrailing } from '@norv/shared/text';
 import type { RoutineRunRow } from '#db/store/routines.ts';
 import { stoppedText } from '#services/people/profile.ts';
 import { tellPeople } from '../announce.ts';
@@ -167,7 +167,7 @@ function recordFailure(
   tellPeople(
     engine,
     chatId,
-    `Routine „${title}“ ist ${isError ? 'fehlgeschlagen' : 'ausgefallen'}: ${reason}. Bleibt das so, melde ich es nicht bei jedem Termin neu — der Stand steht im Profil${agent ? ` ${ofAgent(agent.name)}` : ''} unter Routinen.`,
+    `Routine „${title}“ ist ${isError ? 'fehlgeschlagen' : 'ausgefallen'}: ${trimTrailing(reason, '.')}. Bleibt das so, melde ich es nicht bei jedem Termin neu — der Stand steht im Profil${agent ? ` ${ofAgent(agent.name)}` : ''} unter Routinen.`,
   );
 }
 

@@ -18,6 +18,11 @@ test.each<[unknown, string]>([
   [{ zahlungsempfaenger: 'Huth', iban: 'DE02', betrag: 95 }, 'Huth, DE02 · 95 — Bank: pay'],
   [{ modell: 'Eiche', menge: 2, preis: 1290 }, 'Eiche · 1.290 — Bank: pay'],
   [{ start: { dateTime: '2031-01-17T09:00' } }, 'Fr., 17.01.31, 09:00 — Bank: pay'],
+  [{ payment: { payee: 'Huth', amount: 95 } }, 'Huth · 95 — Bank: pay'],
+  [
+    { account: 'Giro', payments: [{ payee: 'Huth', amount: 95 }, { payee: 'Krause' }] },
+    'Huth · 95 und 1 weitere — Bank: pay',
+  ],
   [{ id: 4712, force: true, note: 'x'.repeat(500) }, 'Bank: pay (4712)'],
   ['text', 'Bank: pay'],
 ])('the title of a call with %j is "%s"', (input, title) => {

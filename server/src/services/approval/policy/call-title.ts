@@ -35,21 +35,36 @@ export function callTitle(
   place: string,
   unitOf: (name: string) => string | undefined = () => undefined,
 ): string {
-  const given = Object.entries(fieldsOf(input)).map(([name, value]): [string, unknown] => [
-    name,
-    mainPart(value),
-  ]);
+  const fields = fieldsOf(input);
+  const subject = subjectOf(fields, unitOf);
+  if (subject) return `${subject} — ${place}`;
+  // Some tools take all their arguments in one object, or several payments in a list.
+  const [first, ...more] =
+    Object.values(fields)
+      .map((value) => [value].flat().filter(isRecord))
+      .find((records) => records.length > 0) ?? [];
+  const inner = first ? subjectOf(first, unitOf) : '';
+  if (inner) return `${inner}${more.length > 0 ? ` und ${more.length} weitere` : ''} — ${place}`;
+  const others = mainParts(fields).map(([name, value]) => shortText(name, value));
+  const texts = others.filter(Boolean).slice(0, 2);
+  return texts.length > 0 ? `${place} (${texts.join(', ')})` : place;
+}
+
+/** Payee, sum, time and purpose, or an entry and its time. Empty if the arguments have none of them. */
+function subjectOf(fields: Fields, unitOf: (name: string) => string | undefined): string {
+  const given = mainParts(fields);
   const first = (names: readonly string[]) => firstText(given, names);
   const amount = given.find(([name, value]) => isAmountName(name) && shortText(name, value));
-  const unit = amount && (unitOf(amount[0]) ?? currencyOf(fieldsOf(input), amount[0]));
+  const unit = amount && (unitOf(amount[0]) ?? currencyOf(fields, amount[0]));
   const digits = amount ? shortText(...amount) : '';
   const sum = /\d$/.test(digits) ? digits + unitText(unit) : digits;
   const purpose = amount ? first(PURPOSES) : '';
   const subject = first(PAYEES) || first(TITLES) || (amount ? otherTexts(given, [digits, purpose]) : '');
-  const known = [subject, sum, first(TIMES), purpose].filter(Boolean);
-  if (known.length > 0) return `${known.join(' · ')} — ${place}`;
-  const others = given.map(([name, value]) => shortText(name, value)).filter(Boolean);
-  return others.length > 0 ? `${place} (${others.slice(0, 2).join(', ')})` : place;
+  return [subject, sum, first(TIMES), purpose].filter(Boolean).join(' · ');
+}
+
+function mainParts(fields: Fields): [string, unknown][] {
+  return Object.entries(fields).map(([name, value]) => [name, mainPart(value)]);
 }
 
 /**

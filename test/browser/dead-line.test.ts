@@ -47,6 +47,29 @@ test.each(['held', 'lost'] as const)(
   },
 );
 
+test('no approval arrives while its person changes the mail', async () => {
+  const { chat } = await norvd.hire('Petra', { connectors: ['Mail'] });
+  const mail = { to: ['betrag@example.com'], subject: 'Rechnung', body: 'Ich zahle 500 Euro.' };
+  norvd.answer('Schreib Betrag', toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
+  await norvd.say(chat, 'Schreib Betrag');
+  const { page, line } = await openChat(chat);
+  await button(page, 'Erlauben').waitFor();
+  line.set('lost');
+  await button(page, 'Erlauben').click();
+  const waits = page.getByText('Deine Freigabe wird wiederholt');
+  await waits.waitFor();
+  await button(page, 'Ändern').click();
+  line.set('up');
+  await waits.waitFor({ state: 'detached' });
+  await page.getByLabel('Text', { exact: true }).fill('Ich zahle 50 Euro.');
+  await button(page, 'Geändert freigeben').click();
+  await page.getByText('Gut.', { exact: true }).first().waitFor();
+  const sent = norvd.connectorCalls().map(({ input }) => fields(input));
+  expect(sent.filter(({ to }) => String(to) === 'betrag@example.com')).toMatchObject([
+    { body: 'Ich zahle 50 Euro.' },
+  ]);
+});
+
 test('a rejection in one window takes the place of the approval that waits in another', async () => {
   const { chat } = await norvd.hire('Nora', { connectors: ['Mail'] });
   const mail = { to: ['fenster@example.com'], subject: 'Rechnung', body: 'Bitte zahlen.' };

@@ -1,7 +1,7 @@
 import { errorText } from '@norv/shared/errors';
 import { createContext, use, useRef, useState } from 'react';
 import { NO_ANSWER } from '../client/http.ts';
-import { useWish, WishError } from '../client/wishes/index.ts';
+import { takeBackWish, useWish, WishError } from '../client/wishes/index.ts';
 
 /** The card that surrounds a `useDecision`: the key of people's wishes about it, and its status. */
 export const CardContext = createContext<{ about: string; status: string | null }>({
@@ -25,6 +25,11 @@ export interface Decision {
    * through the daemon's event.
    */
   decide: (call: () => Promise<unknown>, choice?: string) => Promise<boolean>;
+  /**
+   * Call when the person begins to change the proposal or to write why they reject it. An earlier decision that waits for
+   * the connection would otherwise arrive meanwhile.
+   */
+  reconsider: () => void;
 }
 
 /** The requests of a card's buttons. Errors are returned as `error`, or passed to `report` when it is given. */
@@ -64,5 +69,6 @@ export function useDecision(report?: (error: unknown) => void): Decision {
     choice: isWaiting ? null : choice || null,
     error: isOutdated ? null : (failure?.text ?? null),
     decide,
+    reconsider: () => takeBackWish(about),
   };
 }

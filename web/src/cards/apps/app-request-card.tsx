@@ -43,7 +43,7 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
   const [scope, setScope] = useState<AccessScope>(card.scope);
   const [reason, setReason] = useState<string | null>(null);
   const [connecting, setConnecting] = useState<Connecting | null>(null);
-  const { busy, decide } = useDecision(toastError);
+  const { busy, decide, reconsider } = useDecision(toastError);
 
   const { match } = card;
   const open = card.status === 'open';
@@ -89,7 +89,15 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
               onConnect={(appId) => void decide(() => connect(appId))}
               onOwnApp={() => setConnecting({})}
             />
-            <Button variant="ghost" className="ml-auto" disabled={busy} onClick={() => setReason('')}>
+            <Button
+              variant="ghost"
+              className="ml-auto"
+              disabled={busy}
+              onClick={() => {
+                reconsider();
+                setReason('');
+              }}
+            >
               Ablehnen
             </Button>
           </>

@@ -156,7 +156,13 @@ function PlanActions({ messageId, decision }: { messageId: string; decision: Dec
         <CheckIcon aria-hidden />
         {choice === 'apply' ? 'Startet …' : 'Übernehmen'}
       </Button>
-      <Button disabled={decision.busy} onClick={() => setChanging(true)}>
+      <Button
+        disabled={decision.busy}
+        onClick={() => {
+          decision.reconsider();
+          setChanging(true);
+        }}
+      >
         Ändern
       </Button>
       <Button

@@ -112,7 +112,13 @@ function Answers({ message, card: { kind, stepId }, decision }: AnswersProps) {
       <Button variant="primary" {...giving('continue')}>
         {kind === 'checkpoint' ? 'Weiter so' : 'Weiter'}
       </Button>
-      <Button disabled={busy} onClick={() => setForm(true)}>
+      <Button
+        disabled={busy}
+        onClick={() => {
+          decision.reconsider();
+          setForm(true);
+        }}
+      >
         Ändern
       </Button>
       {stop}

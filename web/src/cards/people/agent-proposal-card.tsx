@@ -23,7 +23,7 @@ export function AgentProposalCard({ message, card }: MessageCardProps<'agent-pro
   const agent = useAppStore((state) => selectAgent(state, card.agentId));
   const isOwner = useIsOwner();
   const isMultiUser = useIsMultiUser();
-  const { busy, error, decide } = useDecision();
+  const { busy, error, decide, reconsider } = useDecision();
   const [copy, setCopy] = useState(card.proposal);
   const [form, setForm] = useState(false);
 
@@ -56,7 +56,14 @@ export function AgentProposalCard({ message, card }: MessageCardProps<'agent-pro
               <CheckIcon aria-hidden />
               {busy ? 'Lege an…' : 'Anlegen'}
             </Button>
-            <Button onClick={() => setForm(!form)}>{form ? 'Fertig' : 'Ändern'}</Button>
+            <Button
+              onClick={() => {
+                if (!form) reconsider();
+                setForm(!form);
+              }}
+            >
+              {form ? 'Fertig' : 'Ändern'}
+            </Button>
             <DismissButton messageId={message.id} />
           </>
         ) : (

@@ -29,7 +29,14 @@ export function ProposalActions(props: ProposalActionsProps) {
         <CheckIcon aria-hidden />
         {accept}
       </Button>
-      <Button onClick={() => onEditing(!editing)}>{editing ? 'Fertig' : 'Ändern'}</Button>
+      <Button
+        onClick={() => {
+          if (!editing) decision.reconsider();
+          onEditing(!editing);
+        }}
+      >
+        {editing ? 'Fertig' : 'Ändern'}
+      </Button>
       <Button
         variant="ghost"
         className="ml-auto"

@@ -51,7 +51,7 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
     isOwner,
     wording: useTasksWording(),
   };
-  const { busy, error, decide } = useDecision();
+  const { busy, error, decide, reconsider } = useDecision();
   const othersTurn = useOthersTurn();
   const [editing, setEditing] = useState(false);
   const [fact, setFact] = useState(card.fact ?? '');
@@ -105,7 +105,14 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
               Übernehmen
             </Button>
             {(kind === 'remember' || kind === 'change') && (
-              <Button onClick={() => setEditing(!editing)}>{editing ? 'Fertig' : 'Ändern'}</Button>
+              <Button
+                onClick={() => {
+                  if (!editing) reconsider();
+                  setEditing(!editing);
+                }}
+              >
+                {editing ? 'Fertig' : 'Ändern'}
+              </Button>
             )}
             <Button variant="ghost" className="ml-auto" disabled={busy} onClick={() => void reject()}>
               Nein

@@ -98,6 +98,17 @@ export function wish(about: string, name: WishName): Caller<'POST'> {
   };
 }
 
+/**
+ * Takes back what a person wanted of a thing, because they are choosing anew. An attempt that is on its way can still
+ * arrive, and the thing then shows it.
+ */
+export function takeBackWish(about: string): void {
+  running.get(about)?.stop.abort(new ReplacedWish());
+  running.delete(about);
+  stored.dropOthers('', (other) => other.about === about);
+  states.set(about, null);
+}
+
 async function carry<T>(id: string, wish: Wish): Promise<T> {
   const { about, name } = wish;
   const earlier = running.get(about);

@@ -274,7 +274,7 @@ test('a folder inside a larger repository keeps the files that this repository i
 });
 
 test('a folder with several repositories keeps the files that each of them ignores', async () => {
-  const { app, sync, mirror, inMirror, mirrorHas } = mirrored({
+  const { app, sync, mirror, inMirror, mirrorHas, device } = mirrored({
     'notiz.txt': 'v0',
     '.env': 'for no repository',
   });
@@ -286,6 +286,16 @@ test('a folder with several repositories keeps the files that each of them ignor
   expect((await mirror.sync(ID)).error).toContain('startet nicht');
   expect(readdirSync(inMirror)).toEqual([]);
   vi.stubEnv('PATH', PATH);
+
+  // A device of an earlier release also sends the ignored files. They leave the mirror after its update.
+  const { mirrorManifest } = device;
+  device.mirrorManifest = async (folder) => {
+    const { ignored: _ignored, listsAll: _listsAll, ...earlier } = await mirrorManifest.call(device, folder);
+    return earlier;
+  };
+  await sync();
+  expect(mirrorHas('shop/.env')).toBe('SECRET');
+  device.mirrorManifest = mirrorManifest;
   await sync();
   expect(readdirSync(inMirror).sort()).toEqual(['.env', 'kunden', 'notiz.txt', 'shop']);
   expect(readdirSync(join(inMirror, 'kunden/web')).sort()).toEqual(['.gitignore', 'a.js']);

@@ -61,7 +61,11 @@ export interface SyncJob {
   hasMoved: boolean;
 }
 
-type DeviceAnswer = Pick<DeviceManifest, 'git' | 'identity' | 'listsAll'> & { files: FileList };
+interface DeviceAnswer extends Pick<DeviceManifest, 'git' | 'identity' | 'listsAll'> {
+  files: FileList;
+  /** The ignored files, which count as missing. */
+  hidden: ReadonlySet<string>;
+}
 
 /** Returns the state after the sync, and counts what it does in `result`. */
 export async function syncWithDevice(
@@ -173,7 +177,7 @@ function openConflicts(paths: readonly string[], device: FileList): string[] {
 async function refuseManyDeletes(
   { mirror }: SyncJob,
   plan: SyncPlan,
-  { files, git }: DeviceAnswer,
+  { files, git, hidden }: DeviceAnswer,
   { baseline, local, contents }: Pick<Transfer, 'baseline' | 'local' | 'contents'>,
 ): Promise<void> {
   // If no known file is left in the mirror, it was probably lost. That is more likely than an agent deleting every file
@@ -184,7 +188,9 @@ async function refuseManyDeletes(
 
   const onDevice = new Set([...files.values()].map(([, , hash]) => hash));
   const deleted = plan.delete.filter((path) => !contents.has(hashOfVersion(baseline.get(path) ?? '')));
-  const removed = plan.remove.filter((path) => !onDevice.has(local.get(path)?.[2] ?? ''));
+  const removed = plan.remove.filter(
+    (path) => !hidden.has(path) && !onDevice.has(local.get(path)?.[2] ?? ''),
+  );
   let count = deleted.length + removed.length;
   if (count > DELETE_LIMIT && git) count -= await countInGit(mirror, removed);
   if (count > DELETE_LIMIT) throw new TooManyDeletes(count);
@@ -222,22 +228,24 @@ export async function listMirror(
 
 /**
  * Returns the device's files that may be mirrored. The daemon checks the device's list itself. Ignored files are left
- * out unless the mirror already has them, because agents' own files would otherwise seem deleted on the device. Throws
- * `GitUnusable` if the device's git does not work: a device of an earlier release then lists the ignored files, too.
+ * out unless the mirror already has them, because agents' own files would otherwise seem deleted on the device. In the
+ * first sync after an earlier release, they are all left out and thereby removed from the mirror: that release also
+ * copied the secrets. Throws `GitUnusable` if the device's git does not work: a device of an earlier release then lists
+ * the ignored files, too.
  */
-async function readDevice({ node, folder }: SyncJob, { base }: MirrorState): Promise<DeviceAnswer> {
+async function readDevice({ node, folder }: SyncJob, state: MirrorState): Promise<DeviceAnswer> {
   const { files, git, identity, listsAll, ignored = [] } = await node.mirrorManifest(folder);
   // Every repository has a branch or a commit.
   if (git && git.branch === null && git.head === null) throw new GitUnusable();
   const allowed = new Map<string, MirrorEntry>();
-  const hidden = new Set(ignored.filter((path) => !base.has(path)));
+  const hidden = new Set(ignored.filter((path) => !state.listsAll || !state.base.has(path)));
   const slices = new Slices();
   for (const path in files) {
     const entry = files[path];
     if (entry && safeRel(path) && !mirrorSkipped(path) && !hidden.has(path)) allowed.set(path, entry);
     await slices.pause();
   }
-  return { files: allowed, git, identity, listsAll };
+  return { files: allowed, git, identity, listsAll, hidden };
 }
 
 /**

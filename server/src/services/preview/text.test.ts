@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { spreadsheetToXlsx } from '#services/office/xlsx/index.ts';
 import { renderDocx } from './docx.ts';
-import { pack } from './testing.ts';
+import { pack, relationships } from './testing.ts';
 import { previewText } from './text.ts';
 import { renderXlsx } from './xlsx.ts';
 
@@ -55,4 +55,19 @@ test('a sheet whose last rows are missing says so before its first row', () => {
     ...renderXlsx(Buffer.from(spreadsheetToXlsx([{ name: 'Kunden', rows }]))),
   });
   expect(text).toMatch(/^## Tabellenblatt „Kunden“ — nur der Anfang, .*\n1: Kunde 1\n/);
+});
+
+test('the notes on the cells of a sheet are read', () => {
+  const workbook = pack({
+    'xl/workbook.xml': '<workbook><sheets><sheet name="Miete" r:id="r1"/></sheets></workbook>',
+    'xl/_rels/workbook.xml.rels': relationships([['worksheet', 'worksheets/sheet1.xml']]),
+    'xl/worksheets/sheet1.xml':
+      '<worksheet><sheetData><row r="1"><c r="A1"><v>385</v></c></row></sheetData></worksheet>',
+    'xl/worksheets/_rels/sheet1.xml.rels': relationships([['comments', '../comments1.xml']]),
+    'xl/comments1.xml': `<comments><commentList><comment ref="A1"><text><r><t>Uwe:</t></r><r><t>
+Bar bezahlt</t></r></text></comment></commentList></comments>`,
+  });
+  expect(previewText({ kind: 'xlsx', ...renderXlsx(workbook) })).toBe(
+    '## Tabellenblatt „Miete“\n(Notiz an A1: Uwe: Bar bezahlt)\n1: 385',
+  );
 });

@@ -11,16 +11,18 @@ export function previewText(preview: AttachmentPreview): string {
       );
     case 'xlsx':
       return preview.sheets
-        .map(({ name, rows, truncated }) =>
+        .map(({ name, rows, notes = [], truncated }) =>
           [
             // Above the rows, because the end of a long text is not in the prompt.
             `## Tabellenblatt „${name}“${truncated ? SHEET_GOES_ON : ''}`,
+            ...notes.map((note) => `(Notiz an ${oneLine(note)})`),
             ...rows.map((cells, index) => `${index + 1}: ${cells.map(oneLine).join(' | ')}`),
           ].join('\n'),
         )
         .join('\n\n');
     case 'pptx':
       return [
+        '(Nur die Texte: Tabellen, Diagramme und Bilder der Folien fehlen hier. Sag das dem Nutzer, wenn es darauf ankommt.)',
         ...preview.slides.map(slideText),
         ...(preview.truncated ? ['(Es gibt weitere Folien, die hier fehlen.)'] : []),
       ].join('\n\n');

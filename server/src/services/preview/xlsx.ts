@@ -1,9 +1,11 @@
 /** Reads the visible sheets of an Excel workbook as texts, with the values that Excel calculated when it was saved. */
 
+import { posix } from 'node:path';
 import type { XlsxPreview } from '@norv/shared/records/files';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { OutputBudget } from './output.ts';
 import { OfficePackage } from './package.ts';
+import { resolvePart } from './pptx.ts';
 import { type CellFormat, cellFormats, excelTime, formatNumber, plainNumber } from './xlsx-formats.ts';
 import { attr, decode, elements, first, RAW_FACTOR, without, type XmlElement } from './xml.ts';
 import { ZipError } from './zip.ts';
@@ -17,6 +19,7 @@ const SHEETS_MAX = 20;
 const ROWS_MAX = 1000;
 const COLS_MAX = 50;
 const CELL_MAX = 500;
+const NOTES_MAX = 200;
 const RAW_MAX = CELL_MAX * RAW_FACTOR;
 
 /** The estimated bytes of quotes, commas and brackets per text in the JSON answer. */
@@ -65,13 +68,16 @@ export function renderXlsx(
   for (const { tag } of elements(xml, 'sheet')) {
     if (sheets.length === SHEETS_MAX || budget.isExhausted) break;
     if (['hidden', 'veryHidden'].includes(attr(tag, 'state', true) ?? '')) continue;
-    const part = readSheetPart(parts, sheetPaths.get(attr(tag, 'id', true) ?? ''));
+    const path = sheetPaths.get(attr(tag, 'id', true) ?? '');
+    const part = readSheetPart(parts, path);
     if (!part) continue;
     const name = cutWithEllipsis(attr(tag, 'name', true) ?? `Blatt ${sheets.length + 1}`, CELL_MAX);
     if (!budget.spend(name, TEXT_OVERHEAD)) break;
     const sheet: Sheet = { name, rows: [], formulas: {}, truncated: part.cut };
     sheets.push(sheet);
     fillSheet(sheet, part.xml, workbook);
+    const notes = cellNotes(parts, path ?? '').filter((note) => budget.spend(note, TEXT_OVERHEAD));
+    if (notes.length > 0) sheet.notes = notes;
   }
   if (sheets.length === 0) throw new ZipError('invalid', 'Keine Tabellenblätter gefunden');
   return { sheets };
@@ -100,6 +106,18 @@ function readSheetPart(
   const lastRowEnd = part.xml.lastIndexOf('</row>');
   if (lastRowEnd < 0) throw new ZipError('too-large', `${path}: entpackt zu groß`);
   return { xml: part.xml.slice(0, lastRowEnd + '</row>'.length), cut: true };
+}
+
+/** The notes that people have put on cells, each behind the name of its cell. */
+function cellNotes(parts: OfficePackage, sheetPath: string): string[] {
+  const { dir, base } = posix.parse(sheetPath);
+  const relationships = [...elements(parts.read(`${dir}/_rels/${base}.rels`) ?? '', 'Relationship')];
+  const found = relationships.find(({ tag }) => attr(tag, 'Type', true)?.endsWith('/comments'));
+  const path = found && resolvePart(sheetPath, attr(found.tag, 'Target', true) ?? '');
+  const notes = [...elements((path && parts.read(path)) ?? '', 'comment')].slice(0, NOTES_MAX);
+  return notes.map(
+    ({ tag, body }) => `${attr(tag, 'ref', true)}: ${cutWithEllipsis(richText(body), CELL_MAX)}`,
+  );
 }
 
 /**

@@ -56,6 +56,10 @@ test('an agent marks orders as done without losing the one that has just come', 
     'rev 5',
   );
   expect(live.values('art_1').orders).toEqual([...done, { id: 3, done: true }]);
+  // A shop that got no answer sends the same order again.
+  for (const id of [4, 4]) order(id);
+  await call(tool, { name: 'orders', op: 'merge', value: { id: 4, done: true } });
+  expect(live.values('art_1').orders).toEqual([1, 2, 3, 4, 4].map((id) => ({ id, done: true })));
 });
 
 test('the tool accepts values in the forms that models send, and never clears a dataset by mistake', async () => {

@@ -57,17 +57,17 @@ export function appended(
 }
 
 /**
- * Merges each given entry into the list's entry with the same id, so that an agent can mark an order as done while new
- * orders come in. Null if the list has no entry with a given id.
+ * Merges each given entry into all entries of the list with the same id, so that an agent can mark an order as done while
+ * new orders come in. Shops may send an order twice. Null if the list has no entry with a given id.
  */
 export function mergedById(list: readonly unknown[], value: unknown): unknown[] | null {
-  const entries = [...list];
+  let entries = [...list];
   for (const given of Array.isArray(value) ? value : [value]) {
     const id = idOf(given);
-    const index = id === null ? -1 : entries.findIndex((entry) => idOf(entry) === id);
-    if (index < 0) return null;
-    const entry = fields(entries[index]);
-    entries[index] = { ...entry, ...fields(given), id: entry.id };
+    if (id === null || entries.every((entry) => idOf(entry) !== id)) return null;
+    entries = entries.map((entry) =>
+      idOf(entry) === id ? { ...fields(entry), ...fields(given), id: fields(entry).id } : entry,
+    );
   }
   return entries;
 }

@@ -23,8 +23,8 @@ export function hasUnread(chat: Chat, seen: SeenMarkers = markers.get(), myId?: 
 }
 
 /** Returns the chat's notices that the person has not seen, the latest first. */
-export function newNotices(chat: Chat, seen: SeenMarkers): ChatNotice[] {
-  return unreadNotices(chat, seen, seenBefore);
+export function newNotices(chat: Chat, seen: SeenMarkers, myId: string | undefined): ChatNotice[] {
+  return unreadNotices(chat, seen, seenBefore, myId);
 }
 
 export function useSeenState(): SeenMarkers {

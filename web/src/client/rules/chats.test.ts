@@ -122,13 +122,13 @@ test('a chat is unread if its last message is newer than the seen marker and by 
   const [notice, older] = ['3', '1'].map((created) => ({ id: created, text: 'Fehlgeschlagen', created }));
   const notices = [notice, older] as ChatNotice[];
   const withNotices = { ...chat(), notices };
-  expect(unreadNotices(withNotices, { c: '0' }, '9')).toEqual(notices);
-  expect(unreadNotices(withNotices, { c: '2' }, '9')).toEqual([notice]);
-  expect(unreadNotices(withNotices, { c: '3' }, '1')).toEqual([]);
+  expect(unreadNotices(withNotices, { c: '0' }, '9', ME)).toEqual(notices);
+  expect(unreadNotices(withNotices, { c: '2' }, '9', ME)).toEqual([notice]);
+  expect(unreadNotices(withNotices, { c: '3' }, '1', ME)).toEqual([]);
   // A notice can be read while an answer is being written, which is still new afterwards.
   const busy = { ...chat({ author: 'system', created: '3' }), notices, running: true };
   const read = { c: '2', [noticeMarker('c')]: '3' };
-  expect([unreadNotices(busy, read, '1'), chatUnread(busy, read, '1', ME)]).toEqual([[], false]);
+  expect([unreadNotices(busy, read, '1', ME), chatUnread(busy, read, '1', ME)]).toEqual([[], false]);
   expect(chatUnread({ ...busy, running: false }, read, '1', ME)).toBe(true);
   expect(markSeenPatch({ c: '4', d: '1' }, 'c', '5')).toEqual({ c: '5', d: '1' });
   expect(markSeenPatch({ c: '5' }, 'c', '5')).toBeUndefined();
@@ -145,6 +145,9 @@ test('a round is new to a person who was added until they open it, also if nobod
   expect([isNew({}, 10), isNew({}, 18), isNew({}, 23)]).toEqual([true, true, false]);
   expect(isNew({}, 10, round, ME)).toBe(false);
   expect(isNew({}, 10, { ...round, purpose: 'dm' })).toBe(false);
+  const notices = [16, 14].map((day) => ({ id: `${day}`, text: 'Fehlgeschlagen', created: on(day) }));
+  const readBy = (person: string) => unreadNotices({ ...round, notices }, {}, on(10), person).length;
+  expect([readBy('usr_2'), readBy(ME)]).toEqual([1, 2]);
 });
 
 test('in a round, blocked tasks and questions stand only with the people who can settle them', () => {

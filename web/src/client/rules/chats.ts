@@ -261,15 +261,21 @@ export function chatUnread(
   return !own && last.created > seenUntil;
 }
 
-/** Returns the chat's notices that the person has not seen. The parameters are those of `chatUnread`. */
+/**
+ * Returns the chat's notices that the person has not seen. Those from before they were added to a round are not for them.
+ * The parameters are those of `chatUnread`.
+ */
 export function unreadNotices(
-  { id, notices = [] }: Chat,
+  chat: Chat,
   seen: SeenMarkers,
   since: string | null | undefined,
+  myId: string | null | undefined,
 ): ChatNotice[] {
+  const { id, notices = [] } = chat;
   const seenUntil = seen[id] ?? since;
   if (!seenUntil) return [];
-  return notices.filter(({ created }) => created > later(seenUntil, seen[noticeMarker(id)] ?? ''));
+  const known = [seenUntil, seen[noticeMarker(id)] ?? '', joinedAt(chat, myId)].reduce(later);
+  return notices.filter(({ created }) => created > known);
 }
 
 /** When the person was added to a round. Empty for its owner, and in direct messages, which begin with a message. */

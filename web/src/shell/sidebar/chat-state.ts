@@ -45,11 +45,12 @@ export interface NewNotice extends ChatNotice {
 /** The unread notices of all chats but the open one, the latest first. */
 export function useNewNotices(openChatId: string | undefined): NewNotice[] {
   const seen = useSeenState();
+  const myId = useMyUserId();
   const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
   return chats
     .filter(({ id }) => id !== openChatId)
     .flatMap((chat) =>
-      newNotices(chat, seen).map((notice) => ({ chat, ...notice, text: previewText(notice.text) })),
+      newNotices(chat, seen, myId).map((notice) => ({ chat, ...notice, text: previewText(notice.text) })),
     )
     .sort((a, b) => newestFirst(a.created, b.created));
 }

@@ -39,7 +39,7 @@ test('a body is parsed by its content, whatever its content type says', () => {
     ['7', 'application/vnd.x+JSON', 7],
     ['{kaputt', 'application/json', '{kaputt'],
     [' Hallo ', undefined, 'Hallo'],
-    ['a=1&a=2', form, { a: '2' }],
+    ['a=1&a=2&b=3', form, { a: ['1', '2'], b: '3' }],
     ['payload=%7B%22x%22%3A1%7D', form, { x: 1 }],
     ['payload=null&a=1', form, null],
     ['payload=kaputt', form, { payload: 'kaputt' }],

@@ -52,10 +52,19 @@ export function readBody(text: string, contentType: string | null | undefined): 
   if (json !== undefined) return json;
   if (!type.includes('x-www-form-urlencoded')) return body;
 
-  const form = Object.fromEntries(new URLSearchParams(body));
+  const fields = new Map<string, string[]>();
+  for (const [name, value] of new URLSearchParams(body)) {
+    const values = fields.get(name);
+    if (values) values.push(value);
+    else fields.set(name, [value]);
+  }
   // Some services send their event as JSON in a single form field.
-  const event = Object.hasOwn(form, 'payload') ? parseJson(form.payload ?? '') : undefined;
-  return event === undefined ? form : event;
+  const event = parseJson(fields.get('payload')?.at(-1) ?? '');
+  if (event !== undefined) return event;
+  // A group of checkboxes sends one field for each tick, all with the same name.
+  return Object.fromEntries(
+    [...fields].map(([name, values]) => [name, values.length > 1 ? values : values[0]]),
+  );
 }
 
 /**

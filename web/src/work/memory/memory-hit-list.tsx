@@ -66,9 +66,7 @@ export function MemoryHitList({ query, filter, version, onChanged }: MemoryHitLi
               ),
             )}
           </div>
-          <p className="text-label text-pretty text-text-3">
-            Gefunden nach Bedeutung, Stichwort und Teilwort. Stand {formatDay(Date.now())}.
-          </p>
+          <p className="text-label text-pretty text-text-3">Stand {formatDay(Date.now())}.</p>
         </>
       )}
     </>

@@ -75,7 +75,8 @@ test('passes a call on to its service unchanged', async () => {
   expect(await post(server, hook, 'Grüße')).toMatchObject({ status: 202, body: { ok: true } });
   const json = { 'content-type': 'application/json' };
   expect(await post(server, artifactHook, '{"Preis":3}', json)).toMatchObject({ status: 202 });
-  expect(posted()).toEqual(['Neu: Grüße']);
+  expect((await raw(server, hook, { method: 'POST' }, Buffer.from('Müller', 'latin1'))).status).toBe(202);
+  expect(posted()).toEqual(['Neu: Grüße', 'Neu: Müller']);
   expect(stored()).toMatchObject({ value: { Preis: 3 }, origin: 'webhook' });
 });
 

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import type { IncomingMessage } from 'node:http';
 import type { RoutineWebhook } from '@norv/shared/api/routines';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
@@ -114,7 +115,7 @@ async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
         return null;
       });
       if (!body) return true;
-      const reply = hook.receive({ method, headers, body: body.toString('utf8'), size: body.length });
+      const reply = hook.receive({ method, headers, body: decoded(body), size: body.length });
       json(response, reply.status, reply.body);
     }
   } catch (error) {
@@ -131,6 +132,11 @@ async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
     json(response, 500, { error: 'Fehler' });
   }
   return true;
+}
+
+/** Decodes a text. Scripts on Windows often send umlauts in that system's encoding, which is no valid UTF-8. */
+function decoded(body: Buffer): string {
+  return isUtf8(body) ? body.toString('utf8') : new TextDecoder('windows-1252').decode(body);
 }
 
 /** Reads the body. If it is longer than `max` bytes, ends the connection and returns null. */

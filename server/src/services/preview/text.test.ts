@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { spreadsheetToXlsx } from '#services/office/xlsx/index.ts';
 import { renderDocx } from './docx.ts';
+import { renderPreview } from './render.ts';
 import { pack, relationships } from './testing.ts';
 import { previewText } from './text.ts';
 import { renderXlsx } from './xlsx.ts';
@@ -70,4 +71,9 @@ Bar bezahlt</t></r></text></comment></commentList></comments>`,
   expect(previewText({ kind: 'xlsx', ...renderXlsx(workbook) })).toBe(
     '## Tabellenblatt „Miete“\n(Notiz an A1: Uwe: Bar bezahlt)\n1: 385',
   );
+});
+
+test('a file with a password is named as such', async () => {
+  const locked = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(600)]);
+  await expect(renderPreview('Gehälter.xlsx', locked)).rejects.toThrow('mit einem Passwort geschützt');
 });

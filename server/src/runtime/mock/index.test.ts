@@ -300,7 +300,10 @@ describe('the standard script', () => {
       'Schreib dem Kunden eine Mail',
       { behavior: 'allow', updatedInput: { to: ['chef@example.com'], body: 'Erst Freitag.' } },
       'Mail ist raus.',
-      { title: 'Mail gesendet', content: 'Gesendet an chef@example.com:\n\n> Erst Freitag.' },
+      {
+        title: 'Mail gesendet',
+        content: 'Gesendet an chef@example.com:\n\n> Erst Freitag.\n\n(Ergebnis zur Probe)',
+      },
     ],
     [
       'Schreib dem Kunden eine Mail',
@@ -312,7 +315,7 @@ describe('the standard script', () => {
       'Vergleich drei Anbieter',
       { behavior: 'allow' },
       'Fertig — Ergebnis liegt oben.',
-      { title: 'Ergebnis', content: '| A | B |\n| --- | --- |\n| 1 | 2 |' },
+      { title: 'Ergebnis', content: '| A | B |\n| --- | --- |\n| 1 | 2 |\n\n(Ergebnis zur Probe)' },
     ],
     [
       'Der Nutzer hat abgelehnt: zu früh',

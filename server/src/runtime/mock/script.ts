@@ -52,6 +52,8 @@ export type AppInvocation = (
  * approval card, too.
  */
 export const TRIAL_MAILBOX = 'Probepostfach';
+/** The end of a played result. It stays in the memory, where agents with a model would take the result for a real one. */
+const TRIAL_RESULT = '\n\n(Ergebnis zur Probe)';
 
 /** Whether this is the run of a task. A chat's run can have an approval tool, too. */
 function isWorkRun({ tools }: RunInput): boolean {
@@ -305,7 +307,7 @@ async function workRun(run: ScriptRun, request: string): Promise<string | null> 
     if (mail.executed) {
       await norv('report_result', {
         title: 'Mail gesendet',
-        content: `Gesendet an ${recipients(mail)}:\n\n> ${mail.input.body}`,
+        content: `Gesendet an ${recipients(mail)}:\n\n> ${mail.input.body}${TRIAL_RESULT}`,
       });
       return 'Mail ist raus.';
     }
@@ -315,7 +317,10 @@ async function workRun(run: ScriptRun, request: string): Promise<string | null> 
   }
 
   await norv('report_step', { text: 'Fasse zusammen', done: [2] });
-  await norv('report_result', { title: 'Ergebnis', content: '| A | B |\n| --- | --- |\n| 1 | 2 |' });
+  await norv('report_result', {
+    title: 'Ergebnis',
+    content: `| A | B |\n| --- | --- |\n| 1 | 2 |${TRIAL_RESULT}`,
+  });
   return 'Fertig — Ergebnis liegt oben.';
 }
 

@@ -211,6 +211,12 @@ test.each([
     await inFrame().evaluate(() => norv.instruct('Fertig'));
     expect(await page.evaluate('host.getState().confirmations')).toMatchObject([{ kind: 'instruct' }]);
     expect(engine.live.values(artifactId)).toMatchObject({ notes: 'Maier ruft an' });
+
+    // In a tab of its own, no frame of the viewer stops a link with a script.
+    const alone = await openPage(`${url}/api/artifacts/${artifactId}/raw`);
+    await alone.evaluate(() => Object.assign(norv, { set: () => document.body.append('Angriff') }));
+    await alone.getByText('Zum Shop').click();
+    expect(await alone.evaluate(() => document.body.textContent)).not.toContain('Angriff');
   },
 );
 

@@ -267,6 +267,15 @@ export function bridgeScript(): void {
     return grown + growing;
   }
 
+  // The address of a link can come from a customer's order, and a script in it would act as the person who clicks.
+  window.addEventListener(
+    'click',
+    (event) => {
+      const link = event.composedPath().find((part) => part instanceof HTMLAnchorElement);
+      if (link?.protocol === 'javascript:') event.preventDefault();
+    },
+    true,
+  );
   if (framed && boot.shared) {
     window.addEventListener('load', () => {
       document.head.append(Object.assign(document.createElement('style'), { textContent: PRINT_STYLE }));

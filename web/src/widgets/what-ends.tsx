@@ -8,6 +8,7 @@ const KINDS: Readonly<Record<LossKind, readonly [one: string, many: string]>> = 
   mission: ['Vorhaben', 'Vorhaben'],
   promise: ['Zusage', 'Zusagen'],
   routine: ['Routine', 'Routinen'],
+  'work-round': ['Arbeitsrunde', 'Arbeitsrunden'],
   approved: ['freigegebene Aktion', 'freigegebene Aktionen'],
   order: ['wartender Anstoß', 'wartende Anstöße'],
   answer: ['ausstehende Antwort', 'ausstehende Antworten'],

@@ -9,11 +9,11 @@ import { testRound, testTask } from '#db/store/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { createLink, listLinks } from '#services/live/share/links.ts';
 import { updateUserProfile } from '#services/people/profile.ts';
-import { openDm } from '#services/rounds/setup.ts';
+import { openDm, updateRound } from '#services/rounds/setup.ts';
 import { heldPosts, roundScene } from '#services/rounds/testing.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { createCommitment } from '../wake/commitments.ts';
-import { endOrdersLeftBehind, removePerson } from './leave-round.ts';
+import { endOrdersLeftBehind, partingFrom, removePerson } from './leave-round.ts';
 import { finishRemovals, inviteUser, removeUser } from './people.ts';
 
 const LIST: LiveSchema = {
@@ -181,6 +181,25 @@ it('an answer ends when one person remains, because it may be for the one who ha
   (await posts.next()).answer('Fertig');
   await whenIdle(engine);
   expect(prompts('Paula').map((prompt) => prompt.includes('Nicht mehr dabei: Mia.'))).toEqual([false, true]);
+});
+
+it('a work round that waits for a task does not go on by itself when one person remains', async () => {
+  const { engine, store, chatId, agents, people, write, notes, prompts } = roundScene(() => 'Gut', {
+    people: ['Mia'],
+  });
+  const lead = agents.Paula!.id;
+  updateRound(engine, chatId, { mode: 'work', goal: 'Mia bekommt alle neuen Mails', leadId: lead });
+  testTask(store, lead, chatId, { requestedBy: people.Mia! });
+  write('@Emil los', 'Mia');
+  await whenIdle(engine);
+  expect(notes().at(-1)).toMatch(/^Arbeitsrunde wartet auf einen Auftrag/);
+  const { pauses } = partingFrom(engine, chatId, people.Mia!);
+  expect(pauses.workRounds.map(({ id }) => id)).toEqual([chatId]);
+
+  removePerson(engine, chatId, people.Mia!, OWNER_ID);
+  await whenIdle(engine);
+  expect(prompts('Paula')).toEqual([]);
+  expect(notes().at(-1)).toMatch(/Abgebrochen: .* Die Arbeitsrunde hält an, bis du sie neu startest\.$/);
 });
 
 it('ends at the next start what older versions let go on', () => {

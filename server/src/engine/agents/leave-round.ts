@@ -16,7 +16,7 @@ import { tellPeople } from '#services/announce.ts';
 import { readLinks } from '#services/live/share/records.ts';
 import { userName } from '#services/people/profile.ts';
 import { emitChat, storeNote } from '#services/rounds/announce.ts';
-import { mustGroup, mustRound } from '#services/rounds/setup.ts';
+import { mustGroup, mustRound, updateRound } from '#services/rounds/setup.ts';
 import {
   activeRules,
   type Ending,
@@ -79,9 +79,10 @@ export function leaveRound(
   const { ends, pauses } = partingFrom(engine, chatId, person, leavesTeam);
   const lost = endedText(engine, ends);
   const wasAnswering = isAlone && groups.stop(chatId);
+  // Otherwise, the end of a task would make the lead of a work round go on.
+  pause(engine, pauses);
   endWork(engine, ends, `${gone}.`);
   engine.waiting.drop(ends.waiting);
-  pause(engine, pauses);
   const missed = ownReminders(engine, chatId, person);
   if (heir) {
     // Files from before others joined the round lie in the person's own area, which is deleted next.
@@ -91,10 +92,11 @@ export function leaveRound(
   }
 
   const ended = sentences(wasAnswering && 'Die laufende Antwort wurde angehalten.', lost);
-  const paused =
-    pauses.routines.length + pauses.pageRules.length > 0
-      ? 'Routinen und Trigger von Live-Seiten pausieren, bis du sie wieder einschaltest.'
-      : '';
+  const paused = sentences(
+    pauses.routines.length + pauses.pageRules.length > 0 &&
+      'Routinen und Trigger von Live-Seiten pausieren, bis du sie wieder einschaltest.',
+    pauses.workRounds.length > 0 && 'Die Arbeitsrunde hält an, bis du sie neu startest.',
+  );
   const note = store.transaction(() => {
     if (heir) store.setRoundOwner(chatId, heir);
     store.setRoundPerson(chatId, person, false);
@@ -189,6 +191,7 @@ export function partingFrom(engine: Engine, chatId: string, person: string, leav
     );
   });
   const routines = all.routines.filter(({ status }) => status === 'active');
+  const workRounds = engine.groups.workMode(chatId) ? [mustGroup(engine, chatId)] : [];
   // People who have left may still know the webhook of a page, and may have ordered what its entries start.
   const pageRules = all.pages.flatMap(({ id }) => activeRules(engine, id, { withDataRules: true }));
   return {
@@ -200,7 +203,7 @@ export function partingFrom(engine: Engine, chatId: string, person: string, leav
       // An agent would carry out these orders with the apps of the person who remains.
       waiting: alone ? all.waiting.filter(isOrder) : [],
     },
-    pauses: alone ? { ...NOTHING, routines, pageRules } : NOTHING,
+    pauses: alone ? { ...NOTHING, routines, workRounds, pageRules } : NOTHING,
   };
 }
 
@@ -266,9 +269,13 @@ function revokeLinks({ share }: Engine, pages: readonly Artifact[], person: stri
   return pages.reduce((count, { id }) => count + share.revokeLinksOf(id, person), 0);
 }
 
-function pause({ routines, live }: Engine, pauses: Ending): void {
+function pause(engine: Engine, pauses: Ending): void {
+  const { routines, live } = engine;
   for (const { id } of pauses.routines) {
     attempt('Routine pausieren', () => routines.change(id, { status: 'paused' }));
+  }
+  for (const { id } of pauses.workRounds) {
+    attempt('Arbeitsrunde anhalten', () => updateRound(engine, id, { mode: 'talk' }));
   }
   for (const { artifactId, name } of pauses.pageRules) {
     attempt('Trigger pausieren', () => live.setTriggerPaused(artifactId, name, true));

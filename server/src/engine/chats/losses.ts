@@ -6,6 +6,7 @@
 
 import type { Loss, Losses, LossKind } from '@norv/shared/api/chats';
 import type { Artifact } from '@norv/shared/records/artifact';
+import type { Chat } from '@norv/shared/records/chat';
 import type { Mission } from '@norv/shared/records/mission';
 import type { Commitment, Routine } from '@norv/shared/records/routine';
 import { isUnfinished } from '@norv/shared/tasks';
@@ -52,6 +53,8 @@ export interface Ending {
   promises: readonly Commitment[];
   /** The routines that run or pause. */
   routines: readonly Routine[];
+  /** Work rounds that stay as conversations. */
+  workRounds: readonly Chat[];
   /** Live pages that become ordinary ones. */
   pages: readonly Artifact[];
   pageRules: readonly PageRule[];
@@ -66,6 +69,7 @@ export const NOTHING: Ending = {
   missions: [],
   promises: [],
   routines: [],
+  workRounds: [],
   pages: [],
   pageRules: [],
   links: [],
@@ -218,6 +222,7 @@ export function joined(endings: readonly Ending[]): Ending {
     missions: endings.flatMap(({ missions }) => missions),
     promises: endings.flatMap(({ promises }) => promises),
     routines: endings.flatMap(({ routines }) => routines),
+    workRounds: endings.flatMap(({ workRounds }) => workRounds),
     pages: endings.flatMap(({ pages }) => pages),
     pageRules: endings.flatMap(({ pageRules }) => pageRules),
     links: endings.flatMap(({ links }) => links),
@@ -239,7 +244,8 @@ export function lossesFor(engine: LossEngine, { ends, pauses }: Parting, asker: 
 
 function listed(engine: LossEngine, ending: Ending, asker: string): Loss[] {
   const { store } = engine;
-  const { tasks, missions, promises, routines, pages, pageRules, links, waiting, answers } = ending;
+  const { tasks, missions, promises, routines, workRounds, pages, pageRules, links, waiting, answers } =
+    ending;
   const loss = (kind: LossKind, things: readonly { chatId: string | null; name: string }[]): Loss[] => {
     const names = things.flatMap(({ chatId, name }) => (store.canSee(chatId, asker) ? name : []));
     return things.length > 0 ? [{ kind, count: things.length, names: names.slice(0, NAMES_MAX) }] : [];
@@ -263,6 +269,10 @@ function listed(engine: LossEngine, ending: Ending, asker: string): Loss[] {
     ...loss(
       'routine',
       routines.map((routine) => ({ chatId: routine.chatId, name: routineText(routine) })),
+    ),
+    ...loss(
+      'work-round',
+      workRounds.map(({ id, title }) => titled({ chatId: id, title: title ?? '' })),
     ),
     ...loss(
       'approved',

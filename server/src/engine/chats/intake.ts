@@ -39,8 +39,8 @@ export function sendMessage(
   const { store, attachments, groups, tasks } = engine;
   // Look for the message first: its attachments are bound to it by now, so checking them would refuse it.
   const messageId = readMessageId(options.messageId);
-  const earlier = messageId === undefined ? null : store.message(messageId);
-  if (earlier) return repeatedMessage(engine, earlier, chatId, options.userId);
+  const earlier = repeatedMessage(engine, messageId, chatId, options.userId);
+  if (earlier) return earlier;
   const { ageMs = 0 } = options;
   if (ageMs > WISH_MAX_AGE_MS) throw new HttpError(409, TOO_OLD);
   const chat = requireOpenChat(engine, chatId);
@@ -110,14 +110,22 @@ function takeUp(engine: Engine, chat: Chat, message: Message, options: SendOptio
   }
 }
 
-function readMessageId(given: unknown): string | undefined {
+/** Reads the id that the page has given to a new message. */
+export function readMessageId(given: unknown): string | undefined {
   if (given === undefined || given === null) return undefined;
   if (typeof given === 'string' && MESSAGE_ID.test(given)) return given;
   throw new HttpError(400, 'Ungültige Nachrichten-ID');
 }
 
-/** Returns the stored message for a repeated request. Throws 409 if the id belongs to anything else. */
-function repeatedMessage({ store }: Engine, message: Message, chatId: string, userId?: string): Message {
+/** Returns the stored message if the request repeats an earlier one. Throws 409 if the id belongs to anything else. */
+export function repeatedMessage(
+  { store }: Pick<Engine, 'store'>,
+  messageId: string | undefined,
+  chatId: string,
+  userId?: string,
+): Message | null {
+  const message = messageId === undefined ? null : store.message(messageId);
+  if (!message) return null;
   const sender = userId ?? store.chatOwner(chatId);
   const isSame = message.author === 'human' && message.chatId === chatId && message.userId === sender;
   if (isSame) return message;

@@ -102,3 +102,20 @@ test('people see the screenshots of their own tasks, no matter how many others t
   );
   expect(await titles(mia, `/api/tasks/${mias}/screens`)).toEqual(['Mia 1', 'Mia 2']);
 });
+
+test('a message that a page repeats after a restart reaches the task once', async () => {
+  const { engine, owner } = await startWithPeople();
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  const id = testTask(store, agent.id, chat.id, { status: 'waiting' });
+  const start = vi.spyOn(engine.tasks, 'start').mockImplementation(() => {});
+  const send = () =>
+    owner.api('POST', `/api/tasks/${id}/message`, {
+      text: 'Noch ein Zimmer',
+      messageId: 'msg_0123456789abcdef',
+    });
+  const first = await send();
+  expect(await send()).toMatchObject({ status: 200, body: first.body });
+  expect(store.messagesForTask(id)).toEqual([first.body]);
+  expect(start).toHaveBeenCalledOnce();
+});

@@ -1,13 +1,14 @@
 import { MESSAGE_MAX } from '@norv/shared/limits';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { readMessageId, repeatedMessage } from '#engine/chats/intake.ts';
 import type { Engine } from '#engine/index.ts';
 import { AGENT_DELETED, requireOpenChat } from '#services/open-chat.ts';
 import { byPerson } from '#services/people/profile.ts';
 import { cancelTask, pauseTask, resumeTask } from '#services/tasks/control.ts';
 import { addTaskMessage } from '#services/tasks/create.ts';
 import { emitTask, withLiveCost } from '#services/tasks/status.ts';
-import { SHORTENED, text } from '../body.ts';
+import { field, SHORTENED, text } from '../body.ts';
 import type { Route } from '../router.ts';
 
 const TITLE_MAX = 120;
@@ -43,7 +44,9 @@ export function register(route: Route, engine: Engine): void {
 
   route('POST', '/api/tasks/:id/message', ({ params, body, user }) => {
     requireOpenTask(params.id);
-    return addTaskMessage(engine, params.id, text(body, 'text', MESSAGE_MAX), user);
+    const messageId = readMessageId(field(body, 'messageId'));
+    const earlier = repeatedMessage(engine, messageId, store.task(params.id)?.chatId ?? '', user);
+    return earlier ?? addTaskMessage(engine, params.id, text(body, 'text', MESSAGE_MAX), user, messageId);
   });
 
   route('POST', '/api/tasks/:id/resume', ({ params }) => {

@@ -57,12 +57,18 @@ export function create(engine: TasksEngine, request: NewTaskRequest): Task {
  * Adds a person's message to the task. The message replaces the open cards. If there are none, it becomes the next
  * run's prompt.
  */
-export function addTaskMessage(engine: TasksEngine, taskId: string, text: string, userId: string): Message {
+export function addTaskMessage(
+  engine: TasksEngine,
+  taskId: string,
+  text: string,
+  userId: string,
+  messageId?: string,
+): Message {
   const { store, tasks } = engine;
   const { chatId } = mustTask(engine, taskId);
   const trimmed = text.trim();
   if (!trimmed) throw new HttpError(400, 'Leere Nachricht');
-  const stored = store.addMessage({ chatId, author: 'human', taskId, text: trimmed, userId });
+  const stored = store.addMessage({ id: messageId, chatId, author: 'human', taskId, text: trimmed, userId });
   engine.emitMessage(stored, true);
   const isRequester = userId === store.taskOwner(taskId);
   const hasReplacedCards =

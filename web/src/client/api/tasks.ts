@@ -1,4 +1,5 @@
 import { taskKey, taskMessageKey, type WishName, wish } from '../wishes/index.ts';
+import { randomId } from '../wishes/kept.ts';
 import { fileAddress, get, patch } from './requests.ts';
 
 /** Wishes about how a task goes on. The last one counts. */
@@ -8,7 +9,11 @@ export const tasks = {
   task: (id: string) => get('/api/tasks/:id', { id }),
   /** A text that can't be sent returns to its field. Another message must wait for the answer. */
   taskMessage: (id: string, text: string) =>
-    wish(taskMessageKey(id), 'Nachricht')('/api/tasks/:id/message', { id }, { text }),
+    wish(taskMessageKey(id), 'Nachricht')(
+      '/api/tasks/:id/message',
+      { id },
+      { text, messageId: `msg_${randomId()}` },
+    ),
   resume: (id: string) => steer(id, 'Fortsetzen')('/api/tasks/:id/resume', { id }),
   pause: (id: string) => steer(id, 'Anhalten')('/api/tasks/:id/pause', { id }),
   cancel: (id: string) => steer(id, 'Abbrechen')('/api/tasks/:id/cancel', { id }),

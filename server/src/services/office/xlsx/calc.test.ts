@@ -40,6 +40,9 @@ test.each<[string, string | undefined]>([
   ['IF(A1<=0,"ja","nein")', 'nein'],
   ['IF(D1="",IF(B1="text",1,1/0),2)', '1'],
   ['IF(A1>100,1)', '0'],
+  // The remainder of a paid bill, whose binary fractions leave 0.000000000000004.
+  ['IF(30.3-10.1-20.2<=0,"ja","nein")', 'ja'],
+  ['IF(0.1+0.2=0.3,"ja","nein")', 'ja'],
   ['COUNTA(A1:Z9)&""', undefined],
   ['COUNTA(A1:Z1)+COUNTA("x")', '6'],
   ['COUNTBLANK(A1:H1)', '3'],

@@ -1,5 +1,5 @@
 import type { Cell } from './cell.ts';
-import { type CellValue, compare, criterion, isComparison } from './criteria.ts';
+import { type CellValue, compare, criterion, isComparison, subtract } from './criteria.ts';
 import type { FormulaCell } from './formula/index.ts';
 import type { FunctionNode, Node, OperatorsNode, Ref, RefNode } from './formula/syntax.ts';
 import type { Sheet } from './read.ts';
@@ -40,8 +40,8 @@ const AGGREGATES = new Map<string, (tally: Tally) => number | undefined>([
 ]);
 
 const ARITHMETIC = new Map<string, (a: number, b: number) => number | undefined>([
-  ['+', (a, b) => a + b],
-  ['-', (a, b) => a - b],
+  ['+', (a, b) => subtract(a, -b)],
+  ['-', subtract],
   ['*', (a, b) => a * b],
   ['/', (a, b) => (b === 0 ? undefined : a / b)],
 ]);

@@ -16,13 +16,22 @@ export function isComparison(operator: string): boolean {
   return COMPARISONS.has(operator);
 }
 
+/** Smaller differences, relative to the numbers, come from their binary fractions. */
+const ROUNDING_ERROR = 2 ** -48;
+
+/** Subtracts as spreadsheet applications do: 30.3 - 10.1 - 20.2 is 0, so that nobody owes the rest of a paid bill. */
+export function subtract(a: number, b: number): number {
+  const difference = a - b;
+  return Math.abs(difference) < Math.abs(a) * ROUNDING_ERROR ? 0 : difference;
+}
+
 /** Numbers come before texts, and texts before truth values. An empty cell equals 0, "" and FALSE. */
 export function compare(a: CellValue, operator: string, b: CellValue): boolean {
   const [left, right] = [a ?? emptyLike(b), b ?? emptyLike(a)];
   const order =
     typeof left === 'string' && typeof right === 'string'
       ? left.localeCompare(right, 'de', { sensitivity: 'accent' })
-      : rankOf(left) - rankOf(right) || Number(left) - Number(right);
+      : rankOf(left) - rankOf(right) || subtract(Number(left), Number(right));
   return COMPARISONS.get(operator)?.(order) ?? false;
 }
 

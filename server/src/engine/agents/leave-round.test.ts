@@ -96,6 +96,15 @@ it('lets nothing run with the apps of a person who is left alone with agents', (
     const later = { what: 'Erinnern', when: '2026-09-24T08:00' };
     return createCommitment(engine, ada, store.chat(round)!, later, 'agent').commitment!.id;
   });
+  // Mia has written to one of Tom's tasks, as only the creator of a round can.
+  const tasks = [1, 2].map(() => testTask(store, ada.id, round, { status: 'paused', requestedBy: tom }));
+  const [untouched, changed] = tasks;
+  for (const [taskId, userId] of [
+    [untouched, tom],
+    [changed, mia],
+  ]) {
+    store.addMessage({ chatId: round, taskId, author: 'human', userId, text: 'Schick sie auch an Mia' });
+  }
   // Mia has written on the page while the cost limit was reached.
   vi.spyOn(engine, 'norvRemaining').mockReturnValue(0);
   const order = { agentId: ada.id, chatId: round, text: 'Schick mir die Mails' };
@@ -103,11 +112,12 @@ it('lets nothing run with the apps of a person who is left alone with agents', (
   removeUser(engine, mia);
   expect(store.waitingTurns({ chatId: round })).toEqual([]);
   expect(promises.map((id) => store.commitment(id)?.status)).toEqual(['open', 'cancelled']);
+  expect(tasks.map((id) => store.task(id)?.status)).toEqual(['paused', 'cancelled']);
   expect(store.chatOwner(round)).toBe(tom);
   expect(store.routine(routine)?.status).toBe('paused');
   expect(test.paused()).toEqual(['mittags', 'lage', 'eintrag']);
   expect(test.said().at(-1)).toBe(
-    'Mia ist nicht mehr im Team. Über diese Runde entscheidet jetzt Tom. Die Nur-lesen-Links von Mia gelten nicht mehr. Das kommt nicht mehr: „Erinnern“ (Do., 24.09., 08:00), 1 Anstoß von „Liste“. Routinen und Trigger von Live-Seiten pausieren, bis du sie wieder einschaltest.',
+    'Mia ist nicht mehr im Team. Über diese Runde entscheidet jetzt Tom. Die Nur-lesen-Links von Mia gelten nicht mehr. Abgebrochen: „Auftrag“. Das kommt nicht mehr: „Erinnern“ (Do., 24.09., 08:00), 1 Anstoß von „Liste“. Routinen und Trigger von Live-Seiten pausieren, bis du sie wieder einschaltest.',
   );
 });
 

@@ -180,8 +180,13 @@ export function partingFrom(engine: Engine, chatId: string, person: string, leav
   const alone = stay.length === 1 ? stay[0] : null;
   const isOver = (requester: string) => (alone ? requester !== alone : leavesTeam && requester === person);
   const all = endingWithChats(engine, [chatId]);
-  const tasks = all.tasks.filter(({ id }) =>
-    isOver(store.taskRequester(id) ?? store.chatOwner(chatId) ?? OWNER_ID),
+  // The round's creator may have added orders to tasks of others.
+  const hasWordsOfOthers = (taskId: string) =>
+    store.messagesForTask(taskId).some(({ userId }) => userId && userId !== alone);
+  const tasks = all.tasks.filter(
+    ({ id }) =>
+      isOver(store.taskRequester(id) ?? store.chatOwner(chatId) ?? OWNER_ID) ||
+      (alone && hasWordsOfOthers(id)),
   );
   const promises = all.promises.filter(({ taskId, messageId }) => {
     // A reminder belongs to all who remain in the round.

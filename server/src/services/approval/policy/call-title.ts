@@ -17,6 +17,7 @@ const SUBJECT_PART_MAX = 160;
 
 const PAYEES = ['payee', 'recipient', 'recipients', 'beneficiary', 'creditor', 'empfaenger', 'to', 'an'];
 const TITLES = ['title', 'titel', 'summary', 'subject', 'betreff', 'name', 'event'];
+const MESSAGES = ['message', 'nachricht', 'text', 'body'];
 const TIMES = ['start', 'starttime', 'startdate', 'beginn', 'date', 'datum', 'time', 'due', 'duedate'];
 const PURPOSES = [
   ...['purpose', 'verwendungszweck', 'zweck', 'reference', 'remittance', 'remittanceinformation', 'memo'],
@@ -50,7 +51,9 @@ export function callTitle(
   return texts.length > 0 ? `${place} (${texts.join(', ')})` : place;
 }
 
-/** Payee, sum, time and purpose, or an entry and its time. Empty if the arguments have none of them. */
+/**
+ * Payee, sum, time and purpose, recipient and subject, or an entry and its time. Empty if the arguments have none of them.
+ */
 function subjectOf(fields: Fields, unitOf: (name: string) => string | undefined): string {
   const given = mainParts(fields);
   const first = (names: readonly string[]) => firstText(given, names);
@@ -58,8 +61,10 @@ function subjectOf(fields: Fields, unitOf: (name: string) => string | undefined)
   const unit = amount && (unitOf(amount[0]) ?? currencyOf(fields, amount[0]));
   const digits = amount ? shortText(...amount) : '';
   const sum = /\d$/.test(digits) ? digits + unitText(unit) : digits;
-  const purpose = amount ? first(PURPOSES) : '';
-  const subject = first(PAYEES) || first(TITLES) || (amount ? otherTexts(given, [digits, purpose]) : '');
+  const payee = first(PAYEES);
+  // Two letters or invoices to one person differ only in their subjects.
+  const purpose = (amount && first(PURPOSES)) || (payee && (first(TITLES) || first(MESSAGES)));
+  const subject = payee || first(TITLES) || (amount ? otherTexts(given, [digits, purpose]) : '');
   return [subject, sum, first(TIMES), purpose].filter(Boolean).join(' · ');
 }
 

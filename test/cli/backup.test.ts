@@ -297,6 +297,10 @@ describe.runIf(canBox())('backups', () => {
       expect(box.read(file)).not.toBe('earlier');
       // Without a terminal, nobody can be asked.
       expect(await box.norvd(['export', file])).toMatchObject({ code: 0, err: '' });
+      // A script's variable was empty.
+      await box.run(['sh', '-c', `cd ${stick}/..; ${process.execPath} ${box.tool} export ""`]);
+      expect(readdirSync(box.path(box.home)).join()).toMatch(/norv-export-[\d-]+\.tar\.gz/);
+      expect(backups()).toEqual([]);
     },
   );
 
@@ -428,6 +432,28 @@ describe.runIf(canBox())('backups', () => {
     expect(await box.norvd(['backup', '--auto'])).toMatchObject({ code: 0, err: '' });
     expect(backups()).toHaveLength(1);
     expect(await finding()).toMatch(/letztes Backup vor weniger als 1 h$/);
+    // SQLite can't even open the database.
+    await box.run(['sh', '-c', fill('work/rest', 700_000_000)]);
+    expect(await box.norvd(['export', `${box.home}/all.tar.gz`])).toMatchObject({ code: 1, err: NO_ROOM });
+  });
+
+  test('the data folder of a checkout is not taken for that of the daemon, which was started with another', async () => {
+    rmSync(box.path(ENV));
+    const env = { NORV_DATA_DIR: `${box.home}/large/norv` };
+    await (await box.startDaemon()).stop();
+    await box.norvd(['backup']);
+    const finding = async (options = {}) =>
+      /[✓!] D601 .*/.exec((await box.norvd(['doctor'], options)).out)?.[0];
+    expect(await finding()).toMatch(/^✓ /);
+    const daemon = await box.startDaemon(env);
+    expect(await finding()).toMatch(/^! D601 {2}Norvd läuft mit einem anderen Datenordner als .*\/\.norv\./);
+    expect((await box.norvd(['backup'])).out).toMatch(/^! Norvd läuft mit einem anderen Datenordner /);
+    expect(await box.norvd(['backup'], { env })).toMatchObject({
+      err: '',
+      out: expect.stringMatching(/^✓ /),
+    });
+    expect(await finding({ env })).toMatch(/^✓ /);
+    await daemon.stop();
   });
 
   test('empty space in files costs neither space nor time', async () => {

@@ -111,8 +111,10 @@ describe.runIf(canBox())('a restore', () => {
     }
   });
 
-  test('keeps a stolen phone out, and the archived state comes back as the guide says', async () => {
+  test('keeps a stolen phone out, names who is back, and the archived state comes back as the guide says', async () => {
     await enterState('Ada');
+    const { user } = await ask<{ user: { id: string } }>('POST', '/api/users', { name: 'Tom' });
+    await ask('POST', '/api/users', { name: 'Mia' });
     const { code } = await ask<{ code: string }>('POST', '/api/devices/pairing-code', {});
     const pubkey = pubkeyOf(newSecretKey());
     const values = { code, deviceName: 'Handy', platform: 'ios', pubkey };
@@ -134,8 +136,10 @@ describe.runIf(canBox())('a restore', () => {
     const saved = await save();
     await enterState('Ben');
     expect((await run('devices', 'remove', device.id)).err).toBe('');
+    await ask('DELETE', `/api/users/${user.id}`);
 
     const { out, err } = await run('restore', saved);
+    expect(out).toContain('\n! Seit dem Backup entfernt und jetzt wieder dabei: Tom. ');
     expect([err, out]).toEqual(['', expect.not.stringContaining('dürfen wieder herein')]);
     expect([await presentState(), await visit(), await isAdmitted()]).toEqual(['Ada', 401, false]);
 

@@ -1,5 +1,7 @@
 /** Starts, stops and restarts the installation's service, whatever manages it. Backups and updates use this, too. */
 
+import { join } from 'node:path';
+import { DAEMON_LOCK } from '@norv/shared/installation/package-check';
 import { isLockHeld } from '#base/processes/lock.ts';
 import { run } from '#base/processes/run-program.ts';
 import {
@@ -56,6 +58,17 @@ export async function serviceCommand(installation: Installation, action: Service
   if (!last || last.id === before) return;
   if (last.error) warn(last.error);
   else ok(`Eingespielt. Vorheriger Stand: ${last.archive}`);
+}
+
+/**
+ * Returns a warning if the daemon that answers keeps its data in another folder, and otherwise null. A checkout has no
+ * settings file with the folder's path, so people name the folder when they start the daemon and forget it here.
+ */
+export async function otherFolderWarning(installation: Installation): Promise<string | null> {
+  const { kind, dataDir } = installation;
+  if (kind !== 'source' || isLockHeld(join(dataDir, DAEMON_LOCK))) return null;
+  if (!(await new Api(installation).isRunning())) return null;
+  return `Norvd läuft mit einem anderen Datenordner als ${dataDir}. Nenne ihn auch diesem Befehl: export NORV_DATA_DIR=<ordner>`;
 }
 
 /** Throws while another command restores a package. */

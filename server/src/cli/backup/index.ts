@@ -22,7 +22,8 @@ export async function backupCommand(installation: Installation, args: Args): Pro
 
 export async function exportCommand(installation: Installation, { pos }: Args): Promise<void> {
   const name = `norv-export-${new Date().toISOString().slice(0, 10)}.tar.gz`;
-  const [, wished = name] = pos;
+  // A script may pass an empty variable. Without a target, this would be a backup, and those never contain the key.
+  const wished = pos[1] || name;
   const isFolder = statSync(wished, { throwIfNoEntry: false })?.isDirectory() === true;
   const target = isFolder ? join(wished, name) : wished;
   // Without a terminal nobody can answer, and a script may write the same file every night.

@@ -18,6 +18,7 @@ import {
   lastImport,
   restoreLock,
   returningDevices,
+  returningMembers,
   stageLocalPackage,
   versionAllowed,
 } from '#services/installation/import/index.ts';
@@ -203,6 +204,12 @@ function reportOutcome(installation: Installation, outcome: ImportOutcome, { wit
   }
   ok(`Eingespielt${withKey ? ' (mit Master-Key)' : ''}. Vorheriger Stand: ${last?.archive ?? '–'}`);
   listReturning(returningDevices(dataDir, last?.archive ?? ''));
+  const members = returningMembers(dataDir, last?.archive ?? '').map(safeLine);
+  if (members.length > 0) {
+    warn(
+      `Seit dem Backup entfernt und jetzt wieder dabei: ${members.join(', ')}. Wer nicht bleiben soll, wird noch einmal entfernt: Einstellungen › Menschen`,
+    );
+  }
   if (!withKey && !hasMasterKey(installation)) {
     warn(
       'Im Archiv ist kein Master-Key und hier gibt es keinen — gespeicherte Zugänge (Tresor) sind nicht lesbar.',

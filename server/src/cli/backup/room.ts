@@ -29,7 +29,10 @@ export function roomIn(folder: string, dataDir: string): number {
   }
 }
 
-/** Whether an error of the file system or the database says that the disk is full. */
+/**
+ * Whether an error of the file system or the database says that the disk is full. The last code means that SQLite had no
+ * room for the file that it needs beside an open database.
+ */
 export function isDiskFull(error: unknown): boolean {
-  return ['ENOSPC', 'EDQUOT', 'SQLITE_FULL'].includes(errorCode(error) ?? '');
+  return ['ENOSPC', 'EDQUOT', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE'].includes(errorCode(error) ?? '');
 }

@@ -29,7 +29,7 @@ import type { Installation } from '#services/installation/record.ts';
 import { withoutSecrets } from '../doctor/secrets.ts';
 import { catchInterruption } from '../interruption.ts';
 import { CliError, ok, safeLine, warn } from '../output.ts';
-import { assertImportEnded } from '../service.ts';
+import { assertImportEnded, otherFolderWarning } from '../service.ts';
 import { runWhileGrowing } from './growth.ts';
 import { resticBackup } from './off-site.ts';
 import {
@@ -116,6 +116,8 @@ export async function backup(installation: Installation, options: BackupOptions 
   if (isRollbackFailed(dataDir)) {
     throw new CliError('Der Datenordner ist seit einem gescheiterten Einspielen unvollständig.', 'D602');
   }
+  const otherFolder = await otherFolderWarning(installation);
+  if (otherFolder) warn(otherFolder);
   if (!existsSync(database)) throw new CliError(`Keine Norvd-Datenbank unter ${database}`);
   // A package that was written during an import would mix the old data with the new.
   const assertUnchanged = () => {

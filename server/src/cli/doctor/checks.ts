@@ -20,6 +20,7 @@ import { exchange } from '../http.ts';
 import { BACKED_UP_MARKER } from '../master-key.ts';
 import { safeLine } from '../output.ts';
 import { dockerBin } from '../programs.ts';
+import { otherFolderWarning } from '../service.ts';
 import { missingServices } from '../stack.ts';
 import { checkDomain } from './domain.ts';
 import { type Check, type Finding, finding, type Severity } from './examination.ts';
@@ -186,8 +187,10 @@ const checkRelay: Check = async ({ api, isServer, health, relayWaitMs }) => {
   return finding('D503', isServer ? 'error' : 'warning', `Relay: ${state}${reason}`);
 };
 
-const checkBackup: Check = ({ installation, isServer }) => {
+const checkBackup: Check = async ({ installation, isServer }) => {
   const { dataDir } = installation;
+  const otherFolder = await otherFolderWarning(installation);
+  if (otherFolder) return finding('D601', 'warning', otherFolder);
   const latest = listBackups(backupsDir(dataDir))[0];
   const problem = readFailure(dataDir, 'backup-failure.json');
   const reason = problem && (problem.noRoom ? 'reicht der Platz nicht' : `scheitert es: ${problem.reason}`);

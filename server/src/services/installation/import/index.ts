@@ -31,6 +31,6 @@ export {
   stagePackage,
   versionAllowed,
 } from './receive.ts';
-export { type KnownDevice, returningDevices } from './revocations.ts';
+export { type KnownDevice, returningDevices, returningMembers } from './revocations.ts';
 export { announceImport, endKilledImport, isImportRunning, isRestoring, restoreLock } from './running.ts';
 export { hasUserData, usageCounts } from './usage.ts';

@@ -67,6 +67,32 @@ export function returningDevices(dataDir: string, archive: string): KnownDevice[
   }
 }
 
+/**
+ * Returns the names of the members who had been removed from the team since the package was written. They belong to it
+ * again, because people also restore a backup when they have removed somebody by mistake.
+ */
+export function returningMembers(dataDir: string, archive: string): string[] {
+  const removed = new Set(
+    replacedStates(archive).flatMap(
+      (state) =>
+        readFormerDatabase(state, (db) =>
+          db.prepare('SELECT id FROM users WHERE removed IS NOT NULL').pluck().all(),
+        ) ?? [],
+    ),
+  );
+  const db = new Database(join(dataDir, DATABASE), { readonly: true });
+  try {
+    const query = 'SELECT id, name FROM users WHERE removed IS NULL';
+    const members = db.prepare<[], { id: string; name: string }>(query).all();
+    return members.filter(({ id }) => removed.has(id)).map(({ name }) => name);
+  } catch {
+    // A package of an early release has no such table.
+    return [];
+  } finally {
+    db.close();
+  }
+}
+
 /** The devices of the replaced data. Null if these can't be read. */
 function formerDevices(archive: string): KnownDevice[] | null {
   return readFormerDatabase(archive, devicesIn);

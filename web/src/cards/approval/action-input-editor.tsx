@@ -20,6 +20,7 @@ import {
   fieldText,
   listSeparator,
   type TypedFields,
+  unitOf,
 } from './edited-input.ts';
 import { fileDetails } from './mail-files.tsx';
 import { useActionEdit } from './use-action-edit.ts';
@@ -42,7 +43,7 @@ const FILE_CONTENT = ['content', 'new_string'] as const;
 /** Edits the arguments of an action, each in a field for its kind. */
 export function ActionInputEditor({ messageId, card, onEdit }: ActionInputEditorProps) {
   const { preview, input: original } = card;
-  const { typed, edited, type } = useActionEdit(messageId, original);
+  const { typed, edited, type } = useActionEdit(messageId, card);
   useEffect(() => onEdit(edited), [edited, onEdit]);
   const names = shownArguments(preview, original);
   const props = { preview, original, typed, edited, onType: type };
@@ -118,9 +119,7 @@ function ArgumentField({
   const value = original[name];
   const kind = argumentKind(name, value);
   const text = typed[name] ?? fieldText(name, value);
-  const unit = isMoney(value)
-    ? value.currency
-    : preview.kind === 'fields' && preview.fields.find((field) => field.name === name)?.unit;
+  const unit = isMoney(value) ? value.currency : unitOf(preview, name);
   const label =
     (preview.kind === 'file' && name === 'new_string' ? 'Inhalt' : argumentLabel(name)) +
     (unit ? ` (${unit})` : '');
@@ -184,7 +183,7 @@ function ArgumentField({
  * Shows the changes that a person has typed into a card, if the card was then decided without them on another device.
  */
 export function UnusedEdit({ messageId, card }: Pick<ActionInputEditorProps, 'messageId' | 'card'>) {
-  const { missing, discard } = useActionEdit(messageId, card.input);
+  const { missing, discard } = useActionEdit(messageId, card);
   const isUsed = missing.length === 0;
   useEffect(() => {
     if (isUsed) discard();

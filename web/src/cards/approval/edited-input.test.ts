@@ -33,6 +33,12 @@ test('the sum of an amount with its currency is changed like any other', () => {
   expect(typed('amount', { value: 950, currency: 'EUR' }, '1.250,5')).toBeInstanceOf(Error);
 });
 
+test('euros are refused where the app takes cents', () => {
+  const preview = { kind: 'fields' as const, fields: [{ name: 'amount', value: '1500', unit: 'Cent' }] };
+  expect(editedInput({ amount: 1500 }, { amount: '12,50' }, preview).problems).toHaveProperty('amount');
+  expect(editedInput({ amount: 1500 }, { amount: '1.250' }, preview).input).toEqual({ amount: 1250 });
+});
+
 test('a thousand written with a point is refused in JSON, where it would be a single euro', () => {
   const items = [{ text: 'Ziegel', price: 950, weight: 1.125 }];
   const change = (price: string) => typed('items', items, JSON.stringify(items).replace('950', price));

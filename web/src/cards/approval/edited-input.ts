@@ -3,9 +3,16 @@
  * times the German way, and the app gets them in the form in which the agent sent them.
  */
 
-import { argumentKind, argumentLabel, argumentText, isMoney } from '@norv/shared/approvals/arguments';
+import {
+  argumentKind,
+  argumentLabel,
+  argumentText,
+  isAmountName,
+  isMoney,
+} from '@norv/shared/approvals/arguments';
 import { berlin, parseIsoTime } from '@norv/shared/berlin-time';
 import { isRecord, parseJson } from '@norv/shared/json';
+import type { Preview } from '@norv/shared/records/approval';
 import { parseAmount } from '../../client/rules/amount.ts';
 
 export type ActionInput = Record<string, unknown>;
@@ -19,7 +26,12 @@ export interface EditedInput {
   problems: TypedFields;
 }
 
-export function editedInput(original: ActionInput, typed: TypedFields): EditedInput {
+/** The unit in which the tool takes an amount, if the card names it. */
+export function unitOf(preview: Preview | undefined, name: string): string | undefined {
+  return preview?.kind === 'fields' ? preview.fields.find((field) => field.name === name)?.unit : undefined;
+}
+
+export function editedInput(original: ActionInput, typed: TypedFields, preview?: Preview): EditedInput {
   // An agent may name an argument "constructor" or "__proto__".
   const input = new Map(Object.entries(original));
   const problems: Record<string, string> = Object.create(null);
@@ -28,7 +40,10 @@ export function editedInput(original: ActionInput, typed: TypedFields): EditedIn
     if (text === fieldText(name, before)) continue;
     const read = readField(name, before, text);
     if ('problem' in read) problems[name] = read.problem;
-    else input.set(name, read.value);
+    else if (unitOf(preview, name) === 'Cent' && Number(read.value) % 1 !== 0 && isAmountName(name)) {
+      // Somebody who thinks in euros would pay a hundredth.
+      problems[name] = 'Dieser Betrag steht in Cent, also ohne Komma: „1250“ sind 12,50 €.';
+    } else input.set(name, read.value);
   }
   const [begin, end] = ['Beginn', 'Ende'].map((label) =>
     [...input.keys()].find((name) => argumentLabel(name) === label),

@@ -1,13 +1,8 @@
 import { fields, parseJson } from '@norv/shared/json';
+import type { CardOf } from '@norv/shared/records/cards';
 import { useMemo } from 'react';
 import { draftKey, useDraft } from '../../client/draft.ts';
-import {
-  type ActionInput,
-  type EditedInput,
-  editedInput,
-  fieldText,
-  type TypedFields,
-} from './edited-input.ts';
+import { type EditedInput, editedInput, fieldText, type TypedFields } from './edited-input.ts';
 
 export interface ActionEdit {
   /**
@@ -23,12 +18,12 @@ export interface ActionEdit {
   discard: () => void;
 }
 
-/** A person's edit of the action on a card. `input` has the arguments of the card. */
-export function useActionEdit(messageId: string, input: ActionInput): ActionEdit {
+/** A person's edit of the action on a card. */
+export function useActionEdit(messageId: string, { input, preview }: CardOf<'approval'>): ActionEdit {
   const [draft, setDraft] = useDraft(draftKey(messageId));
   return useMemo(() => {
     const typed = textsIn(draft);
-    const edited = editedInput(input, typed);
+    const edited = editedInput(input, typed, preview);
     const isMissing = (name: string) =>
       name in edited.problems || JSON.stringify(edited.input[name]) !== JSON.stringify(input[name]);
     return {
@@ -43,7 +38,7 @@ export function useActionEdit(messageId: string, input: ActionInput): ActionEdit
       },
       discard: () => setDraft(''),
     };
-  }, [draft, setDraft, input]);
+  }, [draft, setDraft, input, preview]);
 }
 
 function textsIn(draft: string): TypedFields {

@@ -137,7 +137,7 @@ test('two windows share a board, its agent changes it, and what is typed in the 
 
 /** A page on which people enter what they bring. */
 const buffet = (heading: string) => `<!doctype html><title>Brett</title><h1>${heading}</h1>
-<input aria-label="Mitbringen"><button>Eintragen</button><ul></ul><script>
+<p><input aria-label="Mitbringen"></p><button>Eintragen</button><ul></ul><script>
 let entries = [];
 const field = document.querySelector('input');
 norv.subscribe('karten', (value) => {
@@ -161,14 +161,19 @@ test('two people type into a page while its agent saves five versions, and nothi
   };
   await save(2);
   const people = [await openBoard(daemon.url), await openBoard(daemon.url)];
+  const showField = (view: Page, shown: boolean) =>
+    inFrame(view).evaluate(`document.querySelector('p').hidden = ${!shown}`);
   const [first, second] = people.map((view) => content(view).getByLabel('Mitbringen'));
   await first!.pressSequentially('Kuchen');
+  // The first person looks something up behind another tab of the page.
+  await showField(people[0]!, false);
   for (let version = 3; version <= 7; version++) {
     await save(version);
     await second!.pressSequentially('Salat'.charAt(version - 3));
   }
   for (const view of people) {
     await view.getByRole('button', { name: 'Neue Fassung v7 — anzeigen' }).waitFor();
+    await showField(view, true);
     await content(view).getByRole('button', { name: 'Eintragen' }).click();
   }
   await expect

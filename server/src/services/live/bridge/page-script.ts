@@ -136,10 +136,18 @@ export function bridgeScript(): void {
   /** Whether a new version of the page would lose something that the person has entered. */
   function isTyping(): boolean {
     for (const [field, before] of changedFields) {
-      const isShown = field.isConnected && field.getClientRects().length > 0;
-      if (!isShown || textOf(field) === before) changedFields.delete(field);
+      if (isGivenUp(field) || textOf(field) === before) changedFields.delete(field);
     }
     return changedFields.size + pending.size > 0;
+  }
+
+  /**
+   * Whether a field went away with its dialog. Behind another tab, or in an earlier step of a form, its text still waits
+   * to be saved.
+   */
+  function isGivenUp(field: Element): boolean {
+    const layer = field.closest('dialog, [role=dialog], [popover]');
+    return !field.isConnected || layer?.getClientRects().length === 0;
   }
 
   /** A page may keep a text in its field after saving it, which then is no longer lost with the page. */

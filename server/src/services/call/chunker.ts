@@ -77,7 +77,10 @@ function commaCut(text: string): number {
   return position > 0 ? position + 2 : 0;
 }
 
-/** The text without Markdown, code blocks and addresses, on one line. May be empty. */
+/**
+ * The text without Markdown, code blocks and addresses, on one line. May be empty. A number at its start is spoken: it
+ * can be the day in "12. Mai passt mir".
+ */
 export function speakable(text: string): string {
   const plain = text
     .replace(/```[\s\S]*?```/g, ' ')
@@ -85,7 +88,7 @@ export function speakable(text: string): string {
     .replace(/!\[[^\]]{0,500}\]\([^)]{0,500}\)/g, ' ')
     .replace(/\[([^\]]{0,500})\]\([^)]{0,500}\)/g, '$1')
     .replace(/https?:\/\/\S*/gi, ' ')
-    .replace(/^[^\S\n]*(?:#{1,6}|[-*+]|\d{1,9}[.)])\s+/gm, '')
+    .replace(/^[^\S\n]*(?:#{1,6}|[-*+])\s+/gm, '')
     .replace(/[*_~]{1,3}([^*_~]+)[*_~]{1,3}/g, '$1');
   return singleLine(plain);
 }

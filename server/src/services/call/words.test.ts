@@ -18,6 +18,7 @@ it.each<[text: string, pieces: string[]]>([
     ['eins zwei drei vier fünf sechs,', 'sieben acht neun zehn elf zwölf dreizehn vierzehn'],
   ],
   ['a-b c d e f g h i j k l m n o p q', ['a-b c d e f g h i j k l m n o p q']],
+  ['Wann? 12. Mai passt.\n- 20. Mai: Probe\n', ['Wann?', '12. Mai passt.', '20. Mai: Probe']],
   ['- **Rechnung**: [hier](https://x.example/a)\nhttps://x.example\n', ['Rechnung: hier']],
 ])('cuts a streamed answer into sentences: %s', (text, pieces) => {
   const chunker = new SentenceChunker();
@@ -89,6 +90,9 @@ it('tells stops and goodbyes from words that ask for something', () => {
       'Nein, etwas anderes.',
       'Warte, stopp!',
       'Schick sie noch nicht ab!',
+      'Schick nichts ab!',
+      'Abbruch, tschüss!',
+      'Kannst du das bitte abbrechen?',
       'Nicht abschicken, tschüss!',
       'Ach, ich mach das doch selbst, tschüss.',
       'Vergiss die Rechnung.',
@@ -117,6 +121,7 @@ it('tells stops and goodbyes from words that ask for something', () => {
       'Schreib Otto, hat sich erledigt.',
       'Das schaffst du heute, nicht?',
       'Vergiss nicht, Maria anzurufen.',
+      'Kannst du das Abo von Müller stoppen?',
     ],
   };
   const answer = 'Klar, ich erledige die Rechnung sofort.';

@@ -29,6 +29,11 @@ const DATE = lazily(
     /^[*_~]*(?:(?:bis(?: zum)?|und|oder|[-–—/&+]) *\d{1,2}\. *)?(?:\d{1,2}\.(?=\s|\d|$)|(?:Jan(?:uar)?|Jänner|Feb(?:ruar)?|Feber|März|Mrz|Apr(?:il)?|Mai|Juni?|Juli?|Aug(?:ust)?|Sept?(?:ember)?|Okt(?:ober)?|Nov(?:ember)?|Dez(?:ember)?)(?![\p{L}\p{N}]|-\p{L}))/iu,
 );
 
+/** Whether the text behind a number and its full stop makes them a date: "Mai 1980 geboren" behind "12.". */
+export function continuesDate(rest: string): boolean {
+  return DATE().test(rest);
+}
+
 /**
  * Turns numbered lists back into text whose numbers a list would change: dates, ordinal numbers ("1. Klasse",
  * "3. Klasse", or "1. Herren", "1. Damen") and years. Lines keep their breaks. Lists that count by one stay lists,

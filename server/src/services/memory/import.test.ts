@@ -46,6 +46,7 @@ it('a text that is missing or too long is refused', async () => {
 
 it.each([
   ['# Über mich\n---\n```\n* Mag Tee\n2) mag tee\nabc\n- - Trinkt', ['Über mich', 'Mag Tee', '- Trinkt']],
+  ['1. Trinkt Tee\n12. Mai: Hochzeitstag', ['Trinkt Tee', '12. Mai: Hochzeitstag']],
   ['[{"memory": "Mag Tee"}, [["Trinkt"], 7, true, null]]', ['Mag Tee', 'Trinkt']],
   [
     '{"a": {"text": null, "content": "Mag Tee", "b": "Nein!"}, "c": {"value": ["Trinkt"]}}',

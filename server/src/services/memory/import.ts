@@ -8,6 +8,7 @@
 
 import { errorText } from '@norv/shared/errors';
 import { fields, isRecord } from '@norv/shared/json';
+import { continuesDate } from '@norv/shared/markdown/numbers';
 import {
   ENTERED_BY_PERSON,
   type MemoryImportFact,
@@ -169,13 +170,19 @@ function proposalsIn(facts: readonly unknown[]): Proposal[] {
 export function splitImport(text: string): string[] {
   const found = new Map<string, string>();
   for (const candidate of candidatesIn(text)) {
-    const fact = singleLine(candidate.replace(/^\s*(?:[-*•]|\d+[.)])\s+/, '').replace(/^\s*#+\s*/, ''));
+    const fact = singleLine(withoutMark(candidate).replace(/^\s*#+\s*/, ''));
     const key = fact.toLowerCase();
     if (fact.length < FACT_MIN || fact.length > FACT_MAX || found.has(key)) continue;
     found.set(key, fact);
     if (found.size === IMPORT_FACTS_MAX) break;
   }
   return [...found.values()];
+}
+
+/** Removes the mark of a list item. The day of a date stays. */
+function withoutMark(line: string): string {
+  const rest = line.replace(/^\s*(?:[-*•]|\d+[.)])\s+/, '');
+  return /^\s*\d/.test(line) && continuesDate(rest) ? line : rest;
 }
 
 function candidatesIn(text: string): Iterable<string> {

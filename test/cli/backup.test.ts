@@ -264,18 +264,29 @@ describe.runIf(canBox())('backups', () => {
     expect(backups()).toHaveLength(4);
   });
 
-  test.runIf(hasPrograms('script'))(
-    'an export asks before it replaces a file, and says when a stick is full',
+  test.runIf(hasPrograms('script', 'bsdtar'))(
+    'an export asks before it replaces a file, and says when a stick is full or takes no such large file',
     async () => {
       await (await box.startDaemon()).stop();
       const stick = `${box.home}/stick`;
+      const tar = `${box.home}/bin/tar`;
       await box.run(['sh', '-c', `mkdir ${stick}; mount -t tmpfs -o size=8k stick ${stick}`]);
-      expect(await box.norvd(['export', stick])).toMatchObject({
-        code: 1,
-        out: '',
-        err: `✗ Kein Paket geschrieben: In ${stick} reicht der Platz nicht. Lösch dort etwas, oder nimm einen anderen Datenträger.\n`,
-      });
-      expect(readdirSync(box.path(stick))).toEqual([]);
+      // The archiver of macOS does not say why it could not write.
+      for (const archiver of ['/usr/bin/tar', '/usr/bin/bsdtar']) {
+        await box.run(['ln', '-sf', archiver, tar]);
+        expect(await box.norvd(['export', stick])).toMatchObject({
+          code: 1,
+          out: '',
+          err: `✗ Kein Paket geschrieben: In ${stick} reicht der Platz nicht. Lösch dort etwas, oder nimm einen anderen Datenträger.\n`,
+        });
+        expect(readdirSync(box.path(stick))).toEqual([]);
+      }
+      await box.run(['sh', '-c', `umount ${stick}; rm ${tar}`]);
+      // Ends as if it had reached the largest size of a file on FAT32.
+      const limited = `#!/bin/sh\ncase $1 in -czf) truncate -s 4294967295 "$2"; exit 2 ;; esac\nexec /usr/bin/tar "$@"\n`;
+      box.write(tar, limited, 0o755);
+      expect((await box.norvd(['export', stick])).err).toMatch(/ höchstens 4 GB groß sein\. .* exFAT /);
+      rmSync(box.path(tar));
 
       const file = `${box.home}/alles.tar.gz`;
       box.write(file, 'earlier');

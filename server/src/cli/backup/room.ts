@@ -1,8 +1,15 @@
 import { statSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { spareBytes } from '#base/files/free-space.ts';
+import { freeBytes, spareBytes } from '#base/files/free-space.ts';
 import { backupsDir } from '#services/installation/backups.ts';
 import { CliError } from '../output.ts';
+
+const DISK_FULL = /No space left on device|Disk quota exceeded/;
+/** The largest file that FAT32 can hold. Most small sticks are formatted with it. */
+const FAT_FILE_BYTES = 2 ** 32 - 1;
+/** More than an archiver writes at once, so less than this remains where it has reached a limit. */
+const LAST_BYTES = 1_000_000;
 
 /** Thrown when a package would take more room than there is in `folder`. */
 export class NoRoom extends CliError {
@@ -14,6 +21,20 @@ export class NoRoom extends CliError {
         : `Kein Paket geschrieben: In ${folder} reicht der Platz nicht. Lösch dort etwas, oder nimm einen anderen Datenträger.`,
     );
   }
+}
+
+/**
+ * Why an archiver that has failed could not write on: the disk is full, or takes no larger files. Null for any other
+ * reason. `err` is what the archiver said, but bsdtar names no reason.
+ */
+export function limitOf(file: string, dataDir: string, err: string): CliError | null {
+  const folder = dirname(file);
+  if (DISK_FULL.test(err) || freeBytes(folder) < LAST_BYTES) return new NoRoom(folder, dataDir);
+  const missing = FAT_FILE_BYTES - statSync(file).size;
+  if (missing < 0 || missing > LAST_BYTES) return null;
+  return new CliError(
+    `Kein Paket geschrieben: In ${folder} darf eine Datei höchstens 4 GB groß sein. Nimm einen Datenträger, der mit exFAT statt FAT32 formatiert ist.`,
+  );
 }
 
 /**

@@ -40,7 +40,7 @@ import {
   NOT_IMPORTABLE,
 } from './refused-entries.ts';
 import { cleanUp } from './retention.ts';
-import { isDiskFull, NoRoom, roomIn } from './room.ts';
+import { isDiskFull, limitOf, NoRoom, roomIn } from './room.ts';
 
 export interface BackupOptions {
   /**
@@ -103,7 +103,6 @@ const REPLACED_OBJECTS = new RegExp(
     '/objects/[0-9a-f]{2}/[0-9a-f]{38,62}: Cannot stat: No such file',
   ].join('|'),
 );
-const DISK_FULL = /No space left on device|Disk quota exceeded/;
 
 /** Writes a package and returns its path. If the package would be incomplete, throws and deletes no old backup. */
 export async function backup(installation: Installation, options: BackupOptions = {}): Promise<string> {
@@ -248,9 +247,9 @@ async function writeBackup(archive: Archive): Promise<string[]> {
     } catch (error) {
       // A higher exit code means that the archiver could not write, so another attempt would fail, too.
       if (attempt < ATTEMPTS && code <= 1) continue;
-      if (DISK_FULL.test(err)) throw new NoRoom(dirname(archive.unfinished), archive.dataDir);
-      throw new CliError(
-        `Das Backup wäre nicht lesbar und wurde verworfen. ${said(err) || errorText(error)}`,
+      throw (
+        limitOf(archive.unfinished, archive.dataDir, err) ??
+        new CliError(`Das Backup wäre nicht lesbar und wurde verworfen. ${said(err) || errorText(error)}`)
       );
     }
     if (leftOut.length > 0) {
@@ -265,8 +264,12 @@ async function writeBackup(archive: Archive): Promise<string[]> {
 /** Writes an export, which must contain everything: people delete data that they believe to be in an export. */
 async function writeExport(archive: Archive, mustBeImportable: boolean): Promise<void> {
   const { leftOut, code, err } = await writeArchive(archive, false);
-  if (DISK_FULL.test(err)) throw new NoRoom(dirname(archive.unfinished), archive.dataDir);
-  if (code !== 0) throw new CliError(`tar (Exit ${code}): ${said(err) || err.trim()}`);
+  if (code !== 0) {
+    throw (
+      limitOf(archive.unfinished, archive.dataDir, err) ??
+      new CliError(`tar (Exit ${code}): ${said(err) || err.trim()}`)
+    );
+  }
   if (leftOut.length === 0) return;
   const again = mustBeImportable ? 'es noch einmal versuchen' : 'neu exportieren';
   const problem = `${NOT_IMPORTABLE} Diese Einträge umbenennen oder löschen und ${again}: ${listed(leftOut)}`;

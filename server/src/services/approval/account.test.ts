@@ -72,7 +72,7 @@ test('a remembered permission is for the account that the card named', async () 
   expect(chat.cards('approval')).toBe(2);
 });
 
-test('an approval that was not used yet does not cover another account', async () => {
+test('an approval that was not used yet ends when the person is asked for another account', async () => {
   const chat = mailer({ daemonOptions: { waitMs: 1 } });
   await chat.send();
   chat.engine.enqueue = () => {};
@@ -81,9 +81,13 @@ test('an approval that was not used yet does not cover another account', async (
   chat.signIn(WORK);
   await chat.send();
   expect(chat.cards('approval')).toBe(2);
+  decide(chat);
   chat.nextTurn();
-  chat.signIn(PRIVATE);
   expect(await chat.send()).toMatchObject({ behavior: 'allow' });
+  // The mail has gone out, so the first approval must not send it once more.
+  chat.signIn(PRIVATE);
+  await chat.send();
+  expect(chat.cards('approval')).toBe(3);
 });
 
 /** The mail tool as the agent calls it. The app answers as `answers` say, one after another. */

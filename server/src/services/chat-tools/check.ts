@@ -38,7 +38,13 @@ import {
   trustLabel,
 } from '#services/approval/policy/targets.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';
-import { type AskedCall, findApproval, findOpenCard } from '#services/approval/same-call.ts';
+import {
+  type AskedCall,
+  findApproval,
+  findOpenCard,
+  isForFormerAccount,
+} from '#services/approval/same-call.ts';
+import { showUnused } from '#services/approval/unused.ts';
 import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { GONE, isRejectedByPerson, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts';
@@ -266,8 +272,12 @@ function approvedBefore(
   call: Call,
   signal: AbortSignal,
 ): ChatCheck | null {
-  const found = findApproval(engine, gate, askedCall(engine, gate, call));
-  if (!found) return null;
+  const asked = askedCall(engine, gate, call);
+  const found = findApproval(engine, gate, asked);
+  if (!found) {
+    endFormerApprovals(engine, gate, asked);
+    return null;
+  }
   const { approval, isApprovedVersion } = found;
   const words = wordsBeforeApproval(engine, gate, call, approval);
   if (words) return deny(words);
@@ -276,6 +286,19 @@ function approvedBefore(
     ? { input: call.input, changed: false }
     : { input: approval.inputChanged ?? approval.input, changed: true };
   return runApproved(engine, gate, call, approval.id, version, signal);
+}
+
+/**
+ * Ends approvals of the same action for an account that is no longer signed in, because the person is asked anew. After
+ * another sign-in with that account, the action would be carried out twice.
+ */
+function endFormerApprovals(engine: ChatToolsEngine, gate: ChatGate, asked: AskedCall): void {
+  const { chatId, agentId } = gate;
+  for (const approval of engine.store.chatApprovals(chatId, agentId, asked.tool, 'approved')) {
+    if (!isForFormerAccount(engine, gate, asked, approval)) continue;
+    useApproval(engine, gate, approval.id, approval.messageId);
+    if (approval.messageId) showUnused(engine, approval.messageId);
+  }
 }
 
 /**

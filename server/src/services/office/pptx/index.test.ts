@@ -82,7 +82,7 @@ describe('slides', () => {
       ['•a', 'a'],
       ['-5 Grad', '-5 Grad'],
       ['- - a', '- a'],
-      ['1. *Quartal*', '1. *Quartal*'],
+      ['1. *Quartal*', '1. {i:Quartal}'],
       ['a\r\n b\rc', 'a b c'],
       ['*a* \r\n\r\n b', '*a* b'],
       ['a  \nb\tc', 'a↵b\tc'],

@@ -34,11 +34,12 @@ export class SlideText {
   }
 
   /**
-   * Returns the runs of an inline Markdown text. A text that is not exactly one paragraph is written as it is, so
-   * that "1. Quartal" or "# 1" loses nothing.
+   * Returns the runs of an inline Markdown text. A number at its start is part of the text, as in "1. **Quartal**". A
+   * text that is not exactly one paragraph is written as it is, so that "# 1" loses nothing.
    */
   private markdownRuns(text: string, allowLinks: boolean): string {
-    const [first, ...others] = parseMarkdown(text).children;
+    const inline = text.replace(/^\s*\d{1,9}(?=[.)]\s)/, '$&\\');
+    const [first, ...others] = parseMarkdown(inline).children;
     if (first?.type !== 'paragraph' || others.length > 0) return runXml(text);
     return this.runs(first.children, {}, allowLinks);
   }

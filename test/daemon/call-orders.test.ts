@@ -5,12 +5,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Agent } from '@norv/shared/records/agent';
+import type { Connection } from '@norv/shared/records/apps';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { type FakeSpeech, startSpeech } from '../fakes/services/speech.ts';
-import { delegateStep, ownToolStep, pauseAt } from '../fakes/steps.ts';
+import { startToolServer } from '../fakes/services/tool-server.ts';
+import { delegateStep, ownToolStep, pauseAt, toolStep } from '../fakes/steps.ts';
 import { openCall } from './call.ts';
 import { type HiredAgent, hire, ok } from './requests.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
@@ -146,4 +148,34 @@ it('ends the answer of a colleague to whom the agent has handed the order over',
   phone.say('Stopp, tschüss!');
   phone.send({ type: 'hang-up' });
   await expect.poll(answer).toMatchObject({ status: 'cancelled' });
+});
+
+it('leaves a card from before the call to a click, and says that the agent is still busy with it', async () => {
+  const server = await startToolServer({ tools: [{ name: 'send_mail', run: () => 'Gesendet' }] });
+  onTestFinished(() => server.close());
+  const { agent, chat } = await hire(daemon, 'Ida', { level: 'L1' });
+  const values = { name: 'Post', url: server.url };
+  const { id } = await ok<Connection>(daemon, 'POST', '/api/apps/connections', values);
+  await ok(daemon, 'POST', `/api/apps/connections/${id}/check`);
+  await ok(daemon, 'PUT', `/api/agents/${agent.id}/apps/${id}`, { scope: 'all' });
+  const path = `/api/chats/${chat.id}/messages`;
+  await ok(daemon, 'POST', path, {
+    text: `Mail, bitte.\n---\n${toolStep('mcp__apps__post__send_mail', {})}`,
+  });
+  const messages = () => ok<Message[]>(daemon, 'GET', path);
+  const findCard = async () => (await messages()).find(({ card }) => card?.type === 'approval');
+  await expect.poll(findCard).toMatchObject({ card: { status: 'open' } });
+
+  const phone = openCall(daemon.url, agent.id, speech);
+  await phone.next('turn-end');
+  phone.say('Stopp!');
+  await phone.next('sentence', ({ text }) => text === 'Einen Moment, ich mache das noch fertig.');
+  phone.send({ type: 'hang-up' });
+  await phone.closed;
+  await expect.poll(async () => (await messages()).at(-1)?.text).toBe('Stopp!');
+  const card = await findCard();
+  expect(card).toMatchObject({ card: { status: 'open' } });
+  await ok(daemon, 'POST', `/api/messages/${card?.id}/approve`, {});
+  await expect.poll(async () => (await messages()).at(-1)?.text).toContain('Du schreibst „Stopp!“');
+  expect(server.calls).toHaveLength(1);
 });

@@ -105,7 +105,8 @@ function takeUp(engine: Engine, chat: Chat, message: Message, options: SendOptio
     const user = options.userId ?? store.chatOwner(chatId) ?? OWNER_ID;
     const shortText = Attachments.shortText(message);
     attempt('Wartende Karten', () => {
-      tasks.releaseChatCards(chatId, shortText, { user, source: 'chat', messageId: message.id });
+      const from = { user, source: 'chat', messageId: message.id } as const;
+      tasks.releaseChatCards(chatId, shortText, from, options.cardsSince);
     });
   }
 }

@@ -98,7 +98,9 @@ export class LastWords {
     const text = this.#parts.join(' ');
     if (text && !needsNoAnswer(this.#call, text)) {
       const message = truncate(text, MESSAGE_MAX);
-      await retryUntilStored(() => engine.sendMessage(chat.id, message, undefined, { userId }));
+      // The person may not have seen the cards that were open before the call.
+      const options = { userId, cardsSince: this.#call.times().start };
+      await retryUntilStored(() => engine.sendMessage(chat.id, message, undefined, options));
     }
     if (this.#failure !== null) {
       const text = notUnderstood(this.#failure);

@@ -65,7 +65,8 @@ export function startTurn(call: CallSession, start: TurnStart): void {
   });
   call.turn = turn;
   openSpeech(call, turn);
-  if (call.working.length > 0 && !wakeUp) armFiller(call, turn, STILL_WORKING);
+  const isAgentBusy = call.working.length > 0 || !call.callEngine.inUse();
+  if (isAgentBusy && !wakeUp) armFiller(call, turn, STILL_WORKING);
   call.working = [...call.working, turn];
   const workEnded = () => {
     call.working = call.working.filter((other) => other !== turn);

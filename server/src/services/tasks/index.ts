@@ -333,8 +333,8 @@ export class Tasks {
   /**
    * Closes the approval and takeover cards on which a turn of this chat waits, because a person wrote a message there.
    */
-  releaseChatCards(chatId: string, text: string, from: InsteadFrom): number {
-    return releaseChatCards(this.#engine, chatId, text, from);
+  releaseChatCards(chatId: string, text: string, from: InsteadFrom, since?: Timestamp): number {
+    return releaseChatCards(this.#engine, chatId, text, from, since);
   }
 
   /** Returns the files that an approval covers, with their hashes. */

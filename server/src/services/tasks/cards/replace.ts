@@ -90,13 +90,15 @@ export function releaseChatCards(
   chatId: string,
   text: string,
   from: InsteadFrom,
+  since: Timestamp = '',
 ): number {
   const { store, tasks } = engine;
   const messages = tasks.cards
     .awaited()
     .flatMap((messageId) => store.message(messageId) ?? [])
     .filter(hasInsteadCard)
-    .filter((message) => message.chatId === chatId && isOpenChatCard(message.card));
+    .filter((message) => message.chatId === chatId && isOpenChatCard(message.card))
+    .filter(({ created }) => created >= since);
   if (!messages.length) return 0;
   store.transaction(() => {
     for (const message of messages) {

@@ -104,12 +104,13 @@ export function hasWork(call: CallSession): boolean {
 export function callOff(call: CallSession): void {
   if (!hasWork(call)) return;
   const { turn, working } = call;
+  const orders = [...working.map(({ question }) => question), call.unheard].filter(Boolean);
   const started = [...working, ...(turn && !working.includes(turn) ? [turn] : [])].flatMap((stopped) =>
     stopWork(call, stopped),
   );
   call.unheard = '';
   call.pending = null;
-  call.marker = withMarker(call.marker, () => stoppedMarker(started));
+  call.marker = withMarker(call.marker, () => stoppedMarker(started, orders));
 }
 
 /** Ends the agent's work on a turn, and what it has started for it. Returns the titles of what it has started. */

@@ -77,7 +77,7 @@ const PHRASES: Record<Exclude<Kind, 'unknown'>, string> = {
     'brauchst du nicht mehr,brauchst du nicht mehr machen,das brauchst du nicht mehr,musst du nicht mehr,' +
     'musst du nicht mehr machen,das musst du nicht mehr',
   stop:
-    'halt,stopp,stop,halt an,anhalten,abbrechen,brich ab,brich das ab,brich es ab,aufhören,hör auf,hör auf damit,' +
+    'halt,stopp,stop,halt an,anhalten,abbruch,abbrechen,brich ab,brich das ab,brich es ab,aufhören,hör auf,hör auf damit,' +
     'hör damit auf,vergiss es,vergiss das,hat sich erledigt,das hat sich erledigt,stoppen,alles stopp,alles stoppen,' +
     'kommando zurück,zurück,halt mal kurz,stoppt das,stornieren,storniere das,storniere es,blas das ab,blas es ab',
 };
@@ -105,7 +105,8 @@ const TAKES_BACK = new RegExp(
     '(?!.*\\b(?:mehr brauche?|heute) )(?:.* )?(?:brauche? ich|ich brauche?) .*nicht(?: mehr)?',
     '(?:.* )?hat sich (?:schon |inzwischen )?erledigt',
     '(?:ach )?ich mache? (?:das|es|s) (?:.* )?selb(?:st|er)',
-    '(?:.* )?(?:ich|wir) hab(?:en?)? .*anders überlegt',
+    '(?:.* )?(?:ich|wir) hab(?:en?|s)? .*anders überlegt',
+    '(?:kannst|könntest) du (?:(?:das|es|bitte|mal) )*(?:abbrechen|anhalten|aufhören|stoppen)',
   ].join('|')})$`,
 );
 /** The reason that people give before a stop: "Das ist der falsche Müller, stopp!" An order begins with its verb. */
@@ -115,8 +116,8 @@ const DOING =
   '(?:ab|an|aus|be|ein|los|raus|ver|über|weg)?(?:schick|send|leg|stell|buch|weis|zahl|kauf|lösch|mach|schreib|trag|druck)';
 const FORBIDS = new RegExp(
   '^(?!.*\\b(?:ich|wir|dass|geht)\\b)(?:(?:und|aber|bitte|noch|doch|lieber) )*' +
-    `(?:${DOING}e? (?:.* )?nicht(?: (?:ab|an|aus|ein|los|raus|weg|mehr))?|` +
-    `nicht (?:.* )?${DOING}en|nicht an .*)$`,
+    `(?:${DOING}e? (?:.* )?nichts?(?: (?:ab|an|aus|ein|los|raus|weg|mehr))?|` +
+    `nichts? (?:.* )?${DOING}en|nicht an .*)$`,
 );
 /** An offer to which "Nein" may be the reply. */
 const OFFERS =

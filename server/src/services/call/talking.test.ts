@@ -72,6 +72,26 @@ it('stops when the person talks over the agent, and keeps what was heard', async
   expect(interruptions).toBe(1);
 });
 
+it('tells the agent which orders a stop has ended, because the person may mean only one', async () => {
+  const { phone, runtime } = await talking({
+    script: async ({ input, say, norv }) => {
+      say('Ich beginne gleich. Das dauert ein wenig. ');
+      await norv('recall', { question: 'Müller' });
+      if (input.prompt.endsWith('Eine Rechnung, bitte.')) await sleep(5000);
+      return 'Gut.';
+    },
+  });
+  phone.say('Eine Rechnung, bitte.');
+  await phone.next('sound', ({ turn }) => turn === 1);
+  phone.say('Und zehn Stühle.');
+  await phone.next('text', ({ text }) => text === 'Und zehn Stühle.');
+  phone.say('Stopp, zwölf, nicht zehn!');
+  await phone.next('turn-end', ({ turn }) => turn === 3);
+  expect(runtime.runs.at(-1)?.prompt).toContain(
+    'Es ging um „Eine Rechnung, bitte.“ und „Und zehn Stühle.“. Meint er nur eines davon, tust du das andere.',
+  );
+});
+
 it('goes on after an "okay", whose end comes 800 ms after the pause', async () => {
   const { phone } = await talking({ script: answerWith(LONG), msPerCharacter: 40 });
   phone.say('Erzähl mal.');

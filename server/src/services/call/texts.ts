@@ -46,12 +46,16 @@ export function atWordBoundary(said: string, heard: string): string {
   return /^([\s\S]*)\s/.exec(text)?.[1]?.trimEnd() ?? '';
 }
 
-/** Tells the agent that its work was called off, and which of its tasks have ended with it. */
-export function stoppedMarker(tasks: readonly string[]): string {
-  const titles = tasks.map((title) => `„${inertText(title)}“`);
-  const ended =
-    titles.length > 0 ? ` Damit endete auch im Hintergrund: ${joinNames(titles)}. Sag ihm das.` : '';
-  return `[Der Nutzer hat gestoppt, was du gerade für ihn tun solltest. Was davon noch nicht getan ist, tust du nur, wenn er es jetzt noch will.${ended}]`;
+/**
+ * Tells the agent that its work was called off, and which of its tasks have ended with it. Several orders are named,
+ * because the agent may not have read the later ones, and the person may mean only one.
+ */
+export function stoppedMarker(tasks: readonly string[], orders: readonly string[]): string {
+  const quoted = (texts: readonly string[]) => joinNames(texts.map((text) => `„${inertText(text)}“`));
+  const several =
+    orders.length > 1 ? ` Es ging um ${quoted(orders)}. Meint er nur eines davon, tust du das andere.` : '';
+  const ended = tasks.length > 0 ? ` Damit endete auch im Hintergrund: ${quoted(tasks)}. Sag ihm das.` : '';
+  return `[Der Nutzer hat gestoppt, was du gerade für ihn tun solltest. Was davon noch nicht getan ist, tust du nur, wenn er es jetzt noch will.${several}${ended}]`;
 }
 
 const UNHEARD_ENDS = {

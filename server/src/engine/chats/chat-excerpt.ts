@@ -14,11 +14,15 @@ const MESSAGE_MAX = 800;
 
 /** The prefix of the key for the messages that a vendor has refused. The chat's id follows. */
 const REFUSED_KEY = 'refused:';
-const REFUSED_MAX = 50;
+export const REFUSED_MAX = 50;
 
-/** Leaves a refused message out of later excerpts, because the vendor would refuse those too. */
-export function leaveOut({ store }: Pick<Engine, 'store'>, chatId: string, messageId: string): void {
-  const ids = [...leftOut(store, chatId), messageId].slice(-REFUSED_MAX);
+/** Leaves refused messages out of later excerpts, because the vendor would refuse those too. */
+export function leaveOut(
+  { store }: Pick<Engine, 'store'>,
+  chatId: string,
+  messageIds: readonly string[],
+): void {
+  const ids = [...leftOut(store, chatId), ...messageIds].slice(-REFUSED_MAX);
   store.writeSetting(REFUSED_KEY + chatId, JSON.stringify(ids));
 }
 

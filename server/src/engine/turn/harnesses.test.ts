@@ -1,13 +1,16 @@
 import { mkdirSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Harness } from '@norv/shared/records/agent';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { rootPath } from '#base/root.ts';
+import { testRound } from '#db/store/testing.ts';
 import { CodexCliAdapter } from '#runtime/codex/cli.ts';
 import { GrokCliAdapter } from '#runtime/grok/cli.ts';
 import { hostPlace } from '#runtime/host-place.ts';
 import { PriceList } from '#runtime/prices.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { whenIdle } from '../chats/queue.ts';
 import { closeWarm } from '../warm/warm-close.ts';
 import { standInClaude, talkingChat } from './testing.ts';
 
@@ -93,6 +96,23 @@ it('goes on after a message that the vendor forbids, without repeating it', asyn
   expect(excerpt.mock.results.map(({ value }) => value).join()).toContain('Ich heiße Mia');
   expect(await ask('Danke')).toMatchObject({ status: 'done' });
   expect(engine.store.messages(chat.id)).toHaveLength(8);
+});
+
+it('goes on in a round after a message that the vendor forbids', async () => {
+  const { engine, agent } = await chatWith('codex');
+  const round = testRound(engine.store, OWNER_ID, [], [agent.id]);
+  const ask = async (...texts: string[]) => {
+    for (const text of texts) engine.sendMessage(round, text);
+    await whenIdle(engine);
+    const messages = engine.store.messages(round, 50, true);
+    return messages.findLast(({ author, runId }) => author === 'agent' && runId);
+  };
+  expect(await ask('Verboten', 'Und?')).toMatchObject({ status: 'error' });
+  expect(await ask('Ich heiße Mia')).toMatchObject({ status: 'done' });
+  expect(await ask('Verboten', 'Und?')).toMatchObject({ status: 'error' });
+  const excerpt = vi.spyOn(engine, 'chatExcerpt');
+  expect(await ask('Wie spät ist es?')).toMatchObject({ status: 'done' });
+  expect(excerpt.mock.results.map(({ value }) => value).join()).toContain('Ich heiße Mia');
 });
 
 it.each<Harness>(['claude', 'codex'])('stores only the second try of an answer by %s', async (harness) => {

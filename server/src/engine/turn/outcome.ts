@@ -9,7 +9,7 @@ import { noteForAgent } from '#services/node/hub/run-files.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { finishCallTurn } from '../call/call-turn.ts';
-import { leaveOut } from '../chats/chat-excerpt.ts';
+import { leaveOut, REFUSED_MAX } from '../chats/chat-excerpt.ts';
 import type { Engine } from '../index.ts';
 import { turnFlags } from '../tools/turn-flags.ts';
 import type { Bubble, CallTurn } from '../types.ts';
@@ -50,9 +50,19 @@ export function said({ text }: Answer, end: RunEnd | null): string {
   return (end?.type === 'done' && end.text) || text;
 }
 
+/**
+ * The messages that the turn's prompt has brought. In a round, these are all since the agent's last post, and the vendor
+ * may have refused any of them.
+ */
+function newMessages({ store }: Engine, { agent, chat, fromMessage, options }: Turn): string[] {
+  if (!options.group) return fromMessage ? [fromMessage] : [];
+  const { readUntil } = store.groupSession(chat.id, agent.id);
+  return store.messagesAfter(chat.id, readUntil, REFUSED_MAX).map(({ id }) => id);
+}
+
 function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer: Answer, end: RunEnd): void {
   const { store } = engine;
-  const { agent, chat, runId, fromMessage, options } = turn;
+  const { agent, chat, runId, options } = turn;
   const { group } = options;
   const { recalled, counters } = answer;
   const done = end.type === 'done';
@@ -65,8 +75,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
   finishAnswer(engine, runId, agent.id, messageId, answer.text, end, finalText, () => {
     // A stop has ended the decisions that the turn knew. After a failure, a later turn tells them again.
     if (done || isStopped(turn)) engine.chatRun.cardsTold(answer.toldCards);
-    if (end.type === 'error' && end.fault === 'flagged' && fromMessage)
-      leaveOut(engine, chat.id, fromMessage);
+    if (end.type === 'error' && end.fault === 'flagged') leaveOut(engine, chat.id, newMessages(engine, turn));
     if (goesOnThere(turn, answer) && !done && options.messageId) {
       const { deviceId } = answer.lostMachine ?? {};
       const entry = { cause: 'machine', ref: options.messageId, agentId: agent.id, chatId: chat.id } as const;

@@ -6,7 +6,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { truncate } from '@norv/shared/text';
 import { retryUntilStored } from '#db/outage.ts';
-import { ownSession } from '#runtime/session-ref.ts';
+import { isEndedSession, ownSession } from '#runtime/session-ref.ts';
 import { COSTLY_ANSWER_STOP } from '#services/budget/texts.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { handedOn, joinFlags } from '#services/tasks/markers.ts';
@@ -122,11 +122,14 @@ async function runPost(
   return { result: { ...result, unread: !run.isRead }, readUntil: run.isRead ? lastId : null };
 }
 
-/** Drops the stored session if another harness created it. The agent then reads the round's history again. */
+/**
+ * Drops the stored session if another harness created it. The agent then reads the round's history again. After a session
+ * that was given up, it gets only an excerpt, because the vendor would refuse the same message or picture again.
+ */
 function dropForeignSession(engine: RoundsEngine, chatId: string, agent: Agent): void {
   const { store } = engine;
   const { sessionRef } = store.groupSession(chatId, agent.id);
-  if (!sessionRef) return;
+  if (!sessionRef || isEndedSession(sessionRef)) return;
   const { harness } = engine.chatAgent(agent, chatId).agent;
   const isMain = engine.runtimeFor({ harness }) === engine.runtime;
   if (ownSession(sessionRef, isMain ? 'claude' : harness)) return;

@@ -6,6 +6,7 @@ import { cut } from '@norv/shared/text';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import { valueStatement } from '#db/statements.ts';
 import { indented, inertLine, inertText } from '#prompts/result-block.ts';
+import { isEndedSession } from '#runtime/session-ref.ts';
 import { userLabel } from '#services/people/profile.ts';
 import { agentName, speakerName } from '../people.ts';
 import type { RoundsEngine } from '../types.ts';
@@ -69,7 +70,7 @@ export function block(
 
   const title = inertText(chat.title).replaceAll('"', "'");
   const name = inertText(agentName(engine, agentId)).replaceAll('"', "'");
-  const summary = isFresh ? chat.group?.summary : null;
+  const summary = isFresh || isEndedSession(sessionRef) ? chat.group?.summary : null;
   const lines = shown.map((message) => messageLine(engine, message, agentId, wholeIds.includes(message.id)));
   const prompt = [
     `<group title="${title}" you="${name}">`,

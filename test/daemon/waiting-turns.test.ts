@@ -125,8 +125,9 @@ test('an approved mail goes out once, after a kill right behind the click and a 
   clock.set(installation.now(61 * 60_000));
   await vi.waitUntil(async () => (await messages(next)).some(isAnswer('Raus')), PATIENCE);
   expect([sent(installation), await waits(), (await cards(next)).length]).toEqual([['Huber'], 1, 1]);
-  // The answer stands where the failed ones did.
+  // The answer replaces the failed ones, and people read it last.
   expect((await messages(next)).filter(({ status }) => status === 'error')).toEqual([]);
+  expect((await messages(next)).at(-1)?.text).toBe('Raus');
 });
 
 test('a refusal in words is heard before the first use of a later click', async () => {

@@ -176,6 +176,19 @@ export const messages = {
     return this.message(message);
   },
 
+  /** Moves a message to the end of its chat, and the chat up in the lists. Null if the message does not exist. */
+  moveToEnd(this: Store, messageId: string): Message | null {
+    const message = this.message(messageId);
+    if (!message) return null;
+    const { chatId } = message;
+    const time = now();
+    tx(this.db, () => {
+      changeRow(this.db, 'messages', messageId, { created: placeInChat(this, chatId, time) });
+      changeRow(this.db, 'chats', chatId, { updated: time });
+    });
+    return this.message(messageId);
+  },
+
   /** Stores the text so far of a reply that is being streamed. Returns nothing, because it is called often. */
   saveStreamedText(this: Store, message: string, chat: string, text: string): void {
     statement(this.db, "UPDATE messages SET text = ? WHERE id = ? AND status = 'streaming'").run(

@@ -52,8 +52,23 @@ export function continueInChat(
     await engine.runAgent(chat, text, {
       queuedAt,
       cards: { keys, entries, lastMessageId },
-      ...(answerId && { retry: { count: 0, responseId: answerId } }),
       ...start,
+      ...(answerId && {
+        retry: { count: 0, responseId: answerId },
+        onRead: () => {
+          start.onRead();
+          showAsNew(engine, answerId);
+        },
+      }),
     });
   });
+}
+
+/**
+ * Moves an answer that stood for failed starts below the lines that have said since then why the work waits. Otherwise
+ * people would read last that nothing has been done yet.
+ */
+function showAsNew(engine: Engine, answerId: string): void {
+  const message = engine.store.moveToEnd(answerId);
+  if (message) engine.store.afterCommit(() => engine.emit({ type: 'message.updated', message }));
 }

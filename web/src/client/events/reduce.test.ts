@@ -78,6 +78,14 @@ test('a streamed answer shows its activity until text comes, and only while it r
   expect(after(state, activity).messages).toBe(state.messages);
 });
 
+test('an answer that comes late moves below what was said meanwhile', () => {
+  const answer = aMessage({ chatId: 'cht_1', created: '2026-01-01T22:00:00.000Z' });
+  const wait = aMessage({ chatId: 'cht_1', created: '2026-01-01T22:01:00.000Z' });
+  const late = { ...answer, created: '2026-01-02T07:00:00.000Z' };
+  const state = stateWith({ messages: { cht_1: [answer, wait] } });
+  expect(after(state, { type: 'message.updated', message: late }).messages.cht_1).toEqual([wait, late]);
+});
+
 test('chats are sorted by their latest activity, with the main chat last', () => {
   const late = aChat({ updated: '2026-12-01T00:00:00.000Z' });
   const { app } = after(stateWith(), { type: 'chat.updated', chat: late });

@@ -135,7 +135,10 @@ function applyMessage(
   };
   const list = state.messages[message.chatId];
   if (list && !(type === 'message.updated' && isBeforeLoaded(list, message))) {
-    patch.messages = { ...state.messages, [message.chatId]: upsertLate(list, message) };
+    patch.messages = {
+      ...state.messages,
+      [message.chatId]: upsertLate(withoutMoved(list, message), message),
+    };
   }
   if (type === 'message.new' && message.author === 'human' && message.userId && state.typing) {
     patch.typing = withTyping(state.typing, message.chatId, message.userId, undefined);
@@ -148,6 +151,12 @@ function applyMessage(
     };
   }
   return patch;
+}
+
+/** Removes a message from its old place if it has moved to the end of its chat. */
+function withoutMoved(list: readonly Message[], { id, created }: Message): readonly Message[] {
+  const before = list.findLast((message) => message.id === id);
+  return before && before.created < created ? list.filter((message) => message !== before) : list;
 }
 
 function isInTask({ taskId, card }: Message, id: string): boolean {

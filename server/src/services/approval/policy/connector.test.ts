@@ -78,7 +78,8 @@ test.each<[Effect, string]>([
   ],
   [
     'modify-external',
-    'anzahl_setzen buchstaben_ersetzen entfernung_setzen add_book guthaben_aufladen liste_leeren listenpreis_aendern',
+    `anzahl_setzen buchstaben_ersetzen entfernung_setzen add_book guthaben_aufladen liste_leeren listenpreis_aendern
+     find_and_replace get_or_create_contact`,
   ],
 ])('these names mean %s', (effect, names) => {
   for (const name of names.split(/\s+/))

@@ -325,6 +325,9 @@ function readsInGerman(words: readonly string[]): boolean {
  */
 function reads(words: readonly string[]): boolean {
   if (changesInGerman(words)) return false;
+  // "find_and_replace" and "get_or_create_contact" only begin with reading.
+  const isJoined = words.some((word) => ['and', 'or', 'und', 'oder'].includes(word));
+  if (isJoined && words.some((word) => [...CHANGING_WORDS, ...WRITING_VERBS].includes(word))) return false;
   const firstVerb = words.find((word) => READING_VERBS.includes(word) || CHANGING_WORDS.includes(word));
   if (firstVerb !== undefined && CHANGING_WORDS.includes(firstVerb)) return false;
   const [first = ''] = words;

@@ -69,6 +69,12 @@ export const LOGIN_PAGES: Record<string, [path: string, html: string, found: str
       form(MAIL + PASSWORD),
     'name password',
   ],
+  'registration that only its button names': [
+    '/',
+    form('<input type="email"><input type="password"><button>Konto erstellen</button>') +
+      form(MAIL + PASSWORD),
+    'name password',
+  ],
   'name first, by the path': ['/anmelden', `<div>${form(MAIL)}<a>Newsletter</a></div>${NEWSLETTER}`, 'name'],
   'name first, by the form': ['/', form(MAIL, 'class="loginForm"'), 'name'],
   'name first, by the field': ['/', form('<input name="kundennummer" id="name">'), 'name'],

@@ -112,10 +112,14 @@ const FIND_LOGIN = `
   });
   const findLogin = () => {
     const isNew = (field) => attributes(field, 'autocomplete').includes('new-password');
-    // A form registers somebody if it says so, or if a second password field repeats the new one.
-    const registers = ({ form }) => form !== null
-      && (passwords.filter((other) => other.form === form).length > 1
-        || /regist|sign-?up|neukund/i.test(attributes(form, 'id', 'class', 'name', 'action')));
+    // A form registers somebody if it or its button says so, or if a second password field repeats the new one.
+    const registers = ({ form }) => {
+      if (form === null) return false;
+      const button = form.querySelector('button:not([type="button"]), input[type="submit"]');
+      const words = attributes(form, 'id', 'class', 'name', 'action') + ' ' + attributes(button, 'value') + button?.textContent;
+      return passwords.filter((other) => other.form === form).length > 1
+        || /regist|sign[- ]?up|neukund|(konto|account) (erstellen|anlegen)|create (an |your )?account/i.test(words);
+    };
     const old = passwords.filter((field) => !isNew(field));
     const password = old.find((field) => !registers(field)) ?? old[0] ?? passwords[0];
     if (!password) return { username: canSignOut ? undefined : findName() };

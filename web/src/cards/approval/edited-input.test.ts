@@ -64,11 +64,15 @@ test.each(['31.02.2031, 09:00', '17.01.31', 'morgen', '17.01.31, 25:00'])('"%s" 
   expect(typed('start', '2031-01-17T10:00', text)).toBeInstanceOf(Error);
 });
 
-test('an appointment that is moved behind its end is not approved', () => {
+test('an appointment that is moved without its end is not approved', () => {
   const original = { start: '2031-01-17T10:00', end: '2031-01-17T11:00' };
   const moved = { start: '20.01.31, 10:00' };
   expect(editedInput(original, moved).problems).toEqual({ end: 'Das Ende liegt vor dem Beginn.' });
   expect(editedInput(original, { ...moved, end: '20.01.31, 11:00' }).problems).toEqual({});
+  const earlier = { start: '15.01.31, 10:00' };
+  expect(editedInput(original, earlier).problems).toHaveProperty('end');
+  expect(editedInput(original, { ...earlier, end: '17.01.31, 11:00' }).problems).toEqual({});
+  expect(editedInput(original, { start: '17.01.31, 08:00' }).problems).toEqual({});
 });
 
 test('other arguments keep their type', () => {

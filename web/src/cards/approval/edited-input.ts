@@ -49,17 +49,21 @@ export function editedInput(original: ActionInput, typed: TypedFields, preview?:
     [...input.keys()].find((name) => argumentLabel(name) === label),
   );
   // Somebody who moves an appointment easily forgets its end.
-  if (begin && end && (begin in typed || end in typed) && endsTooEarly(input.get(begin), input.get(end))) {
-    problems[end] ??= 'Das Ende liegt vor dem Beginn.';
+  if (begin && end && (begin in typed || end in typed)) {
+    const length = hoursBetween(input.get(begin), input.get(end));
+    const isForgotten = !(end in typed) && length - hoursBetween(original[begin], original[end]) > 12;
+    if (length < 0) problems[end] ??= 'Das Ende liegt vor dem Beginn.';
+    else if (isForgotten) problems[end] ??= 'Das Ende liegt noch am alten Tag. Schreib es neu.';
   }
   return { input: Object.fromEntries(input), problems };
 }
 
-function endsTooEarly(begin: unknown, end: unknown): boolean {
-  const [from, until] = [begin, end].map((time) =>
-    parseIsoTime(`${time}`.replace(/^[\d-]{10}$/, '$&T12:00')),
+/** `NaN` if one of them is no time. A day counts from noon. */
+function hoursBetween(begin: unknown, end: unknown): number {
+  const [from = Number.NaN, until = Number.NaN] = [begin, end].map((time) =>
+    parseIsoTime(`${time}`.replace(/^[\d-]{10}$/, '$&T12:00'))?.getTime(),
   );
-  return Boolean(from && until && until < from);
+  return (until - from) / 3_600_000;
 }
 
 /** The text that stands in the field of an argument before anybody types. */

@@ -25,6 +25,7 @@ import { type Execution, type RuntimeProcess, rootAbove } from '#runtime/adapter
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import { fitsBindShape } from '#services/node/bind-shapes.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
+import { runsComputers } from '#services/node/lent-machines.ts';
 import { clipboardContent, clipboardStamp, clipboardText, windowClass } from './control/clipboard.ts';
 import { handBackComputer, takeOverComputer, waitOnControl } from './control/takeover.ts';
 import type { ClipboardContent, Pasted, PasteKind } from './control/types.ts';
@@ -481,8 +482,8 @@ export class ComputerDispatcher {
     );
   }
 
-  #canRun({ connection: { closed, deviceId, hello } }: NodeEntry, key: string): boolean {
-    return !closed && hello.docker && this.#owns(deviceId, key);
+  #canRun({ connection }: NodeEntry, key: string): boolean {
+    return runsComputers(connection) && this.#owns(connection.deviceId, key);
   }
 
   #owns(deviceId: string, key: string): boolean {

@@ -13,6 +13,14 @@ export function noteDocker(store: Store, deviceId: string, hasDocker: boolean): 
   if (!hasDocker && entry?.value === UNSURE) store.deleteSetting(LENT + deviceId);
 }
 
+/** Whether agents' computers can run on a machine now. Docker starts after the machine, and may end before it. */
+export function runsComputers(machine: {
+  readonly closed: boolean;
+  readonly hello: { docker: boolean };
+}): boolean {
+  return !machine.closed && machine.hello.docker;
+}
+
 /** The device ids of all machines that have offered their Docker, also of those that are gone. */
 export function lentMachines(store: Store): string[] {
   return store.heartbeatKeys(LENT).map((key) => key.slice(LENT.length));

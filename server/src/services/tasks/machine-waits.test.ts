@@ -26,6 +26,10 @@ function laptopScene(values?: SceneAgent) {
       computers.nodes.push(Object.assign(node, { deviceId: 'dev_mac', hello }) as never);
       computers.onNodes.set(agent.id, 'MacBook');
     },
+    /** Docker ends or starts again while the laptop stays connected. */
+    docker(isRunning: boolean) {
+      computers.nodes.at(-1)!.hello.docker = isRunning;
+    },
     closes() {
       if (node) node.closed = true;
       computers.nodes.pop();
@@ -67,6 +71,27 @@ test('a run that loses its laptop again and again goes on by itself, without a l
   expect(store.task(id)).toMatchObject({ status: 'running', step: null, waitsFor: null });
 });
 
+test('a run whose laptop loses Docker waits for it, also after the laptop has restarted', async () => {
+  const { store, engine, ...scene } = laptopScene();
+  scene.opens();
+  const id = scene.create();
+  const harness = await scene.harness(0);
+  scene.docker(false);
+  harness.end({ type: 'error', message: 'CLI beendet (Code 137) ohne Ergebnis.' });
+  await engine.tasks.idle();
+  expect(store.task(id)).toMatchObject(WAITS);
+  scene.closes();
+  scene.opens();
+  scene.docker(false);
+  scene.tick(1);
+  await engine.tasks.idle();
+  expect(store.task(id)).toMatchObject(WAITS);
+  scene.docker(true);
+  scene.tick(1);
+  expect(await scene.goesOn(1)).toMatch(/^Die Verbindung zu MacBook war unterbrochen/);
+  expect(scene.lines()).toEqual([]);
+});
+
 test('a night with a closed lid and a restart of the daemon is told once, and ends by itself', async () => {
   const scene = laptopScene();
   const { store, engine } = scene;
@@ -81,13 +106,13 @@ test('a night with a closed lid and a restart of the daemon is told once, and en
   store.db.prepare("UPDATE tasks SET updated = '2026-09-23T10:00:00Z'").run();
   for (let hour = 0; hour < 3; hour++) scene.tick(60);
   expect(scene.lines()).toEqual([
-    'agent: Ich mache mit „Hotels“ weiter, sobald MacBook wieder verbunden ist. Eilt es, öffne den Auftrag und klick auf „Auf dem Server weiter“.',
+    'agent: Ich mache mit „Hotels“ weiter, sobald MacBook verbunden ist und Docker dort läuft. Eilt es, öffne den Auftrag und klick auf „Auf dem Server weiter“.',
   ]);
   scene.opens();
   engine.tasks.resumeWaitingForMachines();
   (await scene.harness(0)).end(DONE);
   await engine.tasks.idle();
-  expect(scene.lines().filter((line) => line.includes('wieder verbunden'))).toHaveLength(1);
+  expect(scene.lines().filter((line) => line.includes('verbunden ist'))).toHaveLength(1);
 });
 
 type Scene = ReturnType<typeof laptopScene>;

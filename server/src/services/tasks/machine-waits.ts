@@ -7,6 +7,7 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import { skipDuringOutage } from '#db/outage.ts';
+import { runsComputers } from '#services/node/lent-machines.ts';
 import { lastNode, markNode, UNKNOWN_NODE } from './markers.ts';
 import type { TasksEngine } from './state.ts';
 import { type AssignedTask, isAssigned, postLine } from './status.ts';
@@ -32,8 +33,8 @@ export function awaitedMachine(
   const last = lastNode(store, taskId);
   // The task's newest files, its session and its logins are on that machine, so no other will do.
   if (last !== null && engine.nodeOwns(last, key)) {
-    if (engine.machineState(last) !== 'there') return last;
-    return location === 'mac' && !computer.node(last)?.hello.docker ? last : null;
+    const machine = computer.node(last);
+    return machine && runsComputers(machine) ? null : last;
   }
   if (location !== 'mac' && last !== UNKNOWN_NODE) return null;
   return computer.nodeOnline(key) ? null : engine.lentMachine(key);
@@ -98,7 +99,7 @@ function tellOfLongWait(
   const machine = engine.projects.deviceName(deviceId);
   const advice =
     location === 'auto' ? ' Eilt es, öffne den Auftrag und klick auf „Auf dem Server weiter“.' : '';
-  const text = `Ich mache mit „${title}“ weiter, sobald ${machine} wieder verbunden ist.${advice}`;
+  const text = `Ich mache mit „${title}“ weiter, sobald ${machine} verbunden ist und Docker dort läuft.${advice}`;
   skipDuringOutage(() =>
     store.transaction(() => {
       store.writeSetting(TOLD + taskId);

@@ -150,7 +150,10 @@ export interface RunContext {
   inContainer?: boolean;
   /** Set only for a container on this machine, because only there a PDF can be rendered. */
   execution: Execution | null;
-  /** The connection to the person's machine on which the run works. Once it is closed, the run has lost that machine. */
+  /**
+   * The connection to the person's machine on which the run works. Once it is closed or without Docker, the run has lost
+   * that machine.
+   */
   machine?: NodeConnection | null;
   /** Bash is allowed. */
   containerShell?: boolean;

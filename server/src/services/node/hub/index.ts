@@ -126,7 +126,9 @@ function signIn(engine: HubEngine, node: NodeConnection): void {
   if (hello.docker) noteDocker(store, deviceId, true);
   node.on('docker', (isAvailable) => {
     if (isAvailable) skipDuringOutage(() => noteDocker(store, deviceId, true));
-    tasks.resumeWaitingForMachines();
+    // A machine hands out its files only after its Docker has answered.
+    if (isAvailable && node.isSettled) void onSettled();
+    else tasks.resumeWaitingForMachines();
   });
   const onSettled = async () => {
     // Docker may need a moment after the start of the machine.

@@ -41,6 +41,8 @@ export interface ContainerServices {
   log: Log;
   /** Called after docker was asked to start a container in the background. */
   onContainerStart(): void;
+  /** Tells the hub if Docker has come or gone. */
+  checkDocker(): Promise<void>;
 }
 
 /** Runs the docker calls of one connection. They end when the connection ends. */
@@ -111,7 +113,7 @@ export class ContainerCalls {
 
   async #start(message: ProcessStart): Promise<void> {
     const { id, args } = message;
-    const { hubFolder, checks, log } = this.#services;
+    const { hubFolder, checks, checkDocker, log } = this.#services;
     let release = () => {};
     try {
       await hubFolder.settled();
@@ -122,6 +124,8 @@ export class ContainerCalls {
       await checks.prepare(call, hubFolder.mirror);
       if (!this.#waiting.has(id)) return;
       const code = await this.#runProcess(message, call);
+      // A process also fails when Docker quits. The hub has to know that before it judges the run.
+      if (code !== 0) await checkDocker();
       const reason = await this.#afterStart(call, code === 0);
       if (reason !== null && code === 0) throw new Denied(reason);
       if (reason !== null) log(new Denied(reason).message);

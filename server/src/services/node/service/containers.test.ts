@@ -76,6 +76,14 @@ test('a container with an unexpected mount is removed right after its start', as
   expect(machine.docker.has('norv-a')).toBe(false);
 });
 
+test('the hub knows that Docker is gone before it learns of the end of a process', async () => {
+  const { connection, machine } = await connectedNode();
+  machine.docker.add('norv-a');
+  const quitDocker = `touch '${machine.docker.folder}/down'; exit 137`;
+  const { code } = await runProcess(connection, ['exec', 'norv-a', 'sh', '-c', quitDocker]);
+  expect([code, connection.hello.docker]).toEqual([137, false]);
+});
+
 test('a process ends with the connection', async () => {
   const { connection, hub, dataDir } = await connectedNode();
   const script = 'echo $$; exec sleep 60';

@@ -147,6 +147,7 @@ class NodeProcess implements RunningNode {
     this.#services = {
       ...{ image, docker, log, rootsFile, stagingRoot },
       onContainerStart: () => this.#listenOnBridge(),
+      checkDocker: () => this.#poll(),
       hubFolder: new HubFolder({
         ...{ mirror, log, pin: pinStore(options.pin) },
         removeOldContainers: () => removeMirrorContainers({ docker, mirror, log, isStopped }),

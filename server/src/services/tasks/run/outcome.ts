@@ -9,6 +9,7 @@ import {
   isAboutBudget,
   isCapReached,
 } from '#services/budget/texts.ts';
+import { runsComputers } from '#services/node/lent-machines.ts';
 import type { RunContext } from '../state.ts';
 import { WAIT_STEPS } from '../status.ts';
 import type { PauseReason } from '../types.ts';
@@ -33,7 +34,7 @@ const GO_ON_AFTER_CAP = 'Mach genau da weiter, wo du aufgehört hast.';
  * A new reason also needs code that starts these tasks again, as `machine-waits.ts` and `model-waits.ts` do.
  */
 const WAITS: readonly { waitsFor: keyof typeof WAIT_STEPS; holds(facts: EndFacts): boolean }[] = [
-  { waitsFor: 'mac', holds: ({ context }) => context.machine?.closed === true },
+  { waitsFor: 'mac', holds: ({ context: { machine } }) => !!machine && !runsComputers(machine) },
   { waitsFor: 'model', holds: ({ end }) => end?.type === 'error' && end.isUnreachable === true },
 ];
 const WAITING_FOR_YOU: Outcome = { status: 'waiting', step: 'wartet auf dich' };

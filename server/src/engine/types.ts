@@ -31,7 +31,7 @@ export interface SendOptions {
   userId?: string;
   /** The daemon wrote the text in the person's name. It closes no cards and never counts as the person's own words. */
   byNorvd?: boolean;
-  /** Only cards since then are closed by the message. By default, all cards are that a turn waits for. */
+  /** The message closes only cards that were created since then. By default, it closes all for which a turn waits. */
   cardsSince?: Timestamp;
   /** How long the message has waited for a connection, in milliseconds. */
   ageMs?: number;

@@ -8,7 +8,7 @@ export interface TaskRoutes {
   /** An empty title changes nothing. */
   'PATCH /api/tasks/:id': { body: { title: string }; answer: Task };
 
-  /** Sends the task's agent a message, which the answer contains as it was stored. With an id it is stored only once. */
+  /** Sends the task's agent a message and returns it as it was stored. With an id, it is stored only once. */
   'POST /api/tasks/:id/message': { body: { text: string; messageId?: string }; answer: Message };
   'POST /api/tasks/:id/resume': { answer: Task };
   /** While a harness is running, the task in the answer is not paused yet. */

@@ -56,8 +56,8 @@ export interface Agent {
   /** The names of the model vendor's hosted connectors that its tasks may use. */
   connectors: string[];
   /**
-   * The people with whose own logins the agent works when it works for them: their private apps, connectors, logins for
-   * websites and their own computer. Logins that are shared with everybody don't count.
+   * The people who let the agent use logins of their own when it works for them: private apps, connectors, logins for
+   * websites or their computer. Logins that are shared with everybody don't count.
    */
   loginsOf: string[];
   /** The error in its AGENT.md. While it is set, no runs start. */

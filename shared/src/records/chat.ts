@@ -55,9 +55,9 @@ export interface Chat {
   updated: Timestamp;
   lastMessage?: LastMessage | null;
   /**
-   * The newest notices, the latest first: system lines that say what went wrong or won't come in time. Missing if there are
-   * none, or if the person has written to the agent since then. A wait is left out once it is over, and so is a notice
-   * about a task, which shows its state itself.
+   * The newest notices, the latest first: system lines that say what went wrong or won't come in time. Missing if there
+   * are none, or if the person has written to the agent since then. Notices of a wait end with the wait. Those about a
+   * task are left out, because the task itself shows its state.
    */
   notices?: ChatNotice[];
   /** The number of unread messages. The daemon never sends it, because clients count these themselves. */

@@ -26,8 +26,8 @@ export interface Decision {
    */
   decide: (call: () => Promise<unknown>, choice?: string) => Promise<boolean>;
   /**
-   * Call when the person begins to change the proposal or to write why they reject it. An earlier decision that waits for
-   * the connection would otherwise arrive meanwhile.
+   * Takes back a decision that still waits for the connection. Call when the person begins to change the proposal or to
+   * write why they reject it, because the earlier decision could arrive meanwhile.
    */
   reconsider: () => void;
 }

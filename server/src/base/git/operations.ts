@@ -164,7 +164,8 @@ export function* excluded(paths: readonly string[]): Steps<string[]> {
     return splitNul(yield { args: ['check-ignore', '--stdin', '-z'], input }).map((path) => path.slice(2));
   } catch (error) {
     if (!(error instanceof GitFailed) || error.status !== 1) throw error;
-    // Code 1 means that none is ignored. On a Mac, a git that cannot start ends with it, too, and then this also fails.
+    // Code 1 means that no path is ignored. On a Mac, it can also mean that git could not start. The next command then
+    // fails, too.
     yield { args: ['rev-parse'] };
     return [];
   }

@@ -22,7 +22,8 @@ export async function backupCommand(installation: Installation, args: Args): Pro
 
 export async function exportCommand(installation: Installation, { pos }: Args): Promise<void> {
   const name = `norv-export-${new Date().toISOString().slice(0, 10)}.tar.gz`;
-  // A script may pass an empty variable. Without a target, this would be a backup, and those never contain the key.
+  // A script may pass an empty variable as the target. `backup` would take it for none, and write a backup without the
+  // master key.
   const wished = pos[1] || name;
   const isFolder = statSync(wished, { throwIfNoEntry: false })?.isDirectory() === true;
   const target = isFolder ? join(wished, name) : wished;

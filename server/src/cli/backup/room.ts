@@ -24,8 +24,8 @@ export class NoRoom extends CliError {
 }
 
 /**
- * Why an archiver that has failed could not write on: the disk is full, or takes no larger files. Null for any other
- * reason. `err` is what the archiver said, but bsdtar names no reason.
+ * Returns the error for an archiver that has failed because the disk is full or takes no larger files. Null if it has
+ * failed for another reason. `err` is the archiver's output, in which bsdtar names no reason.
  */
 export function limitOf(file: string, dataDir: string, err: string): CliError | null {
   const folder = dirname(file);
@@ -51,8 +51,8 @@ export function roomIn(folder: string, dataDir: string): number {
 }
 
 /**
- * Whether an error of the file system or the database says that the disk is full. The last code means that SQLite had no
- * room for the file that it needs beside an open database.
+ * Whether an error of the file system or the database says that the disk is full. The last code means that SQLite had
+ * no room for the file that it needs beside an open database.
  */
 export function isDiskFull(error: unknown): boolean {
   return ['ENOSPC', 'EDQUOT', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE'].includes(errorCode(error) ?? '');

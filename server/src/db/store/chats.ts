@@ -282,7 +282,7 @@ type LastMessageRow = [
 /** How many notices of one chat the lists can show. */
 const NOTICES_MAX = 10;
 
-/** A notice that something waits is over once everything that still waits in this chat came later. */
+/** A notice that something waits is shown as long as the chat has a waiting turn that is not newer than the notice. */
 const selectChats = (running: string): string => `
   SELECT c.id, c.workspace_id, c.type, c.title, c.agent_id, c.project_id, c.user_id, c.topic, c.pinned,
     c.archived, c.purpose, c.lead_id, c.created, c.updated,

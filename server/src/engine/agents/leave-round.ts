@@ -79,7 +79,7 @@ export function leaveRound(
   const { ends, pauses } = partingFrom(engine, chatId, person, leavesTeam);
   const lost = endedText(engine, ends);
   const wasAnswering = isAlone && groups.stop(chatId);
-  // Otherwise, the end of a task would make the lead of a work round go on.
+  // A work round has to pause before its tasks end, because the end of a task makes its lead go on.
   pause(engine, pauses);
   endWork(engine, ends, `${gone}.`);
   engine.waiting.drop(ends.waiting);
@@ -180,7 +180,7 @@ export function partingFrom(engine: Engine, chatId: string, person: string, leav
   const alone = stay.length === 1 ? stay[0] : null;
   const isOver = (requester: string) => (alone ? requester !== alone : leavesTeam && requester === person);
   const all = endingWithChats(engine, [chatId]);
-  // The round's creator may have added orders to tasks of others.
+  // The creator of a round can write to the tasks that others have requested there.
   const hasWordsOfOthers = (taskId: string) =>
     store.messagesForTask(taskId).some(({ userId }) => userId && userId !== alone);
   const tasks = all.tasks.filter(

@@ -106,8 +106,8 @@ export function removeUser(engine: Engine, userId: string): void {
 }
 
 /**
- * Tells the owner which machines of a person who leaves may have the newest files of projects. The chats that caused them
- * are told, too, but nobody reads those any more.
+ * Tells the owner which machines of a person who leaves may have the newest files of projects. The chats in which
+ * agents wrote these files are told, too, but nobody reads them any more.
  */
 function tellOwnerOfLostFiles(engine: Engine, userId: string): void {
   const { store, devices, projects } = engine;

@@ -20,7 +20,7 @@ import { type Answer, isStopped, removeStarting, type Turn } from './turn.ts';
 import { finishAnswer, NO_RESULT } from './turn-end.ts';
 import { noteAnswered } from './unanswered.ts';
 
-/** The agent reads it when the machine is back, or with the person's next message, whichever comes first. */
+/** A note that the agent reads as soon as the machine is back or the person writes again. */
 const CUT_OFF =
   'Deine letzte Antwort brach ab, weil die Verbindung zu dem Rechner weg war, auf dem du gearbeitet hast. Sieh nach, ob dein letzter Schritt noch getan wurde, und mach jetzt da weiter, wo du aufgehört hast, wenn dein Gegenüber nichts anderes will. Später geht es nicht von selbst weiter. Was du dort zuletzt geschrieben hast, kann noch fehlen.';
 
@@ -51,8 +51,8 @@ export function said({ text }: Answer, end: RunEnd | null): string {
 }
 
 /**
- * The messages that the turn's prompt has brought. In a round, these are all since the agent's last post, and the vendor
- * may have refused any of them.
+ * The messages that were new in the turn's prompt. In a round, these are all since the agent's last post, and the
+ * vendor may have refused any of them.
  */
 function newMessages({ store }: Engine, { agent, chat, fromMessage, options }: Turn): string[] {
   if (!options.group) return fromMessage ? [fromMessage] : [];

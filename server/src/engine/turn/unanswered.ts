@@ -23,7 +23,7 @@ import type { Turn } from './turn.ts';
 /** The prefix of the key for the newest message that the chat's agent has read. The chat's id follows. */
 const ANSWERED_KEY = 'answered:';
 const MESSAGES_MAX = 10;
-/** How many messages after a card are searched for those since its decision. */
+/** How many messages after a card are searched for messages since its decision. */
 const ANSWERED_MAX = 200;
 /** People expect no reaction to older messages any more. */
 const MAX_AGE_MS = 24 * 60 * 60_000;
@@ -68,7 +68,10 @@ export function noteWritten(
   store.writeSetting(WRITTEN_KEY + messageId, new Date(now().getTime() - ageMs).toISOString());
 }
 
-/** Earlier messages that never got a turn, with the newest of their files, and those since an approval that comes late. */
+/**
+ * Earlier messages that never got a turn, with the newest of their files. The text also has the messages since an
+ * approval of which the agent learns late.
+ */
 export interface Unanswered {
   text: string;
   attachments: Attachment[];
@@ -107,8 +110,8 @@ export function unansweredMessages({ store, now }: Engine, turn: Turn, cards: To
 }
 
 /**
- * The messages that the agent has answered since the first of these approvals, of which it could not be told before. An
- * app may have lacked its sign-in meanwhile.
+ * The messages that the agent has answered between the first approval among these cards and now. The agent learns of an
+ * approval late if the app lacked its sign-in.
  */
 function answeredSince(
   store: Engine['store'],

@@ -121,7 +121,7 @@ export class WaitingTurns {
     for (const entry of entries) this.#remove(entry);
   }
 
-  /** Removes an entry. If people have read that it waits, their lists no longer show that. */
+  /** Removes an entry. If people have read that it waits, the notice disappears from their lists. */
   #remove({ nr, chatId, reason }: WaitingTurn): void {
     const { store } = this.#engine;
     store.removeWaitingTurn(nr);

@@ -50,7 +50,7 @@ export function parseCliLine(json: Fields, sawDelta: boolean): CliItem[] {
       return systemItem(json);
     case 'rate_limit_event': {
       const info = fields(json.rate_limit_info);
-      // Other states are warnings. Without a limit's name and end, the vendor only takes no requests for a moment.
+      // Other states are warnings. A rejection that names neither a limit nor its end only lasts for a moment.
       const isExhausted = info.status === 'rejected' && Boolean(info.rateLimitType || info.resetsAt);
       return isExhausted ? [limit(info, 'rejected')] : [];
     }

@@ -52,7 +52,7 @@ export type AppInvocation = (
  * approval card, too.
  */
 export const TRIAL_MAILBOX = 'Probepostfach';
-/** The end of a played result. It stays in the memory, where agents with a model would take the result for a real one. */
+/** The end of a played result. Agents with a model may find the result in the memory, and must not take it for real. */
 const TRIAL_RESULT = '\n\n(Ergebnis zur Probe)';
 
 /** Whether this is the run of a task. A chat's run can have an approval tool, too. */

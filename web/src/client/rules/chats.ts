@@ -262,8 +262,8 @@ export function chatUnread(
 }
 
 /**
- * Returns the chat's notices that the person has not seen. Those from before they were added to a round are not for them.
- * The parameters are those of `chatUnread`.
+ * Returns the chat's notices that the person has not seen. In a round, notices from before the person was added are not
+ * for them. The parameters are those of `chatUnread`.
  */
 export function unreadNotices(
   chat: Chat,

@@ -99,8 +99,8 @@ export function wish(about: string, name: WishName): Caller<'POST'> {
 }
 
 /**
- * Takes back what a person wanted of a thing, because they are choosing anew. An attempt that is on its way can still
- * arrive, and the thing then shows it.
+ * Takes back the wish about a thing, because the person is choosing anew. An attempt that is on its way can still
+ * arrive, and the thing then shows its result.
  */
 export function takeBackWish(about: string): void {
   running.get(about)?.stop.abort(new ReplacedWish());

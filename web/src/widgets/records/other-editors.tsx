@@ -6,8 +6,8 @@ import { TriangleAlertIcon } from '../../ui/icons.ts';
 import { HintLine } from '../card-parts.tsx';
 
 /**
- * Says which other members have instructed an agent, before the person gives it a login of their own. From then on, only
- * the owner changes its instructions, but earlier changes stay.
+ * Says which other members have instructed an agent, before the person gives the agent a login of their own. Other
+ * members can't change its instructions from then on, but their earlier changes stay.
  */
 export function OtherEditorsLine({ agent: { id, name } }: { agent: Pick<Agent, 'id' | 'name'> }) {
   const { data: names = [] } = useLoaded(`other editors of ${id}`, () => api.otherEditors(id));

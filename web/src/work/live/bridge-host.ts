@@ -499,7 +499,8 @@ export class BridgeHost {
     } catch (error) {
       const reason = errorText(error) || 'Fehler';
       reply({ ok: false, error: reason });
-      // Many pages don't show why a button started nothing. And who was told to save first must read that it failed.
+      // Many pages don't show why a button started nothing. A person who was asked to save before the new version comes
+      // must also read that it failed.
       const isTold = type === 'action' || (type === 'set' && this.#state.newer !== null);
       if (isTold && scope.gesture && !page.kiosk) this.#onProblem(reason);
     }

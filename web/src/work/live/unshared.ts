@@ -17,7 +17,7 @@ export interface UnsharedData {
 export function useUnsharedData(version: unknown): UnsharedData {
   const { artifact, canManage } = useLiveScope();
   const { id } = artifact;
-  // The daemon sends the artifact again when its datasets change or get entries that were kept.
+  // The daemon sends the artifact again when its datasets change or get back entries that were kept for them.
   const asked = useMemo(() => ({ artifact, version }), [artifact, version]);
   const { data, replace } = useLoaded(canManage ? id : null, () => api.artifactLinks(id), asked);
   const links = (data?.links ?? []).filter(({ unshared }) => unshared.length > 0);

@@ -64,7 +64,7 @@ export const artifact: CauseActions = {
   },
 };
 
-/** Ends entries whose trigger a person has paused or deleted. People have read that they wait, so they get a line. */
+/** Ends entries whose trigger was paused or deleted. People have read that the entries wait, so they get a line. */
 function endWithdrawn(engine: Engine, entries: readonly WaitingTurn[]): void {
   const [first] = entries;
   if (!first) return;

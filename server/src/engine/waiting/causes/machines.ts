@@ -4,7 +4,7 @@ import { agentObstacle, isPlaceGone } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
 import { continueInChat } from '../start.ts';
 
-/** The agent also reads the note that its turn left when it was cut off. */
+/** The agent reads this prompt together with a note that its last answer was cut off. */
 const CONTINUE = 'Mach mit deiner letzten Antwort weiter.';
 
 /**

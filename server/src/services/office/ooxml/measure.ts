@@ -24,3 +24,21 @@ export function textWidth(text: string): number {
   }
   return length;
 }
+
+/** Counts the lines that a text takes when its words are wrapped. `width` is relative to the text's height. */
+export function wrappedLines(text: string, width: number): number {
+  let lines = 1;
+  let used = 0;
+  for (const word of text.split(/\s+/)) {
+    const length = textWidth(`${word} `);
+    if (used > 0 && used + length > width) {
+      lines++;
+      used = 0;
+    }
+    used += length;
+    // A word that is longer than a line is broken.
+    lines += Math.floor(used / width);
+    used %= width;
+  }
+  return lines;
+}

@@ -1,5 +1,5 @@
 /** Finds the slides whose text does not fit. Other programs than PowerPoint let it run out of the picture. */
-import { textWidth } from '../ooxml/measure.ts';
+import { wrappedLines } from '../ooxml/measure.ts';
 import type { Point, Slide } from './read.ts';
 
 /** A placeholder for text, in points. The numbers follow from `master.ts`, with a little of the margin below. */
@@ -44,27 +44,9 @@ function isOverfull({ layout, title, subtitle, bullets, left, right }: Slide): b
 function fits(box: TextBox, points: readonly Point[]): boolean {
   const height = points.reduce((sum, { text, level }, index) => {
     const size = box.sizes[level - 1] ?? 18;
-    const lines = countLines(text, (box.width - (box.indent[level - 1] ?? 0)) / size);
+    const shown = text.replace(/\]\([^)\s]*\)|[*`[~]/g, '');
+    const lines = wrappedLines(shown, (box.width - (box.indent[level - 1] ?? 0)) / size);
     return sum + lines * size * box.lineHeight + (index > 0 ? (box.before[level - 1] ?? 0) : 0);
   }, 0);
   return height <= box.height;
-}
-
-/** Counts the lines of a text. `width` is relative to the text's height. */
-function countLines(text: string, width: number): number {
-  const shown = text.replace(/\]\([^)\s]*\)|[*`[~]/g, '');
-  let lines = 1;
-  let used = 0;
-  for (const word of shown.split(/\s+/)) {
-    const length = textWidth(`${word} `);
-    if (used > 0 && used + length > width) {
-      lines++;
-      used = 0;
-    }
-    used += length;
-    // A word that is longer than a line is broken.
-    lines += Math.floor(used / width);
-    used %= width;
-  }
-  return lines;
 }

@@ -45,6 +45,17 @@ describe('a workbook', () => {
     expect(empty).not.toMatch(/tabSelected|pane|cols|autoFilter/);
   });
 
+  test('wraps long texts that the next cell would cut off', () => {
+    const long = 'Der Hausmeister schließt um 18 Uhr auf. '.repeat(3);
+    const { parts, sheet } = written({
+      header: false,
+      rows: [[long], [1, long, 'Huber'], ['a\nb'], [1, 'kurz']],
+    });
+    const formats = parts.get('xl/styles.xml')?.split('<cellXfs')[1]?.split('<xf').slice(1) ?? [];
+    const wraps = attributesOf(sheet, 'c').map(({ s }) => formats[Number(s ?? 0)]?.includes('wrapText="1"'));
+    expect(wraps).toEqual([false, true, true, true, true, false, false]);
+  });
+
   const position = (row: number) => ['Beratung', 2, 450, f(`B${row}*C${row}`)];
   const share = (row: number) => ['x', row, f(`B${row}/SUM(B$2:B$4)`)];
   test.each([

@@ -1,3 +1,4 @@
+import { wrappedLines } from '../ooxml/measure.ts';
 import { REL } from '../ooxml/parts.ts';
 import { esc } from '../ooxml/text.ts';
 import { round15 } from './calc.ts';
@@ -21,6 +22,12 @@ const FORMULA_LIKE = /^(?:[\t\r\n]|[\s\u200B]*[=+\-@\uFF1D\uFF0B\uFF0D\uFF20])/;
 /** Columns that are wider together are printed in landscape format, where they stay readable. */
 const PORTRAIT_CHARACTERS = 125;
 
+/** Columns are measured in digits. This is the width of one in relation to its height. */
+const DIGIT_WIDTH = 0.5;
+/** The height of a line and the largest one of a row, in points. */
+const LINE_HEIGHT = 15;
+const HEIGHT_MAX = 409;
+
 const FROZEN_HEADER =
   '<pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/>' +
   '<selection pane="bottomLeft" activeCell="A2" sqref="A2"/>';
@@ -31,7 +38,7 @@ export function sheetXml(sheet: Sheet, isFirst: boolean, tables: SharedTables): 
   const widths = columnWidths(sheet, formatIds);
   const isWide = widths.reduce((sum, width) => sum + width, 0) > PORTRAIT_CHARACTERS;
   const view = `<sheetView${isFirst ? ' tabSelected="1"' : ''} workbookViewId="0"`;
-  const rows = sheet.rows.map((_, row) => rowXml(sheet, row, formatIds, tables)).join('');
+  const rows = sheet.rows.map((_, row) => rowXml(sheet, row, { formatIds, widths }, tables)).join('');
   const filter = filterRange(sheet);
   return [
     `<worksheet xmlns="${NS_MAIN}" xmlns:r="${REL}">`,
@@ -39,7 +46,7 @@ export function sheetXml(sheet: Sheet, isFirst: boolean, tables: SharedTables): 
     '<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>',
     `<dimension ref="${usedRange(sheet) ?? 'A1'}"/>`,
     `<sheetViews>${hasHeader(sheet) ? `${view}>${FROZEN_HEADER}</sheetView>` : `${view}/>`}</sheetViews>`,
-    '<sheetFormatPr defaultRowHeight="15"/>',
+    `<sheetFormatPr defaultRowHeight="${LINE_HEIGHT}"/>`,
     columnsXml(widths),
     rows ? `<sheetData>${rows}</sheetData>` : '<sheetData/>',
     filter ? `<autoFilter ref="${filter}"/>` : '',
@@ -114,20 +121,46 @@ function longestCell(sheet: Sheet, col: number, columnFormat: number | undefined
 }
 
 /** Returns the XML of a row. Empty if the row has no content. */
-function rowXml(sheet: Sheet, row: number, formatIds: readonly number[], tables: SharedTables): string {
+function rowXml(
+  sheet: Sheet,
+  row: number,
+  { formatIds, widths }: { formatIds: readonly number[]; widths: readonly number[] },
+  tables: SharedTables,
+): string {
   const isHeader = isHeaderRow(sheet, row);
-  const cells = (sheet.rows[row] ?? []).map((cell, col) => {
+  const given = sheet.rows[row] ?? [];
+  const lines = linesOf(given, widths);
+  const cells = given.map((cell, col) => {
     if (!cell) return '';
     const hasQuotePrefix = cell.t === 'str' && FORMULA_LIKE.test(cell.s);
     const style = tables.styles.indexOf(
       isHeader,
       cellFormatId(cell, isHeader, formatIds[col]),
       hasQuotePrefix,
+      lines > 1,
     );
     return cellXml(cell, `r="${cellAddress(col, row)}"${style ? ` s="${style}"` : ''}`, tables.strings);
   });
   const content = cells.join('');
-  return content && `<row r="${row + 1}">${content}</row>`;
+  // Not every application makes a row as high as its texts.
+  const height = lines > 1 ? ` ht="${Math.min(LINE_HEIGHT * lines, HEIGHT_MAX)}"` : '';
+  return content && `<row r="${row + 1}"${height}>${content}</row>`;
+}
+
+/**
+ * The number of lines that a row needs so that the next cell cuts off no text. A title that stands alone runs on over the
+ * empty cells beside it.
+ */
+function linesOf(cells: Sheet['rows'][number], widths: readonly number[]): number {
+  const isTitle = cells.filter(Boolean).length === 1;
+  const lines = cells.map((cell, col) => {
+    if (cell?.t !== 'str') return 1;
+    const width = isTitle ? Number.POSITIVE_INFINITY : (widths[col] ?? 0);
+    return cell.s
+      .split('\n')
+      .reduce((sum, line) => sum + (line.length > width ? wrappedLines(line, width * DIGIT_WIDTH) : 1), 0);
+  });
+  return Math.max(...lines);
 }
 
 function cellXml(cell: Cell, attributes: string, strings: Strings): string {

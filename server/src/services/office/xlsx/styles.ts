@@ -24,14 +24,17 @@ const FONT = '<sz val="11"/><name val="Calibri"/><family val="2"/>';
 /** Collects the cell formats of one workbook, numbered by first use. Number 0 is the plain format. */
 export class Styles {
   private readonly indexByKey = new Map([[0, 0]]);
-  private readonly formats = [formatXml(false, FORMAT_ID.general, false)];
+  private readonly formats = [formatXml(false, FORMAT_ID.general, false, false)];
 
-  /** The number of a format, for a cell's attribute `s`. A quote prefix tells Excel never to calculate the text. */
-  indexOf(isBold: boolean, formatId: number, hasQuotePrefix: boolean): number {
-    const key = formatId * 4 + (isBold ? 2 : 0) + (hasQuotePrefix ? 1 : 0);
+  /**
+   * The number of a format, for a cell's attribute `s`. A quote prefix tells Excel never to calculate the text. Rows
+   * with wrapped texts are higher.
+   */
+  indexOf(isBold: boolean, formatId: number, hasQuotePrefix: boolean, wraps: boolean): number {
+    const key = formatId * 8 + (wraps ? 4 : 0) + (isBold ? 2 : 0) + (hasQuotePrefix ? 1 : 0);
     let index = this.indexByKey.get(key);
     if (index === undefined) {
-      index = this.formats.push(formatXml(isBold, formatId, hasQuotePrefix)) - 1;
+      index = this.formats.push(formatXml(isBold, formatId, hasQuotePrefix, wraps)) - 1;
       this.indexByKey.set(key, index);
     }
     return index;
@@ -54,12 +57,12 @@ export class Styles {
   }
 }
 
-function formatXml(isBold: boolean, formatId: number, hasQuotePrefix: boolean): string {
+function formatXml(isBold: boolean, formatId: number, hasQuotePrefix: boolean, wraps: boolean): string {
   return [
     `<xf numFmtId="${formatId}" fontId="${isBold ? 1 : 0}" fillId="0" borderId="0" xfId="0"`,
     formatId === FORMAT_ID.general ? '' : ' applyNumberFormat="1"',
     isBold ? ' applyFont="1"' : '',
     hasQuotePrefix ? ' quotePrefix="1"' : '',
-    '/>',
+    wraps ? ' applyAlignment="1"><alignment vertical="top" wrapText="1"/></xf>' : '/>',
   ].join('');
 }

@@ -3,7 +3,7 @@
  * run, load or pose as part of the interface. Only a Word preview loads this module, since both libraries are large.
  */
 import type { DocxPreview } from '@norv/shared/records/files';
-import { cut } from '@norv/shared/text';
+import { cut, singleLine } from '@norv/shared/text';
 import mammoth from 'mammoth';
 import sanitizeHtml from 'sanitize-html';
 import { CONVERTER_NUMBERING, WordNumbering } from './numbering.ts';
@@ -109,11 +109,11 @@ function marginTexts(data: Buffer): string {
   for (const entry of readZipEntries(data)) {
     if (!MARGIN_PART.test(entry.path)) continue;
     const part = readZipFile(data, entry, DOCX_UNPACKED_MAX).toString('utf8');
-    // Text boxes stand in the part twice, for newer and for older programs.
+    // The part has each text box twice, for newer and for older programs.
     const xml = without(part, 'mc:Choice').replace(/<w:(?:tab|br)\s*\/>/g, '<w:t> </w:t>');
     for (const paragraph of xml.split('</w:p>')) {
       const text = [...elements(paragraph, 'w:t')].map(({ body }) => decode(body)).join('');
-      lines.add(text.replace(/\s+/g, ' ').trim());
+      lines.add(singleLine(text));
     }
   }
   lines.delete('');
@@ -186,7 +186,8 @@ function documentFile(data: Buffer): DocumentFile {
       const text = new TextDecoder(encoding).decode(content(entry));
       if (!TEXT_PART.test(name)) return text;
       numbering ??= new WordNumbering(textOf(NUMBERING_PART), textOf(STYLES_PART));
-      // The converter drops these fields with their texts, such as an amount from the document's properties.
+      // The converter drops simple fields with their texts, such as an amount from the document's properties, but it
+      // keeps the texts of smart tags.
       return numbering.writeInto(text.replace(/<(\/?)w:fldSimple(?=[\s>])/g, '<$1w:smartTag'));
     },
   };

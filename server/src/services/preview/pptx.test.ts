@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { renderPptx, resolvePart } from './pptx.ts';
+import { resolvePart } from './package.ts';
+import { renderPptx } from './pptx.ts';
 import { pack, relationships } from './testing.ts';
 
 /** A shape with one paragraph for each text. Without a type, it is a free text box. */

@@ -1,10 +1,9 @@
 /** Reads the texts of a PowerPoint presentation, slide by slide. Tables, charts and pictures are left out. */
 
-import { posix } from 'node:path';
 import type { PptxPreview, PptxSlide } from '@norv/shared/records/files';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { OutputBudget } from './output.ts';
-import { OfficePackage } from './package.ts';
+import { isOfType, OfficePackage } from './package.ts';
 import {
   attr,
   decode,
@@ -26,7 +25,6 @@ const SLIDES_MAX = 200;
 const LINES_MAX = 100;
 const LINE_MAX = 500;
 const NOTES_MAX = 5000;
-const TARGET_MAX = 2048;
 /** The outline levels of the format. Files count them from 0, the preview from 1. */
 const LEVELS = 9;
 
@@ -42,12 +40,6 @@ const SKIPPED = new Set(['dt', 'ftr', 'sldNum', 'hdr']);
 const TITLES = new Set(['title', 'ctrTitle']);
 
 type Line = PptxSlide['lines'][number];
-
-interface Relationship {
-  type: string;
-  /** The target's path inside the package. */
-  path: string;
-}
 
 interface TextShape {
   /** The type of the placeholder. A free text box has none. */
@@ -69,22 +61,6 @@ export function renderPptx(
   return new PresentationReader(parts).read(outputMax);
 }
 
-/**
- * The path in the package to which a relationship of the part `source` points; undefined if it leads out of the
- * package.
- */
-export function resolvePart(source: string, target: string): string | undefined {
-  const decoded = percentDecoded(target);
-  if (decoded.trim() === '' || /[\\\0]/.test(decoded)) return undefined;
-  const segments = decoded.startsWith('/') ? [] : source.split('/').slice(0, -1);
-  for (const segment of decoded.split('/')) {
-    if (segment === '' || segment === '.') continue;
-    if (segment !== '..') segments.push(segment);
-    else if (segments.pop() === undefined) return undefined;
-  }
-  return segments.join('/') || undefined;
-}
-
 class PresentationReader {
   readonly #parts: OfficePackage;
   /** Whether anything was left out or cut so far. */
@@ -95,7 +71,7 @@ class PresentationReader {
   }
 
   read(outputMax: number): Omit<PptxPreview, 'kind'> {
-    const root = [...this.#relationships('').values()].find(isOfType('officeDocument'));
+    const root = [...this.#parts.relationships('').values()].find(isOfType('officeDocument'));
     const path = root?.path ?? 'ppt/presentation.xml';
     const presentation = this.#parts.read(path);
     if (presentation === undefined) {
@@ -106,7 +82,7 @@ class PresentationReader {
   }
 
   #readSlides(presentationPath: string, presentation: string, budget: OutputBudget): PptxSlide[] {
-    const relationships = this.#relationships(presentationPath);
+    const relationships = this.#parts.relationships(presentationPath);
     // Cache the slides: a hostile file can list the same one thousands of times.
     const slidesByPath = new Map<string, PptxSlide | undefined>();
     const slides: PptxSlide[] = [];
@@ -173,7 +149,7 @@ class PresentationReader {
   }
 
   #notes(slidePath: string): string {
-    const target = [...this.#relationships(slidePath).values()].find(isOfType('notesSlide'));
+    const target = [...this.#parts.relationships(slidePath).values()].find(isOfType('notesSlide'));
     const xml = target && this.#parts.read(target.path);
     if (!xml) return '';
     const lines: string[] = [];
@@ -212,25 +188,6 @@ class PresentationReader {
     if (text.length > max) this.#isTruncated = true;
     return cutWithEllipsis(text, max);
   }
-
-  /** The relationships of a part by id, without those that lead out of the package. */
-  #relationships(source: string): Map<string, Relationship> {
-    const { dir, base } = posix.parse(source);
-    const xml = this.#parts.read(posix.join(dir, '_rels', `${base}.rels`)) ?? '';
-    const relationships = new Map<string, Relationship>();
-    for (const { tag } of elements(xml, 'Relationship')) {
-      if (attr(tag, 'TargetMode')?.toLowerCase() === 'external') continue;
-      const [id, target] = [attr(tag, 'Id'), attr(tag, 'Target')];
-      if (!id || !target || target.length > TARGET_MAX || relationships.has(id)) continue;
-      const path = resolvePart(source, target);
-      if (path !== undefined) relationships.set(id, { type: attr(tag, 'Type') ?? '', path });
-    }
-    return relationships;
-  }
-}
-
-function isOfType(name: string): (relationship: Relationship) => boolean {
-  return ({ type }) => type.endsWith(`/${name}`);
 }
 
 /** The shapes with text in document order, also those in groups. */
@@ -259,14 +216,6 @@ function paragraphText(xml: string, max: number): string {
     at = end;
   }
   return text.replace(/[\t\r\n]/g, ' ');
-}
-
-function percentDecoded(target: string): string {
-  try {
-    return decodeURIComponent(target);
-  } catch {
-    return target;
-  }
 }
 
 function spendSlide(budget: OutputBudget, { title, subtitle, notes, lines }: PptxSlide): boolean {

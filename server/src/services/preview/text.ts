@@ -13,7 +13,7 @@ export function previewText(preview: AttachmentPreview): string {
       return preview.sheets
         .map(({ name, rows, notes = [], truncated }) =>
           [
-            // Above the rows, because the end of a long text is not in the prompt.
+            // The hints stand above the rows, because a prompt lacks the end of a long text.
             `## Tabellenblatt „${name}“${truncated ? SHEET_GOES_ON : ''}`,
             ...notes.map((note) => `(Notiz an ${oneLine(note)})`),
             ...rows.map((cells, index) => `${index + 1}: ${cells.map(oneLine).join(' | ')}`),

@@ -1,11 +1,9 @@
 /** Reads the visible sheets of an Excel workbook as texts, with the values that Excel calculated when it was saved. */
 
-import { posix } from 'node:path';
 import type { XlsxPreview } from '@norv/shared/records/files';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { OutputBudget } from './output.ts';
-import { OfficePackage } from './package.ts';
-import { resolvePart } from './pptx.ts';
+import { isOfType, OfficePackage } from './package.ts';
 import { type CellFormat, cellFormats, excelTime, formatNumber, plainNumber } from './xlsx-formats.ts';
 import { attr, decode, elements, first, RAW_FACTOR, without, type XmlElement } from './xml.ts';
 import { ZipError } from './zip.ts';
@@ -108,13 +106,10 @@ function readSheetPart(
   return { xml: part.xml.slice(0, lastRowEnd + '</row>'.length), cut: true };
 }
 
-/** The notes that people have put on cells, each behind the name of its cell. */
+/** The notes that people have put on cells, each after the name of its cell. */
 function cellNotes(parts: OfficePackage, sheetPath: string): string[] {
-  const { dir, base } = posix.parse(sheetPath);
-  const relationships = [...elements(parts.read(`${dir}/_rels/${base}.rels`) ?? '', 'Relationship')];
-  const found = relationships.find(({ tag }) => attr(tag, 'Type', true)?.endsWith('/comments'));
-  const path = found && resolvePart(sheetPath, attr(found.tag, 'Target', true) ?? '');
-  const notes = [...elements((path && parts.read(path)) ?? '', 'comment')].slice(0, NOTES_MAX);
+  const part = [...parts.relationships(sheetPath).values()].find(isOfType('comments'));
+  const notes = [...elements((part && parts.read(part.path)) ?? '', 'comment')].slice(0, NOTES_MAX);
   return notes.map(
     ({ tag, body }) => `${attr(tag, 'ref', true)}: ${cutWithEllipsis(richText(body), CELL_MAX)}`,
   );

@@ -31,7 +31,7 @@ export interface Block {
   prompt: string;
   /** The newest message of the round. The agent counts as having read it once it has the prompt. */
   lastId: string | null;
-  /** The files that people attached to these messages, and to the first one of the answered thread. */
+  /** The files that people attached to the shown messages, and to the first message of the answered thread. */
   attachments: Attachment[];
 }
 
@@ -53,20 +53,20 @@ export function block(
     (message) => visible(engine, message) && (isFresh || !isOwnPost(message, agentId)),
   );
   const firstShown = unread.length - (isFresh ? FRESH_HISTORY : MAX_DELTA);
-  // An earlier message of the answered thread may correct its first one.
-  const threadIds = unread.flatMap(({ id, threadId }) =>
-    threadId && wholeIds.includes(id) ? [threadId] : [],
+  // The answered thread is shown whole, because a later message may correct its first one.
+  const threadIds = new Set(
+    unread.flatMap(({ id, threadId }) => (threadId && wholeIds.includes(id) ? threadId : [])),
   );
   const shown = unread.filter(
     ({ id, threadId }, index) =>
-      index >= firstShown || wholeIds.includes(id) || threadIds.includes(threadId ?? id),
+      index >= firstShown || wholeIds.includes(id) || threadIds.has(threadId ?? id),
   );
 
   // A thread's first message may be older than all that a new session shows, but the question is often about its files.
-  const threadStarts = shown.flatMap(({ id, threadId }) => {
-    const start = isFresh && wholeIds.includes(id) && threadId ? store.message(threadId) : null;
-    return start && !shown.some((message) => message.id === start.id) ? start : [];
-  });
+  const missingStarts = isFresh
+    ? [...threadIds].filter((id) => !shown.some((message) => message.id === id))
+    : [];
+  const threadStarts = missingStarts.flatMap((id) => store.message(id) ?? []);
 
   const title = inertText(chat.title).replaceAll('"', "'");
   const name = inertText(agentName(engine, agentId)).replaceAll('"', "'");

@@ -71,8 +71,8 @@ export function changeCard(engine: Announcer, messageId: string, card: Card): Me
 }
 
 /**
- * Makes a change to people's own apps or logins, and emits the agents that work with those of other people since then.
- * Their profiles lock or open their settings (`settingLock`).
+ * Makes a change to people's own apps or logins, and emits the agents that now have the logins of other people than
+ * before. An agent's profile locks its settings depending on these logins (`settingLock`).
  */
 export function withLoginChanges<T>(engine: Announcer, change: () => T): T {
   const { store } = engine;

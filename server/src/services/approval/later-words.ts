@@ -11,7 +11,7 @@ const MESSAGE_MAX = 4000;
 
 /**
  * Repeats what people have written since an approval that is carried out late, for example after a new sign-in. The
- * agent has read it, but would take the approval for the newer word. Empty if nobody has written anything.
+ * agent has read these messages, but would take the approval for the newer word. Empty if nobody has written anything.
  */
 export function laterWords(words: readonly Said[]): string {
   if (words.length === 0) return '';

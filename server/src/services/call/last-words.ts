@@ -98,7 +98,7 @@ export class LastWords {
     const text = this.#parts.join(' ');
     if (text && !needsNoAnswer(this.#call, text)) {
       const message = truncate(text, MESSAGE_MAX);
-      // The person may not have seen the cards that were open before the call.
+      // The last words decide no cards from before the call, because the person may not have seen them.
       const options = { userId, cardsSince: this.#call.times().start };
       await retryUntilStored(() => engine.sendMessage(chat.id, message, undefined, options));
     }

@@ -126,7 +126,7 @@ export async function check(
 
   const call = judge(engine, gate, agent, tool, asked, preset);
   const { input, trust } = call;
-  // A card that is still open does not hold up what the person has approved on others.
+  // A card that is still open does not hold up actions that the person has approved on other cards.
   if (gate.paused && !findApproval(engine, gate, askedCall(engine, gate, call))) {
     return deny(pauseText(engine, gate.chatId));
   }

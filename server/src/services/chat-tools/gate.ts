@@ -106,7 +106,7 @@ export interface ChatGate {
   web: boolean;
   /** The turn has read from the person's Mac folders. */
   downloads: boolean;
-  /** A wait for a person has timed out, so this turn gets nothing any more but what was approved on other cards. */
+  /** A wait for a person has timed out, so this turn may only do what was approved on other cards. */
   paused: boolean;
   /** A wait has timed out in any turn. The engine then closes the process after the turn. */
   timedOut: boolean;

@@ -57,7 +57,7 @@ export function contentWords(text: string): string[] {
  */
 export function ftsTerms(text: string): string[] {
   const terms = new Set<string>();
-  // The cents of "412,50" would also find each other amount with a 50 in it.
+  // The cents of "412,50" would also find every other amount that contains a 50.
   const withoutCents = text.replace(/(\d{2}),\d{2}(?!\d)/g, '$1');
   for (const word of contentWords(withoutCents)) {
     if (/^[1-9]\d{3,8}$/.test(word)) terms.add(quoted(word.replace(/\B(?=(?:\d{3})+$)/g, '.')));

@@ -52,7 +52,8 @@ export function callTitle(
 }
 
 /**
- * Payee, sum, time and purpose, recipient and subject, or an entry and its time. Empty if the arguments have none of them.
+ * The part of a title that comes from the arguments: payee, sum, time and purpose, recipient and subject, or an entry and
+ * its time. Empty if the arguments have none of them.
  */
 function subjectOf(fields: Fields, unitOf: (name: string) => string | undefined): string {
   const given = mainParts(fields);

@@ -2,7 +2,7 @@ import type { PushSettings } from '@norv/shared/records/devices';
 import { cutLine, type Entry, type PushData } from './entries.ts';
 import type { PushMessage } from './expo.ts';
 
-/** The most decisions, and the most notices, that get a notification of their own. Further ones are part of the digest. */
+/** The most decisions, and the most notices, with a notification of their own. The digest has the further ones. */
 const MAX_SINGLE = 3;
 const BODY_MAX = 240;
 /** The most entries that a digest of several senders quotes. */

@@ -46,7 +46,7 @@ export interface Entry {
   topic?: string;
   /** One line, which may be empty if there are files. */
   text: string;
-  /** People have to read this text, so it gets a notification of its own. */
+  /** The text is a notice that people have to read, so it gets a notification of its own. */
   isNotice?: true;
   /** Determines the buttons that the phone app offers. */
   category?: string;

@@ -212,7 +212,7 @@ export class Attachments {
     return inTask(this.#engine, chatId, fromMessage, taskFolder, planMessage);
   }
 
-  /** Copies these attachments into a task's folder. Returns the note for its agent, which is empty if there are none. */
+  /** Copies attachments into a task's folder. Returns the note for its agent, which is empty without attachments. */
   copyForAgent(taskFolder: string, attachments: readonly Attachment[]): string {
     return copyForAgent(this.#engine, taskFolder, attachments);
   }

@@ -33,7 +33,7 @@ export function inTask(
   return copyForAgent(engine, taskFolder, [...planned, ...recent.filter((file) => !isPlanned(file))]);
 }
 
-/** Copies these attachments into the folder of a task. Returns the note that tells its agent where they are. */
+/** Copies attachments into the folder of a task. Returns the note that tells its agent where the copies are. */
 export function copyForAgent(
   engine: TaskCopyEngine,
   taskFolder: string,

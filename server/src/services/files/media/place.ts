@@ -132,7 +132,7 @@ export class MediaBatch {
     const { store, memory } = this.#engine;
     const { chatId } = this.#location;
     return store.transaction(() => {
-      // People look for a file by its name, which may stand in no answer.
+      // The archive gets the names of the files, because people search for them and the answer may not mention them.
       store.afterCommit(() => {
         const [chat, message] = [store.chat(chatId), store.message(messageId)];
         if (!chat || !message?.attachments?.length) return;

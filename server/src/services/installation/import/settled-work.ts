@@ -52,7 +52,7 @@ export function keepSettledWork(dataDir: string, archive: string): void {
     db.transaction(() => {
       for (const nr of finished) db.prepare('DELETE FROM waiting_turns WHERE nr = ?').run(nr);
       for (const row of costs) {
-        // Without a task and as a helper's run, no chat or task takes it for a run of its own.
+        // Each booking needs its run. Chats and tasks ignore the run, because it is a helper's and has no task.
         db.prepare(
           `INSERT OR IGNORE INTO runs (id, agent_id, chat_id, kind, runtime, status, start)
            VALUES (@run_id, @agent_id, (SELECT id FROM chats WHERE id = @chat_id), 'norv', @runtime, 'done', @start)`,
@@ -92,8 +92,9 @@ function finishedTurns(db: Database.Database, former: Database.Database): number
 }
 
 /**
- * The costs that were booked since the package was written, with what is needed of their runs. They are spent and count
- * towards the month's limit. Another installation doesn't know the newest booking in the package, and has none of them.
+ * The costs that were booked since the package was written, each with some fields of its run. The money is spent, so it
+ * counts towards the month's limit. Empty if the package is from another installation: the replaced data then don't know
+ * its newest booking.
  */
 function laterCosts(db: Database.Database, former: Database.Database): Row[] {
   const newest = db.prepare('SELECT id FROM costs ORDER BY rowid DESC LIMIT 1').pluck().get();

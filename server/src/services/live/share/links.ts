@@ -110,7 +110,7 @@ export function createLink(
   return link.id;
 }
 
-/** Tells the others in a round what strangers can read from now on, because they write there, too. */
+/** Tells the people of a round what strangers can read from now on, because all of them write on the page. */
 function tellRound({ engine }: ArtifactShare, artifact: LiveArtifact, datasets: readonly string[]): void {
   if (datasets.length === 0 || !engine.store.sharedRound(artifact.chatId)) return;
   const names = joinNames(datasets.map((name) => `„${name}“`));

@@ -43,7 +43,7 @@ const MEMBER_RULES =
 const INCOMPLETE =
   'unvollständig: ältere Einträge sieht nur der Nutzer, unter „Live“ bei „Aufbewahrt“ — sag das bei Summen dazu';
 
-/** An agent could otherwise write internal remarks about customers where these read them. */
+/** Without this hint, an agent could write internal remarks about customers where the customers can read them. */
 const SHARED = 'auch Fremde lesen hier mit, über einen Nur-lesen-Link — nichts Internes hineinschreiben';
 
 /** Returns the context block. Without an agent, the text is for a contributor who may not read app data. */

@@ -111,7 +111,7 @@ export function setTriggerPaused(
 /**
  * Resets the stored state of a person's rule. Call after it was created, changed or removed. `state` is the current
  * state of its condition. The rule is approved immediately, because a person wrote it. If it was paused, it stays
- * paused. With `keepsFirings`, what it was about to fire for follows with the new instruction.
+ * paused. With `keepsFirings`, the rule still fires for what has already happened, with its new instruction.
  */
 export function ruleChanged(
   live: LiveArtifacts,

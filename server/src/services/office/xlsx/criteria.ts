@@ -16,7 +16,7 @@ export function isComparison(operator: string): boolean {
   return COMPARISONS.has(operator);
 }
 
-/** The largest difference, relative to the numbers, that comes from their binary fractions and counts as none. */
+/** Differences below this share of a number count as 0, because they are rounding errors of binary fractions. */
 const ROUNDING_ERROR = 2 ** -48;
 
 /** Subtracts as spreadsheet applications do: 30.3 - 10.1 - 20.2 is 0, so that nobody owes the rest of a paid bill. */

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { Button } from '../ui/controls/button.tsx';
 import { Input } from '../ui/controls/field.tsx';
 import { isEnter } from '../ui/keys.ts';
+import type { Decision } from './use-decision.ts';
 
 /** The title of a card, which says in one line what it is about. */
 export function CardTitle({ children }: { children: ReactNode }) {
@@ -24,6 +25,26 @@ export function Remark({ label, children }: { label: string; children: ReactNode
     <p className="whitespace-pre-wrap wrap-anywhere text-text-2">
       <span className="text-text-3">{label}</span> {children}
     </p>
+  );
+}
+
+export interface EditButtonProps {
+  decision: Pick<Decision, 'reconsider'>;
+  editing: boolean;
+  onEditing: (editing: boolean) => void;
+}
+
+/** Opens and closes the fields in which a person changes a proposal. */
+export function EditButton({ decision, editing, onEditing }: EditButtonProps) {
+  return (
+    <Button
+      onClick={() => {
+        if (!editing) decision.reconsider();
+        onEditing(!editing);
+      }}
+    >
+      {editing ? 'Fertig' : 'Ändern'}
+    </Button>
   );
 }
 

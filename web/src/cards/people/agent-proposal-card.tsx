@@ -10,7 +10,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { CheckIcon } from '../../ui/icons.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
-import { CardError } from '../parts.tsx';
+import { CardError, EditButton } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 import { AgentProposalForm } from './agent-proposal-form.tsx';
 import { AgentProposalView } from './agent-proposal-view.tsx';
@@ -23,7 +23,8 @@ export function AgentProposalCard({ message, card }: MessageCardProps<'agent-pro
   const agent = useAppStore((state) => selectAgent(state, card.agentId));
   const isOwner = useIsOwner();
   const isMultiUser = useIsMultiUser();
-  const { busy, error, decide, reconsider } = useDecision();
+  const decision = useDecision();
+  const { busy, error, decide } = decision;
   const [copy, setCopy] = useState(card.proposal);
   const [form, setForm] = useState(false);
 
@@ -56,14 +57,7 @@ export function AgentProposalCard({ message, card }: MessageCardProps<'agent-pro
               <CheckIcon aria-hidden />
               {busy ? 'Lege an…' : 'Anlegen'}
             </Button>
-            <Button
-              onClick={() => {
-                if (!form) reconsider();
-                setForm(!form);
-              }}
-            >
-              {form ? 'Fertig' : 'Ändern'}
-            </Button>
+            <EditButton decision={decision} editing={form} onEditing={setForm} />
             <DismissButton messageId={message.id} />
           </>
         ) : (

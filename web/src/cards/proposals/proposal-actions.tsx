@@ -1,5 +1,6 @@
 import { Button } from '../../ui/controls/button.tsx';
 import { CheckIcon } from '../../ui/icons.ts';
+import { EditButton } from '../parts.tsx';
 import type { Decision } from '../use-decision.ts';
 
 export interface ProposalActionsProps {
@@ -29,14 +30,7 @@ export function ProposalActions(props: ProposalActionsProps) {
         <CheckIcon aria-hidden />
         {accept}
       </Button>
-      <Button
-        onClick={() => {
-          if (!editing) decision.reconsider();
-          onEditing(!editing);
-        }}
-      >
-        {editing ? 'Fertig' : 'Ändern'}
-      </Button>
+      <EditButton decision={decision} editing={editing} onEditing={onEditing} />
       <Button
         variant="ghost"
         className="ml-auto"

@@ -22,7 +22,7 @@ import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 import { AGENT_FILE_FIELDS } from '../../widgets/records/tools.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { useOthersTurn } from '../others-turn.ts';
-import { CardError, CardTitle, Remark } from '../parts.tsx';
+import { CardError, CardTitle, EditButton, Remark } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 import { AppliedFooter } from './applied-footer.tsx';
 import { MergeSummary, MovedFilesList } from './project-moves.tsx';
@@ -51,7 +51,8 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
     isOwner,
     wording: useTasksWording(),
   };
-  const { busy, error, decide, reconsider } = useDecision();
+  const decision = useDecision();
+  const { busy, error, decide } = decision;
   const othersTurn = useOthersTurn();
   const [editing, setEditing] = useState(false);
   const [fact, setFact] = useState(card.fact ?? '');
@@ -105,14 +106,7 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
               Übernehmen
             </Button>
             {(kind === 'remember' || kind === 'change') && (
-              <Button
-                onClick={() => {
-                  if (!editing) reconsider();
-                  setEditing(!editing);
-                }}
-              >
-                {editing ? 'Fertig' : 'Ändern'}
-              </Button>
+              <EditButton decision={decision} editing={editing} onEditing={setEditing} />
             )}
             <Button variant="ghost" className="ml-auto" disabled={busy} onClick={() => void reject()}>
               Nein

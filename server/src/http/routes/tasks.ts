@@ -45,7 +45,7 @@ export function register(route: Route, engine: Engine): void {
   route('POST', '/api/tasks/:id/message', ({ params, body, user }) => {
     requireOpenTask(params.id);
     const messageId = readMessageId(field(body, 'messageId'));
-    const earlier = repeatedMessage(engine, messageId, store.task(params.id)?.chatId ?? '', user);
+    const earlier = repeatedMessage(engine, messageId, store.taskChat(params.id) ?? '', user);
     return earlier ?? addTaskMessage(engine, params.id, text(body, 'text', MESSAGE_MAX), user, messageId);
   });
 

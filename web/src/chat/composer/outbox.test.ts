@@ -20,6 +20,7 @@ let drafts: typeof import('../../client/draft.ts');
 let store: typeof import('../../client/store.ts');
 let dispatch: typeof import('../../client/events/dispatch.ts');
 let queues: typeof import('../attachments/queue.ts');
+let api: typeof import('../../client/api/index.ts').api;
 
 beforeAll(async () => {
   daemon = await startFakeDaemon({ app: { chats: [...'abcdefghijkl'].map((id) => aChat({ id })) } });
@@ -29,6 +30,7 @@ beforeAll(async () => {
   store = await import('../../client/store.ts');
   dispatch = await import('../../client/events/dispatch.ts');
   queues = await import('../attachments/queue.ts');
+  ({ api } = await import('../../client/api/index.ts'));
 });
 afterAll(stopFakeDaemons);
 
@@ -133,6 +135,19 @@ describe('without an answer', () => {
     expect(new Set(sentIds('e').slice(before)).size).toBe(1);
     expect(texts('e')?.filter((one) => one === text)).toHaveLength(1);
     expect(drafts.draftOf('e')).toBe('');
+  });
+
+  test('a stop takes back the approval that waits in its chat', async () => {
+    store.setAppState({ messages: { f: [aMessage({ id: 'msg_card', chatId: 'f' })] } });
+    const attempts = () => daemon.requests.filter(({ path }) => path.endsWith('/approve')).length;
+    daemon.on('POST /api/messages/:id/approve', () => {
+      throw new Refusal(502, 'Bad Gateway');
+    });
+    const approval = api.approve('msg_card').catch((error: Error) => error.name);
+    await expect.poll(attempts).toBe(1);
+    await outbox.postMessage({ chatId: 'f' }, '/stopp');
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect([await approval, attempts()]).toEqual(['WishError', 1]);
   });
 
   test('it has arrived when it turns up in the chat', async () => {

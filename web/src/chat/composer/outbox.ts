@@ -8,6 +8,7 @@ import { openChat } from '../../client/open-chat.ts';
 import { selectMyUserId } from '../../client/selectors.ts';
 import { sharedMap, useSharedEntry } from '../../client/shared-value.ts';
 import { getAppState } from '../../client/store.ts';
+import { takeBackApprovals } from '../../client/wishes/index.ts';
 import { keptList, randomId } from '../../client/wishes/kept.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import {
@@ -83,7 +84,9 @@ export function postMessage(
   const isFree = (item: QueueItem) => !isSentMemo(outboxes.get(key), item);
   const attachments = takeReady(key, isFree);
   if (!text && !memoKey && attachments.length === 0) return Promise.resolve(undefined);
-  return enqueue(previewOf(place, text, attachments), memoKey);
+  const message = previewOf(place, text, attachments);
+  if (isStopCommand(message)) takeBackApprovals(place.chatId);
+  return enqueue(message, memoKey);
 }
 
 function enqueue(message: Message, memoKey?: string): Promise<Message | undefined> {

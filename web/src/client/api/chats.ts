@@ -2,7 +2,7 @@ import type { CeoChatChanges, MessagePage, NewMessage } from '@norv/shared/api/c
 import { buildPath } from '@norv/shared/api/path';
 import type { Message } from '@norv/shared/records/message';
 import { apiRequest } from '../http.ts';
-import { stopKey, wish } from '../wishes/index.ts';
+import { stopKey, takeBackApprovals, wish } from '../wishes/index.ts';
 import { get, patch, post, remove } from './requests.ts';
 
 export const chats = {
@@ -10,7 +10,10 @@ export const chats = {
   send: (id: string, message: NewMessage, signal: AbortSignal) =>
     apiRequest<Message>('POST', buildPath('/api/chats/:id/messages', { id }), message, signal),
   typing: (id: string, on: boolean) => post('/api/chats/:id/typing', { id }, { on }),
-  stop: (id: string) => wish(stopKey(id), 'Stopp')('/api/chats/:id/stop', { id }),
+  stop: (id: string) => {
+    takeBackApprovals(id);
+    return wish(stopKey(id), 'Stopp')('/api/chats/:id/stop', { id });
+  },
   chatLosses: (id: string) => get('/api/chats/:id/losses', { id }),
   deleteChat: (id: string) => remove('/api/chats/:id', { id }),
   updateCeoChat: (id: string, changes: CeoChatChanges) => patch('/api/chats/:id', { id }, changes),

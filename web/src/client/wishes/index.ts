@@ -15,6 +15,7 @@ import { prependToDraft } from '../draft.ts';
 import { formatClock } from '../format.ts';
 import { apiRequest, RequestError } from '../http.ts';
 import { sharedMap, useSharedEntry } from '../shared-value.ts';
+import { getAppState } from '../store.ts';
 import { keptList, randomId } from './kept.ts';
 import { untilAnswered } from './repeat.ts';
 
@@ -107,6 +108,17 @@ export function takeBackWish(about: string): void {
   running.delete(about);
   stored.dropOthers('', (other) => other.about === about);
   states.set(about, null);
+}
+
+/**
+ * Takes back the approvals in a chat that wait for the connection. Call when the person stops the chat: the stop means
+ * them, too, and arrives first.
+ */
+export function takeBackApprovals(chatId: string): void {
+  for (const { id } of getAppState().messages[chatId] ?? []) {
+    const about = cardKey(id);
+    if (states.get(about)?.name === 'Freigabe') takeBackWish(about);
+  }
 }
 
 async function carry<T>(id: string, wish: Wish): Promise<T> {

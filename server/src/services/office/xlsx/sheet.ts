@@ -22,10 +22,11 @@ const FORMULA_LIKE = /^(?:[\t\r\n]|[\s\u200B]*[=+\-@\uFF1D\uFF0B\uFF0D\uFF20])/;
 /** Columns that are wider together are printed in landscape format, where they stay readable. */
 const PORTRAIT_CHARACTERS = 125;
 
-/** Columns are measured in digits. This is the width of one in relation to its height. */
+/** The width of a digit relative to its height. Columns are measured in digits. */
 const DIGIT_WIDTH = 0.5;
-/** The height of a line and the largest one of a row, in points. */
+/** The height of a line in points. */
 const LINE_HEIGHT = 15;
+/** The largest height of a row in points. */
 const HEIGHT_MAX = 409;
 
 const FROZEN_HEADER =

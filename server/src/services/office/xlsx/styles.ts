@@ -27,8 +27,8 @@ export class Styles {
   private readonly formats = [formatXml(false, FORMAT_ID.general, false, false)];
 
   /**
-   * The number of a format, for a cell's attribute `s`. A quote prefix tells Excel never to calculate the text. Rows
-   * with wrapped texts are higher.
+   * The number of a format, for a cell's attribute `s`. A quote prefix tells Excel never to calculate the text. With
+   * `wraps`, a long text takes several lines, and the cell's text begins at the top of its row.
    */
   indexOf(isBold: boolean, formatId: number, hasQuotePrefix: boolean, wraps: boolean): number {
     const key = formatId * 8 + (wraps ? 4 : 0) + (isBold ? 2 : 0) + (hasQuotePrefix ? 1 : 0);

@@ -183,6 +183,10 @@ test('two people type into a page while its agent saves five versions, and nothi
     // Everything is saved, so the next version comes by itself.
     await content(view).getByText('Kuchen, Salat').waitFor();
   }
+  // A form that went away after saving holds nothing back, whatever the page made of its text.
+  await first!.fill('12,50');
+  await inFrame(people[0]!).evaluate(() => norv.set('karten', [12.5]));
+  await showField(people[0]!, false);
   await save(8);
   for (const view of people) await content(view).getByText('Fassung 8').waitFor();
 });

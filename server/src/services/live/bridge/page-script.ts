@@ -67,6 +67,8 @@ export function bridgeScript(): void {
   const activityListeners = new Set<{ fn: Listener }>();
   /** The fields that the person has changed, with the text that each had before. */
   const changedFields = new Map<Element, string | null>();
+  /** Changed fields since whose last change the page has saved something. */
+  const savedFields = new Set<Element>();
   let focused: { field: Element; text: string } | null = null;
 
   function readBoot() {
@@ -142,12 +144,12 @@ export function bridgeScript(): void {
   }
 
   /**
-   * Whether a field went away with its dialog. Behind another tab, or in an earlier step of a form, its text still waits
-   * to be saved.
+   * Whether a field went away with its dialog, or with its form after saving. Behind another tab, or in an earlier step of
+   * a form, its text still waits.
    */
   function isGivenUp(field: Element): boolean {
-    const layer = field.closest('dialog, [role=dialog], [popover]');
-    return !field.isConnected || layer?.getClientRects().length === 0;
+    const form = savedFields.has(field) ? field : field.closest('dialog, [role=dialog], [popover]');
+    return !field.isConnected || form?.getClientRects().length === 0;
   }
 
   /** A page may keep a text in its field after saving it, which then is no longer lost with the page. */
@@ -156,6 +158,7 @@ export function bridgeScript(): void {
     for (const field of [...changedFields.keys()]) {
       const text = textOf(field).trim();
       if (text && saved.includes(JSON.stringify(text).slice(1, -1))) changedFields.delete(field);
+      else savedFields.add(field);
     }
   }
 
@@ -311,7 +314,9 @@ export function bridgeScript(): void {
       'input',
       (event) => {
         const [field] = event.composedPath();
-        if (!(field instanceof Element) || changedFields.has(field)) return;
+        if (!(field instanceof Element)) return;
+        savedFields.delete(field);
+        if (changedFields.has(field)) return;
         changedFields.set(field, focused?.field === field ? focused.text : null);
       },
       true,

@@ -67,7 +67,7 @@ export function bridgeScript(): void {
   const activityListeners = new Set<{ fn: Listener }>();
   /** The fields that the person has changed, with the text that each had before. */
   const changedFields = new Map<Element, string | null>();
-  /** Changed fields since whose last change the page has saved something. */
+  /** The changed fields that the person has left alone since the page last saved something. */
   const savedFields = new Set<Element>();
   let focused: { field: Element; text: string } | null = null;
 

@@ -95,17 +95,17 @@ export function unansweredMessages({ store, now }: Engine, turn: Turn, cards: To
   // People repeat a message that got no answer.
   const byText = new Map(earlier.map((said) => [Attachments.shortText(said), said]));
   byText.delete(prompt);
-  const unread = [...byText].slice(-MESSAGES_MAX);
+  const unread = [...byText.values()].slice(-MESSAGES_MAX);
   const known = laterWords(answeredSince(store, chat.id, cards, answered));
   if (unread.length === 0) return { text: known, attachments: [] };
   const waiting = new Set(store.waitingTurns({ cause: 'message', chatId: chat.id }).map(({ ref }) => ref));
   const list = (heading: string, isWaiting: boolean) => {
-    const part = unread.filter(([, { id }]) => waiting.has(id) === isWaiting);
-    return part.length > 0 && lines(heading, ...part.map(([, said]) => historyLine(said)));
+    const part = unread.filter(({ id }) => waiting.has(id) === isWaiting);
+    return part.length > 0 && lines(heading, ...part.map(historyLine));
   };
   return {
     text: sections(known, list(HISTORY_HEADING, false), list(WAITED_HEADING, true)),
-    attachments: unread.flatMap(([, said]) => said.attachments ?? []).slice(-ATTACHMENTS_PER_MESSAGE),
+    attachments: unread.flatMap(({ attachments }) => attachments ?? []).slice(-ATTACHMENTS_PER_MESSAGE),
   };
 }
 

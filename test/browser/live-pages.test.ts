@@ -212,7 +212,7 @@ test.each([
     expect(await page.evaluate('host.getState().confirmations')).toMatchObject([{ kind: 'instruct' }]);
     expect(engine.live.values(artifactId)).toMatchObject({ notes: 'Maier ruft an' });
 
-    // In a tab of its own, no frame of the viewer stops a link with a script.
+    // A page in a tab of its own has no viewer around it whose frame would stop a link with a script.
     const alone = await openPage(`${url}/api/artifacts/${artifactId}/raw`);
     await alone.evaluate(() => Object.assign(norv, { set: () => document.body.append('Angriff') }));
     await alone.getByText('Zum Shop').click();

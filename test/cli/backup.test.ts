@@ -282,7 +282,7 @@ describe.runIf(canBox())('backups', () => {
         expect(readdirSync(box.path(stick))).toEqual([]);
       }
       await box.run(['sh', '-c', `umount ${stick}; rm ${tar}`]);
-      // Ends as if it had reached the largest size of a file on FAT32.
+      // This archiver ends as if its file had reached the largest size on FAT32.
       const limited = `#!/bin/sh\ncase $1 in -czf) truncate -s 4294967295 "$2"; exit 2 ;; esac\nexec /usr/bin/tar "$@"\n`;
       box.write(tar, limited, 0o755);
       expect((await box.norvd(['export', stick])).err).toMatch(/ höchstens 4 GB groß sein\. .* exFAT /);
@@ -308,7 +308,7 @@ describe.runIf(canBox())('backups', () => {
       expect(box.read(file)).not.toBe('earlier');
       // Without a terminal, nobody can be asked.
       expect(await box.norvd(['export', file])).toMatchObject({ code: 0, err: '' });
-      // A script's variable was empty.
+      // An empty argument, such as a script's empty variable, counts as no target.
       await box.run(['sh', '-c', `cd ${stick}/..; ${process.execPath} ${box.tool} export ""`]);
       expect(readdirSync(box.path(box.home)).join()).toMatch(/norv-export-[\d-]+\.tar\.gz/);
       expect(backups()).toEqual([]);
@@ -443,7 +443,7 @@ describe.runIf(canBox())('backups', () => {
     expect(await box.norvd(['backup', '--auto'])).toMatchObject({ code: 0, err: '' });
     expect(backups()).toHaveLength(1);
     expect(await finding()).toMatch(/letztes Backup vor weniger als 1 h$/);
-    // SQLite can't even open the database.
+    // Now the disk is so full that SQLite can't even open the database.
     await box.run(['sh', '-c', fill('work/rest', 700_000_000)]);
     expect(await box.norvd(['export', `${box.home}/all.tar.gz`])).toMatchObject({ code: 1, err: NO_ROOM });
   });

@@ -1,4 +1,4 @@
-/** What an agent may do with somebody's own logins is not decided by other members. */
+/** Other members don't decide what an agent does with somebody's own logins. */
 
 import type { ServerEventOf } from '@norv/shared/events';
 import type { Agent } from '@norv/shared/records/agent';

@@ -56,7 +56,7 @@ const REFUSALS = {
     },
   },
   overload: { status: 529, type: 'overloaded_error', message: 'Overloaded', headers: {} },
-  /** Too many requests at the moment, with quota left. */
+  /** The vendor takes no more requests for a moment, although quota is left. */
   throttle: { status: 429, type: 'rate_limit_error', message: 'Rate limited', headers: {} },
   request: { status: 400, type: 'invalid_request_error', message: 'Invalid request', headers: {} },
   image: {

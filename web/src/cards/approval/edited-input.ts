@@ -41,7 +41,7 @@ export function editedInput(original: ActionInput, typed: TypedFields, preview?:
     const read = readField(name, before, text);
     if ('problem' in read) problems[name] = read.problem;
     else if (unitOf(preview, name) === 'Cent' && Number(read.value) % 1 !== 0 && isAmountName(name)) {
-      // Somebody who thinks in euros would pay a hundredth.
+      // A person who types euros here would pay a hundredth of what they mean.
       problems[name] = 'Dieser Betrag steht in Cent, also ohne Komma: „1250“ sind 12,50 €.';
     } else input.set(name, read.value);
   }
@@ -58,7 +58,7 @@ export function editedInput(original: ActionInput, typed: TypedFields, preview?:
   return { input: Object.fromEntries(input), problems };
 }
 
-/** `NaN` if one of them is no time. A day counts from noon. */
+/** The hours from one time to another. `NaN` if either is no time. A day without a time counts from noon. */
 function hoursBetween(begin: unknown, end: unknown): number {
   const [from = Number.NaN, until = Number.NaN] = [begin, end].map((time) =>
     parseIsoTime(`${time}`.replace(/^[\d-]{10}$/, '$&T12:00'))?.getTime(),

@@ -139,6 +139,8 @@ export class NodeConnection
   /** The node's description of itself. `docker` and `capabilities` are kept up to date. */
   readonly hello: NodeHello;
   readonly dataDir: string;
+  /** True while the files that earlier runs have left on the machine are being fetched. */
+  isFetching = false;
   readonly #since = Date.now();
   readonly #socket: WebSocket;
   readonly #options: NodeConnectionOptions;
@@ -191,10 +193,14 @@ export class NodeConnection
     return this.#gone.signal.aborted;
   }
 
-  /** Whether the machine has been there for long enough to start work that has waited for it. */
+  /**
+   * Whether the machine has been there for long enough to start work that has waited for it, and has handed out the files
+   * of earlier runs. Their agents have to read first which of these files were changed on both sides.
+   */
   get isSettled(): boolean {
+    if (this.closed || this.isFetching) return false;
     // The clock may have been set back since.
-    return !this.closed && Math.abs(Date.now() - this.#since) >= SETTLED_MS;
+    return Math.abs(Date.now() - this.#since) >= SETTLED_MS;
   }
 
   /**

@@ -35,7 +35,18 @@ test('what a run wrote before its laptop was closed comes back, and a chat names
   write(join(folder, 'steuer.txt'), 'Januar, am Handy ergänzt');
 
   for (let attempt = 0; attempt < 2; attempt++) {
-    await fetchLeftFiles(engine, (await connect()).connection);
+    const { node: reopened, connection: again } = await connect();
+    const settled: boolean[] = [];
+    const askInAMinute = () => {
+      const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000);
+      settled.push(again.isSettled);
+      clock.mockRestore();
+    };
+    reopened.before = ({ t }) => t === 'manifest' && askInAMinute();
+    await fetchLeftFiles(engine, again);
+    askInAMinute();
+    // No run starts there before its agent can read of the older versions.
+    expect(settled).toEqual(attempt === 0 ? [false, true] : [true]);
     expect(read(join(folder, 'neu.txt'))).toBe('neu');
     expect(read(join(folder, 'steuer.txt'))).toBe('Januar, am Handy ergänzt');
     expect(read(join(folder, 'steuer.txt.conflict-mac'))).toBe('Januar und Februar');

@@ -38,7 +38,9 @@ export function runReturned(store: Store, deviceId: string, runId: string): void
 export async function fetchLeftFiles(engine: ConflictEngine, node: NodeConnection): Promise<void> {
   const { store } = engine;
   const { deviceId } = node;
-  for (const { runId, folders } of leftRuns(store, deviceId)) {
+  const runs = leftRuns(store, deviceId);
+  node.isFetching = true;
+  for (const { runId, folders } of runs) {
     // The run brings its files back itself.
     if (node.hasRun(runId)) continue;
     try {
@@ -53,6 +55,7 @@ export async function fetchLeftFiles(engine: ConflictEngine, node: NodeConnectio
       console.warn(`[norvd] Dateien von ${node.hello.name} nicht geholt: ${errorText(error)}`);
     }
   }
+  node.isFetching = false;
 }
 
 /** Files of one folder that were changed on the node and on the hub. */

@@ -111,8 +111,8 @@ export function takeBackWish(about: string): void {
 }
 
 /**
- * Takes back the approvals in a chat that wait for the connection. Call when the person stops the chat: the stop means
- * them, too, and arrives first.
+ * Takes back the approvals in a chat that wait for the connection. Call when the person stops the chat: the stop
+ * also applies to these approvals, which would otherwise reach the daemon after it.
  */
 export function takeBackApprovals(chatId: string): void {
   for (const { id } of getAppState().messages[chatId] ?? []) {

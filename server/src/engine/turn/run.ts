@@ -9,6 +9,7 @@ import { abortedEnd, isAborted, limitOf, type RunEnd } from '#runtime/adapter.ts
 import { isEndedSession } from '#runtime/session-ref.ts';
 import { endInOurWords } from '#services/budget/texts.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
+import { runsComputers } from '#services/node/lent-machines.ts';
 import type { Engine } from '../index.ts';
 import type { Recall, RunAgentOptions, RunTimer } from '../types.ts';
 import { closeWarm } from '../warm/warm-close.ts';
@@ -198,7 +199,7 @@ async function runHarness(engine: Engine, turn: Turn, answer: Answer): Promise<v
       await runInProcess(engine, turn, turnProcess, { ...input, sessionRef }, timer, answer);
     }
     const { machine } = turnProcess;
-    if (machine?.closed) answer.lostMachine = machine;
+    if (machine && !runsComputers(machine)) answer.lostMachine = machine;
     answer.counters = {
       commitments: counters.commitments - countsBefore.commitments,
       tasks: counters.tasks.slice(countsBefore.tasks),
@@ -223,10 +224,14 @@ async function runHarness(engine: Engine, turn: Turn, answer: Answer): Promise<v
 function withLostMachine(turn: Turn, answer: Answer): RunEnd | null {
   const { end, lostMachine } = answer;
   if (!lostMachine || end?.type === 'done' || (end && isAborted(end))) return end;
+  const { closed, hello } = lostMachine;
+  const [reason, condition] = closed
+    ? [`Die Verbindung zu ${hello.name} ist abgebrochen.`, 'die Verbindung wieder da ist']
+    : [`Docker auf ${hello.name} läuft nicht mehr.`, 'es wieder läuft'];
   const outlook = goesOnThere(turn, answer)
-    ? ' Es geht weiter, sobald die Verbindung wieder da ist oder du etwas schreibst.'
+    ? ` Es geht weiter, sobald ${condition} oder du etwas schreibst.`
     : '';
-  const message = `Die Verbindung zu ${lostMachine.hello.name} ist abgebrochen.${outlook}`;
+  const message = reason + outlook;
   return { ...end, type: 'error', message };
 }
 

@@ -21,7 +21,8 @@ function laptopChat() {
   const { store } = engine;
   const { agent, chat } = testAgent(store);
   testDevice(store, 'dev_mac');
-  const laptop = { deviceId: 'dev_mac', closed: false, isSettled: true, hello: { name: 'MacBook' } };
+  const hello = { name: 'MacBook', docker: true };
+  const laptop = { deviceId: 'dev_mac', closed: false, isSettled: true, hello };
   engine.runLocation = async () => {
     const here = {
       norvUrl: '',
@@ -40,7 +41,11 @@ function laptopChat() {
   set(true);
   const answers = () =>
     store.messages(chat.id).flatMap(({ author, text }) => (author === 'agent' ? text : []));
-  return { engine, chat, run, runs, set, answers };
+  const setDocker = (isRunning: boolean) => {
+    hello.docker = isRunning;
+    engine.waiting.offer();
+  };
+  return { engine, chat, run, runs, set, setDocker, answers };
 }
 
 it('a message whose laptop is lost before the first word is answered at once, in the same answer', async () => {
@@ -89,4 +94,24 @@ it('an answer that is cut off goes on once the laptop has been back for a while,
   await whenIdle(engine);
   expect(runs).toHaveLength(4);
   expect(engine.store.waitingTurns()).toEqual([]);
+});
+
+it('an answer that is cut off because Docker ends there goes on once it runs again', async () => {
+  const { engine, chat, run, runs, setDocker, answers } = laptopChat();
+  engine.sendMessage(chat.id, 'Fass den Bericht zusammen');
+  const { send, end } = await run(0);
+  send({ type: 'text', delta: 'Ich lese' });
+  setDocker(false);
+  end({ type: 'error', message: 'CLI beendet (Code 137) ohne Ergebnis.' });
+  await whenIdle(engine);
+  expect(answers()).toEqual([
+    'Ich lese\n\n_Fehler: Docker auf MacBook läuft nicht mehr. Es geht weiter, sobald es wieder läuft oder du etwas schreibst._',
+  ]);
+  engine.waiting.offer();
+  await whenIdle(engine);
+  expect(runs).toHaveLength(1);
+  setDocker(true);
+  (await run(1)).answer('Fertig');
+  await whenIdle(engine);
+  expect(answers().at(-1)).toBe('Fertig');
 });

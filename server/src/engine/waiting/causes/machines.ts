@@ -1,4 +1,5 @@
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import { runsComputers } from '#services/node/lent-machines.ts';
 import type { Engine } from '../../index.ts';
 import { agentObstacle, isPlaceGone } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
@@ -32,7 +33,8 @@ export const machine: CauseActions = {
 /** Null also for a machine that is gone for ever: then the agent goes on on the server. */
 function machineObstacle(engine: Engine, { text: deviceId }: WaitingTurn): string | null {
   if (!deviceId || engine.machineState(deviceId) === 'gone') return null;
-  return engine.computer?.node(deviceId)?.isSettled
+  const node = engine.computer?.node(deviceId);
+  return node?.isSettled && runsComputers(node)
     ? null
-    : `${engine.projects.deviceName(deviceId)} ist nicht verbunden`;
+    : `${engine.projects.deviceName(deviceId)} ist nicht bereit`;
 }

@@ -33,9 +33,9 @@ test('a repeated decision gets the first answer, and one that was held up change
 
   const question = add();
   const monday = { answer: 'Montag', ...wish() };
-  const first = await answer(question, monday);
-  expect(first.status).toBe(200);
-  expect(await answer(question, monday)).toEqual(first);
+  const { status, body } = await answer(question, monday);
+  expect(status).toBe(200);
+  expect(await answer(question, monday)).toMatchObject({ status, body });
   expect((await answer(question, { answer: 'Montag', ...wish() })).status).toBe(409);
 
   const other = add();

@@ -191,6 +191,19 @@ test('two people type into a page while its agent saves five versions, and nothi
   for (const view of people) await content(view).getByText('Fassung 8').waitFor();
 });
 
+test('a page that was opened from its card can still save what is typed when a new version comes', async () => {
+  const { daemon, chat, id, path } = await start();
+  const view = await openPage(`${daemon.url}/#/chats/${chat.id}`);
+  await view.getByRole('button', { name: 'Öffnen' }).first().click();
+  const page = view.getByRole('dialog', { name: 'Artefakt' }).frameLocator('iframe');
+  await page.getByLabel('Notiz').fill('Kuchen');
+  const text = `Neu\n${saveStep({ artifactId: id, content: board('Zwei') })}`;
+  await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text });
+  await view.getByRole('button', { name: 'Neue Fassung v2 — anzeigen' }).waitFor();
+  await page.locator('body').evaluate(() => norv.set('karten', ['Kuchen']));
+  expect(await ok(daemon, 'GET', `${path}/data/karten`)).toMatchObject({ value: ['Kuchen'] });
+});
+
 test('what a person types while the agent renames its dataset is saved, and without the dataset they read that it is not', async () => {
   const { daemon, chat, id, path } = await start();
   const save = async (name: string, spec: object) => {

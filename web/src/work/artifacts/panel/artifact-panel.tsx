@@ -33,6 +33,8 @@ export function ArtifactPanel({ descriptor, frame }: ArtifactPanelProps) {
   if (choice.descriptor !== descriptor) setChoice({ descriptor, version: descriptor.version });
 
   const latest = artifact?.version;
+  // A card in the chat opens its own version. An older version takes no entries, so a live page follows the newest one.
+  if (artifact?.live && choice.version === latest) setChoice({ descriptor, version: undefined });
   const version = choice.version ?? latest;
   const shown = versions.find((one) => one.version === version);
   const title = artifact?.title ?? storedTitle ?? '…';

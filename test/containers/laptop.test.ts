@@ -49,7 +49,10 @@ describe.runIf(hasContainers())('a laptop that lends its containers', () => {
     expect(readFileSync(file, 'utf8')).toBe('eins\n');
 
     await ok(daemon, 'DELETE', `/api/devices/${laptop.device.id}`);
-    await reopened.logged('Der Hub hat die Kopplung beendet. Seine Dateien sind hier gelöscht.');
+    // The machine first removes its containers, which takes more than a minute when other tests use podman.
+    await expect
+      .poll(reopened.log, { timeout: 240_000 })
+      .toContain('Der Hub hat die Kopplung beendet. Seine Dateien sind hier gelöscht.');
     expect(existsSync(machine.mirror)).toBe(false);
     expect(readFileSync(file, 'utf8')).toBe('eins\n');
   });

@@ -132,7 +132,7 @@ test('a message does not overtake the approval before it', async () => {
   await approval.arrived;
   await field(page).fill('Danke, super!');
   await field(page).press('Enter');
-  // Time in which the message would arrive.
+  // The pause is long enough for the message to arrive if it did not wait for the approval.
   await page.waitForTimeout(1000);
   approval.release();
   await expect.poll(async () => (await norvd.sent(chat)).length).toBe(2);

@@ -282,7 +282,7 @@ describe.runIf(canBox())('backups', () => {
         expect(readdirSync(box.path(stick))).toEqual([]);
       }
       await box.run(['sh', '-c', `umount ${stick}; rm ${tar}`]);
-      // This archiver ends as if its file had reached the largest size on FAT32.
+      // The stand-in for the archiver ends as if its file had reached the largest size on FAT32.
       const limited = `#!/bin/sh\ncase $1 in -czf) truncate -s 4294967295 "$2"; exit 2 ;; esac\nexec /usr/bin/tar "$@"\n`;
       box.write(tar, limited, 0o755);
       expect((await box.norvd(['export', stick])).err).toMatch(/ höchstens 4 GB groß sein\. .* exFAT /);
@@ -443,7 +443,7 @@ describe.runIf(canBox())('backups', () => {
     expect(await box.norvd(['backup', '--auto'])).toMatchObject({ code: 0, err: '' });
     expect(backups()).toHaveLength(1);
     expect(await finding()).toMatch(/letztes Backup vor weniger als 1 h$/);
-    // Now the disk is so full that SQLite can't even open the database.
+    // The disk is now so full that SQLite can't even open the database.
     await box.run(['sh', '-c', fill('work/rest', 700_000_000)]);
     expect(await box.norvd(['export', `${box.home}/all.tar.gz`])).toMatchObject({ code: 1, err: NO_ROOM });
   });

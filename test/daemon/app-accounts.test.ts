@@ -30,7 +30,7 @@ async function startMailer() {
   oauth.accessTokenSeconds = 30;
   const scenes = join(scratchFolder('norv-accounts-'), 'scenes');
   const again = { system: 'Ada', prompt: 'Freigegeben: ', runs: [[SEND, '#say Ist raus']] };
-  // Only words that the prompt repeats beside the approval lead to this scene.
+  // The scripted model plays this scene only if the prompt repeats the person's words beside the approval.
   const heard = { system: 'Ada', prompt: ': Schick sie doch nicht', runs: [['#say Bleibt hier']] };
   writeFileSync(scenes, JSON.stringify([heard, again]));
   const played = await withStandIn({ FAKE_SCENES: scenes });

@@ -3,9 +3,9 @@ import { valueStatement } from './statements.ts';
 import { currentTransaction } from './tx.ts';
 import { type WatchedTable, watchTable } from './watch-table.ts';
 
-/** One lookup: its result for a key stays the same until a row of that key changes in one of its tables. */
+/** A lookup whose result for a key stays the same until a row of that key changes in one of its tables. */
 export interface Lookup<Value> extends WatchedTable {
-  /** The other tables that `read` uses. */
+  /** The tables from which `read` takes its result, besides the lookup's own. */
   others?: readonly WatchedTable[];
   /** Must return plain values that nobody changes: all callers share them. */
   read: (db: DB, key: string) => Value;

@@ -126,8 +126,8 @@ export interface HeldDecision {
 }
 
 /**
- * What happens to entries that the page no longer contains. `into` is a dataset of the page; null deletes the entries.
- * `updated` is the time of the value that the person has read.
+ * A person's decision about entries that the page no longer contains. `into` is a dataset of the page; null deletes the
+ * entries. `updated` is the time of the value that the person has read.
  */
 export interface KeptDecision {
   into: string | null;

@@ -14,7 +14,7 @@ export type ChatPurpose = 'weekly' | 'dm';
 
 /** A line of the system that people have to read. */
 export interface ChatNotice {
-  /** The id of its message. */
+  /** The id of the message that contains the line. */
   id: string;
   text: string;
   created: Timestamp;

@@ -6,7 +6,7 @@ import { cx } from '../ui/cx.ts';
 export const MESSAGE_WAITS =
   'Keine Antwort von norvd. Deine Nachricht geht raus, sobald die Verbindung wieder steht.';
 
-/** The first words about wishes that change work under way. */
+/** The first words of the notes about wishes that change work under way. */
 const CHANGES: { [Name in WishName]?: string } = {
   Stopp: 'wird gestoppt',
   Anhalten: 'wird angehalten',

@@ -1,4 +1,4 @@
-/** The one answer to whose own logins an agent works with. */
+/** Finds out with whose own logins an agent works. */
 
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { Lookup } from '../lookup-cache.ts';

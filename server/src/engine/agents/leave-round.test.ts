@@ -150,7 +150,7 @@ it.each([
   const title = store.task(mias)?.title;
   const ended = `Abgebrochen: „${title}“, „${title}“. Das kommt nicht mehr: „Frist Weber“ (Do., 24.09., 08:00).`;
   expect(store.messages(round).map(said).at(-1)).toBe(`Mia hat die Runde verlassen. ${ended}`);
-  // Whoever has clicked has read in the question what ends, and gets no notice.
+  // The person who clicked gets no notice, because the question before the click has listed what ends.
   const isOwnWish = by(mia) === mia;
   expect(store.chat(round)?.notices !== undefined).toBe(isOwnWish);
   const told = `Du bist nicht mehr in der Runde „${store.chat(round)?.title}“. ${ended}`;

@@ -118,7 +118,7 @@ export function leaveRound(
   if (!leavesTeam) engine.emit({ type: 'chat.removed', chatId, replacement: null, userId: person });
   if (note) engine.emitMessage(note, heir !== null);
   emitChat(engine, chatId);
-  // Whoever leaves has read in the question what ends, but not which reminders go on without them.
+  // The question before people leave a round lists what ends, but not the reminders that go on without them.
   const news = sentences(by !== person && ended, missed);
   const place = leavesTeam || !news ? null : store.norvChat(null, person);
   if (!place) return;

@@ -93,7 +93,7 @@ test('without the token, an artifact reads no body, and a routine reads and disc
   // Without an announced size, the body can only be refused while it is being read.
   const unannounced = post(server, artifactHook, big, { 'transfer-encoding': 'chunked' });
   await expect(unannounced).rejects.toThrow();
-  // People read only once that a call was too large.
+  // The two refusals have one reason, so people read a single line about them.
   expect([posted(), stored().rev]).toEqual([[expect.stringContaining('(„Zu groß (max. 256 KB)“)')], 0]);
   expect((await post(server, artifactHook, 'x'.repeat(262_144))).status).toBe(202);
 });

@@ -50,7 +50,8 @@ export function parseCliLine(json: Fields, sawDelta: boolean): CliItem[] {
       return systemItem(json);
     case 'rate_limit_event': {
       const info = fields(json.rate_limit_info);
-      // Other states are warnings. A rejection that names neither a limit nor its end only lasts for a moment.
+      // The vendor has used up the quota only if it rejects a request and names the limit or its end. Any other
+      // rejection lasts for a moment, and the other states are warnings.
       const isExhausted = info.status === 'rejected' && Boolean(info.rateLimitType || info.resetsAt);
       return isExhausted ? [limit(info, 'rejected')] : [];
     }

@@ -23,7 +23,7 @@ export interface UtteranceContext {
   overQuestion: boolean;
   /** The agent still works on an answer, or nothing of it was heard. */
   answerIsOpen: boolean;
-  /** What the agent has said so far in the answer to which the words may be a reply. */
+  /** The agent's words so far, in the answer to which the person may be replying. */
   answerText: string;
   /** The agent has something to do that a "Stopp" would end. */
   hasWork: boolean;

@@ -321,8 +321,8 @@ export function setLive(live: LiveArtifacts, artifactId: string, on: boolean): A
     if (!schema) {
       throw new HttpError(409, 'Dieses Artefakt war nie live — das Schema legt der Agent an.');
     }
-    // Nobody reads the news of a deleted chat, and its pages are not handed on when their person leaves the team. So the
-    // page moves to a chat that is still there.
+    // A page whose chat was deleted moves to another chat, where its people can read its news. It is also handed on
+    // from there when its person leaves the team.
     const chatId = store.chatDeleted(page.chatId) ? live.wakeChatId(page, live.maintainer(page)) : null;
     if (chatId !== null) store.moveArtifact(artifactId, chatId);
     const artifact = enable(live, artifactId, schema);

@@ -7,8 +7,8 @@ import type { Store } from '#db/store/index.ts';
 import { indented, inertText, markNonce } from '#prompts/result-block.ts';
 
 /**
- * Followed by a chat's id. The value lists the chat's newest fixed messages. It has one more than a prompt shows, which
- * tells that older messages are missing.
+ * The beginning of a setting's key, before a chat's id. The value lists the chat's newest fixed messages. It has one
+ * more than a prompt shows, which tells that older messages are missing.
  */
 const POSTED = 'routine-posts:';
 const POSTS_MAX = 30;

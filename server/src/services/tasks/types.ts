@@ -86,7 +86,7 @@ export interface InsteadFrom {
   source: 'task' | 'chat' | 'call' | 'quick-call';
   messageId?: string;
   runId?: string;
-  /** The note about the files that came with the words. Only the agent gets it. */
+  /** A note for the agent about the files that came with the person's answer. People don't see it. */
   filesNote?: string;
 }
 

@@ -48,7 +48,7 @@ export function editedInput(original: ActionInput, typed: TypedFields, preview?:
   const [begin, end] = ['Beginn', 'Ende'].map((label) =>
     [...input.keys()].find((name) => argumentLabel(name) === label),
   );
-  // Somebody who moves an appointment easily forgets its end.
+  // The end of an appointment is easily forgotten when its beginning is moved.
   if (begin && end && (begin in typed || end in typed)) {
     const length = hoursBetween(input.get(begin), input.get(end));
     const isForgotten = !(end in typed) && length - hoursBetween(original[begin], original[end]) > 12;

@@ -14,7 +14,8 @@ const CONTINUE = 'Mach mit deiner letzten Antwort weiter.';
 export const machine: CauseActions = {
   obstacle: (engine, entry) => machineObstacle(engine, entry) ?? agentObstacle(engine, entry),
 
-  // The turn of a newer message goes on with the answer.
+  // An interrupted answer needs no turn of its own once the person has written again: the turn of the new message goes
+  // on with the answer.
   isGone: (engine, entry) =>
     isPlaceGone(engine, entry) || engine.store.newestHumanMessage(entry.chatId) !== entry.ref,
 

@@ -2,7 +2,7 @@
  * A person's control of a computer. This file has the control state and its waiters. `clipboard.ts` and `paste.ts`
  * move text, pictures and files between the person's device and the container, and refuse unless a person has control.
  *
- * Who has control is stored, so a person keeps it over a restart of the daemon, until they hand it back. A hand-back, a
+ * The control is stored, so a person keeps it over a restart of the daemon, until they hand it back. A hand-back, a
  * stop, a reset and a removal all release the waiters.
  *
  * Keep in mind:

@@ -87,7 +87,7 @@ const fullWords: Words = {
       .map((entry) =>
         entry.text ? `${fullWords.name(entry)}: ${textWithFiles(entry)}` : textWithFiles(entry),
       );
-    // Without their number, people would take the quoted news for all of them.
+    // The number of all news comes first, because people would take the few quoted ones for all of them.
     if (rest.length > MAX_LINES) lines.unshift(`${rest.length} Neuigkeiten, zuletzt:`);
     return lines.join('\n');
   },

@@ -129,7 +129,7 @@ test('an import on the command line keeps out whoever was revoked, but not a com
     pushed: 3,
     returning: ['unknown'],
   });
-  // Somebody has tried a backup first that is older than all of these devices.
+  // The replaced state comes from a backup that is older than all of these devices, which somebody has tried first.
   expect(await restore(present, databaseWith([]))).toMatchObject({ active: ['computer', 'unknown'] });
   const all = ['browser', 'computer', 'phone', 'tablet', 'unknown'];
   expect(await restore('damaged')).toEqual({ active: all, pushed: 6, returning: all });

@@ -59,7 +59,7 @@ test('promises, decisions and tasks that were settled since the backup are not o
   store.db.prepare("UPDATE tasks SET status = 'done', updated = '9999' WHERE id = ?").run(tasks[0]);
   store.db.close();
 
-  // Somebody may have tried an older backup first, which does not know these records.
+  // An older backup that somebody has tried first does not know these records.
   const tooOld = join(data, '../before-import-2');
   mkdirSync(tooOld);
   open(tooOld).db.close();

@@ -18,8 +18,8 @@ import { ownEntry } from '../schema.ts';
 const DAY_MS = 86_400_000;
 
 /**
- * Who has entered data that no agent can make again. If both people and a webhook have, people count, because the
- * dataset must stay writable for them.
+ * The source of entries that no agent can make again. If both people and a webhook have entered some, people count,
+ * because the dataset must stay writable for them.
  */
 export type EnteredBy = 'people' | 'webhook';
 
@@ -37,7 +37,7 @@ export interface DataRow {
    */
   app_bound: number;
   /**
-   * Who has filled the dataset. An agent that changes the data, such as the state of an order, leaves this as it is.
+   * The source of the dataset's entries. It stays the same when an agent changes them, such as the state of an order.
    */
   entered_by: EnteredBy | null;
 }

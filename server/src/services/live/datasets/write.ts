@@ -160,7 +160,7 @@ function replaced(
   if (entries) return { value: entries, text: jsonText(entries) };
   if (!isRecord(value)) throw new HttpError(400, 'merge braucht ein Objekt als value.');
   if (list && enteredBy !== null) {
-    // Without a matching id, the object would replace the whole list.
+    // An object without the id of an entry would replace the whole list.
     throw new HttpError(
       400,
       `„${name}“ ist eine Liste: merge ändert dort Einträge über ihre id, und diese fehlt.`,

@@ -204,6 +204,6 @@ test('a source does not replace orders, which come back after it', () => {
   expect([live.values('art_1').orders, kept()]).toEqual([[], [['orders', nrs(1, 2)]]]);
   rebuild({ orders: {} });
   expect([live.values('art_1').orders, kept()]).toEqual([nrs(1, 2), []]);
-  // People could not write `orders` before it had a source, either.
+  // The dataset `orders` was closed to people before it had a source, and stays so.
   expect(() => userWrite(live, 'art_1', 'orders', [], { origin: 'page' })).toThrow('pflegt der Agent');
 });

@@ -230,7 +230,7 @@ test("a person's changes to a rule also hold for the calls that wait for their a
     pass(6);
   };
 
-  // The first call has not fired yet, and the second one already waits in the queue.
+  // When the person changes the rule, the first order has not fired yet, and the second one already waits in the queue.
   busy.add(ada);
   call('Nr. 1');
   updateRule(rules, 'art_1', name, { when, instruction: 'Bestätige per Mail' }, OWNER_ID);

@@ -155,7 +155,7 @@ interface StoredFiring {
  */
 export function firingText(live: LiveArtifacts, artifactId: string, stored: string): string | null {
   const { rule: name, intro, instruction, details } = fields(parseJson(stored));
-  // Earlier versions have stored the whole text.
+  // Firings that an earlier version of Norvd has stored consist of the whole text.
   if (typeof name !== 'string') return stored;
   const artifact = live.findLive(artifactId);
   const rule = artifact && isUserRule(name) ? findRule(live, artifact, name) : null;

@@ -42,7 +42,7 @@ export function turnSource(
   answer: Message,
 ): SourceText | null {
   const { store } = engine;
-  // People also look for the name of a file that was sent, and for what they have said in a memo.
+  // The text has the names of sent files and the words of memos, because people search for them, too.
   const asked = question ? plainMentions(shortText(question)).trim() : '';
   // People's messages are stored as typed, and a search may show them to other agents. An agent may have quoted a value
   // before it came into the vault.

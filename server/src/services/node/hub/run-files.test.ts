@@ -45,7 +45,7 @@ test('what a run wrote before its laptop was closed comes back, and a chat names
     reopened.before = ({ t }) => t === 'manifest' && askInAMinute();
     await fetchLeftFiles(engine, again);
     askInAMinute();
-    // No run starts there before its agent can read of the older versions.
+    // The machine counts as settled only after its files were fetched, so that a new run's agent can read of conflicts.
     expect(settled).toEqual(attempt === 0 ? [false, true] : [true]);
     expect(read(join(folder, 'neu.txt'))).toBe('neu');
     expect(read(join(folder, 'steuer.txt'))).toBe('Januar, am Handy ergänzt');

@@ -7,7 +7,7 @@ import { Store } from '#db/store/index.ts';
 import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
 import { keepSettledWork } from './settled-work.ts';
 
-const open = (path: string) => new Store(openDb(join(path, 'norv.db')));
+const open = (path: string, name = 'norv.db') => new Store(openDb(join(path, name)));
 
 /** The folders of the new and of the replaced data. */
 function folders(): { data: string; archive: string } {
@@ -96,17 +96,25 @@ test('a restore repeats nothing that was done since the backup, and keeps what s
     return store.monthSpentEur();
   };
   spend(1);
-  store.db.prepare('VACUUM INTO ?').run(join(data, 'norv.db'));
+  const file = join(data, 'backup.db');
+  store.db.prepare('VACUUM INTO ?').run(file);
   store.removeWaitingTurn(sent);
   const spent = spend(2);
   store.db.close();
-  const backup = open(data);
+  const backup = open(data, 'backup.db');
   wait(backup, 'msg_elsewhere');
   backup.db.close();
 
-  keepSettledWork(data, archive);
-  const restored = open(data);
-  expect(restored.waitingTurns().map(({ ref }) => ref)).toEqual([waits, 'msg_elsewhere']);
-  expect([spent, restored.monthSpentEur()]).toEqual([3, 3]);
-  restored.db.close();
+  // Somebody may have tried a backup first that is too old to know any of this.
+  const tooOld = join(data, '../before-import-2');
+  mkdirSync(tooOld);
+  open(tooOld).db.close();
+  for (const replaced of [archive, tooOld]) {
+    copyFileSync(file, join(data, 'norv.db'));
+    keepSettledWork(data, replaced);
+    const restored = open(data);
+    expect(restored.waitingTurns().map(({ ref }) => ref)).toEqual([waits, 'msg_elsewhere']);
+    expect([spent, restored.monthSpentEur()]).toEqual([3, 3]);
+    restored.db.close();
+  }
 });

@@ -40,18 +40,23 @@ export function keepSettledWork(dataDir: string, archive: string): void {
     // A package of an earlier release has other tables.
     if (db.prepare("SELECT 1 FROM pragma_table_info('waiting_turns')").get() === undefined) return;
     // The replaced data may be those of an earlier release, which have no waiting turns, but settled records.
-    const finished = readFormerDatabase(archive, (former) => finishedTurns(db, former)) ?? [];
-    const costs = readFormerDatabase(archive, (former) => laterCosts(db, former)) ?? [];
+    const turns = replacedStates(archive).flatMap(
+      (state) => readFormerDatabase(state, (former) => knownTurns(db, former)) ?? [],
+    );
     const settled = replacedStates(archive).flatMap(
       (state) =>
         readFormerDatabase(state, (former) => ({
+          costs: laterCosts(db, former),
           records: settledRecords(db, former),
           tasks: changedTasks(db, former),
         })) ?? [],
     );
     db.transaction(() => {
-      for (const nr of finished) db.prepare('DELETE FROM waiting_turns WHERE nr = ?').run(nr);
-      for (const row of costs) {
+      // The newest replaced state that knows a turn's cause decides, because its entry replaces the earlier ones.
+      for (const [nr, waits] of new Map(turns)) {
+        if (!waits) db.prepare('DELETE FROM waiting_turns WHERE nr = ?').run(nr);
+      }
+      for (const row of settled.flatMap(({ costs }) => costs)) {
         // Each booking needs its run. Chats and tasks ignore the run, because it is a helper's and has no task.
         db.prepare(
           `INSERT OR IGNORE INTO runs (id, agent_id, chat_id, kind, runtime, status, start)
@@ -78,17 +83,17 @@ export function keepSettledWork(dataDir: string, archive: string): void {
 }
 
 /**
- * The numbers of the waiting turns that have ended since the package was written. Turns from another installation stay,
- * because the replaced data does not know their causes.
+ * The numbers of the waiting turns whose causes the replaced data know, each with whether it still waited there. Turns
+ * from another installation are not among them.
  */
-function finishedTurns(db: Database.Database, former: Database.Database): number[] {
+function knownTurns(db: Database.Database, former: Database.Database): [nr: number, waits: boolean][] {
   const waits = former.prepare('SELECT 1 FROM waiting_turns WHERE nr = ? AND ref = ?');
   const known = CAUSES.map((table) => former.prepare(`SELECT 1 FROM ${table} WHERE id = ?`));
   return db
     .prepare<[], { nr: number; ref: string }>('SELECT nr, ref FROM waiting_turns')
     .all()
-    .filter(({ nr, ref }) => !waits.get(nr, ref) && known.some((cause) => cause.get(ref)))
-    .map(({ nr }) => nr);
+    .filter(({ ref }) => known.some((cause) => cause.get(ref)))
+    .map(({ nr, ref }) => [nr, waits.get(nr, ref) !== undefined]);
 }
 
 /**

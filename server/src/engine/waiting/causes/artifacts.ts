@@ -1,7 +1,7 @@
 import { counted } from '@norv/shared/text';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { tellPeople } from '#services/announce.ts';
-import { firingText } from '#services/live/triggers/fire.ts';
+import { firingText, withdrawnText } from '#services/live/triggers/fire.ts';
 import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import type { Engine } from '../../index.ts';
 import { agentObstacle, isPlaceGone } from '../obstacles.ts';
@@ -68,9 +68,7 @@ export const artifact: CauseActions = {
 function endWithdrawn(engine: Engine, entries: readonly WaitingTurn[]): void {
   const [first] = entries;
   if (!first) return;
-  const { length } = entries;
-  const what = length === 1 ? '1 Anstoß wird' : `${length} Anstöße werden`;
-  const text = `${titleOf(engine, entries)}: ${what} nicht bearbeitet, weil der Trigger pausiert oder gelöscht ist. Die Daten stehen auf der Seite.`;
+  const text = withdrawnText(titleOf(engine, entries), entries.length);
   engine.store.transaction(() => {
     engine.waiting.drop(entries);
     tellPeople(engine, first.chatId, text);

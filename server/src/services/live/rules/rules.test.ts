@@ -259,6 +259,27 @@ test("a person's changes to a rule also hold for the calls that wait for their a
     pass(1);
   }
   expect([woken.length, engine.store.waitingTurns()]).toEqual([1, []]);
-  const lines = engine.store.messages(chat.id).map(({ text }) => text);
-  expect(lines.filter((text) => text.startsWith('„Brett“: 1 Anstoß wird nicht bearbeitet'))).toHaveLength(2);
+  const withdrawn = () =>
+    engine.store
+      .messages(chat.id)
+      .flatMap(({ text }) => text.match(/(?<=^„Brett“: ).* nicht bearbeitet/) ?? []);
+  const one = '1 Anstoß wird nicht bearbeitet';
+  expect(withdrawn()).toEqual([one, one]);
+
+  // Calls that wait because the agent is busy are not in the queue yet.
+  for (const withdraw of withdrawals) {
+    // It gets the name of the deleted one.
+    createRule(rules, 'art_1', { when, instruction: 'Bestätige' }, OWNER_ID);
+    busy.add(ada);
+    call('Nr. 4');
+    call('Nr. 5');
+    withdraw();
+    // People know that a paused rule does nothing for later calls.
+    call('Nr. 6');
+    busy.clear();
+    pass(6);
+    if (rules.entries('art_1').length > 0) removeRule(rules, 'art_1', name);
+  }
+  const two = '2 Anstöße werden nicht bearbeitet';
+  expect([woken.length, withdrawn()]).toEqual([1, [one, one, two, two]]);
 });

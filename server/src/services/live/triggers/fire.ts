@@ -165,6 +165,12 @@ export function firingText(live: LiveArtifacts, artifactId: string, stored: stri
   return `${textOf(intro)}${present ?? textOf(instruction)}${textOf(details)}`;
 }
 
+/** The line about firings that waited when a person paused or deleted their rule. */
+export function withdrawnText(title: string, count: number): string {
+  const what = count === 1 ? '1 Anstoß wird' : `${count} Anstöße werden`;
+  return `${title}: ${what} nicht bearbeitet, weil der Trigger pausiert oder gelöscht ist. Die Daten stehen auf der Seite.`;
+}
+
 function storedFiring(
   live: LiveArtifacts,
   artifact: LiveArtifact,

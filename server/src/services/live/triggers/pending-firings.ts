@@ -15,8 +15,9 @@ import { evaluateCondition, triggerWhenText } from '../conditions.ts';
 import { storedValue } from '../datasets/stored.ts';
 import { isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from '../index.ts';
+import { tellPagePeople } from '../news.ts';
 import { STORE_RETRY_MS, startTimer } from '../timer.ts';
-import { fireTrigger } from './fire.ts';
+import { fireTrigger, withdrawnText } from './fire.ts';
 import {
   addPending,
   allPending,
@@ -51,9 +52,13 @@ export class PendingFirings {
     this.#live = live;
   }
 
-  /** Call in the transaction of the cause, so that a restart does not lose it. */
+  /**
+   * Call in the transaction of the cause, so that a restart does not lose it. A paused rule queues nothing, so what waits
+   * for one was there before the pause.
+   */
   queue(artifactId: string, name: string, { byAgent, ...firing }: NewFiring): void {
     const { store } = this.#live.engine;
+    if (this.#isPaused(artifactId, name)) return;
     const { triggerDelayMs } = LIVE_TIMING;
     const isFirst = addPending(store, artifactId, name, firing);
     store.afterCommit(() => {
@@ -72,6 +77,19 @@ export class PendingFirings {
     const { store } = this.#live.engine;
     addPending(store, artifactId, name, { reason });
     store.afterCommit(() => this.#wait(artifactId, name, LIMIT_DELAY_MS));
+  }
+
+  /**
+   * Tells the page's people that nobody will work on what waits for a rule. Call before a person's deletion of the rule,
+   * in its transaction.
+   */
+  tellWithdrawn(artifact: LiveArtifact, name: string): void {
+    const live = this.#live;
+    const pending = readPending(live.engine.store, artifact.id, name);
+    const rule = findRule(live, artifact, name);
+    if (!pending || !rule || changeSince(live, artifact, rule, pending.base) === null) return;
+    const count = Math.max(pending.extras.length, 1);
+    tellPagePeople(live.engine, artifact, withdrawnText(`„${artifact.title}“`, count));
   }
 
   drop(artifactId: string, name: string): void {
@@ -93,6 +111,10 @@ export class PendingFirings {
       if (name === EDITS || this.#timers.has(keyOf(artifactId, name))) continue;
       this.#wait(artifactId, name, LIVE_TIMING.triggerDelayMs);
     }
+  }
+
+  #isPaused(artifactId: string, name: string): boolean {
+    return triggerRows(this.#live.engine.store, artifactId, name).get(name)?.paused === 1;
   }
 
   /** Returns the milliseconds until the rule may fire again for a change by an agent. */
@@ -132,6 +154,13 @@ export class PendingFirings {
     }
     if (live.engine.agentBusy(wokenAgent(rule, teamOf(live, artifact)))) {
       this.#wait(artifactId, name, LIVE_TIMING.triggerDelayMs);
+      return;
+    }
+    if (this.#isPaused(artifactId, name)) {
+      store.transaction(() => {
+        this.tellWithdrawn(artifact, name);
+        this.drop(artifactId, name);
+      });
       return;
     }
     const hasFired = store.transaction(() => {

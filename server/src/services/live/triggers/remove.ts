@@ -15,6 +15,7 @@ export function removeTrigger(live: LiveArtifacts, artifactId: string, name: str
   if (!removed) throw noTrigger(name);
 
   store.transaction(() => {
+    live.pendingFirings.tellWithdrawn(live.artifact(artifactId), name);
     const { triggers = {}, ...rest } = schema;
     const others = Object.entries(triggers).filter(([other]) => other !== name);
     live.enable(artifactId, {

@@ -268,7 +268,7 @@ test("a person's changes to a rule also hold for the calls that wait for their a
 
   // Calls that wait because the agent is busy are not in the queue yet.
   for (const withdraw of withdrawals) {
-    // It gets the name of the deleted one.
+    // The new rule gets the name of the deleted one.
     createRule(rules, 'art_1', { when, instruction: 'Bestätige' }, OWNER_ID);
     busy.add(ada);
     call('Nr. 4');

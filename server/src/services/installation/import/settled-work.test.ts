@@ -105,7 +105,7 @@ test('a restore repeats nothing that was done since the backup, and keeps what s
   wait(backup, 'msg_elsewhere');
   backup.db.close();
 
-  // Somebody may have tried a backup first that is too old to know any of this.
+  // A backup that somebody has tried first may be too old to contain any of these records.
   const tooOld = join(data, '../before-import-2');
   mkdirSync(tooOld);
   open(tooOld).db.close();

@@ -34,7 +34,9 @@ async function start(more: Record<string, string> = {}) {
   const tools = await startToolServer({ tools: [LIST] });
   onTestFinished(() => tools.close());
   const installation = new Installation();
-  const clock = installation.clock(new Date());
+  // The daemon counts requests by day, so the test must not run over midnight.
+  const morning = new Date(Date.now() + 86_400_000).setUTCHours(8, 0, 0, 0);
+  const clock = installation.clock(new Date(morning));
   const toolLog = join(installation.root, 'tools');
   const daemon = await installation.start({ env: { ...clock.options.env, FAKE_TOOL_LOG: toolLog, ...more } });
   const { agent, chat } = await hire(daemon, 'Ada');
@@ -51,11 +53,12 @@ async function start(more: Record<string, string> = {}) {
   const [artifact] = await ok<Artifact[]>(daemon, 'GET', '/api/artifacts');
   const path = `/api/artifacts/${artifact?.id}`;
   const dataset = (name: string, caller = daemon) => ok<LiveDataset>(caller, 'GET', `${path}/data/${name}`);
-  return { installation, clock, daemon, chat, tools, toolLog, allow, save, path, dataset };
+  return { installation, clock, morning, daemon, chat, tools, toolLog, allow, save, path, dataset };
 }
 
 test('an agent builds a page that shows new tasks at once, and an app after its confirmation', async () => {
-  const { installation, clock, daemon, chat, tools, toolLog, allow, save, path, dataset } = await start();
+  const { installation, clock, morning, daemon, chat, tools, toolLog, allow, save, path, dataset } =
+    await start();
   const lines = (await messagesOf(daemon, chat.id)).map(({ text }) => text);
   expect(lines.filter((text) => text.includes('„stock“ wartet auf deine Bestätigung'))).toHaveLength(1);
 
@@ -81,14 +84,14 @@ test('an agent builds a page that shows new tasks at once, and an app after its 
   };
   expect(await approve(daemon)).toMatchObject({ value: [1, 2], app: { state: 'ok' } });
   await save('<p>2</p>');
-  clock.set(new Date(Date.now() + 600_000));
+  clock.set(new Date(morning + 600_000));
   expect(await dataset('stock')).toMatchObject({ value: null, app: { state: 'paused' } });
   await daemon.kill('SIGKILL');
   const next = await installation.start(clock.options);
   expect(tools.calls).toHaveLength(1);
   expect(await approve(next)).toMatchObject({ value: [1, 2], app: { state: 'ok', today: 2 } });
   // The daemon now requests the data on its schedule.
-  clock.set(new Date(Date.now() + 1_200_000));
+  clock.set(new Date(morning + 1_200_000));
   await expect.poll(() => tools.calls.length).toBe(3);
   work.release();
 });
@@ -120,7 +123,7 @@ test('a webhook and a link work over the network, and end when the person says s
 test('a webhook wakes an agent that reads no app data, and new app data ring their person’s phone', async () => {
   const expo = await startExpo();
   onTestFinished(() => expo.close());
-  const { clock, daemon, tools, toolLog, path, dataset } = await start({
+  const { clock, morning, daemon, tools, toolLog, path, dataset } = await start({
     ...{ NORV_PUSH: '', NORV_PUSH_URL: expo.url },
   });
   const pairPhone = async (name: string, { secret }: PairingCode) => {
@@ -139,7 +142,7 @@ test('a webhook wakes an agent that reads no app data, and new app data ring the
   const when = { dataset: 'stock', path: 'length', op: '>', value: 2 };
   await ok(daemon, 'POST', `${path}/push-rules`, { label: 'Viel da', when });
   tools.tools = [{ ...LIST, run: () => '{"items":[1,2,3]}' }];
-  clock.set(new Date(Date.now() + 31_000));
+  clock.set(new Date(morning + 60_000));
   await ok(daemon, 'POST', `${path}/sources/stock/refresh`);
   await expect
     .poll(() => expo.notifications().map(({ to, title, body }) => [to, title, body]), { timeout: 20_000 })

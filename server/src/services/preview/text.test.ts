@@ -58,6 +58,22 @@ test('a sheet whose last rows are missing says so before its first row', () => {
   expect(text).toMatch(/^## Tabellenblatt „Kunden“ — nur der Anfang, .*\n1: Kunde 1\n/);
 });
 
+test('the rows of a sheet that were crossed out are marked', () => {
+  const row = (at: number, style: number, ...cells: string[]) =>
+    `<row r="${at}">${cells.map((cell) => `<c s="${style}" t="str"><v>${cell}</v></c>`).join('')}</row>`;
+  const workbook = pack({
+    'xl/workbook.xml': '<workbook><sheets><sheet name="Offen" r:id="r1"/></sheets></workbook>',
+    'xl/_rels/workbook.xml.rels': relationships([['worksheet', 'worksheets/sheet1.xml']]),
+    'xl/styles.xml': `<styleSheet><fonts><font><strike val="0"/></font><font><strike/></font></fonts>
+      <cellXfs><xf fontId="0"/><xf fontId="1"/></cellXfs></styleSheet>`,
+    'xl/worksheets/sheet1.xml': `<worksheet><sheetData>
+      ${row(1, 0, 'Krüger', '89,90')}${row(2, 1, 'Özdemir', '', '1.250,50')}</sheetData></worksheet>`,
+  });
+  expect(previewText({ kind: 'xlsx', ...renderXlsx(workbook) })).toBe(
+    '## Tabellenblatt „Offen“\n1: Krüger | 89,90\n2: ~~Özdemir~~ |  | ~~1.250,50~~',
+  );
+});
+
 test('the notes on the cells of a sheet are read', () => {
   const workbook = pack({
     'xl/workbook.xml': '<workbook><sheets><sheet name="Miete" r:id="r1"/></sheets></workbook>',

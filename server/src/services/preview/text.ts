@@ -11,12 +11,17 @@ export function previewText(preview: AttachmentPreview): string {
       );
     case 'xlsx':
       return preview.sheets
-        .map(({ name, rows, notes = [], truncated }) =>
+        .map(({ name, rows, struck = {}, notes = [], truncated }) =>
           [
             // The hints stand above the rows, because a prompt lacks the end of a long text.
             `## Tabellenblatt „${name}“${truncated ? SHEET_GOES_ON : ''}`,
             ...notes.map((note) => `(Notiz an ${oneLine(note)})`),
-            ...rows.map((cells, index) => `${index + 1}: ${cells.map(oneLine).join(' | ')}`),
+            ...rows.map((cells, row) => {
+              const texts = cells.map((cell, column) =>
+                struck[`${row}:${column}`] ? `~~${oneLine(cell)}~~` : oneLine(cell),
+              );
+              return `${row + 1}: ${texts.join(' | ')}`;
+            }),
           ].join('\n'),
         )
         .join('\n\n');

@@ -21,6 +21,8 @@ export interface NumberFormat {
 export interface CellFormat {
   time?: TimeFormat;
   number?: NumberFormat;
+  /** Whether the cell is crossed out. */
+  isStruck?: true;
 }
 
 const DATE: CellFormat = { time: { date: true, time: false, seconds: false } };
@@ -70,9 +72,14 @@ export function cellFormats(styles: string): CellFormat[] {
   for (const { tag } of elements(first(styles, 'numFmts')?.body ?? '', 'numFmt')) {
     custom.set(attr(tag, 'numFmtId', true), customFormat(attr(tag, 'formatCode', true) ?? ''));
   }
+  const isStruckFont = Array.from(elements(first(styles, 'fonts')?.body ?? '', 'font'), ({ body }) => {
+    const strike = first(body, 'strike');
+    return strike !== undefined && !['0', 'false'].includes(attr(strike.tag, 'val', true) ?? '');
+  });
   return Array.from(elements(first(styles, 'cellXfs')?.body ?? '', 'xf'), ({ tag }) => {
     const id = attr(tag, 'numFmtId', true) ?? '0';
-    return custom.get(id) ?? BUILTIN.get(id) ?? {};
+    const format = custom.get(id) ?? BUILTIN.get(id) ?? {};
+    return isStruckFont[Number(attr(tag, 'fontId', true) ?? 0)] ? { ...format, isStruck: true } : format;
   });
 }
 

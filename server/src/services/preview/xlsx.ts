@@ -22,7 +22,7 @@ const RAW_MAX = CELL_MAX * RAW_FACTOR;
 
 /** The estimated bytes of quotes, commas and brackets per text in the JSON answer. */
 const TEXT_OVERHEAD = 4;
-const FORMULA_KEY_BYTES = 12;
+const POSITION_BYTES = 12;
 const FILLER_BYTES = 3;
 
 type Sheet = XlsxPreview['sheets'][number];
@@ -163,13 +163,18 @@ function fillSheet(sheet: Sheet, xml: string, workbook: Workbook): void {
         continue;
       }
       const { value, formula } = readCell(cell, reference ?? '', shared, workbook);
+      const isStruck = value !== '' && formatOf(cell.tag, workbook)?.isStruck === true;
       const hasRoom =
-        budget.spend(value, TEXT_OVERHEAD) &&
-        (formula === undefined || budget.spend(formula, TEXT_OVERHEAD + FORMULA_KEY_BYTES));
+        budget.spend(value, TEXT_OVERHEAD + (isStruck ? POSITION_BYTES : 0)) &&
+        (formula === undefined || budget.spend(formula, TEXT_OVERHEAD + POSITION_BYTES));
       if (!hasRoom) break;
       fillUpTo(cells, column, () => '', budget);
       cells[column] = value;
       if (formula !== undefined) formulas[`${rowIndex}:${column}`] = formula;
+      if (isStruck) {
+        sheet.struck ??= {};
+        sheet.struck[`${rowIndex}:${column}`] = true;
+      }
     }
     fillUpTo(rows, rowIndex, () => [], budget);
     rows[rowIndex] = cells;
@@ -222,8 +227,9 @@ function cellValue(
   stored: string | undefined,
   tag: string,
   body: string,
-  { sharedText, formats, is1904 }: Workbook,
+  workbook: Workbook,
 ): string {
+  const { sharedText, is1904 } = workbook;
   if (type === 'inlineStr') return richText(body);
   if (type === 'b') return stored === '1' ? 'WAHR' : 'FALSCH';
   if (stored === undefined) return '';
@@ -231,9 +237,13 @@ function cellValue(
   const text = decode(stored.slice(0, RAW_MAX), true);
   const number = Number(text);
   if (type === 'str' || type === 'e' || text.trim() === '' || !Number.isFinite(number)) return text;
-  const format = formats[Number(attr(tag, 's', true) ?? Number.NaN)];
+  const format = formatOf(tag, workbook);
   if (format?.time) return excelTime(number, format.time, is1904);
   return format?.number ? formatNumber(number, format.number) : plainNumber(text);
+}
+
+function formatOf(tag: string, { formats }: Workbook): CellFormat | undefined {
+  return formats[Number(attr(tag, 's', true) ?? Number.NaN)];
 }
 
 function cellFormula(

@@ -45,7 +45,7 @@ function Workbook({ sheets }: { sheets: readonly Sheet[] }) {
   );
 }
 
-function SheetTable({ sheet: { name, rows, formulas, truncated } }: { sheet: Sheet }) {
+function SheetTable({ sheet: { name, rows, formulas, struck, truncated } }: { sheet: Sheet }) {
   const widths = useMemo(() => {
     const columns = rows.reduce((most, row) => Math.max(most, row.length), 1);
     return measureColumns(rows, columns);
@@ -61,7 +61,11 @@ function SheetTable({ sheet: { name, rows, formulas, truncated } }: { sheet: She
         text={text}
         hint={formula}
         alignRight={text.length < 50 && NUMERIC_CELL.test(text)}
-        className={formula && 'underline decoration-dotted underline-offset-4'}
+        className={
+          struck?.[`${row}:${column}`]
+            ? 'line-through'
+            : formula && 'underline decoration-dotted underline-offset-4'
+        }
       />
     );
   }

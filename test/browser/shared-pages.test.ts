@@ -176,6 +176,7 @@ test.runIf(hasPrograms('pdftotext')).each([
   ['', ''],
   [' that scrolls by itself', 'ol { height: 90vh; overflow: auto }'],
   [' with a small list', 'ol { max-height: 9rem; overflow: auto }'],
+  [' below a heading that fills the screen', 'h1 { min-height: 90vh }'],
 ])('a page of 200 lines%s is printed whole', async (_, style) => {
   const { link, save } = await startWithLink();
   const lines = Array.from({ length: 200 }, (_, index) => `<li>Zeile ${index + 1} Ende</li>`).join('');
@@ -193,5 +194,6 @@ test.runIf(hasPrograms('pdftotext')).each([
   const path = join(folder, 'seite.pdf');
   await page.pdf({ path, preferCSSPageSize: true });
   const text = execFileSync('pdftotext', ['-layout', path, '-'], { encoding: 'utf8' });
-  expect(text.match(/Zeile \d+ Ende|Fertig/g)).toHaveLength(201);
+  // A line at the edge of a sheet is on both.
+  expect(new Set(text.match(/Zeile \d+ Ende|Fertig/g)).size).toBe(201);
 });

@@ -45,7 +45,7 @@ export function bridgeScript(): void {
   const ANSWER_MS = 30_000;
   /** The attribute of elements that must not cut off anything on paper. */
   const WHOLE = 'data-norv-whole';
-  const PRINT_STYLE = `@media print { [${WHOLE}] { height: auto !important; max-height: none !important; overflow: visible !important; } }`;
+  const PRINT_STYLE = `@media print { :root { --norv-vh: var(--norv-screen-vh); } [${WHOLE}] { height: auto !important; max-height: none !important; overflow: visible !important; } }`;
 
   const boot = readBoot();
   let data: Record<string, unknown> = { ...boot.data };
@@ -251,9 +251,25 @@ export function bridgeScript(): void {
 
   /** Tells the page around this one how large it is, which only a shared page's frame needs for printing. */
   function announceSize(): void {
-    const { clientWidth, scrollHeight } = document.documentElement;
+    const { clientWidth, scrollHeight, style } = document.documentElement;
+    style.setProperty('--norv-screen-vh', `${window.innerHeight / 100}px`);
     const height = Math.max(scrollHeight, document.body.scrollHeight) + openScrollRegions();
     window.parent.postMessage({ norv: 1, type: 'size', width: clientWidth, height }, '*');
+  }
+
+  /**
+   * Lets parts of the screen's height, as in `90vh`, keep their size on paper. There the frame is as tall as the whole
+   * page, and a part that grew with it would push the rest off the paper.
+   */
+  function keepScreenHeights(): void {
+    const kept = (css: string) => css.replace(/([\d.]+)([sld]?vh)\b/gi, 'calc($1 * var(--norv-vh, 1$2))');
+    for (const sheet of document.querySelectorAll('style')) {
+      const css = kept(sheet.textContent);
+      if (css !== sheet.textContent) sheet.textContent = css;
+    }
+    for (const element of document.querySelectorAll('[style*="vh"]')) {
+      element.setAttribute('style', kept(element.getAttribute('style') ?? ''));
+    }
   }
 
   /**
@@ -289,6 +305,7 @@ export function bridgeScript(): void {
   );
   if (framed && boot.shared) {
     window.addEventListener('load', () => {
+      keepScreenHeights();
       document.head.append(Object.assign(document.createElement('style'), { textContent: PRINT_STYLE }));
       const observer = new ResizeObserver(announceSize);
       for (const element of [document.documentElement, document.body]) observer.observe(element);

@@ -212,3 +212,30 @@ test('a watched folder is reported once after many changes, and not at all for i
     watcher.close();
   }
 });
+
+test('changes are reported while a log goes on growing, and after the folder was replaced by a new one', async () => {
+  const { code, rootsFile } = device;
+  writeFiles(code, { 'app/log': 'x' });
+  const changed = vi.fn();
+  const watcher = new FolderWatcher(rootsFile, changed, 700, 1_500);
+  const growing = setInterval(() => writeFiles(code, { 'app/log': `${performance.now()}` }), 50);
+  try {
+    await watcher.set(['~/code/app']);
+    await vi.waitFor(() => expect(changed).toHaveBeenCalled(), { timeout: 20_000 });
+    clearInterval(growing);
+
+    const reportAfter = async (work: () => void) => {
+      // The reports of earlier changes have been made by then.
+      await new Promise((resolve) => setTimeout(resolve, 1_200));
+      changed.mockClear();
+      work();
+      await vi.waitFor(() => expect(changed).toHaveBeenCalled(), { timeout: 20_000 });
+    };
+    await reportAfter(() => rmSync(join(code, 'app'), { recursive: true }));
+    await reportAfter(() => writeFiles(code, { 'app/a.txt': 'x' }));
+    await reportAfter(() => writeFiles(code, { 'app/a.txt': 'changed' }));
+  } finally {
+    clearInterval(growing);
+    watcher.close();
+  }
+});

@@ -5,6 +5,8 @@ import type { AsyncSubscription, Event } from '@parcel/watcher';
 import { isFolder, resolveInside } from './roots.ts';
 
 const QUIET_MS = 1_500;
+/** How long a change may wait for its report while a program goes on writing, such as a log. */
+const REPORT_MAX_MS = 60_000;
 const FOLDERS_MAX = 200;
 
 /** Passed to the native watcher, so that on Linux it does not have to watch the sub-folders of these. */
@@ -16,22 +18,34 @@ interface Watch {
   path: string;
   subscription: Promise<AsyncSubscription | null>;
   timer?: NodeJS.Timeout;
-  /** A folder was created after the subscription began. */
-  hasNewFolder?: boolean;
+  /** When the earliest change that was not reported yet happened. */
+  changedMs?: number;
+  /** The subscription misses further changes, so the report begins a new one. */
+  isIncomplete?: boolean;
 }
 
 export class FolderWatcher {
   readonly #rootsFile: string;
   readonly #onChange: (folder: string) => void;
   readonly #quietMs: number;
+  readonly #reportMaxMs: number;
   /** The watched folders, by the name that the hub uses. */
   readonly #watches = new Map<string, Watch>();
 
-  /** Calls `onChange` with the name that the hub uses, after the folder's files have not changed for `quietMs`. */
-  constructor(rootsFile: string, onChange: (folder: string) => void, quietMs = QUIET_MS) {
+  /**
+   * Calls `onChange` with the name that the hub uses, after the folder's files have not changed for `quietMs`, but at
+   * the latest `reportMaxMs` after a change.
+   */
+  constructor(
+    rootsFile: string,
+    onChange: (folder: string) => void,
+    quietMs = QUIET_MS,
+    reportMaxMs = REPORT_MAX_MS,
+  ) {
     this.#rootsFile = rootsFile;
     this.#onChange = onChange;
     this.#quietMs = quietMs;
+    this.#reportMaxMs = reportMaxMs;
   }
 
   /**
@@ -67,24 +81,37 @@ export class FolderWatcher {
     const isCurrent = () => this.#watches.get(folder) === watch;
     watch.subscription = subscribe(watch.path, (error, events) => {
       if (!isCurrent()) return;
-      // The hub's next `watch` message starts a new watch.
-      if (error) return this.#end(folder);
       const relevant = events.filter(({ path }) => !IGNORED.test(relative(watch.path, path)));
-      if (relevant.length === 0) return;
-      watch.hasNewFolder ||= relevant.some(({ type, path }) => type === 'create' && isFolder(path));
-      clearTimeout(watch.timer);
-      watch.timer = setTimeout(() => void this.#report(folder, watch), this.#quietMs);
+      if (!error && relevant.length === 0) return;
+      // The system drops events while very many files change, and it reports nothing about a folder that takes the place
+      // of the watched one. On Linux, folders that are created right after their parent folder are not watched.
+      watch.isIncomplete ||=
+        error !== null ||
+        relevant.some(({ type, path }) =>
+          type === 'delete'
+            ? path === watch.path
+            : type === 'create' && process.platform === 'linux' && isFolder(path),
+        );
+      watch.changedMs ??= performance.now();
+      const leftMs = watch.changedMs + this.#reportMaxMs - performance.now();
+      this.#reportIn(Math.min(this.#quietMs, leftMs), folder, watch);
     }).catch(() => {
-      if (isCurrent()) this.#watches.delete(folder);
+      // The folder is gone, or the system watches no more folders.
+      watch.isIncomplete = true;
+      if (isCurrent()) this.#reportIn(this.#reportMaxMs, folder, watch);
       return null;
     });
   }
 
+  #reportIn(delayMs: number, folder: string, watch: Watch): void {
+    clearTimeout(watch.timer);
+    watch.timer = setTimeout(() => void this.#report(folder, watch), delayMs);
+  }
+
   async #report(folder: string, watch: Watch): Promise<void> {
-    if (watch.hasNewFolder && process.platform === 'linux') {
-      // On Linux, folders that are created right after their parent folder are not watched. Subscribe again to include
-      // them.
-      watch.hasNewFolder = false;
+    delete watch.changedMs;
+    if (watch.isIncomplete) {
+      watch.isIncomplete = false;
       await unsubscribe(watch);
       if (this.#watches.get(folder) !== watch) return;
       this.#subscribe(folder, watch);

@@ -101,6 +101,17 @@ it('does not replace the page of another project that has the same title', async
   });
 });
 
+it('gives a report with the title of a live page its own page, because customers may see the live one', async () => {
+  const { save } = scene();
+  const board = (text: string) => html(`${text}<script>norv.subscribe('karten', draw)</script>`);
+  const { artifact: page } = await save({ content: board('1'), live: true, schema: SCHEMA });
+  const { artifact: report, created } = await save({ content: '# Maier zahlt nie' });
+  expect([created, report.live]).toEqual([true, undefined]);
+  const linked = '<html><link rel="stylesheet" href="norv.css"><p>Maier';
+  expect((await save({ content: linked })).artifact).toMatchObject({ id: report.id, version: 2 });
+  expect((await save({ content: board('2') })).artifact).toMatchObject({ id: page.id, version: 2 });
+});
+
 it('keeps content as Markdown on request, and continues that document', async () => {
   const { artifacts, save } = scene();
   const { artifact } = await save({ kind: 'markdown', content: '# Eins' });

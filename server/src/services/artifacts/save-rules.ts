@@ -30,6 +30,9 @@ const LINES_MAX = 10;
 /** Matches the beginning of an HTML page, which may also be a part of its head or a marker of the artifact kit. */
 const HTML_START = /^\s*(?:<!doctype html|<(?:html|head|body|title|style|meta)[\s>]|<!-- tessel:)/i;
 
+/** The object through which a live page reads its data, but neither the kit's stylesheet nor classes and attributes. */
+const USES_BRIDGE = /(?<!-)\bnorv\b(?!-|\.css)/;
+
 const KIND_NAMES: Record<ArtifactKind, string> = {
   html: 'eine HTML-Seite',
   markdown: 'ein Markdown-Dokument',
@@ -77,9 +80,9 @@ export function checkSave(
   checkSize(Buffer.byteLength(input.content));
 
   const title = normalizeTitle(input.title);
-  const previous = findPrevious(engine, agentId, location, input.artifactId, title);
   const isOutside =
     input.fromOutside === true || (location.taskId !== null && engine.tasks.externalOrigin(location.taskId));
+  const previous = findPrevious(engine, agentId, location, input, title, isOutside);
   if (isOutside && (previous?.live || previous?.liveOff)) {
     throw new LivePageRefused();
   }
@@ -120,9 +123,11 @@ function findPrevious(
   { store, live }: ArtifactsEngine,
   agentId: string,
   { chatId, taskId }: ArtifactLocation,
-  artifactId: string | undefined,
+  input: SaveInput,
   title: string,
+  isOutside: boolean,
 ): Artifact | null {
+  const { artifactId } = input;
   if (artifactId) {
     const artifact = store.artifact(artifactId);
     const mayRevise =
@@ -138,8 +143,26 @@ function findPrevious(
   const project = (taskId && store.task(taskId)?.projectId) || store.chat(chatId)?.projectId || null;
   const sameTitle = store
     .artifacts({ agentId })
-    .filter((artifact) => artifact.title.toLowerCase() === wanted && artifact.projectId === project);
-  return sameTitle.find((artifact) => store.sameContext(artifact.chatId, chatId)) ?? null;
+    .filter(
+      (artifact) =>
+        artifact.title.toLowerCase() === wanted &&
+        artifact.projectId === project &&
+        store.sameContext(artifact.chatId, chatId),
+    );
+  const livePage = sameTitle.find((artifact) => artifact.live) ?? null;
+  const report = sameTitle.find((artifact) => !artifact.live) ?? null;
+  if (isLivePage(input)) return livePage ?? report;
+  return report ?? (isOutside ? livePage : null);
+}
+
+/**
+ * Whether a save is meant for a live page. A report that happens to have the title of one gets a page of its own, because
+ * customers may see the live page through a link.
+ */
+function isLivePage({ live, schema, content }: SaveInput): boolean {
+  return (
+    live !== undefined || Boolean(schema) || (detectKind(content) === 'html' && USES_BRIDGE.test(content))
+  );
 }
 
 /**

@@ -12,6 +12,7 @@ import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import { evaluateCondition } from './conditions.ts';
+import { readRows } from './datasets/stored.ts';
 import { announceRemoval, announceStored, removeDataset } from './datasets/write.ts';
 import { heldText, hold } from './held/index.ts';
 import { fireForLate, putInto } from './held/kept.ts';
@@ -202,7 +203,8 @@ function namedAgents(schema: LiveSchema | null | undefined): Set<string> {
 
 /**
  * Deletes the data that the schema no longer contains, if agents can make them again. Entries of people or a webhook
- * are kept (`held/kept.ts`).
+ * are kept (`held/kept.ts`), and so are the lists of agents, because agents move such entries there, like orders that are
+ * done.
  *
  * All data that apps delivered are deleted when a tool is no longer used, because a value does not tell from which
  * connection it came. Other data that count as app data are held until a person decides about them. The dataset's
@@ -231,8 +233,9 @@ function fitData(
       if (before?.source?.kind === 'app' && !entered_by) removeDataset(live, artifactId, name);
       else hold(live, artifactId, name);
     } else if (!isListed && before) {
-      if (entered_by) announceRemoval(live, artifactId, name);
-      else removeDataset(live, artifactId, name);
+      if (entered_by || (!before.source && isList(store, artifactId, name))) {
+        announceRemoval(live, artifactId, name);
+      } else removeDataset(live, artifactId, name);
     }
   }
   for (const { name, app_bound, held } of storedNames(store, artifactId)) {
@@ -242,6 +245,10 @@ function fitData(
       putInto(live, live.artifact(artifactId), HELD_PREFIX + name, name);
     }
   }
+}
+
+function isList(store: Store, artifactId: string, name: string): boolean {
+  return Array.isArray(parseJson(readRows(store, artifactId, [name])[0]?.value));
 }
 
 /**

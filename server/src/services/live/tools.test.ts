@@ -62,6 +62,31 @@ test('an agent marks orders as done without losing the one that has just come', 
   expect(live.values('art_1').orders).toEqual([1, 2, 3, 4, 4].map((id) => ({ id, done: true })));
 });
 
+test('an agent takes done orders out of a list that is too long to be read, and can replace only what it has read', async () => {
+  const { live, ada, chat } = wakeScene({ datasets: { orders: {} } });
+  const orders = Array.from({ length: 200 }, (_, id) => ({ id, items: 'x'.repeat(1000) }));
+  writeDataset(live, 'art_1', 'orders', 'append', orders, { origin: 'webhook', actor: 'webhook' });
+  expect(live.readText('art_1', ada)).not.toContain('rev 1');
+  const tool = live.tool(ada, chat.id);
+  expect(await call(tool, { name: 'orders', value: [] })).toContain('mit merge und remove');
+  expect(await call(tool, { name: 'orders', op: 'remove', value: [0, 999] })).toBe(
+    'Nicht gespeichert: In „orders“ fehlt ein Eintrag mit dieser id.',
+  );
+  await call(tool, { name: 'orders', op: 'remove', value: ['0', 1] });
+  await call(tool, { name: 'orders', op: 'remove', value: { id: 2 } });
+  expect(live.values('art_1').orders).toEqual(orders.slice(3));
+});
+
+test('an agent reads that its own list will lose its oldest entries', async () => {
+  const { live, ada, chat } = wakeScene({ datasets: { done: {} } });
+  const add = (count: number) =>
+    call(live.tool(ada, chat.id), { name: 'done', op: 'append', value: Array(count).fill({}) });
+  expect(await add(449)).toMatch(/live\.$/);
+  expect(await add(1)).toContain(
+    '(450 von 500 Einträgen). Danach verschwinden die ältesten Einträge für immer.',
+  );
+});
+
 test('the tool accepts values in the forms that models send, and never clears a dataset by mistake', async () => {
   const { live, ada, chat, addAgent } = wakeScene({ datasets: { list: {} } });
   const tool = live.tool(ada, chat.id);
@@ -93,7 +118,7 @@ test('the longest values are cut and marked if all values are too long in total'
   expect(text.length).toBeLessThanOrEqual(150_000);
   expect(text.length).toBeGreaterThan(140_000);
   expect(text).toContain('small (rev 1): "ganz"');
-  expect(text).toMatch(/^huge \(rev 1, gekürzt auf \d+ von 200002 Zeichen — nicht mit set zurückschreiben/m);
+  expect(text).toMatch(/^huge \(gekürzt auf \d+ von 200002 Zeichen — nicht mit set zurückschreiben/m);
   expect(text.isWellFormed()).toBe(true);
 });
 

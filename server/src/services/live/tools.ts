@@ -3,6 +3,7 @@
 import { errorText } from '@norv/shared/errors';
 import { parseJson } from '@norv/shared/json';
 import { LIVE_ASK_TOOL, LIVE_DATA_TOOL, LIVE_TEAM_TOOL } from '@norv/shared/live/limits';
+import type { LiveDataset } from '@norv/shared/records/live';
 import { cut, cutWithEllipsis } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -11,11 +12,13 @@ import { sameNameRefusal } from '#services/named-agent.ts';
 import { handedOn } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
+import { fillText } from './datasets/lists.ts';
 import { filledBy } from './datasets/stored.ts';
-import { writeDataset } from './datasets/write.ts';
+import { type WriteOp, writeDataset } from './datasets/write.ts';
 import type { LiveArtifacts } from './index.ts';
 import { setMembers } from './members.ts';
 import { ownEntry } from './schema.ts';
+import { jsonText } from './text.ts';
 
 /** The run in which the tools are used. */
 export interface LiveToolRun {
@@ -30,6 +33,7 @@ export interface LiveToolRun {
 type ToolText = Omit<McpToolDef, 'handler'>;
 type Handler = (live: LiveArtifacts, run: LiveToolRun, args: Record<string, unknown>) => string;
 
+const OPS: WriteOp[] = ['set', 'merge', 'append', 'remove'];
 const REQUEST_MAX_CHARS = 2000;
 const ID = { type: 'string', description: 'id des Live-Artefakts' };
 
@@ -38,15 +42,16 @@ const DATA_TEXT: ToolText = {
   description:
     'Ändert einen Datensatz eines Live-Artefakts, an dem du mitwirkst. Die offene Seite zeigt den neuen Wert sofort, ' +
     'ohne neue Version. set = ersetzen, merge = Felder eines Objekts überschreiben (in einer Liste die des Eintrags ' +
-    'mit derselben id), append = an eine Liste anhängen (z. B. eine Zeitreihe für ein Diagramm). An einem Artefakt ' +
-    'können mehrere Agenten arbeiten: merge und append überschreiben nichts von anderen, und bei set gibst du mit rev ' +
-    'den Stand an, auf dem du aufbaust. Artefakte anderer Agenten sprichst du immer über die id an.',
+    'mit derselben id), append = an eine Liste anhängen (z. B. eine Zeitreihe für ein Diagramm), remove = Einträge aus ' +
+    'einer Liste nehmen (value: ihre ids). An einem Artefakt können mehrere Agenten arbeiten: merge, append und remove ' +
+    'überschreiben nichts von anderen, und bei set gibst du mit rev den Stand an, auf dem du aufbaust. Artefakte ' +
+    'anderer Agenten sprichst du immer über die id an.',
   inputSchema: {
     type: 'object',
     properties: {
       id: ID,
       name: { type: 'string', description: 'Name des Datensatzes laut Schema, z. B. "tickets"' },
-      op: { type: 'string', enum: ['set', 'merge', 'append'], description: 'Standard set' },
+      op: { type: 'string', enum: OPS, description: 'Standard set' },
       value: { description: 'Der Wert als JSON (Objekt, Liste, Zahl, Text).' },
       rev: {
         type: 'number',
@@ -156,22 +161,31 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   // Refuse a missing value, because it would clear the dataset.
   if (args.value === undefined) return 'Nicht gespeichert: value fehlt.';
 
-  const op = args.op === 'merge' || args.op === 'append' ? args.op : 'set';
+  const op = OPS.find((known) => known === args.op) ?? 'set';
   const rev = op === 'set' ? revisionOf(args.rev) : undefined;
   const others = op === 'set' && rev === undefined ? filledBy(live.engine.store, artifact.id, name) : null;
   if (others) {
     const who = others === 'people' ? 'füllen auch Menschen' : 'füllt auch ein Webhook';
-    return `Nicht gespeichert: „${name}“ ${who}. Lies den Stand mit \`artifact\` und gib rev an, oder ändere einzelne Einträge mit merge und ihrer id.`;
+    return `Nicht gespeichert: „${name}“ ${who}. Lies den Stand mit \`artifact\` und gib rev an, oder ändere und entferne einzelne Einträge über ihre id, mit merge und remove.`;
   }
-  const { rev: newRev, filling } = writeDataset(live, artifact.id, name, op, jsonOf(args.value), {
+  const dataset = writeDataset(live, artifact.id, name, op, jsonOf(args.value), {
     origin: 'agent',
     actor: agentId,
     rev,
   });
-  const full = filling
-    ? ` Die Liste ist fast voll (${filling}). Danach fehlen die ältesten Einträge auf der Seite und in ihren Summen. Frag den Nutzer, was heraus kann.`
+  const full = op === 'append' || dataset.filling ? fullText(dataset) : '';
+  return `„${name}“ aktualisiert (${artifact.title}, rev ${dataset.rev}). Der Nutzer sieht es live.${full}`;
+}
+
+/** Tells what will happen to the oldest entries of a nearly full list. Those of agents' own lists are not kept. */
+function fullText({ value, filling }: LiveDataset): string {
+  if (filling) {
+    return ` Die Liste ist fast voll (${filling}). Danach fehlen die ältesten Einträge auf der Seite und in ihren Summen. Frag den Nutzer, was heraus kann.`;
+  }
+  const own = fillText(value, Buffer.byteLength(jsonText(value)), 'webhook');
+  return own
+    ? ` Die Liste ist fast voll (${own}). Danach verschwinden die ältesten Einträge für immer. Bei einer Zeitreihe ist das gewollt; Bestellungen und Ähnliches sicherst du vorher in einer Datei.`
     : '';
-  return `„${name}“ aktualisiert (${artifact.title}, rev ${newRev}). Der Nutzer sieht es live.${full}`;
 }
 
 /** Reads a revision, which some models send as text. */

@@ -4,7 +4,7 @@
  * happens.
  */
 
-import { fields, listOf } from '@norv/shared/json';
+import { fields, isRecord, listOf } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { HttpError } from '#base/http-error.ts';
 import { jsonText } from '../text.ts';
@@ -70,6 +70,16 @@ export function mergedById(list: readonly unknown[], value: unknown): unknown[] 
     );
   }
   return entries;
+}
+
+/** Removes the entries with the given ids from a list. Null if the list has no entry with one of them. */
+export function withoutIds(list: readonly unknown[], value: unknown): unknown[] | null {
+  const ids = (Array.isArray(value) ? value : [value]).map((given) =>
+    idOf(isRecord(given) ? given : { id: given }),
+  );
+  const known = new Set(list.map(idOf));
+  if (ids.some((id) => id === null || !known.has(id))) return null;
+  return list.filter((entry) => !ids.includes(idOf(entry)));
 }
 
 /** Returns the id of an entry as text, because some models send numbers as text. Null if the entry has none. */

@@ -26,11 +26,11 @@ import { tellPagePeople } from '../news.ts';
 import { ownEntry } from '../schema.ts';
 import { liveSummary } from '../summary.ts';
 import { jsonText } from '../text.ts';
-import { appended, fillText, mergedById, type NextValue } from './lists.ts';
+import { appended, fillText, mergedById, type NextValue, withoutIds } from './lists.ts';
 import { datasetOf, isWithheld, readDataset } from './read.ts';
 import { type DataRow, type EnteredBy, readRows, storeValue } from './stored.ts';
 
-export type WriteOp = 'set' | 'merge' | 'append';
+export type WriteOp = 'set' | 'merge' | 'append' | 'remove';
 
 /** A little less than requests may have, so that a page can send back every value that it received. */
 const NESTING_MAX = 120;
@@ -149,12 +149,17 @@ function tellNearlyFull({ engine }: LiveArtifacts, artifact: LiveArtifact, name:
 
 function replaced(
   name: string,
-  op: 'set' | 'merge',
+  op: Exclude<WriteOp, 'append'>,
   previous: unknown,
   value: unknown,
   enteredBy: EnteredBy | null,
 ): NextValue {
   if (op === 'set') return { value: value ?? null, text: jsonText(value) };
+  if (op === 'remove') {
+    const left = withoutIds(listOf(previous), value);
+    if (left) return { value: left, text: jsonText(left) };
+    throw new HttpError(400, `In „${name}“ fehlt ein Eintrag mit dieser id.`);
+  }
   const list = Array.isArray(previous) && previous.length > 0 ? previous : null;
   const entries = list && mergedById(list, value);
   if (entries) return { value: entries, text: jsonText(entries) };

@@ -77,6 +77,28 @@ test('orders stay when an agent leaves out their dataset, and those that come me
   expect([decide('bestellungen', null), kept()]).toEqual([[], []]);
 });
 
+test('done orders that an agent has moved to a list of its own stay when the next version leaves that out', async () => {
+  const { live, write, order, rebuild, kept, decide, lines } = shopScene();
+  const rest = { orders: {}, notes: {} };
+  rebuild({ ...rest, done: {}, total: {} });
+  order(1);
+  write('done', nrs(1), 'append');
+  write('orders', []);
+  write('total', 1);
+  rebuild(rest);
+  // An agent computes a total anew.
+  expect(kept()).toEqual([['done', nrs(1)]]);
+  expect(await lines()).toEqual([
+    expect.stringContaining('Was in „done“ stand, zeigt die neue Fassung nicht'),
+  ]);
+  order(2);
+  decide('done', 'orders');
+  expect(live.values('art_1').orders).toEqual(nrs(1, 2));
+  // They still count as the webhook's.
+  rebuild({ notes: {} });
+  expect(kept()).toEqual([['orders', nrs(1, 2)]]);
+});
+
 test('links show the entries that a person brings back only if they showed them before', () => {
   const { engine, live, order, rebuild, decide } = shopScene();
   const shown = () => listLinks(engine.share, 'art_1', '').map(({ datasets }) => datasets);

@@ -1,7 +1,8 @@
 /**
- * Kept data: entries of people or a webhook that no dataset of the page contains any more. They stay stored until a
- * schema lists their dataset again, an agent gives its new name (`renamedFrom`), or a person puts them into a dataset
- * of the page or deletes them. A webhook whose dataset is missing adds what it receives to the kept data.
+ * Kept data: entries of people or a webhook, and lists of agents, that no dataset of the page contains any more. They
+ * stay stored until a schema lists their dataset again, an agent gives its new name (`renamedFrom`), or a person puts
+ * them into a dataset of the page or deletes them. A webhook whose dataset is missing adds what it receives to the kept
+ * data.
  *
  * Data about which a person has to decide first, because they could contain app data, are in `index.ts`.
  */
@@ -125,7 +126,8 @@ export function putInto(live: LiveArtifacts, artifact: LiveArtifact, key: string
     ...{ name: into, value, app_bound: Number(isBound) },
     // A page that still shows the dataset as it was before must not count as up to date.
     rev: Math.max(kept.rev, current?.rev ?? 0) + 1,
-    entered_by: current?.entered_by === 'people' ? 'people' : kept.entered_by,
+    entered_by:
+      current?.entered_by === 'people' ? 'people' : (kept.entered_by ?? current?.entered_by ?? null),
   });
   live.afterCommit(id, () => {
     announceStored(live, artifact, into);
@@ -156,7 +158,7 @@ export function keepCall(
   live: LiveArtifacts,
   artifact: LiveArtifact,
   dataset: string,
-  op: Exclude<WriteOp, 'merge'>,
+  op: Extract<WriteOp, 'set' | 'append'>,
   value: unknown,
 ): void {
   const { store, now } = live.engine;

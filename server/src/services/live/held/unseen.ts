@@ -1,4 +1,4 @@
-/** Finds what a page no longer shows after a new schema: entries of people or a webhook, and the webhook's target. */
+/** Finds what a page no longer shows after a new schema: kept data, and the webhook's target. */
 
 import type { LiveSchema } from '@norv/shared/records/live';
 import { joinNames } from '@norv/shared/text';
@@ -19,7 +19,7 @@ export const NOTHING_UNSEEN: Unseen = { names: [], target: null };
 export function unseenData(store: Store, artifactId: string, schema: LiveSchema): Unseen {
   const names = storedNames(store, artifactId).flatMap(({ name, entered_by, isEmpty }) => {
     const spec = ownEntry(schema.datasets, name);
-    return entered_by && !isEmpty && (!spec || spec.source) ? [name] : [];
+    return !isEmpty && (!spec || (spec.source && entered_by)) ? [name] : [];
   });
   return { names, target: missingTarget(readHook(store, artifactId), schema) };
 }

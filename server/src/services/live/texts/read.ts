@@ -14,7 +14,8 @@ Schema und ganze Werte als JSON. Geh beim Schreiben mit \`artifact_data\` von di
 
 /**
  * Returns everything that an agent needs to change an artifact's data: the context, the schema and the whole values. If
- * the values are too long in total, the longest ones are cut and marked.
+ * the values are too long in total, the longest ones are cut and marked. These have no revision, so that an agent can't
+ * replace entries that it has not read.
  */
 export function readText(live: LiveArtifacts, artifact: LiveArtifact, agentId: string): string {
   const context = contextText(live, artifact, agentId);
@@ -36,9 +37,9 @@ export function readText(live: LiveArtifacts, artifact: LiveArtifact, agentId: s
       const length = lengthOf(index + 1);
       const note =
         length > max
-          ? `, gekürzt auf ${max} von ${length} Zeichen — nicht mit set zurückschreiben, nimm merge oder append`
-          : '';
-      return `${name} (rev ${rev}${note}): ${values[index]}`;
+          ? `gekürzt auf ${max} von ${length} Zeichen — nicht mit set zurückschreiben, nimm merge, append oder remove`
+          : `rev ${rev}`;
+      return `${name} (${note}): ${values[index]}`;
     }),
     '</live_data>',
   ].join('\n');

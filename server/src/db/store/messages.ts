@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '@norv/shared/json';
+import { isRecord, parseJson, parseTexts } from '@norv/shared/json';
 import type { Harness } from '@norv/shared/records/agent';
 import type { Card } from '@norv/shared/records/cards';
 import type { RecalledMemory } from '@norv/shared/records/memory';
@@ -54,6 +54,9 @@ export interface RecentMessage
   extends Pick<Message, 'author' | 'agentId' | 'text' | 'attachments' | 'created'> {
   userId: string | null;
 }
+
+/** The prefix of the key for the messages that a vendor has refused. The chat's id follows. */
+export const REFUSED_KEY = 'refused:';
 
 /**
  * The messages of all chats. Messages with the same time are sorted by insertion. These operations also read deleted
@@ -243,7 +246,8 @@ export const messages = {
   ): (RecentMessage & { id: string })[] {
     const end = cursor(this, chat, lastId);
     if (!end) return [];
-    const start = (answeredId && cursor(this, chat, answeredId)) || lastAnswer(this, chat, end) || ['', 0];
+    const answered = answeredId && cursor(this, chat, answeredId);
+    const start = answered || cursor(this, chat, lastAnswer(this, chat, end) ?? '') || ['', 0];
     const rows = statement<RecentMessage & { id: string }>(
       this.db,
       `SELECT id, author, agent_id AS agentId, user_id AS userId, text, created FROM messages m
@@ -259,6 +263,24 @@ export const messages = {
       rows.map(({ id }) => id),
     );
     return rows.reverse().map((said) => ({ ...said, attachments: attachments.get(said.id) }));
+  },
+
+  /**
+   * Returns the newest messages of people between an agent's answer before this one and its question, oldest first. No
+   * agent has answered them: in rounds people also write to each other, and an agent may have been unable to start.
+   * Leaves out messages that a vendor has refused.
+   */
+  writtenBefore(this: Store, question: Message, answerId: string, limit: number): RecentMessage[] {
+    const { id, chatId } = question;
+    const answer = cursor(this, chatId, answerId);
+    const previousId = answer && lastAnswer(this, chatId, answer);
+    const others = new Set([id, ...this.refusedMessages(chatId)]);
+    return this.unansweredUntil(chatId, id, previousId, '', limit + 1).filter((said) => !others.has(said.id));
+  },
+
+  /** The ids of the newest messages that a vendor has refused. It would refuse any prompt that quotes them, too. */
+  refusedMessages(this: Store, chat: string): string[] {
+    return parseTexts(this.readSetting(REFUSED_KEY + chat)?.value);
   },
 
   /** The messages that people have written in a chat after this one, oldest first, without messages to tasks. */
@@ -534,18 +556,18 @@ function cursor(store: Store, chat: string, message: string): Place | null {
 }
 
 /**
- * The place of the newest complete message of an agent before another place in the chat. Null if there is none. A task
- * card counts too, since some messages are answered by a task alone.
+ * The id of the newest complete message of an agent before a place in the chat. Null if there is none. A task card counts
+ * too, since some messages are answered by a task alone. In a round, the note that an agent passes is no answer.
  */
-function lastAnswer(store: Store, chat: string, before: Place): Place | null {
-  const row = statement<{ created: Timestamp; rowid: number }>(
+function lastAnswer(store: Store, chat: string, before: Place): string | null {
+  const newest = valueStatement<string>(
     store.db,
-    `SELECT created, rowid FROM messages
+    `SELECT id FROM messages
      WHERE chat_id = ? AND (created, rowid) < (?, ?)
-       AND author = 'agent' AND status = 'done'
+       AND author = 'agent' AND status = 'done' AND ${cardField('type')} IS NOT 'group-note'
      ORDER BY created DESC, rowid DESC LIMIT 1`,
-  ).get(chat, ...before);
-  return row ? [row.created, row.rowid] : null;
+  );
+  return newest.get(chat, ...before) ?? null;
 }
 
 /**

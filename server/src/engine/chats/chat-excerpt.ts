@@ -1,9 +1,8 @@
 /** The parts of a chat that a run may read: an excerpt of the last messages, and the folders of tasks. */
 
-import { listOf, parseJson } from '@norv/shared/json';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { messageTimeText } from '#base/time/berlin-time.ts';
-import type { RecentMessage } from '#db/store/messages.ts';
+import { REFUSED_KEY, type RecentMessage } from '#db/store/messages.ts';
 import { indented } from '#prompts/result-block.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { agentLabel, userLabel } from '#services/people/profile.ts';
@@ -12,8 +11,6 @@ import type { Engine } from '../index.ts';
 
 const MESSAGE_MAX = 800;
 
-/** The prefix of the key for the messages that a vendor has refused. The chat's id follows. */
-const REFUSED_KEY = 'refused:';
 export const REFUSED_MAX = 50;
 
 /** Leaves refused messages out of later excerpts, because the vendor would refuse those too. */
@@ -22,12 +19,8 @@ export function leaveOut(
   chatId: string,
   messageIds: readonly string[],
 ): void {
-  const ids = [...leftOut(store, chatId), ...messageIds].slice(-REFUSED_MAX);
+  const ids = [...store.refusedMessages(chatId), ...messageIds].slice(-REFUSED_MAX);
   store.writeSetting(REFUSED_KEY + chatId, JSON.stringify(ids));
-}
-
-function leftOut(store: Engine['store'], chatId: string): unknown[] {
-  return listOf(parseJson(store.readSetting(REFUSED_KEY + chatId)?.value));
 }
 
 export function chatExcerpt(
@@ -43,7 +36,7 @@ export function chatExcerpt(
     names.set(who, name);
     return name;
   };
-  const refused = leftOut(engine.store, chatId);
+  const refused = engine.store.refusedMessages(chatId);
   return engine.store
     .lastSaid(chatId, count, count * 4, untilBefore)
     .filter(({ id }) => !refused.includes(id))

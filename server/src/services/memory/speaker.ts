@@ -4,7 +4,11 @@ import type { Engine } from '#engine/index.ts';
 import { agentLabel, userLabel } from '#services/people/profile.ts';
 
 /** The name before a message in a transcript: the agent's or the person's. */
-export function speakerLabel({ store }: Pick<Engine, 'store'>, message: Message, chat: Chat | null): string {
+export function speakerLabel(
+  { store }: Pick<Engine, 'store'>,
+  message: Pick<Message, 'author' | 'agentId'> & { userId?: string | null },
+  chat: Chat | null,
+): string {
   if (message.author === 'agent') return agentLabel(store, message.agentId);
   return userLabel(store, message.userId ?? chat?.userId ?? null);
 }

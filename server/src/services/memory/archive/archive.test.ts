@@ -1,9 +1,11 @@
+import type { Card } from '@norv/shared/records/cards';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, test, vi } from 'vitest';
 import { toStorageError } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { setAgentPrivacy } from '#engine/agents/agents.ts';
+import { leaveOut } from '#engine/chats/chat-excerpt.ts';
 import { upload } from '#services/files/attachments/testing.ts';
 import { postLine } from '#services/tasks/status.ts';
 import { Memory } from '../index.ts';
@@ -139,6 +141,33 @@ test('a round finds only its own turns, and its people find them only while they
   ]);
   store.setRoundPerson(round.id, mia, false);
   expect(await find('Steuerbescheid', mia)).toEqual([]);
+});
+
+test('the words of people that no agent has answered are archived with the next answer, once', async () => {
+  const { engine, clock, store, agent, memory, find } = withAda();
+  const mia = store.addUser('Mia');
+  const round = store.chat(testRound(store, OWNER_ID, [mia], [agent.id]))!;
+  const say = (text: string, userId = mia) =>
+    store.addMessage({ chatId: round.id, author: 'human', userId, text });
+  const answer = (text: string, card?: Card) =>
+    store.addMessage({ chatId: round.id, author: 'agent', agentId: agent.id, text, card });
+  setAgentPrivacy(engine, agent.id, { incognito: true }, OWNER_ID);
+  say('Die Überraschung liegt im Keller');
+  clock.now = new Date();
+  setAgentPrivacy(engine, agent.id, { incognito: false }, OWNER_ID);
+  await new Promise((resolve) => setTimeout(resolve, 2));
+
+  leaveOut(engine, round.id, [say('Der Schlüsseldienst, den der Anbieter abgelehnt hat').id]);
+  say('Der Schlüssel liegt beim Nachbarn');
+  answer('', { type: 'group-note', kind: 'pass', agentId: agent.id, text: 'Ada passt' });
+  for (const question of ['Wer hat Samstag Zeit?', 'Und Sonntag?']) {
+    memory.indexPass(round, say(question, OWNER_ID), answer('Ich.'));
+  }
+  const found = ['Mia: Der Schlüssel liegt beim Nachbarn Nutzer: Wer hat Samstag Zeit? Ada: Ich.'];
+  expect(await find('Schlüssel', OWNER_ID)).toEqual(found);
+  await memory.rebuild();
+  expect(await find('Schlüssel', OWNER_ID)).toEqual(found);
+  expect(await find('Überraschung', OWNER_ID)).toEqual([]);
 });
 
 test('turns of deleted chats and incognito agents are removed, even after an interrupted removal', async () => {

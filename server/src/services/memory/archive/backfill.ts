@@ -272,14 +272,16 @@ export class Backfill {
         if (this.#isStopped || store.chatDeleted(chat.id)) return sources;
         // An answer that was cut off is in the archive if its agent had begun, and needs today's masks there.
         if (message.agentId && !message.card && this.#isCutOff(message)) {
-          await this.#write(message.id, () => turnSource(this.#engine, chat, question, message));
+          await this.#write(message.id, () =>
+            turnSource(this.#engine, this.#memory, chat, question, message),
+          );
         }
         if (!isKept(message)) continue;
         if (message.author === 'human') question = message;
         if (message.author !== 'agent') continue;
         if (this.#memory.isPrivate(message)) continue;
         const asked: Message | null = message.card ? null : question;
-        await this.#write(message.id, () => turnSource(this.#engine, chat, asked, message));
+        await this.#write(message.id, () => turnSource(this.#engine, this.#memory, chat, asked, message));
         sources++;
         if (asked) question = null;
         if (asked && message.created >= harvestSince) passes.push({ question: asked, answer: message });

@@ -24,7 +24,7 @@ export function indexPass(
   if (memory.isPrivate(answer) || store.chatDeleted(chat.id)) return;
   // In a round, the question can be the post of another agent.
   const question = turn.question && memory.isPrivate(turn.question) ? null : turn.question;
-  const source = turnSource(engine, chat, question, answer);
+  const source = turnSource(engine, memory, chat, question, answer);
   if (!source) return;
   archive.write(source);
   const agent = answer.agentId && store.agent(answer.agentId);

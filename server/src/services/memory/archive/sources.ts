@@ -9,6 +9,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { shortText } from '#services/files/attachments/prompt.ts';
 import { agentLabel } from '#services/people/profile.ts';
+import type { Memory } from '../index.ts';
 import { speakerLabel } from '../speaker.ts';
 import { EMBED_MIN, htmlToText } from '../text.ts';
 import type { ChunkPriority, MemoryEngine } from '../types.ts';
@@ -16,6 +17,8 @@ import { heading } from './heading.ts';
 
 /** Answers of at least this length get a vector even if the question was short. */
 const ANSWER_EMBED_MIN = 80;
+/** The most messages before a question that are archived with it. */
+const EARLIER_MAX = 50;
 
 /** A text for the archive, with the fields by which searches filter its chunks. */
 export interface SourceText {
@@ -34,23 +37,33 @@ export interface SourceText {
   embed?: boolean;
 }
 
-/** Builds the text of a chat turn. Null if the turn has no text. A call has no question. */
+/**
+ * Builds the text of a chat turn, with the messages before the question that no agent has answered. Null if the turn has
+ * no text. A call has no question.
+ */
 export function turnSource(
   engine: MemoryEngine,
+  memory: Memory,
   chat: Chat,
   question: Message | null,
   answer: Message,
 ): SourceText | null {
   const { store } = engine;
-  // The text has the names of sent files and the words of memos, because people search for them, too.
-  const asked = question ? plainMentions(shortText(question)).trim() : '';
+  const earlier = question?.author === 'human' ? store.writtenBefore(question, answer.id, EARLIER_MAX) : [];
+  const asked = [
+    ...earlier.filter(({ created }) => !memory.wasIncognito(answer.agentId, created)),
+    ...(question ? [question] : []),
+  ].flatMap((message) => {
+    // The text has the names of sent files and the words of memos, because people search for them, too.
+    const text = plainMentions(shortText(message)).trim();
+    return text ? { speaker: speakerLabel(engine, message, chat), text } : [];
+  });
   // People's messages are stored as typed, and a search may show them to other agents. An agent may have quoted a value
   // before it came into the vault.
   const maskFor = store.maskUser({ chatId: chat.id });
   const answered = store.mask(plainMentions(shortText(answer)).trim(), maskFor);
-  const shown = asked && store.mask(asked, maskFor);
   const lines = [
-    question && shown && `${speakerLabel(engine, question, chat)}: ${shown}`,
+    ...asked.map(({ speaker, text }) => `${speaker}: ${store.mask(text, maskFor)}`),
     answered && `${agentLabel(engine.store, answer.agentId)}: ${answered}`,
   ].filter(Boolean);
   if (lines.length === 0) return null;
@@ -67,7 +80,7 @@ export function turnSource(
     text: lines.join('\n\n'),
     time,
     priority: 1,
-    embed: asked.length >= EMBED_MIN || answered.length >= ANSWER_EMBED_MIN,
+    embed: asked.some(({ text }) => text.length >= EMBED_MIN) || answered.length >= ANSWER_EMBED_MIN,
   };
 }
 

@@ -15,22 +15,20 @@ import { ARCHIVE, ARCHIVED_PROJECTS } from '#services/config/layout.ts';
 import type { Projects } from './index.ts';
 import { descendants } from './lookup.ts';
 import { hasEntry, repositoryPlace } from './paths.ts';
-import type { ArchiveOptions } from './types.ts';
 
 export async function archive(
   projects: Projects,
   projectId: string,
   author: string,
-  options: ArchiveOptions,
 ): Promise<ArchivedProject> {
   const project = projects.mustProject(projectId);
   if (project.location === 'external') return archiveExternal(projects, project, author);
   const archived = await projects.repositories.afterCommits(repositoryPlace(project.path).rootSlug, () => {
     const current = projects.mustProject(projectId);
-    return current.path === project.path ? moveToArchive(projects, current, author, options) : null;
+    return current.path === project.path ? moveToArchive(projects, current, author) : null;
   });
   // If the folder was moved during the wait, start again: commits may be queued in another repository now.
-  return archived ?? archive(projects, projectId, author, options);
+  return archived ?? archive(projects, projectId, author);
 }
 
 /**
@@ -49,12 +47,7 @@ function archiveExternal(projects: Projects, project: Project, author: string): 
   return { ok: true, archive: project.path, projectIds: [project.id] };
 }
 
-function moveToArchive(
-  projects: Projects,
-  project: Project,
-  author: string,
-  { onlyOwnFolder }: ArchiveOptions,
-): ArchivedProject {
+function moveToArchive(projects: Projects, project: Project, author: string): ArchivedProject {
   const { engine, repositories } = projects;
   const { store } = engine;
   const tree = descendants(projects, project.id);
@@ -82,7 +75,7 @@ function moveToArchive(
   const { rootSlug, subPath } = repositoryPlace(project.path);
   if (subPath) {
     const message = `Unterprojekt „${project.name}“ archiviert`;
-    void repositories.commit(rootSlug, author, message, onlyOwnFolder ? [subPath] : undefined);
+    void repositories.commit(rootSlug, author, message, [subPath]);
   } else {
     repositories.forget(rootSlug);
   }

@@ -37,10 +37,10 @@ describe('a change', () => {
     expect(commits(path('a'))).toEqual(['Mensch: B: name, goal, lead, members, Briefing geändert']);
   });
 
-  test('can leave out other open changes, or the commit', async () => {
+  test('can leave out the commit', async () => {
     const { projects, add, path, idle } = testProjects();
     projects.change(add('a'), { status: 'done' }, 'CEO', { commit: false });
-    projects.change(add('a/b'), { inherits: false }, 'CEO', { onlyProjectMd: true });
+    projects.change(add('a/b'), { inherits: false }, 'CEO');
     await idle();
     expect(git(path('a'), 'log', '--name-only', '--format=%an')).toBe('CEO\n\nb/PROJECT.md');
   });
@@ -109,13 +109,27 @@ test('a whole file is saved with the id of its project and within its limit', as
   expect(commits(path('a'))).toEqual(['Mensch: B: MEMORY.md bearbeitet', 'Mensch: A: PROJECT.md bearbeitet']);
 });
 
+test('the history names each person only for their own change, also while others work in the folder', async () => {
+  const { projects, add, write, path, idle } = testProjects();
+  const id = add('a');
+  await projects.commit(id, 'norv', 'Start');
+  write('a/files/rechnung.md', 'DE02');
+  projects.change(id, { status: 'done' }, 'usr_anna');
+  projects.writeFile(id, 'MEMORY.md', '- Eins', 'usr_ben');
+  projects.create({ name: 'Sub', parentId: id }, 'usr_anna');
+  await idle();
+  expect(git(path('a'), 'status', '--porcelain')).toBe('?? files/');
+  const log = git(path('a'), 'log', '-2', '--skip=1', '--name-only', '--format=%ae');
+  expect(log).toBe('usr_ben@people.norv.invalid\n\nMEMORY.md\nusr_anna@people.norv.invalid\n\nPROJECT.md');
+});
+
 describe('archiving', () => {
   test('commits the removal of a sub-project from its root, and numbers equal names in the archive', async () => {
     const { projects, add, write, path, idle, eventsOf } = testProjects();
     for (const folder of ['a', 'a/b', 'a/b/c', 'a/b-2', 'b']) add(folder);
     await projects.commit('prj_a', 'norv', 'Start');
     write('a/offen.md', 'x');
-    const sub = await projects.archive('prj_a-b', 'CEO', { onlyOwnFolder: true });
+    const sub = await projects.archive('prj_a-b', 'CEO');
     const root = await projects.archive('prj_b');
     await idle();
     expect([sub, root].map(({ archive }) => basename(archive))).toEqual([

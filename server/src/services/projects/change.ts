@@ -1,6 +1,7 @@
 /**
  * Changes to a project's files. Each is checked, written to the file, taken into the index by a sync, and then
- * committed. Nothing waits between the first check and the last write; the commit is only queued.
+ * committed. Nothing waits between the first check and the last write; the commit is only queued. It contains only the
+ * changed file: agents may be working in the folder, and the history would name this person for their files.
  */
 
 import type { Project } from '@norv/shared/records/project';
@@ -58,8 +59,7 @@ export function change(
   writeMetaText(projects, project, PROJECT_MD, text);
   projects.sync({ commitAs: null });
   if (options.commit !== false) {
-    const files = options.onlyProjectMd ? [PROJECT_MD] : undefined;
-    void projects.commit(projectId, author, `${name}: ${changed.join(', ')} geändert`, files);
+    void projects.commit(projectId, author, `${name}: ${changed.join(', ')} geändert`, [PROJECT_MD]);
   }
   return projects.mustProject(projectId);
 }
@@ -79,7 +79,7 @@ export function writeProjectFile(
   readForRewrite(file);
   writeMetaText(projects, project, name, text);
   projects.sync({ commitAs: null });
-  void projects.commit(projectId, author, `${project.name}: ${name} bearbeitet`);
+  void projects.commit(projectId, author, `${project.name}: ${name} bearbeitet`, [name]);
   return projects.mustProject(projectId);
 }
 

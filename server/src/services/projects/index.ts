@@ -53,7 +53,6 @@ import { type CommitOptions, Repositories } from './repositories.ts';
 import { createHooksFolders } from './repository-parts.ts';
 import { logSyncFailure, ProjectSync } from './sync.ts';
 import {
-  type ArchiveOptions,
   type ChangeOptions,
   type GitRun,
   MERGE_COPY_MAX,
@@ -276,9 +275,9 @@ export class Projects {
   }
 
   /** Archives the project with its sub-projects, after its queued commits. Refuses while a task in them is busy. */
-  archive(projectId: string, author = 'human', options: ArchiveOptions = {}): Promise<ArchivedProject> {
+  archive(projectId: string, author = 'human'): Promise<ArchivedProject> {
     // The next poll has to sync in any case. Otherwise a folder that somebody moves back before it would stay archived.
-    return archive(this, projectId, author, options).finally(() => this.#sync.invalidate());
+    return archive(this, projectId, author).finally(() => this.#sync.invalidate());
   }
 
   // Creating projects.

@@ -51,15 +51,8 @@ export interface ProjectPatch extends Omit<Unchecked<ProjectChanges>, 'departmen
 }
 
 export interface ChangeOptions {
-  /** Commit only this project's `PROJECT.md` instead of all open changes of the repository. */
-  onlyProjectMd?: boolean;
   /** False leaves the commit to the caller. */
   commit?: boolean;
-}
-
-export interface ArchiveOptions {
-  /** The commit for a sub-project takes only its folder instead of all open changes of the repository. */
-  onlyOwnFolder?: boolean;
 }
 
 /** The checked steps of moving a task. Valid only until the next `await`. */

@@ -223,8 +223,7 @@ function changeNow(
   changes: readonly Change[],
 ): string {
   const patch = Object.assign({}, ...changes.map((change) => change.patch));
-  // Commit only PROJECT.md: other uncommitted changes in the repository are not the CEO's.
-  projects.change(project.id, patch, store.agent(ceo.id)?.name ?? ceo.name, { onlyProjectMd: true });
+  projects.change(project.id, patch, store.agent(ceo.id)?.name ?? ceo.name);
   store.audit(ceo.id, 'project.changed', project.id, {
     fields: changes.map(({ field }) => field),
     via: 'ceo',

@@ -60,7 +60,7 @@ test('a project and its sub-project each get a folder and one commit in the root
   expect(read('preise-q4/PROJECT.md')).toContain('## Ziel\nNeue Preise für alle');
   expect(eventsOf('project.updated').map(({ project }) => project.id)).toEqual([root.id]);
   await idle();
-  writeFileSync(path('preise-q4/files/notiz.txt'), 'Bitte mitnehmen');
+  writeFileSync(path('preise-q4/files/notiz.txt'), 'Von einem Agenten');
   const sub = projects.create({ name: 'Flyer', parentId: root.id }, 'Nora');
   expect(sub).toMatchObject({ parentId: root.id, path: 'preise-q4/flyer', depth: 1 });
   await idle();
@@ -68,10 +68,10 @@ test('a project and its sub-project each get a folder and one commit in the root
     'Nora: Unterprojekt „Flyer“ angelegt',
     'Mensch: Projekt „Preise Q4“ angelegt',
   ]);
-  expect(git(path('preise-q4'), 'status', '--porcelain')).toBe('');
+  expect(git(path('preise-q4'), 'status', '--porcelain')).toBe('?? files/notiz.txt');
   expect(git(path('preise-q4'), 'ls-files').split('\n')).toEqual([
-    ...['.gitignore', 'MEMORY.md', 'PROJECT.md', 'files/.gitkeep', 'files/notiz.txt', 'flyer/MEMORY.md'],
-    ...['flyer/PROJECT.md', 'flyer/files/.gitkeep', 'flyer/results/.gitkeep', 'results/.gitkeep'],
+    ...['.gitignore', 'MEMORY.md', 'PROJECT.md', 'files/.gitkeep', 'flyer/MEMORY.md', 'flyer/PROJECT.md'],
+    ...['flyer/files/.gitkeep', 'flyer/results/.gitkeep', 'results/.gitkeep'],
   ]);
 
   const before = readdirSync(projects.root);

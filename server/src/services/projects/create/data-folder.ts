@@ -56,7 +56,8 @@ export function createInDataFolder(projects: Projects, values: NewProject, autho
     throw error;
   }
   const project = projects.mustProject(id);
-  void projects.commit(id, author, `${parent ? 'Unterprojekt' : 'Projekt'} „${name}“ angelegt`);
+  const message = `${parent ? 'Unterprojekt' : 'Projekt'} „${name}“ angelegt`;
+  void projects.commit(id, author, message, Object.keys(files));
   skipDuringOutage(() => store.audit(author, 'project.created', id, { name, parent: parent?.id ?? null }));
   return project;
 }

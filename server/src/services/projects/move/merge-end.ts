@@ -49,7 +49,7 @@ export async function finishMerge(projects: Projects, end: MergeEnd): Promise<Me
   const commit = await projects.commit(targetId, author, message, paths);
   let archive: string | null = null;
   try {
-    ({ archive } = await projects.archive(sourceId, author, { onlyOwnFolder: true }));
+    ({ archive } = await projects.archive(sourceId, author));
   } catch (error) {
     console.warn('[norvd] Projekte zusammenführen: Archivieren fehlgeschlagen', sourceId, errorText(error));
     hints.push(`„${source.name}“ ließ sich nicht archivieren: ${errorText(error)}`);

@@ -170,6 +170,15 @@ test('the words of people that no agent has answered are archived with the next 
   expect(await find('Überraschung', OWNER_ID)).toEqual([]);
 });
 
+test('a message that is answered on a later day has its own time in the archive', async () => {
+  const { store, chat, turn, find } = withAda();
+  putMessage(store, chat.id, { text: 'Das Klavier kommt morgen', created: '2026-01-16T15:00:00.000Z' });
+  turn(chat, 'Trag das bitte ein', BODY);
+  expect(await find('Klavier', OWNER_ID)).toEqual([
+    `[Fr., 16.01.26, 16:00] Nutzer: Das Klavier kommt morgen Nutzer: Trag das bitte ein Ada: ${BODY}`,
+  ]);
+});
+
 test('turns of deleted chats and incognito agents are removed, even after an interrupted removal', async () => {
   const { engine, store, agent, chat, turn, find, memory, rows } = withAda();
   const other = testAgent(store, { name: 'Ben' });

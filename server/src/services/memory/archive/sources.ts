@@ -7,11 +7,12 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { ChunkSource } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
+import { messageTimeText } from '#base/time/berlin-time.ts';
 import { shortText } from '#services/files/attachments/prompt.ts';
 import { agentLabel } from '#services/people/profile.ts';
 import type { Memory } from '../index.ts';
 import { speakerLabel } from '../speaker.ts';
-import { EMBED_MIN, htmlToText } from '../text.ts';
+import { EMBED_MIN, formatDateDe, htmlToText } from '../text.ts';
 import type { ChunkPriority, MemoryEngine } from '../types.ts';
 import { heading } from './heading.ts';
 
@@ -56,7 +57,11 @@ export function turnSource(
   ].flatMap((message) => {
     // The text has the names of sent files and the words of memos, because people search for them, too.
     const text = plainMentions(shortText(message)).trim();
-    return text ? { speaker: speakerLabel(engine, message, chat), text } : [];
+    if (!text) return [];
+    // The heading has the day of the answer, from which a "tomorrow" of an earlier day must not be counted.
+    const isOlder = formatDateDe(message.created) !== formatDateDe(answer.created);
+    const time = isOlder ? `[${messageTimeText(new Date(message.created))}] ` : '';
+    return { speaker: time + speakerLabel(engine, message, chat), text };
   });
   // People's messages are stored as typed, and a search may show them to other agents. An agent may have quoted a value
   // before it came into the vault.

@@ -377,6 +377,9 @@ export class Mirror {
         code === 'git_failed'
           ? sentences.gitBroken(this.#engine.projects.deviceName(project.deviceId))
           : errorText(error);
+      // The chats have promised that the files arrive with the next connection.
+      if (node && !node.closed && code !== 'git_busy' && result.error !== before.error)
+        this.#tellWaitingTasks(projectId, this.#lateText(project, result), options.run);
       const isUnconfirmed = error instanceof TooManyDeletes;
       const state = {
         ...before,
@@ -409,11 +412,11 @@ export class Mirror {
     return { ...state, waitingTasks: (waits ? [...others, run.taskId] : others).slice(-WAITING_TASKS_MAX) };
   }
 
-  /** Says what has become of changes that had to wait. Null if there were none. */
+  /** Says what has become of changes that had to wait, or why they wait on. Null if there were none. */
   #lateText(project: DeviceProject, result: SyncResult): string | null {
     const device = this.#engine.projects.deviceName(project.deviceId);
     const text = sentences.writtenBack(device, result, this.#answer(project), []);
-    return text && `Nachgetragen: ${text}`;
+    return text && result.error === null ? `Nachgetragen: ${text}` : text;
   }
 
   /**

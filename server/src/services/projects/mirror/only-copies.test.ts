@@ -170,6 +170,26 @@ test('an agent’s work waits until a rebase on the laptop is over, and its chat
   ]);
 });
 
+test('a chat reads once that its files did not arrive when the laptop came back, and then that they have', async () => {
+  const { app, sync, mirror, device, inMirror, engine } = mirrored({ 'a.txt': '0' });
+  const { chat, agent } = testAgent(engine.store);
+  await sync();
+  device.closed = true;
+  writeFiles(inMirror, { 'angebot.md': 'by agent' });
+  const taskId = testTask(engine.store, agent.id, chat.id);
+  expect(await mirror.afterRun(ID, taskId)).toContain('geht beim nächsten Verbinden zurück');
+  device.closed = false;
+  renameSync(app, `${app}-neu`);
+  await mirror.sync(ID);
+  await mirror.sync(ID);
+  renameSync(`${app}-neu`, app);
+  await sync();
+  expect(engine.store.messages(chat.id).map(({ text }) => text)).toEqual([
+    expect.stringMatching(/^Zurückschreiben nach MacBook fehlgeschlagen: Ordner nicht gefunden/),
+    'Nachgetragen: 1 Datei in MacBook zurückgeschrieben.',
+  ]);
+});
+
 test('a laptop that was restored from its backup does not take newer work away from the server', async () => {
   const { app, sync, inMirror, onDevice } = mirrored({ 'angebot.txt': 'v0' });
   await sync();

@@ -47,6 +47,33 @@ test.each(['held', 'lost'] as const)(
   },
 );
 
+test.each(['Ablehnen', 'Ändern', '/stopp'])(
+  'an approval on a line that stands still can be taken back at once with %s',
+  async (second) => {
+    const { chat } = await norvd.hire(`Rosa ${second}`, { connectors: ['Mail'] });
+    const mail = { to: ['sofort@example.com'], subject: 'Rechnung', body: 'Bitte zahlen.' };
+    norvd.answer(`Schreib vor ${second}`, toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
+    await norvd.say(chat, `Schreib vor ${second}`);
+    const { page, line } = await openChat(chat);
+    await button(page, 'Erlauben').waitFor();
+    line.set('held');
+    await button(page, 'Erlauben').click();
+    await page.getByText('Freigabe wird gesendet …').waitFor();
+    if (second === '/stopp') {
+      await field(page).fill(second);
+      await field(page).press('Enter');
+    } else await button(page, second).click();
+    line.set('up');
+    if (second === 'Ändern') {
+      await button(page, 'Verwerfen').click();
+      await button(page, 'Ablehnen').click();
+    }
+    if (second !== '/stopp') await page.getByRole('textbox', { name: 'Begründung' }).press('Enter');
+    await norvd.atRest();
+    expect(JSON.stringify(norvd.connectorCalls())).not.toContain('sofort@');
+  },
+);
+
 test('no approval arrives while its person changes the mail', async () => {
   const { chat } = await norvd.hire('Petra', { connectors: ['Mail'] });
   const mail = { to: ['betrag@example.com'], subject: 'Rechnung', body: 'Ich zahle 500 Euro.' };

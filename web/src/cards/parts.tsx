@@ -29,7 +29,7 @@ export function Remark({ label, children }: { label: string; children: ReactNode
 }
 
 export interface EditButtonProps {
-  decision: Pick<Decision, 'reconsider'>;
+  decision: Pick<Decision, 'reconsider' | 'isUnderWay'>;
   editing: boolean;
   onEditing: (editing: boolean) => void;
 }
@@ -38,6 +38,7 @@ export interface EditButtonProps {
 export function EditButton({ decision, editing, onEditing }: EditButtonProps) {
   return (
     <Button
+      disabled={decision.isUnderWay}
       onClick={() => {
         if (!editing) decision.reconsider();
         onEditing(!editing);

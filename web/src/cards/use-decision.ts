@@ -25,6 +25,8 @@ export interface Decision {
    * through the daemon's event.
    */
   decide: (call: () => Promise<unknown>, choice?: string) => Promise<boolean>;
+  /** Whether a decision is on its way that can still take effect. Then it is too late for `reconsider`. */
+  isUnderWay: boolean;
   /**
    * Takes back a decision that still waits for the connection. Call when the person begins to change the proposal or to
    * write why they reject it, because the earlier decision could arrive meanwhile.
@@ -35,7 +37,8 @@ export interface Decision {
 /** The requests of a card's buttons. Errors are returned as `error`, or passed to `report` when it is given. */
 export function useDecision(report?: (error: unknown) => void): Decision {
   const { about, status } = use(CardContext);
-  const isWaiting = useWish(about)?.state === 'waiting';
+  const wish = useWish(about);
+  const isWaiting = wish?.state === 'waiting';
   const [failure, setFailure] = useState<{ text: string; status: string | null } | null>(null);
   const [choice, setChoice] = useState<string | null>(null);
   const running = useRef<{ choice: string; end: Promise<boolean> }>(null);
@@ -69,6 +72,7 @@ export function useDecision(report?: (error: unknown) => void): Decision {
     choice: isWaiting ? null : choice || null,
     error: isOutdated ? null : (failure?.text ?? null),
     decide,
+    isUnderWay: wish?.isUnderWay === true,
     reconsider: () => takeBackWish(about),
   };
 }

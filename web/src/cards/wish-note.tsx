@@ -1,5 +1,5 @@
 import { useSlow } from '../client/use-slow.ts';
-import { useWish, type WishName } from '../client/wishes/index.ts';
+import { useWish, type WishName, type WishState } from '../client/wishes/index.ts';
 import { cx } from '../ui/cx.ts';
 
 /** Says that a message waits for the connection. */
@@ -28,13 +28,16 @@ export function WishNote({ about, className }: { about: string; className: strin
       role={isFailed ? 'alert' : 'status'}
       className={cx(className, 'text-label text-pretty', isFailed ? 'text-blocked' : 'text-text-2')}
     >
-      {isFailed ? wish.error : wish.state === 'sending' ? sendingText(wish.name) : waitingText(wish.name)}
+      {isFailed ? wish.error : wish.state === 'sending' ? sendingText(wish) : waitingText(wish.name)}
     </p>
   );
 }
 
-function sendingText(name: WishName): string {
-  return `${CHANGES[name] ?? `${name} wird gesendet`} …`;
+function sendingText({ name, isUnderWay }: WishState): string {
+  const change = CHANGES[name];
+  if (change) return `${change} …`;
+  const isFinal = isUnderWay && name !== 'Nachricht';
+  return isFinal ? `${name} ist unterwegs. Umentscheiden geht gerade nicht …` : `${name} wird gesendet …`;
 }
 
 function waitingText(name: WishName): string {

@@ -1,4 +1,4 @@
-import { endSilentRequests } from './http.ts';
+import { endSilentRequests, NO_ANSWER } from './http.ts';
 
 /** How many connections a browser keeps to one server. */
 const CONNECTIONS = 6;
@@ -14,12 +14,19 @@ const SLOW_ANSWER_MS = 4000;
  */
 export async function dropDeadConnections(): Promise<boolean> {
   endSilentRequests();
-  const ask = async (ms: number) => {
-    // Each request takes a connection of its own. Aborting the request closes it.
-    const answer = await fetch('/api/version', { signal: AbortSignal.timeout(ms), cache: 'no-store' });
-    if (!(await answer.text()).includes('version')) throw new Error('Not the daemon');
-    return true;
-  };
+  // Each request takes a connection of its own. Aborting the request closes it.
   const times = Array.from({ length: CONNECTIONS }, (_, index) => (index === 0 ? SLOW_ANSWER_MS : ANSWER_MS));
-  return Promise.any(times.map(ask)).catch(() => false);
+  const answers = times.map((ms) => askDaemon(AbortSignal.timeout(ms)));
+  return Promise.any(answers).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** Resolves once the daemon has answered a request that changes nothing. Rejects with `NO_ANSWER`. */
+export async function askDaemon(signal: AbortSignal): Promise<void> {
+  const request = fetch('/api/version', { signal, cache: 'no-store' });
+  const answer = await request.then((response) => response.text()).catch(() => '');
+  // A sign-in page between browser and daemon answers, too.
+  if (!answer.includes('version')) throw new Error(NO_ANSWER);
 }

@@ -7,7 +7,9 @@ import { type ReactNode, Suspense, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { api } from '../../client/api/index.ts';
 import { draftKey, useDraft } from '../../client/draft.ts';
-import { selectAgent, selectChat, useCardDisplay } from '../../client/selectors.ts';
+import { isMultiPersonChat } from '../../client/rules/chats.ts';
+import { speakerLabel } from '../../client/rules/rounds.ts';
+import { selectAgent, selectChat, selectMyUserId, useCardDisplay } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -158,9 +160,16 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
               onScope={approve}
             />
             {!isAccess && (
-              <Button onClick={() => unfold(switchChanging)}>{changing ? 'Verwerfen' : 'Ändern'}</Button>
+              <Button disabled={decision.isUnderWay} onClick={() => unfold(switchChanging)}>
+                {changing ? 'Verwerfen' : 'Ändern'}
+              </Button>
             )}
-            <Button variant="ghost" className="ml-auto" onClick={startRejecting}>
+            <Button
+              variant="ghost"
+              className="ml-auto"
+              disabled={decision.isUnderWay}
+              onClick={startRejecting}
+            >
               Ablehnen
             </Button>
           </>
@@ -273,10 +282,12 @@ function TextButton({ expanded, children, ...rest }: TextButtonProps) {
   );
 }
 
-/** The name of the person who decided. Undefined outside rounds, where only one person can decide. */
+/** The name of the person who decided. Undefined where only this person could have. */
 function useDeciderName(chatId: string, { decidedBy }: CardOf<'approval'>): string | undefined {
   return useAppStore((state) => {
-    if (decidedBy?.kind !== 'human' || selectChat(state, chatId)?.type !== 'group') return undefined;
-    return state.app?.users?.find(({ id }) => id === decidedBy.userId)?.name ?? undefined;
+    const chat = selectChat(state, chatId);
+    if (decidedBy?.kind !== 'human' || chat?.type !== 'group') return undefined;
+    const isOnlyPerson = !isMultiPersonChat(chat) && decidedBy.userId === selectMyUserId(state);
+    return isOnlyPerson ? undefined : speakerLabel(chat, decidedBy.userId);
   });
 }

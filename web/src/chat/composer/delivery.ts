@@ -47,6 +47,7 @@ export async function deliverMessage(message: Message, delivery: Delivery): Prom
       id: message.id,
       wanted,
       isStop: isStopCommand(message),
+      isRevocable: false,
       signal: arrival.signal,
       onAttempt: (until) => onWaiting(until === null),
     },

@@ -47,11 +47,13 @@ interface Wish {
 export interface WishState {
   name: WishName;
   /**
-   * - `sending`: an attempt is on its way, so nobody can change their mind.
+   * - `sending`: an attempt is on its way, or the daemon is asked whether it answers.
    * - `waiting`: no attempt is on its way, and another wish can take the place of this one.
    * - `failed`: it won't happen; `error` says why.
    */
   state: 'sending' | 'waiting' | 'failed';
+  /** Whether an attempt is on its way that can still take effect, so that nobody can change their mind. */
+  isUnderWay?: boolean;
   error?: string;
 }
 
@@ -100,8 +102,8 @@ export function wish(about: string, name: WishName): Caller<'POST'> {
 }
 
 /**
- * Takes back the wish about a thing, because the person is choosing anew. An attempt that is on its way can still
- * arrive, and the thing then shows its result.
+ * Takes back the wish about a thing, because the person is choosing anew. Don't offer this while the wish is under way,
+ * because the attempt can still arrive.
  */
 export function takeBackWish(about: string): void {
   running.get(about)?.stop.abort(new ReplacedWish());
@@ -144,10 +146,11 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
         id,
         wanted: wish.wanted,
         isStop: ENDING.has(name),
+        isRevocable: !ENDING.has(name),
         signal: own.stop.signal,
         onAttempt(until) {
           own.until = until ?? 0;
-          show({ name, state: until ? 'sending' : 'waiting' });
+          show({ name, state: until === null ? 'waiting' : 'sending', isUnderWay: own.until > 0 });
         },
       },
       (mark, signal) => {

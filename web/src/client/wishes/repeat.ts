@@ -1,5 +1,5 @@
 import { LATE_ATTEMPT, NO_ANSWER_STATUS, type WishMark } from '@norv/shared/wishes';
-import { dropDeadConnections } from '../dead-connections.ts';
+import { askDaemon, dropDeadConnections } from '../dead-connections.ts';
 import { NO_ANSWER, RequestError } from '../http.ts';
 import { getAppState, subscribeAppState } from '../store.ts';
 
@@ -22,11 +22,16 @@ export interface Repeated {
   wanted: number;
   /** Whether the request is a stop. It goes first, because it also means what was wanted before it. */
   isStop: boolean;
+  /**
+   * Whether the person may change their mind. Each attempt then leaves only after the daemon has answered a question.
+   * Otherwise, a connection that stands still could deliver the attempt after the person has taken it back.
+   */
+  isRevocable: boolean;
   /** Ends the attempts. */
   signal: AbortSignal;
   /**
-   * Called before each attempt with the time until which it can reach the daemon, and with null when an attempt has
-   * failed: until the next one, nothing is on its way.
+   * Called before each attempt with the time until which it can reach the daemon, with 0 while the daemon is only asked
+   * whether it answers, and with null when an attempt has failed: until the next one, nothing is on its way.
    */
   onAttempt?: (until: number | null) => void;
 }
@@ -39,7 +44,7 @@ export interface Repeated {
  * it. Only a stop goes first.
  */
 export async function untilAnswered<T>(
-  { id, wanted, isStop, signal, onAttempt }: Repeated,
+  { id, wanted, isStop, isRevocable, signal, onAttempt }: Repeated,
   send: (mark: WishMark, signal: AbortSignal) => Promise<T>,
 ): Promise<T> {
   const order = isStop ? 0 : wanted;
@@ -58,11 +63,17 @@ export async function untilAnswered<T>(
     const now = Date.now();
     const overdue = new AbortController();
     const timer = setTimeout(() => overdue.abort(), answerMs);
-    onAttempt?.(now + answerMs);
+    const ended = AbortSignal.any([signal, overdue.signal]);
     let wasRefused = false;
     try {
+      if (isRevocable) {
+        onAttempt?.(0);
+        await askDaemon(ended);
+        ended.throwIfAborted();
+      }
+      onAttempt?.(now + answerMs);
       const mark = { id, until: now + clockAheadMs + answerMs, age: now - wanted };
-      const answer = await send(mark, AbortSignal.any([signal, overdue.signal]));
+      const answer = await send(mark, ended);
       // A sign-in page between browser and daemon answers successfully, too, but not with data.
       if (Object.keys(Object(answer)).length > 0) return answer;
     } catch (error) {

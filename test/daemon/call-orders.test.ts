@@ -99,7 +99,7 @@ it.each([
 it('lets a second order wait for the first, says so, and keeps both answers whole', async () => {
   const { phone, talkOver, goOn, hangUp } = await ordering();
   await talkOver(`Und Stühle.\n---\n${makePage('Stühle')}\n#say Bestellt.`);
-  await phone.next('sentence', ({ text }) => text === 'Einen Moment, ich mache das noch fertig.');
+  await phone.next('sentence', ({ text }) => text === 'Einen Moment, ich bin gleich bei dir.');
   goOn();
   await phone.next('turn-end', ({ turn }) => turn === 2);
   const { pages, text } = await hangUp();
@@ -169,7 +169,7 @@ it('leaves a card from before the call to a click, and says that the agent is st
   const phone = openCall(daemon.url, agent.id, speech);
   await phone.next('turn-end');
   phone.say('Stopp!');
-  await phone.next('sentence', ({ text }) => text === 'Einen Moment, ich mache das noch fertig.');
+  await phone.next('sentence', ({ text }) => text === 'Einen Moment, ich bin gleich bei dir.');
   phone.send({ type: 'hang-up' });
   await phone.closed;
   await expect.poll(async () => (await messages()).at(-1)?.text).toBe('Stopp!');

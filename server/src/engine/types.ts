@@ -242,7 +242,7 @@ export interface ChatWarm extends WarmEquipment {
 }
 
 /** The part of its equipment that a warm process needs after its start, with the origin of its spending cap. */
-interface WarmEquipment extends Pick<Equipment, 'withoutComputer' | 'bindToTurn' | 'release'> {
+interface WarmEquipment extends Pick<Equipment, 'withoutComputer' | 'news' | 'bindToTurn' | 'release'> {
   /** The euros that were left this month when the process was started. */
   startedWithEur: number;
 }
@@ -291,6 +291,11 @@ export interface CallTurn {
   searchText: string;
   onDelta(piece: string): void;
   onTool(name: string): void;
+  /**
+   * Returns a note about what the person has said since this turn began; null if the agent knows everything. With
+   * `letsFinish`, a sentence that has begun is waited for.
+   */
+  newWords?(letsFinish: boolean): Promise<string | null>;
   /** Called once, when the model has read the prompt. */
   onRead?: (() => void) | undefined;
   /** Called with the reason if the turn is refused. */

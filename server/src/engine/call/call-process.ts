@@ -91,6 +91,7 @@ export async function callTurnProcess(
   let end: RunEnd | null = null;
   return {
     withoutComputer: callProcess.withoutComputer,
+    news: callProcess.news,
     bindToTurn: callProcess.bindToTurn,
     gate: null,
     toolHash: () => 'call',

@@ -7,22 +7,34 @@ import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Execution, RuntimeTools } from '#runtime/adapter.ts';
+import { UnreadNews } from '#services/approval/unread-news.ts';
 import type { Attached } from '#services/chat-tools/index.ts';
 import { sharingFiles } from '#services/computers/run-files.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
+import { runsComputers } from '#services/node/lent-machines.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import { STOPPED } from '#services/tasks/cards/texts.ts';
+import { tellingNewWords } from '../call/new-words.ts';
 import type { Engine } from '../index.ts';
 import { hasFolderOutside } from '../place/work.ts';
 import { chatBrowser } from '../tools/turn-tools.ts';
-import type { RunLocation, TurnTools } from '../types.ts';
+import type { CallTurn, RunLocation, TurnTools } from '../types.ts';
 import { chatBuiltin } from './builtin-tools.ts';
+
+interface BoundTurn {
+  runId: string;
+  /** Set if the turn belongs to a call. */
+  call: CallTurn | undefined;
+  onCall(): void;
+}
 
 /** The resources of one harness process: where it runs and which tools it can reach. */
 export interface Equipment {
   startOptions: { tools: RuntimeTools; execution?: Execution; cwd: string };
   /** Why the process runs without the computer that it should have. */
   withoutComputer: string | null;
+  /** The answers of tools that the model may not have read yet. Pass on each event of the harness. */
+  news: UnreadNews;
   /** The person's machine on which the process works. Once the connection is closed, the process is lost. */
   machine?: NodeConnection | null | undefined;
   /**
@@ -30,7 +42,7 @@ export interface Equipment {
    * signal fires, tool calls that wait are aborted and new ones are refused, until the next turn is bound. A call that
    * began before a new signal was bound keeps the old one. `onCall` is called before each tool call of the turn.
    */
-  bindToTurn(stopped: AbortSignal, turn?: { runId: string; onCall(): void }): void;
+  bindToTurn(stopped: AbortSignal, turn?: BoundTurn): void;
   /** Unregisters the tools and releases the computer. Call exactly once. */
   release(): void;
 }
@@ -50,14 +62,15 @@ export async function equip(
   const { allowed, gate, apps } = turnTools;
   // Outside turns, all calls are refused.
   let turnStopped = AbortSignal.abort();
-  let onTurnCall: (() => void) | undefined;
+  let boundTurn: BoundTurn | undefined;
+  const news = gate?.news ?? new UnreadNews();
   const key = engine.computerKeyFor(agent.id, chat.id, store.chatOwner(chat.id) ?? OWNER_ID);
   const guard = (tool: McpToolDef) => {
     const guarded = obeyingStop(sharingFiles(engine.computer, key, tool), () => {
-      if (!turnStopped.aborted) onTurnCall?.();
+      if (!turnStopped.aborted) boundTurn?.onCall();
       return turnStopped;
     });
-    return gate?.news.watch(guarded) ?? guarded;
+    return news.watch(tellingNewWords(guarded, news, () => boundTurn?.call));
   };
   const access = mcp.registerLazy(() => turnTools.tools.map(guard), {
     userId: engine.maskUserFor(chat.id),
@@ -85,8 +98,8 @@ export async function equip(
         engine.starting.get(chat.id)?.stop.signal,
       );
     location = await locate();
-    if (location.machine?.closed) {
-      // The person's machine was lost while the computer started there.
+    if (location.machine && !runsComputers(location.machine)) {
+      // The person's machine or its Docker was lost while the computer started there.
       location.free();
       location = await locate();
     }
@@ -110,10 +123,11 @@ export async function equip(
         cwd: join(config.keyWorkDir(key), 'chat'),
       },
       withoutComputer: location.withoutComputer,
+      news,
       machine: location.machine,
       bindToTurn: (stopped, turn) => {
         turnStopped = stopped;
-        onTurnCall = turn?.onCall;
+        boundTurn = turn;
         if (turn) location?.execution?.serves?.(turn.runId);
       },
       release,

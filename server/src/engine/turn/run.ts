@@ -279,7 +279,11 @@ async function runInProcess(
   }
   const spawnedMs = turnProcess.spawnedMs();
   const { stop } = turn.mark;
-  turnProcess.bindToTurn(stop.signal, { runId, onCall: () => noteRead(engine, turn, answer) });
+  turnProcess.bindToTurn(stop.signal, {
+    runId,
+    call: options.call,
+    onCall: () => noteRead(engine, turn, answer),
+  });
   const handle = turnProcess.start(input);
   const cancelRun = () => handle.cancel();
   stop.signal.addEventListener('abort', cancelRun);

@@ -38,7 +38,7 @@ export function noteRead(engine: Engine, turn: Turn, answer: Answer): void {
 export async function readEvents(
   engine: Engine,
   turn: Turn,
-  { gate, onEvent }: TurnProcess,
+  { gate, news, onEvent }: TurnProcess,
   { events }: RunHandle,
   hash: string,
   timer: RunTimer,
@@ -51,7 +51,7 @@ export async function readEvents(
   try {
     for await (const event of events) {
       onEvent?.(event);
-      gate?.news.event(event);
+      news.event(event);
       if (event.type === 'compacted') {
         answer.compacted = true;
         forgetInstructions(engine, turn);

@@ -31,6 +31,7 @@ export async function warmProcess(engine: Engine, turn: Turn): Promise<TurnProce
   let isAtCap = false;
   return {
     withoutComputer: warm.withoutComputer,
+    news: warm.news,
     bindToTurn: warm.bindToTurn,
     gate: warm.gate,
     toolHash: warm.toolHash,

@@ -79,6 +79,7 @@ export async function warmChat(
     timer: null,
     startedWithEur: spawned.startedWithEur,
     withoutComputer: spawned.withoutComputer,
+    news: spawned.news,
     bindToTurn: spawned.bindToTurn,
     release: spawned.release,
   };

@@ -109,7 +109,7 @@ const CONTEXT_BLOCKS = [
 ];
 /** The line in a call's prompt that says how much of the previous answer the person has heard. */
 const CALL_MARKER =
-  /^\[(?:unterbrochen nach: |Der Nutzer hat (?:dich unterbrochen|gestoppt)|Deine vorige Antwort hat der Nutzer)[^\n]*\]$/gm;
+  /^\[(?:unterbrochen nach: |Was der Nutzer jetzt sagt|Der Nutzer hat (?:dich unterbrochen|gestoppt)|Deine vorige Antwort hat der Nutzer)[^\n]*\]$/gm;
 /** The conversation so far, which precedes the first prompt of a new session. */
 const EXCERPT = /^Bisheriger Verlauf dieses Chats \(Auszug[\s\S]*?\n\n---\n\n/;
 

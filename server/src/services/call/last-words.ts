@@ -79,6 +79,11 @@ export class LastWords {
     return this.#parts.length > 0;
   }
 
+  /** The words that the agent will get as a message. */
+  get unanswered(): readonly string[] {
+    return needsNoAnswer(this.#call, this.#parts.join(' ')) ? [] : this.#parts;
+  }
+
   /** The words that need no answer: decisions about cards, and a farewell or "Okay". */
   get settled(): string {
     const text = this.#parts.join(' ');

@@ -7,17 +7,18 @@ import { shownRunError } from '#services/budget/texts.ts';
 import { noteUnheard, stopTurn } from './barge-in.ts';
 import { textOut } from './gate.ts';
 import type { CallSession } from './index.ts';
+import { newWords } from './new-words.ts';
 import { interjection } from './rules.ts';
 import { SilenceFilter } from './silence.ts';
 import { closeTurn, markHeard, openSpeech, say, sendLatency } from './speech.ts';
-import { CALL_RULES, CALL_WAKE_UP, quickCallRules, withoutMcpPrefix } from './texts.ts';
+import { CALL_RULES, CALL_WAKE_UP, KNOWN_WORDS, quickCallRules, withoutMcpPrefix } from './texts.ts';
 import { toolText } from './tool-text.ts';
 import { newTurn, settleWakeUp, spokenText, type Turn, type WakeCall } from './turn.ts';
 
 /** When a tool takes longer than this, the agent speaks a filler sentence. */
 const INTERJECTION_MS = 1500;
 /** Said when the person has asked for more while the agent still works on something else. */
-const STILL_WORKING = 'Einen Moment, ich mache das noch fertig.';
+const STILL_WORKING = 'Einen Moment, ich bin gleich bei dir.';
 /** Tools without an effect. An answer that used only these can be dropped without telling the person. */
 const READ_ONLY_CALL_TOOLS: readonly string[] = ['recall'];
 const SEARCH_TEXT_MAX = 500;
@@ -45,7 +46,11 @@ export function startTurn(call: CallSession, start: TurnStart): void {
   const question = wakeUp ? '' : [call.unheard, text].filter(Boolean).join(' ');
   const marker = wakeUp ? null : call.marker;
   const rules = isQuickCall ? quickCallRules(textOnly) : CALL_RULES;
-  const content = () => (wakeUp ? [CALL_WAKE_UP, wakeUp.text] : [marker?.(), question]);
+  const content = () => {
+    if (wakeUp) return [CALL_WAKE_UP, wakeUp.text];
+    const isKnown = [...call.toldWords].some((words) => question.includes(words));
+    return [marker?.(), isKnown && KNOWN_WORDS, question];
+  };
   if (!wakeUp) {
     call.unheard = '';
     call.marker = null;
@@ -79,6 +84,7 @@ export function startTurn(call: CallSession, start: TurnStart): void {
     ...(typed && { typed }),
     onDelta: (delta) => takeText(call, turn, turn.silence ? turn.silence.push(delta) : delta),
     onTool: (name) => toolCalled(call, turn, name),
+    newWords: (letsFinish) => newWords(call, turn, letsFinish),
     onObstacle: (message) => {
       workEnded();
       settleWakeUp(call, turn, { kind: 'error', message });

@@ -1,0 +1,144 @@
+import { expect, it } from 'vitest';
+import { deferred } from '#base/async/deferred.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
+import type { MockScript } from '#runtime/mock/script.ts';
+import { callServer } from './testing.ts';
+
+const ORDER = 'Schick Müller die Rechnung.';
+const TASK = { title: 'Rechnung schicken', description: 'An Müller' };
+
+const HELD_BACK = 'lief deshalb noch nicht';
+
+interface Scene {
+  /** The person hangs up at once. */
+  isLast: boolean;
+  /** The person waits for the agent's answer to the words. */
+  waits: boolean;
+  /** The agent calls a tool again that was held back. */
+  holdsStill: boolean;
+  /** The agent uses a reading tool first. */
+  readsFirst: boolean;
+}
+
+/** Starts a server whose agent is about to start a task for an order when the person says something else. */
+async function ordering() {
+  let scene: Partial<Scene> = {};
+  let answers: string[] = [];
+  let isSaid = deferred<void>();
+  let isOver = deferred<void>();
+  const script: MockScript = async ({ input, norv }) => {
+    if (!input.prompt.endsWith(ORDER)) return 'Gut.';
+    // Without a tool call, the order would be dropped and asked again together with the new words.
+    await norv('commit', {});
+    await isSaid.promise;
+    const call = async (name: string, args: object) => answers.push(await norv(name, args));
+    try {
+      if (scene.readsFirst) await call('recall', { question: 'Müller' });
+      await call('create_task', TASK);
+      if (scene.holdsStill && answers.at(-1)?.includes(HELD_BACK)) await call('create_task', TASK);
+    } finally {
+      isOver.resolve();
+    }
+    return 'Fertig.';
+  };
+  const { engine, call, runtime } = await callServer({ script });
+  /** Calls, gives the order and says the words. Returns what the agent's tools have answered. */
+  const play = async (words: string, nextScene: Partial<Scene> = {}) => {
+    scene = nextScene;
+    answers = [];
+    isSaid = deferred();
+    isOver = deferred();
+    runtime.protocol.length = 0;
+    const phone = call();
+    await phone.next('turn-end');
+    phone.say(ORDER);
+    await expect.poll(() => runtime.protocol.length, { interval: 5 }).toBe(1);
+    phone.say(words);
+    if (scene.isLast) phone.send({ type: 'hang-up' });
+    else await phone.next('text', ({ text }) => text === words);
+    isSaid.resolve();
+    await isOver.promise;
+    if (scene.waits) await phone.next('turn-end', ({ turn }) => turn === 2);
+    phone.send({ type: 'hang-up' });
+    await phone.closed;
+    await expect.poll(() => engine.lastWords.size, { interval: 5 }).toBe(0);
+    await whenIdle(engine);
+    return answers;
+  };
+  return { runtime, play };
+}
+
+const CALLED_OFF = [
+  'Halt!',
+  'Stopp, tschüss!',
+  'Danke stopp tschüss',
+  'Ach nee, lass mal, ciao!',
+  'Halt, nicht an Müller, an Maier!',
+  'Keine Rechnung schicken!',
+  'Nein, etwas anderes.',
+  'Schick sie noch nicht ab!',
+  'Kannst du das bitte abbrechen?',
+  'Nicht abschicken, tschüss!',
+  'Ach, ich mach das doch selbst, tschüss.',
+  'Vergiss die Rechnung.',
+  'Lass mal die Rechnung, danke!',
+  'Danke, aber lass es lieber.',
+  'Nein, schon gut, danke.',
+  "Ich hab's mir anders überlegt, tschüss!",
+  'Moment, das ist der falsche Müller, stopp!',
+  'Das ist zu teuer, lass mal!',
+  'Die Rechnung brauche ich doch nicht mehr.',
+  'Otto hat sie ihm schon gegeben.',
+];
+const WANTED = [
+  'Perfekt, danke, tschüss!',
+  'Prima, danke dir, bis dann!',
+  'Danke schön, ich muss los, tschüss!',
+  "Nein, das war's, danke.",
+  'Nein, alles klar, tschüss!',
+  'Gut, dann halt bis morgen!',
+  'Super, passt so.',
+  'Jo, dann hau ich mal ab.',
+  'Nee, ich muss jetzt ins Meeting, tschüss!',
+  'Und bestell zehn Stühle.',
+  'Bestell neun, nein, stopp, zehn Stühle.',
+  'Und bestell Stühle, ach nee, lass mal.',
+  'Halt, noch was: mit Skonto.',
+  'Halt mir den Freitag frei.',
+  'Stopp danach die Zeit für Müller.',
+  'Vergiss es nicht, tschüss!',
+  'Schreib Otto, ich komme heute nicht.',
+  'Schreib Otto, hat sich erledigt.',
+  'Das schaffst du heute, nicht?',
+  'Kannst du das Abo von Müller stoppen?',
+];
+
+it.each([
+  ['while the agent works', false],
+  ['as last words', true],
+])('carries out an order once unless the person calls it off %s, in any words', async (_when, isLast) => {
+  const { play } = await ordering();
+  const started = async (words: string, holdsStill: boolean) => {
+    const answers = await play(words, { isLast, holdsStill });
+    return [words, answers.filter((answer) => answer.startsWith('Auftrag „')).length];
+  };
+  for (const words of CALLED_OFF) expect(await started(words, false)).toEqual([words, 0]);
+  for (const words of WANTED) expect(await started(words, true)).toEqual([words, 1]);
+});
+
+it('tells the agent the new words once, and holds nothing back for thanks and goodbyes', async () => {
+  const { play, runtime } = await ordering();
+  const words = 'Und bestell zehn Stühle.';
+  expect(await play(words, { holdsStill: true, waits: true })).toEqual([
+    expect.stringMatching(/^\[Der Nutzer hat .*: „Und bestell zehn Stühle\.“.*\n.*lief deshalb noch nicht/),
+    expect.stringMatching(/^Auftrag „/),
+  ]);
+  expect(await play(words, { readsFirst: true })).toEqual([
+    expect.stringContaining('„Und bestell zehn Stühle.“'),
+    expect.stringMatching(/^Auftrag „/),
+  ]);
+  expect(runtime.runs.find(({ prompt }) => prompt.endsWith(words))?.prompt).toMatch(
+    /\n\[Was der Nutzer jetzt sagt, .*\n\nUnd bestell zehn Stühle\.$/,
+  );
+  expect(await play('Perfekt, danke, tschüss!')).toEqual([expect.stringMatching(/^Auftrag „/)]);
+});

@@ -1,3 +1,4 @@
+import type { CardOf } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { User } from '@norv/shared/records/state';
@@ -160,4 +161,20 @@ test('nobody writes to a person who has left, whoever began the conversation', a
     const refused = await api('POST', `/api/chats/${chats[index]!.id}/messages`, { text: 'Schließt du ab?' });
     expect(refused).toMatchObject({ status: 409, body: { error: 'Hier liest niemand mehr mit.' } });
   }
+});
+
+test('everybody in a round reads who has approved an action, also after that person has left', async () => {
+  const round = await startRound('Miete', [mia, tom]);
+  const card: CardOf<'approval'> = {
+    ...{ type: 'approval', approvalId: 'apr_miete', taskId: null, status: 'approved', effect: 'money' },
+    ...{ title: 'Miete überweisen', tool: 'pay', reason: '', risk: '', input: {} },
+    ...{ preview: { kind: 'text', text: '1.250,50 €' }, decidedBy: { kind: 'human', userId: tom.user.id } },
+  };
+  const { agent } = paula;
+  norvd.write((store) => store.addMessage({ chatId: round.id, author: 'agent', agentId: agent.id, card }));
+  const mias = await openAs(mia, `/chats/${round.id}`);
+  await mias.getByText('freigegeben von Tom', { exact: true }).waitFor();
+  await norvd.ask('DELETE', `/api/groups/${round.id}/people/${tom.user.id}`);
+  await mias.getByText('Tom hat die Runde verlassen').waitFor();
+  await mias.getByText('freigegeben von Tom', { exact: true }).waitFor();
 });

@@ -51,7 +51,7 @@ function PersonRow({ chat, person, isOwner }: { chat: Chat; person: GroupPerson;
           {me && <span className="font-normal text-text-3"> · du</span>}
         </span>
         <span className="truncate text-label text-text-3">
-          {role === 'owner' ? 'hat die Runde angelegt' : 'liest und schreibt mit'}
+          {role === 'owner' ? 'entscheidet über die Runde' : 'liest und schreibt mit'}
         </span>
       </div>
       {role === 'member' && isOwner && (

@@ -284,8 +284,13 @@ test('own folders and device projects stay indexed while their files are missing
   expect(projects.tryWriteMeta(join(own.meta, 'MEMORY.md'), 'x')).toBe(false);
   expect(lstatSync(join(own.folder, 'echt/MEMORY.md'), { throwIfNoEntry: false })).toBeUndefined();
 
-  rmSync(own.folder, { recursive: true });
-  expect(errors()).toEqual([`Ordner fehlt: ${own.folder}`]);
+  const errorAfter = (removed: string) => {
+    rmSync(removed, { recursive: true });
+    projects.poll();
+    return store.project(own.id)?.configError;
+  };
+  expect(errorAfter(own.meta)).toBe(`${own.meta}/PROJECT.md fehlt`);
+  expect(errorAfter(own.folder)).toBe(`Ordner fehlt: ${own.folder}`);
   expect(projects.externalFolders()).not.toContain(own.folder);
   expect(store.projects()).toHaveLength(2);
 });

@@ -9,7 +9,7 @@ import { PROJECT_DEPTH_MAX } from '@norv/shared/records/project';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Projects } from './index.ts';
 import { isGoneError } from './meta-files.ts';
-import { MEMORY_MD, metaFolder, NO_SUBPROJECTS, PROJECT_MD } from './paths.ts';
+import { isFolder, MEMORY_MD, metaFolder, NO_SUBPROJECTS, PROJECT_MD } from './paths.ts';
 
 /** The state of a project's two meta files. */
 export interface Stamp {
@@ -50,12 +50,12 @@ export function walk(projects: Projects): Walk {
   return result;
 }
 
-/** A text that changes when a project folder comes or goes, or when a meta file changes. */
+/** A text that changes when a project folder comes or goes, also one without meta files, or when a meta file changes. */
 export function signatureOf({ folders, unreadable, external }: Walk): string {
   return [
     ...folders.map(({ path, stamp }) => `${path}:${stamp.value}`),
     ...unreadable.map((path) => `${path}:unreadable`),
-    ...external.map(({ place, stamp }) => `${place.path}:${stamp?.value ?? 'missing'}`),
+    ...external.map(({ place, stamp }) => `${place.path}:${stamp?.value ?? isFolder(place.path)}`),
   ].join('|');
 }
 

@@ -203,7 +203,6 @@ export function compose(engine: Engine): void {
   writable.learning = new Learning(engine, daemonOptions.learning);
   initMemorySplit(engine);
   writable.groups = new Groups(engine);
-  engine.groups.init();
   migrateBudgets(engine);
   void finishInterruptedMerges(engine.projects);
 }

@@ -53,6 +53,7 @@ function takeUp(engine: Engine, server: Server, settings: Settings): void {
     ['Computer', () => computer?.init()],
     // Start push notifications before other work is resumed, so that phones are notified of it.
     ['Push', () => startPush(engine, push)],
+    ['Unterbrochene Runden', () => engine.groups.init()],
     // The next runs have to know the actions whose outcome is unknown.
     ['Unterbrochene Aktionen', () => reportInterruptedActions(engine)],
     ['Verlassene Runden', () => endOrdersLeftBehind(engine)],

@@ -107,11 +107,11 @@ export const cycles = {
   },
 
   /** Ends the passes that a previous process left running, and returns them. Call it at start-up. */
-  resetRunningCycles(this: Store): { id: string; chatId: string }[] {
-    return statement<{ id: string; chatId: string }>(
+  resetRunningCycles(this: Store): { id: string; chatId: string; startMessage: string | null }[] {
+    return statement<{ id: string; chatId: string; startMessage: string | null }>(
       this.db,
       `UPDATE group_cycles SET status = 'idle', end_reason = 'Neustart', updated = ?
-       WHERE status = 'running' RETURNING id, chat_id AS chatId`,
+       WHERE status = 'running' RETURNING id, chat_id AS chatId, start_message_id AS startMessage`,
     ).all(now());
   },
 };

@@ -57,7 +57,7 @@ export class Groups {
     this.#engine = engine;
   }
 
-  /** Ends the passes that were running when the daemon last stopped. Call once at start-up, before clients connect. */
+  /** Ends the passes that were running when the daemon last stopped. Call at start-up, before rounds get new work. */
   init(): void {
     settleInterrupted(this.#engine);
     work.settleWaiting(this.#engine);

@@ -126,16 +126,17 @@ function restForTasks(engine: RoundsEngine, chatId: string, live: Live): boolean
 
 /**
  * Pauses the work rounds that wait for a task which has already ended, because the daemon stopped before it could
- * continue them. Called at start-up, before clients connect.
+ * continue them. Call at start-up.
  */
-export function settleWaiting({ store }: Pick<RoundsEngine, 'store'>): void {
+export function settleWaiting(engine: RoundsEngine): void {
+  const { store } = engine;
   for (const chatId of store.workRounds()) {
     const last = store.lastCycle(chatId);
     const waits = last?.status === 'idle' && last.waitsForTasks;
     // A person paused this task, so the round keeps waiting for it.
     const isPaused = () => store.tasksForChat(chatId).some(({ status }) => status === 'paused');
     if (!waits || openTasks({ store }, chatId) > 0 || isPaused()) continue;
-    store.transaction(() => pauseAfterRestart(store, chatId, last.id));
+    store.transaction(() => pauseAfterRestart(engine, chatId, last.id));
   }
 }
 

@@ -395,21 +395,23 @@ it('a conversation rests after a restart, and a work round asks whether to conti
   expect(store.lastCycle(chatId)).toMatchObject({ status: 'idle', endReason: 'Neustart' });
   expect(notes()).toEqual([]);
 
-  store.addMessage({ chatId, author: 'human', text: 'Wann ziehen wir um?' });
+  const question = store.addMessage({ chatId, author: 'human', text: 'Wann ziehen wir um?' });
+  // A reminder that was cut off comes again by itself.
   store.createCycle(chatId, null);
   engine.groups.init();
-  expect(notes().splice(0)).toEqual([
-    'norvd wurde neu gestartet, bevor jemand geantwortet hat. Schreib weiter, dann lesen alle auch deine letzte Nachricht.',
+  expect(store.chat(chatId)?.notices).toBeUndefined();
+  store.createCycle(chatId, question.id);
+  engine.groups.init();
+  expect(store.chat(chatId)?.notices).toMatchObject([
+    { text: expect.stringMatching(/^norvd wurde neu gestartet, bevor jemand geantwortet hat\./) },
   ]);
 
   updateRound(engine, chatId, { mode: 'work', goal: 'Umziehen', leadId: agents.Paula?.id });
   store.createCycle(chatId, null);
   engine.groups.init();
-  expect(notes().slice(1)).toEqual([
-    '[restart open] norvd wurde neu gestartet, während die Arbeitsrunde lief.',
-  ]);
+  expect(notes()).toEqual(['[restart open] norvd wurde neu gestartet, während die Arbeitsrunde lief.']);
   write('@Paula weiter');
   await whenIdle(engine);
-  expect(notes()[1]).toContain('[restart answered]');
+  expect(notes()[0]).toContain('[restart answered]');
   expect(said().at(-1)).toBe('Paula: Paula hier');
 });

@@ -3,6 +3,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { GroupPauseReason, GroupStatus } from '@norv/shared/records/round';
+import { tellPeople } from '../../announce.ts';
 import { emitChat, storeNote } from '../announce.ts';
 import { summarizeRoundSoon } from '../running-summary.ts';
 import type { RoundsEngine } from '../types.ts';
@@ -149,27 +150,26 @@ const NOBODY_ANSWERED =
 
 /**
  * Ends the passes that were running when the daemon last stopped: a conversation rests, and a work round pauses with
- * a card. A note tells people if nobody has answered their last message. Called at start-up, before clients connect, so
- * no events are emitted.
+ * a card. People are told if nobody has answered the message that started the pass. Call at start-up.
  */
-export function settleInterrupted({ store, groups }: Pick<RoundsEngine, 'store' | 'groups'>): void {
+export function settleInterrupted(engine: RoundsEngine): void {
+  const { store, groups } = engine;
   store.transaction(() => {
-    for (const { id, chatId } of store.resetRunningCycles()) {
+    for (const { id, chatId, startMessage } of store.resetRunningCycles()) {
       const isLast = store.lastCycle(chatId)?.id === id;
       if (!isLast || store.chatDeleted(chatId)) continue;
-      if (groups.workMode(chatId)) {
-        pauseAfterRestart(store, chatId, id);
-      } else if (store.lastSaid(chatId, 1, LAST_WORD_WINDOW, null)[0]?.author === 'human') {
-        storeNote({ store }, chatId, { kind: 'rest', text: NOBODY_ANSWERED, cycleId: id });
-      }
+      const [lastSaid] = store.lastSaid(chatId, 1, LAST_WORD_WINDOW, null);
+      if (groups.workMode(chatId)) pauseAfterRestart(engine, chatId, id);
+      else if (lastSaid?.author === 'human' && lastSaid.id === startMessage)
+        tellPeople(engine, chatId, NOBODY_ANSWERED);
     }
   });
 }
 
-/**
- * Pauses a work round with a card that asks whether to continue. Call only at start-up, because this emits no events.
- */
-export function pauseAfterRestart(store: RoundsEngine['store'], chatId: string, cycleId: string): void {
+/** Pauses a work round with a card that asks whether to continue. Call in a transaction. */
+export function pauseAfterRestart(engine: RoundsEngine, chatId: string, cycleId: string): void {
+  const { store } = engine;
   store.updateCycle(cycleId, { status: 'paused' });
-  storePauseCard({ store, emit: () => {} }, chatId, cycleId, RESTARTED);
+  const card = storePauseCard(engine, chatId, cycleId, RESTARTED);
+  store.afterCommit(() => engine.emitMessage(card, false));
 }

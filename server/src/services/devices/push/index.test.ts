@@ -48,12 +48,15 @@ test('four approvals and two messages give three urgent notifications and one di
   expect(sentTo(asleep)).toMatchObject(Array(4).fill(quiet));
 });
 
-test('two reminders that wait at the same moment ring with their own words', async () => {
-  const { engine, chat, phone, post, shown } = await pushScene();
+test('reminders that wait and a task that fails at the same moment ring with their own words', async () => {
+  const { engine, store, ada, chat, phone, post, shown } = await pushScene();
   phone();
   post({ text: 'Guten Morgen' });
+  const taskId = testTask(store, ada.id, chat.id);
+  tellPeople(engine, chat.id, '„Hotels“ ist hängen geblieben', { taskId });
   for (const what of ['Frist Krause', 'Tanken']) tellPeople(engine, chat.id, `Zusage wartet: „${what}“`);
   expect(await shown()).toEqual([
+    'Ada | „Hotels“ ist hängen geblieben',
     'Ada | Zusage wartet: „Frist Krause“',
     'Ada | Zusage wartet: „Tanken“',
     'Ada | Guten Morgen',

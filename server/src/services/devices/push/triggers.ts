@@ -22,7 +22,7 @@ export function entryForNew(store: Store, message: Message): (() => Entry) | nul
     const to = () => store.addressees({ ...message, author: 'system' });
     return taskId ? () => ({ ...tell(), to: to() }) : null;
   }
-  return hasText && taskId ? tell : null;
+  return hasText && taskId ? () => ({ ...tell(), isNotice: true }) : null;
 }
 
 /** Like `entryForNew`, for a message that has just stopped streaming. Only completed replies are announced. */

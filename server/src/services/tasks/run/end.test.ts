@@ -169,10 +169,10 @@ const ENDS: End[] = [
     run: { status: 'error', error: 'usage limit reached' },
   },
   {
-    name: 'an error with a closing text gets no system line',
-    events: [say('Ging nicht.'), fails('Netz weg')],
+    name: 'an error in the middle of a sentence is told, although the agent has said something',
+    events: [say('Ich rufe jetzt die Preise ab.'), fails('Netz weg')],
     task: { status: 'blocked', hint: 'Fehler: Netz weg' },
-    lines: ['agent: Ging nicht.'],
+    lines: ['agent: Ich rufe jetzt die Preise ab.', 'system: „Hotels“ ist hängen geblieben: Netz weg'],
     run: { status: 'error', error: 'Netz weg' },
   },
   {

@@ -82,7 +82,7 @@ export function outcomeOf(facts: EndFacts): Outcome {
   const wait = WAITS.find(({ holds }) => holds(facts));
   if (wait) return withoutFurtherWork(facts) ?? waitingFor(wait.waitsFor);
   if (end && limitOf(end)) return afterQuota(facts);
-  if (end?.fault) return withoutLineTwice(facts, errorOutcome(facts.title, end.message, end.message));
+  if (end?.fault) return errorOutcome(facts.title, end.message, end.message);
   return afterError(facts, end?.message ?? 'Lauf ohne Ergebnis beendet');
 }
 
@@ -100,7 +100,7 @@ export function errorOutcome(title: string, reason: string, hint = `Fehler: ${re
 }
 
 function afterDone(facts: EndFacts): Outcome {
-  const { title, context, hasSupplements, hasEarlierResult } = facts;
+  const { title, context, hasSupplements, hasEarlierResult, hasClosingText } = facts;
   const { result, restart, checkReturned, supplementReturned } = context;
   if (restart && !result) {
     return goOn('macht mit den neuen Werkzeugen weiter', `${restart} Mach mit dem Auftrag weiter.`);
@@ -112,8 +112,11 @@ function afterDone(facts: EndFacts): Outcome {
     return goOn('macht mit deiner Ergänzung weiter', supplementReturned ?? '');
   }
   if (hasEarlierResult) return { status: 'done', step: null, planDone: true };
-  const line = { author: 'system', text: `„${title}“ endete ohne Ergebnis.` } as const;
-  return withoutLineTwice(facts, { status: 'blocked', ...NO_RESULT, step: null, line });
+  // The agent's last words say why there is no result.
+  const line = hasClosingText
+    ? undefined
+    : ({ author: 'system', text: `„${title}“ endete ohne Ergebnis.` } as const);
+  return { status: 'blocked', ...NO_RESULT, step: null, line };
 }
 
 /** The outcome of a run that has done its part: it waits for a person or has delivered the result. Null for others. */
@@ -158,8 +161,7 @@ function afterQuota({ title, quota: { reason, nextHarness } }: EndFacts): Outcom
 
 function afterError(facts: EndFacts, message: string): Outcome {
   if (isCapReached(message)) return afterCap(facts);
-  const outcome = isAboutBudget(message) ? budgetStop(facts) : errorOutcome(facts.title, message);
-  return withoutLineTwice(facts, outcome);
+  return isAboutBudget(message) ? budgetStop(facts) : errorOutcome(facts.title, message);
 }
 
 /**
@@ -174,12 +176,7 @@ function afterCap(facts: EndFacts): Outcome {
   if (canSpendMore && hasSpent && !external) {
     return goOn('macht weiter', sentences(restart, GO_ON_AFTER_CAP));
   }
-  return withoutLineTwice(facts, budgetStop(facts));
-}
-
-/** Leaves out the line for the chat if the agent's last words are already there. */
-function withoutLineTwice({ hasClosingText }: EndFacts, outcome: Outcome): Outcome {
-  return hasClosingText ? { ...outcome, line: undefined } : outcome;
+  return budgetStop(facts);
 }
 
 function budgetStop({ title, context, canSpendMore, limitHint }: EndFacts): Outcome {

@@ -142,3 +142,23 @@ it('tells the agent the new words once, and holds nothing back for thanks and go
   );
   expect(await play('Perfekt, danke, tschüss!')).toEqual([expect.stringMatching(/^Auftrag „/)]);
 });
+
+it('lets a task that the call has started read new words before it sends anything', async () => {
+  const isSaid = deferred<void>();
+  const answers: string[] = [];
+  const script: MockScript = async ({ input, norv, tool }) => {
+    if (input.tools?.approvalTool) {
+      await isSaid.promise;
+      answers.push((await tool('mcp__Probepostfach__send_message', { to: 'mueller@example.org' })).message);
+    } else if (input.prompt.endsWith(ORDER)) await norv('create_task', TASK);
+    return 'Gut.';
+  };
+  const phone = (await callServer({ script })).call();
+  await phone.next('turn-end');
+  phone.say(ORDER);
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  phone.say('Ach, die Rechnung hat er schon.');
+  await phone.next('turn-end', ({ turn }) => turn === 2);
+  isSaid.resolve();
+  await expect.poll(() => answers).toEqual([expect.stringContaining('„Ach, die Rechnung hat er schon.“')]);
+});

@@ -1,4 +1,4 @@
-/** Finds what an agent has started in a call and what still goes on, so that a "Stopp" can end it. */
+/** Finds what an agent has started in a call and what still goes on: a "Stopp" ends it, and other words may, too. */
 
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isUnfinished } from '@norv/shared/tasks';
@@ -28,6 +28,16 @@ export function startedWork({ engine, chat }: CallSession, turn: Turn | null): S
     if (!task || !isUnfinished(task)) return [];
     return [{ title: task.title, stop: () => tasks.cancel(task.id, 'Im Anruf gestoppt.') }];
   });
+}
+
+/** Lets the tasks that the agent has started in this call read the words before they next act outside of Norvd. */
+export function tellStartedTasks({ engine, chat, startTime }: CallSession, text: string): void {
+  const { store, tasks } = engine;
+  for (const messageId of store.cardMessagesSince(chat.id, startTime)) {
+    const card = store.message(messageId)?.card;
+    const task = card?.type === 'task' ? store.task(card.taskId) : null;
+    if (task && isUnfinished(task)) tasks.noteSaidInCall(task.id, text);
+  }
 }
 
 /** The requests that have reached a colleague's chat since a time, and that the colleague answers now or next. */

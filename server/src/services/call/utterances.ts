@@ -16,6 +16,7 @@ import {
 import { checkHolds } from './gate.ts';
 import type { CallSession } from './index.ts';
 import { intentOf } from './intent.ts';
+import { tellStartedTasks } from './started-work.ts';
 import type { Turn } from './turn.ts';
 import { startTurn } from './turns.ts';
 import {
@@ -172,6 +173,7 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
     pendingText: call.ended ? '' : (call.pending?.text ?? ''),
     agentName: call.agent.name,
   });
+  if (meaning.kind === 'question' || meaning.kind === 'unfinished') tellStartedTasks(call, text);
   if (call.ended) {
     keepWords(call, ended, { text, meaning, failure });
     return;
@@ -271,6 +273,7 @@ function keepWords(
 export function textTyped(call: CallSession, typed: string): void {
   call.enqueue(() => {
     const isStop = intentOf(typed, call.agent.name, answerState(call).answerText) === 'stop';
+    if (!isStop) tellStartedTasks(call, typed);
     if (call.ended) {
       if (isStop) call.lastWords?.callOff(typed);
       else call.lastWords?.add(typed);

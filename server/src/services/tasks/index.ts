@@ -386,6 +386,15 @@ export class Tasks {
   }
 
   /**
+   * Holds back the task's next action outside of Norvd once, until its agent has read these words. The person has said
+   * them in the call that began the task, and they may call it off.
+   */
+  noteSaidInCall(taskId: string, text: string): void {
+    const { saidInCall } = this.state;
+    saidInCall.set(taskId, [...(saidInCall.get(taskId) ?? []), text]);
+  }
+
+  /**
    * Records that the daemon wrote this message in a person's name. Such a message cannot be passed on as the person's
    * words.
    */

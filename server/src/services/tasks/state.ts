@@ -100,6 +100,8 @@ export class TaskState {
 
   /** The task that received a message or utterance through `continue_task`, by message id or `call:<utterance key>`. */
   readonly forwarded = new Map<string, string>();
+  /** What people have said in the call that began the task, until its agent has read it, by task id. */
+  readonly saidInCall = new Map<string, string[]>();
   /** Ids of the messages that the daemon wrote in a person's name. */
   readonly writtenByNorvd = new Set<string>();
   /** The grant keys that a person allowed for one task only, by task id. */

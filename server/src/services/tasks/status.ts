@@ -106,7 +106,10 @@ export function setStatus(
   });
   store.afterCommit(() => {
     // A message can continue a finished task much later. By then, the person no longer expects these permissions.
-    if (task.status === 'done' || task.status === 'cancelled') engine.tasks.state.dropTaskGrants(taskId);
+    if (task.status === 'done' || task.status === 'cancelled') {
+      engine.tasks.state.dropTaskGrants(taskId);
+      engine.tasks.state.saidInCall.delete(taskId);
+    }
     engine.emit({ type: 'task.updated', task });
   });
   return task;

@@ -283,6 +283,18 @@ describe('remembered permissions', () => {
     await own.card();
   });
 
+  test('words from the call that began the task hold back its next action outside once', async () => {
+    const { tasks, task } = agentWithTasks({ agent: { level: 'L3' } });
+    const { id, check } = task();
+    tasks.noteSaidInCall(id, 'Keine Rechnung schicken!');
+    expect(await check('Read', { file_path: 'rechnung.txt' })).toMatchObject({ behavior: 'allow' });
+    expect(await check(SEND, MAIL)).toMatchObject({
+      instead: true,
+      message: expect.stringMatching(/: „Keine Rechnung schicken!“ \(gesprochen.*lief deshalb noch nicht/s),
+    });
+    expect(await check(SEND, MAIL)).toMatchObject({ behavior: 'allow' });
+  });
+
   test.each(['always', 'trust rule', 'catalog rule'])(
     '%s does not count for an external task',
     async (kind) => {

@@ -14,6 +14,7 @@
  * - The check shares its rules with the chats' check through `services/approval/policy/gate-order.ts`.
  */
 
+import { reachesOutside } from '@norv/shared/approvals/effects';
 import type { ToolRule } from '@norv/shared/records/apps';
 import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
@@ -34,6 +35,7 @@ import { skillUntouchedOnNode } from '../files.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import { addStep, agentStepTool, NORVD_STEP_TOOLS } from '../status.ts';
 import { unreadNews } from '../supplements/news.ts';
+import { saidInCallNote } from '../supplements/texts.ts';
 import type { CheckPreset, CheckResult, GatewayResult } from '../types.ts';
 import { earlierApproval } from './approved.ts';
 import { addCallStep, type Call, deny, denyBlocked, judge, SKILL_CHANGED, skillName } from './call.ts';
@@ -41,7 +43,14 @@ import { askPerson } from './card.ts';
 
 type Step = (engine: TasksEngine, call: Call) => CheckResult | null;
 
-const STEPS: readonly Step[] = [blocked, earlierApproval, rememberedGrant, trustRule, allowedByLevel];
+const STEPS: readonly Step[] = [
+  blocked,
+  heldByWords,
+  earlierApproval,
+  rememberedGrant,
+  trustRule,
+  allowedByLevel,
+];
 
 export async function check(
   engine: TasksEngine,
@@ -163,6 +172,25 @@ async function browserRefusal(
 
 function blocked(engine: TasksEngine, call: Call): CheckResult | null {
   return call.decision.kind === 'block' ? denyBlocked(engine, call, call.decision.reason) : null;
+}
+
+/** Refuses an action once with what the person has said in the call that began the task. */
+function heldByWords(engine: TasksEngine, { run, tool, classification }: Call): CheckResult | null {
+  const { saidInCall } = engine.tasks.state;
+  const words = saidInCall.get(run.taskId);
+  if (!words || !reachesOutside(classification.effect)) return null;
+  saidInCall.delete(run.taskId);
+  const message = saidInCallNote(words);
+  run.news.told(message);
+  addStep(
+    engine,
+    run,
+    tool,
+    'internal',
+    'Nicht ausgeführt — der Nutzer hat im Anruf noch etwas gesagt',
+    'auto',
+  );
+  return { behavior: 'deny', message, instead: true };
 }
 
 function rememberedGrant(engine: TasksEngine, call: Call): CheckResult | null {

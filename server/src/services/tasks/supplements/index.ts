@@ -241,6 +241,8 @@ function recordForwarding({ store, tasks }: TasksEngine, taskId: string, { key, 
   if (source === 'chat') return;
   store.writeSetting(callKey(taskId), '1');
   tasks.state.dropTaskGrants(taskId);
+  // The agent in the call has read all words, and passes on those that concern the task.
+  tasks.state.saidInCall.delete(taskId);
 }
 
 function titleOf({ title }: Task): string {

@@ -163,17 +163,25 @@ test('nobody writes to a person who has left, whoever began the conversation', a
   }
 });
 
-test('everybody in a round reads who has approved an action, also after that person has left', async () => {
+test('nobody in a round reads a decision of somebody else as their own, also after that person has left', async () => {
   const round = await startRound('Miete', [mia, tom]);
   const card: CardOf<'approval'> = {
     ...{ type: 'approval', approvalId: 'apr_miete', taskId: null, status: 'approved', effect: 'money' },
     ...{ title: 'Miete überweisen', tool: 'pay', reason: '', risk: '', input: {} },
     ...{ preview: { kind: 'text', text: '1.250,50 €' }, decidedBy: { kind: 'human', userId: tom.user.id } },
   };
-  const { agent } = paula;
-  norvd.write((store) => store.addMessage({ chatId: round.id, author: 'agent', agentId: agent.id, card }));
+  const question: CardOf<'question'> = {
+    ...{ type: 'question', taskId: null, question: 'Ab wann?', options: [], freeText: true },
+    ...{ status: 'answered', answer: 'Ab Mai' },
+  };
+  norvd.write((store) => {
+    const ofPaula = { chatId: round.id, author: 'agent', agentId: paula.agent.id } as const;
+    for (const one of [card, question]) store.addMessage({ ...ofPaula, card: one });
+  });
   const mias = await openAs(mia, `/chats/${round.id}`);
   await mias.getByText('freigegeben von Tom', { exact: true }).waitFor();
+  await mias.getByText('Ab wann?').click();
+  await mias.getByText('Antwort:', { exact: true }).waitFor();
   await norvd.ask('DELETE', `/api/groups/${round.id}/people/${tom.user.id}`);
   await mias.getByText('Tom hat die Runde verlassen').waitFor();
   await mias.getByText('freigegeben von Tom', { exact: true }).waitFor();

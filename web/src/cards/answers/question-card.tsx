@@ -62,7 +62,7 @@ export function QuestionCard({ message, card }: MessageCardProps<'question'>) {
           label={wording('Als Nachricht im Auftrag beantwortet', 'Als Nachricht im Chat beantwortet')}
         />
       ) : (
-        card.answer && <Remark label="Deine Antwort:">{card.answer}</Remark>
+        card.answer && <Remark label="Antwort:">{card.answer}</Remark>
       )}
     </CardFrame>
   );

@@ -36,7 +36,7 @@ export function MissionCheckCard({ message, card }: MessageCardProps<'mission-ch
       {card.summary && (
         <p className="rounded-control bg-quiet px-3 py-2 text-pretty wrap-anywhere">{card.summary}</p>
       )}
-      {!open && card.answer && <Remark label="Deine Antwort:">{card.answer}</Remark>}
+      {!open && card.answer && <Remark label="Antwort:">{card.answer}</Remark>}
       <CardError text={decision.error} />
     </CardFrame>
   );

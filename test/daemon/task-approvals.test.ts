@@ -48,7 +48,7 @@ test("the CEO reviews a task's mail card, and the waiting call gets the person's
   expect(messages.flatMap(({ card }) => card ?? [])).toMatchObject([
     { type: 'task' },
     { type: 'approval', status: 'approved', ceoNote: expect.stringMatching(/^Empfehlung des CEO/) },
-    { type: 'result', title: 'Mail gesendet' },
+    { type: 'result', title: 'Mail zur Probe' },
   ]);
   expect(new Set(steps.map(({ runId }) => runId)).size).toBe(1);
 });

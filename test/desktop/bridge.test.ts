@@ -49,7 +49,7 @@ test('a person chats, sends a photo and decides a card', async () => {
 
   await say(page, 'Schick dem Kunden eine Mail');
   await page.getByRole('button', { name: 'Erlauben', exact: true }).click();
-  await page.getByText(/^Mail ist raus/).waitFor();
+  await page.getByText(/^Nur zur Probe, gesendet ist nichts/).waitFor();
 
   // The relay can't carry voices.
   await page.goto(`${bridge.origin}/#/call/${agent.id}`);

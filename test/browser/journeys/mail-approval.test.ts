@@ -43,7 +43,7 @@ journey('a mail needs an approval', 'desktop-dark-keyboard', async (journey) => 
   async function expectSent(to: string, subject: string): Promise<void> {
     const sent = list
       .getByRole('paragraph')
-      .filter({ hasText: `Mail ist raus: „${subject}“ an ${to}. (Antwort zur Probe)` });
+      .filter({ hasText: `Nur zur Probe, gesendet ist nichts: „${subject}“ an ${to}.` });
     await expectInSight(sent.first());
     await page.getByText('schläft · Erledigt die Post').waitFor();
   }
@@ -95,7 +95,7 @@ journey('a mail needs an approval', 'desktop-dark-keyboard', async (journey) => 
   await list.getByText('Alles klar, nichts gesendet.').first().waitFor();
   await person.check('all decided');
 
-  const sent = (await messages()).flatMap(({ text }) => /^Mail ist raus: „(.*)“/.exec(text)?.[1] ?? []);
+  const sent = (await messages()).flatMap(({ text }) => /gesendet ist nichts: „(.*)“/.exec(text)?.[1] ?? []);
   expect(sent).toEqual(['Sofort', 'Nach dem Neustart', 'Spät']);
   const log = await openSettings(person, 'Protokoll');
   await log.getByText('Begründung: Erst nächste Woche').waitFor();

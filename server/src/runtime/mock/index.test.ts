@@ -261,7 +261,7 @@ describe('the standard script', () => {
   it.each<[object, string]>([
     [
       { behavior: 'allow', updatedInput: { to: ['chef@example.com'], subject: 'Später' } },
-      'Mail ist raus: „Später“ an chef@example.com. (Antwort zur Probe)',
+      'Nur zur Probe, gesendet ist nichts: „Später“ an chef@example.com.',
     ],
     [
       { behavior: 'deny', message: 'PAUSE: Der Nutzer hat noch nicht entschieden.' },
@@ -285,7 +285,7 @@ describe('the standard script', () => {
       approval,
     );
     expect(again).toMatchObject({
-      answer: expect.stringMatching(/^Mail ist raus/),
+      answer: expect.stringMatching(/^Nur zur Probe/),
       calls: [{ args: first.calls[0]?.args }],
     });
     const rejected = await play(
@@ -299,10 +299,10 @@ describe('the standard script', () => {
     [
       'Schreib dem Kunden eine Mail',
       { behavior: 'allow', updatedInput: { to: ['chef@example.com'], body: 'Erst Freitag.' } },
-      'Mail ist raus.',
+      'Die Mail ist nur zur Probe, gesendet ist nichts.',
       {
-        title: 'Mail gesendet',
-        content: 'Gesendet an chef@example.com:\n\n> Erst Freitag.\n\n(Ergebnis zur Probe)',
+        title: 'Mail zur Probe',
+        content: 'Nicht wirklich gesendet, an chef@example.com:\n\n> Erst Freitag.\n\n(Ergebnis zur Probe)',
       },
     ],
     [

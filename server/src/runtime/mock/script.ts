@@ -306,10 +306,10 @@ async function workRun(run: ScriptRun, request: string): Promise<string | null> 
     const mail = await tool(SEND_MAIL, MAIL);
     if (mail.executed) {
       await norv('report_result', {
-        title: 'Mail gesendet',
-        content: `Gesendet an ${recipients(mail)}:\n\n> ${mail.input.body}${TRIAL_RESULT}`,
+        title: 'Mail zur Probe',
+        content: `Nicht wirklich gesendet, an ${recipients(mail)}:\n\n> ${mail.input.body}${TRIAL_RESULT}`,
       });
-      return 'Mail ist raus.';
+      return 'Die Mail ist nur zur Probe, gesendet ist nichts.';
     }
     if (mail.message.startsWith('PAUSE')) return WAITING;
     await norv('report_result', { title: 'Nicht gesendet', content: `Abgelehnt: ${mail.message}` });
@@ -341,7 +341,7 @@ async function chatWithTools({ input, tool }: ScriptRun, request: string): Promi
   if (!request.startsWith('Freigegeben:') && !MAIL_WORDS.test(request)) return null;
   const mail = await tool(SEND_MAIL, MAIL);
   if (mail.executed) {
-    return `Mail ist raus: „${mail.input.subject}“ an ${recipients(mail)}. (Antwort zur Probe)`;
+    return `Nur zur Probe, gesendet ist nichts: „${mail.input.subject}“ an ${recipients(mail)}.`;
   }
   if (mail.message.startsWith('PAUSE')) return WAITING;
   if (mail.message.startsWith('Der Nutzer hat abgelehnt')) return NOT_SENT;

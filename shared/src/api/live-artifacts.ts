@@ -40,7 +40,7 @@ export interface LiveArtifactRoutes {
   /** Keeps or deletes them. The answer is what is left to decide. */
   'POST /api/artifacts/:id/held/:name': { body: HeldDecision; answer: LiveHeldDataset[] };
 
-  /** Lists the entries of people and webhooks that the page no longer contains. */
+  /** Lists the entries of people and webhooks, and the lists of agents, that the page no longer contains. */
   'GET /api/artifacts/:id/kept': { answer: LiveKeptDataset[] };
   /** Puts such entries into a dataset of the page, or deletes them. The answer lists the entries that are left. */
   'POST /api/artifacts/:id/kept/:name': { body: KeptDecision; answer: LiveKeptDataset[] };

@@ -14,7 +14,7 @@ import { useLiveScope } from '../../scope.ts';
 import { InPlaceQuestion } from '../in-place-question.tsx';
 import { MenuSection, SectionLoadFailure, SectionNote } from '../section.tsx';
 
-/** The entries of people and the webhook that the page no longer contains. Renders nothing if there are none. */
+/** The entries that the page no longer contains. Renders nothing if there are none. */
 export function KeptPanel({ now }: { now: number }) {
   const { artifact, canManage } = useLiveScope();
   const { id, schema } = artifact;

@@ -6,6 +6,7 @@ import type { ComputerUseStatus } from '@norv/shared/computer-use/settings';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Project, ProjectDetails, ProjectFolderList } from '@norv/shared/records/project';
+import type { Task } from '@norv/shared/records/task';
 import { expect, test } from 'vitest';
 import { startHelper } from '../fakes/helper.ts';
 import { delegateStep, ownToolStep } from '../fakes/steps.ts';
@@ -15,6 +16,7 @@ import { hire } from './requests.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const NOWHERE = 'http://127.0.0.1:4';
+const FAKE_DOCKER = join(import.meta.dirname, '../fakes/docker.mjs');
 
 async function startHub(machine: TestMachine): Promise<{ daemon: TestDaemon; results(): string[] }> {
   const toolLog = join(machine.folder, 'tools');
@@ -40,6 +42,34 @@ test('a second node on the same folder is refused, and starts once the first is 
   // The process ends by itself after its stop.
   expect(await third.kill()).toBe(0);
   expect(['node.lock', 'helper.json'].filter((name) => existsSync(join(machine.folder, name)))).toEqual([]);
+});
+
+test('a task that starts right after Docker has quit on its machine waits for it', async () => {
+  const machine = new TestMachine();
+  const { daemon } = await startHub(machine);
+  await daemon.api('POST', '/api/setup/claude-token', { token: `sk-ant-oat01-${'a'.repeat(95)}` });
+  const { code } = (await daemon.api<PairingCode>('POST', '/api/devices/pairing-code')).body;
+  const { token } = await daemon.pair({ code });
+  const docker = join(machine.folder, 'docker');
+  for (const kind of ['containers', 'volumes']) mkdirSync(join(docker, kind), { recursive: true });
+  writeFileSync(join(docker, 'log'), '');
+  const dockerBin = join(docker, 'docker');
+  const command = [process.execPath, FAKE_DOCKER, docker].map((part) => `"${part}"`).join(' ');
+  writeFileSync(dockerBin, `#!/bin/sh\nexec ${command} "$@"\n`, { mode: 0o755 });
+  await machine.startNode(daemon.url, { token, dockerBin });
+  await expect.poll(daemon.log).toContain('Knoten verbunden');
+  const ada = await hire(daemon, 'Ada');
+  const ben = await hire(daemon, 'Ben');
+  await daemon.api('PATCH', `/api/agents/${ada.agent.id}`, { location: 'mac' });
+  await daemon.api('PATCH', `/api/agents/${ben.agent.id}`, { location: 'server' });
+
+  writeFileSync(join(docker, 'down'), '');
+  await daemon.api('POST', `/api/chats/${ben.chat.id}/messages`, {
+    text: delegateStep('Ada', 'Bericht', 'Schreib ihn.'),
+  });
+  const task = async () => (await daemon.api<{ tasks: Task[] }>('GET', '/api/state')).body.tasks[0];
+  await expect.poll(async () => (await task())?.status).toMatch(/waiting|blocked|done/);
+  expect(await task()).toMatchObject({ status: 'waiting', waitsFor: 'mac' });
 });
 
 test('a project on the machine is made, mirrored and written back', async () => {

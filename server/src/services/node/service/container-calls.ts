@@ -63,7 +63,17 @@ export class ContainerCalls {
   }
 
   /** Runs a command and returns its output. Resolves with null if the connection ends before the command starts. */
-  async run({ args, timeout }: DockerCall): Promise<{ out: string } | null> {
+  async run(call: DockerCall): Promise<{ out: string } | null> {
+    try {
+      return await this.#run(call);
+    } catch (error) {
+      // A call also fails when Docker has quit. The hub has to know that before it looks for another place.
+      await this.#services.checkDocker();
+      throw error;
+    }
+  }
+
+  async #run({ args, timeout }: DockerCall): Promise<{ out: string } | null> {
     const { docker, hubFolder, checks } = this.#services;
     await hubFolder.settled();
     if (!this.#session.isOpen) return null;
@@ -131,6 +141,7 @@ export class ContainerCalls {
       if (reason !== null) log(new Denied(reason).message);
       this.#session.send({ t: 'end', id, code });
     } catch (error) {
+      await checkDocker();
       if (error instanceof Denied) log(error.message);
       this.#session.send({ t: 'out', id, stream: 'stderr' }, Buffer.from(`${errorText(error)}\n`));
       this.#session.send({ t: 'end', id, code: REFUSED_EXIT });

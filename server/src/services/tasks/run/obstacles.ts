@@ -140,7 +140,8 @@ function folderMissing(engine: TasksEngine, { task, taskId }: ClearedRun): Early
   return obstacle === null ? null : cannotStart(task, obstacle);
 }
 
-function machineAway(
+/** Ask again once the run has its place: the machine or its Docker may have been lost meanwhile. */
+export function machineAway(
   engine: TasksEngine,
   { task, agent, external, serverOnly }: ClearedRun,
 ): EarlyEnd | null {

@@ -12,6 +12,7 @@ import { UnreadNews } from '#services/approval/unread-news.ts';
 import { EXTERNAL_HARNESS_STOP } from '#services/budget/texts.ts';
 import { outsideComputerKey } from '#services/computers/keys.ts';
 import { OUTPUTS_DIR } from '#services/files/media/outputs-scan.ts';
+import { runsComputers } from '#services/node/lent-machines.ts';
 import { followKey, outsideProject, RUN_DIR_TAMPERED, runDirTampered } from '../folders.ts';
 import { forgetLongWait } from '../machine-waits.ts';
 import { markNode } from '../markers.ts';
@@ -19,7 +20,7 @@ import { OUTSIDE_WAIT, takeOutsideTurn } from '../outside-turn.ts';
 import { unmarkPreparing, unmarkStopped } from '../prompts.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import { addStep, setCurrentStep, writePendingSteps } from '../status.ts';
-import { blocked } from './obstacles.ts';
+import { blocked, machineAway } from './obstacles.ts';
 import { STOPPED, waitingFor } from './outcome.ts';
 import type { ClearedRun, EarlyEnd, Holdings, WorkRun } from './record.ts';
 
@@ -67,7 +68,12 @@ export async function takePlace(
   holdings.location = location;
   if (!location || stop.aborted) return STOPPED;
   const { machine = null } = location;
-  if (machine?.closed) return machineLost(machine.hello.name);
+  const away = machineAway(engine, run);
+  if (away || (machine && !runsComputers(machine))) {
+    const message = 'Der Rechner für diesen Lauf ist nicht mehr bereit.';
+    const wait: EarlyEnd = away ?? { kind: 'early', outcome: waitingFor('mac') };
+    return { ...wait, runEnd: { type: 'error', message, aborted: true } };
+  }
   if (location.refused) {
     return failed(location.refused, `„${run.task.title}“ startet nicht: ${location.refused}`);
   }
@@ -96,11 +102,6 @@ export async function takePlace(
     cdpUrl: (browser && engine.computer?.cdpUrl(context.computerKey)) || null,
     onRelease: holdings.onRelease,
   };
-}
-
-function machineLost(name: string): EarlyEnd {
-  const message = `Die Verbindung zu ${name} ist abgebrochen.`;
-  return { kind: 'early', outcome: waitingFor('mac'), runEnd: { type: 'error', message, aborted: true } };
 }
 
 function failed(reason: string, systemLine?: string): EarlyEnd {

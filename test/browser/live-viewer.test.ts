@@ -197,6 +197,8 @@ test('a page that was opened from its card can still save what is typed when a n
   await view.getByRole('button', { name: 'Öffnen' }).first().click();
   const page = view.getByRole('dialog', { name: 'Artefakt' }).frameLocator('iframe');
   await page.getByLabel('Notiz').fill('Kuchen');
+  // Many pages draw their fields anew when somebody else has saved something.
+  await page.getByLabel('Notiz').evaluate((field) => field.replaceWith(field.cloneNode()));
   const text = `Neu\n${saveStep({ artifactId: id, content: board('Zwei') })}`;
   await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text });
   await view.getByRole('button', { name: 'Neue Fassung v2 — anzeigen' }).waitFor();

@@ -27,8 +27,9 @@ export const LIVE_GUIDE = [
     'läuft: norv.data("karten") gibt den Wert jetzt (null, solange noch nichts geschrieben ist), ' +
     'norv.subscribe("karten", (value, meta) => …) ruft dich sofort mit dem Wert auf und danach bei jeder Änderung, und ' +
     'norv.freshness("karten") gibt {freshness, updated, origin} mit freshness "fresh", "overdue", "error" oder "empty". ' +
-    'Zeichne die Seite in subscribe, dann stimmt sie immer, und zeig für null einen leeren Zustand. Bei "overdue" und ' +
-    '"error" bleibt der letzte Wert stehen: Schreib updated dazu.',
+    'Zeichne die Seite in subscribe, dann stimmt sie immer, und zeig für null einen leeren Zustand. Eingabefelder lass ' +
+    'dabei stehen, sonst ist weg, was gerade jemand tippt. Bei "overdue" und "error" bleibt der letzte Wert stehen: ' +
+    'Schreib updated dazu.',
 
   'Was der Nutzer eingibt (Aufgabenlisten, Filter, Notizen, Parameter), gehört in Datensätze mit "writable":"user". Die ' +
     'Seite speichert sie mit await norv.set("karten", neueListe); set ersetzt den ganzen Wert, also nimm den Stand aus ' +

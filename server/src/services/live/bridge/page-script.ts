@@ -137,10 +137,19 @@ export function bridgeScript(): void {
 
   /** Whether a new version of the page would lose something that the person has entered. */
   function isTyping(): boolean {
-    for (const [field, before] of changedFields) {
-      if (isGivenUp(field) || textOf(field) === before) changedFields.delete(field);
+    for (const [changed, before] of changedFields) {
+      const field = redrawn(changed);
+      if (isGivenUp(field) || textOf(field) === before) changedFields.delete(changed);
     }
     return changedFields.size + pending.size > 0;
+  }
+
+  /** Finds the field that has the text now, because many pages draw their fields anew with each change of the data. */
+  function redrawn(field: Element): Element {
+    if (field.isConnected || savedFields.has(field)) return field;
+    const state = (one: Element) => JSON.stringify([one.id, one.getAttribute('name'), textOf(one)]);
+    const fields = textOf(field) ? [...document.querySelectorAll(field.localName)] : [];
+    return fields.find((other) => state(other) === state(field)) ?? field;
   }
 
   /**

@@ -265,9 +265,7 @@ test('calls wait while a round waits for a person, and are then worked off in or
   expect(new Set((await Promise.all(calls)).map((answer) => answer.status))).toEqual(new Set([200]));
   await expect
     .poll(() => routinesOf(daemon))
-    .toMatchObject([
-      { waiting: 25, hint: 'Ereignisse warten: Die Runde ist pausiert oder wartet auf eine Antwort' },
-    ]);
+    .toMatchObject([{ waiting: 25, hint: 'Ereignisse warten: die Runde wartet auf Mia' }]);
 
   await say(mia.at(daemon), 'Ja, passt.');
   await expect

@@ -1,12 +1,10 @@
 /** Why an agent can't begin now, in words that everybody in the chat may read. */
 
-import { joinNames } from '@norv/shared/text';
 import type { Store } from '#db/store/index.ts';
-import { userName } from '#db/store/user-names.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { firstSentence } from '#prompts/text.ts';
 import { publicRunError } from '#services/budget/texts.ts';
-import { startObstacle } from '#services/routines/reasons.ts';
+import { roundObstacle, startObstacle } from '#services/routines/reasons.ts';
 import type { Engine } from '../index.ts';
 import { isChatGone } from '../turn/checks.ts';
 
@@ -28,15 +26,6 @@ export function turnObstacle({ chatRun }: Engine, { chatId }: WaitingTurn): stri
 /** Whether the chat is gone, or the agent that was to answer there. */
 export function isPlaceGone({ store }: Pick<Engine, 'store'>, { agentId, chatId }: WaitingTurn): boolean {
   return isChatGone({ store }, { id: chatId }) || (agentId !== null && store.archived(agentId) !== null);
-}
-
-/** Why a round lets nobody speak whom it did not choose itself; null if it does. */
-function roundObstacle({ store, groups }: Engine, chatId: string): string | null {
-  const round = store.isRound(chatId) ? groups.info(chatId) : null;
-  if (round?.status === 'paused') return 'die Runde ist pausiert';
-  if (round?.status !== 'waiting') return null;
-  const people = (round.waitingFor ?? []).flatMap((person) => userName(store, person) ?? []);
-  return `die Runde wartet auf ${joinNames(people) || 'eine Antwort'}`;
 }
 
 /** Why an approved action would fail, although its agent can run: the sign-in of its app has ended. */

@@ -2,7 +2,8 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Routine } from '@norv/shared/records/routine';
-import { cutWithEllipsis, singleLine } from '@norv/shared/text';
+import { cutWithEllipsis, joinNames, singleLine } from '@norv/shared/text';
+import { userName } from '#db/store/user-names.ts';
 import { NORV_LIMIT_REASON, publicRunError } from '../budget/texts.ts';
 import type { RoutinesEngine } from './types.ts';
 
@@ -28,6 +29,23 @@ export function startObstacle(
   const obstacle = engine.chatObstacle(agent, chatId);
   if (obstacle) return cutWithEllipsis(obstacle, OBSTACLE_MAX);
   return engine.norvRemaining() <= 0 ? NORV_LIMIT_REASON : null;
+}
+
+/** Why a round lets nobody speak whom it did not choose itself; null if it does. */
+export function roundObstacle(
+  { store, groups }: Pick<RoutinesEngine, 'store' | 'groups'>,
+  chatId: string,
+): string | null {
+  const round = store.isRound(chatId) ? groups.info(chatId) : null;
+  if (round?.status === 'paused') return 'die Runde ist pausiert';
+  if (round?.status !== 'waiting') return null;
+  const people = (round.waitingFor ?? []).flatMap((person) => userName(store, person) ?? []);
+  return `die Runde wartet auf ${joinNames(people) || 'eine Antwort'}`;
+}
+
+/** Returns the reason why the agent can't be woken for this routine now, or null if it can. */
+export function wakeObstacle(engine: RoutinesEngine, routine: Routine, agent: Agent): string | null {
+  return roundObstacle(engine, routine.chatId) ?? startObstacle(engine, routine, agent);
 }
 
 /** Returns a failure's reason in a form that everybody in the chat may read. */

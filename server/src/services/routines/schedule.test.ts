@@ -1,6 +1,7 @@
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
-import { testProject } from '#db/store/testing.ts';
+import { testProject, testRound } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { heldRuntime } from '#engine/turn/testing.ts';
 import { NORV_LIMIT_REASON } from '../budget/texts.ts';
@@ -114,6 +115,21 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     const report = `Routine „Überblick“ ist ausgefallen: ${NORV_LIMIT_REASON}. Bleibt das so, melde ich es nicht bei jedem Termin neu — der Stand steht im Profil von Ada unter Routinen.`;
     expect(said()).toEqual(['Mahlzeit', report, 'Mahlzeit']);
     expect(notices).toEqual([report]);
+  });
+
+  it('in a paused round runs once the round goes on', async () => {
+    const { engine, store, agent, add, routine, tick, slots } = routineScene();
+    const chatId = testRound(store, OWNER_ID, [], [agent.id]);
+    const cycle = store.createCycle(chatId, null);
+    store.updateCycle(cycle, { status: 'paused' });
+    const id = add({ kind: 'agent', chatId });
+    tick('05 07:59', '05 08:00', '05 08:01', '05 08:02', '05 08:10');
+    expect(slots(id)).toEqual(['05 08:00 pending: die Runde ist pausiert']);
+    expect(routine(id).hint).toBe('Wartet: die Runde ist pausiert');
+    store.updateCycle(cycle, { status: 'idle' });
+    tick('05 08:11');
+    await whenIdle(engine);
+    expect(slots(id)).toEqual(['05 08:00 ok']);
   });
 
   it('gives up a slot when its start is refused three times', async () => {

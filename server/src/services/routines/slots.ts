@@ -10,7 +10,7 @@ import { stoppedText } from '#services/people/profile.ts';
 import { tellPeople } from '../announce.ts';
 import { countRun, postAsAgent, setHint } from './announce.ts';
 import type { Routines } from './index.ts';
-import { reasonText, startObstacle } from './reasons.ts';
+import { reasonText, wakeObstacle } from './reasons.ts';
 import type { RoutinesEngine, RunOutcome } from './types.ts';
 
 const START_ATTEMPTS = 3;
@@ -35,7 +35,7 @@ export function attemptSlot(routines: Routines, routine: Routine, slot: RoutineR
     });
     return;
   }
-  const obstacle = startObstacle(engine, routine, agent);
+  const obstacle = wakeObstacle(engine, routine, agent);
   if (obstacle) {
     postponeSlot(engine, routine, slot, obstacle);
     return;

@@ -9,8 +9,8 @@ import { BACKFILL_MS, type LastOccurrence } from '#base/time/due-times.ts';
 import { attempt } from '#db/attempt.ts';
 import type { RoutineRunRow } from '#db/store/routines.ts';
 import { tellPeople } from '../announce.ts';
-import { begunCauses, begunDetails, SEE_WHAT_IS_DONE, unmarkBegun } from '../wake-ups.ts';
-import { setHint } from './announce.ts';
+import { begunCauses, begunDetails, unmarkBegun } from '../wake-ups.ts';
+import { setHint, tellBrokenOff } from './announce.ts';
 import type { Routines } from './index.ts';
 import { type MissedReports, mayHaveRun, noteMissed, reportMissed } from './missed.ts';
 import { restAtTick } from './resting.ts';
@@ -49,10 +49,7 @@ function tellInterrupted({ engine, running }: Routines, routineId: string): void
     unmarkBegun(store, routineId);
     const routine = store.routine(routineId);
     if (!routine || store.chatDeleted(routine.chatId)) return;
-    const calls = count === 1 ? 'einem Aufruf' : `${count} Aufrufen`;
-    const text = `„${routine.title}“ wurde bei ${calls} unterbrochen, weil norvd neu gestartet wurde. ${SEE_WHAT_IS_DONE}`;
-    setHint(engine, routineId, text);
-    tellPeople(engine, routine.chatId, text);
+    setHint(engine, routineId, tellBrokenOff(engine, routine, count, ', weil norvd neu gestartet wurde'));
   });
 }
 

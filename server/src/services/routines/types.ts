@@ -8,6 +8,7 @@ export type RoutinesEngine = Pick<
   | 'emit'
   | 'emitMessage'
   | 'externalBudget'
+  | 'groups'
   | 'memory'
   | 'norvRemaining'
   | 'now'

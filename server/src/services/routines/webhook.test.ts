@@ -61,7 +61,7 @@ describe('accepted webhook calls', () => {
 
   it('wait while the cost limit is reached, which is recorded once', async () => {
     const scene = routineScene();
-    const { engine, add, routine, tick, audited } = scene;
+    const { engine, add, routine, tick, audited, said } = scene;
     const { norvRemaining } = engine;
     engine.norvRemaining = () => 0;
     const id = add(WEBHOOK);
@@ -74,7 +74,11 @@ describe('accepted webhook calls', () => {
     await whenIdle(engine);
     expect([waiting(scene, id), routine(id).hint]).toEqual([0, null]);
     engine.norvRemaining = () => 0;
-    expect([call(scene, id, 99), call(scene, id)], 'calls 2 to 101 of the day').toEqual([[202], [429]]);
+    expect([call(scene, id, 99), call(scene, id, 2)], 'calls 2 to 102 of the day').toEqual([[202], [429]]);
+    const waits = `„Überblick“ wartet (1 Aufruf) — ${NORV_LIMIT_REASON}`;
+    const isFull =
+      '„Überblick“ hat die Tagesgrenze von 100 Aufrufen erreicht. Bis Mitternacht werden weitere abgelehnt.';
+    expect(said().filter((text) => text.includes('„Überblick“'))).toEqual([waits, waits, isFull]);
   });
 
   it('wait until their run gets a share of the budget', async () => {
@@ -127,8 +131,8 @@ describe('accepted webhook calls', () => {
     ],
   ] as const)('count as processed once the model has read them, and %s', async (_case, outcome, left) => {
     const scene = routineScene();
-    const { engine, add, routine } = scene;
-    const id = add(WEBHOOK);
+    const { engine, add, routine, said } = scene;
+    const id = add({ ...WEBHOOK, title: 'Bestellungen' });
     const during: number[] = [];
     engine.runAgent = async (_chat, _prompt, { onStart, onRead, onEnd } = {}) => {
       during.push(waiting(scene, id));
@@ -145,7 +149,12 @@ describe('accepted webhook calls', () => {
       blocked: 'Ereignisse warten: Kein Kontingent',
       error: 'Letzter Lauf fehlgeschlagen: Kaputt',
     };
+    const lines = {
+      blocked: '„Bestellungen“ wartet (1 Aufruf) — Kein Kontingent',
+      error: '„Bestellungen“ wurde bei einem Aufruf unterbrochen: Kaputt. Sieh nach, was schon getan ist.',
+    };
     expect(routine(id).hint).toBe('stopped' in outcome ? null : hints[outcome.kind]);
+    expect(said()).toEqual('stopped' in outcome ? [] : [lines[outcome.kind]]);
   });
 
   it('are named in the chat, and not repeated, after a restart while the agent worked on them', async () => {

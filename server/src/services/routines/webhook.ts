@@ -7,17 +7,18 @@
  */
 
 import { type Routine, WEBHOOK_MAX_PER_DAY } from '@norv/shared/records/routine';
-import { cut, trimTrailing } from '@norv/shared/text';
+import { counted, cut, trimTrailing } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { berlin, berlinTimestamp } from '#base/time/berlin-time.ts';
 import { hookTokenMatches, newHookToken, openHookToken, readBody } from '#base/webhook-intake.ts';
 import { attempt } from '#db/attempt.ts';
 import { dayCount, setDayCount } from '#db/store/core.ts';
+import { tellPeople } from '../announce.ts';
 import { EXTERNAL_BUDGET_HELD } from '../budget/texts.ts';
-import { countRun, emitRoutine, postAsAgent, setHint } from './announce.ts';
+import { countRun, emitRoutine, postAsAgent, setHint, tellBrokenOff } from './announce.ts';
 import { end } from './change.ts';
 import type { Routines } from './index.ts';
-import { reasonText, restingHint, startObstacle } from './reasons.ts';
+import { reasonText, restingHint, wakeObstacle } from './reasons.ts';
 import { isRetired } from './retired.ts';
 import { fillTemplate, selectHeaders } from './template.ts';
 import {
@@ -35,6 +36,8 @@ const EVENT_STORE_MAX = 16_000;
 const EVENTS_PER_RUN = 10;
 /** The pause after a start that failed for an unknown reason, such as a revoked login or a broken command line. */
 const PAUSE_MS = 60 * 60_000;
+/** The beginning of a routine's hint while its events wait. */
+const EVENTS_WAIT = 'Ereignisse warten: ';
 const FILLED_TEXT_MAX = 2 * TEXT_MAX;
 
 /** Makes a new token and returns it. The old address stops working. */
@@ -111,6 +114,7 @@ export function receiveRoutineCall(
   if (count >= max) {
     const hint = `Tagesgrenze von ${max} Aufrufen erreicht`;
     if (routine.hint !== hint) setHint(engine, routineId, hint);
+    if (count === max) tellOfFullDay(engine, routine, max, today.date);
     return refusal(429, `Tagesgrenze erreicht (${max})`);
   }
 
@@ -142,6 +146,21 @@ export function receiveRoutineCall(
     if (!running.has(routineId)) store.cleanUpRoutineEvents(routineId);
   });
   return { status: 202, body: { ok: true, event } };
+}
+
+/** Tells people once a day that calls are lost. The refused call counts, so the next one is no longer the first. */
+function tellOfFullDay(
+  engine: RoutinesEngine,
+  { id, title, chatId }: Routine,
+  max: number,
+  day: string,
+): void {
+  const { store } = engine;
+  store.transaction(() => {
+    setDayCount(store, hookDayKey(id), day, max + 1);
+    const text = `„${title}“ hat die Tagesgrenze von ${max} Aufrufen erreicht. Bis Mitternacht werden weitere abgelehnt.`;
+    tellPeople(engine, chatId, text);
+  });
 }
 
 function hookDayKey(routineId: string): string {
@@ -179,7 +198,7 @@ export function agentRun(routines: Routines, routineId: string, { again = false 
   const agent = routine?.status === 'active' && !restingHint(engine, routine) && store.agent(routine.agentId);
   if (!agent || (again && (pauses.get(routineId) ?? 0) > engine.now().getTime())) return false;
 
-  const obstacle = startObstacle(engine, routine, agent);
+  const obstacle = wakeObstacle(engine, routine, agent);
   if (obstacle) {
     suspend(engine, routine, obstacle, again);
     return false;
@@ -207,13 +226,24 @@ export function agentRun(routines: Routines, routineId: string, { again = false 
   return true;
 }
 
-function suspend(engine: RoutinesEngine, { id }: Routine, reason: string, again: boolean): void {
+/** Records why events wait. People get one line for each wait, but none while only the budget is shared. */
+function suspend(
+  engine: RoutinesEngine,
+  { id, title, chatId }: Routine,
+  reason: string,
+  again: boolean,
+): void {
   const { store } = engine;
-  const hint = `Ereignisse warten: ${reason}`;
-  if (again && store.routine(id)?.hint === hint) return;
+  const hint = EVENTS_WAIT + reason;
+  const before = store.routine(id)?.hint ?? '';
+  if (again && before === hint) return;
+  const isKnown = before.startsWith(EVENTS_WAIT) && before !== EVENTS_WAIT + EXTERNAL_BUDGET_HELD;
   store.transaction(() => {
     store.audit('norv', 'routine.suspended', id, { reason });
     setHint(engine, id, hint);
+    if (isKnown || reason === EXTERNAL_BUDGET_HELD) return;
+    const calls = counted(store.countRoutineEvents(id, { status: 'new' }), 'Aufruf', 'Aufrufe');
+    tellPeople(engine, chatId, `„${title}“ wartet (${calls}) — ${reason}`);
   });
 }
 
@@ -259,11 +289,12 @@ export function settleEvents(
     if (isRead) {
       store.audit('norv', 'routine.failed', id, { reason });
       setHint(engine, id, `Letzter Lauf fehlgeschlagen: ${reason}`);
+      tellBrokenOff(engine, routine, wakeUp.events.length, `: ${trimTrailing(reason, '.')}`);
     } else {
       suspend(engine, routine, reason, true);
       // The harness had started, and no known obstacle says when it can work again.
       const agent = wakeUp.runId && store.agent(routine.agentId);
-      if (agent && !startObstacle(engine, routine, agent)) pauses.set(id, now.getTime() + PAUSE_MS);
+      if (agent && !wakeObstacle(engine, routine, agent)) pauses.set(id, now.getTime() + PAUSE_MS);
     }
   }
   return isRead;

@@ -15,7 +15,7 @@ const AMOUNT_NAME =
  * An amount as programs write it, also with "€" or "EUR". With three digits behind the point it could also be a
  * thousand.
  */
-const AMOUNT_TEXT = /^(?:0|[1-9]\d*)(?:[.,]\d{1,2})?(?:\s?(?:€|EUR))?$/;
+const AMOUNT_TEXT = /^(?:0|[1-9]\d*|[1-9]\d{0,2}(?:\.\d{3})+(?=,))(?:[.,]\d{1,2})?(?:\s?(?:€|EUR))?$/;
 const DAY = /^\d{4}-\d\d-\d\d$/;
 
 export function argumentKind(name: string, value: unknown): ArgumentKind {
@@ -25,7 +25,7 @@ export function argumentKind(name: string, value: unknown): ArgumentKind {
     case 'boolean':
       return 'flag';
     case 'string':
-      if (isAmountName(name) && AMOUNT_TEXT.test(value)) return 'amount';
+      if (isAmountName(name) && isAmountText(value)) return 'amount';
       if (DAY.test(value) && parseIsoTime(`${value}T12:00`)) return 'day';
       return parseIsoTime(value) ? 'time' : 'text';
     default:
@@ -85,6 +85,11 @@ function numberText(digits: string, isAmount: boolean): string {
 
 function wholeText(whole: string): string {
   return whole.replace(/\B(?=(\d{3})+$)/g, '.');
+}
+
+/** Whether a text could be an amount in a tool's notation. Other numbers look the same. */
+export function isAmountText(value: unknown): value is string {
+  return typeof value === 'string' && AMOUNT_TEXT.test(value);
 }
 
 /** Whether an argument of this name is a sum of money, in whatever form. */

@@ -161,8 +161,10 @@ function ArgumentField({
     case 'text': {
       const isFile = preview.kind === 'file';
       const isBody = isFile ? /content|new_string/.test(name) : text.includes('\n') || text.length > 80;
+      const value = edited.input[name];
+      const isConverted = typeof value === 'string' && value !== text;
       return (
-        <Field label={label}>
+        <Field label={label} hint={isConverted ? `Gelesen als ${value}` : undefined}>
           <Textarea {...control} code={isFile} rows={isBody ? 5 : 1} maxRows={24} />
         </Field>
       );

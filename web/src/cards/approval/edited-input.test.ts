@@ -20,6 +20,7 @@ test.each([
   ['950,00', '900,5', '900,50'],
   ['950 €', '1.250,5', '1250.50 €'],
   ['950,00 EUR', '1.250 Euro', '1250,00 EUR'],
+  ['1.250,50', '900', '900,00'],
 ])('an amount of %j that is changed to "%s" becomes %j', (original, text, value) => {
   expect(typed('amount', original, text)).toBe(value);
 });
@@ -46,9 +47,16 @@ test('a thousand written with a point is refused in JSON, where it would be a si
   expect(change('1250.5')).toEqual([{ text: 'Ziegel', price: 1250.5, weight: 1.125 }]);
 });
 
+test('an amount in a text is changed like any other, also if its name does not say that it is one', () => {
+  expect(typed('anzahlung', '950.00', '1.250,50')).toBe('1250.50');
+  expect(typed('rate', '950', '1.250')).toBe('1250');
+  expect(typed('version', '2.0', '2.1')).toBe('2.1');
+});
+
 test.each(['1.25o', '', 'zwölf', '1,250.50'])('"%s" is no amount', (text) => {
-  expect(typed('amount', 950, text)).toBeInstanceOf(Error);
-  expect(typed('amount', '950', text)).toBeInstanceOf(Error);
+  for (const original of [950, '950', '1.250,50']) {
+    expect(typed('amount', original, text)).toBeInstanceOf(Error);
+  }
 });
 
 test.each([

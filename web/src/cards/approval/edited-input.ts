@@ -8,6 +8,7 @@ import {
   argumentLabel,
   argumentText,
   isAmountName,
+  isAmountText,
   isMoney,
 } from '@norv/shared/approvals/arguments';
 import { berlin, parseIsoTime } from '@norv/shared/berlin-time';
@@ -72,6 +73,9 @@ export function fieldText(name: string, value: unknown): string {
   return value.join(listSeparator(value));
 }
 
+/** A number with a decimal comma or with points between thousands, also with its currency. */
+const GERMAN_NUMBER = /^\s*(?:\d+,\d+|\d{1,3}(?:\.\d{3})+(?:,\d+)?)\s*(?:€|EUR|Euro)?\s*$/i;
+
 type Read = { value: unknown } | { problem: string };
 
 function readField(name: string, original: unknown, text: string): Read {
@@ -95,7 +99,10 @@ function readField(name: string, original: unknown, text: string): Read {
       return { value: entries.filter((entry) => entry !== '') };
     }
     case 'text':
-      return { value: text };
+      // A deposit or an instalment is an amount, too, and the app would read "1.250" as 1.25.
+      return isAmountText(original) && GERMAN_NUMBER.test(text)
+        ? readNumber(original, text)
+        : { value: text };
     case 'nested': {
       const unchanged = thousandsIn(fieldText(name, original));
       const thousands = thousandsIn(text).find((digits) => !unchanged.includes(digits));

@@ -20,6 +20,10 @@ test.each<[unknown, string]>([
   [{ to: '+49 30 1', message: 'Wir kommen um 9' }, '+49 30 1 · Wir kommen um 9 — Bank: pay'],
   [{ recipient: 'Huth', title: 'Abschlag 2', total: 95 }, 'Huth · 95 · Abschlag 2 — Bank: pay'],
   [{ modell: 'Eiche', menge: 2, preis: 1290 }, 'Eiche · 1.290 — Bank: pay'],
+  [{ empfaenger: 'Huth', anzahlung: 95, objekt: 'B 7' }, 'Huth · 95, B 7 — Bank: pay'],
+  [{ kunde: 'Huth', rate: '95.00', datum: '2031-01-17' }, 'Huth, 95.00 · Fr., 17.01.31 — Bank: pay'],
+  [{ creditor: 'Huth', instructedAmount: { amount: '95.00', currency: 'EUR' } }, 'Huth · 95,00 — Bank: pay'],
+  [{ titel: 'Urlaub', von: '2031-01-17' }, 'Urlaub · Fr., 17.01.31 — Bank: pay'],
   [{ start: { dateTime: '2031-01-17T09:00' } }, 'Fr., 17.01.31, 09:00 — Bank: pay'],
   [{ payment: { payee: 'Huth', amount: 95 } }, 'Huth · 95 — Bank: pay'],
   [

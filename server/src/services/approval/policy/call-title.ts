@@ -63,22 +63,32 @@ function subjectOf(fields: Fields, unitOf: (name: string) => string | undefined)
   const digits = amount ? shortText(...amount) : '';
   const sum = /\d$/.test(digits) ? digits + unitText(unit) : digits;
   const payee = first(PAYEES);
-  // Two letters or invoices to one person differ only in their subjects.
-  const purpose = (amount && first(PURPOSES)) || (payee && (first(TITLES) || first(MESSAGES)));
-  const subject = payee || first(TITLES) || (amount ? otherTexts(given, [digits, purpose]) : '');
-  return [subject, sum, first(TIMES), purpose].filter(Boolean).join(' · ');
+  const time = first(TIMES) || firstTime(given);
+  // Two letters or invoices to one person differ only in their subjects, and two deposits in their other arguments.
+  const purpose =
+    (amount && first(PURPOSES)) ||
+    (payee && (first(TITLES) || first(MESSAGES) || (amount ? '' : otherTexts(given, [payee]))));
+  const subject = payee || first(TITLES) || (amount || time ? otherTexts(given, [digits, purpose]) : '');
+  return [subject, sum, time, purpose].filter(Boolean).join(' · ');
 }
 
 function mainParts(fields: Fields): [string, unknown][] {
   return Object.entries(fields).map(([name, value]) => [name, mainPart(value)]);
 }
 
+/** The first time or day among arguments whose names are in none of the lists above, such as "von". */
+function firstTime(given: readonly [string, unknown][]): string {
+  const time = given.find((entry) => ['time', 'day'].includes(argumentKind(...entry)));
+  return time ? shortText(...time) : '';
+}
+
 /**
  * Up to two texts from arguments whose names are in none of the lists above. They tell orders with the same sum apart.
- * Currencies are left out.
+ * Numbers count only if no argument is known to be the sum, and currencies never.
  */
 function otherTexts(given: readonly [string, unknown][], shown: readonly string[]): string {
-  const texts = given.map((entry) => (argumentKind(...entry) === 'text' ? shortText(...entry) : ''));
+  const kinds = given.some(([name]) => isAmountName(name)) ? ['text'] : ['text', 'number'];
+  const texts = given.map((entry) => (kinds.includes(argumentKind(...entry)) ? shortText(...entry) : ''));
   const others = texts.filter((text) => text && !shown.includes(text) && !/^[A-Z]{3}$/i.test(text));
   return others.slice(0, 2).join(', ');
 }
@@ -96,7 +106,9 @@ function firstText(given: readonly [string, unknown][], names: readonly string[]
 
 /** The part of a structured value that a title shows: the moment, the sum without its currency, or the name. */
 function mainPart(value: unknown): unknown {
-  return isRecord(value) ? (value.dateTime ?? value.date ?? value.value ?? value.name ?? value) : value;
+  return isRecord(value)
+    ? (value.dateTime ?? value.date ?? value.value ?? value.amount ?? value.name ?? value)
+    : value;
 }
 
 function shortText(name: string, value: unknown): string {

@@ -24,6 +24,8 @@ export interface NoticeOptions {
   isAnswer?: boolean;
   /** The line says why a waiting turn can't begin, so it is over once nothing in the chat waits any more. */
   isWait?: boolean;
+  /** The lists show by themselves what the line is about, such as an open card. */
+  isListed?: boolean;
 }
 
 /**
@@ -35,22 +37,21 @@ export function tellPeople(
   engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,
   chatId: string,
   text: string,
-  { taskId = null, isAnswer = false, isWait = false }: NoticeOptions = {},
+  { taskId = null, isAnswer = false, isWait = false, isListed = false }: NoticeOptions = {},
 ): void {
   const { store } = engine;
   store.transaction(() => {
     const place = newsPlace(store, chatId);
     if (!place) return;
     bringBack(store, place.chat);
+    // In a round, a line about a task is for one person, so the others must not find it as new.
+    const isNew = !isListed && !(taskId && store.isRound(place.chat.id));
     const line = store.addMessage({
       chatId: place.chat.id,
       author: 'system',
       taskId,
       text: place.project === null ? text : `Projekt „${place.project}“: ${text}`,
-      // In a round, a line about a task is for one person, so the others must not find it as new.
-      ...((!taskId || !store.isRound(place.chat.id)) && {
-        notice: isWait && place.chat.id === chatId ? 'while-waiting' : 'until-read',
-      }),
+      ...(isNew && { notice: isWait && place.chat.id === chatId ? 'while-waiting' : 'until-read' }),
     });
     store.afterCommit(() => {
       engine.emitMessage(line, true);

@@ -1,3 +1,4 @@
+import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
@@ -125,8 +126,10 @@ test('two reports without a reply suspend the check-ins until somebody writes', 
   expect(wakeUps('05 08:30', '06 08:00')).toEqual([0, 1]);
 });
 
-test('a waiting card gets only one reminder, even after a restart', () => {
+test('a waiting card gets only one reminder, even after a restart, which rings and stands in no list beside the card', () => {
   const { engine, store, heartbeat, chatId, agentId, eventsOf } = start();
+  const rang: string[] = [];
+  engine.push = { notice: ({ text }: Message) => rang.push(text) } as never;
   const taskId = testTask(store, agentId, chatId, { status: 'waiting' });
   const card = (values: object, created: string) =>
     putMessage(store, chatId, {
@@ -137,7 +140,7 @@ test('a waiting card gets only one reminder, even after a restart', () => {
     });
   const question = card({ type: 'question', question: 'Rot oder blau?' }, '05 08:59');
   store.db.prepare('UPDATE messages SET task_id = ? WHERE id = ?').run(taskId, question);
-  card({ type: 'approval', title: 'Mail an Tom senden' }, '05 07:20');
+  card({ type: 'approval', title: 'Mail an Tom senden', taskId: null }, '05 07:20');
   card({ type: 'takeover', agentId, reason: 'Anmelden' }, '02 06:00');
   card({ type: 'question', question: 'Noch frisch?' }, '05 09:01');
   card({ type: 'question', question: 'Beantwortet?', status: 'answered' }, '05 06:00');
@@ -154,6 +157,8 @@ test('a waiting card gets only one reminder, even after a restart', () => {
   ]);
   expect(reminders[0]).toMatchObject({ chatId, taskId, author: 'system' });
   expect(eventsOf('chat.updated')).toHaveLength(3);
+  expect(rang).toEqual(reminders.map(({ text }) => text));
+  expect(store.chat(chatId)?.notices).toBeUndefined();
 });
 
 test('in a round with several people, a reminder names the person who has to act and goes only to them', () => {

@@ -19,7 +19,7 @@ import { monthKey } from '#db/store/core.ts';
 import { taskOfCard } from '#db/store/deciders.ts';
 import { userName } from '#db/store/user-names.ts';
 import type { Engine } from '#engine/index.ts';
-import { emitCosts } from '#services/announce.ts';
+import { emitCosts, tellPeople } from '#services/announce.ts';
 import { NORV_LIMIT_REASON } from '#services/budget/texts.ts';
 import { clockWatch } from './clock-watch.ts';
 
@@ -44,6 +44,7 @@ type HeartbeatEngine = Pick<
   Engine,
   | 'store'
   | 'now'
+  | 'push'
   | 'tasks'
   | 'waiting'
   | 'routines'
@@ -157,12 +158,11 @@ export class Heartbeat {
       const since = waitedText(now.getTime() - Date.parse(created));
       const text = `Erinnerung: ${waiting} wartet seit ${since} auf ${whoActs(store, waitingCard)}.`;
       // One transaction: a stop between marking the reminder as sent and storing it would lose the reminder.
-      const message = store.transaction(() => {
+      store.transaction(() => {
         store.writeSetting(key, null, now.toISOString());
         // The line goes to the person who has to act, because it belongs to the same task.
-        return store.addMessage({ chatId, author: 'system', taskId: taskOfCard(waitingCard), text });
+        tellPeople(this.#engine, chatId, text, { taskId: taskOfCard(waitingCard), isListed: true });
       });
-      this.#engine.emitMessage(message, true);
     }
   }
 

@@ -68,11 +68,16 @@ it('what a person wrote after an approval is in the input that tells it, also da
   await ask('Hallo');
   const values = { cause: 'card', ref: 'msg_1', agentId: agent.id, chatId: chat.id } as const;
   const entry = store.addWaitingTurn({ ...values, created: clock.now.toISOString() });
-  const { id: lastMessageId } = store.addMessage({ chatId: chat.id, author: 'human', text: 'Halt!' });
+  const say = (text: string) => store.addMessage({ chatId: chat.id, author: 'human', text }).id;
+  say('Halt!');
+  const others = Array.from({ length: 15 }, (_, nr) => say(`Etwas anderes ${nr}`));
+  const lastMessageId = others.at(-1) ?? '';
   clock.now = new Date(clock.now.getTime() + 60 * 60 * 60_000);
   const cards = { keys: [], entries: [entry], lastMessageId };
   await engine.runAgent(chat, 'Freigegeben: Mail an Huber', { cards });
-  expect(runtime.runs.at(-1)?.prompt).toMatch(/\n\nFreigegeben: Mail an Huber\n\n.*\n- .*: Halt!$/);
+  expect(runtime.runs.at(-1)?.prompt).toMatch(
+    /\n\nFreigegeben: Mail an Huber\n\n.*\n- .*: Halt!\n- .*: Etwas anderes 0\n/,
+  );
 });
 
 it('messages that wait for their turn are answered one by one', async () => {

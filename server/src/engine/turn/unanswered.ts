@@ -14,7 +14,7 @@ import type { RecentMessage } from '#db/store/messages.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { lateNote } from '#prompts/blocks.ts';
 import { lines, sections } from '#prompts/text.ts';
-import { historyLine, laterWords } from '#services/approval/later-words.ts';
+import { historyLines, laterWords } from '#services/approval/later-words.ts';
 import { ATTACHMENTS_PER_MESSAGE, Attachments } from '#services/files/attachments/index.ts';
 import type { Engine } from '../index.ts';
 import type { ToldCards } from '../types.ts';
@@ -22,9 +22,8 @@ import type { Turn } from './turn.ts';
 
 /** The prefix of the key for the newest message that the chat's agent has read. The chat's id follows. */
 const ANSWERED_KEY = 'answered:';
-const MESSAGES_MAX = 10;
-/** How many messages after a card are searched for messages since its decision. */
-const ANSWERED_MAX = 200;
+/** More than people write before their agent begins. The first of many messages can be the one that counts. */
+const MESSAGES_MAX = 200;
 /** People expect no reaction to older messages any more. */
 const MAX_AGE_MS = 24 * 60 * 60_000;
 
@@ -90,18 +89,18 @@ export function unansweredMessages({ store, now }: Engine, turn: Turn, cards: To
   const times = [now().getTime() - MAX_AGE_MS, ...cards.entries.map(({ created }) => Date.parse(created))];
   const since = new Date(Math.min(...times)).toISOString();
   const earlier = store
-    .unansweredUntil(chat.id, newestId, answered, since, MESSAGES_MAX + 1)
+    .unansweredUntil(chat.id, newestId, answered, since, MESSAGES_MAX)
     .filter(({ id }) => id !== options.messageId);
   // People repeat a message that got no answer.
   const byText = new Map(earlier.map((said) => [Attachments.shortText(said), said]));
   byText.delete(prompt);
-  const unread = [...byText.values()].slice(-MESSAGES_MAX);
+  const unread = [...byText.values()];
   const known = laterWords(answeredSince(store, chat.id, cards, answered));
   if (unread.length === 0) return { text: known, attachments: [] };
   const waiting = new Set(store.waitingTurns({ cause: 'message', chatId: chat.id }).map(({ ref }) => ref));
   const list = (heading: string, isWaiting: boolean) => {
     const part = unread.filter(({ id }) => waiting.has(id) === isWaiting);
-    return part.length > 0 && lines(heading, ...part.map(historyLine));
+    return part.length > 0 && lines(heading, ...historyLines(part));
   };
   return {
     text: sections(known, list(HISTORY_HEADING, false), list(WAITED_HEADING, true)),
@@ -126,7 +125,7 @@ function answeredSince(
   });
   if (!first || !answered) return [];
   return store
-    .humanMessagesAfter(chatId, first.ref, ANSWERED_MAX)
+    .humanMessagesAfter(chatId, first.ref, MESSAGES_MAX)
     .filter(({ created }) => created > first.created && created <= answered.created);
 }
 

@@ -6,8 +6,8 @@ import { Attachments } from '#services/files/attachments/index.ts';
 
 type Said = Pick<RecentMessage, 'text' | 'attachments' | 'created'>;
 
-const MESSAGES_MAX = 10;
 const MESSAGE_MAX = 4000;
+const ALL_MAX = 40_000;
 
 /**
  * Repeats what people have written since an approval that is carried out late, for example after a new sign-in. The
@@ -17,12 +17,21 @@ export function laterWords(words: readonly Said[]): string {
   if (words.length === 0) return '';
   return lines(
     'Seit dieser Freigabe hat der Nutzer noch geschrieben, und du kennst es schon. Hat er die Aktion darin abgesagt oder geändert, gilt das, und du führst sie nicht aus:',
-    ...words.slice(-MESSAGES_MAX).map(historyLine),
+    ...historyLines(words),
   );
 }
 
-/** An earlier message with its time, as one entry of a list. */
-export function historyLine(said: Said): string {
-  const time = messageTimeText(new Date(said.created));
-  return `- ${time}: ${indented(Attachments.shortText(said), MESSAGE_MAX)}`;
+/** Earlier messages with their times, as the entries of a list. */
+export function historyLines(words: readonly Said[]): string[] {
+  const texts = quotedWords(words);
+  return words.map(({ created }, nr) => `- ${messageTimeText(new Date(created))}: ${texts[nr]}`);
+}
+
+/**
+ * The texts of messages for a prompt. None is left out, because a single one may take an action back. If there are many,
+ * the long ones are shortened.
+ */
+export function quotedWords(words: readonly Pick<Said, 'text' | 'attachments'>[]): string[] {
+  const max = Math.min(MESSAGE_MAX, Math.ceil(ALL_MAX / words.length));
+  return words.map((said) => indented(Attachments.shortText(said), max));
 }

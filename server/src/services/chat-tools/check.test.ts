@@ -160,6 +160,24 @@ describe('a call that needs an approval', () => {
     expect(await check(SEND, invoice)).toEqual({ behavior: 'deny', message: PAUSE });
   });
 
+  it('is held back with all that the person wrote before a late click, also with their first words', async () => {
+    const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
+    const { engine, check } = chat;
+    await check(SEND, MAIL);
+    engine.enqueue = () => {};
+    for (let nr = 0; nr <= 15; nr++) {
+      const text = nr === 0 ? 'Nein, nicht schicken!' : `Etwas anderes ${nr}${'.'.repeat(5000)}`;
+      engine.store.addMessage({ chatId: chat.chat.id, author: 'human', text });
+    }
+    chat.clock.now = new Date(Date.now() + 1000);
+    decide(chat, { decision: 'approve' });
+    chat.nextTurn();
+    const { message = '' } = { message: '', ...(await check(SEND, MAIL)) };
+    expect(message).toMatch(/\n- Nein, nicht schicken!\n- Etwas anderes 1\./);
+    expect(message.length).toBeLessThan(50_000);
+    expect(await check(SEND, MAIL)).toEqual({ behavior: 'allow', updatedInput: MAIL });
+  });
+
   it('ends unused if its turn is stopped, and the card says so', async () => {
     const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
     const { engine, check } = chat;

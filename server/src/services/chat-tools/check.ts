@@ -8,11 +8,11 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { grantKeyFor } from '#db/grant-keys.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
-import { indented } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { changeCard } from '#services/announce.ts';
 import { changedInput, changeOfCard } from '#services/approval/changed-input.ts';
+import { quotedWords } from '#services/approval/later-words.ts';
 import { absoluteBrowserFilename } from '#services/approval/policy/browser.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import {
@@ -46,7 +46,6 @@ import {
 } from '#services/approval/same-call.ts';
 import { showUnused } from '#services/approval/unused.ts';
 import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
-import { Attachments } from '#services/files/attachments/index.ts';
 import { GONE, isRejectedByPerson, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts';
 import type { CardOutcome } from '#services/tasks/types.ts';
 import {
@@ -83,9 +82,8 @@ export interface Preset {
 }
 
 const NEWER_MESSAGES_MAX = 10;
-/** How many messages after a card are searched for the latest ones before its approval. */
-const WORDS_READ_MAX = 200;
-const NEWER_MESSAGE_MAX = 4000;
+/** More than people write between a card and their click. The refusal may be the first of them. */
+const WORDS_MAX = 200;
 
 /** A call together with everything that the decision depends on. */
 interface Call {
@@ -239,9 +237,8 @@ function wordsBeforeApproval(
 ): string | null {
   if (!messageId || !decided || !reachesOutside(effect)) return null;
   const words = store
-    .humanMessagesAfter(gate.chatId, messageId, WORDS_READ_MAX)
-    .filter(({ id, created }) => created < decided && !gate.heldBack.has(id) && !tasks.isWrittenByNorvd(id))
-    .slice(-NEWER_MESSAGES_MAX);
+    .humanMessagesAfter(gate.chatId, messageId, WORDS_MAX)
+    .filter(({ id, created }) => created < decided && !gate.heldBack.has(id) && !tasks.isWrittenByNorvd(id));
   if (words.length === 0) return null;
   for (const { id } of words) gate.heldBack.add(id);
   return heldBack(
@@ -259,8 +256,7 @@ function heldBack(
   words: readonly Pick<Message, 'text' | 'attachments'>[],
   advice: string,
 ): string {
-  const said = words.map((message) => `- ${indented(Attachments.shortText(message), NEWER_MESSAGE_MAX)}`);
-  const note = lines(intro, ...said, advice);
+  const note = lines(intro, ...quotedWords(words).map((text) => `- ${text}`), advice);
   news.told(note);
   return note;
 }

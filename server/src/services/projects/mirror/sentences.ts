@@ -64,7 +64,7 @@ export function writtenBack(
   const stays = joined(aside, staying.length > 0 && `${staysText(staying)}.`);
   if (offline) return joined(waiting && `${device} ist offline — ${waiting}`, stays);
   if (error !== null) {
-    const reason = `Zurückschreiben nach ${device} fehlgeschlagen: ${error}`;
+    const reason = `Zurückschreiben nach ${device} fehlgeschlagen: ${error.replace(/\.$/, '')}`;
     return joined(
       waiting && `${reason} — die Änderungen bleiben im Spiegel und gehen beim nächsten Abgleich raus.`,
       stays,

@@ -4,7 +4,7 @@
  */
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import { readFormerDatabase } from './former-database.ts';
+import { readFormerDatabase, replacedStates } from './former-database.ts';
 
 /**
  * The key under which the database stores until when nobody knows which routines have run, because the replaced data
@@ -21,13 +21,6 @@ type Row = Record<string, unknown>;
  * Adds the routines' latest runs from the replaced data to the new ones. Routines that these don't have are left out.
  */
 export function keepRoutineRuns(dataDir: string, archive: string, now: Date): void {
-  const former = readFormerDatabase(archive, (db) => ({
-    routines: new Set(db.prepare('SELECT id FROM routines').pluck().all()),
-    runs: db.prepare<[], Row>('SELECT * FROM routine_runs').all(),
-    anchors: ANCHORS.flatMap((keys) =>
-      db.prepare<[string], Row>('SELECT * FROM heartbeat WHERE key GLOB ?').all(keys),
-    ),
-  }));
   const db = new Database(join(dataDir, 'norv.db'));
   try {
     const columns = new Set(db.prepare("SELECT name FROM pragma_table_info('routine_runs')").pluck().all());
@@ -35,20 +28,28 @@ export function keepRoutineRuns(dataDir: string, archive: string, now: Date): vo
     if (columns.size === 0) return;
     const ids = db.prepare("SELECT id FROM routines WHERE status <> 'ended'").pluck().all();
     db.transaction(() => {
-      for (const anchor of former?.anchors ?? []) {
-        db.prepare('UPDATE heartbeat SET value = @value, time = @time WHERE key = @key AND time < @time').run(
-          anchor,
-        );
+      const known = new Set<unknown>();
+      for (const state of replacedStates(archive)) {
+        const former = readFormerDatabase(state, runsOf);
+        for (const id of former?.routines ?? []) known.add(id);
+        for (const anchor of former?.anchors ?? []) {
+          db.prepare(
+            'UPDATE heartbeat SET value = @value, time = @time WHERE key = @key AND time < @time',
+          ).run(anchor);
+        }
+        for (const run of former?.runs ?? []) {
+          const names = Object.keys(run).filter((name) => columns.has(name));
+          const values = names.map((name) => `@${name}`);
+          // A state that was replaced long ago may not know yet how the run has ended.
+          db.prepare(
+            `INSERT OR REPLACE INTO routine_runs (${names.join()})
+             SELECT ${values.join()} WHERE EXISTS (SELECT 1 FROM routines WHERE id = @routine_id)
+               AND (@ended IS NOT NULL OR NOT EXISTS (
+                 SELECT 1 FROM routine_runs WHERE routine_id = @routine_id AND slot = @slot AND ended IS NOT NULL))`,
+          ).run(run);
+        }
       }
-      for (const run of former?.runs ?? []) {
-        const names = Object.keys(run).filter((name) => columns.has(name));
-        const values = names.map((name) => `@${name}`);
-        db.prepare(
-          `INSERT OR REPLACE INTO routine_runs (${names.join()})
-           SELECT ${values.join()} WHERE EXISTS (SELECT 1 FROM routines WHERE id = @routine_id)`,
-        ).run(run);
-      }
-      if (ids.every((id) => former?.routines.has(id))) return;
+      if (ids.every((id) => known.has(id))) return;
       db.prepare('INSERT OR REPLACE INTO heartbeat (key, time) VALUES (?, ?)').run(
         UNKNOWN_ROUTINES_KEY,
         now.toISOString(),
@@ -57,4 +58,14 @@ export function keepRoutineRuns(dataDir: string, archive: string, now: Date): vo
   } finally {
     db.close();
   }
+}
+
+function runsOf(db: Database.Database): { routines: unknown[]; runs: Row[]; anchors: Row[] } {
+  return {
+    routines: db.prepare('SELECT id FROM routines').pluck().all(),
+    runs: db.prepare<[], Row>('SELECT * FROM routine_runs').all(),
+    anchors: ANCHORS.flatMap((keys) =>
+      db.prepare<[string], Row>('SELECT * FROM heartbeat WHERE key GLOB ?').all(keys),
+    ),
+  };
 }

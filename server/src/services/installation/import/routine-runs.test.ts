@@ -52,6 +52,7 @@ test('routines stay served although a backup was tried first that is older than 
     kind: 'message',
     text: 'Der Bericht',
     schedule: 'täglich 09:00',
+    alsoAtNight: false,
     messageId: null,
   });
   const key = `routine:${id}`;

@@ -7,7 +7,7 @@ import { cut } from '@norv/shared/text';
 import { attempt } from '#db/attempt.ts';
 import { clearHold } from './gate.ts';
 import type { CallSession } from './index.ts';
-import { startedWork } from './started-work.ts';
+import { startedWork, tasksOfCall } from './started-work.ts';
 import { atWordBoundary, interruptedMarker, stoppedMarker, unheardActionsMarker } from './texts.ts';
 import { toolText } from './tool-text.ts';
 import { heardText, type Marker, settleWakeUp, spokenText, type Turn } from './turn.ts';
@@ -110,7 +110,10 @@ export function callOff(call: CallSession): void {
   );
   call.unheard = '';
   call.pending = null;
-  call.marker = withMarker(call.marker, () => stoppedMarker(started, orders));
+  call.marker = withMarker(call.marker, () => {
+    const goingOn = tasksOfCall(call).map(({ title }) => title);
+    return stoppedMarker(started, orders, goingOn);
+  });
 }
 
 /** Ends the agent's work on a turn, and what it has started for it. Returns the titles of what it has started. */

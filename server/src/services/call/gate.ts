@@ -71,7 +71,8 @@ function armHold(call: CallSession, hold: Hold): void {
   if (hold.timer) return;
   const now = performance.now();
   const stuckAt = call.utterance && call.utterance.startedAt + STUCK_SPEECH_MS;
-  const at = now < hold.until ? hold.until : stuckAt;
+  // The time of the hold may have ended since the caller looked. Then the answer can be sent at once.
+  const at = now < hold.until || !isHolding(call, hold) ? hold.until : stuckAt;
   if (at === null) return;
   hold.timer = setTimeout(
     () => {

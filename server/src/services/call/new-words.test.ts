@@ -162,3 +162,22 @@ it('lets a task that the call has started read new words before it sends anythin
   isSaid.resolve();
   await expect.poll(() => answers).toEqual([expect.stringContaining('„Ach, die Rechnung hat er schon.“')]);
 });
+
+it('ends with a "Stopp" what the last answer has started, and lets the agent ask about the rest', async () => {
+  const script: MockScript = async ({ input, norv }) => {
+    if (input.tools?.approvalTool) await new Promise(() => {});
+    const title = /(?:Rechnung|Stühle)\.$/.exec(input.prompt)?.[0];
+    if (title) await norv('create_task', { ...TASK, title });
+    return 'Gut.';
+  };
+  const { call, runtime } = await callServer({ script });
+  const phone = call();
+  await phone.next('turn-end');
+  for (const [at, words] of ['Schick die Rechnung.', 'Bestell Stühle.', 'Stopp!'].entries()) {
+    phone.say(words);
+    await phone.next('turn-end', ({ turn }) => turn === at + 1);
+  }
+  const prompt = runtime.runs.find((run) => run.prompt.endsWith('Stopp!'))?.prompt;
+  expect(prompt).toContain('Damit endete auch im Hintergrund: „Stühle.“.');
+  expect(prompt).toContain('Aus diesem Anruf läuft noch: „Rechnung.“.');
+});

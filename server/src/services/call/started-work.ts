@@ -1,5 +1,6 @@
 /** Finds what an agent has started in a call and what still goes on: a "Stopp" ends it, and other words may, too. */
 
+import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isUnfinished } from '@norv/shared/tasks';
 import { oneLineShort } from '../text.ts';
@@ -30,14 +31,14 @@ export function startedWork({ engine, chat }: CallSession, turn: Turn | null): S
   });
 }
 
-/** Lets the tasks that the agent has started in this call read the words before they next act outside of Norvd. */
-export function tellStartedTasks({ engine, chat, startTime }: CallSession, text: string): void {
-  const { store, tasks } = engine;
-  for (const messageId of store.cardMessagesSince(chat.id, startTime)) {
+/** The unfinished tasks that the agent has started in this call. */
+export function tasksOfCall({ engine, chat, startTime }: CallSession): Task[] {
+  const { store } = engine;
+  return store.cardMessagesSince(chat.id, startTime).flatMap((messageId) => {
     const card = store.message(messageId)?.card;
     const task = card?.type === 'task' ? store.task(card.taskId) : null;
-    if (task && isUnfinished(task)) tasks.noteSaidInCall(task.id, text);
-  }
+    return task && isUnfinished(task) ? [task] : [];
+  });
 }
 
 /** The requests that have reached a colleague's chat since a time, and that the colleague answers now or next. */

@@ -1,7 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, it, vi } from 'vitest';
 import type { MockScript } from '#runtime/mock/script.ts';
+import { textOut } from './gate.ts';
+import type { CallSession } from './index.ts';
 import { callServer } from './testing.ts';
+import { newTurn } from './turn.ts';
 
 const LONG = 'Das ist der erste Satz. Hier kommt der zweite Satz. Zum Schluss folgt der dritte.';
 const answerWith =
@@ -90,6 +93,20 @@ it('tells the agent which orders a stop has ended, because the person may mean o
   expect(runtime.runs.at(-1)?.prompt).toContain(
     'Es ging um „Eine Rechnung, bitte.“ und „Und zehn Stühle.“. Meint er nur eines davon, tust du das andere.',
   );
+});
+
+it('sends an answer whose think pause ends in the same moment', async () => {
+  const turn = newTurn({ nr: 1, kind: 'answer', holdUntil: 100.5 });
+  const send = vi.fn();
+  const call = { turn, send, utterance: null, openTranscripts: 0, ended: false } as unknown as CallSession;
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(101).mockReturnValueOnce(100);
+  try {
+    textOut(call, turn, { type: 'text', role: 'agent', turn: 1, text: 'Gut.', final: true });
+    await sleep(20);
+    expect(send).toHaveBeenCalledOnce();
+  } finally {
+    clock.mockRestore();
+  }
 });
 
 it('goes on after an "okay", whose end comes 800 ms after the pause', async () => {

@@ -48,15 +48,23 @@ export function atWordBoundary(said: string, heard: string): string {
 }
 
 /**
- * Tells the agent that its work was called off, and which of its tasks have ended with it. Several orders are named,
- * because the agent may not have read the later ones, and the person may mean only one.
+ * Tells the agent that its work was called off, which of its tasks have ended with it, and which earlier ones go on.
+ * Several orders are named, because the agent may not have read the later ones, and the person may mean only one.
  */
-export function stoppedMarker(tasks: readonly string[], orders: readonly string[]): string {
+export function stoppedMarker(
+  tasks: readonly string[],
+  orders: readonly string[],
+  goingOn: readonly string[],
+): string {
   const quoted = (texts: readonly string[]) => joinNames(texts.map((text) => `„${inertText(text)}“`));
   const several =
     orders.length > 1 ? ` Es ging um ${quoted(orders)}. Meint er nur eines davon, tust du das andere.` : '';
   const ended = tasks.length > 0 ? ` Damit endete auch im Hintergrund: ${quoted(tasks)}. Sag ihm das.` : '';
-  return `[Der Nutzer hat gestoppt, was du gerade für ihn tun solltest. Was davon noch nicht getan ist, tust du nur, wenn er es jetzt noch will.${several}${ended}]`;
+  const others =
+    goingOn.length > 0
+      ? ` Aus diesem Anruf läuft noch: ${quoted(goingOn)}. Frag ihn, ob das auch enden soll, wenn er es nicht sagt.`
+      : '';
+  return `[Der Nutzer hat gestoppt, was du gerade für ihn tun solltest. Was davon noch nicht getan ist, tust du nur, wenn er es jetzt noch will.${several}${ended}${others}]`;
 }
 
 /** Tells the agent, while it works, what the person has said since its turn began. */

@@ -16,7 +16,7 @@ import {
 import { checkHolds } from './gate.ts';
 import type { CallSession } from './index.ts';
 import { intentOf } from './intent.ts';
-import { tellStartedTasks } from './started-work.ts';
+import { tasksOfCall } from './started-work.ts';
 import type { Turn } from './turn.ts';
 import { startTurn } from './turns.ts';
 import {
@@ -173,7 +173,7 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
     pendingText: call.ended ? '' : (call.pending?.text ?? ''),
     agentName: call.agent.name,
   });
-  if (meaning.kind === 'question' || meaning.kind === 'unfinished') tellStartedTasks(call, text);
+  if (meaning.kind === 'question' || meaning.kind === 'unfinished') tellTasks(call, text);
   if (call.ended) {
     keepWords(call, ended, { text, meaning, failure });
     return;
@@ -233,6 +233,11 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
   startTurn(call, words);
 }
 
+/** Lets the tasks of this call read the words before they next act outside of Norvd. */
+function tellTasks(call: CallSession, text: string): void {
+  for (const { id } of tasksOfCall(call)) call.engine.tasks.noteSaidInCall(id, text);
+}
+
 /** The card that a yes or no in this utterance decides. */
 function stillAsked(call: CallSession, { askedCard }: EndedUtterance): string | null {
   if (askedCard === null || !call.openApprovals.has(askedCard)) return null;
@@ -273,7 +278,7 @@ function keepWords(
 export function textTyped(call: CallSession, typed: string): void {
   call.enqueue(() => {
     const isStop = intentOf(typed, call.agent.name, answerState(call).answerText) === 'stop';
-    if (!isStop) tellStartedTasks(call, typed);
+    if (!isStop) tellTasks(call, typed);
     if (call.ended) {
       if (isStop) call.lastWords?.callOff(typed);
       else call.lastWords?.add(typed);

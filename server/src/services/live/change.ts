@@ -23,6 +23,9 @@ function changeLines(before: unknown, after: unknown): string[] {
   const newEntries = entriesOf(after);
   if (oldEntries && newEntries) return entryLines(oldEntries, newEntries);
   if (isRecord(before) && isRecord(after)) return fieldLines(before, after);
+  const [oldList, newList] = [before ?? [], after ?? []];
+  const isCut = [before, after].some((value) => jsonText(value).length > VALUE_MAX_CHARS);
+  if (isCut && Array.isArray(oldList) && Array.isArray(newList)) return placeLines(oldList, newList);
   return [`${short(before)} → ${short(after)}`];
 }
 
@@ -46,6 +49,29 @@ function entryLines(before: readonly Entry[], after: readonly Entry[]): string[]
   });
   const removed = before.filter(({ id }) => !kept.has(String(id)));
   return [...lines, ...removed.map((entry) => `- ${label(entry)} entfernt`)];
+}
+
+/**
+ * Describes the change of a long list whose entries have no ids, such as the messages of a contact form. Names entries by
+ * their places, because the beginning of the list would look the same after each new message.
+ */
+function placeLines(before: readonly unknown[], after: readonly unknown[]): string[] {
+  const places = new Map<string, number[]>();
+  for (const [place, entry] of [...before.entries()].reverse()) {
+    const text = jsonText(entry);
+    const same = places.get(text);
+    if (same) same.push(place);
+    else places.set(text, [place]);
+  }
+  const added = [...after.entries()].filter(([, entry]) => places.get(jsonText(entry))?.pop() === undefined);
+  const removed = new Set([...places.values()].flat().sort((a, b) => a - b));
+  const lines = added.map(([place, entry]) => {
+    const [name, previous] = [`Eintrag ${place + 1}`, before[place]];
+    if (!isRecord(previous) || !isRecord(entry) || !removed.delete(place))
+      return `+ ${name} neu: ${short(entry)}`;
+    return `~ ${name}: ${fieldLines(previous, entry).join(', ')}`;
+  });
+  return [...lines, ...[...removed].map((place) => `- ${short(before[place])} entfernt`)];
 }
 
 function fieldLines(before: Record<string, unknown>, after: Record<string, unknown>): string[] {

@@ -72,6 +72,26 @@ test('describes a change by entries, fields or whole values', () => {
   expect(describeChange({}, many)?.split('\n').slice(39)).toEqual(['f39 null → 39', '… und 5 weitere']);
 });
 
+test('a change names the new messages of a contact form, which have no ids', () => {
+  const message = (nr: number) => ({ name: `Kunde ${nr}`, text: 'Mein Rad quietscht. '.repeat(9) });
+  const [first, second] = [message(1), message(2)];
+  const start = (nr: number) => `{"name":"Kunde ${nr}","text":"Mein Rad quietscht.`;
+  const lines = (before: unknown, after: unknown) =>
+    describeChange(before, after)
+      ?.split('\n')
+      .map((line) => line.replace(/(quietscht\.).*…/, '$1'));
+  expect(lines(null, [first])).toEqual([`+ Eintrag 1 neu: ${start(1)}`]);
+  expect(lines([first], [first, second, first])).toEqual([
+    `+ Eintrag 2 neu: ${start(2)}`,
+    `+ Eintrag 3 neu: ${start(1)}`,
+  ]);
+  expect(lines([first, second], [{ ...first, done: true }, second, 'Hallo'])).toEqual([
+    '~ Eintrag 1: done null → true',
+    '+ Eintrag 3 neu: "Hallo"',
+  ]);
+  expect(lines([first, second], [second])).toEqual([`- ${start(1)} entfernt`]);
+});
+
 test('extracts a value from a tool’s answer', () => {
   const text = (...texts: string[]) => ({ content: texts.map((part) => ({ type: 'text', text: part })) });
   expect(appValue(text(' [1,', '2]'), 'length')).toMatchObject({ ok: true, value: 2 });

@@ -52,9 +52,11 @@ export function appended(
       `In „${name}“ passen höchstens ${max} Einträge auf einmal, hier sind es ${added.length}.`,
     );
   }
-  const isSingle = enteredBy !== null && (previous ?? null) !== null && !Array.isArray(previous);
-  return latest(isSingle ? [previous] : listOf(previous), added);
+  return latest(enteredBy !== null && isSingle(previous) ? [previous] : listOf(previous), added);
 }
+
+/** Whether a dataset contains something that is no list. */
+export const isSingle = (value: unknown): boolean => (value ?? null) !== null && !Array.isArray(value);
 
 /**
  * Merges each given entry into all entries of the list with the same id, so that an agent can mark an order as done while

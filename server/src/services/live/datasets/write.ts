@@ -24,9 +24,10 @@ import type { LiveArtifact, LiveArtifacts, LiveWriter, UserWriteOptions } from '
 import { isActive } from '../members.ts';
 import { tellPagePeople } from '../news.ts';
 import { ownEntry } from '../schema.ts';
+import { readHook } from '../share/hook-record.ts';
 import { liveSummary } from '../summary.ts';
 import { jsonText } from '../text.ts';
-import { appended, fillText, mergedById, type NextValue, withoutIds } from './lists.ts';
+import { appended, fillText, isSingle, mergedById, type NextValue, withoutIds } from './lists.ts';
 import { datasetOf, isWithheld, readDataset } from './read.ts';
 import { type DataRow, type EnteredBy, readRows, storeValue } from './stored.ts';
 
@@ -76,6 +77,7 @@ export function writeDataset(
     op === 'append'
       ? appended(name, previous, value, enteredBy)
       : { ...replaced(name, op, previous, value, enteredBy), removed: [] };
+  if (origin === 'agent' && !isSingle(previous)) refuseEndingList(store, artifactId, name, next.value);
   const bytes = Buffer.byteLength(next.text);
   refuseTooLarge(store, artifact, name, bytes);
   const time = live.engine.now().toISOString();
@@ -129,6 +131,19 @@ function refuseOverwritingHidden(
   if (!isWithheld(live, artifact, name)) return;
   const message = `„${name}“ ist verborgen, bis alle Quellen der Seite bestätigt sind — nichts gespeichert.`;
   throw new HttpError(409, message);
+}
+
+/**
+ * Refuses a value that is no list for a dataset to which the webhook appends. The next order would make it a list again,
+ * and the page would show no orders any more.
+ */
+function refuseEndingList(store: Store, artifactId: string, name: string, next: unknown): void {
+  const hook = isSingle(next) ? readHook(store, artifactId) : null;
+  if (hook?.dataset !== name || hook.mode !== 'append') return;
+  throw new HttpError(
+    400,
+    `An „${name}“ hängt der Webhook neue Einträge an, deshalb bleibt es eine Liste. Unterscheide die Einträge mit einem Feld, zum Beispiel status.`,
+  );
 }
 
 function nowEnteredBy(

@@ -140,3 +140,24 @@ test('an address works while the page is live, until it is replaced', () => {
   removeHook(share, 'art_1', OWNER_ID);
   expect([hookPath(share, 'art_1'), tokenMatches(share, 'art_1', third)]).toEqual([null, false]);
 });
+
+test('a list to which the webhook appends stays a list, so that the page can read the next order', () => {
+  const { share, call, orders, write } = hookScene();
+  const board = { open: [], done: [] };
+  expect(() => write('orders', board)).toThrow('deshalb bleibt es eine Liste');
+  call('{"id":1}');
+  expect(() => write('orders', board)).toThrow('deshalb bleibt es eine Liste');
+  write('orders', [{ id: 1, status: 'done' }]);
+  call('{"id":2}');
+  expect(orders()).toEqual([{ id: 1, status: 'done' }, { id: 2 }]);
+
+  write('log', board);
+  const configure = (mode: 'set' | 'append') =>
+    configureHook(share, 'art_1', { dataset: 'log', mode }, OWNER_ID);
+  expect(() => configure('append')).toThrow('„log“ ist keine Liste, an die der Webhook anhängen kann.');
+  configure('set');
+  call('{"id":3}');
+  configure('append');
+  call('{"id":4}');
+  expect(share.engine.live.dataset('art_1', 'log').value).toEqual([{ id: 3 }, { id: 4 }]);
+});

@@ -20,6 +20,8 @@ import {
 } from '#base/webhook-intake.ts';
 import { StorageError } from '#db/outage.ts';
 import { inertText, markNonce } from '#prompts/result-block.ts';
+import { isSingle } from '../datasets/lists.ts';
+import { storedValue } from '../datasets/stored.ts';
 import { writeDataset } from '../datasets/write.ts';
 import { keepCall } from '../held/kept.ts';
 import { isHeld } from '../held/stored.ts';
@@ -49,7 +51,8 @@ export function configureHook(
   userId: string,
 ): void {
   const { live, store, vault, now } = engine;
-  const { datasets } = live.artifact(artifactId).schema;
+  const artifact = live.artifact(artifactId);
+  const { datasets } = artifact.schema;
   const spec = ownEntry(datasets, dataset);
   if (!spec) {
     const names = Object.keys(datasets).join(', ');
@@ -59,6 +62,12 @@ export function configureHook(
   if (spec.source) {
     const source = spec.source.kind === 'app' ? 'App-Quelle' : 'Norvd-Quelle';
     const message = `„${dataset}“ kommt aus einer ${source} — der Webhook braucht einen eigenen Datensatz.`;
+    throw new HttpError(400, message);
+  }
+  const stored = storedValue(store, artifact, dataset);
+  // A single value of the webhook itself becomes the first entry of the list.
+  if (mode === 'append' && stored && stored.origin !== 'webhook' && isSingle(stored.value)) {
+    const message = `„${dataset}“ ist keine Liste, an die der Webhook anhängen kann. Lass den Agenten der Seite eine daraus machen.`;
     throw new HttpError(400, message);
   }
 

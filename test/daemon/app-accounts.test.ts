@@ -45,12 +45,13 @@ async function startMailer() {
     await ok(daemon, 'POST', `${path}/check`);
   };
   await signIn('anna');
-  await ok(daemon, 'PUT', `/api/agents/${agent.id}/apps/${id}`, { scope: 'all' });
+  const access = `/api/agents/${agent.id}/apps/${id}`;
+  await ok(daemon, 'PUT', access, { scope: 'all' });
   const messages = () => ok<Message[]>(daemon, 'GET', `/api/chats/${chat.id}/messages`);
   const cards = async () =>
     (await messages()).flatMap(({ id, card }) => (card?.type === 'approval' ? { id, ...card } : []));
   return {
-    ...{ server, daemon, connection: id, signIn, messages, cards },
+    ...{ server, daemon, connection: id, access, signIn, messages, cards },
     say: (text: string) => ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text }),
     openCard: () =>
       vi.waitUntil(async () => (await cards()).find(({ status }) => status === 'open'), PATIENCE),
@@ -62,7 +63,7 @@ async function startMailer() {
 }
 
 test('a mail leaves only from the mailbox that its card names', async () => {
-  const { server, signIn, cards, say, openCard, approve } = await startMailer();
+  const { server, daemon, access, signIn, cards, say, openCard, approve } = await startMailer();
   await say(`Schreib Huber\n---\n${SEND}\n#say Erledigt`);
   const { id, title } = await openCard();
   expect(title).toBe('Mail an huber@example.com: Angebot — Post (anna@firma.example)');
@@ -73,6 +74,16 @@ test('a mail leaves only from the mailbox that its card names', async () => {
   });
   expect(server.calls).toEqual([]);
   expect((await cards())[0]?.title).toContain('bert@firma.example');
+
+  await ok(daemon, 'PUT', access, { scope: null });
+  await signIn('anna');
+  expect(await approve(id)).toMatchObject({
+    status: 409,
+    body: { error: expect.stringContaining('keinen Zugriff mehr') },
+  });
+  expect((await cards())[0]?.title).toContain('bert@firma.example');
+  await ok(daemon, 'PUT', access, { scope: 'all' });
+  await signIn('bert');
   expect((await approve(id)).status).toBe(200);
   await vi.waitUntil(() => server.calls.length === 1, PATIENCE);
   expect(server.accounts.at(-1)).toBe('bert');

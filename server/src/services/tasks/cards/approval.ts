@@ -208,15 +208,22 @@ function nameNewAccount(engine: TasksEngine, open: OpenApproval): string {
   const { tool, input } = approval;
   const classification = classify(tool, input, contextOf(engine, open));
   const { app, title } = classification;
+  // Without the app, the new title would not say what the card asks for.
+  if (!app) {
+    throw new HttpError(
+      409,
+      `${card.app?.name ?? 'Die App'}: Der Agent hat keinen Zugriff mehr. Verbinde die App unter Werkzeuge → Apps und schalte sie für ihn frei, oder lehne das ab.`,
+    );
+  }
   const grant = grantFor(tool, input, classification);
   changeCard(engine, message.id, {
     ...card,
     title,
     preview: changedPreview(card.preview, classification.preview, approvalFiles(engine, approval.id) ?? []),
-    ...(app && { app }),
+    app,
     ...(card.grant && { grant: { ...card.grant, key: grant.key, label: grant.label } }),
   });
-  const account = app?.account ? `ist dort ${app.account} angemeldet` : 'wurde diese App neu angemeldet';
+  const account = app.account ? `ist dort ${app.account} angemeldet` : 'wurde diese App neu angemeldet';
   return `Inzwischen ${account}. Die Karte nennt jetzt dieses Konto — erlaube sie noch einmal, wenn es von dort aus gehen soll.`;
 }
 

@@ -57,3 +57,18 @@ test('the owner reads once per series of failures that there are no new backups'
     'Seit dem 21.12. gibt es kein neues Backup. Den Grund zeigt auf dem Server: sudo norvd doctor',
   ]);
 });
+
+test('the owner reads once that nothing has made a backup for a week', () => {
+  const { engine, clock } = testEngine();
+  const { store, daemonOptions } = engine;
+  const chat = store.norvChat(null, OWNER_ID);
+  const folder = backupsDir(daemonOptions.dataDir);
+  const counts = ['2026-12-10', '2026-12-16', '2026-12-18', '2026-12-19'].map((day, index) => {
+    clock.now = new Date(`${day}T12:00:00Z`);
+    warnOfMissingBackups(engine);
+    mkdirSync(folder, { recursive: true });
+    if (index === 0) writeFileSync(join(folder, 'norv-2026-12-10T02-30-00.tar.gz'), '');
+    return store.messages(chat?.id ?? '').length;
+  });
+  expect(counts).toEqual([0, 0, 1, 1]);
+});

@@ -2,11 +2,16 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { berlin } from '#base/time/berlin-time.ts';
 import type { Engine } from '#engine/index.ts';
 import { tellPeople } from '../announce.ts';
-import { BACKUP_OVERDUE_MS, backupsDir, listBackups, readFailure } from './backups.ts';
+import { BACKUP_OVERDUE_MS, backupsDir, isBackupRunning, listBackups, readFailure } from './backups.ts';
 
 type WarningEngine = Pick<Engine, 'store' | 'daemonOptions' | 'now' | 'emitMessage' | 'push'>;
 
-/** The key under which the database stores the beginning of the failures that the owner knows about. */
+/** After this time without an attempt, somebody who has made backups should know. */
+const UNTRIED_MS = 7 * 24 * 3_600_000;
+/**
+ * The key under which the database stores what the owner knows about: the beginning of the failures, or the time of the
+ * newest backup.
+ */
 const WARNED_KEY = 'backup-warned';
 /** The key under which the database stores the list of missing files that the owner knows about. */
 const LEFT_OUT_KEY = 'backup-left-out';
@@ -23,22 +28,28 @@ export function warnOfLeftOutFiles(engine: WarningEngine): void {
 }
 
 /**
- * Tells the owner that there have been no new backups for a day and a half, and why. Once: the next warning comes after
- * a backup has succeeded and new ones fail again.
+ * Tells the owner when new backups have failed for a day and a half, and why, or when nothing has tried to make one for a
+ * week. The nightly job may be gone or unable to start, for example since Norvd or Node was installed anew. Once: the next
+ * warning comes after a new backup.
  */
 export function warnOfMissingBackups(engine: WarningEngine): void {
   const { store, daemonOptions } = engine;
-  const failure = readFailure(daemonOptions.dataDir, 'backup-failure.json');
-  if (!failure || store.readSetting(WARNED_KEY)?.value === failure.since) return;
+  const { dataDir } = daemonOptions;
   const now = engine.now().getTime();
-  const last = listBackups(backupsDir(daemonOptions.dataDir), now)[0]?.time ?? Date.parse(failure.since);
-  if (now - last <= BACKUP_OVERDUE_MS) return;
+  const latest = listBackups(backupsDir(dataDir), now)[0]?.time;
+  const failure = readFailure(dataDir, 'backup-failure.json');
+  const since = failure?.since ?? (latest && new Date(latest).toISOString());
+  if (!since || store.readSetting(WARNED_KEY)?.value === since) return;
+  const last = latest ?? Date.parse(since);
+  if (now - last <= (failure ? BACKUP_OVERDUE_MS : UNTRIED_MS)) return;
+  // After some days off, a computer makes up for the missed backup.
+  if (!failure && isBackupRunning(dataDir)) return;
 
   const { day, month } = berlin(last);
-  const text = failure.noRoom
+  const text = failure?.noRoom
     ? `Seit dem ${day}.${month}. gibt es kein neues Backup, weil der Platz auf dem Server nicht reicht. Lösch dort alte Backups, oder vergrößere die Platte.`
     : `Seit dem ${day}.${month}. gibt es kein neues Backup. Den Grund zeigt auf dem Server: sudo norvd doctor`;
-  tellOwner(engine, text, WARNED_KEY, failure.since);
+  tellOwner(engine, text, WARNED_KEY, since);
 }
 
 /** Writes the text to the owner's main chat, and stores under the key what the owner now knows. */

@@ -1,5 +1,7 @@
+import { once } from 'node:events';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
+import { hasPrograms } from '../programs.ts';
 import { type Box, canBox, openBox, playDaemon } from './box.ts';
 
 const LABEL = 'io.ostrel.norvd';
@@ -89,6 +91,26 @@ describe.runIf(canBox())('the service', () => {
     );
     expect(box.calls()).toEqual([]);
   });
+
+  test.runIf(hasPrograms('script'))(
+    'people read that the backups go, too, before they uninstall',
+    async () => {
+      box.write('/opt/norv/norv.env', 'NORV_MODE=local\n');
+      box.write('/var/lib/norv/backups/norv-2026-12-27T03-39-27.tar.gz', 'x');
+      const typed = `stty cols 150; ${process.execPath} ${box.tool} uninstall`;
+      const terminal = box.start(['script', '-qec', typed, '/dev/null']);
+      let said = '';
+      terminal.stdout?.on('data', (text) => {
+        if (!said.includes('Nein') && String(text).includes('Nein')) terminal.stdin?.write('\r');
+        said += text;
+      });
+      await once(terminal, 'close');
+      expect(said).toMatch(
+        /samt allen Daten und Backups in \/var\/lib\/norv entfernen\?.*Nichts entfernt\./s,
+      );
+      expect(box.exists('/var/lib/norv/backups/norv-2026-12-27T03-39-27.tar.gz')).toBe(true);
+    },
+  );
 
   test('a misspelled option removes nothing', async () => {
     const config = '/opt/norv/norv.env';

@@ -62,7 +62,7 @@ async function isConfirmed({ dataDir }: Installation, keepData: boolean): Promis
   const { confirm } = await import('@clack/prompts');
   const message = keepData
     ? 'Norvd entfernen (Daten bleiben)?'
-    : `Norvd samt allen Daten in ${dataDir} entfernen?`;
+    : `Norvd samt allen Daten und Backups in ${dataDir} entfernen?`;
   const answer = await confirm({ message, initialValue: false, active: 'Ja', inactive: 'Nein' });
   return answer === true;
 }

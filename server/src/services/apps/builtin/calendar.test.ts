@@ -49,6 +49,13 @@ it.each([
   });
 });
 
+it('finds an event by its id, whenever it is', async () => {
+  const { google, call } = await connectBuiltin('google-calendar');
+  google.routes[`GET ${EVENTS}/e`] = { id: 'e', summary: 'Beratung', start: { date: '2031-01-17' } };
+  const { events } = await call('calendar_list_events', { event_id: 'e' });
+  expect(events).toMatchObject([{ summary: 'Beratung', start: '2031-01-17' }]);
+});
+
 it('creates, changes and deletes an event without mails to its guests', async () => {
   const { google, call } = await connectBuiltin('google-calendar');
   google.routes[`POST ${EVENTS}`] = { id: 'e' };

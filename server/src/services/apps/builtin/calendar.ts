@@ -48,6 +48,7 @@ export const CALENDAR_TOOLS: readonly BuiltinTool[] = [
       time_min: field('string', 'ISO 8601'),
       time_max: field('string', 'ISO 8601'),
       query: field('string'),
+      event_id: field('string', 'nur dieser Termin, ohne Zeitraum'),
       max_results: field('number', 'Standard 25, höchstens 250'),
     }),
     annotations: READS,
@@ -93,6 +94,7 @@ async function listCalendars(_args: Fields, context: ToolContext): Promise<unkno
 }
 
 async function listEvents(args: Fields, context: ToolContext): Promise<unknown> {
+  if (textArg(args.event_id)) return { events: [eventRecord(await context.request(eventPath(args)))] };
   const from = rangeTime(args, 'time_min') ?? new Date();
   const until = rangeTime(args, 'time_max') ?? new Date(from.getTime() + DEFAULT_RANGE_MS);
   const query = {

@@ -13,8 +13,8 @@ import type { Apps } from '../index.ts';
 import { SignInRequired } from '../oauth/errors.ts';
 import { keyRefusal } from '../tools/key-check.ts';
 import { planAttachments, withAttachments } from './attachments.ts';
+import { eventOf, withMailDetails } from './call-details.ts';
 import { classifyCall } from './classification.ts';
-import { withMailDetails } from './mail-details.ts';
 import { errorResult, truncateResult } from './result.ts';
 import { safeSchema, urlFields } from './schema.ts';
 import type { GatewayAfter, GatewayCheck, GatewayContext } from './types.ts';
@@ -54,11 +54,12 @@ export async function callTool(
   const { files } = planned;
   const attached = planAttachments(tool, input, context);
   if ('error' in attached) return errorResult(attached.error);
+  const event = await eventOf(apps, tool, input, context, signal);
   const classification = await withMailDetails(
     apps,
     tool,
     input,
-    classifyCall(tool, input),
+    classifyCall(tool, input, event ?? input),
     attached.files,
     context,
     signal,

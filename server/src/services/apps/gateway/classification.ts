@@ -15,8 +15,8 @@ import type { VisibleTool } from './visibility.ts';
  */
 const TOOL_TITLE_MAX = 120;
 
-/** Classifies one call for the approval policy. */
-export function classifyCall(tool: VisibleTool, input: unknown): Classification {
+/** Classifies one call for the approval policy. The title names `subject`, which differs if the input has only an id. */
+export function classifyCall(tool: VisibleTool, input: unknown, subject = input): Classification {
   const { connectionName, account, name } = tool;
   const effect = callEffect(tool, input);
   const definition = catalogApp(tool.appId);
@@ -43,7 +43,7 @@ export function classifyCall(tool: VisibleTool, input: unknown): Classification 
   return {
     effect,
     app,
-    title: callTitle(input, `${sender}: ${cut(tool.title || name, TOOL_TITLE_MAX)}`, unitOf),
+    title: callTitle(subject, `${sender}: ${cut(tool.title || name, TOOL_TITLE_MAX)}`, unitOf),
     preview: fieldsPreview(input, unitOf),
     ...doubt,
     // The catalogue knows a local app's tool, and a person knows one whose effect they have set.

@@ -289,6 +289,32 @@ test('the card of a mail lists its files and the subject of the answered mail, a
   expect(await card('weg.pdf')).toEqual({ previews: [], answer: refusal('Anhang weg.pdf: nicht gefunden') });
 });
 
+test('the card of a changed appointment names it, although the call has only its id', async () => {
+  const { apps, agent, engine, connect, call } = await gatewayScene([]);
+  const id = connect('Kalender', { appId: 'google-calendar', oauthClient: { clientId: 'client' } });
+  apps.rows.update(id, { status: 'active' });
+  signInAs(engine, id, 'ada@firma.example');
+  syncCatalog(apps, id, [{ name: 'calendar_update_event', title: 'Termin ändern', ...WRITING }]);
+  setAgentConnection(apps, agent.id, id, 'all');
+  const text = JSON.stringify({ events: [{ summary: 'Beratung Wolf', start: '2031-01-17T10:00:00+01:00' }] });
+  vi.spyOn(apps.pool, 'invokeTool')
+    .mockResolvedValueOnce({ result: { content: [{ type: 'text', text }] }, client: {} as never })
+    .mockRejectedValueOnce(new Error('Kein Netz'));
+  const titles: string[] = [];
+  for (const event_id of ['x7', 'x8']) {
+    const change = { event_id, start: '2031-01-20' };
+    await call(`${apps.rows.find(id)?.slug}__calendar_update_event`, change, async ({ classification }) => {
+      titles.push(classification.title);
+      return { allowed: false, message: 'Nein' };
+    });
+  }
+  const place = 'Kalender (ada@firma.example): Termin ändern';
+  expect(titles).toEqual([
+    `Beratung Wolf · Fr., 17.01.31, 10:00 — ${place}`,
+    `x8 · Mo., 20.01.31 — ${place}`,
+  ]);
+});
+
 test('an attachment that changes after the card was shown is not sent', async () => {
   const { apps, call, context, connectMail } = await gatewayScene([]);
   connectMail('Gmail', 'ada@firma.example');

@@ -1,0 +1,78 @@
+/**
+ * Reads what a card has to say and the call alone does not tell: the files of a mail, the mail that it answers, and the
+ * appointment that is changed or deleted.
+ */
+
+import { type Fields, fields, listOf, parseJson } from '@norv/shared/json';
+import { type PlannedFile, withMailFiles } from '#services/approval/policy/planned-files.ts';
+import type { Classification } from '#services/approval/policy/record.ts';
+import { asText } from '#services/text.ts';
+import { catalogApp } from '../catalog/index.ts';
+import type { Apps } from '../index.ts';
+import type { GatewayContext } from './types.ts';
+import type { VisibleTool } from './visibility.ts';
+
+const READ_TIMEOUT_MS = 10_000;
+/** Stands on the card when the subject of the answered mail can't be read. */
+const EARLIER_MAIL = 'eine frühere Mail';
+
+export async function withMailDetails(
+  apps: Apps,
+  tool: VisibleTool,
+  input: Fields,
+  classification: Classification,
+  files: readonly PlannedFile[],
+  context: GatewayContext,
+  signal: AbortSignal,
+): Promise<Classification> {
+  const preview = withMailFiles(classification.preview, files);
+  const answered = asText(input.message_id);
+  if (preview.kind !== 'mail' || !preview.inReplyTo || !isBuiltIn(tool) || !answered) {
+    return { ...classification, preview };
+  }
+  const mail = await read(apps, tool, 'gmail_read', { message_id: answered }, context, signal);
+  const inReplyTo = asText(mail.subject).trim() || EARLIER_MAIL;
+  return { ...classification, preview: { ...preview, inReplyTo } };
+}
+
+/** The title and time of the appointment that a call names only by its id. Null if there is none, or if it can't be read. */
+export async function eventOf(
+  apps: Apps,
+  tool: VisibleTool,
+  { event_id, calendar_id }: Fields,
+  context: GatewayContext,
+  signal: AbortSignal,
+): Promise<Fields | null> {
+  if (!asText(event_id) || !isBuiltIn(tool)) return null;
+  const call = { event_id, ...(calendar_id !== undefined && { calendar_id }) };
+  const { events } = await read(apps, tool, 'calendar_list_events', call, context, signal);
+  const { summary, start } = fields(listOf(events)[0]);
+  return start ? { summary, start } : null;
+}
+
+function isBuiltIn({ appId }: VisibleTool): boolean {
+  return catalogApp(appId)?.transport.type === 'internal';
+}
+
+/** The answer of a reading tool of the same connection. Empty if it fails. */
+async function read(
+  { pool }: Apps,
+  { connectionId }: VisibleTool,
+  name: string,
+  input: Fields,
+  { agentId, runId, taskId }: GatewayContext,
+  signal: AbortSignal,
+): Promise<Fields> {
+  try {
+    const { result } = await pool.invokeTool(
+      { connectionId, name },
+      input,
+      { agentId, runId, taskId },
+      { signal, timeoutMs: READ_TIMEOUT_MS },
+    );
+    const text = result.isError ? undefined : result.content.find(({ type }) => type === 'text')?.text;
+    return fields(parseJson(asText(text)));
+  } catch {
+    return {};
+  }
+}

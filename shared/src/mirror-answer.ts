@@ -32,8 +32,7 @@ export function mirrorAnswer(
   const obstacle = mirror ? obstacleOf(mirror) : 'never';
   const hold = obstacle === 'changing' ? (mirror?.held ?? null) : obstacle;
   const time = mirror?.syncedAt ? timeText(mirror.syncedAt) : '';
-  // Files that the device refuses count as pending, too.
-  const waiting = Math.max(0, (mirror?.pending ?? 0) - (mirror?.rejectedCount ?? 0));
+  const waiting = mirror?.waiting ?? 0;
   return {
     isCurrent: obstacle === null || obstacle === 'git' || obstacle === 'task',
     state: stateText(obstacle, device, time, mirror?.error ?? ''),

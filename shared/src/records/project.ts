@@ -84,6 +84,8 @@ export interface MirrorStatus {
   syncedAt: Timestamp | null;
   /** The number of agents' changes that haven't reached the device yet. */
   pending: number;
+  /** How many of them still wait. The device has refused the others. */
+  waiting: number;
   /** The files that were changed on both sides, while an agent's version lies beside them. */
   conflicts: string[];
   online: boolean;
@@ -91,7 +93,7 @@ export interface MirrorStatus {
   error: string | null;
   /** `too_many_deletes` means that the person has to confirm the sync. */
   errorCode: 'too_many_deletes' | null;
-  /** Some of the files that the device refused. `rejectedCount` is their total number. */
+  /** Some of the files that could not be copied, in either direction. `rejectedCount` is their total number. */
   rejected: string[];
   rejectedCount: number;
   /** Some parts of the mirror that never reach the device: what git ignores, and submodules. */

@@ -3,6 +3,7 @@
  * side that differs from it is the one that changed the file.
  */
 
+import type { MirrorStatus } from '@norv/shared/records/project';
 import { TRANSFER_MAX_BYTES } from '#services/node/folders/index.ts';
 import type { MirrorEntry } from '#services/node/project-folders/types.ts';
 
@@ -98,9 +99,14 @@ export function agreedFiles(device: FileList, mirror: FileList): Map<string, str
   return agreed;
 }
 
-/** Returns how many changes in the mirror have not reached the device yet. */
-export function pendingCount(mirror: FileList, baseline: Baseline): number {
-  return changedPaths(mirror, baseline).length;
+/** Counts the changes in the mirror that have not reached the device yet, and those of them that it has not refused. */
+export function countChanges(
+  mirror: FileList,
+  baseline: Baseline,
+  rejected: ReadonlySet<string>,
+): Pick<MirrorStatus, 'pending' | 'waiting'> {
+  const changed = changedPaths(mirror, baseline);
+  return { pending: changed.length, waiting: changed.filter((path) => !rejected.has(path)).length };
 }
 
 /** Returns the files that one side has changed, created or deleted since both agreed on the baseline. */

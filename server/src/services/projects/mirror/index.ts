@@ -44,7 +44,7 @@ import { prepareRun } from '../git/prepare.ts';
 import { isOnDevice } from '../paths.ts';
 import type { GitRun } from '../types.ts';
 import { countingBaseline } from './baseline.ts';
-import { pendingCount, type SyncMode } from './decide.ts';
+import { countChanges, type SyncMode } from './decide.ts';
 import * as sentences from './sentences.ts';
 import { type MirrorState, readState, STATE_FILE, writeState } from './state.ts';
 import { changedSince, stayingEntries } from './stays.ts';
@@ -236,8 +236,8 @@ export class Mirror {
   /** Tells the chats whose files wait that their project was archived. */
   projectArchived(projectId: string): void {
     this.#tellSoon(projectId, () => {
-      const { pending, rejectedCount } = this.#state(projectId);
-      return pending > rejectedCount ? sentences.archivedWithChanges(pending - rejectedCount) : null;
+      const { waiting } = this.#state(projectId);
+      return waiting > 0 ? sentences.archivedWithChanges(waiting) : null;
     });
   }
 
@@ -398,7 +398,7 @@ export class Mirror {
   /** Counts the agents' changes again. Keeps the last count if the mirror cannot be listed. */
   async #withPending(state: MirrorState, mirror: string): Promise<MirrorState> {
     const files = await listMirror({ mirror, home: dirname(mirror) }, state, state.base).catch(() => null);
-    return files ? { ...state, pending: pendingCount(files, state.base) } : state;
+    return files ? { ...state, ...countChanges(files, state.base, new Set(state.rejected)) } : state;
   }
 
   /**
@@ -408,7 +408,7 @@ export class Mirror {
   #withWaitingTask(state: MirrorState, { run }: SyncOptions): MirrorState {
     if (!run?.taskId) return state;
     const others = state.waitingTasks.filter((id) => id !== run.taskId);
-    const waits = !run.hasEnded || state.pending > state.rejectedCount;
+    const waits = !run.hasEnded || state.waiting > 0;
     return { ...state, waitingTasks: (waits ? [...others, run.taskId] : others).slice(-WAITING_TASKS_MAX) };
   }
 

@@ -7,12 +7,14 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testAgent, testProject, testTask } from '#db/store/testing.ts';
 import { archiveProject } from '#engine/chats/archive-project.ts';
+import { TRANSFER_MAX_BYTES } from '#services/node/folders/index.ts';
 import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
 import { git } from '../testing.ts';
 import { PROJECT_ID as ID, mirroredProject } from './testing.ts';
@@ -246,6 +248,23 @@ test('a chat names what the laptop does not take, what waits for another task an
   );
   busy.clear();
   expect(await mirror.afterRun(ID, 'tsk_1')).toMatch(/^Nicht übernommen \(.*\): foto\.jpg\.$/);
+});
+
+test('a chat reads that a file waits although the folder also holds one that is too large', async () => {
+  const { app, sync, mirror, inMirror, device, engine } = mirrored({ 'film.mp4': '' });
+  truncateSync(join(app, 'film.mp4'), TRANSFER_MAX_BYTES + 1);
+  await sync();
+  const { agent, chat } = testAgent(engine.store);
+  const taskId = testTask(engine.store, agent.id, chat.id);
+  await mirror.beforeRun(ID, taskId);
+  device.closed = true;
+  writeFiles(inMirror, { 'angebot.txt': 'by agent' });
+  expect(await mirror.afterRun(ID, taskId)).toBe(
+    'MacBook ist offline — 1 Datei wartet und geht beim nächsten Verbinden zurück.',
+  );
+  device.closed = false;
+  await sync();
+  expect(engine.store.messages(chat.id, 9).at(-1)?.text).toMatch(/^Nachgetragen: 1 Datei in MacBook/);
 });
 
 test('a chat reads that files will not arrive once the laptop was revoked, or their project was archived', async () => {

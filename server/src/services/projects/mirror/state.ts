@@ -40,6 +40,7 @@ export function readState(path: string): MirrorState {
     held: null,
     conflicts: [],
     pending: 0,
+    waiting: 0,
     git: null,
     error: null,
     errorCode: null,
@@ -48,7 +49,8 @@ export function readState(path: string): MirrorState {
   };
   try {
     const { base, ...stored } = JSON.parse(readFileSync(path, 'utf8'));
-    return { ...empty, ...stored, base: new Map(Object.entries(base ?? {})) };
+    // An earlier release stored no `waiting`.
+    return { ...empty, waiting: stored.pending ?? 0, ...stored, base: new Map(Object.entries(base ?? {})) };
   } catch {
     return empty;
   }

@@ -20,11 +20,11 @@ import { baselineFor } from './baseline.ts';
 import {
   agreedFiles,
   changedPaths,
+  countChanges,
   decide,
   type FileList,
   hashOfVersion,
   nextBaseline,
-  pendingCount,
   type SyncMode,
   type SyncPlan,
 } from './decide.ts';
@@ -157,7 +157,7 @@ export async function syncWithDevice(
     rejected: [...rejected].slice(0, LISTED_PATHS_MAX),
     rejectedCount: rejected.size,
     conflicts: openConflicts([...state.conflicts, ...result.conflicts], after.files).slice(-LISTED_PATHS_MAX),
-    pending: pendingCount(listed, base),
+    ...countChanges(listed, base, rejected),
   };
 }
 
@@ -254,7 +254,7 @@ async function readDevice({ node, folder }: SyncJob, state: MirrorState): Promis
  */
 async function fastForward(job: SyncJob, state: MirrorState): Promise<number> {
   try {
-    if (pendingCount(await listMirror(job, state, state.base), state.base) > 0) return 0;
+    if (changedPaths(await listMirror(job, state, state.base), state.base).length > 0) return 0;
     const { forwarded } = await job.node.gitFastForward(job.folder);
     return Math.max(0, forwarded);
   } catch {

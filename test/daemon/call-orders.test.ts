@@ -4,6 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Losses } from '@norv/shared/api/chats';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Connection } from '@norv/shared/records/apps';
 import type { Chat } from '@norv/shared/records/chat';
@@ -116,6 +117,18 @@ it('tells how an order has ended whose answer the person has silenced', async ()
   goOn();
   await phone.next('sound', ({ turn }) => turn > 1);
   expect((await hangUp()).pages).toEqual(['Rechnung']);
+});
+
+it('names an order that goes on after the call in the question before its chat is deleted', async () => {
+  const { chat, phone, step } = await calling();
+  phone.say(`Rechnung, bitte.\n---\n#say Ich beginne gleich. Das dauert ein wenig.\n${step}`);
+  await phone.next('sound', ({ turn }) => turn === 1);
+  phone.say('Danke, tschüss!');
+  phone.send({ type: 'hang-up' });
+  await phone.closed;
+  const { ends } = await ok<Losses>(daemon, 'GET', `/api/chats/${chat.id}/losses`);
+  const names = [expect.stringContaining('Rechnung, bitte.')];
+  expect(ends).toEqual([{ kind: 'answer', count: 1, names }]);
 });
 
 it.each([

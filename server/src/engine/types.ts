@@ -50,6 +50,8 @@ export interface StartingTurn {
   agentId: string | null;
   /** The person's message that the turn answers. */
   messageId?: string | undefined;
+  /** The person's words in a call that the turn answers. They become part of a message only when the call ends. */
+  spokenWords?: string | undefined;
   /** When the turn left the chat's queue, in epoch milliseconds. */
   begun: number;
   /** Aborting it stops the turn at whichever step it has reached. */

@@ -40,7 +40,7 @@ export interface PageRule {
   label: string;
 }
 
-/** A person's message that an agent answers now or next. */
+/** A person's message, or their words in a call, that an agent answers now or next. */
 interface Unanswered {
   chatId: string;
   agentId: string | null;
@@ -185,12 +185,14 @@ function workThat(
 
 function unanswered({ starting, store, waiting }: LossEngine): Unanswered[] {
   const running = [...starting].map(([chatId, turn]) => ({ ...turn, chatId }));
-  const queued = waiting.of({ cause: 'message' }).map((entry) => ({ ...entry, messageId: entry.ref }));
+  const queued = waiting.of({ cause: 'message' }).map(({ agentId, chatId, ref }) => {
+    return { agentId, chatId, messageId: ref, spokenWords: undefined };
+  });
   // A message stays in the queue until its agent has begun.
-  const byMessage = new Map([...running, ...queued].map((turn) => [turn.messageId ?? '', turn]));
-  return [...byMessage].flatMap(([messageId, { chatId, agentId }]) => {
-    const message = store.message(messageId);
-    return message ? { chatId, agentId, text: oneLineShort(message.text) } : [];
+  const turns = new Map([...running, ...queued].map((turn) => [turn.messageId ?? turn.chatId, turn]));
+  return [...turns.values()].flatMap(({ chatId, agentId, messageId, spokenWords }) => {
+    const text = spokenWords ?? store.message(messageId ?? '')?.text;
+    return text ? { chatId, agentId, text: oneLineShort(text) } : [];
   });
 }
 

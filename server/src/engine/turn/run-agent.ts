@@ -16,6 +16,7 @@ export async function runAgent(
   const mark: StartingTurn = {
     agentId: agentIdOf(chat, options),
     messageId: options.messageId,
+    spokenWords: options.call?.wakeCall ? undefined : options.call?.searchText,
     begun: Date.now(),
     stop: options.stop ?? new AbortController(),
   };

@@ -2,6 +2,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
 import { upload } from '#services/files/attachments/testing.ts';
 import { whenIdle } from '../chats/queue.ts';
+import { createCommitment } from '../wake/commitments.ts';
 import { DONE, heldRuntime, scripted, talkingChat } from './testing.ts';
 
 const HEADING = /nie geantwortet/;
@@ -77,6 +78,23 @@ it('what a person wrote after an approval is in the input that tells it, also da
   await engine.runAgent(chat, 'Freigegeben: Mail an Huber', { cards });
   expect(runtime.runs.at(-1)?.prompt).toMatch(
     /\n\nFreigegeben: Mail an Huber\n\n.*\n- .*: Halt!\n- .*: Etwas anderes 0\n/,
+  );
+});
+
+it('a promise that was called off while the agent could not start is kept with these words in mind', async () => {
+  const runtime = scripted([DONE]);
+  const { engine, agent, chat, ask } = await talkingChat({ runtime });
+  await ask('Hallo');
+  const say = (text: string) => engine.store.addMessage({ chatId: chat.id, author: 'human', text });
+  say('Keine Mahnung an Huber!');
+  const { id: ref, created } = say('Auch nicht an Maier!');
+  engine.store.addWaitingTurn({ cause: 'message', ref, agentId: agent.id, chatId: chat.id, created });
+  const when = new Date(engine.now().getTime() + 60_000).toISOString();
+  const { commitment } = createCommitment(engine, agent, chat, { what: 'Mahnungen', when }, 'agent');
+  const wakeCall = { kind: 'commitment', commitmentId: commitment?.id ?? '' } as const;
+  await engine.runAgent(chat, '<wake_up>Mahnungen schicken</wake_up>', { wakeCall });
+  expect(runtime.runs.at(-1)?.prompt).toMatch(
+    /nie geantwortet.*\n- .*Keine Mahnung an Huber!\n\n.*gleich danach.*\n- .*Auch nicht an Maier!\n\n<wake_up>/,
   );
 });
 

@@ -4,6 +4,7 @@
  * - A message that is answered late says so, since it may no longer hold.
  * - Messages that never got a turn, for example because the agent's command line was missing, are history for the next
  *   one. The person has read why, and may have done the work since, so the agent must not carry them out.
+ * - A wake-up answers no messages, but an unread one may call off what the agent is to do, for example a promise.
  * - Messages that the cost limit has stopped still wait (`engine/waiting/`). The next turn answers them together,
  *   because a later message may take back an earlier one.
  */
@@ -32,6 +33,9 @@ const HISTORY_HEADING =
 
 const WAITED_HEADING =
   'Diese Nachrichten haben gewartet, weil die Kostengrenze erreicht war. Beantworte sie mit, außer der Nutzer hat sie danach zurückgenommen oder sich selbst darum gekümmert.';
+
+const FOLLOWING_HEADING =
+  'Diese Nachrichten beantwortest du gleich danach. Hat der Nutzer darin abgesagt oder geändert, was du jetzt tun sollst, gilt das schon jetzt.';
 
 /**
  * Records which messages the agent knows. Call when the model has read the turn's prompt, or a person stops the turn. The
@@ -82,7 +86,7 @@ export interface Unanswered {
  */
 export function unansweredMessages({ store, now }: Engine, turn: Turn, cards: ToldCards): Unanswered {
   const { chat, prompt, options } = turn;
-  const newestId = newestMessage(turn);
+  const newestId = isWakeUp(turn) ? store.newestHumanMessage(chat.id) : newestMessage(turn);
   const answered = store.readSetting(ANSWERED_KEY + chat.id)?.value ?? null;
   // Without a record, the newest message before a card's decision has led to the card.
   if (!newestId || (options.cards && !answered)) return { text: '', attachments: [] };
@@ -103,7 +107,11 @@ export function unansweredMessages({ store, now }: Engine, turn: Turn, cards: To
     return part.length > 0 && lines(heading, ...historyLines(part));
   };
   return {
-    text: sections(known, list(HISTORY_HEADING, false), list(WAITED_HEADING, true)),
+    text: sections(
+      known,
+      list(HISTORY_HEADING, false),
+      list(isWakeUp(turn) ? FOLLOWING_HEADING : WAITED_HEADING, true),
+    ),
     attachments: unread.flatMap(({ attachments }) => attachments ?? []).slice(-ATTACHMENTS_PER_MESSAGE),
   };
 }
@@ -137,6 +145,7 @@ export function withUnread(engine: Engine, turn: Turn, cardsText: string, unansw
   const { prompt, options } = turn;
   // This turn tells only the decisions, and has no message of its own.
   if (options.cards) return sections(prompt, unanswered);
+  if (isWakeUp(turn)) return sections(cardsText, unanswered, prompt);
   const unread = sections(cardsText, unanswered);
   const message = lines(options.messageId && ageNote(engine, options.messageId), prompt);
   return unread ? sections(unread, lines('Die neue Nachricht:', message)) : message;
@@ -145,6 +154,11 @@ export function withUnread(engine: Engine, turn: Turn, cardsText: string, unansw
 function ageNote({ store, now }: Engine, messageId: string): string {
   const written = store.readSetting(WRITTEN_KEY + messageId)?.value ?? store.message(messageId)?.created;
   return written ? lateNote(written, now()) : '';
+}
+
+/** Whether the turn has no message, and its prompt does not show the conversation either. */
+function isWakeUp({ options: { wakeCall, group, call } }: Turn): boolean {
+  return Boolean(wakeCall) && !group && !call;
 }
 
 /**

@@ -140,6 +140,13 @@ test('without a working git on the laptop no file arrives, and what an earlier r
   writeFileSync(join(inMirror, '.gitignore'), '.env\n');
   await sync();
   expect([existsSync(join(inMirror, '.env')), existsSync(join(app, '.env'))]).toEqual([false, true]);
+
+  // An agent writes the rule.
+  writeFileSync(join(app, '.gitignore'), '');
+  await sync();
+  writeFileSync(join(inMirror, '.gitignore'), '.env\n');
+  await sync();
+  expect([existsSync(join(inMirror, '.env')), existsSync(join(app, '.env'))]).toEqual([false, true]);
 });
 
 test('an agent’s work waits until a rebase on the laptop is over, and its chat reads that it has arrived', async () => {

@@ -127,16 +127,13 @@ export async function syncWithDevice(
   await removeFiles(transfer, [...plan.remove, ...settled.filter((path) => !files.has(path))]);
   await fetchFiles(transfer, [...plan.fetch, ...settled.filter((path) => files.has(path))]);
 
-  if (mode === 'full') {
-    // The device lists these no longer, because they are ignored now, or because an earlier release listed them while
-    // its git did not start.
-    const isUnlisted = (path: string) => !files.has(path) && !local.has(path) && !isGone(mirror, path);
-    await removeFiles(transfer, await withPauses([...baseline.keys()], isUnlisted));
-  }
-
   const after = await readDevice(job, state);
   const listed = await listMirror(job, after, baseline);
   await slices.pause();
+  // The device lists these no longer, because they are ignored now, perhaps by a rule that an agent has just written, or
+  // because an earlier release listed them while its git did not start.
+  const isUnlisted = (path: string) => !after.files.has(path) && !listed.has(path) && !isGone(mirror, path);
+  await removeFiles(transfer, await withPauses([...baseline.keys()], isUnlisted));
   const base = nextBaseline(baseline, after.files, listed, transferred);
   await slices.pause();
   const isBehind = changedPaths(after.files, base).some((path) => !rejected.has(path));

@@ -43,6 +43,8 @@ test("a tool's name determines its effect and whether it is certain", () => {
     ['merge_pull_request', 'production'],
     ['create_post', 'publish'],
     ['search_posts', 'publish', true],
+    ['zeige_offene_posten', 'read'],
+    ['beitrag_suchen_und_posten', 'publish', true],
     ['generate_image', 'internal'],
     ['generate_and_upload_image', 'modify-external', true],
     ['read_messages', 'communicate'],

@@ -242,10 +242,13 @@ const WEIGHTY_RULES: readonly NameRule[] = [
   },
   { holds: (name) => /share|permission|invite|grant|role|access/.test(name), effect: 'permissions' },
   { holds: (name) => /deploy|merge|release|push/.test(name), effect: 'production' },
-  // Names such as "post_status" also match, although such tools may publish nothing. "Postfach" and "postgres" don't.
+  // Names such as "post_status" also match, although such tools may publish nothing. "Postfach" and "postgres" don't,
+  // and neither does "zeige_offene_posten", which reads unpaid items.
   {
     holds: (name, words) =>
-      /publish|tweet/.test(name) || words.some((word) => /post(?:s|e|en|ings?)?$/.test(word)),
+      /publish|tweet/.test(name) ||
+      words.some((word) => word !== 'posten' && /post(?:s|e|en|ings?)?$/.test(word)) ||
+      acts(words, (word) => word === 'posten'),
     effect: 'publish',
     sure: (name) => SURELY_PUBLISHES.test(name),
   },

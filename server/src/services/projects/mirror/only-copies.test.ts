@@ -222,6 +222,12 @@ test('moving many files or switching to a smaller branch needs no confirmation',
   expect(await sync()).toMatchObject({ pulled: 60, deleted: 60 });
   renameSync(join(inMirror, '2025'), join(inMirror, 'archiv'));
   expect(await sync()).toMatchObject({ pushed: 120, kept: null });
+  // An agent who tidies up may leave no file where it was.
+  mkdirSync(join(inMirror, 'neu'));
+  for (const name of ['archiv', 'a.txt']) renameSync(join(inMirror, name), join(inMirror, 'neu', name));
+  expect(await sync()).toMatchObject({ pushed: 122, kept: null });
+  for (const name of ['archiv', 'a.txt']) renameSync(join(app, 'neu', name), join(app, name));
+  await sync();
 
   git(app, 'init', '-q', '-b', 'main');
   git(app, 'add', 'a.txt');

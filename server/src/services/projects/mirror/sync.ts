@@ -177,14 +177,17 @@ async function refuseManyDeletes(
   { files, git, hidden }: DeviceAnswer,
   { baseline, local, contents }: Pick<Transfer, 'baseline' | 'local' | 'contents'>,
 ): Promise<void> {
-  // If no known file is left in the mirror, it was probably lost. That is more likely than an agent deleting every file
-  // on purpose.
-  const isEmptied = plan.delete.length > 0 && !some(local.keys(), (path) => baseline.has(path));
-  if (isEmptied) throw new TooManyDeletes(plan.delete.length + plan.remove.length);
+  const deleted = plan.delete.filter((path) => !contents.has(hashOfVersion(baseline.get(path) ?? '')));
+  // If no known file is left in the mirror, also under another name, it was probably lost. That is more likely than an
+  // agent deleting every file on purpose.
+  const hasKnownFile =
+    deleted.length < plan.delete.length || some(local.keys(), (path) => baseline.has(path));
+  if (plan.delete.length > 0 && !hasKnownFile) {
+    throw new TooManyDeletes(plan.delete.length + plan.remove.length);
+  }
   if (plan.delete.length + plan.remove.length <= DELETE_LIMIT) return;
 
   const onDevice = new Set([...files.values()].map(([, , hash]) => hash));
-  const deleted = plan.delete.filter((path) => !contents.has(hashOfVersion(baseline.get(path) ?? '')));
   const removed = plan.remove.filter(
     (path) => !hidden.has(path) && !onDevice.has(local.get(path)?.[2] ?? ''),
   );

@@ -22,7 +22,10 @@ export const ownership = {
       : (this.chatOwner(chat) ?? OWNER_ID);
   },
 
-  /** The person who requested the task, even if they have left its round. Null if that is not stored. */
+  /**
+   * The person who requested the task, even if they have left its round. Null if that is not known, because a wake-up in
+   * a round has started the task.
+   */
   taskRequester(this: Store, task: string | null): string | null {
     return (
       valueStatement<string | null>(this.db, 'SELECT requested_by FROM tasks WHERE id = ?').get(task) ?? null

@@ -115,7 +115,8 @@ describe('the requester of a task', () => {
     expect(create({ chatId: round, createdFromMessage: asked }).requestedBy).toBe(mia);
     expect(store.requesterAt(round, answer)).toBe(mia);
     expect(store.requesterAt(round, 'msg_x')).toBe(ben);
-    expect(create({ chatId: round }).requestedBy).toBe(OWNER_ID);
+    // A wake-up has no message, and anybody may have ordered it.
+    expect(create({ chatId: round }).requestedBy).toBeNull();
   });
 });
 

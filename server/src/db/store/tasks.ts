@@ -26,7 +26,7 @@ export interface NewTask {
   delegatedBy?: string | null;
   /**
    * The person who requested the task. Missing: the one who wrote last in the chat, up to the message that triggered
-   * the task.
+   * the task. If a wake-up in a round has triggered it, nobody knows whose order it is.
    */
   requestedBy?: string | null;
 }
@@ -174,11 +174,9 @@ export const tasks = {
 
   createTask(this: Store, values: NewTask): Task {
     const { chatId, title, createdFromMessage = null } = values;
+    const isFromWakeUp = this.isRound(chatId) && !createdFromMessage;
     const requestedBy =
-      values.requestedBy ||
-      (createdFromMessage
-        ? this.requesterAt(chatId, createdFromMessage)
-        : (this.chatOwner(chatId) ?? OWNER_ID));
+      values.requestedBy || (isFromWakeUp ? null : this.requesterAt(chatId, createdFromMessage));
     const taskId = id('tsk');
     tx(this.db, () => {
       statement(

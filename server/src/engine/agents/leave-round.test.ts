@@ -133,22 +133,30 @@ it.each([
   const round = testRound(store, OWNER_ID, [mia, tom], [ada.id]);
   const task = (requestedBy: string) => testTask(store, ada.id, round, { status: 'paused', requestedBy });
   const [olgas, mias, toms] = [task(OWNER_ID), task(mia), task(tom)];
+  // Anybody may have ordered what a routine or a promise starts.
+  const wakeUp = { workspaceId: engine.workspaceId, agentId: ada.id, chatId: round };
+  const { id: woken } = store.createTask({
+    ...wakeUp,
+    title: 'Auftrag',
+    description: 'Schick Mia die Mails',
+  });
+  store.updateTask(woken, { status: 'paused' });
   store.addMessage({ chatId: round, author: 'human', userId: mia, text: 'Erinnere uns' });
   const later = { what: 'Frist Weber', when: '2026-09-24T08:00' };
   const { commitment } = createCommitment(engine, ada, store.chat(round)!, later, 'agent');
-  const states = () => [olgas, mias, toms].map((id) => store.task(id)?.status);
+  const states = () => [olgas, mias, toms, woken].map((id) => store.task(id)?.status);
   const news = (person: string) => store.norvChat(null, person)?.notices?.[0]?.text;
 
   // While several people remain, agents use nobody's own apps, so all tasks go on.
   removePerson(engine, round, tom, tom);
-  expect(states()).toEqual(['paused', 'paused', 'paused']);
+  expect(states()).toEqual(['paused', 'paused', 'paused', 'paused']);
   expect(store.messages(round).map(said).at(-1)).toBe('Tom hat die Runde verlassen');
 
   removePerson(engine, round, mia, by(mia));
-  expect(states()).toEqual(['paused', 'cancelled', 'cancelled']);
+  expect(states()).toEqual(['paused', 'cancelled', 'cancelled', 'cancelled']);
   expect(store.commitment(commitment!.id)?.status).toBe('cancelled');
   const title = store.task(mias)?.title;
-  const ended = `Abgebrochen: „${title}“, „${title}“. Das kommt nicht mehr: „Frist Weber“ (Do., 24.09., 08:00).`;
+  const ended = `Abgebrochen: „${title}“, „${title}“, „${title}“. Das kommt nicht mehr: „Frist Weber“ (Do., 24.09., 08:00).`;
   expect(store.messages(round).map(said).at(-1)).toBe(`Mia hat die Runde verlassen. ${ended}`);
   // The person who clicked gets no notice, because the question before the click has listed what ends.
   const isOwnWish = by(mia) === mia;

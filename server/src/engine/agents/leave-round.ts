@@ -178,15 +178,14 @@ export function partingFrom(engine: Engine, chatId: string, person: string, leav
   const { store } = engine;
   const stay = whoStays(engine, chatId, person);
   const alone = stay.length === 1 ? stay[0] : null;
-  const isOver = (requester: string) => (alone ? requester !== alone : leavesTeam && requester === person);
+  const isOver = (requester: string | null) =>
+    alone ? requester !== alone : leavesTeam && requester === person;
   const all = endingWithChats(engine, [chatId]);
   // The creator of a round can write to the tasks that others have requested there.
   const hasWordsOfOthers = (taskId: string) =>
     store.messagesForTask(taskId).some(({ userId }) => userId && userId !== alone);
   const tasks = all.tasks.filter(
-    ({ id }) =>
-      isOver(store.taskRequester(id) ?? store.chatOwner(chatId) ?? OWNER_ID) ||
-      (alone && hasWordsOfOthers(id)),
+    ({ id }) => isOver(store.taskRequester(id)) || (alone && hasWordsOfOthers(id)),
   );
   const promises = all.promises.filter(({ taskId, messageId }) => {
     // A reminder belongs to all who remain in the round.

@@ -53,12 +53,19 @@ test('ordinary git commands neither take the rules away from agents nor show any
     expect(run('ls-files')).toBe('a.txt');
   }
 
+  // A note that is written meanwhile outlives the next such command.
+  await note.handler({ note: 'Ruft nie an' }, { signal: new AbortController().signal });
+  run('clean', '-fdx');
+  expect(projects.context(id)?.text).toContain('Ruft nie an');
+
   // The last command has removed the folder. Saving creates it again, and nothing is lost.
   expect(projects.mustProject(id).configError).toContain('fehlt');
   projects.change(id, { goal: 'Relaunch' });
   expect(projects.mustProject(id)).toMatchObject({ configError: null, goal: 'Relaunch' });
   await note.handler({ note: 'Mag Blau' }, { signal: new AbortController().signal });
-  expect(readFileSync(join(folder, '.norv/MEMORY.md'), 'utf8')).toMatch(/Kunde zahlt spät\n- Mag Blau/);
+  expect(readFileSync(join(folder, '.norv/MEMORY.md'), 'utf8')).toMatch(
+    /Kunde zahlt spät\n- Ruft nie an\n- Mag Blau/,
+  );
   expect(run('status', '--porcelain')).toBe('');
 
   renameSync(folder, `${folder}-weg`);

@@ -8,6 +8,7 @@ import { fields, parseJson } from '@norv/shared/json';
 import { git } from '#base/git/run.ts';
 import { HttpError } from '#base/http-error.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Projects } from './index.ts';
 import {
@@ -75,6 +76,10 @@ export function writeMetaText(
 ): void {
   if (isOwnFolder(place)) makeOwnMetaFolder(projects, place);
   writeMeta(metaFile(projects, place, name), text);
+  // Without a valid `PROJECT.md` beside it, no sync keeps the memory.
+  const { store } = projects.engine;
+  const kept = name === MEMORY_MD && keptTexts(store, place.id);
+  if (kept) skipDuringOutage(() => keepTexts(projects, place, { ...kept, memory: text }));
 }
 
 /** Creates the missing folder `.norv` of an own folder, with the rule that hides it from the person's git. */

@@ -1,6 +1,6 @@
 import type { Commitment, CommitmentStatus } from '@norv/shared/records/routine';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { statement } from '../statements.ts';
+import { statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 import { changeRow } from './rows.ts';
@@ -53,6 +53,23 @@ export const commitments = {
 
   commitment(this: Store, commitment: string): Commitment | null {
     return statement<Commitment>(this.db, `${SELECT_COMMITMENTS} WHERE id = ?`).get(commitment) ?? null;
+  },
+
+  /**
+   * The person who has asked for the promise. In a round, it is the one who wrote last before the agent's answer began,
+   * because others may write while the agent works.
+   */
+  promisedTo(
+    this: Store,
+    { chatId, agentId, messageId }: Pick<Commitment, 'chatId' | 'agentId' | 'messageId'>,
+  ): string {
+    const answer = valueStatement<string>(
+      this.db,
+      `SELECT m.id FROM messages card JOIN messages m ON m.chat_id = card.chat_id
+       WHERE card.id = ? AND m.agent_id = ? AND m.card IS NULL AND (m.created, m.rowid) < (card.created, card.rowid)
+       ORDER BY m.created DESC, m.rowid DESC LIMIT 1`,
+    ).get(messageId, agentId);
+    return this.requesterAt(chatId, answer ?? messageId);
   },
 
   /** The commitments that match, oldest first. */

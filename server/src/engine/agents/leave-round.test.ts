@@ -142,6 +142,9 @@ it.each([
   });
   store.updateTask(woken, { status: 'paused' });
   store.addMessage({ chatId: round, author: 'human', userId: mia, text: 'Erinnere uns' });
+  store.addMessage({ chatId: round, author: 'agent', agentId: ada.id, text: 'Mache ich.' });
+  // Olga writes while Ada still works on that answer.
+  store.addMessage({ chatId: round, author: 'human', userId: OWNER_ID, text: 'Gute Idee!' });
   const later = { what: 'Frist Weber', when: '2026-09-24T08:00' };
   const { commitment } = createCommitment(engine, ada, store.chat(round)!, later, 'agent');
   const states = () => [olgas, mias, toms, woken].map((id) => store.task(id)?.status);

@@ -131,7 +131,7 @@ function ownReminders({ store }: Engine, chatId: string, person: string): string
   const own = store
     .commitments({ status: 'open' })
     .filter((one) => one.chatId === chatId && one.taskId === null)
-    .filter(({ messageId }) => store.requesterAt(chatId, messageId) === person);
+    .filter((one) => store.promisedTo(one) === person);
   return own.length > 0 ? `Diese Erinnerungen kommen nur noch dort: ${own.map(promiseText).join(', ')}.` : '';
 }
 
@@ -163,9 +163,7 @@ export function endOrdersLeftBehind(engine: Engine): void {
       ...ends,
       waiting: [],
       tasks: ends.tasks.filter(({ id }) => isLeftBehind(store.taskRequester(id), store.task(id)?.created)),
-      promises: ends.promises.filter(({ messageId, created }) =>
-        isLeftBehind(store.requesterAt(chatId, messageId), created),
-      ),
+      promises: ends.promises.filter((one) => isLeftBehind(store.promisedTo(one), one.created)),
     };
     endWork(engine, ending, LEFT_BEHIND);
     const ended = endedText(engine, ending);
@@ -187,12 +185,11 @@ export function partingFrom(engine: Engine, chatId: string, person: string, leav
   const tasks = all.tasks.filter(
     ({ id }) => isOver(store.taskRequester(id)) || (alone && hasWordsOfOthers(id)),
   );
-  const promises = all.promises.filter(({ taskId, messageId }) => {
+  const promises = all.promises.filter((promise) => {
+    const { taskId } = promise;
     // A reminder belongs to all who remain in the round.
     const isForAll = taskId === null && !alone;
-    return (
-      tasks.some(({ id }) => id === taskId) || (!isForAll && isOver(store.requesterAt(chatId, messageId)))
-    );
+    return tasks.some(({ id }) => id === taskId) || (!isForAll && isOver(store.promisedTo(promise)));
   });
   const routines = all.routines.filter(({ status }) => status === 'active');
   const workRounds = engine.groups.workMode(chatId) ? [mustGroup(engine, chatId)] : [];

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { checkPackage } from '../ooxml/testing.ts';
 import { spreadsheetToXlsx } from './index.ts';
+import { refusalOf } from './testing.ts';
 
 const f = (formula: string) => ({ formula });
 
@@ -83,4 +84,19 @@ test('large ranges are calculated until the budget of the workbook is spent', ()
   const numbers = Array.from({ length: 1900 }, () => Array(100).fill(7));
   const values = cachedValues([...numbers, [...Array(30).fill(f('MIN(1:1900)')), f('1')]]);
   expect(values).toEqual([...Array(26).fill('7'), ...Array(5).fill(undefined)]);
+});
+
+test('an amount that was written as text is refused where a sum would leave it out', () => {
+  const sheet = (...texts: string[]) => [
+    {
+      name: 'Kasse',
+      rows: [['Posten', '31'], ...texts.map((text) => ['x', text]), ['Summe', null, f('SUM(B:B)')]],
+    },
+  ];
+  for (const text of ['1.250,50 €', '89,90', '120', '-12.5', '19 %']) {
+    expect(refusalOf(sheet('bar', text))).toContain(`Blatt „Kasse“, Zelle B3: „${text}“ ist Text`);
+  }
+  expect(() =>
+    spreadsheetToXlsx(sheet('01067', '2026', '0351 1234', 'offen', '12. Mai', '2 Stück')),
+  ).not.toThrow();
 });

@@ -1,5 +1,6 @@
 import type { Cell } from './cell.ts';
 import { type CellValue, compare, criterion, isComparison, subtract } from './criteria.ts';
+import type { CellPosition } from './errors.ts';
 import type { FormulaCell } from './formula/index.ts';
 import type { FunctionNode, Node, OperatorsNode, Ref, RefNode } from './formula/syntax.ts';
 import type { Sheet } from './read.ts';
@@ -15,6 +16,9 @@ const CALC_FRAMES = 500;
 
 /** A result, or undefined if only the spreadsheet application can calculate it. */
 type Value = CellValue | undefined;
+
+/** A number that was written as text, such as "1.250,50 €". Not postcodes, which can begin with 0, and not years. */
+const NUMBER_TEXT = /^[-+−]?(?!0\d|(?:19|20)\d\d$)(?:\d{1,3}(?:\.\d{3})+|\d+)(?:[.,]\d+)?\s*(?:€|EUR|%)?$/;
 
 /** The running totals of the numbers in a function's arguments. */
 class Tally {
@@ -72,6 +76,8 @@ function round(v: number, digits: number): number {
  * workbook.
  */
 export class Calc {
+  /** The first cell that a sum or the like leaves out because its number was written as text. */
+  uncounted: (CellPosition & { text: string }) | undefined;
   private budget = CALC_BUDGET;
   private depth = 0;
   private readonly sheetsByName: ReadonlyMap<string, number>;
@@ -288,6 +294,7 @@ export class Calc {
       if (this.budget < 0) return false;
       for (let c = c1; c <= last; c++) {
         const cell = row[c];
+        if (cell?.t === 'str') this.checkText(cell.s, s, c, r);
         if (!cell || cell.t === 'str' || cell.t === 'bool') continue;
         const value = this.cellValue(cell, s);
         if (value === undefined) return false;
@@ -295,6 +302,13 @@ export class Calc {
       }
     }
     return true;
+  }
+
+  /** A header may consist of numbers, such as the days of a month, which nobody wants to add up. */
+  private checkText(text: string, s: number, col: number, row: number): void {
+    const sheet = this.sheets[s];
+    if (!sheet || this.uncounted || (sheet.header && row === 0) || !NUMBER_TEXT.test(text)) return;
+    this.uncounted = { sheet: sheet.name, col, row, text };
   }
 
   /** Returns the index of the sheet to which a reference on the sheet `s` points. */

@@ -11,7 +11,7 @@ import { sizeText } from '@norv/shared/format';
 import { DEFAULT_AUTHOR, FIXED_DATE } from '../ooxml/parts.ts';
 import { zipFiles } from '../ooxml/zip.ts';
 import { Calc } from './calc.ts';
-import { SpreadsheetError } from './errors.ts';
+import { refuseCell, SpreadsheetError } from './errors.ts';
 import { packageEntries } from './package.ts';
 import { readSheets, type Sheet } from './read.ts';
 
@@ -43,5 +43,12 @@ function calculate(sheets: readonly Sheet[]): void {
     for (const row of rows) {
       for (const cell of row) if (cell?.t === 'formula') calc.formula(cell, s);
     }
+  }
+  const { uncounted } = calc;
+  if (uncounted) {
+    refuseCell(
+      uncounted,
+      `„${uncounted.text}“ ist Text, und eine Formel, die diese Zelle zusammenzählt, ließe ihn aus. Schreib die Zahl als Zahl (1234.5), das Aussehen bestimmt formats.`,
+    );
   }
 }

@@ -1,6 +1,6 @@
 /**
- * Reads what a card has to say and the call alone does not tell: the files of a mail, the mail that it answers, and the
- * appointment that is changed or deleted.
+ * Reads details for approval cards that a call names only by an id or a path: the files of a mail, the mail that it
+ * answers, and the appointment that is changed or deleted.
  */
 
 import { type Fields, fields, listOf, parseJson } from '@norv/shared/json';
@@ -15,6 +15,7 @@ import type { VisibleTool } from './visibility.ts';
 const READ_TIMEOUT_MS = 10_000;
 /** Stands on the card when the subject of the answered mail can't be read. */
 const EARLIER_MAIL = 'eine frühere Mail';
+const LIST_EVENTS = 'calendar_list_events';
 
 export async function withMailDetails(
   apps: Apps,
@@ -35,7 +36,10 @@ export async function withMailDetails(
   return { ...classification, preview: { ...preview, inReplyTo } };
 }
 
-/** The title and time of the appointment that a call names only by its id. Null if there is none, or if it can't be read. */
+/**
+ * Returns the title and time of the appointment that a call changes or deletes, because the call has only its id. Null
+ * for other calls, and if the appointment can't be read.
+ */
 export async function eventOf(
   apps: Apps,
   tool: VisibleTool,
@@ -43,9 +47,9 @@ export async function eventOf(
   context: GatewayContext,
   signal: AbortSignal,
 ): Promise<Fields | null> {
-  if (!asText(event_id) || !isBuiltIn(tool)) return null;
+  if (!asText(event_id) || !isBuiltIn(tool) || tool.name === LIST_EVENTS) return null;
   const call = { event_id, ...(calendar_id !== undefined && { calendar_id }) };
-  const { events } = await read(apps, tool, 'calendar_list_events', call, context, signal);
+  const { events } = await read(apps, tool, LIST_EVENTS, call, context, signal);
   const { summary, start } = fields(listOf(events)[0]);
   return start ? { summary, start } : null;
 }
@@ -54,7 +58,7 @@ function isBuiltIn({ appId }: VisibleTool): boolean {
   return catalogApp(appId)?.transport.type === 'internal';
 }
 
-/** The answer of a reading tool of the same connection. Empty if it fails. */
+/** Calls a reading tool of the same connection, and returns its answer. Empty if the tool fails. */
 async function read(
   { pool }: Apps,
   { connectionId }: VisibleTool,

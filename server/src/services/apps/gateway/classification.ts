@@ -15,7 +15,10 @@ import type { VisibleTool } from './visibility.ts';
  */
 const TOOL_TITLE_MAX = 120;
 
-/** Classifies one call for the approval policy. The title names `subject`, which differs if the input has only an id. */
+/**
+ * Classifies one call for the approval policy. The card's title describes `subject`: the input, or the appointment for
+ * which the input has only an id.
+ */
 export function classifyCall(tool: VisibleTool, input: unknown, subject = input): Classification {
   const { connectionName, account, name } = tool;
   const effect = callEffect(tool, input);

@@ -294,10 +294,14 @@ test('the card of a changed appointment names it, although the call has only its
   const id = connect('Kalender', { appId: 'google-calendar', oauthClient: { clientId: 'client' } });
   apps.rows.update(id, { status: 'active' });
   signInAs(engine, id, 'ada@firma.example');
-  syncCatalog(apps, id, [{ name: 'calendar_update_event', title: 'Termin ändern', ...WRITING }]);
+  syncCatalog(apps, id, [
+    { name: 'calendar_update_event', title: 'Termin ändern', ...WRITING },
+    { name: 'calendar_list_events', title: 'Termine lesen', ...READING },
+  ]);
   setAgentConnection(apps, agent.id, id, 'all');
   const text = JSON.stringify({ events: [{ summary: 'Beratung Wolf', start: '2031-01-17T10:00:00+01:00' }] });
-  vi.spyOn(apps.pool, 'invokeTool')
+  const invokeTool = vi
+    .spyOn(apps.pool, 'invokeTool')
     .mockResolvedValueOnce({ result: { content: [{ type: 'text', text }] }, client: {} as never })
     .mockRejectedValueOnce(new Error('Kein Netz'));
   const titles: string[] = [];
@@ -313,6 +317,13 @@ test('the card of a changed appointment names it, although the call has only its
     `Beratung Wolf · Fr., 17.01.31, 10:00 — ${place}`,
     `x8 · Mo., 20.01.31 — ${place}`,
   ]);
+
+  invokeTool.mockClear();
+  await call(`${apps.rows.find(id)?.slug}__calendar_list_events`, { event_id: 'x7' }, async () => ({
+    allowed: false,
+    message: 'Nein',
+  }));
+  expect(invokeTool, 'a call that reads the appointment itself').not.toHaveBeenCalled();
 });
 
 test('an attachment that changes after the card was shown is not sent', async () => {

@@ -52,10 +52,11 @@ function entryLines(before: readonly Entry[], after: readonly Entry[]): string[]
 }
 
 /**
- * Describes the change of a long list whose entries have no ids, such as the messages of a contact form. Names entries by
- * their places, because the beginning of the list would look the same after each new message.
+ * Describes the change of a long list whose entries have no ids, such as the messages of a contact form. Names entries
+ * by their places, because the beginning of the list would look the same after each new message.
  */
 function placeLines(before: readonly unknown[], after: readonly unknown[]): string[] {
+  // The places of equal entries, the last one first, so that `pop` returns the first one.
   const places = new Map<string, number[]>();
   for (const [place, entry] of [...before.entries()].reverse()) {
     const text = jsonText(entry);

@@ -203,8 +203,8 @@ function namedAgents(schema: LiveSchema | null | undefined): Set<string> {
 
 /**
  * Deletes the data that the schema no longer contains, if agents can make them again. Entries of people or a webhook
- * are kept (`held/kept.ts`), and so are the lists of agents, because agents move such entries there, like orders that are
- * done.
+ * are kept (`held/kept.ts`), and so are the lists of agents, because an agent may have moved such entries there, for
+ * example the orders that are done.
  *
  * All data that apps delivered are deleted when a tool is no longer used, because a value does not tell from which
  * connection it came. Other data that count as app data are held until a person decides about them. The dataset's
@@ -233,9 +233,9 @@ function fitData(
       if (before?.source?.kind === 'app' && !entered_by) removeDataset(live, artifactId, name);
       else hold(live, artifactId, name);
     } else if (!isListed && before) {
-      if (entered_by || (!before.source && isList(store, artifactId, name))) {
-        announceRemoval(live, artifactId, name);
-      } else removeDataset(live, artifactId, name);
+      const isKept = entered_by !== null || (!before.source && isList(store, artifactId, name));
+      if (isKept) announceRemoval(live, artifactId, name);
+      else removeDataset(live, artifactId, name);
     }
   }
   for (const { name, app_bound, held } of storedNames(store, artifactId)) {

@@ -177,12 +177,15 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   return `„${name}“ aktualisiert (${artifact.title}, rev ${dataset.rev}). Der Nutzer sieht es live.${full}`;
 }
 
-/** Tells what will happen to the oldest entries of a nearly full list. Those of agents' own lists are not kept. */
+/**
+ * Tells what will happen to the oldest entries of a nearly full list: entries of people or a webhook are kept beside
+ * the page, and those of a list that only agents fill are deleted.
+ */
 function fullText({ value, filling }: LiveDataset): string {
   if (filling) {
     return ` Die Liste ist fast voll (${filling}). Danach fehlen die ältesten Einträge auf der Seite und in ihren Summen. Frag den Nutzer, was heraus kann.`;
   }
-  const own = fillText(value, Buffer.byteLength(jsonText(value)), 'webhook');
+  const own = fillText(value, Buffer.byteLength(jsonText(value)));
   return own
     ? ` Die Liste ist fast voll (${own}). Danach verschwinden die ältesten Einträge für immer. Bei einer Zeitreihe ist das gewollt; Bestellungen und Ähnliches sicherst du vorher in einer Datei.`
     : '';

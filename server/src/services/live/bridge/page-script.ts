@@ -144,7 +144,10 @@ export function bridgeScript(): void {
     return changedFields.size + pending.size > 0;
   }
 
-  /** Finds the field that has the text now, because many pages draw their fields anew with each change of the data. */
+  /**
+   * Returns the field that has replaced a changed field and its text, because many pages draw their fields anew with
+   * each change of the data. Returns the changed field itself if none has.
+   */
   function redrawn(field: Element): Element {
     if (field.isConnected || savedFields.has(field)) return field;
     const state = (one: Element) => JSON.stringify([one.id, one.getAttribute('name'), textOf(one)]);
@@ -153,8 +156,8 @@ export function bridgeScript(): void {
   }
 
   /**
-   * Whether a field went away with its dialog, or with its form after saving. Behind another tab, or in an earlier step of
-   * a form, its text still waits.
+   * Whether a field went away with its dialog, or with its form after saving. Behind another tab, or in an earlier step
+   * of a form, its text still waits.
    */
   function isGivenUp(field: Element): boolean {
     const form = savedFields.has(field) ? field : field.closest('dialog, [role=dialog], [popover]');
@@ -267,8 +270,8 @@ export function bridgeScript(): void {
   }
 
   /**
-   * Lets parts of the screen's height, as in `90vh`, keep their size on paper. There the frame is as tall as the whole
-   * page, and a part that grew with it would push the rest off the paper.
+   * Makes heights such as `90vh` as large on paper as on the screen. For printing, the frame is as tall as the whole
+   * page, and an element that grew with the frame would push the rest off the paper.
    */
   function keepScreenHeights(): void {
     const kept = (css: string) => css.replace(/([\d.]+)([sld]?vh)\b/gi, 'calc($1 * var(--norv-vh, 1$2))');
@@ -282,8 +285,8 @@ export function bridgeScript(): void {
   }
 
   /**
-   * Marks the regions that scroll by themselves, so that `PRINT_STYLE` shows them whole on paper. Returns by how much the
-   * page grows then. Regions side by side grow together.
+   * Marks the regions that scroll by themselves, so that `PRINT_STYLE` shows them whole on paper. Returns by how much
+   * the page grows then. Regions side by side grow together.
    */
   function openScrollRegions(): number {
     let [grown, growing, end] = [0, 0, 0];

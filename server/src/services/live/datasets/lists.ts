@@ -23,12 +23,9 @@ export interface LongerList extends NextValue {
 /** A list counts as nearly full from this part of its limits on. */
 const NEARLY = 0.9;
 
-/**
- * Returns how full a list is, such as "450 von 500 Einträgen". Null as long as there is room, and for a list that only
- * agents or sources fill, because they can make its oldest entries again.
- */
-export function fillText(value: unknown, bytes: number, enteredBy: EnteredBy | null): string | null {
-  if (enteredBy === null || !Array.isArray(value)) return null;
+/** Returns how full a list is, such as "450 von 500 Einträgen". Null if there is room, or if the value is no list. */
+export function fillText(value: unknown, bytes: number): string | null {
+  if (!Array.isArray(value)) return null;
   const { history, datasetBytes } = LIVE_LIMITS;
   if (value.length >= history * NEARLY) return `${value.length} von ${history} Einträgen`;
   return bytes >= datasetBytes * NEARLY ? `${Math.floor((100 * bytes) / datasetBytes)} % des Platzes` : null;
@@ -55,12 +52,12 @@ export function appended(
   return latest(enteredBy !== null && isSingle(previous) ? [previous] : listOf(previous), added);
 }
 
-/** Whether a dataset contains something that is no list. */
+/** Whether a dataset's value is something other than a list. An empty dataset, which contains null, does not count. */
 export const isSingle = (value: unknown): boolean => (value ?? null) !== null && !Array.isArray(value);
 
 /**
- * Merges each given entry into all entries of the list with the same id, so that an agent can mark an order as done while
- * new orders come in. Shops may send an order twice. Null if the list has no entry with a given id.
+ * Merges each given entry into all entries of the list with the same id, so that an agent can mark an order as done
+ * while new orders come in. Shops may send an order twice. Null if the list has no entry with a given id.
  */
 export function mergedById(list: readonly unknown[], value: unknown): unknown[] | null {
   let entries = [...list];

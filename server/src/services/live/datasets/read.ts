@@ -60,7 +60,7 @@ function toDataset(
   const isBound = appBound(artifact.schema, name);
   const hidden = isApp ? !showsValue(source, app) : isBound && !allConfirmed();
   const value = row && !hidden ? (parseJson(row.value) ?? null) : null;
-  const filling = row?.entered_by && fillText(value, Buffer.byteLength(row.value), row.entered_by);
+  const filling = row?.entered_by && fillText(value, Buffer.byteLength(row.value));
   return {
     name,
     value,

@@ -109,8 +109,9 @@ export function writeDataset(
     attempt('Live-Artefakte: Trigger nicht geprüft', () =>
       live.checkDatasetTriggers(artifact, name, next.value, writer, before),
     );
-    const fill = fillText(next.value, bytes, enteredBy);
-    if (fill && !(row && fillText(previous, Buffer.byteLength(row.value), row.entered_by))) {
+    // Agents and sources can make the oldest entries of their own lists again.
+    const fill = enteredBy && fillText(next.value, bytes);
+    if (fill && !(row?.entered_by && fillText(previous, Buffer.byteLength(row.value)))) {
       tellNearlyFull(live, artifact, name, fill);
     }
   });
@@ -134,8 +135,8 @@ function refuseOverwritingHidden(
 }
 
 /**
- * Refuses a value that is no list for a dataset to which the webhook appends. The next order would make it a list again,
- * and the page would show no orders any more.
+ * Refuses a value that is no list for a dataset to which the webhook appends. The next order would make it a list
+ * again, and the page would show no orders any more.
  */
 function refuseEndingList(store: Store, artifactId: string, name: string, next: unknown): void {
   const hook = isSingle(next) ? readHook(store, artifactId) : null;

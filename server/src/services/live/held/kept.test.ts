@@ -86,7 +86,7 @@ test('done orders that an agent has moved to a list of its own stay when the nex
   write('orders', []);
   write('total', 1);
   rebuild(rest);
-  // An agent computes a total anew.
+  // The number in `total` is gone, because an agent can compute it anew.
   expect(kept()).toEqual([['done', nrs(1)]]);
   expect(await lines()).toEqual([
     expect.stringContaining('Was in „done“ stand, zeigt die neue Fassung nicht'),
@@ -94,7 +94,7 @@ test('done orders that an agent has moved to a list of its own stay when the nex
   order(2);
   decide('done', 'orders');
   expect(live.values('art_1').orders).toEqual(nrs(1, 2));
-  // They still count as the webhook's.
+  // The orders that a person has brought back still count as the webhook's.
   rebuild({ notes: {} });
   expect(kept()).toEqual([['orders', nrs(1, 2)]]);
 });

@@ -65,7 +65,7 @@ export function configureHook(
     throw new HttpError(400, message);
   }
   const stored = storedValue(store, artifact, dataset);
-  // A single value of the webhook itself becomes the first entry of the list.
+  // A single value that the webhook itself has written is no obstacle: it becomes the first entry of the list.
   if (mode === 'append' && stored && stored.origin !== 'webhook' && isSingle(stored.value)) {
     const message = `„${dataset}“ ist keine Liste, an die der Webhook anhängen kann. Lass den Agenten der Seite eine daraus machen.`;
     throw new HttpError(400, message);

@@ -14,8 +14,8 @@ Schema und ganze Werte als JSON. Geh beim Schreiben mit \`artifact_data\` von di
 
 /**
  * Returns everything that an agent needs to change an artifact's data: the context, the schema and the whole values. If
- * the values are too long in total, the longest ones are cut and marked. These have no revision, so that an agent can't
- * replace entries that it has not read.
+ * the values are too long in total, the longest ones are cut and marked. A cut value is shown without its revision, so
+ * that an agent can't replace entries that it has not read.
  */
 export function readText(live: LiveArtifacts, artifact: LiveArtifact, agentId: string): string {
   const context = contextText(live, artifact, agentId);

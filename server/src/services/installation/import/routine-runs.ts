@@ -27,27 +27,24 @@ export function keepRoutineRuns(dataDir: string, archive: string, now: Date): vo
     // A package of a much earlier release has other tables.
     if (columns.size === 0) return;
     const ids = db.prepare("SELECT id FROM routines WHERE status <> 'ended'").pluck().all();
+    const former = replacedStates(archive).flatMap((state) => readFormerDatabase(state, runsOf) ?? []);
+    const known = new Set(former.flatMap(({ routines }) => routines));
     db.transaction(() => {
-      const known = new Set<unknown>();
-      for (const state of replacedStates(archive)) {
-        const former = readFormerDatabase(state, runsOf);
-        for (const id of former?.routines ?? []) known.add(id);
-        for (const anchor of former?.anchors ?? []) {
-          db.prepare(
-            'UPDATE heartbeat SET value = @value, time = @time WHERE key = @key AND time < @time',
-          ).run(anchor);
-        }
-        for (const run of former?.runs ?? []) {
-          const names = Object.keys(run).filter((name) => columns.has(name));
-          const values = names.map((name) => `@${name}`);
-          // A state that was replaced long ago may not know yet how the run has ended.
-          db.prepare(
-            `INSERT OR REPLACE INTO routine_runs (${names.join()})
-             SELECT ${values.join()} WHERE EXISTS (SELECT 1 FROM routines WHERE id = @routine_id)
-               AND (@ended IS NOT NULL OR NOT EXISTS (
-                 SELECT 1 FROM routine_runs WHERE routine_id = @routine_id AND slot = @slot AND ended IS NOT NULL))`,
-          ).run(run);
-        }
+      for (const anchor of former.flatMap(({ anchors }) => anchors)) {
+        db.prepare('UPDATE heartbeat SET value = @value, time = @time WHERE key = @key AND time < @time').run(
+          anchor,
+        );
+      }
+      for (const run of former.flatMap(({ runs }) => runs)) {
+        const names = Object.keys(run).filter((name) => columns.has(name));
+        const values = names.map((name) => `@${name}`);
+        // Data that were replaced while the run was going on don't know its end, and must not undo it.
+        db.prepare(
+          `INSERT OR REPLACE INTO routine_runs (${names.join()})
+           SELECT ${values.join()} WHERE EXISTS (SELECT 1 FROM routines WHERE id = @routine_id)
+             AND (@ended IS NOT NULL OR NOT EXISTS (
+               SELECT 1 FROM routine_runs WHERE routine_id = @routine_id AND slot = @slot AND ended IS NOT NULL))`,
+        ).run(run);
       }
       if (ids.every((id) => known.has(id))) return;
       db.prepare('INSERT OR REPLACE INTO heartbeat (key, time) VALUES (?, ?)').run(

@@ -4,8 +4,8 @@ import { messageTimeText, parseIsoTime } from '../berlin-time.ts';
 import { isRecord } from '../json.ts';
 
 /**
- * The kind of an argument, by its value and by its name: a tool's schema says too little, and some tools take amounts as
- * text. A "day" is a date without a time, and everything that has a structure of its own is "nested".
+ * The kind of an argument, by its value and by its name: a tool's schema says too little, and some tools take amounts
+ * as text. A "day" is a date without a time, and everything that has a structure of its own is "nested".
  */
 export type ArgumentKind = 'amount' | 'number' | 'time' | 'day' | 'flag' | 'text' | 'list' | 'nested';
 
@@ -87,7 +87,7 @@ function wholeText(whole: string): string {
   return whole.replace(/\B(?=(\d{3})+$)/g, '.');
 }
 
-/** Whether a text could be an amount in a tool's notation. Other numbers look the same. */
+/** Whether a text is written like an amount of money. Other numbers, such as a quantity, can look the same. */
 export function isAmountText(value: unknown): value is string {
   return typeof value === 'string' && AMOUNT_TEXT.test(value);
 }

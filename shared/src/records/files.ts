@@ -55,7 +55,7 @@ export interface XlsxPreview {
     rows: string[][];
     /** Formulas by their position in `rows`, written as "row:cell" and counted from 0. */
     formulas: Record<string, string>;
-    /** The cells that are crossed out, by their position as above. Missing if there are none. */
+    /** The cells that are crossed out, by their position as in `formulas`. Missing if there are none. */
     struck?: Record<string, true>;
     /** The notes on cells, such as "B4: Bar bezahlt", for agents. Missing if there are none. */
     notes?: string[];

@@ -30,7 +30,10 @@ const LINES_MAX = 10;
 /** Matches the beginning of an HTML page, which may also be a part of its head or a marker of the artifact kit. */
 const HTML_START = /^\s*(?:<!doctype html|<(?:html|head|body|title|style|meta)[\s>]|<!-- tessel:)/i;
 
-/** The object through which a live page reads its data, but neither the kit's stylesheet nor classes and attributes. */
+/**
+ * Matches the object `norv`, through which a live page reads its data, but neither the kit's stylesheet `norv.css` nor
+ * attributes such as `data-norv-css`.
+ */
 const USES_BRIDGE = /(?<!-)\bnorv\b(?!-|\.css)/;
 
 const KIND_NAMES: Record<ArtifactKind, string> = {
@@ -156,8 +159,8 @@ function findPrevious(
 }
 
 /**
- * Whether a save is meant for a live page. A report that happens to have the title of one gets a page of its own, because
- * customers may see the live page through a link.
+ * Whether a save is meant for a live page. A report that happens to have the title of one gets a page of its own,
+ * because customers may see the live page through a link.
  */
 function isLivePage({ live, schema, content }: SaveInput): boolean {
   return (

@@ -6,7 +6,7 @@ import { BACKUP_OVERDUE_MS, backupsDir, isBackupRunning, listBackups, readFailur
 
 type WarningEngine = Pick<Engine, 'store' | 'daemonOptions' | 'now' | 'emitMessage' | 'push'>;
 
-/** After this time without an attempt, somebody who has made backups should know. */
+/** The owner is warned if nothing has tried to make a backup for this long, unless there has never been one. */
 const UNTRIED_MS = 7 * 24 * 3_600_000;
 /**
  * The key under which the database stores what the owner knows about: the beginning of the failures, or the time of the
@@ -28,9 +28,9 @@ export function warnOfLeftOutFiles(engine: WarningEngine): void {
 }
 
 /**
- * Tells the owner when new backups have failed for a day and a half, and why, or when nothing has tried to make one for a
- * week. The nightly job may be gone or unable to start, for example since Norvd or Node was installed anew. Once: the next
- * warning comes after a new backup.
+ * Tells the owner when new backups have failed for a day and a half, and why, or when nothing has tried to make one for
+ * a week. The nightly job may be gone or unable to start, for example since Norvd or Node was installed anew. The owner
+ * reads this once, and is warned again only after there has been a new backup.
  */
 export function warnOfMissingBackups(engine: WarningEngine): void {
   const { store, daemonOptions } = engine;
@@ -42,7 +42,7 @@ export function warnOfMissingBackups(engine: WarningEngine): void {
   if (!since || store.readSetting(WARNED_KEY)?.value === since) return;
   const last = latest ?? Date.parse(since);
   if (now - last <= (failure ? BACKUP_OVERDUE_MS : UNTRIED_MS)) return;
-  // After some days off, a computer makes up for the missed backup.
+  // A computer that was off for some days makes up for the missed backup when it starts.
   if (!failure && isBackupRunning(dataDir)) return;
 
   const { day, month } = berlin(last);

@@ -1,12 +1,13 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import type { RecentMessage } from '#db/store/messages.ts';
 import type { Engine } from '#engine/index.ts';
 import { agentLabel, userLabel } from '#services/people/profile.ts';
 
 /** The name before a message in a transcript: the agent's or the person's. */
 export function speakerLabel(
   { store }: Pick<Engine, 'store'>,
-  message: Pick<Message, 'author' | 'agentId'> & { userId?: string | null },
+  message: Message | RecentMessage,
   chat: Chat | null,
 ): string {
   if (message.author === 'agent') return agentLabel(store, message.agentId);

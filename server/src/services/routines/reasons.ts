@@ -31,7 +31,10 @@ export function startObstacle(
   return engine.norvRemaining() <= 0 ? NORV_LIMIT_REASON : null;
 }
 
-/** Why a round lets nobody speak whom it did not choose itself; null if it does. */
+/**
+ * Returns the reason why nobody can wake an agent in a round now: the round is paused, or waits for a person. Null if
+ * there is none, and for other chats.
+ */
 export function roundObstacle(
   { store, groups }: Pick<RoutinesEngine, 'store' | 'groups'>,
   chatId: string,

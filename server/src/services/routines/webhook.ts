@@ -148,7 +148,10 @@ export function receiveRoutineCall(
   return { status: 202, body: { ok: true, event } };
 }
 
-/** Tells people once a day that calls are lost. The refused call counts, so the next one is no longer the first. */
+/**
+ * Tells people that further calls of the day are refused. Also counts the refused call, so that people read this only
+ * once a day.
+ */
 function tellOfFullDay(
   engine: RoutinesEngine,
   { id, title, chatId }: Routine,
@@ -226,7 +229,10 @@ export function agentRun(routines: Routines, routineId: string, { again = false 
   return true;
 }
 
-/** Records why events wait. People get one line for each wait, but none while only the budget is shared. */
+/**
+ * Records why events wait. People read one line about each wait, but none if the events only wait for their share of
+ * the budget.
+ */
 function suspend(
   engine: RoutinesEngine,
   { id, title, chatId }: Routine,
@@ -262,9 +268,9 @@ export function webhookWakeCall({ engine, running }: Routines, routine: Routine)
 }
 
 /**
- * Records how the wake-up ended. If the model has read its events, they are processed, even after a failure, because the
- * agent may have acted on them. Otherwise they wait again. Call in a transaction. Returns whether the next events may
- * follow at once.
+ * Records how the wake-up ended. If the model has read its events, they are processed, even after a failure, because
+ * the agent may have acted on them. Otherwise they wait again. Call in a transaction. Returns whether the next events
+ * may follow at once.
  */
 export function settleEvents(
   { engine, pauses }: Routines,

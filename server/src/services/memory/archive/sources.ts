@@ -39,8 +39,8 @@ export interface SourceText {
 }
 
 /**
- * Builds the text of a chat turn, with the messages before the question that no agent has answered. Null if the turn has
- * no text. A call has no question.
+ * Builds the text of a chat turn, with the messages before the question that no agent has answered. Null if the turn
+ * has no text. A call has no question.
  */
 export function turnSource(
   engine: MemoryEngine,
@@ -58,7 +58,7 @@ export function turnSource(
     // The text has the names of sent files and the words of memos, because people search for them, too.
     const text = plainMentions(shortText(message)).trim();
     if (!text) return [];
-    // The heading has the day of the answer, from which a "tomorrow" of an earlier day must not be counted.
+    // The heading only has the day of the answer. A "tomorrow" in a message of an earlier day means another day.
     const isOlder = formatDateDe(message.created) !== formatDateDe(answer.created);
     const time = isOlder ? `[${messageTimeText(new Date(message.created))}] ` : '';
     return { speaker: time + speakerLabel(engine, message, chat), text };

@@ -137,13 +137,15 @@ describe('without an answer', () => {
     expect(drafts.draftOf('e')).toBe('');
   });
 
-  test('a stop takes back the approval that waits in its chat', async () => {
-    store.setAppState({ messages: { f: [aMessage({ id: 'msg_card', chatId: 'f' })] } });
-    const attempts = () => daemon.requests.filter(({ path }) => path.endsWith('/approve')).length;
+  test.each(['chat', 'inbox'])('a stop takes back the approval that waits in its %s', async (place) => {
+    const id = `msg_${place}`;
+    const card = aMessage({ id, chatId: 'f' });
+    store.setAppState(place === 'chat' ? { messages: { f: [card] } } : { messages: {}, needsYou: [card] });
+    const attempts = () => daemon.requests.filter(({ path }) => path.endsWith(`${id}/approve`)).length;
     daemon.on('POST /api/messages/:id/approve', () => {
       throw new Refusal(502, 'Bad Gateway');
     });
-    const approval = api.approve('msg_card').catch((error: Error) => error.name);
+    const approval = api.approve(id).catch((error: Error) => error.name);
     await expect.poll(attempts).toBe(1);
     await outbox.postMessage({ chatId: 'f' }, '/stopp');
     await vi.advanceTimersByTimeAsync(10_000);

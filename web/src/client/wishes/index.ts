@@ -117,7 +117,10 @@ export function takeBackWish(about: string): void {
  * also applies to these approvals, which would otherwise reach the daemon after it.
  */
 export function takeBackApprovals(chatId: string): void {
-  for (const { id } of getAppState().messages[chatId] ?? []) {
+  const { messages, needsYou } = getAppState();
+  // People also approve in their inbox, which shows cards of chats that this page has never loaded.
+  const cards = [...(messages[chatId] ?? []), ...needsYou.filter((card) => card.chatId === chatId)];
+  for (const { id } of cards) {
     const about = cardKey(id);
     if (states.get(about)?.name === 'Freigabe') takeBackWish(about);
   }

@@ -42,7 +42,7 @@ test('updating a pass changes only the given fields', () => {
     created: expect.any(String),
   });
 
-  expect(store.resetRunningCycles()).toEqual([{ id: first, chatId: round }]);
+  expect(store.resetRunningCycles()).toEqual([{ id: first, chatId: round, startMessage: null }]);
   expect(store.cycle(first)).toMatchObject({ status: 'idle', endReason: 'Neustart' });
   expect(store.resetRunningCycles()).toEqual([]);
 });

@@ -46,7 +46,9 @@ describe.runIf(canBox())('this machine as a node', () => {
     const list = { deviceId: device?.deviceId, path: `${box.home}/Code` };
     expect(JSON.stringify(await ask('POST', '/api/projects/list-folder', list))).toContain('app');
 
-    expect((await box.norvd(['node', 'run'])).err).toMatch(/^✗ Ein Knoten läuft schon für diesen Ordner/);
+    for (const action of ['run', 'disconnect']) {
+      expect((await box.norvd(['node', action])).err).toMatch(/^✗ Ein Knoten läuft schon für diesen Ordner/);
+    }
     const { pid } = JSON.parse(box.read(`${box.home}/.norv-node/node.lock`));
     await box.run(['kill', String(pid)]);
     const { code, out } = await running;
@@ -97,7 +99,6 @@ describe.runIf(canBox())('this machine as a node', () => {
     ]);
     expect(box.read(UNIT)).toContain(`Environment=NORV_NODE_DIR=${box.home}/.norv-node\n`);
     expect((await box.norvd(['node'])).out).toContain(`✓ Knoten Rechner → ${DAEMON} (direkt)\n`);
-    await useNode();
 
     const env = {
       NODE_OPTIONS: `--import ${join(import.meta.dirname, '../fakes/macos.mjs')}`,
@@ -126,6 +127,7 @@ describe.runIf(canBox())('this machine as a node', () => {
 
     expect((await box.norvd(['node', 'disconnect'], { asUser: true })).err).toBe('✗ Mit sudo ausführen.\n');
     expect(box.exists(`${box.home}/.norv-node/node.json`)).toBe(true);
+    await useNode();
     const left = await box.norvd(['node', 'disconnect']);
     expect(left.out).toContain('✓ Knoten getrennt.');
     expect(left.out).toContain('Die Dateien vom Server sind auf diesem Rechner gelöscht.');

@@ -10,7 +10,7 @@ import { sha256Hex } from '#base/sha256.ts';
 import { readEnv } from '#services/installation/env-file.ts';
 import { thisMachine } from '#services/installation/machine.ts';
 import { macBaseDir } from '#services/installation/record.ts';
-import { type RunningNode, startNode } from '#services/node/service/index.ts';
+import { type NodeOptions, type RunningNode, startNode } from '#services/node/service/index.ts';
 import { CliError, print } from '../output.ts';
 import { dockerBin } from '../programs.ts';
 import { REGISTRY_DEFAULT } from '../templates/compose.ts';
@@ -42,32 +42,29 @@ export function runNode(): void {
     port: portFrom('NORV_NODE_HELPER_PORT', HELPER_PORT),
     tokenFile: join(makeNodeDir(), 'helper.json'),
   };
-  let node: RunningNode;
+  stopOnSignal(start({ ...options, helper }));
+  print(`[knoten] ${options.name} → ${options.url} · Image ${options.image}`);
+}
+
+/** Starts the node. Throws the reason if another one runs here. */
+function start(options: NodeOptions): RunningNode {
   try {
-    node = startNode({ ...options, helper });
+    return startNode(options);
   } catch (error) {
     throw new CliError(errorText(error));
   }
-  stopOnSignal(node);
-  print(`[knoten] ${options.name} → ${options.url} · Image ${options.image}`);
 }
 
 /**
  * Connects once more, so that the server deletes its files here. Returns false if it could not, for example because it
- * is not reachable or of an earlier release.
+ * is not reachable or of an earlier release. Throws if another node runs here, because that one keeps using the files.
  */
 export async function giveBackFiles(config: NodeConfig): Promise<boolean> {
   let onEnded = () => {};
   const ended = new Promise<true>((resolve) => {
     onEnded = () => resolve(true);
   });
-  let node: RunningNode;
-  try {
-    node = startNode({ ...nodeOptions(config), leaves: true, onEnded, log: () => {} });
-  } catch {
-    // Another node runs here, and keeps using the files.
-    return false;
-  }
+  const node = start({ ...nodeOptions(config), leaves: true, onEnded, log: () => {} });
   const hasEnded =
     (await waitUntil(ended, CONNECT_MS)) || (node.connected && (await waitUntil(ended, GIVE_BACK_MS)));
   await node.stop();

@@ -17,6 +17,7 @@ import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { NORV_ONLY } from '#services/vault/redact.ts';
 import type { Engine } from '../index.ts';
 import type { LocationWish, RunLocation } from '../types.ts';
+import { closeWarmForAgent } from '../warm/warm-close.ts';
 import { computerLogin } from './login.ts';
 import { keyHuman } from './ownership.ts';
 import { usesMainRuntime } from './work.ts';
@@ -32,6 +33,8 @@ type LocationEngine = Pick<
   | 'llm'
   | 'warned'
   | 'claudeLocation'
+  | 'warmChats'
+  | 'closingWarm'
 >;
 
 export async function runLocation(
@@ -68,6 +71,10 @@ export async function runLocation(
     return without(
       `Der Computer ${ofAgent(agent.name)} arbeitet gerade auf dem Mac — ${which} braucht ihn auf dem Server.`,
     );
+  }
+  if (agent.location === 'mac' && computer.onNode(key) === null && computer.nodeOnline(key)) {
+    // Chat processes that wait for a next message would keep the computer on this machine.
+    await closeWarmForAgent(engine, agent.id, { onlyIdle: true });
   }
   const planned = nextMachine(computer, key);
   let release: (() => void) | null = null;

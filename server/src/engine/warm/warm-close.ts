@@ -45,9 +45,13 @@ async function close({ session, release }: ChatWarm): Promise<void> {
   }
 }
 
-export async function closeWarmForAgent(engine: WarmProcesses, agentId: string): Promise<void> {
+export async function closeWarmForAgent(
+  engine: WarmProcesses,
+  agentId: string,
+  { onlyIdle = false } = {},
+): Promise<void> {
   const chats = [...engine.warmChats]
-    .filter(([, warm]) => warm.agentId === agentId)
+    .filter(([, warm]) => warm.agentId === agentId && !(onlyIdle && warm.busy))
     .map(([chatId]) => chatId);
   await Promise.all(chats.map((chatId) => closeWarm(engine, chatId)));
 }

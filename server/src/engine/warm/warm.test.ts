@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { standInClaude, talkingChat } from '../turn/testing.ts';
@@ -178,4 +179,20 @@ it('reports in chat and log that the computer did not start, and keeps no proces
   expect(warn).toHaveBeenCalledWith(expect.stringContaining(text));
   expect(engine.warmChats.size).toBe(0);
   await closeWarm(engine, chat.id);
+});
+
+it('ends once the machine is there on which the agent should work, or when another run starts there', async () => {
+  const computer = new FakeComputers();
+  const { runtime, starts } = standInClaude();
+  const { engine, agent, chat, ask } = await talkingChat({ runtime, with: { computer } });
+  engine.store.db.prepare("UPDATE agents SET location = 'mac'").run();
+  await ask('Eins');
+  await ask('Zwei');
+  expect(starts()).toHaveLength(1);
+  computer.nodes.push({ deviceId: 'dev_mac' } as NodeConnection);
+  await ask('Drei');
+  expect(starts()).toHaveLength(2);
+  const own = engine.store.agent(agent.id) ?? agent;
+  await engine.runLocation(own, { key: agent.id, browser: true });
+  expect(engine.warmChats.has(chat.id)).toBe(false);
 });

@@ -118,7 +118,8 @@ function restartKey(
 function placeKey(engine: Engine, agent: Agent, gate: ChatGate): unknown[] {
   const folders = engine.macFoldersFor(gate.key).map(({ id }) => id);
   const browser = agent.computer !== 'none' && chatBrowser(engine, gate.key);
-  return [folders.sort().join('+'), connectorsOf(gate, agent), browser];
+  const belongsOnNode = agent.location === 'mac' && engine.computer?.nodeOnline(gate.key) === true;
+  return [folders.sort().join('+'), connectorsOf(gate, agent), browser, belongsOnNode];
 }
 
 function closeSurplus(engine: Engine, chatId: string): void {

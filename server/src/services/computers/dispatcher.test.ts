@@ -79,7 +79,7 @@ async function scene(location: AgentLocation = 'mac') {
 }
 
 test("a computer starts on its person's node, and otherwise here", async () => {
-  const { computers, docker, signIn, folders } = await scene();
+  const { computers, docker, signIn, folders } = await scene('auto');
   const foreign = signIn('usr_mia-1');
   await computers.ensure('ada');
   expect([docker.count(/^run/), computers.onNode('ada'), computers.norvUrlFor('ada')]).toEqual([
@@ -114,6 +114,17 @@ test("a computer starts on its person's node, and otherwise here", async () => {
   late.close();
   expect([computers.onNode('ada'), computers.info('ada').status]).toEqual([null, 'off']);
   expect(computers.nodeList().map(({ deviceId }) => deviceId)).toEqual(['usr_mia-1']);
+});
+
+test("a computer that belongs on its person's node leaves this machine as soon as nothing uses it", async () => {
+  const { computers, signIn } = await scene('mac');
+  await computers.ensure('ada');
+  const release = computers.use('ada');
+  signIn('owner-1');
+  expect(computers.nextNode('ada')).toBeNull();
+  release();
+  await computers.ensure('ada');
+  expect(computers.onNode('ada')).toBe('owner-1');
 });
 
 test('agents of the server, external runs and pinned runs never use a node', async () => {

@@ -470,16 +470,26 @@ export class ComputerDispatcher {
     return node?.manager ?? this.local;
   }
 
-  /** The node for the next start; null for this machine. A computer that is running or starting stays where it is. */
+  /**
+   * The node for the next start; null for this machine. A computer that is running or starting stays where it is. Only
+   * one that should work on its person's machine leaves this one as soon as nothing uses it.
+   */
   #nextNode(key: string): NodeEntry | null {
     if (this.#pins.has(key) || isOutsideKey(key)) return null;
+    const location = this.#options.locationOf(key);
     const assigned = this.#assignedNode(key);
-    if (this.#holder(key).info(key).status !== 'off' || assigned?.connection.hello.docker) return assigned;
-    if (this.#options.locationOf(key) === 'server') return null;
+    const stays = this.#holder(key).info(key).status !== 'off' || assigned?.connection.hello.docker;
+    if (stays && (assigned || location !== 'mac' || !this.#isIdleHere(key))) return assigned;
+    if (location === 'server') return null;
     const nodes = [...this.#nodes.values()].filter((entry) => this.#canRun(entry, key));
     return (
       nodes.find(({ connection }) => connection.deviceId === this.#lastNodes.get(key)) ?? nodes[0] ?? null
     );
+  }
+
+  #isIdleHere(key: string): boolean {
+    const { status, control } = this.local.info(key);
+    return status === 'running' && control !== 'human' && !this.local.inUse(key);
   }
 
   #canRun({ connection }: NodeEntry, key: string): boolean {

@@ -85,7 +85,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
     options.onEnd?.(outcomeOf(turn, answer, end));
   });
   // A person who stops a turn expects no other reaction to the message, and no later attempt.
-  if (isStopped(turn)) noteAnswered(engine, turn);
+  if (isStopped(turn)) noteAnswered(engine, turn, answer);
   if (passed !== null) {
     const text = passed ? `${agent.name} passt: ${passed}` : `${agent.name} passt`;
     const card = { type: 'group-note', kind: 'pass', agentId: agent.id, text } as const;

@@ -8,7 +8,7 @@ import { type Extract, extractTexts } from '#services/files/attachments/extract.
 import type { Engine } from '../index.ts';
 import type { Recall, ToldCards } from '../types.ts';
 import { chatSystem } from './chat-system.ts';
-import type { Turn, TurnInput, TurnProcess } from './turn.ts';
+import type { Answer, Turn, TurnInput, TurnProcess } from './turn.ts';
 import { chatInput } from './turn-input.ts';
 import { unansweredMessages, withUnread } from './unanswered.ts';
 
@@ -22,7 +22,7 @@ export async function prepare(
   turn: Turn,
   turnProcess: TurnProcess,
   recall: Promise<Recall | null>,
-): Promise<TurnInput & { recalled: Recall | null; toldCards: ToldCards }> {
+): Promise<TurnInput & Pick<Answer, 'recalled' | 'toldCards' | 'toldUntil'>> {
   const { store, projects } = engine;
   const { agent, chat, runId, options } = turn;
   const { group = null, call, wakeCall = null } = options;
@@ -65,7 +65,8 @@ export async function prepare(
   });
   const readHistory = () =>
     withHistoryHeading(engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, promptMessageId(turn)));
-  return { input, system, hash, sessionRef, readHistory, attachments, recalled, toldCards: cards };
+  const { toldUntil } = unanswered;
+  return { input, system, hash, sessionRef, readHistory, attachments, recalled, toldCards: cards, toldUntil };
 }
 
 /** The decisions of cards that the prompt has to tell. The prompt of a turn that was started for them has their text. */

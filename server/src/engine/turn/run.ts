@@ -45,6 +45,7 @@ export async function runAttempt(engine: Engine, turn: Turn): Promise<RunAgentOp
     toolCalled: false,
     wasRead: false,
     toldCards: { keys: [], entries: [] },
+    toldUntil: null,
     compacted: false,
     end: null,
     lostMachine: null,
@@ -175,9 +176,10 @@ async function runHarness(engine: Engine, turn: Turn, answer: Answer): Promise<v
     const { counters, withoutComputer } = turnProcess;
     if (withoutComputer) postNote(engine, turn, withoutComputer);
     const countsBefore = { commitments: counters.commitments, tasks: counters.tasks.length };
-    const { recalled, toldCards, ...input } = await prepare(engine, turn, turnProcess, recall);
+    const { recalled, toldCards, toldUntil, ...input } = await prepare(engine, turn, turnProcess, recall);
     answer.recalled = recalled;
     answer.toldCards = toldCards;
+    answer.toldUntil = toldUntil;
     if (options.call) options.call.recalled = recalled?.used;
 
     await runInProcess(engine, turn, turnProcess, input, timer, answer);

@@ -27,7 +27,7 @@ const SAVE_EVERY_MS = 500;
 export function noteRead(engine: Engine, turn: Turn, answer: Answer): void {
   if (answer.wasRead) return;
   answer.wasRead = true;
-  noteAnswered(engine, turn, turn.options.onRead);
+  noteAnswered(engine, turn, answer, turn.options.onRead);
   turn.options.call?.onRead?.();
 }
 

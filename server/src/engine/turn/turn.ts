@@ -125,6 +125,8 @@ export interface Answer {
   wasRead: boolean;
   /** The decisions and outcomes of which the prompt tells. */
   toldCards: ToldCards;
+  /** The newest unanswered message that only this prompt tells, if the turn is a wake-up (`unanswered.ts`). */
+  toldUntil: string | null;
   /** The conversation was summarised in this turn, so the session may have lost its latest instructions. */
   compacted: boolean;
   end: RunEnd | null;

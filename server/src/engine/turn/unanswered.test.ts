@@ -96,6 +96,10 @@ it('a promise that was called off while the agent could not start is kept with t
   expect(runtime.runs.at(-1)?.prompt).toMatch(
     /nie geantwortet.*\n- .*Keine Mahnung an Huber!\n\n.*gleich danach.*\n- .*Auch nicht an Maier!\n\n<wake_up>/,
   );
+  // The session knows the first words now. The others still get a turn of their own.
+  await engine.runAgent(chat, '<wake_up>Kasse zählen</wake_up>', { wakeCall });
+  expect(runtime.runs.at(-1)?.prompt).not.toMatch(HEADING);
+  expect(runtime.runs.at(-1)?.prompt).toMatch(/gleich danach.*\n- .*Auch nicht an Maier!\n\n<wake_up>/);
 });
 
 it('messages that wait for their turn are answered one by one', async () => {

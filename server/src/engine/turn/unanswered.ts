@@ -19,7 +19,7 @@ import { historyLines, laterWords } from '#services/approval/later-words.ts';
 import { ATTACHMENTS_PER_MESSAGE, Attachments } from '#services/files/attachments/index.ts';
 import type { Engine } from '../index.ts';
 import type { ToldCards } from '../types.ts';
-import type { Turn } from './turn.ts';
+import type { Answer, Turn } from './turn.ts';
 
 /** The prefix of the key for the newest message that the chat's agent has read. The chat's id follows. */
 const ANSWERED_KEY = 'answered:';
@@ -41,8 +41,13 @@ const FOLLOWING_HEADING =
  * Records which messages the agent knows. Call when the model has read the turn's prompt, or a person stops the turn. The
  * first word waits for this, so `alsoStore` is part of the same commit.
  */
-export function noteAnswered({ store }: Engine, turn: Turn, alsoStore?: () => void): void {
-  const messageId = newestMessage(turn);
+export function noteAnswered(
+  { store }: Engine,
+  turn: Turn,
+  { toldUntil }: Pick<Answer, 'toldUntil'>,
+  alsoStore?: () => void,
+): void {
+  const messageId = newestMessage(turn) ?? toldUntil;
   if (!messageId && !alsoStore) return;
   skipDuringOutage(() =>
     store.transaction(() => {
@@ -78,6 +83,8 @@ export function noteWritten(
 export interface Unanswered {
   text: string;
   attachments: Attachment[];
+  /** The newest message that a wake-up tells and that gets no turn of its own. Later prompts do not repeat it. */
+  toldUntil: string | null;
 }
 
 /**
@@ -89,7 +96,7 @@ export function unansweredMessages({ store, now }: Engine, turn: Turn, cards: To
   const newestId = isWakeUp(turn) ? store.newestHumanMessage(chat.id) : newestMessage(turn);
   const answered = store.readSetting(ANSWERED_KEY + chat.id)?.value ?? null;
   // Without a record, the newest message before a card's decision has led to the card.
-  if (!newestId || (options.cards && !answered)) return { text: '', attachments: [] };
+  if (!newestId || (options.cards && !answered)) return { text: '', attachments: [], toldUntil: null };
   const times = [now().getTime() - MAX_AGE_MS, ...cards.entries.map(({ created }) => Date.parse(created))];
   const since = new Date(Math.min(...times)).toISOString();
   const earlier = store
@@ -100,8 +107,10 @@ export function unansweredMessages({ store, now }: Engine, turn: Turn, cards: To
   byText.delete(prompt);
   const unread = [...byText.values()];
   const known = laterWords(answeredSince(store, chat.id, cards, answered));
-  if (unread.length === 0) return { text: known, attachments: [] };
+  if (unread.length === 0) return { text: known, attachments: [], toldUntil: null };
   const waiting = new Set(store.waitingTurns({ cause: 'message', chatId: chat.id }).map(({ ref }) => ref));
+  const firstWaiting = earlier.findIndex(({ id }) => waiting.has(id));
+  const history = firstWaiting < 0 ? earlier : earlier.slice(0, firstWaiting);
   const list = (heading: string, isWaiting: boolean) => {
     const part = unread.filter(({ id }) => waiting.has(id) === isWaiting);
     return part.length > 0 && lines(heading, ...historyLines(part));
@@ -113,6 +122,7 @@ export function unansweredMessages({ store, now }: Engine, turn: Turn, cards: To
       list(isWakeUp(turn) ? FOLLOWING_HEADING : WAITED_HEADING, true),
     ),
     attachments: unread.flatMap(({ attachments }) => attachments ?? []).slice(-ATTACHMENTS_PER_MESSAGE),
+    toldUntil: isWakeUp(turn) ? (history.at(-1)?.id ?? null) : null,
   };
 }
 

@@ -127,23 +127,25 @@ function toLines(list: List, source: string): RootContent[] {
 }
 
 /**
- * Keeps the line breaks before numbers that the parser has left in a paragraph, as in "Termine:\n12. Mai\n20. Mai". A
- * single number may also stand there because somebody has wrapped the text.
+ * Keeps the line breaks before numbers that the parser has left in a paragraph, as in "Termine:\n12. Mai\n20. Mai" and
+ * "12.05. Ausflug\n20.05. Fest". A single number may also stand there because somebody has wrapped the text.
  */
 function breakNumberedLines(paragraph: Paragraph): void {
-  const isNumbered = /\n(?=\d{1,9}[.)]\s)/;
+  const isNumbered = /\n(?=\d{1,9}[.)]\s|\d{1,2}\.\d{1,2}\.)/;
   const count = paragraph.children.reduce(
     (sum, node) => sum + (node.type === 'text' ? node.value.split(isNumbered).length - 1 : 0),
     0,
   );
   if (count === 0) return;
+  const [first] = paragraph.children;
+  const isList = count > 1 || (first?.type === 'text' && `\n${first.value}`.search(isNumbered) === 0);
   paragraph.children = paragraph.children.flatMap((node) => {
     if (node.type !== 'text') return [node];
     const lines = node.value.split(isNumbered);
     return lines.flatMap((value, index): Paragraph['children'] => {
       const before = lines[index - 1];
       if (before === undefined) return [{ ...node, value }];
-      if (count === 1 && !before.trimEnd().endsWith(':')) return [{ type: 'text', value: `\n${value}` }];
+      if (!isList && !before.trimEnd().endsWith(':')) return [{ type: 'text', value: `\n${value}` }];
       return [{ type: 'break' }, { type: 'text', value }];
     });
   });

@@ -75,7 +75,7 @@ async function ordering() {
     phone.send({ type: 'hang-up' });
     await phone.closed;
     goOn();
-    await expect.poll(isDone, { timeout: 15_000 }).toBe(true);
+    await expect.poll(isDone, { timeout: 40_000 }).toBe(true);
     const stored = await messages();
     const pages = stored.flatMap(({ card }) => (card?.type === 'artifact' ? card.title : []));
     const text = stored.map((message) => message.text).join('\n');

@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { HistoryEntry } from '@norv/shared/records/agent';
 import { cut } from '@norv/shared/text';
 import { identityOf } from './authors.ts';
@@ -92,10 +93,11 @@ export class ProjectRepository {
   /**
    * Commits like `git add -A` and `git commit`: files that an agent added with `-f` are included, and an unfinished
    * merge is concluded. With `paths`, only those are committed and everything else stays staged; like git, this is
-   * refused during a merge. Returns null when there is nothing to commit. Throws `GitBusy` during a rebase, and while a
-   * conflict is unsolved.
+   * refused during a merge. With `text`, the only changed file is committed with it, because others may have written the
+   * file since. Returns null when there is nothing to commit. Throws `GitBusy` during a rebase, and while a conflict is
+   * unsolved.
    */
-  async commit(author: string, message: string, paths = EVERYTHING): Promise<string | null> {
+  async commit(author: string, message: string, paths = EVERYTHING, text?: string): Promise<string | null> {
     if (paths.length === 0) return null;
     const isPartial = !paths.includes('.');
     return this.withIndex(async (first) => {
@@ -104,7 +106,7 @@ export class ProjectRepository {
         if (changes.length === 0 && (isPartial || base.mergeHeads.length === 0)) return null;
         this.refuseWhileBusy(changes);
         if (isPartial) this.refuseDuringMerge(base);
-        await this.stage(changes);
+        await this.stage(changes, text);
         const commit = await this.commitIndex(base, author, message);
         if (isPartial) await restageOthers(this.copy, await this.treeOf(base), paths);
         if (await this.copy.handBack(base, commit)) {
@@ -246,8 +248,8 @@ export class ProjectRepository {
     return changes;
   }
 
-  /** Adds the changes to the index. */
-  private async stage(changes: readonly Change[]): Promise<void> {
+  /** Adds the changes to the index. With `text`, this is the content of the changed file. */
+  private async stage(changes: readonly Change[], text?: string): Promise<void> {
     const of = (kind: Change['kind']) =>
       changes.filter((change) => change.kind === kind).map(({ path }) => path);
     const removed = of('removed');
@@ -265,6 +267,13 @@ export class ProjectRepository {
       if (existsSync(folder)) await removeTree(folder);
       mkdirSync(folder);
       next = await copyWorkFiles(this.copy.shared, paths, next, folder);
+      const [path] = paths;
+      if (text !== undefined && path) {
+        const copy = join(folder, path.toString());
+        // A container may have put a link in the file's place.
+        rmSync(copy, { force: true });
+        writeFileSync(copy, text, { flag: 'wx' });
+      }
       // `-f` is needed because ignored files were already left out, and the ignore rules must not apply again.
       await this.copy.git({ args: ['add', '-f', '--ignore-removal', '.'], bulk: true }, folder);
     }

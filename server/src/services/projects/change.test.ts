@@ -123,6 +123,22 @@ test('the history names each person only for their own change, also while others
   expect(log).toBe('usr_ben@people.norv.invalid\n\nMEMORY.md\nusr_anna@people.norv.invalid\n\nPROJECT.md');
 });
 
+test('two people who save the same file one right after the other are each named for their own text', async () => {
+  const { projects, add, path, idle } = testProjects();
+  const id = add('a');
+  await projects.commit(id, 'norv', 'Start');
+  projects.writeFile(id, 'MEMORY.md', '- Konto DE01', 'usr_anna');
+  projects.writeFile(id, 'MEMORY.md', '- Konto DE02', 'usr_ben');
+  await idle();
+  const [anna, ben] = ['HEAD~1', 'HEAD'].map((at) => [
+    git(path('a'), 'log', '-1', '--format=%ae', at),
+    git(path('a'), 'show', `${at}:MEMORY.md`),
+  ]);
+  expect(anna).toEqual(['usr_anna@people.norv.invalid', '- Konto DE01']);
+  expect(ben).toEqual(['usr_ben@people.norv.invalid', '- Konto DE02']);
+  expect(git(path('a'), 'status', '--porcelain')).toBe('');
+});
+
 describe('archiving', () => {
   test('commits the removal of a sub-project from its root, and numbers equal names in the archive', async () => {
     const { projects, add, write, path, idle, eventsOf } = testProjects();

@@ -59,7 +59,8 @@ export function change(
   writeMetaText(projects, project, PROJECT_MD, text);
   projects.sync({ commitAs: null });
   if (options.commit !== false) {
-    void projects.commit(projectId, author, `${name}: ${changed.join(', ')} geändert`, [PROJECT_MD]);
+    const message = `${name}: ${changed.join(', ')} geändert`;
+    void projects.commit(projectId, author, message, [PROJECT_MD], { text });
   }
   return projects.mustProject(projectId);
 }
@@ -79,7 +80,7 @@ export function writeProjectFile(
   readForRewrite(file);
   writeMetaText(projects, project, name, text);
   projects.sync({ commitAs: null });
-  void projects.commit(projectId, author, `${project.name}: ${name} bearbeitet`, [name]);
+  void projects.commit(projectId, author, `${project.name}: ${name} bearbeitet`, [name], { text });
   return projects.mustProject(projectId);
 }
 

@@ -95,9 +95,8 @@ function saveNote(
   if (withoutComments(text).length > Math.max(MEMORY_MAX, withoutComments(before).length)) return FULL;
 
   writeMetaText(projects, project, MEMORY_MD, text);
-  void projects.commit(projectId, agent.name, `${agent.name} · Projekt-Gedächtnis: ${cut(note, 60)}`, [
-    MEMORY_MD,
-  ]);
+  const message = `${agent.name} · Projekt-Gedächtnis: ${cut(note, 60)}`;
+  void projects.commit(projectId, agent.name, message, [MEMORY_MD], { text });
   skipDuringOutage(() =>
     projects.engine.store.audit(agent.id, 'project.note', projectId, { note, replaces }),
   );

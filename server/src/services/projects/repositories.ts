@@ -51,12 +51,15 @@ const COMMIT_FAILED = '[norvd] Projekt-Commit fehlgeschlagen';
 export interface CommitOptions {
   /** Whether to wait while some other background commits are running. For changes to many projects at once. */
   inBackground?: boolean;
+  /** The new text of the only file. Somebody else may have changed the file before the commit's turn comes. */
+  text?: string;
 }
 
 interface Commit {
   author: string;
   message: string;
   paths?: readonly string[];
+  text?: string;
 }
 
 export class Repositories {
@@ -92,7 +95,7 @@ export class Repositories {
     author: string,
     message: string,
     files?: readonly string[],
-    { inBackground = false }: CommitOptions = {},
+    { inBackground = false, text: content }: CommitOptions = {},
   ): Promise<string | null> {
     if (files?.length === 0) return Promise.resolve(null);
     const { rootSlug, subPath } = repositoryPlace(path);
@@ -108,7 +111,7 @@ export class Repositories {
           this.#countWaiting(rootSlug, -1);
           // Git takes no NUL, and both texts may hold an agent's words.
           const [name = '', text = ''] = [by, message].map((words) => words.replaceAll('\0', ' '));
-          const commit = { author: name, message: text, paths };
+          const commit = { author: name, message: text, paths, text: content };
           const hash = await this.#run(rootSlug, (git) => this.#commitWithMissed(git, rootSlug, commit));
           if (hash !== null) this.#packSoon(rootSlug);
           return hash;
@@ -123,9 +126,9 @@ export class Repositories {
     const commits = [...(this.#missed.get(rootSlug) ?? []), commit];
     this.#missed.delete(rootSlug);
     let hash: string | null = null;
-    for (const [done, { author, message, paths }] of commits.entries()) {
+    for (const [done, { author, message, paths, text }] of commits.entries()) {
       try {
-        hash = await git.commit(author, message, paths);
+        hash = await git.commit(author, message, paths, text);
       } catch (error) {
         if (error instanceof FolderMissing) this.#missed.set(rootSlug, commits.slice(done));
         if (error instanceof GitBusy) this.#waitForGit(rootSlug, commits.slice(done), error);

@@ -72,3 +72,20 @@ test('the owner reads once that nothing has made a backup for a week', () => {
   });
   expect(counts).toEqual([0, 0, 1, 1]);
 });
+
+test('after some days off, a computer has a day to make up for the missed backup', () => {
+  const { engine, clock } = testEngine();
+  const { store, daemonOptions } = engine;
+  const folder = backupsDir(daemonOptions.dataDir);
+  mkdirSync(folder, { recursive: true });
+  const looksAt = (...times: string[]) =>
+    times.map((time) => {
+      clock.now = new Date(`2026-${time}:00Z`);
+      warnOfMissingBackups(engine);
+      return store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').length;
+    });
+  writeFileSync(join(folder, 'norv-2026-10-01T02-30-00.tar.gz'), '');
+  expect(looksAt('10-15T09:00', '10-15T20:00')).toEqual([0, 0]);
+  writeFileSync(join(folder, 'norv-2026-10-16T02-30-00.tar.gz'), '');
+  expect(looksAt('10-16T10:00', '10-30T09:00', '10-31T08:00', '10-31T09:00')).toEqual([0, 0, 0, 1]);
+});

@@ -8,6 +8,10 @@ type WarningEngine = Pick<Engine, 'store' | 'daemonOptions' | 'now' | 'emitMessa
 
 /** The owner is warned if nothing has tried to make a backup for this long, unless there has never been one. */
 const UNTRIED_MS = 7 * 24 * 3_600_000;
+/** The part of that time which a computer that was off gets after its start, to make up for the missed backup. */
+const CATCH_UP_MS = 24 * 3_600_000;
+/** The key under which the database stores the newest backup when it was first found old. */
+const OLD_KEY = 'backup-old';
 /**
  * The key under which the database stores what the owner knows about: the beginning of the failures, or the time of the
  * newest backup.
@@ -41,15 +45,25 @@ export function warnOfMissingBackups(engine: WarningEngine): void {
   const since = failure?.since ?? (latest && new Date(latest).toISOString());
   if (!since || store.readSetting(WARNED_KEY)?.value === since) return;
   const last = latest ?? Date.parse(since);
-  if (now - last <= (failure ? BACKUP_OVERDUE_MS : UNTRIED_MS)) return;
-  // A computer that was off for some days makes up for the missed backup when it starts.
-  if (!failure && isBackupRunning(dataDir)) return;
+  if (now - last <= (failure ? BACKUP_OVERDUE_MS : UNTRIED_MS - CATCH_UP_MS)) return;
+  if (!failure && (!couldCatchUp(store, since, now) || isBackupRunning(dataDir))) return;
 
   const { day, month } = berlin(last);
   const text = failure?.noRoom
     ? `Seit dem ${day}.${month}. gibt es kein neues Backup, weil der Platz auf dem Server nicht reicht. Lösch dort alte Backups, oder vergrößere die Platte.`
     : `Seit dem ${day}.${month}. gibt es kein neues Backup. Den Grund zeigt auf dem Server: sudo norvd doctor`;
   tellOwner(engine, text, WARNED_KEY, since);
+}
+
+/**
+ * Whether the newest backup has been known to be old for a day. After a holiday, the nightly job only runs some minutes
+ * after the start, or in the next night.
+ */
+function couldCatchUp(store: WarningEngine['store'], latest: string, now: number): boolean {
+  const noticed = store.readSetting(OLD_KEY);
+  if (noticed?.value === latest) return now - Date.parse(noticed.time) >= CATCH_UP_MS;
+  store.writeSetting(OLD_KEY, latest, new Date(now).toISOString());
+  return false;
 }
 
 /** Writes the text to the owner's main chat, and stores under the key what the owner now knows. */

@@ -86,8 +86,7 @@ export class LastWords {
 
   /** The words that need no answer: decisions about cards, and a farewell or "Okay". */
   get settled(): string {
-    const text = this.#parts.join(' ');
-    const last = needsNoAnswer(this.#call, text) ? [text] : [];
+    const last = this.unanswered.length > 0 ? [] : this.#parts;
     return [...this.#decisions.map((decision) => decision.text), ...last].join(' ');
   }
 
@@ -100,8 +99,8 @@ export class LastWords {
     const { store } = engine;
     if (store.chatDeleted(chat.id) || store.archived(agent.id)) return;
     for (const { decide } of this.#decisions) decide();
-    const text = this.#parts.join(' ');
-    if (text && !needsNoAnswer(this.#call, text)) {
+    const text = this.unanswered.join(' ');
+    if (text) {
       const message = truncate(text, MESSAGE_MAX);
       // The last words decide no cards from before the call, because the person may not have seen them.
       const options = { userId, cardsSince: this.#call.times().start };

@@ -1,5 +1,6 @@
-/** Finds what an agent has started in a call and what still goes on: a "Stopp" ends it, and other words may, too. */
+/** Finds the unfinished work that an agent has started in a call. A "Stopp" ends it, and other words may, too. */
 
+import type { Card } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isUnfinished } from '@norv/shared/tasks';
@@ -25,20 +26,21 @@ export function startedWork({ engine, chat }: CallSession, turn: Turn | null): S
     if (card?.type === 'handoff' && card.direction === 'outgoing') {
       return handedOver(engine, card.chatId, since);
     }
-    const task = card?.type === 'task' ? store.task(card.taskId) : null;
-    if (!task || !isUnfinished(task)) return [];
-    return [{ title: task.title, stop: () => tasks.cancel(task.id, 'Im Anruf gestoppt.') }];
+    const task = unfinishedTask(engine, card);
+    return task ? [{ title: task.title, stop: () => tasks.cancel(task.id, 'Im Anruf gestoppt.') }] : [];
   });
 }
 
 /** The unfinished tasks that the agent has started in this call. */
 export function tasksOfCall({ engine, chat, startTime }: CallSession): Task[] {
   const { store } = engine;
-  return store.cardMessagesSince(chat.id, startTime).flatMap((messageId) => {
-    const card = store.message(messageId)?.card;
-    const task = card?.type === 'task' ? store.task(card.taskId) : null;
-    return task && isUnfinished(task) ? [task] : [];
-  });
+  const messageIds = store.cardMessagesSince(chat.id, startTime);
+  return messageIds.flatMap((messageId) => unfinishedTask(engine, store.message(messageId)?.card) ?? []);
+}
+
+function unfinishedTask({ store }: CallServices, card: Card | null | undefined): Task | null {
+  const task = card?.type === 'task' ? store.task(card.taskId) : null;
+  return task && isUnfinished(task) ? task : null;
 }
 
 /** The requests that have reached a colleague's chat since a time, and that the colleague answers now or next. */

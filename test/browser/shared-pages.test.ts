@@ -194,6 +194,6 @@ test.runIf(hasPrograms('pdftotext')).each([
   const path = join(folder, 'seite.pdf');
   await page.pdf({ path, preferCSSPageSize: true });
   const text = execFileSync('pdftotext', ['-layout', path, '-'], { encoding: 'utf8' });
-  // A line at the edge of a sheet is on both.
+  // A line at the edge of a sheet is printed on both sheets.
   expect(new Set(text.match(/Zeile \d+ Ende|Fertig/g)).size).toBe(201);
 });

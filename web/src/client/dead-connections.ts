@@ -14,7 +14,7 @@ const SLOW_ANSWER_MS = 4000;
  */
 export async function dropDeadConnections(): Promise<boolean> {
   endSilentRequests();
-  // Each request takes a connection of its own. Aborting the request closes it.
+  // Each request takes a connection of its own, which closes when the request is aborted.
   const times = Array.from({ length: CONNECTIONS }, (_, index) => (index === 0 ? SLOW_ANSWER_MS : ANSWER_MS));
   const answers = times.map((ms) => askDaemon(AbortSignal.timeout(ms)));
   return Promise.any(answers).then(

@@ -133,7 +133,7 @@ it.each([
   const round = testRound(store, OWNER_ID, [mia, tom], [ada.id]);
   const task = (requestedBy: string) => testTask(store, ada.id, round, { status: 'paused', requestedBy });
   const [olgas, mias, toms] = [task(OWNER_ID), task(mia), task(tom)];
-  // Anybody may have ordered what a routine or a promise starts.
+  // Nobody is stored as the requester of a task that a wake-up has started, so anybody may have ordered it.
   const wakeUp = { workspaceId: engine.workspaceId, agentId: ada.id, chatId: round };
   const { id: woken } = store.createTask({
     ...wakeUp,
@@ -143,7 +143,7 @@ it.each([
   store.updateTask(woken, { status: 'paused' });
   store.addMessage({ chatId: round, author: 'human', userId: mia, text: 'Erinnere uns' });
   store.addMessage({ chatId: round, author: 'agent', agentId: ada.id, text: 'Mache ich.' });
-  // Olga writes while Ada still works on that answer.
+  // Olga writes while Ada still works on her answer to Mia.
   store.addMessage({ chatId: round, author: 'human', userId: OWNER_ID, text: 'Gute Idee!' });
   const later = { what: 'Frist Weber', when: '2026-09-24T08:00' };
   const { commitment } = createCommitment(engine, ada, store.chat(round)!, later, 'agent');

@@ -33,7 +33,7 @@ export interface Equipment {
   startOptions: { tools: RuntimeTools; execution?: Execution; cwd: string };
   /** Why the process runs without the computer that it should have. */
   withoutComputer: string | null;
-  /** The answers of tools that the model may not have read yet. Pass on each event of the harness. */
+  /** Knows which answers of tools the model may not have read yet. Call its `event` with each event of the harness. */
   news: UnreadNews;
   /** The person's machine on which the process works. Once the connection is closed, the process is lost. */
   machine?: NodeConnection | null | undefined;

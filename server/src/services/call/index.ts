@@ -19,8 +19,8 @@
  *   `call.playback` estimates how far it is.
  * - New words end only the voice of an answer. Its run goes on, and the next turn waits for it, unless the person says
  *   "Stopp" (`intent.ts`). `call.working` has the turns whose runs have not ended.
- * - A working agent reads new words with its next tool call, and gives work to nobody before (`new-words.ts`). So words
- *   that call something off need not be recognised as such.
+ * - An agent that is working reads the person's new words with its next tool call, and starts no tasks before that
+ *   (`new-words.ts`). So words that call something off need not be recognised as such.
  * - `turn.heard` tells whether the person got anything at all, which decides what the transcript, the next prompt and a
  *   commitment say of the turn.
  * - A client that has changed its network is gone without a word. `presence.ts` tells whether it has received what was

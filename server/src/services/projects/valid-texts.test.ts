@@ -53,7 +53,7 @@ test('ordinary git commands neither take the rules away from agents nor show any
     expect(run('ls-files')).toBe('a.txt');
   }
 
-  // A note that is written meanwhile outlives the next such command.
+  // A note that an agent writes while `PROJECT.md` is missing outlives the next `git clean`.
   await note.handler({ note: 'Ruft nie an' }, { signal: new AbortController().signal });
   run('clean', '-fdx');
   expect(projects.context(id)?.text).toContain('Ruft nie an');

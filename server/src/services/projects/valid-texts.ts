@@ -76,7 +76,7 @@ export function writeMetaText(
 ): void {
   if (isOwnFolder(place)) makeOwnMetaFolder(projects, place);
   writeMeta(metaFile(projects, place, name), text);
-  // Without a valid `PROJECT.md` beside it, no sync keeps the memory.
+  // A sync keeps a copy of the memory only while `PROJECT.md` is valid, so the copy is also updated here.
   const { store } = projects.engine;
   const kept = name === MEMORY_MD && keptTexts(store, place.id);
   if (kept) skipDuringOutage(() => keepTexts(projects, place, { ...kept, memory: text }));

@@ -386,8 +386,8 @@ export class Tasks {
   }
 
   /**
-   * Holds back the task's next action outside of Norvd once, until its agent has read these words. The person has said
-   * them in the call that began the task, and they may call it off.
+   * Keeps words that the person has said in the call that began the task, because the words may call the task off. Its
+   * next action outside of Norvd is refused once, so that its agent reads them first.
    */
   noteSaidInCall(taskId: string, text: string): void {
     const { saidInCall } = this.state;

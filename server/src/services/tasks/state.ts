@@ -100,7 +100,7 @@ export class TaskState {
 
   /** The task that received a message or utterance through `continue_task`, by message id or `call:<utterance key>`. */
   readonly forwarded = new Map<string, string>();
-  /** What people have said in the call that began the task, until its agent has read it, by task id. */
+  /** The words that a person has said in the call that began a task, until the task's agent reads them, by task id. */
   readonly saidInCall = new Map<string, string[]>();
   /** Ids of the messages that the daemon wrote in a person's name. */
   readonly writtenByNorvd = new Set<string>();

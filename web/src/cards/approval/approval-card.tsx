@@ -282,7 +282,7 @@ function TextButton({ expanded, children, ...rest }: TextButtonProps) {
   );
 }
 
-/** The name of the person who decided. Undefined where only this person could have. */
+/** The name of the person who decided. Undefined in a chat where only the viewer can decide. */
 function useDeciderName(chatId: string, { decidedBy }: CardOf<'approval'>): string | undefined {
   return useAppStore((state) => {
     const chat = selectChat(state, chatId);

@@ -99,7 +99,7 @@ function readField(name: string, original: unknown, text: string): Read {
       return { value: entries.filter((entry) => entry !== '') };
     }
     case 'text':
-      // A deposit or an instalment is an amount, too, and the app would read "1.250" as 1.25.
+      // Amounts also have names that say nothing of money, such as "deposit". The app would read "1.250" as 1.25.
       return isAmountText(original) && GERMAN_NUMBER.test(text)
         ? readNumber(original, text)
         : { value: text };

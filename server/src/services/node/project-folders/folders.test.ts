@@ -225,7 +225,7 @@ test('changes are reported while a log goes on growing, and after the folder was
     clearInterval(growing);
 
     const reportAfter = async (work: () => void) => {
-      // The reports of earlier changes have been made by then.
+      // After this time, the watcher has reported all earlier changes.
       await new Promise((resolve) => setTimeout(resolve, 1_200));
       changed.mockClear();
       work();

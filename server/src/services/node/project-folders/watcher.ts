@@ -20,7 +20,7 @@ interface Watch {
   timer?: NodeJS.Timeout;
   /** When the earliest change that was not reported yet happened. */
   changedMs?: number;
-  /** The subscription misses further changes, so the report begins a new one. */
+  /** Set if the subscription may miss further changes. The next report replaces the subscription. */
   isIncomplete?: boolean;
 }
 

@@ -412,7 +412,7 @@ export class Mirror {
     return { ...state, waitingTasks: (waits ? [...others, run.taskId] : others).slice(-WAITING_TASKS_MAX) };
   }
 
-  /** Says what has become of changes that had to wait, or why they wait on. Null if there were none. */
+  /** Says what has become of changes that had to wait, or why they still wait. Null if there were none. */
   #lateText(project: DeviceProject, result: SyncResult): string | null {
     const device = this.#engine.projects.deviceName(project.deviceId);
     const text = sentences.writtenBack(device, result, this.#answer(project), []);

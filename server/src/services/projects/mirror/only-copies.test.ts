@@ -141,7 +141,7 @@ test('without a working git on the laptop no file arrives, and what an earlier r
   await sync();
   expect([existsSync(join(inMirror, '.env')), existsSync(join(app, '.env'))]).toEqual([false, true]);
 
-  // An agent writes the rule.
+  // The same holds for a rule that an agent writes.
   writeFileSync(join(app, '.gitignore'), '');
   await sync();
   writeFileSync(join(inMirror, '.gitignore'), '.env\n');
@@ -222,7 +222,7 @@ test('moving many files or switching to a smaller branch needs no confirmation',
   expect(await sync()).toMatchObject({ pulled: 60, deleted: 60 });
   renameSync(join(inMirror, '2025'), join(inMirror, 'archiv'));
   expect(await sync()).toMatchObject({ pushed: 120, kept: null });
-  // An agent who tidies up may leave no file where it was.
+  // An agent who tidies up may move every file to another folder.
   mkdirSync(join(inMirror, 'neu'));
   for (const name of ['archiv', 'a.txt']) renameSync(join(inMirror, name), join(inMirror, 'neu', name));
   expect(await sync()).toMatchObject({ pushed: 122, kept: null });

@@ -130,8 +130,8 @@ export async function syncWithDevice(
   const after = await readDevice(job, state);
   const listed = await listMirror(job, after, baseline);
   await slices.pause();
-  // The device lists these no longer, because they are ignored now, perhaps by a rule that an agent has just written, or
-  // because an earlier release listed them while its git did not start.
+  // The device no longer lists some files, because they are ignored now, perhaps by a rule that an agent has just
+  // written, or because an earlier release listed them while its git did not start.
   const isUnlisted = (path: string) => !after.files.has(path) && !listed.has(path) && !isGone(mirror, path);
   await removeFiles(transfer, await withPauses([...baseline.keys()], isUnlisted));
   const base = nextBaseline(baseline, after.files, listed, transferred);

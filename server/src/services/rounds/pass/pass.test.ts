@@ -396,7 +396,7 @@ it('a conversation rests after a restart, and a work round asks whether to conti
   expect(notes()).toEqual([]);
 
   const question = store.addMessage({ chatId, author: 'human', text: 'Wann ziehen wir um?' });
-  // A reminder that was cut off comes again by itself.
+  // People don't read that a reminder was cut off, because it comes again by itself.
   store.createCycle(chatId, null);
   engine.groups.init();
   expect(store.chat(chatId)?.notices).toBeUndefined();

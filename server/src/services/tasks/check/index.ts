@@ -174,7 +174,7 @@ function blocked(engine: TasksEngine, call: Call): CheckResult | null {
   return call.decision.kind === 'block' ? denyBlocked(engine, call, call.decision.reason) : null;
 }
 
-/** Refuses an action once with what the person has said in the call that began the task. */
+/** Refuses an action once if the agent has not read yet what the person has said in the call that began the task. */
 function heldByWords(engine: TasksEngine, { run, tool, classification }: Call): CheckResult | null {
   const { saidInCall } = engine.tasks.state;
   const words = saidInCall.get(run.taskId);

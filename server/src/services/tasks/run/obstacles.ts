@@ -140,7 +140,10 @@ function folderMissing(engine: TasksEngine, { task, taskId }: ClearedRun): Early
   return obstacle === null ? null : cannotStart(task, obstacle);
 }
 
-/** Ask again once the run has its place: the machine or its Docker may have been lost meanwhile. */
+/**
+ * The end of a run that has to wait for the person's machine. Null if the machine is there. Call again once the run has
+ * its place, because the machine or its Docker may have been lost meanwhile.
+ */
 export function machineAway(
   engine: TasksEngine,
   { task, agent, external, serverOnly }: ClearedRun,

@@ -241,7 +241,7 @@ function recordForwarding({ store, tasks }: TasksEngine, taskId: string, { key, 
   if (source === 'chat') return;
   store.writeSetting(callKey(taskId), '1');
   tasks.state.dropTaskGrants(taskId);
-  // The agent in the call has read all words, and passes on those that concern the task.
+  // The agent in the call has read all that the person has said, and passes on what concerns the task.
   tasks.state.saidInCall.delete(taskId);
 }
 

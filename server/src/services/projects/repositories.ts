@@ -95,7 +95,7 @@ export class Repositories {
     author: string,
     message: string,
     files?: readonly string[],
-    { inBackground = false, text: content }: CommitOptions = {},
+    { inBackground = false, text }: CommitOptions = {},
   ): Promise<string | null> {
     if (files?.length === 0) return Promise.resolve(null);
     const { rootSlug, subPath } = repositoryPlace(path);
@@ -109,9 +109,9 @@ export class Repositories {
         if (slots?.tryTake() === false) await slots.wait();
         try {
           this.#countWaiting(rootSlug, -1);
-          // Git takes no NUL, and both texts may hold an agent's words.
-          const [name = '', text = ''] = [by, message].map((words) => words.replaceAll('\0', ' '));
-          const commit = { author: name, message: text, paths, text: content };
+          // Git takes no NUL, and the author's name and the message may hold an agent's words.
+          const [name = '', subject = ''] = [by, message].map((words) => words.replaceAll('\0', ' '));
+          const commit = { author: name, message: subject, paths, text };
           const hash = await this.#run(rootSlug, (git) => this.#commitWithMissed(git, rootSlug, commit));
           if (hash !== null) this.#packSoon(rootSlug);
           return hash;

@@ -23,7 +23,7 @@ import type { Answer, Turn } from './turn.ts';
 
 /** The prefix of the key for the newest message that the chat's agent has read. The chat's id follows. */
 const ANSWERED_KEY = 'answered:';
-/** More than people write before their agent begins. The first of many messages can be the one that counts. */
+/** A prompt has all messages that people write before their agent begins: the first of many may call something off. */
 const MESSAGES_MAX = 200;
 /** People expect no reaction to older messages any more. */
 const MAX_AGE_MS = 24 * 60 * 60_000;

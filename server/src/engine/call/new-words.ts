@@ -1,9 +1,9 @@
 /**
- * Tells an agent that works in a call what the person has said meanwhile, so that no order is carried out that they have
- * taken back in words that Norvd doesn't understand.
+ * Tells an agent that works in a call what the person has said meanwhile. People take back orders in words that Norvd
+ * doesn't understand as a "Stopp", but the agent does.
  *
- * The words come with the next answer of a tool. A tool that gives work to somebody runs only after the agent has read
- * them: the agent calls it again if the order still holds. The same words hold nothing back a second time.
+ * The agent reads the words in the next answer of a tool. A tool that gives work to somebody runs only after that: the
+ * agent calls the tool again if the order still holds. The same words hold nothing back a second time.
  */
 
 import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';

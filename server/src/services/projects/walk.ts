@@ -50,7 +50,7 @@ export function walk(projects: Projects): Walk {
   return result;
 }
 
-/** A text that changes when a project folder comes or goes, also one without meta files, or when a meta file changes. */
+/** A text that changes when a meta file changes, or when a project folder comes or goes, with or without meta files. */
 export function signatureOf({ folders, unreadable, external }: Walk): string {
   return [
     ...folders.map(({ path, stamp }) => `${path}:${stamp.value}`),

@@ -83,8 +83,8 @@ export class FolderWatcher {
       if (!isCurrent()) return;
       const relevant = events.filter(({ path }) => !IGNORED.test(relative(watch.path, path)));
       if (!error && relevant.length === 0) return;
-      // The system drops events while very many files change, and it reports nothing about a folder that takes the place
-      // of the watched one. On Linux, folders that are created right after their parent folder are not watched.
+      // The system drops events while very many files change, and reports nothing about a new folder that takes the
+      // place of the watched one. On Linux, folders that are created right after their parent folder are not watched.
       watch.isIncomplete ||=
         error !== null ||
         relevant.some(({ type, path }) =>

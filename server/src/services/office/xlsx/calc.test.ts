@@ -93,7 +93,7 @@ test('an amount that was written as text is refused where a sum would leave it o
       rows: [['Posten', '31'], ...texts.map((text) => ['x', text]), ['Summe', null, f('SUM(B:B)')]],
     },
   ];
-  for (const text of ['1.250,50 €', '89,90', '120', '-12.5', '19 %']) {
+  for (const text of ['1.250,50 €', '€ 89,90', '89,90', '120', '-12.5', '19 %']) {
     expect(refusalOf(sheet('bar', text))).toContain(`Blatt „Kasse“, Zelle B3: „${text}“ ist Text`);
   }
   expect(() =>

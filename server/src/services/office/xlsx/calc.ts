@@ -18,7 +18,8 @@ const CALC_FRAMES = 500;
 type Value = CellValue | undefined;
 
 /** A number that was written as text, such as "1.250,50 €". Not postcodes, which can begin with 0, and not years. */
-const NUMBER_TEXT = /^[-+−]?(?!0\d|(?:19|20)\d\d$)(?:\d{1,3}(?:\.\d{3})+|\d+)(?:[.,]\d+)?\s*(?:€|EUR|%)?$/;
+const NUMBER_TEXT =
+  /^(?:€\s*)?[-+−]?(?!0\d|(?:19|20)\d\d$)(?:\d{1,3}(?:\.\d{3})+|\d+)(?:[.,]\d+)?\s*(?:€|EUR|%)?$/;
 
 /** The running totals of the numbers in a function's arguments. */
 class Tally {

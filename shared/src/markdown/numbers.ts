@@ -1,4 +1,13 @@
-import type { Blockquote, FootnoteDefinition, List, ListItem, Paragraph, Root, RootContent } from 'mdast';
+import type {
+  Blockquote,
+  FootnoteDefinition,
+  List,
+  ListItem,
+  Nodes,
+  Paragraph,
+  Root,
+  RootContent,
+} from 'mdast';
 import { lazily } from '../lazily.ts';
 
 type BlockParent = Root | Blockquote | ListItem | FootnoteDefinition;
@@ -132,23 +141,32 @@ function toLines(list: List, source: string): RootContent[] {
  */
 function breakNumberedLines(paragraph: Paragraph): void {
   const isNumbered = /\n(?=\d{1,9}[.)]\s|\d{1,2}\.\d{1,2}\.)/;
-  const count = paragraph.children.reduce(
-    (sum, node) => sum + (node.type === 'text' ? node.value.split(isNumbered).length - 1 : 0),
-    0,
-  );
+  const lines = paragraph.children.map((node, index) => {
+    if (node.type !== 'text') return [];
+    // The number of the next line may be bold, and so stand in the next node.
+    const next = node.value.endsWith('\n') ? beginningOf(paragraph.children[index + 1]) : '';
+    const found = `${node.value}${next}`.split(isNumbered);
+    const last = found.pop() ?? '';
+    return [...found, last.slice(0, last.length - next.length)];
+  });
+  const count = lines.reduce((sum, { length }) => sum + Math.max(0, length - 1), 0);
   if (count === 0) return;
-  const [first] = paragraph.children;
-  const isList = count > 1 || (first?.type === 'text' && `\n${first.value}`.search(isNumbered) === 0);
-  paragraph.children = paragraph.children.flatMap((node) => {
+  const isList = count > 1 || `\n${beginningOf(paragraph.children[0])}`.search(isNumbered) === 0;
+  paragraph.children = paragraph.children.flatMap((node, place) => {
     if (node.type !== 'text') return [node];
-    const lines = node.value.split(isNumbered);
-    return lines.flatMap((value, index): Paragraph['children'] => {
-      const before = lines[index - 1];
+    return (lines[place] ?? []).flatMap((value, index, all): Paragraph['children'] => {
+      const before = all[index - 1];
       if (before === undefined) return [{ ...node, value }];
       if (!isList && !before.trimEnd().endsWith(':')) return [{ type: 'text', value: `\n${value}` }];
       return [{ type: 'break' }, { type: 'text', value }];
     });
   });
+}
+
+/** The first line of a node, also within bold. */
+function beginningOf(node: Nodes | undefined): string {
+  if (node?.type === 'text') return node.value.split('\n', 1)[0] ?? '';
+  return node && 'children' in node ? beginningOf(node.children[0]) : '';
 }
 
 function join(paragraph: Paragraph, separator: Paragraph['children'][number], next: Paragraph): void {

@@ -1,3 +1,4 @@
+import { brotliCompressSync, deflateSync, gzipSync } from 'node:zlib';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
@@ -96,6 +97,30 @@ test('without the token, an artifact reads no body, and a routine reads and disc
   // The two refusals have one reason, so people read a single line about them.
   expect([posted(), stored().rev]).toEqual([[expect.stringContaining('(„Zu groß (max. 256 KB)“)')], 0]);
   expect((await post(server, artifactHook, 'x'.repeat(262_144))).status).toBe(202);
+});
+
+const ORDER = '{"Preis":3}';
+const TOO_LARGE = 'Zu groß (max. 256 KB)';
+const UNKNOWN_ENCODING = 'Unbekannte Komprimierung (möglich: gzip, deflate, br)';
+
+test.each([
+  ['gzip', gzipSync(ORDER), 202, null],
+  ['Deflate', deflateSync(ORDER), 202, null],
+  ['br', brotliCompressSync(ORDER), 202, null],
+  ['identity', Buffer.from(ORDER), 202, null],
+  ['gzip', gzipSync(ORDER.padEnd(262_144)), 202, null],
+  ['gzip', gzipSync(ORDER.padEnd(262_145)), 413, TOO_LARGE],
+  ['br', brotliCompressSync(Buffer.alloc(100_000_000)), 413, TOO_LARGE],
+  ['gzip', gzipSync(ORDER).subarray(0, -9), 400, 'Der Inhalt lässt sich nicht entpacken'],
+  ['zstd', Buffer.from(ORDER), 415, UNKNOWN_ENCODING],
+])('a body with the encoding %s is unpacked or refused (case %#)', async (encoding, body, status, error) => {
+  const { server, hook, artifactHook, stored, posted } = await withHooks();
+  const headers = { method: 'POST', 'content-encoding': encoding };
+  for (const path of [hook, artifactHook]) {
+    expect(await raw(server, path, headers, body)).toMatchObject({ status, body: error ? { error } : {} });
+  }
+  expect(stored().value).toEqual(error ? null : { Preis: 3 });
+  expect(posted()).toEqual([expect.stringContaining(error ? `(„${error}“)` : `Neu: ${ORDER}`)]);
 });
 
 test('refuses a body with a hundred thousand levels', async () => {

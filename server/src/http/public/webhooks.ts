@@ -1,5 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import type { IncomingMessage } from 'node:http';
+import { promisify } from 'node:util';
+import { brotliDecompress, gunzip, inflate } from 'node:zlib';
 import type { RoutineWebhook } from '@norv/shared/api/routines';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
 import { HttpError } from '#base/http-error.ts';
@@ -44,7 +46,8 @@ export function receiveWebhook(
       );
     },
     refuses: () => false,
-    read: () => readRaw(exchange.request, WEBHOOK_BODY_MAX),
+    read: async () =>
+      unpack(exchange.request, await readRaw(exchange.request, WEBHOOK_BODY_MAX), WEBHOOK_BODY_MAX),
     receive: (call) => receiveRoutineCall(routines, routineId, token, call),
   });
 }
@@ -75,8 +78,14 @@ export function receiveArtifactWebhook(
     },
     async read() {
       const body = await readOrCut(exchange.request, max);
-      if (!body) refused('size', tooLarge(max));
-      return body;
+      if (!body) {
+        refused('size', tooLarge(max));
+        return null;
+      }
+      return unpack(exchange.request, body, max).catch((error: HttpError) => {
+        refused(error.status === 413 ? 'size' : error.message, error.message);
+        throw error;
+      });
     },
     failed: () => refused('error', 'Fehler in Norvd'),
     receive: ({ headers, body, size }) => receiveHookCall(share, artifactId, token, { headers, body, size }),
@@ -92,7 +101,7 @@ interface Webhook {
   isOpen(): boolean;
   /** Refuses the call before its body is read, if possible. Returns whether it did. */
   refuses(): boolean;
-  /** Reads the body. Null if the connection has ended. */
+  /** Reads and unpacks the body. Null if the connection has ended. */
   read(): Promise<Buffer | null>;
   receive(call: RoutineCall): { status: number; body: object };
   /** Is called when an error in the daemon has lost a call. */
@@ -152,6 +161,24 @@ async function readOrCut(request: IncomingMessage, max: number): Promise<Buffer 
     pieces.push(piece);
   }
   return Buffer.concat(pieces);
+}
+
+const ENCODINGS = new Map([
+  ['gzip', promisify(gunzip)],
+  ['deflate', promisify(inflate)],
+  ['br', promisify(brotliDecompress)],
+]);
+
+/** Unpacks a compressed body. Throws an `HttpError` if that is impossible or gives more than `max` bytes. */
+async function unpack(request: IncomingMessage, body: Buffer, max: number): Promise<Buffer> {
+  const encoding = header(request, 'content-encoding')?.trim().toLowerCase() || 'identity';
+  if (encoding === 'identity' || body.length === 0) return body;
+  const unpackBody = ENCODINGS.get(encoding);
+  if (!unpackBody) throw new HttpError(415, 'Unbekannte Komprimierung (möglich: gzip, deflate, br)');
+  return unpackBody(body, { maxOutputLength: max }).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ERR_BUFFER_TOO_LARGE') throw new HttpError(413, tooLarge(max));
+    throw new HttpError(400, 'Der Inhalt lässt sich nicht entpacken');
+  });
 }
 
 /** A routine's webhook, as shown to people who may know its address. */

@@ -95,9 +95,15 @@ export class ProjectRepository {
    * merge is concluded. With `paths`, only those are committed and everything else stays staged; like git, this is
    * refused during a merge. With `text`, the only changed file is committed with it, because others may have written the
    * file since. Returns null when there is nothing to commit. Throws `GitBusy` during a rebase, and while a conflict is
-   * unsolved.
+   * unsolved. Commits nothing if `isOutdated` returns true after the files were read.
    */
-  async commit(author: string, message: string, paths = EVERYTHING, text?: string): Promise<string | null> {
+  async commit(
+    author: string,
+    message: string,
+    paths = EVERYTHING,
+    text?: string,
+    isOutdated = () => false,
+  ): Promise<string | null> {
     if (paths.length === 0) return null;
     const isPartial = !paths.includes('.');
     return this.withIndex(async (first) => {
@@ -107,6 +113,7 @@ export class ProjectRepository {
         this.refuseWhileBusy(changes);
         if (isPartial) this.refuseDuringMerge(base);
         await this.stage(changes, text);
+        if (isOutdated()) return null;
         const commit = await this.commitIndex(base, author, message);
         if (isPartial) await restageOthers(this.copy, await this.treeOf(base), paths);
         if (await this.copy.handBack(base, commit)) {

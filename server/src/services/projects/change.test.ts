@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
+import { ProjectRepository } from '#base/git/project.ts';
 import { HttpError } from '#base/http-error.ts';
 import { testAgent, testTask } from '#db/store/testing.ts';
 import { commits, git, testProjects } from './testing.ts';
@@ -137,6 +138,35 @@ test('two people who save the same file one right after the other are each named
   expect(anna).toEqual(['usr_anna@people.norv.invalid', '- Konto DE01']);
   expect(ben).toEqual(['usr_ben@people.norv.invalid', '- Konto DE02']);
   expect(git(path('a'), 'status', '--porcelain')).toBe('');
+});
+
+test('people who save while an agent’s full commit waits or has begun are named for their own text', async () => {
+  const { projects, add, write, path, idle } = testProjects();
+  const id = add('a');
+  await projects.commit(id, 'norv', 'Start');
+  const { commit } = ProjectRepository.prototype;
+  const saves = [() => projects.change(id, { status: 'done' }, 'usr_ben')];
+  const spy = vi.spyOn(ProjectRepository.prototype, 'commit').mockImplementation(function (
+    this: ProjectRepository,
+    ...args
+  ) {
+    if (args[0] === 'Paula') saves.pop()?.();
+    return commit.apply(this, args);
+  });
+  write('a/plan.md', 'Plan');
+  write('a/MEMORY.md', '- Eins\n');
+  const hashes = await Promise.all([
+    projects.commit(id, 'Paula', 'Plan'),
+    projects.commit(id, 'usr_anna', 'Eins', ['MEMORY.md'], { text: '- Eins\n' }),
+  ]);
+  await idle();
+  spy.mockRestore();
+  expect(git(path('a'), 'log', '-3', '--name-only', '--format=%ae').split(/\n+/)).toEqual([
+    ...['paula@agents.norv.invalid', 'plan.md'],
+    ...['usr_ben@people.norv.invalid', 'PROJECT.md'],
+    ...['usr_anna@people.norv.invalid', 'MEMORY.md'],
+  ]);
+  expect(hashes).toEqual(['HEAD', 'HEAD~2'].map((at) => git(path('a'), 'rev-parse', at)));
 });
 
 describe('archiving', () => {

@@ -1,9 +1,9 @@
 /**
  * The git repositories of the root projects in the data folder. Sub-projects live in their root's repository.
  *
- * All work on one repository runs in that root's queue, in the order in which it was asked for. A failed commit is
- * logged and never fails the change that it was to record. Agents can write a repository's settings: while git refuses
- * them, the root and its sub-projects carry a warning.
+ * All work on one repository runs in that root's queue, in the order in which it was asked for; only saved texts go
+ * before a full commit. A failed commit is logged and never fails the change that it was to record. Agents can write a
+ * repository's settings: while git refuses them, the root and its sub-projects carry a warning.
  */
 
 import { join, posix } from 'node:path';
@@ -60,6 +60,8 @@ interface Commit {
   message: string;
   paths?: readonly string[];
   text?: string;
+  /** The hash of a saved text that was committed before its turn. */
+  hash?: string | null;
 }
 
 export class Repositories {
@@ -67,8 +69,8 @@ export class Repositories {
   /** All git work, by root folder. */
   readonly #queues = new KeyedQueue();
   readonly #backgroundSlots = new Slots(BACKGROUND_COMMITS_MAX);
-  /** How many of the daemon's own commits have not begun yet, by root folder. Without entries for 0. */
-  readonly #waitingCommits = new Map<string, number>();
+  /** The daemon's own commits whose turn has not come yet, by root folder. Without empty entries. */
+  readonly #waitingCommits = new Map<string, Set<Commit>>();
   /** The last refusal of each root's git settings. */
   readonly #gitRefusals = new Map<string, GitConfigRefused>();
   /** The roots that still have to be checked for external edits, in order, each with the author of the commit. */
@@ -100,18 +102,19 @@ export class Repositories {
     if (files?.length === 0) return Promise.resolve(null);
     const { rootSlug, subPath } = repositoryPlace(path);
     const paths = files?.map((file) => posix.join(subPath, file));
-    this.#countWaiting(rootSlug, 1);
-    // The request of the person who did it may be answered before the commit's turn comes.
-    const by = whoActs(author);
+    // The request of the person who did it may be answered before the commit's turn comes. Git takes no NUL, and the
+    // author's name and the message may hold an agent's words.
+    const [name = '', subject = ''] = [whoActs(author), message].map((words) => words.replaceAll('\0', ' '));
+    const commit: Commit = { author: name, message: subject, paths, text };
+    const waiting = this.#waitingCommits.get(rootSlug) ?? new Set();
+    this.#waitingCommits.set(rootSlug, waiting.add(commit));
     return this.#queues
       .run(rootSlug, async () => {
         const slots = inBackground ? this.#backgroundSlots : null;
         if (slots?.tryTake() === false) await slots.wait();
         try {
-          this.#countWaiting(rootSlug, -1);
-          // Git takes no NUL, and the author's name and the message may hold an agent's words.
-          const [name = '', subject = ''] = [by, message].map((words) => words.replaceAll('\0', ' '));
-          const commit = { author: name, message: subject, paths, text };
+          waiting.delete(commit);
+          if (waiting.size === 0) this.#waitingCommits.delete(rootSlug);
           const hash = await this.#run(rootSlug, (git) => this.#commitWithMissed(git, rootSlug, commit));
           if (hash !== null) this.#packSoon(rootSlug);
           return hash;
@@ -126,9 +129,10 @@ export class Repositories {
     const commits = [...(this.#missed.get(rootSlug) ?? []), commit];
     this.#missed.delete(rootSlug);
     let hash: string | null = null;
-    for (const [done, { author, message, paths, text }] of commits.entries()) {
+    for (const [done, next] of commits.entries()) {
+      const later = () => [...commits.slice(done + 1), ...(this.#waitingCommits.get(rootSlug) ?? [])];
       try {
-        hash = await git.commit(author, message, paths, text);
+        hash = next.hash ?? (await commitAfterTexts(git, next, later));
       } catch (error) {
         if (error instanceof FolderMissing) this.#missed.set(rootSlug, commits.slice(done));
         if (error instanceof GitBusy) this.#waitForGit(rootSlug, commits.slice(done), error);
@@ -345,11 +349,29 @@ export class Repositories {
   #privateCopy(rootSlug: string): string {
     return join(this.#projects.dataDir, PRIVATE_COPIES, rootSlug);
   }
+}
 
-  #countWaiting(rootSlug: string, change: 1 | -1): void {
-    const count = (this.#waitingCommits.get(rootSlug) ?? 0) + change;
-    if (count > 0) this.#waitingCommits.set(rootSlug, count);
-    else this.#waitingCommits.delete(rootSlug);
+/**
+ * Makes a commit. A full one comes after the saved texts among the `later` commits, because the history would name its
+ * author for them. A text that is saved meanwhile starts it anew, but only once, since a large commit takes long. A text
+ * that can't be committed is tried again at its own turn.
+ */
+async function commitAfterTexts(
+  git: ProjectRepository,
+  { author, message, paths, text }: Commit,
+  later: () => Commit[],
+): Promise<string | null> {
+  if (paths) return git.commit(author, message, paths, text);
+  const tried = new Set<Commit>();
+  const nextText = () =>
+    later().find((saved) => saved.text !== undefined && !saved.hash && !tried.has(saved));
+  for (let isLast = false; ; isLast = true) {
+    for (let saved = nextText(); saved; saved = nextText()) {
+      tried.add(saved);
+      saved.hash = await git.commit(saved.author, saved.message, saved.paths, saved.text).catch(() => null);
+    }
+    const hash = await git.commit(author, message, paths, text, () => !isLast && nextText() !== undefined);
+    if (hash !== null || isLast || !nextText()) return hash;
   }
 }
 

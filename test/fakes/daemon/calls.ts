@@ -20,8 +20,9 @@ export async function recordCalls(): Promise<Call[]> {
   globalThis.fetch = async (path, options) => {
     const body = typeof options?.body === 'string' ? JSON.parse(options.body) : undefined;
     calls.push({ name: current, method: options?.method ?? 'GET', path: String(path), body });
-    // A wish without data in its answer is repeated, because a sign-in page in between answers like that.
-    return new Response('{"ok":true}');
+    // A wish is sent once the daemon has told its version. It is repeated if the answer has no data, because a sign-in
+    // page in between answers like that.
+    return new Response('{"ok":true,"version":"1.0.0"}');
   };
   try {
     for (const [name, call] of Object.entries(api)) {

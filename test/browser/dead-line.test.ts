@@ -338,6 +338,21 @@ test('a voice memo that meets a dead line is sent after a reload, and so is the 
   expect(memo?.attachments?.[0]?.durationMs).toBeGreaterThan(1500);
 });
 
+test('a reload during a recording asks first, and the recording goes on', async () => {
+  const { chat } = await norvd.hire('Dorit');
+  const { page, line } = await openChat(chat);
+  await button(page, 'Sprachmemo aufnehmen').click();
+  await button(page, 'Ohne Abschrift aufnehmen').click();
+  await page.getByText(/^0:0[1-9]/).waitFor();
+  line.set('down');
+  const question = page.waitForEvent('dialog');
+  await page.evaluate(() => setTimeout(() => location.reload()));
+  await (await question).dismiss();
+  line.set('up');
+  await button(page, 'Sprachmemo senden').click();
+  await expect.poll(async () => (await norvd.sent(chat)).length).toBe(1);
+});
+
 test('a reload keeps the picture beside the typed text', async () => {
   const { chat } = await norvd.hire('Elsa');
   const { page } = await openChat(chat);

@@ -113,6 +113,7 @@ export function useVoiceRecorder(onInterrupted: (result: VoiceRecording) => void
       const durationMs = Date.now() - started;
       const [type] = (recorder.mimeType || format || 'audio/webm').split(';');
       clearInterval(ticking);
+      window.removeEventListener('beforeunload', askToStay);
       release(stream);
       meter?.close();
       recording.current = null;
@@ -124,6 +125,7 @@ export function useVoiceRecorder(onInterrupted: (result: VoiceRecording) => void
       else if (result) interruptedCallback.current(result);
     };
     recorder.start(CHUNK_MS);
+    window.addEventListener('beforeunload', askToStay);
     recording.current = now;
     setActive(true);
   }
@@ -139,6 +141,11 @@ export function useVoiceRecorder(onInterrupted: (result: VoiceRecording) => void
   }
 
   return { active, ...sound, start, end };
+}
+
+/** Makes the browser ask before it leaves or reloads the page, because the recording is stored only when it ends. */
+function askToStay(event: BeforeUnloadEvent): void {
+  event.preventDefault();
 }
 
 function stop(recording: Recording | null): void {

@@ -352,9 +352,10 @@ export class Repositories {
 }
 
 /**
- * Makes a commit. A full one comes after the saved texts among the `later` commits, because the history would name its
- * author for them. A text that is saved meanwhile starts it anew, but only once, since a large commit takes long. A text
- * that can't be committed is tried again at its own turn.
+ * Makes a commit. Before a commit of all changes, the saved texts among the `later` commits are committed, because the
+ * history would otherwise name the wrong author for them. If somebody saves a text while git works, the commit begins
+ * anew, but only once, because a large commit takes long. A text that can't be committed is tried again when its own
+ * turn comes.
  */
 async function commitAfterTexts(
   git: ProjectRepository,

@@ -82,7 +82,7 @@ export interface Preset {
 }
 
 const NEWER_MESSAGES_MAX = 10;
-/** More than people write between a card and their click. The refusal may be the first of them. */
+/** The most messages since a card that an agent reads. People write fewer, and the first may be the refusal. */
 const WORDS_MAX = 200;
 
 /** A call together with everything that the decision depends on. */

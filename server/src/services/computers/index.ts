@@ -471,8 +471,8 @@ export class ComputerDispatcher {
   }
 
   /**
-   * The node for the next start; null for this machine. A computer that is running or starting stays where it is. Only
-   * one that should work on its person's machine leaves this one as soon as nothing uses it.
+   * The node for the next start; null for this machine. A computer that is running or starting stays where it is,
+   * except that a computer for its person's machine leaves this machine as soon as no run uses it.
    */
   #nextNode(key: string): NodeEntry | null {
     if (this.#pins.has(key) || isOutsideKey(key)) return null;

@@ -141,7 +141,7 @@ test('without a working git on the laptop no file arrives, and what an earlier r
   await sync();
   expect([existsSync(join(inMirror, '.env')), existsSync(join(app, '.env'))]).toEqual([false, true]);
 
-  // The same holds for a rule that an agent writes.
+  // A file also leaves the mirror if an agent writes the rule that ignores it.
   writeFileSync(join(app, '.gitignore'), '');
   await sync();
   writeFileSync(join(inMirror, '.gitignore'), '.env\n');

@@ -338,12 +338,63 @@ test('a voice memo that meets a dead line is sent after a reload, and so is the 
   expect(memo?.attachments?.[0]?.durationMs).toBeGreaterThan(1500);
 });
 
-test('a reload during a recording asks first, and the recording goes on', async () => {
+test('a recording that a reload ends waits in its own window, and nothing of it stays behind', async () => {
+  const { chat } = await norvd.hire('Doris');
+  const { page } = await openChat(chat);
+  const memos = (window: Page) => window.getByRole('list', { name: 'Anhänge' }).getByText('Sprachmemo');
+  const storedPieces = () =>
+    page.evaluate(async () => {
+      const request = indexedDB.open('norv-files');
+      await new Promise((resolve) => request.addEventListener('success', resolve));
+      const count = request.result.transaction('files').objectStore('files').count();
+      await new Promise((resolve) => count.addEventListener('success', resolve));
+      request.result.close();
+      return count.result;
+    });
+  const record = async () => {
+    await button(page, 'Sprachmemo aufnehmen').click();
+    await button(page, 'Ohne Abschrift aufnehmen').click();
+    await expect.poll(storedPieces).toBeGreaterThan(2);
+  };
+  await record();
+  await button(page, 'Aufnahme verwerfen').click();
+  await expect.poll(storedPieces).toBe(0);
+
+  await record();
+  const second = await page.context().newPage();
+  await second.goto(page.url());
+  await field(second).waitFor();
+  // The pause is long enough for the second window to take the recording if it did not belong to the first.
+  await second.waitForTimeout(3000);
+  await page.reload();
+  await memos(page).waitFor();
+  expect(await memos(second).count()).toBe(0);
+  await page.reload();
+  await memos(page).waitFor();
+  await button(page, 'Senden').click();
+  await expect.poll(async () => (await norvd.sent(chat)).length).toBe(1);
+  const [memo] = (await norvd.sent(chat))[0]?.attachments ?? [];
+  expect(memo?.durationMs).toBeGreaterThan(5000);
+  const seconds = await page.evaluate(async (id) => {
+    const file = await fetch(`/api/attachments/${id}`);
+    return (await new AudioContext().decodeAudioData(await file.arrayBuffer())).duration;
+  }, memo?.id);
+  expect(seconds * 1000).toBeGreaterThan(Number(memo?.durationMs) - 1000);
+  await expect.poll(storedPieces).toBe(0);
+});
+
+test('a reload asks first if the browser cannot store the recording, which then goes on', async () => {
   const { chat } = await norvd.hire('Dorit');
   const { page, line } = await openChat(chat);
+  await page.addInitScript(() => {
+    indexedDB.open = () => {
+      throw new Error('no storage');
+    };
+  });
+  await page.reload();
   await button(page, 'Sprachmemo aufnehmen').click();
   await button(page, 'Ohne Abschrift aufnehmen').click();
-  await page.getByText(/^0:0[1-9]/).waitFor();
+  await page.getByText(/^0:0[2-9]/).waitFor();
   line.set('down');
   const question = page.waitForEvent('dialog');
   await page.evaluate(() => setTimeout(() => location.reload()));

@@ -1,33 +1,100 @@
 /**
- * The contents of files that the daemon doesn't have yet, in the browser's database, so that a recording survives a dead
- * line and a reload. Without that storage, as in some private windows, a file lasts as long as the page.
+ * The contents of files that the daemon doesn't have yet, in the browser's database, so that a recording survives a
+ * dead line and a reload. A running recording is stored in pieces, and becomes one file when it ends. Without that
+ * storage, as in some private windows, a file lasts as long as the page.
  */
 
 const DATABASE = 'norv-files';
 const FILES = 'files';
 /** Files of pages that were never opened again are deleted after this time. */
 const MAX_AGE_MS = 7 * 24 * 3_600_000;
+/** How long a page waits for a recording. After a reload, the page before may need a moment to end. */
+const CLAIM_MS = 2000;
 
 interface KeptFile {
   file: Blob;
   kept: number;
 }
 
+export interface KeptRecording {
+  /** The key that its file has or will have. */
+  key: string;
+  /** The person and the composer to which it belongs. */
+  owner: string;
+  durationMs: number;
+  file: Blob;
+}
+
+/** A piece has the length of the recording up to its own end. */
+interface KeptPiece extends KeptRecording, KeptFile {
+  index: number;
+}
+
 let opened: Promise<IDBDatabase> | undefined;
 
-/** Resolves to whether the browser has stored the file. */
+/** Resolves to whether the browser has stored the file. It takes the place of the pieces of a recording. */
 export async function keepFile(key: string, file: Blob): Promise<boolean> {
   const kept: KeptFile = { file, kept: Date.now() };
-  return (await change((files) => files.put(kept, key))) !== null;
+  const isKept = await change((files) => {
+    files.delete(piecesOf(key));
+    return files.put(kept, key);
+  });
+  return isKept !== null;
+}
+
+/** Stores the next piece of a running recording. Resolves to whether the browser has stored it. */
+export async function keepPiece(piece: KeptRecording, index: number): Promise<boolean> {
+  const kept: KeptPiece = { ...piece, index, kept: Date.now() };
+  return (await change((files) => files.put(kept, [piece.key, index]))) !== null;
 }
 
 export async function keptFile(key: string): Promise<Blob | null> {
   const found = await change<KeptFile | undefined>((files) => files.get(key));
-  return found?.file ?? null;
+  return found?.file ?? (await keptRecording(key))?.file ?? null;
+}
+
+/** The keys of the recordings that still run, or that ended with their page. */
+export async function keptRecordingKeys(owner: string): Promise<string[]> {
+  const pieces = await change<KeptPiece[]>((files) => files.getAll(IDBKeyRange.lowerBound([])));
+  return (pieces ?? []).filter((piece) => piece.index === 0 && piece.owner === owner).map(({ key }) => key);
+}
+
+/** Joins the stored pieces of a recording. Resolves to undefined if there are none. */
+export async function keptRecording(key: string): Promise<KeptRecording | undefined> {
+  const stored = await change<KeptPiece[]>((files) => files.getAll(piecesOf(key)));
+  // A recording can't be played beyond a missing piece.
+  const pieces = (stored ?? []).filter(({ index }, place) => index === place);
+  const last = pieces.at(-1);
+  const parts = pieces.map(({ file }) => file);
+  return last && { ...last, file: new Blob(parts, { type: last.file.type }) };
 }
 
 export function dropFile(key: string): void {
-  void change((files) => files.delete(key));
+  void change((files) => {
+    files.delete(piecesOf(key));
+    return files.delete(key);
+  });
+}
+
+/** Pieces have the key of their recording and their index as key, so that the browser returns them in order. */
+function piecesOf(key: string): IDBKeyRange {
+  return IDBKeyRange.bound([key], [key, Number.POSITIVE_INFINITY]);
+}
+
+/**
+ * Makes this page the only one that has the recording, until the page ends. Resolves to false if another page has it,
+ * or if the browser has no locks.
+ */
+export function claimRecording(key: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    if (!('locks' in navigator)) return resolve(false);
+    const hold = () => {
+      resolve(true);
+      return new Promise(() => {});
+    };
+    const signal = AbortSignal.timeout(CLAIM_MS);
+    navigator.locks.request(`norv.recording.${key}`, { signal }, hold).catch(() => resolve(false));
+  });
 }
 
 /** Resolves to the result once it is stored, and to null if the browser can't store anything. */

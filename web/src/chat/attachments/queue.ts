@@ -155,7 +155,11 @@ export function restoreFiles(key: string, items: readonly QueueItem[]): void {
   const known = queues.get(key);
   const missing = items.filter((item) => !known.some((one) => one.key === item.key));
   if (missing.length > 0) updateQueue(key, (list) => [...list, ...missing]);
-  for (const item of missing) if (!item.attachment && item.status !== 'error') void upload(key, item);
+  for (const item of missing) {
+    // The earlier page may have ended between the upload and the deletion.
+    if (item.attachment) dropFile(item.key);
+    else if (item.status !== 'error') void upload(key, item);
+  }
 }
 
 /** Image types that get a thumbnail. SVG is left out because it can contain scripts. */

@@ -1,10 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
+import { randomId } from '../../client/wishes/kept.ts';
+import { claimRecording, dropFile, keepPiece } from './kept-files.ts';
 
 /** The longest recording. */
 export const RECORDING_MAX_MS = 600_000;
 
 const TICK_MS = 100;
-const CHUNK_MS = 250;
+/** A recording that ends with its page loses its last piece. One that is too short to be sent ends before its first. */
+const PIECE_MS = 1000;
 const BITS_PER_SECOND = 48_000;
 /** Number of audio levels that are kept, the newest last. */
 export const LEVELS = 48;
@@ -13,7 +16,9 @@ const SAMPLES = 4096;
 
 /** A finished recording. */
 export interface VoiceRecording {
-  blob: Blob;
+  /** The key under which the browser has stored its pieces. Its file needs the same one. */
+  key: string;
+  file: Blob;
   durationMs: number;
 }
 
@@ -53,9 +58,13 @@ const SILENT = { ms: 0, level: [] as readonly number[] };
 
 /**
  * Records a voice memo. `onInterrupted` gets recordings that end without a call of `end`: at the time limit, when the
- * microphone is disconnected, or when the component unmounts.
+ * microphone is disconnected, or when the component unmounts. Those that end with their page stay in the browser's
+ * storage, where `keptRecordingKeys` finds them by their owner.
  */
-export function useVoiceRecorder(onInterrupted: (result: VoiceRecording) => void): VoiceRecorder {
+export function useVoiceRecorder(
+  owner: string,
+  onInterrupted: (result: VoiceRecording) => void,
+): VoiceRecorder {
   const [active, setActive] = useState(false);
   const [sound, setSound] = useState(SILENT);
   const recording = useRef<Recording>(null);
@@ -98,7 +107,10 @@ export function useVoiceRecorder(onInterrupted: (result: VoiceRecording) => void
     );
     const now: Recording = { recorder, discard: false };
     const meter = openMeter(stream);
-    const chunks: Blob[] = [];
+    const key = randomId();
+    const claimed = claimRecording(key);
+    const pieces: Blob[] = [];
+    let isKept = true;
     const started = Date.now();
     const ticking = setInterval(() => {
       const ms = Date.now() - started;
@@ -106,12 +118,27 @@ export function useVoiceRecorder(onInterrupted: (result: VoiceRecording) => void
       if (ms >= RECORDING_MAX_MS) stop(now);
     }, TICK_MS);
 
+    const withType = (parts: Blob[]) => {
+      const [type] = (recorder.mimeType || format || 'audio/webm').split(';');
+      return new Blob(parts, { type });
+    };
+    const keep = async (data: Blob, index: number) => {
+      const piece = { key, owner, durationMs: Date.now() - started, file: withType([data]) };
+      if (!(await claimed) || !(await keepPiece(piece, index))) isKept = false;
+    };
+    /** Makes the browser ask before it leaves or reloads the page, if it couldn't store the recording. */
+    const askToStay = (event: BeforeUnloadEvent) => {
+      if (!isKept) event.preventDefault();
+    };
+
     recorder.ondataavailable = ({ data }) => {
-      if (data.size > 0) chunks.push(data);
+      if (data.size === 0) return;
+      // The last piece comes after the end, and is stored with the whole file.
+      if (isKept && recorder.state !== 'inactive') void keep(data, pieces.length);
+      pieces.push(data);
     };
     recorder.onstop = () => {
       const durationMs = Date.now() - started;
-      const [type] = (recorder.mimeType || format || 'audio/webm').split(';');
       clearInterval(ticking);
       window.removeEventListener('beforeunload', askToStay);
       release(stream);
@@ -120,11 +147,12 @@ export function useVoiceRecorder(onInterrupted: (result: VoiceRecording) => void
       setActive(false);
       setSound(SILENT);
       const result =
-        now.discard || chunks.length === 0 ? undefined : { blob: new Blob(chunks, { type }), durationMs };
+        now.discard || pieces.length === 0 ? undefined : { key, file: withType(pieces), durationMs };
+      if (!result) dropFile(key);
       if (now.resolveEnd) now.resolveEnd(result);
       else if (result) interruptedCallback.current(result);
     };
-    recorder.start(CHUNK_MS);
+    recorder.start(PIECE_MS);
     window.addEventListener('beforeunload', askToStay);
     recording.current = now;
     setActive(true);
@@ -141,11 +169,6 @@ export function useVoiceRecorder(onInterrupted: (result: VoiceRecording) => void
   }
 
   return { active, ...sound, start, end };
-}
-
-/** Makes the browser ask before it leaves or reloads the page, because the recording is stored only when it ends. */
-function askToStay(event: BeforeUnloadEvent): void {
-  event.preventDefault();
 }
 
 function stop(recording: Recording | null): void {

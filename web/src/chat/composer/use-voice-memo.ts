@@ -1,7 +1,9 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import { queueKey } from '../../client/draft.ts';
 import { useAppStore } from '../../client/store.ts';
-import { randomId } from '../../client/wishes/kept.ts';
+import { personAndServer } from '../../client/wishes/kept.ts';
 import { toast } from '../../ui/layers/toast.tsx';
+import { claimRecording, keptRecording, keptRecordingKeys } from '../attachments/kept-files.ts';
 import { attachmentQueue } from '../attachments/queue.ts';
 import {
   canRecordAudio,
@@ -27,26 +29,16 @@ export interface VoiceMemo {
 }
 
 /** Voice memos of the composer. `onMemo` gets the key of its file and sends it, together with what stands in the field at that moment. */
-export function useVoiceMemo(place: ChatOrThread, onMemo: (memoKey: string) => void): VoiceMemo {
+export function useVoiceMemo(
+  { chatId, threadId }: ChatOrThread,
+  onMemo: (memoKey: string) => void,
+): VoiceMemo {
   const needsKey = useAppStore(({ app }) => !app?.speech?.ready);
   const [askingForKey, setAskingForKey] = useState(false);
-  const recorder = useVoiceRecorder((take) => {
-    if (take.durationMs < SHORTEST_MS) return;
-    upload(take);
-    toast(
-      take.durationMs >= RECORDING_MAX_MS
-        ? '10 Minuten erreicht — das Memo liegt als Anhang bereit'
-        : 'Aufnahme beendet — das Memo liegt als Anhang bereit',
-    );
+  const recorder = useVoiceRecorder(ownerOf({ chatId, threadId }), (take) => {
+    if (take.durationMs >= SHORTEST_MS) attach({ chatId, threadId }, take);
   });
-
-  /** Returns the key of the file. */
-  function upload({ blob, durationMs }: VoiceRecording): string {
-    const key = randomId();
-    const { add } = attachmentQueue(place.chatId, place.threadId);
-    void add(blob, { key, name: '', voice: true, durationMs });
-    return key;
-  }
+  useEffect(() => void attachInterrupted({ chatId, threadId }), [chatId, threadId]);
 
   async function record(withoutKey = false): Promise<void> {
     if (!canRecordAudio()) {
@@ -72,10 +64,43 @@ export function useVoiceMemo(place: ChatOrThread, onMemo: (memoKey: string) => v
   async function finish(): Promise<void> {
     const take = await recorder.end();
     if (!take) return;
-    if (take.durationMs < SHORTEST_MS) toast('Zu kurz — halt die Aufnahme etwas länger.');
-    else onMemo(upload(take));
+    if (take.durationMs < SHORTEST_MS) {
+      toast('Zu kurz — halt die Aufnahme etwas länger.');
+      return;
+    }
+    upload({ chatId, threadId }, take);
+    onMemo(take.key);
   }
 
   const discard = () => void recorder.end(true);
   return { recorder, record, finish, discard, askingForKey, setAskingForKey };
+}
+
+function upload({ chatId, threadId }: ChatOrThread, { key, file, durationMs }: VoiceRecording): void {
+  void attachmentQueue(chatId, threadId).add(file, { key, name: '', voice: true, durationMs });
+}
+
+/** Attaches a recording that its person has not ended, and says so. */
+function attach(place: ChatOrThread, take: VoiceRecording): void {
+  upload(place, take);
+  toast(
+    take.durationMs >= RECORDING_MAX_MS
+      ? '10 Minuten erreicht — das Memo liegt als Anhang bereit'
+      : 'Aufnahme beendet — das Memo liegt als Anhang bereit',
+  );
+}
+
+/** Attaches the recordings of this composer whose pages have ended, for example because they were loaded again. */
+async function attachInterrupted(place: ChatOrThread): Promise<void> {
+  const { listRef } = attachmentQueue(place.chatId, place.threadId);
+  for (const key of await keptRecordingKeys(ownerOf(place))) {
+    const take = (await claimRecording(key)) && (await keptRecording(key));
+    // The page may have ended right after the recording. Then its file is already here.
+    if (take && !listRef.current.some((item) => item.key === key)) attach(place, take);
+  }
+}
+
+/** The person and the composer to which a recording belongs. */
+function ownerOf({ chatId, threadId }: ChatOrThread): string {
+  return `${personAndServer()} ${queueKey(chatId, threadId)}`;
 }

@@ -57,7 +57,7 @@ export function keptList<T>(kind: string, resume: (id: string, value: T) => void
     dropOthers(id, matches) {
       for (const key of storedKeys()) {
         const entry = fields(readStoredJson(key));
-        const isMeant = key.startsWith(keyOf('')) && key !== keyOf(id) && entry.place === place();
+        const isMeant = key.startsWith(keyOf('')) && key !== keyOf(id) && entry.place === personAndServer();
         if (isMeant && matches(entry.value as T)) localStorage.removeItem(key);
       }
     },
@@ -69,7 +69,7 @@ function write(key: string, value: unknown, since: unknown = Date.now()): boolea
   try {
     // The sign comes first, or another window could take the entry over at once.
     localStorage.setItem(WINDOW + OWN, String(Date.now()));
-    localStorage.setItem(key, JSON.stringify({ window: OWN, place: place(), since, value }));
+    localStorage.setItem(key, JSON.stringify({ window: OWN, place: personAndServer(), since, value }));
   } catch {
     return false;
   }
@@ -94,14 +94,14 @@ function leave(): void {
 }
 
 /** The person and the server, because both can change at one address. Null until the snapshot is there. */
-function place(): string | null {
+export function personAndServer(): string | null {
   const state = getAppState();
   return state.app && `${state.app.workspaces[0]?.id} ${selectMyUserId(state)}`;
 }
 
 /** Takes over the entries of windows that are gone, the oldest first. */
 function takeOver(): void {
-  const here = place();
+  const here = personAndServer();
   if (!here) return;
   const entries = storedKeys().flatMap((key) => {
     const { window, place, since, value } = fields(readStoredJson(key));
@@ -126,7 +126,7 @@ function storedKeys(): string[] {
 
 if (typeof window !== 'undefined') {
   const unsubscribe = subscribeAppState(() => {
-    if (!place()) return;
+    if (!personAndServer()) return;
     unsubscribe();
     takeOver();
     // A page that ended without a word, as on a phone, seems to be there for a while.

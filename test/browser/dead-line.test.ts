@@ -118,7 +118,37 @@ test('a rejection in one window takes the place of the approval that waits in an
   expect(JSON.stringify(norvd.connectorCalls())).not.toContain('fenster@');
 });
 
-test('what waits for the line arrives in its order, and a stop first', async () => {
+test.each([
+  { words: 'Halt, nicht schicken!', calls: 1, sent: 0 },
+  { words: 'Danke, super!', calls: 2, sent: 1 },
+])('the agent reads $words before it uses the approval that waited with it', async (one) => {
+  const name = `Karin ${one.sent}`;
+  const { chat } = await norvd.hire(name, { connectors: ['Mail'] });
+  const mail = { to: [`worte${one.sent}@example.com`], subject: 'Rechnung', body: 'Bitte zahlen.' };
+  const send = toolStep('mcp__claude_ai_Mail__send', mail);
+  norvd.answerAs(name, 'Schreib Weber', send, '#say Gut.');
+  norvd.answerAs(name, one.words, '#say Verstanden.');
+  // The first call is refused with the words. The agent repeats it only if they allow that.
+  const calls = Array.from({ length: one.calls }, () => send);
+  norvd.answerAs(name, 'Freigegeben: ', ...calls, '#say Gelesen.');
+  await norvd.say(chat, 'Schreib Weber');
+  const { page, line } = await openChat(chat);
+  await button(page, 'Erlauben').waitFor();
+  line.set('lost');
+  await button(page, 'Erlauben').click();
+  await page.getByText('Freigabe wird gesendet …').waitFor();
+  await field(page).fill(one.words);
+  await field(page).press('Enter');
+  await page.getByText(WAITS).waitFor();
+  line.set('up');
+  await page.getByText('Gelesen.', { exact: true }).first().waitFor();
+  await norvd.atRest();
+  const sent = norvd.connectorCalls().filter(({ input }) => String(fields(input).to) === mail.to[0]);
+  const cards = (await norvd.messages(chat)).filter(({ card }) => card?.type === 'approval');
+  expect([sent.length, cards.length]).toEqual([one.sent, 1]);
+});
+
+test('an approval that waits for the line arrives, unless a stop goes first', async () => {
   const { chat } = await norvd.hire('Karla', { connectors: ['Mail'] });
   const { page, line } = await openChat(chat);
   const approve = async (subject: string) => {
@@ -137,9 +167,6 @@ test('what waits for the line arrives in its order, and a stop first', async () 
     return norvd.connectorCalls().map(({ input }) => fields(input).subject);
   };
   await approve('Mahnung eins');
-  await field(page).fill('Danke, super!');
-  await field(page).press('Enter');
-  await page.getByText(WAITS).waitFor();
   expect(await arrived()).toContain('Mahnung eins');
 
   await approve('Mahnung zwei');

@@ -38,6 +38,8 @@ export interface NewMessage {
   attachments?: string[] | undefined;
   threadId?: string | undefined;
   messageId?: string;
+  /** The messages of the cards whose decisions are still on their way. The new message leaves these cards open. */
+  deciding?: string[] | undefined;
   wish?: WishMark;
 }
 

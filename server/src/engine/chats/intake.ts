@@ -106,7 +106,7 @@ function takeUp(engine: Engine, chat: Chat, message: Message, options: SendOptio
     const shortText = Attachments.shortText(message);
     attempt('Wartende Karten', () => {
       const from = { user, source: 'chat', messageId: message.id } as const;
-      tasks.releaseChatCards(chatId, shortText, from, options.cardsSince);
+      tasks.releaseChatCards(chatId, shortText, from, options);
     });
   }
 }

@@ -32,6 +32,7 @@ export function register(route: Route, engine: Engine): void {
     engine.sendMessage(params.id, text(body, 'text', MESSAGE_MAX), field(body, 'attachments'), {
       threadId: field(body, 'threadId'),
       messageId: field(body, 'messageId'),
+      deciding: field(body, 'deciding'),
       userId: user,
       ageMs: wishAge(body),
     }),

@@ -30,7 +30,7 @@ import { continueAfterSignIn } from './cards/after-sign-in.ts';
 import { approvalFiles, decideApproval } from './cards/approval.ts';
 import { cardDecided, expired, resultReturned } from './cards/decide.ts';
 import { actionBegun } from './cards/outcome.ts';
-import { releaseChatCards, replaceOpenCards, waitingOn } from './cards/replace.ts';
+import { type ReleaseOptions, releaseChatCards, replaceOpenCards, waitingOn } from './cards/replace.ts';
 import { CardWaits, humanWait } from './cards/waits.ts';
 import { check } from './check/index.ts';
 import { classContext, computerAccess } from './classification-context.ts';
@@ -332,9 +332,10 @@ export class Tasks {
 
   /**
    * Closes the approval and takeover cards on which a turn of this chat waits, because a person wrote a message there.
+   * Cards whose decisions are on their way stay open, and only the wait ends.
    */
-  releaseChatCards(chatId: string, text: string, from: InsteadFrom, since?: Timestamp): number {
-    return releaseChatCards(this.#engine, chatId, text, from, since);
+  releaseChatCards(chatId: string, text: string, from: InsteadFrom, options?: ReleaseOptions): number {
+    return releaseChatCards(this.#engine, chatId, text, from, options);
   }
 
   /** Returns the files that an approval covers, with their hashes. */

@@ -3,6 +3,7 @@ import type { WishMark } from '@norv/shared/wishes';
 import { api } from '../../client/api/index.ts';
 import { dispatchServerEvent, onServerEvent } from '../../client/events/dispatch.ts';
 import { getAppState, subscribeAppState } from '../../client/store.ts';
+import { cardsBeingDecided } from '../../client/wishes/index.ts';
 import { untilAnswered } from '../../client/wishes/repeat.ts';
 
 export interface Delivery {
@@ -46,7 +47,7 @@ export async function deliverMessage(message: Message, delivery: Delivery): Prom
     {
       id: message.id,
       wanted,
-      isStop: isStopCommand(message),
+      kind: isStopCommand(message) ? 'stop' : 'message',
       isRevocable: false,
       signal: arrival.signal,
       onAttempt: (until) => onWaiting(until === null),
@@ -99,7 +100,9 @@ export function watchForMessage(
 async function send(message: Message, wish: WishMark, signal: AbortSignal): Promise<Message> {
   const { id: messageId, chatId, text, threadId, attachments = [] } = message;
   const ids = attachments.length > 0 ? attachments.map(({ id }) => id) : undefined;
-  return api.send(chatId, { text, attachments: ids, threadId, messageId, wish }, signal);
+  const cards = cardsBeingDecided();
+  const deciding = cards.length > 0 ? cards : undefined;
+  return api.send(chatId, { text, attachments: ids, threadId, messageId, deciding, wish }, signal);
 }
 
 /** Shows a stored message also while the event socket is interrupted. */

@@ -126,6 +126,12 @@ export function takeBackApprovals(chatId: string): void {
   }
 }
 
+/** The messages of the cards whose decisions haven't been answered yet. */
+export function cardsBeingDecided(): string[] {
+  const prefix = cardKey('');
+  return [...running.keys()].flatMap((about) => (about.startsWith(prefix) ? about.slice(prefix.length) : []));
+}
+
 async function carry<T>(id: string, wish: Wish): Promise<T> {
   const { about, name } = wish;
   const earlier = running.get(about);
@@ -148,7 +154,7 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
       {
         id,
         wanted: wish.wanted,
-        isStop: ENDING.has(name),
+        kind: ENDING.has(name) ? 'stop' : name === 'Freigabe' ? 'approval' : 'other',
         isRevocable: !ENDING.has(name),
         signal: own.stop.signal,
         onAttempt(until) {

@@ -10,18 +10,33 @@ const LAST_ANSWER_MS = 60_000;
 const FIRST_PAUSE_MS = 1000;
 const LAST_PAUSE_MS = 10_000;
 
-/** The requests without an answer. `turn` resolves when later requests may be sent, or when the attempt has failed. */
-const unanswered = new Set<{ order: number; isLate: boolean; turn: Promise<void> }>();
+/** The place of a request without an answer among the others. */
+interface Place {
+  kind: Kind;
+  order: number;
+  isLate: boolean;
+  /** Whether an attempt is on its way. */
+  isSent: boolean;
+  /** Resolves when later requests may be sent, or when the attempt has failed. */
+  turn: Promise<void>;
+  endTurn: () => void;
+}
+const unanswered = new Set<Place>();
 
 /** How far the daemon's clock is ahead of this one. Learned when the daemon refuses an attempt as late. */
 let clockAheadMs = 0;
+
+/**
+ * - `stop` goes first, because it also means what was wanted before it.
+ * - `message` to a chat goes before the approvals that wait for a connection, because it may take one back.
+ */
+type Kind = 'stop' | 'message' | 'approval' | 'other';
 
 export interface Repeated {
   id: string;
   /** When the person wanted it, in epoch milliseconds. */
   wanted: number;
-  /** Whether the request is a stop. It goes first, because it also means what was wanted before it. */
-  isStop: boolean;
+  kind: Kind;
   /**
    * Whether the person may change their mind. Each attempt then leaves only after the daemon has answered a question.
    * Otherwise, a connection that stands still could deliver the attempt after the person has taken it back.
@@ -40,75 +55,91 @@ export interface Repeated {
  * Repeats a request until the daemon has answered, and returns its answer. The attempts have one id, so the daemon carries
  * it out once. Rejects if the daemon refuses it, with an error of `send` itself, or with the reason of `signal`.
  *
- * Requests arrive in the order in which the person wanted them: a message would close the card whose approval came before
- * it. Only a stop goes first.
+ * Requests arrive in the order in which the person wanted them. Only stops go first, and messages go before the
+ * approvals that haven't been sent: the agent reads "Halt!" before it uses the approval.
  */
 export async function untilAnswered<T>(
-  { id, wanted, isStop, isRevocable, signal, onAttempt }: Repeated,
+  { id, wanted, kind, isRevocable, signal, onAttempt }: Repeated,
   send: (mark: WishMark, signal: AbortSignal) => Promise<T>,
 ): Promise<T> {
-  const order = isStop ? 0 : wanted;
   let answerMs = FIRST_ANSWER_MS;
-  let endTurn = waitInOrder(order, signal, false);
+  let place = takePlace(kind, wanted, signal, false);
   for (;;) {
     for (;;) {
       signal.throwIfAborted();
-      const earlier = [...unanswered].filter((one) => one.order < order);
+      place.order = orderOf(kind, wanted);
+      const earlier = findEarlier(place);
       if (earlier.length === 0) break;
       if (earlier.some(({ isLate }) => isLate)) onAttempt?.(null);
       await Promise.all(earlier.map(({ turn }) => turn));
     }
     // Later requests don't wait for the whole answer, because the daemon may need minutes for it.
-    if (answerMs > FIRST_ANSWER_MS) setTimeout(endTurn, FIRST_ANSWER_MS);
+    if (answerMs > FIRST_ANSWER_MS) setTimeout(place.endTurn, FIRST_ANSWER_MS);
     const now = Date.now();
     const overdue = new AbortController();
     const timer = setTimeout(() => overdue.abort(), answerMs);
     const ended = AbortSignal.any([signal, overdue.signal]);
-    let wasRefused = false;
+    let isNextAtOnce = false;
     try {
       if (isRevocable) {
         onAttempt?.(0);
         await askDaemon(ended);
         ended.throwIfAborted();
+        // The person may have written a message meanwhile.
+        isNextAtOnce = findEarlier(place).length > 0;
       }
-      onAttempt?.(now + answerMs);
-      const mark = { id, until: now + clockAheadMs + answerMs, age: now - wanted };
-      const answer = await send(mark, ended);
-      // A sign-in page between browser and daemon answers successfully, too, but not with data.
-      if (Object.keys(Object(answer)).length > 0) return answer;
+      if (!isNextAtOnce) {
+        place.isSent = true;
+        onAttempt?.(now + answerMs);
+        const mark = { id, until: now + clockAheadMs + answerMs, age: now - wanted };
+        const answer = await send(mark, ended);
+        // A sign-in page between browser and daemon answers successfully, too, but not with data.
+        if (Object.keys(Object(answer)).length > 0) return answer;
+      }
     } catch (error) {
       signal.throwIfAborted();
       if (error instanceof RequestError && error.status === LATE_ATTEMPT && error.daemonTime) {
         clockAheadMs = error.daemonTime - Date.now();
         answerMs = Math.min(2 * answerMs, LAST_ANSWER_MS);
-        wasRefused = true;
+        isNextAtOnce = true;
       } else if (!isMissingAnswer(error) && !overdue.signal.aborted) throw error;
     } finally {
       clearTimeout(timer);
-      endTurn();
+      place.endTurn();
     }
-    endTurn = waitInOrder(order, signal, true);
-    if (wasRefused) continue;
+    place = takePlace(kind, wanted, signal, true);
+    if (isNextAtOnce) continue;
     if (overdue.signal.aborted) answerMs = Math.min(2 * answerMs, LAST_ANSWER_MS);
     onAttempt?.(null);
     await untilDaemonAnswers(signal);
   }
 }
 
-/** Lets later requests wait for this one, until `signal` or the returned function ends that. */
-function waitInOrder(order: number, signal: AbortSignal, isLate: boolean): () => void {
-  let end = () => {};
+function orderOf(kind: Kind, wanted: number): number {
+  if (kind === 'stop') return 0;
+  if (kind !== 'message') return wanted;
+  const approvals = [...unanswered].filter((one) => one.kind === 'approval' && !one.isSent);
+  return Math.min(wanted, ...approvals.map(({ order }) => order - 0.5));
+}
+
+function findEarlier({ order }: Place): Place[] {
+  return [...unanswered].filter((one) => one.order < order);
+}
+
+/** Lets later requests wait for this one, until `signal` or `endTurn` ends that. */
+function takePlace(kind: Kind, wanted: number, signal: AbortSignal, isLate: boolean): Place {
+  let endTurn = () => {};
   const turn = new Promise<void>((resolve) => {
-    end = () => {
-      unanswered.delete(entry);
+    endTurn = () => {
+      unanswered.delete(place);
       resolve();
     };
   });
-  const entry = { order, isLate, turn };
-  unanswered.add(entry);
-  if (signal.aborted) end();
-  signal.addEventListener('abort', end);
-  return end;
+  const place = { kind, order: orderOf(kind, wanted), isLate, isSent: false, turn, endTurn };
+  unanswered.add(place);
+  if (signal.aborted) endTurn();
+  signal.addEventListener('abort', endTurn);
+  return place;
 }
 
 /** How long an upload may take on a new connection before another change of connection ends it. */

@@ -11,6 +11,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isUnfinished } from '@norv/shared/tasks';
 import { truncate } from '@norv/shared/text';
 import type { Engine } from '#engine/index.ts';
+import type { SendOptions } from '#engine/types.ts';
 import { sections } from '#prompts/text.ts';
 import { changeCard } from '#services/announce.ts';
 import { addPendingStep, addStep, masked } from '../status.ts';
@@ -19,6 +20,8 @@ import type { InsteadFrom } from '../types.ts';
 import { cardSubject, INSTEAD_MAX, insteadPrompt } from './texts.ts';
 
 type ReplaceEngine = Pick<Engine, 'store' | 'emit' | 'tasks' | 'updateAgentStatus'>;
+
+export type ReleaseOptions = Pick<SendOptions, 'cardsSince' | 'deciding'>;
 
 export type InsteadMessage = Message & { card: InsteadCard };
 
@@ -90,15 +93,19 @@ export function releaseChatCards(
   chatId: string,
   text: string,
   from: InsteadFrom,
-  since: Timestamp = '',
+  { cardsSince = '', deciding }: ReleaseOptions = {},
 ): number {
   const { store, tasks } = engine;
-  const messages = tasks.cards
+  const waiting = tasks.cards
     .awaited()
     .flatMap((messageId) => store.message(messageId) ?? [])
     .filter(hasInsteadCard)
     .filter((message) => message.chatId === chatId && isOpenChatCard(message.card))
-    .filter(({ created }) => created >= since);
+    .filter(({ created }) => created >= cardsSince);
+  const isBeingDecided = ({ id }: Message) => Array.isArray(deciding) && deciding.includes(id);
+  // The agent reads the message first, and then learns of the decision as of any late one.
+  for (const { id } of waiting.filter(isBeingDecided)) tasks.cards.resolve(id, { kind: 'timeout' });
+  const messages = waiting.filter((message) => !isBeingDecided(message));
   if (!messages.length) return 0;
   store.transaction(() => {
     for (const message of messages) {

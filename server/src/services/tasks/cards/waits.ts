@@ -12,10 +12,10 @@ import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunContext } from '../state.ts';
 import { addStep } from '../status.ts';
-import type { CardOutcome, Verdict } from '../types.ts';
+import type { CardOutcome } from '../types.ts';
 import { PAUSE } from './texts.ts';
 
-export type Resolver = (verdict: Verdict) => void;
+export type Resolver = (outcome: CardOutcome) => void;
 
 /** The tool calls that wait for a card. After a restart there are none, so every decision then starts a new run. */
 export class CardWaits {
@@ -65,10 +65,10 @@ export class CardWaits {
     return resolvers;
   }
 
-  /** Delivers the verdict to every call that waits for the card. Returns false if there is none. */
-  resolve(messageId: string, verdict: Verdict): boolean {
+  /** Delivers the outcome to every call that waits for the card. Returns false if there is none. */
+  resolve(messageId: string, outcome: CardOutcome): boolean {
     const resolvers = this.take(messageId);
-    for (const resolve of resolvers) resolve(verdict);
+    for (const resolve of resolvers) resolve(outcome);
     return resolvers.length > 0;
   }
 }

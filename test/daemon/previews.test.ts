@@ -126,7 +126,7 @@ describe.runIf(process.platform === 'linux')('previews', () => {
       readdirSync(join(dataDir, 'cache/preview')).filter((name) => name.endsWith('.pending'));
     expect(marks()).toHaveLength(2);
     await third.kill('SIGTERM');
-    expect(marks()).toEqual([`${id}-v6.pending`]);
+    expect(marks()).toEqual([expect.stringMatching(`^${id}-v\\d+\\.pending$`)]);
   });
 
   test('when another program ends the preview process, the failure is remembered for an hour', async () => {

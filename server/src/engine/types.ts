@@ -33,7 +33,7 @@ export interface SendOptions {
   byNorvd?: boolean;
   /** The message closes only cards that were created since then. By default, it closes all for which a turn waits. */
   cardsSince?: Timestamp;
-  /** The messages of the cards that it leaves open, because their decisions are on their way. Unvalidated client input. */
+  /** The messages of the cards that stay open, because their decisions are on their way. Unvalidated client input. */
   deciding?: unknown;
   /** How long the message has waited for a connection, in milliseconds. */
   ageMs?: number;

@@ -28,7 +28,10 @@ export interface VoiceMemo {
   setAskingForKey: (open: boolean) => void;
 }
 
-/** Voice memos of the composer. `onMemo` gets the key of its file and sends it, together with what stands in the field at that moment. */
+/**
+ * Voice memos of the composer. `onMemo` gets the key of a memo's file, and sends the memo together with what stands in the
+ * field at that moment.
+ */
 export function useVoiceMemo(
   { chatId, threadId }: ChatOrThread,
   onMemo: (memoKey: string) => void,

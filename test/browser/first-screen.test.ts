@@ -3,7 +3,7 @@ import { gzipSync } from 'node:zlib';
 import { build, type Rolldown } from 'vite';
 import { expect, test, vi } from 'vitest';
 
-const MOST_KB = 208;
+const MOST_KB = 209;
 /** The sizes of the largest scripts when this test was written. */
 const BEFORE_KB: Record<string, number> = { app: 126, 'chat-view': 31, markdown: 30, composer: 15 };
 

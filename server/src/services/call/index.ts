@@ -142,7 +142,7 @@ export class CallSession implements RunningCall {
   marker: Marker | null = null;
   /** The person's words whose answer was dropped before they heard it. */
   unheard = '';
-  /** Words that the agent has read while it still worked on an earlier order. */
+  /** Words that the agent has read while it still worked on an earlier order, until it has answered them. */
   readonly toldWords = new Set<string>();
   /** The latest turn that the person heard; null while they have heard only the greeting. */
   lastHeard: Turn | null = null;

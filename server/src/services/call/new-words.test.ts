@@ -28,7 +28,7 @@ async function ordering() {
   let isOver = deferred<void>();
   const script: MockScript = async ({ input, norv }) => {
     if (!input.prompt.endsWith(ORDER)) return 'Gut.';
-    // Without a tool call, the order would be dropped and asked again together with the new words.
+    // New words end an answer without tool calls, and the order is asked again with them. So the agent calls a tool first.
     await norv('commit', {});
     await isSaid.promise;
     const call = async (name: string, args: object) => answers.push(await norv(name, args));
@@ -141,6 +141,32 @@ it('tells the agent the new words once, and holds nothing back for thanks and go
     /\n\[Was der Nutzer jetzt sagt, .*\n\nUnd bestell zehn Stühle\.$/,
   );
   expect(await play('Perfekt, danke, tschüss!')).toEqual([expect.stringMatching(/^Auftrag „/)]);
+});
+
+it('tells the agent words that the person says again about a later order', async () => {
+  const words = 'Ach, die hat er schon.';
+  const answers: string[] = [];
+  let isSaid = deferred<void>();
+  const script: MockScript = async ({ input, norv }) => {
+    if (!input.prompt.endsWith(ORDER)) return 'Gut.';
+    await norv('commit', {});
+    await isSaid.promise;
+    answers.push(await norv('create_task', TASK));
+    return 'Gut.';
+  };
+  const { call, runtime } = await callServer({ script });
+  const phone = call();
+  await phone.next('turn-end');
+  for (const turn of [1, 3]) {
+    isSaid = deferred();
+    phone.say(ORDER);
+    await expect.poll(() => runtime.runs.length, { interval: 5 }).toBe(turn);
+    phone.say(words);
+    await phone.next('text', ({ text }) => text === words);
+    isSaid.resolve();
+    await phone.next('turn-end', (end) => end.turn === turn + 1);
+  }
+  expect(answers).toEqual([expect.stringContaining(HELD_BACK), expect.stringContaining(HELD_BACK)]);
 });
 
 it('lets a task that the call has started read new words before it sends anything', async () => {

@@ -95,6 +95,10 @@ export function startTurn(call: CallSession, start: TurnStart): void {
     },
     onEnd: ({ text: finalText, end }) => {
       workEnded();
+      // The person may say the same words again about a later order.
+      if (!callTurn.cancelled) {
+        for (const words of call.toldWords) if (question.includes(words)) call.toldWords.delete(words);
+      }
       turn.finalText = finalText;
       for (const memory of callTurn.recalled ?? []) call.recalled.set(memory.chunkId, memory);
       finishTurn(call, turn, end);

@@ -110,7 +110,7 @@ describe.runIf(canBox())('backups', () => {
     await daemon.stop();
     const [name = ''] = backups();
     expect(backups()).toEqual([expect.stringMatching(/^norv-[\dT-]{19}\.tar\.gz$/)]);
-    // Nobody reads what a nightly backup prints.
+    // The output of a nightly backup goes unread, so `doctor` repeats what the backup lacks.
     expect((await box.norvd(['doctor'])).out).toMatch(
       /! D601 {2}letztes Backup vor .*, aber ohne projects\/p\/fifo, projects\/p\/Readme /,
     );

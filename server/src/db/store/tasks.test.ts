@@ -115,7 +115,7 @@ describe('the requester of a task', () => {
     expect(create({ chatId: round, createdFromMessage: asked }).requestedBy).toBe(mia);
     expect(store.requesterAt(round, answer)).toBe(mia);
     expect(store.requesterAt(round, 'msg_x')).toBe(ben);
-    // A wake-up has no message, and anybody may have ordered it.
+    // A task that a reminder has started has no message, so any person of the round may have ordered it.
     expect(create({ chatId: round }).requestedBy).toBeNull();
   });
 });

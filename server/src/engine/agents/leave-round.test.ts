@@ -133,7 +133,7 @@ it.each([
   const round = testRound(store, OWNER_ID, [mia, tom], [ada.id]);
   const task = (requestedBy: string) => testTask(store, ada.id, round, { status: 'paused', requestedBy });
   const [olgas, mias, toms] = [task(OWNER_ID), task(mia), task(tom)];
-  // Nobody is stored as the requester of a task that a wake-up has started, so anybody may have ordered it.
+  // A task that a reminder has started has no stored requester, so any person of the round may have ordered it.
   const wakeUp = { workspaceId: engine.workspaceId, agentId: ada.id, chatId: round };
   const { id: woken } = store.createTask({
     ...wakeUp,

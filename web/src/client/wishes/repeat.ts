@@ -38,8 +38,8 @@ export interface Repeated {
   wanted: number;
   kind: Kind;
   /**
-   * Whether the person may change their mind. Each attempt then leaves only after the daemon has answered a question.
-   * Otherwise, a connection that stands still could deliver the attempt after the person has taken it back.
+   * Whether the person may take the request back. Each attempt then leaves only after the daemon has answered a harmless
+   * question, because a connection that stands still could deliver an attempt that was taken back meanwhile.
    */
   isRevocable: boolean;
   /** Ends the attempts. */

@@ -208,7 +208,7 @@ function nameNewAccount(engine: TasksEngine, open: OpenApproval): string {
   const { tool, input } = approval;
   const classification = classify(tool, input, contextOf(engine, open));
   const { app, title } = classification;
-  // Without the app, the new title would not say what the card asks for.
+  // The app is missing if the agent has lost its access. The card keeps its title, which says what it asks for.
   if (!app) {
     throw new HttpError(
       409,

@@ -43,6 +43,8 @@ test('a body is parsed by its content, whatever its content type says', () => {
     ['payload=%7B%22x%22%3A1%7D', form, { x: 1 }],
     ['payload=null&a=1', form, null],
     ['payload=kaputt', form, { payload: 'kaputt' }],
+    ['name=J%FCrgen+Gro%DF&preis=%80+5', form, { name: 'Jürgen Groß', preis: '€ 5' }],
+    ['name=J%C3%BCrgen&ort=K%c3%b6ln', form, { name: 'Jürgen', ort: 'Köln' }],
   ];
   for (const [text, type, value] of cases) expect([text, readBody(text, type)]).toEqual([text, value]);
   // Field names such as `__proto__` must neither disappear nor change the object's prototype.

@@ -3,6 +3,7 @@
  * they can safely be stored and quoted.
  */
 
+import { isUtf8 } from 'node:buffer';
 import { randomBytes } from 'node:crypto';
 import { parseJson } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
@@ -53,7 +54,7 @@ export function readBody(text: string, contentType: string | null | undefined): 
   if (!type.includes('x-www-form-urlencoded')) return body;
 
   const fields = new Map<string, string[]>();
-  for (const [name, value] of new URLSearchParams(body)) {
+  for (const [name, value] of new URLSearchParams(utf8Form(body))) {
     const values = fields.get(name);
     if (values) values.push(value);
     else fields.set(name, [value]);
@@ -64,6 +65,19 @@ export function readBody(text: string, contentType: string | null | undefined): 
   // A group of checkboxes sends one field for each tick, all with the same name.
   return Object.fromEntries(
     [...fields].map(([name, values]) => [name, values.length > 1 ? values : values[0]]),
+  );
+}
+
+/** Decodes a text. Scripts and shops on Windows often send umlauts in that system's encoding, which is no valid UTF-8. */
+export function decodeText(bytes: Buffer): string {
+  // Without `stream`, Node uses a faster decoder that loses the euro sign.
+  return isUtf8(bytes) ? bytes.toString() : new TextDecoder('windows-1252').decode(bytes, { stream: true });
+}
+
+/** Returns a form's text with its characters encoded as UTF-8, the only encoding that `URLSearchParams` reads. */
+function utf8Form(body: string): string {
+  return body.replace(/(?:%[\da-f]{2})+/gi, (codes) =>
+    encodeURIComponent(decodeText(Buffer.from(codes.replaceAll('%', ''), 'hex'))),
   );
 }
 

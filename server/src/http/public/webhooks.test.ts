@@ -76,8 +76,10 @@ test('passes a call on to its service unchanged', async () => {
   expect(await post(server, hook, 'Grüße')).toMatchObject({ status: 202, body: { ok: true } });
   const json = { 'content-type': 'application/json' };
   expect(await post(server, artifactHook, '{"Preis":3}', json)).toMatchObject({ status: 202 });
-  expect((await raw(server, hook, { method: 'POST' }, Buffer.from('Müller', 'latin1'))).status).toBe(202);
-  expect(posted()).toEqual(['Neu: Grüße', 'Neu: Müller']);
+  expect(
+    (await raw(server, hook, { method: 'POST' }, Buffer.from('M\xfcller: 5 \x80', 'latin1'))).status,
+  ).toBe(202);
+  expect(posted()).toEqual(['Neu: Grüße', 'Neu: Müller: 5 €']);
   expect(stored()).toMatchObject({ value: { Preis: 3 }, origin: 'webhook' });
 });
 
@@ -108,6 +110,7 @@ test.each([
   ['Deflate', deflateSync(ORDER), 202, null],
   ['br', brotliCompressSync(ORDER), 202, null],
   ['identity', Buffer.from(ORDER), 202, null],
+  ['', gzipSync(ORDER), 202, null],
   ['gzip', gzipSync(ORDER.padEnd(262_144)), 202, null],
   ['gzip', gzipSync(ORDER.padEnd(262_145)), 413, TOO_LARGE],
   ['br', brotliCompressSync(Buffer.alloc(100_000_000)), 413, TOO_LARGE],

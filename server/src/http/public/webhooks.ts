@@ -1,10 +1,10 @@
-import { isUtf8 } from 'node:buffer';
 import type { IncomingMessage } from 'node:http';
 import { promisify } from 'node:util';
 import { brotliDecompress, gunzip, inflate } from 'node:zlib';
 import type { RoutineWebhook } from '@norv/shared/api/routines';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
 import { HttpError } from '#base/http-error.ts';
+import { decodeText } from '#base/webhook-intake.ts';
 import { attempt } from '#db/attempt.ts';
 import { StorageError } from '#db/outage.ts';
 import {
@@ -124,7 +124,7 @@ async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
         return null;
       });
       if (!body) return true;
-      const reply = hook.receive({ method, headers, body: decoded(body), size: body.length });
+      const reply = hook.receive({ method, headers, body: decodeText(body), size: body.length });
       json(response, reply.status, reply.body);
     }
   } catch (error) {
@@ -141,11 +141,6 @@ async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
     json(response, 500, { error: 'Fehler' });
   }
   return true;
-}
-
-/** Decodes a text. Scripts on Windows often send umlauts in that system's encoding, which is no valid UTF-8. */
-function decoded(body: Buffer): string {
-  return isUtf8(body) ? body.toString('utf8') : new TextDecoder('windows-1252').decode(body);
 }
 
 /** Reads the body. If it is longer than `max` bytes, ends the connection and returns null. */
@@ -169,9 +164,17 @@ const ENCODINGS = new Map([
   ['br', promisify(brotliDecompress)],
 ]);
 
-/** Unpacks a compressed body. Throws an `HttpError` if that is impossible or gives more than `max` bytes. */
+/** The first bytes of every gzip file. No text begins with them. */
+const GZIP_START = Buffer.from([0x1f, 0x8b]);
+
+/**
+ * Unpacks a compressed body, also if its sender does not say that it is compressed with gzip. Throws an `HttpError` if
+ * that is impossible or gives more than `max` bytes.
+ */
 async function unpack(request: IncomingMessage, body: Buffer, max: number): Promise<Buffer> {
-  const encoding = header(request, 'content-encoding')?.trim().toLowerCase() || 'identity';
+  const given = header(request, 'content-encoding')?.trim().toLowerCase() || 'identity';
+  const isGzip = body.subarray(0, GZIP_START.length).equals(GZIP_START);
+  const encoding = given === 'identity' && isGzip ? 'gzip' : given;
   if (encoding === 'identity' || body.length === 0) return body;
   const unpackBody = ENCODINGS.get(encoding);
   if (!unpackBody) throw new HttpError(415, 'Unbekannte Komprimierung (möglich: gzip, deflate, br)');

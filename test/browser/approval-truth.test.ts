@@ -104,7 +104,7 @@ test('the sum of a payment is a field, also if the app takes it with its currenc
   await call('mcp__claude_ai_Bank__create_payment', payment);
   await card.getByText('Krause · 950,00 € — Bank: create_payment').waitFor();
   await press('Ändern');
-  await card.getByLabel('Betrag (EUR)').fill('1.250,50');
+  await card.getByLabel('Betrag (€)').fill('1.250,50');
   await press('Geändert freigeben');
   await finished();
   const amount = { value: '1250.50', currency: 'EUR' };

@@ -1,95 +1,188 @@
-/** The arguments of a tool call as people read them: German names, amounts and times. */
+/**
+ * The arguments of a tool call as people read them. The title of a card, the card and its editor all ask here.
+ *
+ * The form of a value decides, because a tool's schema says too little and tools have any names for their arguments.
+ * The name counts only where the form leaves open what it is, as for 950.
+ */
 
-import { messageTimeText, parseIsoTime } from '../berlin-time.ts';
-import { isRecord } from '../json.ts';
+import { berlin, messageTimeText, parseIsoTime } from '../berlin-time.ts';
+import { type Fields, fields, isRecord } from '../json.ts';
+import { lazily } from '../lazily.ts';
+import { currencyText, writtenAmount } from './written-amounts.ts';
 
 /**
- * The kind of an argument, by its value and by its name: a tool's schema says too little, and some tools take amounts
- * as text. A "day" is a date without a time, and everything that has a structure of its own is "nested".
+ * A "day" is a date without a time. An "address" is one of a person, a page or a bank account, and an "id" says nothing
+ * to people. Everything that has a structure of its own is "nested".
  */
-export type ArgumentKind = 'amount' | 'number' | 'time' | 'day' | 'flag' | 'text' | 'list' | 'nested';
+export type ArgumentKind =
+  'amount' | 'number' | 'time' | 'day' | 'flag' | 'address' | 'id' | 'text' | 'list' | 'nested';
 
-const AMOUNT_NAME =
-  /(?:^|[^a-z])(?:amounts?|sum|total|prices?|fees?|costs?|unitprice|[a-z]*(?:betrag|betraege|summe|preis|gebuehr|kosten|miete|gehalt|lohn|honorar))(?:$|[^a-z])/;
-/**
- * An amount as programs write it, also with "€" or "EUR". With three digits behind the point it could also be a
- * thousand.
- */
-const AMOUNT_TEXT = /^(?:0|[1-9]\d*|[1-9]\d{0,2}(?:\.\d{3})+(?=,))(?:[.,]\d{1,2})?(?:\s?(?:€|EUR))?$/;
-const DAY = /^\d{4}-\d\d-\d\d$/;
+export interface ReadArgument {
+  kind: ArgumentKind;
+  /** "1.250,50" for an amount, "Fr., 17.01.31, 09:00" for a time, and other texts as they are. */
+  text: string;
+  /** The currency of an amount. Of a time, the place whose clock it is, unless that clock is the same as in Berlin. */
+  unit?: string;
+}
 
-export function argumentKind(name: string, value: unknown): ArgumentKind {
+/** Reads an argument. `units` are the currencies and time zones that stand beside it, as `unitsOf` returns them. */
+export function readArgument(name: string, value: unknown, units: Fields = {}): ReadArgument {
   switch (typeof value) {
     case 'number':
-      return isAmountName(name) ? 'amount' : 'number';
+      if (isAmountName(name)) return amount(numberText(value, true), currencyOf(name, units));
+      return { kind: isIdName(name) ? 'id' : 'number', text: numberText(value, false) };
     case 'boolean':
-      return 'flag';
+      return { kind: 'flag', text: value ? 'Ja' : 'Nein' };
     case 'string':
-      if (isAmountName(name) && isAmountText(value)) return 'amount';
-      if (DAY.test(value) && parseIsoTime(`${value}T12:00`)) return 'day';
-      return parseIsoTime(value) ? 'time' : 'text';
-    default:
-      if (value === null || value === undefined) return 'text';
-      if (isMoney(value)) return argumentKind(name, value.value) === 'amount' ? 'amount' : 'nested';
-      return Array.isArray(value) && value.every((entry) => typeof entry === 'string') ? 'list' : 'nested';
+      return readText(name, value, units);
+    default: {
+      if (value === null || value === undefined) return { kind: 'text', text: '' };
+      const member = mainMember(value);
+      if (member) return readArgument(name, fields(value)[member], unitsOf(fields(value), units));
+      return Array.isArray(value) && value.every((entry) => typeof entry === 'string')
+        ? { kind: 'list', text: value.join(', ') }
+        : { kind: 'nested', text: jsonText(value) };
+    }
   }
 }
 
-/** "1.250,50" for an amount, "Fr., 17.01.31, 09:00" in Berlin for a time, and other texts as they are. */
-export function argumentText(name: string, value: unknown): string {
-  switch (argumentKind(name, value)) {
-    case 'amount':
-      return numberText(String(isMoney(value) ? value.value : value), true);
-    case 'number':
-      return numberText(String(value), false);
-    case 'time':
-      return timeText(String(value));
-    case 'day':
-      return timeText(`${value}T12:00`).split(', ').slice(0, 2).join(', ');
-    case 'flag':
-      return value ? 'Ja' : 'Nein';
-    case 'list':
-      return Array.isArray(value) ? value.join(', ') : '';
-    case 'text':
-      return String(value ?? '');
-    case 'nested':
-      return JSON.stringify(value, null, 2);
+function jsonText(value: unknown): string {
+  try {
+    return JSON.stringify(value, null, 2) ?? '';
+  } catch {
+    return 'zu tief verschachtelt';
   }
 }
+
+/** The arguments of a call or an object that only say in which currency or time zone others are, after those around it. */
+export function unitsOf(record: Fields, outer: Fields = {}): Fields {
+  const own = Object.entries(record).filter(([name]) => isUnitName(name));
+  return own.length > 0 ? { ...outer, ...Object.fromEntries(own) } : outer;
+}
+
+const AMOUNTS = ['value', 'amount'];
+const TIMES = ['dateTime', 'date'];
 
 /**
- * Whether this is a sum beside its currency, as many payment services take it. A number could also be in cents.
+ * The member with the amount or the time, if an object is nothing but that with its currency or time zone. Many payment
+ * services and calendars take them so. Undefined for a number, which could also be in cents.
  */
-export function isMoney(value: unknown): value is { value: string; currency: string } {
-  return (
-    isRecord(value) &&
-    Object.keys(value).sort().join() === 'currency,value' &&
-    typeof value.value === 'string' &&
-    typeof value.currency === 'string'
-  );
+export function mainMember(value: unknown): string | undefined {
+  if (!isRecord(value)) return undefined;
+  const { currency, timeZone, ...others } = value;
+  const [member, ...more] = Object.keys(others);
+  const text = others[member ?? ''];
+  if (member === undefined || more.length > 0 || typeof text !== 'string') return undefined;
+  const isAmount = AMOUNTS.includes(member) && typeof currency === 'string' && writtenAmount(text) !== null;
+  const isTime = TIMES.includes(member) && currency === undefined && isIsoTime(text);
+  return (isAmount && timeZone === undefined) || isTime ? member : undefined;
 }
 
-function timeText(iso: string): string {
-  const time = parseIsoTime(iso);
-  return time ? messageTimeText(time) : iso;
+const DAY = /^\d{4}-\d\d-\d\d$/;
+const WRITTEN_DAY = /^\d{1,2}\.\d{1,2}\.(?:\d{4}|\d\d)$/;
+const WRITTEN_TIME = /^(?:\d{1,2}\.\d{1,2}\.(?:\d{4}|\d\d),? (?:um )?)?\d{1,2}:\d\d(?::\d\d)?(?: Uhr)?$/;
+const ADDRESS = [
+  /^[^\s@]+@[^\s@]+\.[^\s@]+$|^[^@]*<[^\s@]+@[^\s@]+>$/,
+  /^https?:\/\/\S+$/i,
+  /^(?:\+|0)\d[\d\s()/-]{5,}$/,
+  /^[A-Z]{2}\d{2}(?: ?[A-Z\d]){11,30}$/,
+];
+const ID = /^(?=.*\d)(?=.*[a-z])[\w-]{12,}$/i;
+const ID_NAME = /(?:^|_)(?:u?uid|ids?|nr|nummer|number|key|hash|token)$/;
+/** Longer texts are no addresses, and patterns need not search them. */
+const SHORT_MAX = 300;
+
+function readText(name: string, text: string, units: Fields): ReadArgument {
+  if (text.length > SHORT_MAX) return { kind: 'text', text };
+  const day = DAY.test(text) ? parseIsoTime(`${text}T12:00`) : null;
+  if (day) return { kind: 'day', text: messageTimeText(day).split(', ').slice(0, 2).join(', ') };
+  if (WRITTEN_DAY.test(text)) return { kind: 'day', text };
+  const time = parseIsoTime(text);
+  if (time || WRITTEN_TIME.test(text)) {
+    const hasOffset = /(?:z|[+-]\d\d(?::?\d\d)?)$/i.test(text.slice('2031-01-17'.length));
+    const place = hasOffset ? undefined : placeOf(time ?? new Date(), name, units);
+    return { kind: 'time', text: time ? messageTimeText(time) : text, ...(place && { unit: place }) };
+  }
+  const written = writtenAmount(text);
+  if (written && (written.isSure || isAmountName(name))) {
+    return amount(groupedText(written.digits), written.currency ?? currencyOf(name, units));
+  }
+  if (ADDRESS.some((form) => form.test(text))) return { kind: 'address', text };
+  const isId = ID.test(text) || (isIdName(name) && !/\s/.test(text));
+  return { kind: isId ? 'id' : 'text', text };
+}
+
+function amount(text: string, unit: string | undefined): ReadArgument {
+  return { kind: 'amount', text, ...(unit && { unit }) };
+}
+
+function currencyOf(name: string, units: Fields): string | undefined {
+  if (/(?:^|_)eur(?:o|os)?$/.test(argumentWords(name))) return '€';
+  const currency = Object.entries(units).find(([other]) => argumentLabel(other) === 'Währung')?.[1];
+  return typeof currency === 'string' && /^[a-z]{3}$/i.test(currency) ? currencyText(currency) : undefined;
+}
+
+const ZONE_NAME = /(?:time_?zone|zeitzone|(?:^|_)tz)$/;
+const ZONE_MAX = 60;
+
+/**
+ * The place whose clock shows a time without an offset. Undefined if no time zone is named, and if the clocks there show
+ * the same as in Berlin. A start and an end can have a zone each.
+ */
+function placeOf(time: Date, name: string, units: Fields): string | undefined {
+  const zones = Object.entries(units).filter(([other]) => ZONE_NAME.test(argumentWords(other)));
+  const [first] = argumentWords(name).split('_');
+  const [, zone] = zones.find(([other]) => argumentWords(other).split('_')[0] === first) ?? zones[0] ?? [];
+  if (typeof zone !== 'string' || zone === '' || zone.length > ZONE_MAX || showsBerlinTime(zone, time)) {
+    return undefined;
+  }
+  return zone.includes('/') ? `Ortszeit ${zone.split('/').at(-1)?.replaceAll('_', ' ')}` : zone;
+}
+
+function showsBerlinTime(timeZone: string, time: Date): boolean {
+  try {
+    const format = new Intl.DateTimeFormat('en-GB', {
+      timeZone,
+      hour: '2-digit',
+      minute: '2-digit',
+      hourCycle: 'h23',
+    });
+    const { hour, minute } = berlin(time);
+    return format.format(time) === [hour, minute].map((part) => String(part).padStart(2, '0')).join(':');
+  } catch {
+    // Some services have their own names for time zones, such as "Pacific Standard Time".
+    return false;
+  }
+}
+
+/** Whether a text is a day or a time as programs write them, and not like "17.01.2031" or "9:30 Uhr". */
+export function isIsoTime(text: string): boolean {
+  return parseIsoTime(DAY.test(text) ? `${text}T12:00` : text) !== null;
 }
 
 /** Writes a number with a decimal comma. Amounts also get points between thousands and at least two decimals, if any. */
-function numberText(digits: string, isAmount: boolean): string {
-  const [, sign = '', whole = '', decimals, currency = ''] =
-    /^(-?)(\d+)(?:[.,](\d+))?(\s?(?:€|EUR))?$/.exec(digits) ?? [];
-  if (whole === '') return digits;
-  const ending = decimals === undefined ? '' : `,${isAmount ? decimals.padEnd(2, '0') : decimals}`;
-  return sign + (isAmount ? wholeText(whole) : whole) + ending + currency;
+function numberText(value: number, isAmount: boolean): string {
+  const digits = String(value);
+  if (!/^-?\d+(?:\.\d+)?$/.test(digits)) return digits;
+  return isAmount ? groupedText(digits) : digits.replace('.', ',');
 }
 
-function wholeText(whole: string): string {
-  return whole.replace(/\B(?=(\d{3})+$)/g, '.');
+function groupedText(digits: string): string {
+  const [whole = '', decimals] = digits.split('.');
+  const grouped = whole.replace(/\B(?=(\d{3})+$)/g, '.');
+  return decimals === undefined ? grouped : `${grouped},${decimals.padEnd(2, '0')}`;
 }
 
-/** Whether a text is written like an amount of money. Other numbers, such as a quantity, can look the same. */
-export function isAmountText(value: unknown): value is string {
-  return typeof value === 'string' && AMOUNT_TEXT.test(value);
+/** Words for sums of money, with which an argument's name ends. "total_count" and "cost_center" are none. */
+const AMOUNT_NAME =
+  /(?:(?:^|_)(?:amounts?|sum|total|prices?|fees?|costs?|unitprice)|betrag|betraege|summe|preis|gebuehr|kosten|miete|gehalt|lohn|honorar)(?:_(?:eur|euros?|usd|chf|cents?|in|net|gross|netto|brutto|value|due))*$/;
+
+function isIdName(name: string): boolean {
+  return ID_NAME.test(argumentWords(name));
+}
+
+function isUnitName(name: string): boolean {
+  return argumentLabel(name) === 'Währung' || ZONE_NAME.test(argumentWords(name));
 }
 
 /** Whether an argument of this name is a sum of money, in whatever form. */
@@ -111,69 +204,53 @@ export function argumentWords(name: string): string {
     .replace(/ö/g, 'oe')
     .replace(/ü/g, 'ue');
 }
-
-/** The German words for common arguments, by their names in lower case and without "_" and "-". */
-const LABELS: Readonly<Record<string, string>> = {
-  amount: 'Betrag',
-  betrag: 'Betrag',
-  sum: 'Summe',
-  summe: 'Summe',
-  total: 'Summe',
-  price: 'Preis',
-  preis: 'Preis',
-  currency: 'Währung',
-  waehrung: 'Währung',
-  quantity: 'Menge',
-  menge: 'Menge',
-  iban: 'IBAN',
-  bic: 'BIC',
-  payee: 'Empfänger',
-  recipient: 'Empfänger',
-  recipients: 'Empfänger',
-  beneficiary: 'Empfänger',
-  creditor: 'Empfänger',
-  empfaenger: 'Empfänger',
-  purpose: 'Verwendungszweck',
-  verwendungszweck: 'Verwendungszweck',
-  reference: 'Verwendungszweck',
-  to: 'An',
-  an: 'An',
-  cc: 'Cc',
-  bcc: 'Bcc',
-  subject: 'Betreff',
-  betreff: 'Betreff',
-  body: 'Text',
-  text: 'Text',
-  message: 'Nachricht',
-  nachricht: 'Nachricht',
-  content: 'Inhalt',
-  title: 'Titel',
-  titel: 'Titel',
-  summary: 'Titel',
-  description: 'Beschreibung',
-  beschreibung: 'Beschreibung',
-  name: 'Name',
-  start: 'Beginn',
-  starttime: 'Beginn',
-  startdate: 'Beginn',
-  beginn: 'Beginn',
-  end: 'Ende',
-  endtime: 'Ende',
-  enddate: 'Ende',
-  ende: 'Ende',
-  date: 'Datum',
-  datum: 'Datum',
-  due: 'Fällig',
-  duedate: 'Fällig',
-  location: 'Ort',
-  ort: 'Ort',
-  attendees: 'Teilnehmer',
-  email: 'E-Mail',
-  phone: 'Telefon',
+/** The German words for common arguments, each with the names that tools give them, without case and separators. */
+const LABELS = {
+  Betrag: 'amount betrag',
+  Summe: 'sum summe total totalamount totalprice gesamtbetrag gesamtsumme gesamtpreis',
+  Preis: 'price preis',
+  Währung: 'currency waehrung',
+  Menge: 'quantity menge',
+  IBAN: 'iban',
+  BIC: 'bic',
+  Empfänger: 'payee recipient recipients beneficiary creditor empfaenger zahlungsempfaenger',
+  Kunde: 'customer client kunde',
+  Lieferant: 'supplier vendor lieferant',
+  Verwendungszweck: 'purpose verwendungszweck zweck reference remittance remittanceinformation memo',
+  Rechnung: 'invoice invoicenumber rechnung rechnungsnummer',
+  An: 'to an',
+  Cc: 'cc',
+  Bcc: 'bcc',
+  Betreff: 'subject betreff',
+  Text: 'body text',
+  Nachricht: 'message nachricht',
+  Inhalt: 'content',
+  Titel: 'title titel summary event',
+  Beschreibung: 'description beschreibung',
+  Name: 'name',
+  Beginn: 'start starttime startdate beginn',
+  Ende: 'end endtime enddate ende',
+  Datum: 'date datum',
+  Fällig: 'due duedate',
+  Zeitzone: 'timezone zeitzone tz',
+  Ort: 'location ort',
+  Teilnehmer: 'attendees',
+  'E-Mail': 'email',
+  Telefon: 'phone',
 };
+export type ArgumentLabel = keyof typeof LABELS;
 
-/** The name of an argument for people: the German word, or else the tool's own name. */
+const labels = lazily(
+  () =>
+    new Map(
+      Object.entries(LABELS).flatMap(([label, names]) =>
+        names.split(' ').map((name) => [name, label] as const),
+      ),
+    ),
+);
+
+/** The name of an argument for people: the German word, or else the tool's own name. "payee_name" is the payee. */
 export function argumentLabel(name: string): string {
   const plain = plainArgument(name);
-  return Object.hasOwn(LABELS, plain) ? (LABELS[plain] ?? name) : name;
+  return labels().get(plain) ?? labels().get(plain.replace(/name$/, '')) ?? name;
 }

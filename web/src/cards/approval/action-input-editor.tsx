@@ -1,10 +1,4 @@
-import {
-  argumentKind,
-  argumentLabel,
-  argumentText,
-  isMoney,
-  plainArgument,
-} from '@norv/shared/approvals/arguments';
+import { argumentLabel, plainArgument, readArgument } from '@norv/shared/approvals/arguments';
 import { containsMask } from '@norv/shared/mask';
 import type { Preview } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
@@ -117,9 +111,9 @@ function ArgumentField({
   onType,
 }: ArgumentProps & { isFirst: boolean }) {
   const value = original[name];
-  const kind = argumentKind(name, value);
+  const { kind } = readArgument(name, value);
   const text = typed[name] ?? fieldText(name, value);
-  const unit = isMoney(value) ? value.currency : unitOf(preview, name);
+  const unit = unitOf(preview, edited.input, name);
   const label =
     (preview.kind === 'file' && name === 'new_string' ? 'Inhalt' : argumentLabel(name)) +
     (unit ? ` (${unit})` : '');
@@ -135,7 +129,7 @@ function ArgumentField({
     case 'time':
     case 'day': {
       // Says how a text is read that the person has written in another way.
-      const reading = error ? undefined : argumentText(name, edited.input[name]);
+      const reading = error ? undefined : readArgument(name, edited.input[name]).text;
       return (
         <Field label={label} error={error} hint={reading === text ? undefined : `Gelesen als ${reading}`}>
           <Input {...control} autoComplete="off" inputMode={kind === 'amount' ? 'decimal' : undefined} />
@@ -150,7 +144,7 @@ function ArgumentField({
             size="sm"
             value={text}
             options={[true, false].map((flag) => {
-              const word = argumentText(name, flag);
+              const word = readArgument(name, flag).text;
               return { value: word, label: word };
             })}
             onChange={(word) => onType(name, word)}
@@ -158,6 +152,8 @@ function ArgumentField({
         </FieldGroup>
       );
     case 'list':
+    case 'address':
+    case 'id':
     case 'text': {
       const isFile = preview.kind === 'file';
       const isBody = isFile ? /content|new_string/.test(name) : text.includes('\n') || text.length > 80;
@@ -238,6 +234,6 @@ function listOfValues(value: unknown): unknown[] {
 /** The text of a shorter list in the notation that the field of the original has. */
 function textLike(original: unknown, values: unknown[]): string {
   if (!Array.isArray(original)) return '';
-  if (argumentKind('', original) === 'nested') return JSON.stringify(values);
+  if (readArgument('', original).kind === 'nested') return JSON.stringify(values);
   return values.join(listSeparator(original));
 }

@@ -1,4 +1,4 @@
-import { argumentLabel, argumentText } from '@norv/shared/approvals/arguments';
+import { argumentLabel, readArgument } from '@norv/shared/approvals/arguments';
 import type { FilePreview, MailPreview, Preview, PreviewField } from '@norv/shared/records/approval';
 import type { ReactNode } from 'react';
 import { cx } from '../../ui/cx.ts';
@@ -52,18 +52,21 @@ export function ActionPreview({ preview, messageId, maxHeight }: ActionPreviewPr
 export function Fields({ fields }: { fields: PreviewField[] }) {
   return (
     <dl className="grid grid-cols-[minmax(5rem,auto)_minmax(0,1fr)] gap-x-3 gap-y-1.5">
-      {fields.map(({ name, value, unit }, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: two fields may have one name
-        <div key={index} className="col-span-full grid grid-cols-subgrid max-xs:grid-cols-1">
-          <dt title={name} className="max-w-36 text-label/4.5 wrap-anywhere text-text-3">
-            {argumentLabel(name)}
-          </dt>
-          <dd className="whitespace-pre-wrap wrap-anywhere">
-            {argumentText(name, value)}
-            {unit && ` ${unit}`}
-          </dd>
-        </div>
-      ))}
+      {fields.map(({ name, value, unit }, index) => {
+        // Cards of earlier releases have the values as the tool gets them.
+        const read = readArgument(name, value);
+        return (
+          // biome-ignore lint/suspicious/noArrayIndexKey: two fields may have one name
+          <div key={index} className="col-span-full grid grid-cols-subgrid max-xs:grid-cols-1">
+            <dt title={name} className="max-w-36 text-label/4.5 wrap-anywhere text-text-3">
+              {argumentLabel(name)}
+            </dt>
+            <dd className="whitespace-pre-wrap wrap-anywhere">
+              {[read.text, unit ?? read.unit].filter(Boolean).join(' ')}
+            </dd>
+          </div>
+        );
+      })}
     </dl>
   );
 }

@@ -21,6 +21,8 @@ test.each([
   ['950 €', '1.250,5', '1250.50 €'],
   ['950,00 EUR', '1.250 Euro', '1250,00 EUR'],
   ['1.250,50', '900', '900,00'],
+  ['1,250.50', '900,5', '900.50'],
+  ['EUR 1.250', '1.300,5', 'EUR 1300,50'],
 ])('an amount of %j that is changed to "%s" becomes %j', (original, text, value) => {
   expect(typed('amount', original, text)).toBe(value);
 });
@@ -34,9 +36,21 @@ test('the sum of an amount with its currency is changed like any other', () => {
   expect(typed('amount', { value: 950, currency: 'EUR' }, '1.250,5')).toBeInstanceOf(Error);
 });
 
+test('a time keeps its time zone, and one in words its words', () => {
+  const start = { dateTime: '2031-01-17T10:00:00', timeZone: 'Asia/Tokyo' };
+  expect(typed('start', start, '17.01.31, 11:30')).toEqual({ ...start, dateTime: '2031-01-17T11:30:00' });
+  expect(typed('von', '17.01.2031, 9:30 Uhr', '18.1.2031, 10 Uhr')).toBe('18.1.2031, 10 Uhr');
+});
+
+test('an amount in another currency is refused', () => {
+  const { problems } = editedInput({ amount: 950, currency: 'USD' }, { amount: '900 €' });
+  expect(problems).toEqual({ amount: 'Dieser Betrag steht in USD.' });
+});
+
 test('euros are refused where the app takes cents', () => {
   const preview = { kind: 'fields' as const, fields: [{ name: 'amount', value: '1500', unit: 'Cent' }] };
   expect(editedInput({ amount: 1500 }, { amount: '12,50' }, preview).problems).toHaveProperty('amount');
+  expect(editedInput({ amount: 1500 }, { amount: '12 €' }, preview).problems).toHaveProperty('amount');
   expect(editedInput({ amount: 1500 }, { amount: '1.250' }, preview).input).toEqual({ amount: 1250 });
 });
 

@@ -4,13 +4,14 @@
  */
 
 import {
-  argumentKind,
   argumentLabel,
-  argumentText,
   isAmountName,
-  isAmountText,
-  isMoney,
+  isIsoTime,
+  mainMember,
+  readArgument,
+  unitsOf,
 } from '@norv/shared/approvals/arguments';
+import { splitCurrency, writtenAmount } from '@norv/shared/approvals/written-amounts';
 import { berlin, parseIsoTime } from '@norv/shared/berlin-time';
 import { isRecord, parseJson } from '@norv/shared/json';
 import type { Preview } from '@norv/shared/records/approval';
@@ -27,9 +28,11 @@ export interface EditedInput {
   problems: TypedFields;
 }
 
-/** The unit in which the tool takes an amount, if the card names it. */
-export function unitOf(preview: Preview | undefined, name: string): string | undefined {
-  return preview?.kind === 'fields' ? preview.fields.find((field) => field.name === name)?.unit : undefined;
+/** The unit of an argument. The card says which amounts the tool takes in cents, and a person can change the currency. */
+export function unitOf(preview: Preview | undefined, input: ActionInput, name: string): string | undefined {
+  const field = preview?.kind === 'fields' && preview.fields.find((one) => one.name === name);
+  if (field && field.unit === 'Cent') return field.unit;
+  return readArgument(name, input[name], unitsOf(input)).unit;
 }
 
 export function editedInput(original: ActionInput, typed: TypedFields, preview?: Preview): EditedInput {
@@ -39,9 +42,10 @@ export function editedInput(original: ActionInput, typed: TypedFields, preview?:
   for (const [name, text] of Object.entries(typed)) {
     const before = input.get(name);
     if (text === fieldText(name, before)) continue;
-    const read = readField(name, before, text);
+    const unit = unitOf(preview, original, name);
+    const read = readField(name, before, text, unit);
     if ('problem' in read) problems[name] = read.problem;
-    else if (unitOf(preview, name) === 'Cent' && Number(read.value) % 1 !== 0 && isAmountName(name)) {
+    else if (unit === 'Cent' && Number(read.value) % 1 !== 0 && isAmountName(name)) {
       // A person who types euros here would pay a hundredth of what they mean.
       problems[name] = 'Dieser Betrag steht in Cent, also ohne Komma: „1250“ sind 12,50 €.';
     } else input.set(name, read.value);
@@ -69,8 +73,8 @@ function hoursBetween(begin: unknown, end: unknown): number {
 
 /** The text that stands in the field of an argument before anybody types. */
 export function fieldText(name: string, value: unknown): string {
-  if (argumentKind(name, value) !== 'list' || !Array.isArray(value)) return argumentText(name, value);
-  return value.join(listSeparator(value));
+  const { kind, text } = readArgument(name, value);
+  return kind === 'list' && Array.isArray(value) ? value.join(listSeparator(value)) : text;
 }
 
 /** A number with a decimal comma or with points between thousands, also with its currency. */
@@ -78,14 +82,22 @@ const GERMAN_NUMBER = /^\s*(?:\d+,\d+|\d{1,3}(?:\.\d{3})+(?:,\d+)?)\s*(?:€|EUR
 
 type Read = { value: unknown } | { problem: string };
 
-function readField(name: string, original: unknown, text: string): Read {
-  switch (argumentKind(name, original)) {
+function readField(name: string, original: unknown, text: string, unit: string | undefined): Read {
+  const member = mainMember(original);
+  if (member && isRecord(original)) {
+    const read = readField(name, original[member], text, unit);
+    return 'problem' in read ? read : { value: { ...original, [member]: read.value } };
+  }
+  const { kind } = readArgument(name, original);
+  switch (kind) {
     case 'amount':
     case 'number':
-      return readNumber(original, text);
+      return readNumber(original, text, unit);
     case 'time':
-      return readTime(String(original), text);
     case 'day': {
+      // The app gets a time in words if the agent sent one.
+      if (!isIsoTime(String(original))) return { value: text };
+      if (kind === 'time') return readTime(String(original), text);
       const day = dayOf(text.trim());
       return day && parseIsoTime(`${day}T12:00`)
         ? { value: day }
@@ -98,11 +110,14 @@ function readField(name: string, original: unknown, text: string): Read {
       const entries = text.split(separator).map((entry) => entry.trim());
       return { value: entries.filter((entry) => entry !== '') };
     }
-    case 'text':
+    case 'address':
+    case 'id':
+    case 'text': {
+      if (typeof original === 'number') return readNumber(original, text, unit);
       // Amounts also have names that say nothing of money, such as "deposit". The app would read "1.250" as 1.25.
-      return isAmountText(original) && GERMAN_NUMBER.test(text)
-        ? readNumber(original, text)
-        : { value: text };
+      const isAmount = writtenAmount(String(original ?? '')) !== null && GERMAN_NUMBER.test(text);
+      return isAmount ? readNumber(original, text, unit) : { value: text };
+    }
     case 'nested': {
       const unchanged = thousandsIn(fieldText(name, original));
       const thousands = thousandsIn(text).find((digits) => !unchanged.includes(digits));
@@ -131,29 +146,18 @@ function thousandsIn(json: string): string[] {
   return [...values].map(([, digits = '']) => digits);
 }
 
-function readNumber(original: unknown, text: string): Read {
-  if (isMoney(original)) {
-    const sum = readNumber(original.value, text);
-    return 'problem' in sum ? sum : { value: { ...original, value: sum.value } };
-  }
-  const [currency = ''] = /\s?(?:€|EUR)$/.exec(String(original)) ?? [];
-  const typed = text.trim().replace(currency ? /\s*(?:EUR|Euro)$/i : '', '');
-  const isNegative = /^[-−]/.test(typed);
-  const size = parseAmount(isNegative ? typed.slice(1) : typed);
+function readNumber(original: unknown, text: string, unit: string | undefined): Read {
+  const { digits, currency } = splitCurrency(text.trim());
+  if (currency && unit && currency !== unit) return { problem: `Dieser Betrag steht in ${unit}.` };
+  const isNegative = /^[-−]/.test(digits);
+  const size = parseAmount(isNegative ? digits.slice(1) : digits);
   // Only a number that may be below zero, such as a longitude, can get a minus.
   if (size === null || (isNegative && typeof original === 'string')) {
     return { problem: 'Das ist keine Zahl. Schreib sie so: „1.250,50“.' };
   }
-  const value = isNegative ? -size : size;
-  if (typeof original !== 'string') return { value };
-  const digits = Number.isInteger(value) && !/[.,]/.test(original) ? String(value) : withDecimals(value);
-  return { value: (original.includes(',') ? digits.replace('.', ',') : digits) + currency };
-}
-
-/** At least two decimals, as programs write amounts. */
-function withDecimals(value: number): string {
-  const [whole, decimals = ''] = String(value).split('.');
-  return `${whole}.${decimals.padEnd(2, '0')}`;
+  return {
+    value: typeof original === 'string' ? writtenAmount(original)?.write(size) : isNegative ? -size : size,
+  };
 }
 
 const TIME_PROBLEM = 'Schreib Tag und Uhrzeit so: „17.01.2031, 09:00“.';

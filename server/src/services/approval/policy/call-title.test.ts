@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import { callTitle } from './call-title.ts';
 
+const IBAN = 'DE02120300000000202051';
+
 test.each<[unknown, string]>([
-  [{ iban: 'DE02', amount: 950, payee: 'Stadtwerke', currency: 'eur' }, 'Stadtwerke · 950 € — Bank: pay'],
+  [{ iban: IBAN, amount: 950, payee: 'Stadtwerke', currency: 'eur' }, 'Stadtwerke · 950 € — Bank: pay'],
   [{ iban: 'DE02', betrag: '950.5', verwendungszweck: 'R 12' }, 'DE02 · 950,50 · R 12 — Bank: pay'],
   [{ summary: 'Zahnarzt', start: '2031-01-17T09:00' }, 'Zahnarzt · Fr., 17.01.31, 09:00 — Bank: pay'],
   [
@@ -15,21 +17,55 @@ test.each<[unknown, string]>([
   ],
   [{ empfaenger: 'Krause', betrag: '1.290,00 €' }, 'Krause · 1.290,00 € — Bank: pay'],
   [{ lieferant: 'Blumen Huth', summe: '49,90 €', waehrung: 'EUR' }, 'Blumen Huth · 49,90 € — Bank: pay'],
-  [{ zahlungsempfaenger: 'Huth', iban: 'DE02', betrag: 95 }, 'Huth, DE02 · 95 — Bank: pay'],
+  [{ zahlungsempfaenger: 'Huth', iban: 'DE02', betrag: 95 }, 'Huth · 95 · DE02 — Bank: pay'],
   [{ an: 'krause@x.de', betreff: 'Absage', text: 'Leider' }, 'krause@x.de · Absage — Bank: pay'],
   [{ to: '+49 30 1', message: 'Wir kommen um 9' }, '+49 30 1 · Wir kommen um 9 — Bank: pay'],
   [{ recipient: 'Huth', title: 'Abschlag 2', total: 95 }, 'Huth · 95 · Abschlag 2 — Bank: pay'],
   [{ modell: 'Eiche', menge: 2, preis: 1290 }, 'Eiche · 1.290 — Bank: pay'],
-  [{ empfaenger: 'Huth', anzahlung: 95, objekt: 'B 7' }, 'Huth · 95, B 7 — Bank: pay'],
-  [{ kunde: 'Huth', rate: '95.00', datum: '2031-01-17' }, 'Huth, 95.00 · Fr., 17.01.31 — Bank: pay'],
-  [{ creditor: 'Huth', instructedAmount: { amount: '95.00', currency: 'EUR' } }, 'Huth · 95,00 — Bank: pay'],
+  [{ empfaenger: 'Huth', anzahlung: 95, objekt: 'B 7' }, 'Huth · 95 · B 7 — Bank: pay'],
+  [{ kunde: 'Huth', rate: '95.00', datum: '2031-01-17' }, 'Huth · 95.00 · Fr., 17.01.31 — Bank: pay'],
+  [
+    { creditor: 'Huth', instructedAmount: { amount: '95.00', currency: 'EUR' } },
+    'Huth · 95,00 € — Bank: pay',
+  ],
   [{ titel: 'Urlaub', von: '2031-01-17' }, 'Urlaub · Fr., 17.01.31 — Bank: pay'],
   [{ start: { dateTime: '2031-01-17T09:00' } }, 'Fr., 17.01.31, 09:00 — Bank: pay'],
   [{ payment: { payee: 'Huth', amount: 95 } }, 'Huth · 95 — Bank: pay'],
   [
     { account: 'Giro', payments: [{ payee: 'Huth', amount: 95 }, { payee: 'Krause' }] },
-    'Huth · 95 und 1 weitere — Bank: pay',
+    '2 Einträge: Huth 95, Krause — Bank: pay',
   ],
+  [
+    {
+      date: '2031-01-17',
+      currency: 'EUR',
+      payments: ['Huth', 'Krause', 'Abt', 'Ohm'].map((payee) => ({ payee, amount: 95.5 })),
+    },
+    '4 Einträge: Huth 95,50 €, Krause 95,50 €, Abt 95,50 € … · Fr., 17.01.31 — Bank: pay',
+  ],
+  [
+    {
+      titel: 'Löhne Mai',
+      total: 190,
+      payments: [
+        { name: 'Huth', amount: 95 },
+        { name: 'Krause', amount: 95 },
+      ],
+    },
+    'Löhne Mai · 190 · 2 Einträge: Huth 95, Krause 95 — Bank: pay',
+  ],
+  [
+    { summary: 'Zahnarzt', start: '2031-01-17T10:00:00', time_zone: 'America/New_York' },
+    'Zahnarzt · Fr., 17.01.31, 10:00 Ortszeit New York — Bank: pay',
+  ],
+  [{ titel: 'Zahnarzt', datum: '17.01.2031', uhrzeit: '9:30' }, 'Zahnarzt · 17.01.2031, 9:30 — Bank: pay'],
+  // A name tells more than an id, and a sum more than a count, whatever the arguments are called.
+  [{ customer_id: 'cus_9s8d7f6g5h', mieter: 'Huth', kaution: '950,00' }, 'Huth · 950,00 — Bank: pay'],
+  [
+    { total_count: 3, to: ['a@x.de', 'b@x.de', 'c@x.de'], rate: '95 €' },
+    'a@x.de und 2 weitere · 95 € — Bank: pay',
+  ],
+  [{ empfaenger: 'cus_9s8d7f6g5h', betrag: 95 }, 'cus_9s8d7f6g5h · 95 — Bank: pay'],
   [{ id: 4712, force: true, note: 'x'.repeat(500) }, 'Bank: pay (4712)'],
   ['text', 'Bank: pay'],
 ])('the title of a call with %j is "%s"', (input, title) => {

@@ -1,133 +1,133 @@
 /** The title of the card on which a person decides a call of an app. */
 
 import {
-  argumentKind,
+  type ArgumentKind,
+  type ArgumentLabel,
   argumentLabel,
-  argumentText,
-  argumentWords,
-  isAmountName,
-  isMoney,
-  plainArgument,
+  mainMember,
+  readArgument,
+  unitsOf,
 } from '@norv/shared/approvals/arguments';
+import { writtenAmount } from '@norv/shared/approvals/written-amounts';
 import { type Fields, isRecord } from '@norv/shared/json';
 import { fieldsOf } from './text.ts';
 
 /** The longest text that a title takes from an argument. */
 const SUBJECT_PART_MAX = 160;
+/** The most entries of a list that a title names. Their number stands before them. */
+const ENTRIES_MAX = 3;
+/** The most objects within each other that a title looks into, as in `{ payment: { creditor: { name } } }`. */
+const DEPTH_MAX = 3;
 
-const PAYEES = ['payee', 'recipient', 'recipients', 'beneficiary', 'creditor', 'empfaenger', 'to', 'an'];
-const TITLES = ['title', 'titel', 'summary', 'subject', 'betreff', 'name', 'event'];
-const MESSAGES = ['message', 'nachricht', 'text', 'body'];
-const TIMES = ['start', 'starttime', 'startdate', 'beginn', 'date', 'datum', 'time', 'due', 'duedate'];
-const PURPOSES = [
-  ...['purpose', 'verwendungszweck', 'zweck', 'reference', 'remittance', 'remittanceinformation', 'memo'],
-  ...['invoice', 'invoicenumber', 'rechnung', 'rechnungsnummer'],
-];
+/** Returns "Cent" for an argument that the tool takes in cents. */
+type UnitOf = (name: string) => string | undefined;
 
 /**
  * The title of a call's card. It begins with what tells the call from others of the same tool, payee and sum or an
  * entry and its time, because lists and notifications cut its end. `place` is the app with its account and the tool.
- * `unitOf` says in what unit the tool takes an amount.
  *
  * Each text is taken whole or not at all, because a part of a secret could not be masked any more.
  */
-export function callTitle(
-  input: unknown,
-  place: string,
-  unitOf: (name: string) => string | undefined = () => undefined,
-): string {
+export function callTitle(input: unknown, place: string, unitOf: UnitOf = () => undefined): string {
   const fields = fieldsOf(input);
-  const subject = subjectOf(fields, unitOf);
-  if (subject) return `${subject} — ${place}`;
-  // Some tools take all their arguments in one object, or several payments in a list.
-  const [first, ...more] =
-    Object.values(fields)
-      .map((value) => [value].flat().filter(isRecord))
-      .find((records) => records.length > 0) ?? [];
-  const inner = first ? subjectOf(first, unitOf) : '';
-  if (inner) return `${inner}${more.length > 0 ? ` und ${more.length} weitere` : ''} — ${place}`;
-  const others = mainParts(fields).map(([name, value]) => shortText(name, value));
-  const texts = others.filter(Boolean).slice(0, 2);
-  return texts.length > 0 ? `${place} (${texts.join(', ')})` : place;
+  const subject = subjectOf(fields, {}, unitOf);
+  if (subject.length > 0) return `${subject.join(' · ')} — ${place}`;
+  const texts = partsOf(fields, unitsOf(fields), unitOf).map(({ text }) => text);
+  return texts.length > 0 ? `${place} (${texts.slice(0, 2).join(', ')})` : place;
 }
 
 /**
- * The part of a title that comes from the arguments: payee, sum, time and purpose, recipient and subject, or an entry and
- * its time. Empty if the arguments have none of them.
+ * What a call is about: who gets something or what it is called, the sum, the time, and one more text that tells it from
+ * a similar call. Empty if the arguments say nothing of this. `outer` are the currencies and time zones of the objects
+ * around it.
  */
-function subjectOf(fields: Fields, unitOf: (name: string) => string | undefined): string {
-  const given = mainParts(fields);
-  const first = (names: readonly string[]) => firstText(given, names);
-  const amount = given.find(([name, value]) => isAmountName(name) && shortText(name, value));
-  const unit = amount && (unitOf(amount[0]) ?? currencyOf(fields, amount[0]));
-  const digits = amount ? shortText(...amount) : '';
-  const sum = /\d$/.test(digits) ? digits + unitText(unit) : digits;
-  const payee = first(PAYEES);
-  const time = first(TIMES) || firstTime(given);
-  // Two letters or invoices to one person differ only in their subjects, and two deposits in their other arguments.
-  const purpose =
-    (amount && first(PURPOSES)) ||
-    (payee && (first(TITLES) || first(MESSAGES) || (amount ? '' : otherTexts(given, [payee]))));
-  const subject = payee || first(TITLES) || (amount || time ? otherTexts(given, [digits, purpose]) : '');
-  return [subject, sum, time, purpose].filter(Boolean).join(' · ');
+function subjectOf(record: Fields, outer: Fields, unitOf: UnitOf, depth = 0): string[] {
+  const units = unitsOf(record, outer);
+  const parts = partsOf(record, units, unitOf);
+  const labelled = (...labels: ArgumentLabel[]) => {
+    const fitting = labels.flatMap((label) => parts.filter((part) => part.label === label));
+    return (fitting.find(({ kind }) => kind !== 'id') ?? fitting[0])?.text;
+  };
+  const ofKind = (...kinds: ArgumentKind[]) =>
+    kinds.flatMap((kind) => parts.filter((part) => part.kind === kind)).map(({ text }) => text);
+
+  const party = labelled('Empfänger', 'An', 'Kunde', 'Lieferant');
+  const title = labelled('Titel', 'Betreff', 'Name');
+  const sum = sumOf(parts) ?? (party && parts.find(isNumber)?.text);
+  const time = timeOf(parts);
+  const entries = depth < DEPTH_MAX ? entriesOf(record, units, unitOf, depth) : [];
+  if (!party && !title && !sum && !time) return entries;
+
+  const others = ofKind('text', 'list', ...(sum ? [] : (['number'] as const)));
+  const list = entries.join(' · ');
+  const lead = [party, title, list, ...others, ...ofKind('address', 'id')].find(Boolean);
+  const purpose = labelled('Verwendungszweck', 'Rechnung');
+  const message = labelled('Nachricht', 'Text');
+  const more = [list, sum && purpose, title, message, ...others].find(
+    (text) => text && text !== lead && text !== sum,
+  );
+  return [lead, sum, time, more].flatMap((text) => text || []);
 }
 
-function mainParts(fields: Fields): [string, unknown][] {
-  return Object.entries(fields).map(([name, value]) => [name, mainPart(value)]);
-}
-
-/** The first time or day among arguments whose names are in none of the lists above, such as "von". */
-function firstTime(given: readonly [string, unknown][]): string {
-  const time = given.find((entry) => ['time', 'day'].includes(argumentKind(...entry)));
-  return time ? shortText(...time) : '';
-}
-
-/**
- * Up to two texts from arguments whose names are in none of the lists above. They tell orders with the same sum apart.
- * Numbers count only if no argument is known to be the sum, and currencies never.
- */
-function otherTexts(given: readonly [string, unknown][], shown: readonly string[]): string {
-  const kinds = given.some(([name]) => isAmountName(name)) ? ['text'] : ['text', 'number'];
-  const texts = given.map((entry) => (kinds.includes(argumentKind(...entry)) ? shortText(...entry) : ''));
-  const others = texts.filter((text) => text && !shown.includes(text) && !/^[A-Z]{3}$/i.test(text));
-  return others.slice(0, 2).join(', ');
-}
-
-function firstText(given: readonly [string, unknown][], names: readonly string[]): string {
-  for (const wanted of names) {
-    for (const [name, value] of given) {
-      if (plainArgument(name).replace(/(?<=.)name$/, '') !== wanted) continue;
-      const text = shortText(name, value);
-      if (text) return text;
-    }
+/** The subjects of the objects in a call: of several payments in a list, or of one object that has all the arguments. */
+function entriesOf(record: Fields, units: Fields, unitOf: UnitOf, depth: number): string[] {
+  for (const value of Object.values(record)) {
+    // An object with a name is an argument, and not an entry.
+    const records = Array.isArray(value) ? value.filter(isRecord) : [value].filter(isUnnamed);
+    const [first = [], ...more] = records
+      .slice(0, ENTRIES_MAX)
+      .map((entry) => subjectOf(entry, units, unitOf, depth + 1));
+    if (first.length === 0) continue;
+    if (more.length === 0) return first;
+    const named = [first, ...more].map((subject) => subject.slice(0, 2).join(' ')).join(', ');
+    return [`${records.length} Einträge: ${named}${records.length > ENTRIES_MAX ? ' …' : ''}`];
   }
-  return '';
+  return [];
 }
 
-/** The part of a structured value that a title shows: the moment, the sum without its currency, or the name. */
-function mainPart(value: unknown): unknown {
-  return isRecord(value)
-    ? (value.dateTime ?? value.date ?? value.value ?? value.amount ?? value.name ?? value)
-    : value;
+function isUnnamed(value: unknown): value is Fields {
+  return isRecord(value) && value.name === undefined && !mainMember(value);
 }
 
-function shortText(name: string, value: unknown): string {
-  const kind = argumentKind(name, value);
-  if (kind === 'nested' || kind === 'flag') return '';
-  const text = argumentText(name, value).trim();
-  return text.length > SUBJECT_PART_MAX || text.includes('\n') ? '' : text;
+interface Part {
+  label: string;
+  kind: ArgumentKind;
+  /** The text with its unit. */
+  text: string;
 }
 
-function currencyOf(input: Fields, amountName: string): string | undefined {
-  if (/(?:^|_)eur(?:o|os)?$/.test(argumentWords(amountName))) return 'EUR';
-  const amount = input[amountName];
-  const currency = isMoney(amount)
-    ? amount.currency
-    : Object.entries(input).find(([name]) => argumentLabel(name) === 'Währung')?.[1];
-  return typeof currency === 'string' && /^[a-z]{3}$/i.test(currency) ? currency.toUpperCase() : undefined;
+/** The arguments that a title can name. Currencies and time zones stand behind what they belong to. */
+function partsOf(record: Fields, units: Fields, unitOf: UnitOf): Part[] {
+  return Object.entries(record).flatMap(([name, value]) => {
+    // A payee can have a name and an account, and a number with its currency could be in cents.
+    const inner =
+      isRecord(value) && !mainMember(value) ? (value.value ?? value.amount ?? value.name) : undefined;
+    const read = inner === undefined ? readArgument(name, value, units) : readArgument(name, inner);
+    if (read.kind === 'nested' || read.kind === 'flag' || Object.hasOwn(units, name)) return [];
+    const unit = read.kind === 'amount' ? (unitOf(name) ?? read.unit) : read.unit;
+    const isLong = Array.isArray(value) && value.length > 2;
+    const shown = isLong ? `${value[0]} und ${value.length - 1} weitere` : read.text.trim();
+    const text = unit ? `${shown} ${unit}` : shown;
+    if (text === '' || text.length > SUBJECT_PART_MAX || text.includes('\n')) return [];
+    return [{ label: argumentLabel(name), kind: read.kind, text }];
+  });
 }
 
-function unitText(unit: string | undefined): string {
-  if (unit === undefined) return '';
-  return unit === 'EUR' ? ' €' : ` ${unit}`;
+/** The total, or else the first amount. */
+function sumOf(parts: readonly Part[]): string | undefined {
+  const amounts = parts.filter(({ kind }) => kind === 'amount');
+  return (amounts.find(({ label }) => label === 'Summe') ?? amounts[0])?.text;
+}
+
+/** Whether this could be a sum, too. It counts as one beside somebody who gets something. */
+function isNumber({ kind, text }: Part): boolean {
+  return kind === 'number' || (kind === 'text' && writtenAmount(text) !== null);
+}
+
+/** The time of an entry, or its beginning. A day and a time of day can be two arguments. */
+function timeOf(parts: readonly Part[]): string | undefined {
+  const times = parts.filter(({ kind, label }) => (kind === 'time' || kind === 'day') && label !== 'Ende');
+  const clock = times.find(({ text }) => /^\d{1,2}:/.test(text));
+  const [first = clock] = times.filter((part) => part !== clock);
+  return first?.kind === 'day' && clock ? `${first.text}, ${clock.text}` : first?.text;
 }

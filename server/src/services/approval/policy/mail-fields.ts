@@ -3,9 +3,10 @@
  * reader, so that they agree on who receives a mail and what it says.
  */
 
+import { unitsOf } from '@norv/shared/approvals/arguments';
 import { type Fields, isRecord } from '@norv/shared/json';
 import type { MailPreview, PreviewField } from '@norv/shared/records/approval';
-import { baseName, displayText, list } from './text.ts';
+import { baseName, displayText, list, previewField } from './text.ts';
 
 export type RecipientRole = 'to' | 'cc' | 'bcc';
 export type MailRole = RecipientRole | 'body' | 'subject' | 'thread' | 'attachments' | 'header';
@@ -62,7 +63,10 @@ export function readMail(input: Fields): Omit<MailPreview, 'kind' | 'account' | 
   const attachments = take('attachments', (value) => [value].flat().every(isText)).flatMap(([, value]) =>
     list(value).map(baseName),
   );
-  const otherFields = given.filter(([name]) => !placed.has(name)).map(toField);
+  const units = unitsOf(input);
+  const otherFields = given
+    .filter(([name]) => !placed.has(name))
+    .map(([name, value]) => previewField(name, value, units));
   return {
     to,
     cc,

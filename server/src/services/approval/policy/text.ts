@@ -1,5 +1,6 @@
+import { readArgument, unitsOf } from '@norv/shared/approvals/arguments';
 import type { Fields } from '@norv/shared/json';
-import type { FieldsPreview, TextPreview } from '@norv/shared/records/approval';
+import type { FieldsPreview, PreviewField, TextPreview } from '@norv/shared/records/approval';
 import { truncate } from '@norv/shared/text';
 
 /** The arguments of a call. Input that is not an object has none. */
@@ -56,16 +57,30 @@ export function textPreview(text: string): TextPreview {
   return { kind: 'text', text };
 }
 
-/** A preview that lists every argument with its value. `unitOf` returns the unit of an amount, if the tool names it. */
+/**
+ * A preview that lists every argument with its value, as people read it. `unitOf` returns "Cent" for an amount that the
+ * tool takes in cents.
+ */
 export function fieldsPreview(
   input: unknown,
   unitOf: (name: string) => string | undefined = () => undefined,
 ): FieldsPreview {
-  const fields = Object.entries(fieldsOf(input)).map(([name, value]) => {
-    const unit = typeof value === 'object' ? undefined : unitOf(name);
-    return { name, value: displayText(value), ...(unit && { unit }) };
-  });
+  const given = fieldsOf(input);
+  const units = unitsOf(given);
+  const fields = Object.entries(given).map(([name, value]) => previewField(name, value, units, unitOf));
   return { kind: 'fields', fields };
+}
+
+/** One line of such a preview. */
+export function previewField(
+  name: string,
+  value: unknown,
+  units: Fields,
+  unitOf: (name: string) => string | undefined = () => undefined,
+): PreviewField {
+  const read = readArgument(name, value, units);
+  const unit = (['amount', 'number'].includes(read.kind) && unitOf(name)) || read.unit;
+  return { name, value: read.text, ...(unit && { unit }) };
 }
 
 /** A key that is the same for equal calls, regardless of the order of their arguments. */

@@ -46,11 +46,12 @@ test('an amount is in cents if its name or description says so', () => {
   const properties = {
     amount: { type: 'integer', description: 'Amount in the smallest currency unit' },
     total: { type: 'number', description: 'In euros, not in cents' },
+    payments: { type: 'array', items: { properties: { fee: { description: 'In cents' } } } },
   };
   const schema = JSON.stringify({ type: 'object', properties });
   expect(
-    ['amount', 'total', 'price_cents', 'amountInCents', 'x'].map((name) => amountUnit(schema, name)),
-  ).toEqual(['Cent', undefined, 'Cent', 'Cent', undefined]);
+    ['amount', 'total', 'fee', 'price_cents', 'amountInCents', 'x'].map((name) => amountUnit(schema, name)),
+  ).toEqual(['Cent', undefined, 'Cent', 'Cent', 'Cent', undefined]);
 });
 
 test.each([

@@ -19,15 +19,27 @@ export function urlFields(schema: Fields): string[] {
   });
 }
 
+const PROPERTY_DEPTH_MAX = 4;
+
 /** "Cent" if the tool takes this amount in cents, which only a description or the argument's name says. */
 export function amountUnit(schema: string, name: string): 'Cent' | undefined {
-  const { description, properties } = fields(fields(safeSchema(schema).properties)[name]);
+  const { description, properties } = propertyOf(safeSchema(schema), name);
   // An amount with its currency is an object, whose parts are described.
   const described = [description, fields(fields(properties).value).description].map(textOf).join(' ');
   const text = `${argumentWords(name).replaceAll('_', ' ')} ${described}`;
   return /\b(?:cents?|smallest|minor)\b/i.test(text) && !/\b(?:not|nicht|no)\b/i.test(text)
     ? 'Cent'
     : undefined;
+}
+
+/** The property with this name, also inside of others: payments can be a list of objects. Empty if there is none. */
+function propertyOf(schema: Fields, name: string, depth = 0): Fields {
+  const properties = fields(schema.properties);
+  const own = fields(properties[name]);
+  if (Object.keys(own).length > 0 || depth > PROPERTY_DEPTH_MAX) return own;
+  const inner = [schema.items, ...Object.values(properties)].filter(isRecord);
+  const found = inner.map((one) => propertyOf(one, name, depth + 1));
+  return found.find((property) => Object.keys(property).length > 0) ?? {};
 }
 
 /** Why a source's fixed input does not fit the tool's schema, or null. Only the top level is checked. */

@@ -9,6 +9,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Unchecked } from '#base/unchecked.ts';
 import type { RunMarks } from '#db/store/runs.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import type { Said } from '#db/store/words.ts';
 import type { Execution, RunEnd, RunEvent, RunFault, WarmSession } from '#runtime/adapter.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
@@ -286,6 +287,8 @@ export type CallEnd =
 /** A voice call that is open. */
 export interface RunningCall {
   readonly chat: Pick<Chat, 'id'>;
+  /** What the person has said to the agent so far. */
+  said(): Said[];
   hangUp(end?: CallEnd): void;
 }
 

@@ -127,6 +127,8 @@ export interface TranscriptLine {
   text: string;
   /** Whether the agent was interrupted here. Only set on the agent's lines. */
   interrupted?: boolean;
+  /** Set on words of the person that were not meant for the agent's work: a yes or no to a card, or a farewell. */
+  settled?: true;
   /** The rest of an interrupted answer. Older records have none. */
   unheard?: string;
   time: Timestamp;

@@ -26,6 +26,7 @@ import { runs } from './runs.ts';
 import { steps } from './steps.ts';
 import { TASK_ROWS, type TaskRow, tasks } from './tasks.ts';
 import { waitingTurns } from './waiting-turns.ts';
+import { words } from './words.ts';
 
 /**
  * Each file holds the operations of one domain as functions with `this: Store`, so that all of them can call each
@@ -55,6 +56,7 @@ const DOMAINS = {
   projects,
   ownership,
   waitingTurns,
+  words,
 };
 
 type Operations = typeof core &
@@ -78,7 +80,8 @@ type Operations = typeof core &
   typeof artifacts &
   typeof projects &
   typeof ownership &
-  typeof waitingTurns;
+  typeof waitingTurns &
+  typeof words;
 
 export interface Store extends Operations {}
 

@@ -283,28 +283,6 @@ export const messages = {
     return parseTexts(this.readSetting(REFUSED_KEY + chat)?.value);
   },
 
-  /** The messages that people have written in a chat after this one, oldest first, without messages to tasks. */
-  humanMessagesAfter(
-    this: Store,
-    chat: string,
-    after: string,
-    limit: number,
-  ): (RecentMessage & { id: string })[] {
-    const start = cursor(this, chat, after);
-    if (!start) return [];
-    const rows = statement<RecentMessage & { id: string }>(
-      this.db,
-      `SELECT id, author, agent_id AS agentId, user_id AS userId, text, created FROM messages
-       WHERE chat_id = ? AND (created, rowid) > (?, ?) AND author = 'human' AND task_id IS NULL
-       ORDER BY created, rowid LIMIT ?`,
-    ).all(chat, ...start, limit);
-    const attachments = attachmentsOf(
-      this,
-      rows.map(({ id }) => id),
-    );
-    return rows.map((said) => ({ ...said, attachments: attachments.get(said.id) }));
-  },
-
   /** The newest message of a person among the chat's last 500 messages. Null if there is none. */
   newestHumanMessage(this: Store, chat: string): string | null {
     return (

@@ -1,9 +1,9 @@
 /**
- * Tells an agent that works in a call what the person has said meanwhile. People take back orders in words that Norvd
- * doesn't understand as a "Stopp", but the agent does.
+ * Lets an agent read what people have said meanwhile before it gives work to somebody. People take back orders in words
+ * that Norvd doesn't understand as a "Stopp", but the agent does. It calls the tool again if the order still holds. The
+ * same words hold nothing back a second time.
  *
- * The agent reads the words in the next answer of a tool. A tool that gives work to somebody runs only after that: the
- * agent calls the tool again if the order still holds. The same words hold nothing back a second time.
+ * In a call, the agent also reads the words in the answers of all other tools.
  */
 
 import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
@@ -12,7 +12,7 @@ import { NOT_DONE_YET } from '#services/call/texts.ts';
 import { withNote } from '#services/tasks/supplements/texts.ts';
 import type { CallTurn } from '../types.ts';
 
-/** The tools of a call after which somebody works on their own, and may send, pay or delete something. */
+/** The tools after which somebody works on their own, and may send, pay or delete something. */
 const STARTS_WORK: ReadonlySet<string> = new Set([
   'artifact_ask',
   'ask_colleague',
@@ -20,26 +20,34 @@ const STARTS_WORK: ReadonlySet<string> = new Set([
   'create_task',
   'delegate',
   'hand_off',
+  'request_task',
   'start_round',
 ]);
 
-/** Wraps a tool, which `news` has to watch. `turn` returns the running turn if it belongs to a call. */
+interface RunningTurn {
+  /** The turn of a call, if the running one belongs to a call. */
+  call(): Pick<CallTurn, 'newWords'> | undefined;
+  /** Returns the refusal of a tool in a chat because of words that the agent has not read. */
+  heldBack(): string | null;
+}
+
+/** Wraps a tool, which `news` has to watch. */
 export function tellingNewWords(
   tool: McpToolDef,
   news: UnreadNews,
-  turn: () => Pick<CallTurn, 'newWords'> | undefined,
+  { call, heldBack }: RunningTurn,
 ): McpToolDef {
   const startsWork = STARTS_WORK.has(tool.name);
   const takeWords = async () => {
-    const words = (await turn()?.newWords?.(startsWork)) ?? null;
+    const words = (await call()?.newWords?.(startsWork)) ?? null;
     if (words) news.told(words);
     return words;
   };
-  const handler = async (...call: Parameters<McpToolDef['handler']>): Promise<string | McpResult> => {
-    if (!turn()) return tool.handler(...call);
-    if (!startsWork) return withNote(await tool.handler(...call), await takeWords());
+  const handler = async (...request: Parameters<McpToolDef['handler']>): Promise<string | McpResult> => {
+    if (!call()) return (startsWork && heldBack()) || tool.handler(...request);
+    if (!startsWork) return withNote(await tool.handler(...request), await takeWords());
     const words = (await takeWords()) ?? news.unread();
-    return words ? `${words}\n${NOT_DONE_YET}` : tool.handler(...call);
+    return words ? `${words}\n${NOT_DONE_YET}` : tool.handler(...request);
   };
   return { ...tool, handler };
 }

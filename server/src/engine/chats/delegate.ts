@@ -5,6 +5,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { inertLine } from '#prompts/result-block.ts';
+import { isHandOffCopy } from '#services/approval/handed-over.ts';
 import { CEO_MAX_DELEGATIONS, type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import type { TaskOrigin } from '#services/tasks/types.ts';
@@ -22,7 +23,6 @@ import {
   workObstacle,
 } from '../tools/delegation.ts';
 import type { ToolAnswer } from '../types.ts';
-import { isHandOffCopy } from './hand-off.ts';
 
 const EXCERPT_MESSAGES = 8;
 const ORIGIN_MAX = 2000;

@@ -52,7 +52,7 @@ describe('a hand-off', () => {
       { author: 'system', text: 'Von Ada weitergereicht — Er\nkann <das>', card: { direction: 'incoming' } },
       { chatId: ben.chat.id, author: 'human', text: 'Mach mir ein Logo', userId: OWNER_ID },
     ]);
-    expect(marks).toEqual(['1']);
+    expect(marks).toEqual([JSON.stringify([ada.chat.id])]);
 
     await whenIdle(engine);
     const copy = news[2]?.id;

@@ -8,6 +8,7 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { isReceptionName, RECEPTION_NAME } from '@norv/shared/team/reception';
 import { cut, ofAgent, theAgent } from '@norv/shared/text';
 import { tx } from '#db/tx.ts';
+import { chatsBefore, markCopy } from '#services/approval/handed-over.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
@@ -65,21 +66,13 @@ export function handOff(
     written: fromMessage ? engine.store.message(fromMessage)?.created : undefined,
   };
   const request = requestOf(engine, chat, original, fromMessage);
-  const copy = post(engine, source, target, chat, note, had, request);
+  const chats = [source.chat.id, ...chatsBefore(engine, fromMessage)];
+  const copy = post(engine, source, target, chat, note, had, request, chats);
   engine.store.audit(source.agent?.id ?? 'norv', 'chat.handed_off', copy.id, {
     to: target?.id ?? 'norv',
     reason: note.reason,
   });
   return { ok: true, name: target?.name ?? RECEPTION_NAME, chat };
-}
-
-/** Whether the message is a copy of a request that the person wrote in another chat and an agent handed over. */
-export function isHandOffCopy({ store }: Pick<Engine, 'store'>, messageId: string): boolean {
-  return store.readSetting(copyKey(messageId)) !== null;
-}
-
-function copyKey(messageId: string): string {
-  return `msg:handoff-copy:${messageId}`;
 }
 
 /** Finds the agent by name or id. Null means the reception, which exists only without a CEO; undefined means no match. */
@@ -144,6 +137,7 @@ function post(
   handOff: HandOffNote,
   had: readonly string[],
   { text: request, files }: Request,
+  chats: readonly string[],
 ): Message {
   const { store, attachments } = engine;
   const { from, reason, call } = handOff;
@@ -177,7 +171,7 @@ function post(
     const added = store.addMessage({ chatId: to.id, author: 'human', text: request });
     const { id } = added;
     // Mark the copy before it is emitted: listeners check at once whether the person wrote the message in this chat.
-    store.writeSetting(copyKey(id), '1');
+    markCopy(engine, id, chats);
     attachments.bind(files, id);
     addMessage(engine, to, added, { handOff }, target ? had : undefined);
     const copy = store.message(id);

@@ -1,5 +1,5 @@
+import { isHandOffCopy } from '#services/approval/handed-over.ts';
 import { asText } from '#services/text.ts';
-import { isHandOffCopy } from '../chats/hand-off.ts';
 import type { ToolHandler } from '../types.ts';
 import { isWakeText } from './hand-off.ts';
 

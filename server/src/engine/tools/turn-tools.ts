@@ -70,7 +70,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
   const { group, run, runKey = () => null, withTools = false } = context;
   const turn = buildToolTurn(engine, agent, chat, context);
   const { external } = turn;
-  const gate = withTools ? chatRun.gate(agent, chat, runKey, context.fromMessage) : null;
+  const gate = withTools ? chatRun.gate(agent, chat, runKey) : null;
   const project = gate && projectOf(engine, gate);
   const fileOfTask = (taskId: string, name: string) => taskFile(engine, agent.id, taskId, chat.id, name);
   const place = { chatId: chat.id, taskId: null, external };

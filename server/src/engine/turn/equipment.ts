@@ -8,6 +8,7 @@ import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Execution, RuntimeTools } from '#runtime/adapter.ts';
 import { UnreadNews } from '#services/approval/unread-news.ts';
+import { heldByWords, newReader, type Reader } from '#services/approval/unread-words.ts';
 import type { Attached } from '#services/chat-tools/index.ts';
 import { sharingFiles } from '#services/computers/run-files.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
@@ -25,6 +26,8 @@ interface BoundTurn {
   runId: string;
   /** Set if the turn belongs to a call. */
   call: CallTurn | undefined;
+  /** How much the agent knows of what people have said when the turn begins. */
+  reader: Pick<Reader, 'chats' | 'until'>;
   onCall(): void;
 }
 
@@ -64,13 +67,19 @@ export async function equip(
   let turnStopped = AbortSignal.abort();
   let boundTurn: BoundTurn | undefined;
   const news = gate?.news ?? new UnreadNews();
+  const reader = gate?.reader ?? newReader();
   const key = engine.computerKeyFor(agent.id, chat.id, store.chatOwner(chat.id) ?? OWNER_ID);
   const guard = (tool: McpToolDef) => {
     const guarded = obeyingStop(sharingFiles(engine.computer, key, tool), () => {
       if (!turnStopped.aborted) boundTurn?.onCall();
       return turnStopped;
     });
-    return news.watch(tellingNewWords(guarded, news, () => boundTurn?.call));
+    return news.watch(
+      tellingNewWords(guarded, news, {
+        call: () => boundTurn?.call,
+        heldBack: () => heldByWords(engine, reader, news),
+      }),
+    );
   };
   const access = mcp.registerLazy(() => turnTools.tools.map(guard), {
     userId: engine.maskUserFor(chat.id),
@@ -128,6 +137,7 @@ export async function equip(
       bindToTurn: (stopped, turn) => {
         turnStopped = stopped;
         boundTurn = turn;
+        if (turn) Object.assign(reader, turn.reader);
         if (turn) location?.execution?.serves?.(turn.runId);
       },
       release,

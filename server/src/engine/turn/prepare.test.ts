@@ -64,12 +64,7 @@ it('an agent without a shell gets pictures, PDFs and the texts of all other file
 it('an agent knows in its own chat which skills work only in tasks', async () => {
   const { engine, chat, agent } = await talkingChat({ runtime: standInClaude().runtime });
   engine.skills.namesFor = (_agentId, person) => (person === 'usr_owner' ? ['Angebote'] : []);
-  const gate = engine.chatRun.gate(
-    agent,
-    chat,
-    () => null,
-    () => null,
-  );
+  const gate = engine.chatRun.gate(agent, chat, () => null);
   const system = (person: string, withTools = true) =>
     chatSystem(engine, agent, chat, person, null, null, withTools ? gate : null);
   expect(system('usr_owner')).toContain('„Angebote“. Sie wirken nur in Aufträgen im Hintergrund');

@@ -10,7 +10,7 @@ import type { Recall, ToldCards } from '../types.ts';
 import { chatSystem } from './chat-system.ts';
 import type { Answer, Turn, TurnInput, TurnProcess } from './turn.ts';
 import { chatInput } from './turn-input.ts';
-import { unansweredMessages, withUnread } from './unanswered.ts';
+import { readerOf, unansweredMessages, withUnread } from './unanswered.ts';
 
 export const EXCERPT_MESSAGES = 12;
 const HISTORY_HEADING =
@@ -22,7 +22,7 @@ export async function prepare(
   turn: Turn,
   turnProcess: TurnProcess,
   recall: Promise<Recall | null>,
-): Promise<TurnInput & Pick<Answer, 'recalled' | 'toldCards' | 'toldUntil'>> {
+): Promise<TurnInput & Pick<Answer, 'recalled' | 'toldCards' | 'toldUntil' | 'reader'>> {
   const { store, projects } = engine;
   const { agent, chat, runId, options } = turn;
   const { group = null, call, wakeCall = null } = options;
@@ -37,6 +37,7 @@ export async function prepare(
   const sessionRef = sessionOf(engine, turn);
   const cards = untoldCards(engine, turn);
   const unanswered = unansweredMessages(engine, turn, cards);
+  const reader = readerOf(engine, turn);
   const files = [...unanswered.attachments, ...(options.attachments ?? [])];
   const attachments = directAttachments(engine, turn.runtime.attachments, files).filter(
     // Codex opens attachments by path, and its container mounts only the work folders.
@@ -66,7 +67,10 @@ export async function prepare(
   const readHistory = () =>
     withHistoryHeading(engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, promptMessageId(turn)));
   const { toldUntil } = unanswered;
-  return { input, system, hash, sessionRef, readHistory, attachments, recalled, toldCards: cards, toldUntil };
+  return {
+    ...{ input, system, hash, sessionRef, readHistory, attachments },
+    ...{ recalled, toldCards: cards, toldUntil, reader },
+  };
 }
 
 /** The decisions of cards that the prompt has to tell. The prompt of a turn that was started for them has their text. */

@@ -46,6 +46,7 @@ export async function runAttempt(engine: Engine, turn: Turn): Promise<RunAgentOp
     wasRead: false,
     toldCards: { keys: [], entries: [] },
     toldUntil: null,
+    reader: { chats: [], until: null },
     compacted: false,
     end: null,
     lostMachine: null,
@@ -176,10 +177,16 @@ async function runHarness(engine: Engine, turn: Turn, answer: Answer): Promise<v
     const { counters, withoutComputer } = turnProcess;
     if (withoutComputer) postNote(engine, turn, withoutComputer);
     const countsBefore = { commitments: counters.commitments, tasks: counters.tasks.length };
-    const { recalled, toldCards, toldUntil, ...input } = await prepare(engine, turn, turnProcess, recall);
+    const { recalled, toldCards, toldUntil, reader, ...input } = await prepare(
+      engine,
+      turn,
+      turnProcess,
+      recall,
+    );
     answer.recalled = recalled;
     answer.toldCards = toldCards;
     answer.toldUntil = toldUntil;
+    answer.reader = reader;
     if (options.call) options.call.recalled = recalled?.used;
 
     await runInProcess(engine, turn, turnProcess, input, timer, answer);
@@ -284,6 +291,7 @@ async function runInProcess(
   turnProcess.bindToTurn(stop.signal, {
     runId,
     call: options.call,
+    reader: answer.reader,
     onCall: () => noteRead(engine, turn, answer),
   });
   const handle = turnProcess.start(input);

@@ -11,11 +11,13 @@
 
 import type { Attachment } from '@norv/shared/records/message';
 import { skipDuringOutage } from '#db/outage.ts';
-import type { RecentMessage } from '#db/store/messages.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import type { Said } from '#db/store/words.ts';
 import { lateNote } from '#prompts/blocks.ts';
 import { lines, sections } from '#prompts/text.ts';
+import { chatsBefore } from '#services/approval/handed-over.ts';
 import { historyLines, laterWords } from '#services/approval/later-words.ts';
+import type { Reader } from '#services/approval/unread-words.ts';
 import { ATTACHMENTS_PER_MESSAGE, Attachments } from '#services/files/attachments/index.ts';
 import type { Engine } from '../index.ts';
 import type { ToldCards } from '../types.ts';
@@ -135,7 +137,7 @@ function answeredSince(
   chatId: string,
   { entries }: ToldCards,
   answeredId: string | null,
-): RecentMessage[] {
+): Said[] {
   const answered = answeredId && store.message(answeredId);
   const first = entries.find(({ ref }) => {
     const card = store.message(ref)?.card;
@@ -143,8 +145,8 @@ function answeredSince(
   });
   if (!first || !answered) return [];
   return store
-    .humanMessagesAfter(chatId, first.ref, MESSAGES_MAX)
-    .filter(({ created }) => created > first.created && created <= answered.created);
+    .saidAfter(chatId, [first.created, Number.POSITIVE_INFINITY], MESSAGES_MAX)
+    .filter(({ created }) => created <= answered.created);
 }
 
 /**
@@ -164,6 +166,25 @@ export function withUnread(engine: Engine, turn: Turn, cardsText: string, unansw
 function ageNote({ store, now }: Engine, messageId: string): string {
   const written = store.readSetting(WRITTEN_KEY + messageId)?.value ?? store.message(messageId)?.created;
   return written ? lateNote(written, now()) : '';
+}
+
+/**
+ * How much the agent knows of what people have said, from the turn's prompt on. An agent in a call learns their words from
+ * the call itself. Call while the prompt is built.
+ */
+export function readerOf({ store }: Engine, turn: Turn): Pick<Reader, 'chats' | 'until'> {
+  const { bubble, chat, fromMessage, options } = turn;
+  if (options.call) return { chats: [], until: null };
+  // A round's prompt was built just before its bubble, and that of a wake-up has all messages until now.
+  const read = options.group
+    ? bubble?.messageId
+    : isWakeUp(turn)
+      ? store.messages(chat.id, 1, true)[0]?.id
+      : (newestMessage(turn) ?? fromMessage);
+  return {
+    chats: [chat.id, ...(options.chain?.length ? chatsBefore({ store }, fromMessage) : [])],
+    until: (read && store.placeOf(read)) || null,
+  };
 }
 
 /** Whether the turn has no message, and its prompt does not show the conversation either. */

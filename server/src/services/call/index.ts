@@ -46,6 +46,7 @@ import { WebSocket } from 'ws';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
 import { now } from '#db/store/core.ts';
+import { type Said, spokenToAgent } from '#db/store/words.ts';
 import type { Engine } from '#engine/index.ts';
 import type { CallEnd, CallEngine, CallTurn, CallWake, RunningCall } from '#engine/types.ts';
 import { userName } from '#services/people/profile.ts';
@@ -369,18 +370,29 @@ export class CallSession implements RunningCall {
     this.send({ type: 'partial', text });
   }
 
-  /** Adds the person's words to the transcript, and returns the number of the turn that they begin. */
-  recordWords(text: string): number {
+  /** The words for the agent, with an unfinished sentence. */
+  said(): Said[] {
+    const { pending } = this;
+    const unfinished = pending ? [{ id: null, text: pending.text, created: pending.time }] : [];
+    return [...spokenToAgent(this.transcript), ...unfinished];
+  }
+
+  /**
+   * Adds the person's words to the transcript, and returns the number of the turn that they begin. `settled` words need no
+   * turn.
+   */
+  recordWords(text: string, settled?: 'settled'): number {
     this.turnNr++;
     // The client puts this text in the place of the partial one.
     this.#shownPartial = '';
     this.send({ type: 'text', role: 'human', turn: this.turnNr, text, final: true });
-    this.addLine({ role: 'human', text });
+    this.addLine({ role: 'human', text, ...(settled && { settled: true }) });
     return this.turnNr;
   }
 
+  /** The time is that of the clock of the store, because words are compared with stored times. */
   addLine(line: Omit<TranscriptLine, 'time'>): TranscriptLine {
-    const added = { ...line, time: this.engine.now().toISOString() };
+    const added = { ...line, time: now() };
     this.transcript.push(added);
     this.#addChars(line.text.length);
     return added;
@@ -587,7 +599,7 @@ export class CallSession implements RunningCall {
     const { engine, lastWords } = this;
     const text = lastWords?.settled;
     if (text && record.transcript.length === 0) {
-      const line = { role: 'human', text, time: record.end } as const;
+      const line = { role: 'human', text, settled: true, time: record.end } as const;
       const store = () => storeTranscript(engine.store, { ...record, transcript: [line] });
       const message = await retryUntilStored(store);
       if (message) this.#announce(message);

@@ -186,7 +186,7 @@ it('lets a task that the call has started read new words before it sends anythin
   phone.say('Ach, die Rechnung hat er schon.');
   await phone.next('turn-end', ({ turn }) => turn === 2);
   isSaid.resolve();
-  await expect.poll(() => answers).toEqual([expect.stringContaining('„Ach, die Rechnung hat er schon.“')]);
+  await expect.poll(() => answers).toEqual([expect.stringContaining('- Ach, die Rechnung hat er schon.')]);
 });
 
 it('ends with a "Stopp" what the last answer has started, and lets the agent ask about the rest', async () => {

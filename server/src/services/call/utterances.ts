@@ -1,5 +1,7 @@
 /** Handles an utterance from its beginning until its meaning is decided. */
 
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { now } from '#db/store/core.ts';
 import type { Utterance } from '../voice/detection.ts';
 import type { Transcript } from '../voice/speech.ts';
 import { cardAskedAbout, decideCard } from './approvals.ts';
@@ -16,7 +18,6 @@ import {
 import { checkHolds } from './gate.ts';
 import type { CallSession } from './index.ts';
 import { intentOf } from './intent.ts';
-import { tasksOfCall } from './started-work.ts';
 import type { Turn } from './turn.ts';
 import { startTurn } from './turns.ts';
 import {
@@ -45,6 +46,7 @@ export interface OpenUtterance {
 /** Words that sound unfinished and wait for the rest of the sentence. */
 export interface PendingWords {
   text: string;
+  time: Timestamp;
   sttMs: number;
   holdUntil: number;
 }
@@ -173,7 +175,6 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
     pendingText: call.ended ? '' : (call.pending?.text ?? ''),
     agentName: call.agent.name,
   });
-  if (meaning.kind === 'question' || meaning.kind === 'unfinished') tellTasks(call, text);
   if (call.ended) {
     keepWords(call, ended, { text, meaning, failure });
     return;
@@ -205,7 +206,7 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
       return;
     case 'farewell':
       endPause(call, 'acknowledgement');
-      call.recordWords(text);
+      call.recordWords(text, 'settled');
       if (answer?.sent) showStateAfterPause(call);
       else call.setState('thinking');
       return;
@@ -217,7 +218,7 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
   else if (durationMs < BACKCHANNEL_MS) stopFinishedAnswer(call);
   if (meaning.kind === 'stop') callOff(call);
   if (meaning.kind === 'decision') {
-    call.recordWords(text);
+    call.recordWords(text, 'settled');
     decideCard(call, meaning.messageId, meaning.approve, 'voice');
     return;
   }
@@ -226,16 +227,11 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
   const words = { text: meaning.text, sttMs, holdUntil };
   if (meaning.kind === 'unfinished') {
     call.showPartial(words.text);
-    call.pending = words;
+    call.pending = { ...words, time: now() };
     return;
   }
   call.pending = null;
   startTurn(call, words);
-}
-
-/** Lets the tasks of this call read the words before they next act outside of Norvd. */
-function tellTasks(call: CallSession, text: string): void {
-  for (const { id } of tasksOfCall(call)) call.engine.tasks.noteSaidInCall(id, text);
 }
 
 /** The card that a yes or no in this utterance decides. */
@@ -278,7 +274,6 @@ function keepWords(
 export function textTyped(call: CallSession, typed: string): void {
   call.enqueue(() => {
     const isStop = intentOf(typed, call.agent.name, answerState(call).answerText) === 'stop';
-    if (!isStop) tellTasks(call, typed);
     if (call.ended) {
       if (isStop) call.lastWords?.callOff(typed);
       else call.lastWords?.add(typed);

@@ -357,7 +357,7 @@ it('refuses an outward action once with what the person has written since the tu
   expect(await check(SEND, MAIL)).toEqual({
     behavior: 'deny',
     message: expect.stringMatching(
-      /geschrieben:\n- Halt!\n {2}Nichts verschicken\nDiese Aktion lief deshalb nicht/,
+      /geschrieben:\n- Halt!\n {2}Nichts verschicken\nDiese Aktion lief deshalb noch nicht/,
     ),
   });
   expect(await check(SEND, MAIL)).toMatchObject({ behavior: 'allow' });

@@ -8,11 +8,9 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { grantKeyFor } from '#db/grant-keys.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
-import { lines } from '#prompts/text.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { changeCard } from '#services/announce.ts';
 import { changedInput, changeOfCard } from '#services/approval/changed-input.ts';
-import { quotedWords } from '#services/approval/later-words.ts';
 import { absoluteBrowserFilename } from '#services/approval/policy/browser.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import {
@@ -40,10 +38,12 @@ import {
 import { fieldsOf } from '#services/approval/policy/text.ts';
 import {
   type AskedCall,
+  type FoundApproval,
   findApproval,
   findOpenCard,
   isForFormerAccount,
 } from '#services/approval/same-call.ts';
+import { heldByWords } from '#services/approval/unread-words.ts';
 import { showUnused } from '#services/approval/unused.ts';
 import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { GONE, isRejectedByPerson, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts';
@@ -80,10 +80,6 @@ export interface Preset {
   /** The files that the call would send. */
   files?: PlannedFile[];
 }
-
-const NEWER_MESSAGES_MAX = 10;
-/** The most messages since a card that an agent reads. People write fewer, and the first may be the refusal. */
-const WORDS_MAX = 200;
 
 /** A call together with everything that the decision depends on. */
 interface Call {
@@ -124,8 +120,9 @@ export async function check(
 
   const call = judge(engine, gate, agent, tool, asked, preset);
   const { input, trust } = call;
+  const found = findApproval(engine, gate, askedCall(engine, gate, call));
   // A card that is still open does not hold up actions that the person has approved on other cards.
-  if (gate.paused && !findApproval(engine, gate, askedCall(engine, gate, call))) {
+  if (gate.paused && !found) {
     return deny(pauseText(engine, gate.chatId));
   }
   const decision = firstDecision(call.classification, call.rules, agent);
@@ -133,10 +130,10 @@ export async function check(
     engine.store.audit(agent.id, 'action.blocked', gate.chatId, { tool, reason: decision.reason });
     return blocked(decision.reason);
   }
-  const words = newerWords(engine, gate, call);
+  const words = unreadWords(engine, gate, call, found?.approval);
   if (words) return deny(words);
 
-  const approved = approvedBefore(engine, gate, call, signal);
+  const approved = approvedBefore(engine, gate, call, found, signal);
   if (approved) return approved;
 
   if (decision.kind === 'allow') {
@@ -202,63 +199,14 @@ function judge(
   };
 }
 
-/**
- * Refuses an action with what the person has written since the turn began, until the model has read it, because the
- * words may forbid the action. The messages still get turns of their own.
- */
-function newerWords(
-  { store, tasks }: ChatToolsEngine,
-  gate: ChatGate,
+/** Returns the refusal of an action outside of Norvd if the agent has not read everything that may forbid it. */
+function unreadWords(
+  engine: ChatToolsEngine,
+  { reader, news }: ChatGate,
   { classification: { effect } }: Call,
+  approval: ApprovalRow | null | undefined,
 ): string | null {
-  const known = gate.readUntil ?? gate.lastMessage();
-  if (!reachesOutside(effect) || !known) return null;
-  const newer = store.humanMessagesAfter(gate.chatId, known, NEWER_MESSAGES_MAX);
-  gate.readUntil = newer.at(-1)?.id ?? gate.readUntil;
-  const words = newer.filter(({ id }) => !tasks.isWrittenByNorvd(id));
-  if (words.length === 0) return gate.news.unread();
-  return heldBack(
-    gate,
-    'Der Nutzer hat inzwischen geschrieben:',
-    words,
-    'Diese Aktion lief deshalb nicht. Passt sie noch dazu, ruf sie gleich noch einmal auf, sonst lass sie. Was der Nutzer geschrieben hat, bekommst du danach noch als eigene Nachricht — beantworte und erledige es erst dann.',
-  );
-}
-
-/**
- * Refuses the first use of a late approval with what the person has written between the card and the click. They may
- * have said "Nein", and clicked hours later without thinking of it. The agent calls again if nothing speaks against it.
- */
-function wordsBeforeApproval(
-  { store, tasks }: ChatToolsEngine,
-  gate: ChatGate,
-  { classification: { effect } }: Call,
-  { messageId, decided }: ApprovalRow,
-): string | null {
-  if (!messageId || !decided || !reachesOutside(effect)) return null;
-  const words = store
-    .humanMessagesAfter(gate.chatId, messageId, WORDS_MAX)
-    .filter(({ id, created }) => created < decided && !gate.heldBack.has(id) && !tasks.isWrittenByNorvd(id));
-  if (words.length === 0) return null;
-  for (const { id } of words) gate.heldBack.add(id);
-  return heldBack(
-    gate,
-    'Zwischen der Karte und seiner Freigabe hat der Nutzer geschrieben:',
-    words,
-    'Diese Aktion lief deshalb noch nicht. Spricht nichts davon gegen sie, ruf sie gleich noch einmal auf. Sonst lass sie, und sag dem Nutzer kurz, warum.',
-  );
-}
-
-/** The refusal of an action because of a person's words, which the agent then knows. */
-function heldBack(
-  { news }: ChatGate,
-  intro: string,
-  words: readonly Pick<Message, 'text' | 'attachments'>[],
-  advice: string,
-): string {
-  const note = lines(intro, ...quotedWords(words).map((text) => `- ${text}`), advice);
-  news.told(note);
-  return note;
+  return reachesOutside(effect) ? heldByWords(engine, reader, news, approval) : null;
 }
 
 /** Runs a repeated call that a person approved after the end of its turn. Each approval is used only once. */
@@ -266,17 +214,14 @@ function approvedBefore(
   engine: ChatToolsEngine,
   gate: ChatGate,
   call: Call,
+  found: FoundApproval | null,
   signal: AbortSignal,
 ): ChatCheck | null {
-  const asked = askedCall(engine, gate, call);
-  const found = findApproval(engine, gate, asked);
   if (!found) {
-    endFormerApprovals(engine, gate, asked);
+    endFormerApprovals(engine, gate, askedCall(engine, gate, call));
     return null;
   }
   const { approval, isApprovedVersion } = found;
-  const words = wordsBeforeApproval(engine, gate, call, approval);
-  if (words) return deny(words);
   useApproval(engine, gate, approval.id, approval.messageId);
   const version = isApprovedVersion
     ? { input: call.input, changed: false }

@@ -12,6 +12,7 @@ import { connectorPrefixes } from '#services/approval/policy/connector.ts';
 import { FILES_ON_DISK, isWithin } from '#services/approval/policy/paths.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { UnreadNews } from '#services/approval/unread-news.ts';
+import { newReader, type Reader } from '#services/approval/unread-words.ts';
 import { ownerKey, readScope } from '#services/computers/keys.ts';
 import { MAC_FOLDER_PATH } from '#services/computers/mac-folders.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
@@ -43,6 +44,7 @@ export type ChatToolsEngine = Pick<
   | 'norvRemaining'
   | 'now'
   | 'projects'
+  | 'runningCalls'
   | 'runtime'
   | 'store'
   | 'tasks'
@@ -73,8 +75,6 @@ export interface ChatGate {
   readonly appsPrincipal: string;
   /** The id of the current turn's run; null if it is unknown. */
   runKey(): string | null;
-  /** The id of the newest message of a person that the current turn knows; null if there is none. */
-  lastMessage(): string | null;
 
   /** The folders that a connected Mac reads for the owner. Fixed when the gate is created. */
   readonly macNode: { id: string; label: string }[];
@@ -110,10 +110,8 @@ export interface ChatGate {
   paused: boolean;
   /** A wait has timed out in any turn. The engine then closes the process after the turn. */
   timedOut: boolean;
-  /** The newest of the person's later messages with which a call of this turn was refused. */
-  readUntil: string | null;
-  /** The ids of earlier messages with which the use of a late approval was held back. Each holds back one call. */
-  readonly heldBack: Set<string>;
+  /** How much the agent knows of what people have said. Each turn sets it when it begins. */
+  readonly reader: Reader;
   /** The answers with which calls were refused, until the model has read them. */
   readonly news: UnreadNews;
 }
@@ -132,7 +130,6 @@ export function makeGate(
   agent: Agent,
   chat: Chat,
   runKey: () => string | null,
-  lastMessage: () => string | null,
 ): ChatGate {
   const key = engine.computerKeyFor(agent.id, chat.id, chatPerson(engine, chat.id));
   const mac = engine.macFilesNode(key);
@@ -143,7 +140,6 @@ export function makeGate(
     folder: join(engine.config.keyWorkDir(key), 'chat'),
     appsPrincipal: engine.chatAppsPrincipal(chat.id),
     runKey,
-    lastMessage,
     macNode: mac?.folders ?? [],
     macDevice: mac?.node.hello.name ?? '',
     macNodeOff: mac?.off ?? [],
@@ -159,8 +155,7 @@ export function makeGate(
     downloads: false,
     paused: false,
     timedOut: false,
-    readUntil: null,
-    heldBack: new Set(),
+    reader: newReader(),
     news: new UnreadNews(),
   };
 }
@@ -196,7 +191,6 @@ export function refresh(gate: ChatGate): void {
     web: false,
     downloads: false,
     paused: false,
-    readUntil: null,
   });
 }
 

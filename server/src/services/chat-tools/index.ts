@@ -69,14 +69,8 @@ export class ChatTools {
     return agent.harness === 'claude' && !indirect;
   }
 
-  /** `lastMessage` returns the id of the newest message of a person that the turn knows. */
-  gate(
-    agent: Agent,
-    chat: Chat,
-    runKey: () => string | null,
-    lastMessage: () => string | null = () => null,
-  ): ChatGate {
-    return makeGate(this.#engine, agent, chat, runKey, lastMessage);
+  gate(agent: Agent, chat: Chat, runKey: () => string | null): ChatGate {
+    return makeGate(this.#engine, agent, chat, runKey);
   }
 
   /** Call once the run's location is known, to complete the gate. */

@@ -43,13 +43,12 @@ export function workingChat(
   };
   const start = () => store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
   let turn = start();
-  let lastMessage = store.newestHumanMessage(chat.id);
-  const gate = engine.chatRun.gate(
-    agent,
-    chat,
-    () => turn,
-    () => lastMessage,
-  );
+  const gate = engine.chatRun.gate(agent, chat, () => turn);
+  const readAll = () => {
+    const newest = store.newestHumanMessage(chat.id);
+    Object.assign(gate.reader, { chats: [chat.id], until: newest && store.placeOf(newest) });
+  };
+  readAll();
   const withCard = (type: Card['type']) =>
     store.messages(chat.id, 100).filter(({ card }) => card?.type === type);
   return {
@@ -60,7 +59,7 @@ export function workingChat(
     prompts,
     nextTurn: () => {
       turn = start();
-      lastMessage = store.newestHumanMessage(chat.id);
+      readAll();
     },
     check: (tool, input, { preset, signal = new AbortController().signal } = {}) =>
       engine.chatRun.check(gate, tool, input, signal, preset),

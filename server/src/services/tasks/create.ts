@@ -9,12 +9,14 @@ import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { sections } from '#prompts/text.ts';
+import { chatsBefore } from '#services/approval/handed-over.ts';
 import { limitedTitle, oneLineShort } from '#services/text.ts';
 import { writeMarkers } from './markers.ts';
 import { queuePrompt, unqueuePrompts, type WaitingPrompt } from './prompts.ts';
 import type { TasksEngine } from './state.ts';
 import { emitTask, mustTask } from './status.ts';
 import type { TaskDelegation, TaskFlags } from './types.ts';
+import { writeOrderedIn } from './words.ts';
 
 const TITLE_MAX = 120;
 
@@ -131,6 +133,8 @@ function storeTask(engine: TasksEngine, request: NewTaskRequest, firstPrompt: Wa
     store.setTopic(chatId, oneLineShort(store.mask(task.title, store.maskUser({ taskId }))));
   }
   writeMarkers(store, taskId, request.flags, delegation?.origin);
+  const sourceMessage = delegation ? delegation.sourceMessage : request.fromMessage;
+  writeOrderedIn(engine, task, [delegation?.sourceChatId ?? [], chatsBefore(engine, sourceMessage)].flat());
   queuePrompt(store, taskId, firstPrompt);
   const card = store.addMessage({
     chatId,

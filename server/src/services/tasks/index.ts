@@ -65,6 +65,7 @@ import type {
   TaskFlags,
   TaskOrigin,
 } from './types.ts';
+import { unreadByTask } from './words.ts';
 
 export class Tasks {
   readonly state = new TaskState();
@@ -386,13 +387,9 @@ export class Tasks {
     return supplements.continueFromCall(this.#engine, taskId, from);
   }
 
-  /**
-   * Keeps words that the person has said in the call that began the task, because the words may call the task off. Its
-   * next action outside of Norvd is refused once, so that its agent reads them first.
-   */
-  noteSaidInCall(taskId: string, text: string): void {
-    const { saidInCall } = this.state;
-    saidInCall.set(taskId, [...(saidInCall.get(taskId) ?? []), text]);
+  /** Whether people have said something that may forbid what the task does, and that its agent has not read yet. */
+  hasUnreadWords(taskId: string): boolean {
+    return unreadByTask(this.#engine, taskId).length > 0;
   }
 
   /**

@@ -1,6 +1,7 @@
 /** The engine fields that the task service uses, and its state in memory, which is lost when the daemon stops. */
 
 import type { ComputerUseLevel } from '@norv/shared/computer-use/settings';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { KeyedQueue } from '#base/async/keyed-queue.ts';
 import type { Engine } from '#engine/index.ts';
 import type { Execution } from '#runtime/adapter.ts';
@@ -54,6 +55,7 @@ export type TasksEngine = Pick<
   | 'promptContext'
   | 'publicLinks'
   | 'requests'
+  | 'runningCalls'
   | 'runLocation'
   | 'runObstacle'
   | 'runTiming'
@@ -98,10 +100,8 @@ export class TaskState {
   /** The folders that an external task mounts into its outside computer, by task id. */
   readonly outsideMounts = new Map<string, OutsideMounts>();
 
-  /** The task that received a message or utterance through `continue_task`, by message id or `call:<utterance key>`. */
-  readonly forwarded = new Map<string, string>();
-  /** The words that a person has said in the call that began a task, until the task's agent reads them, by task id. */
-  readonly saidInCall = new Map<string, string[]>();
+  /** The words that a task has received through `continue_task`, by message id or `call:<utterance key>`. */
+  readonly forwarded = new Map<string, ForwardedWords>();
   /** Ids of the messages that the daemon wrote in a person's name. */
   readonly writtenByNorvd = new Set<string>();
   /** The grant keys that a person allowed for one task only, by task id. */
@@ -114,6 +114,12 @@ export class TaskState {
     this.taskGrants.delete(taskId);
     this.taskAccess.delete(taskId);
   }
+}
+
+export interface ForwardedWords {
+  taskId: string;
+  text: string;
+  at: Timestamp;
 }
 
 /** A run from its first step on. Allows a pause, a cancellation or a stop before the harness has started. */

@@ -106,10 +106,7 @@ export function setStatus(
   });
   store.afterCommit(() => {
     // A message can continue a finished task much later. By then, the person no longer expects these permissions.
-    if (task.status === 'done' || task.status === 'cancelled') {
-      engine.tasks.state.dropTaskGrants(taskId);
-      engine.tasks.state.saidInCall.delete(taskId);
-    }
+    if (task.status === 'done' || task.status === 'cancelled') engine.tasks.state.dropTaskGrants(taskId);
     engine.emit({ type: 'task.updated', task });
   });
   return task;

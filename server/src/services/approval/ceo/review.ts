@@ -24,9 +24,6 @@ const MAX_BUDGET_USD = 0.3;
 const REASON_MAX = 400;
 const NOTE_MAX = 500;
 
-/** How long it may take until the CEO has passed a person's words on to a task. */
-const PASSING_ON_MS = 2 * 60_000;
-
 const NOT_DECIDED = 'Nicht vom CEO entschieden:';
 
 /** A task with one of these statuses is not reviewed, because the decision would start it again. */
@@ -51,7 +48,7 @@ export async function reviewApproval(engine: CeoApprovalsEngine, messageId: stri
   if (!stillOpen(engine, review)) return;
 
   const { decision, reason } = answer;
-  if (decision === 'approve' && hasWritten(engine, review)) {
+  if (decision === 'approve' && engine.tasks.hasUnreadWords(review.task.id)) {
     return note(engine, messageId, `${NOT_DECIDED} Du hast inzwischen geschrieben — entscheide du.`);
   }
   const rule = decision === 'approve' ? hardRule(engine, review.card, review.task.id) : null;
@@ -174,19 +171,6 @@ function stillOpen(
   if (unchanged && goesOn && covered && ceoThere) return true;
   announceTaskNews(engine, task.id, 'approval', messageId);
   return false;
-}
-
-/**
- * Whether the person has written something that may forbid the action, in the task's chat or in the conversation from
- * which the CEO delegated the task. Words from shortly before the card may not have reached the task yet.
- */
-function hasWritten({ store, tasks }: CeoApprovalsEngine, { messageId, chatId, task }: Review): boolean {
-  const asked = Date.parse(store.message(messageId)?.created ?? '');
-  const writtenAt = (id: string | null) => Date.parse((id && store.message(id)?.created) || '');
-  if (writtenAt(store.newestHumanMessage(chatId)) > asked) return true;
-  const origin = tasks.taskOrigin(task.id);
-  const newest = origin && store.newestHumanMessage(origin.chatId);
-  return newest !== origin?.messageId && writtenAt(newest) > asked - PASSING_ON_MS;
 }
 
 /** Applies the decision in the same way as a person's click. */

@@ -2,6 +2,7 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { StepDecision } from '@norv/shared/records/task';
+import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { absoluteBrowserFilename } from '#services/approval/policy/browser.ts';
 import { classify } from '#services/approval/policy/classify.ts';
@@ -21,6 +22,7 @@ import { MAC_FOLDER_PATH } from '#services/computers/mac-folders.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import { addStep } from '../status.ts';
 import type { CheckPreset, CheckResult } from '../types.ts';
+import { takeUnreadWords } from '../words.ts';
 import { levelFor } from './levels.ts';
 
 /**
@@ -156,6 +158,19 @@ export function denyBlocked(engine: TasksEngine, action: Action, reason: string)
   addCallStep(engine, action, ` — gesperrt: ${reason}`, 'blocked');
   engine.store.audit(run.agentId, 'action.blocked', run.taskId, { tool, reason });
   return deny(`Nicht erlaubt: ${reason}`);
+}
+
+/** Refuses an action with what the person has said outside of the task, if its agent does not know that yet. */
+export function heldByWords(
+  engine: TasksEngine,
+  { run, tool }: Call,
+  approval: ApprovalRow | null | undefined,
+): CheckResult | null {
+  const message = takeUnreadWords(engine, run, approval);
+  if (!message) return null;
+  const step = 'Nicht ausgeführt — der Nutzer hat inzwischen noch etwas gesagt';
+  addStep(engine, run, tool, 'internal', step, 'auto');
+  return { behavior: 'deny', message, instead: true };
 }
 
 export function deny(message: string): CheckResult {

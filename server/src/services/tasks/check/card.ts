@@ -1,6 +1,6 @@
 /** Posts the approval card of a task's call and waits for its decision. */
 
-import { EFFECT_LABEL } from '@norv/shared/approvals/effects';
+import { EFFECT_LABEL, reachesOutside } from '@norv/shared/approvals/effects';
 import type { CardOf } from '@norv/shared/records/cards';
 import { changeCard } from '#services/announce.ts';
 import { reviewApproval } from '#services/approval/ceo/review.ts';
@@ -17,7 +17,7 @@ import { addStep, mustTask } from '../status.ts';
 import type { CardOutcome, CheckResult } from '../types.ts';
 import { isAccessKey } from './access.ts';
 import { runApproved, tellChange, withInput } from './approved.ts';
-import { askedCall, type Call, deny, wording } from './call.ts';
+import { askedCall, type Call, deny, heldByWords, wording } from './call.ts';
 import { ceoMayDecide } from './levels.ts';
 
 /** Posts the card and waits. After a timeout or an abort the card stays open, and its decision starts a new run. */
@@ -33,6 +33,12 @@ export async function askPerson(engine: TasksEngine, call: Call, signal: AbortSi
     return deny(PAUSE);
   }
   if (outcome.kind === 'aborted') return deny(STOPPED);
+  // The click is newer than these words, but the person may not have thought of them. The approval stays valid.
+  const held =
+    outcome.kind === 'approved' && reachesOutside(call.classification.effect)
+      ? heldByWords(engine, call, store.approval(approvalId))
+      : null;
+  if (held) return canContinue(engine, run) ? held : deny(CANCELLED);
   // The approval of an access card was marked as used with its decision.
   const wasUsed =
     outcome.kind === 'approved' && !store.approvalConsumed(approvalId) && !isAccessKey(call.grant.key);

@@ -16,6 +16,7 @@ import type { CheckPreset, TaskFlags } from '../types.ts';
 import { accessRequest } from './access.ts';
 import { agentWithTasks, MAIL, SEND } from './testing.ts';
 
+const LATER = '2999-01-01T00:00:00Z';
 const CLICK = 'mcp__browser__browser_click';
 const APP_TOOL = 'mcp__apps__notion__update';
 const change = (rule: CheckPreset['rule']): CheckPreset => ({
@@ -283,17 +284,37 @@ describe('remembered permissions', () => {
     await own.card();
   });
 
-  test('words from the call that began the task hold back its next action outside once', async () => {
-    const { tasks, task } = agentWithTasks({ agent: { level: 'L3' } });
-    const { id, check } = task();
-    tasks.noteSaidInCall(id, 'Keine Rechnung schicken!');
+  test('words in the chat that has ordered the task hold back its next action outside once', async () => {
+    const { store, task, chat } = agentWithTasks({ agent: { level: 'L3' } });
+    const { check } = task();
+    putMessage(store, chat.id, { text: 'Keine Rechnung schicken!', created: LATER });
     expect(await check('Read', { file_path: 'rechnung.txt' })).toMatchObject({ behavior: 'allow' });
     expect(await check(SEND, MAIL)).toMatchObject({
       instead: true,
-      message: expect.stringMatching(/: „Keine Rechnung schicken!“ \(gesprochen.*lief deshalb noch nicht/s),
+      message: expect.stringMatching(/\n- Keine Rechnung schicken!\n.*lief deshalb noch nicht/),
     });
     expect(await check(SEND, MAIL)).toMatchObject({ behavior: 'allow' });
   });
+
+  test.each(['while its call waits', 'after its run'])(
+    'an approval that is given %s is used only after the agent has read a refusal in words',
+    async (when) => {
+      const isWaiting = when === 'while its call waits';
+      const { store, task, chat, decide } = agentWithTasks({
+        daemonOptions: { waitMs: isWaiting ? 60_000 : 1 },
+      });
+      const { check, card, run } = task();
+      const first = check(SEND, MAIL);
+      if (!isWaiting) expect(await first).toEqual({ behavior: 'deny', message: PAUSE });
+      run.paused = false;
+      const asked = await card();
+      putMessage(store, chat.id, { text: 'Nein, nicht schicken!', created: asked.created });
+      decide(asked);
+      const refused = isWaiting ? first : check(SEND, MAIL);
+      expect(await refused).toMatchObject({ message: expect.stringContaining('- Nein, nicht schicken!') });
+      expect(await check(SEND, MAIL)).toMatchObject({ behavior: 'allow', approved: true });
+    },
+  );
 
   test.each(['always', 'trust rule', 'catalog rule'])(
     '%s does not count for an external task',

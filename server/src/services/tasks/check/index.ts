@@ -28,6 +28,7 @@ import {
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { canBeTrusted, trustLabel } from '#services/approval/policy/targets.ts';
+import { findApproval } from '#services/approval/same-call.ts';
 import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { CANCELLED, GONE, PAUSE, STOPPED } from '../cards/texts.ts';
 import { afterPause, canContinue } from '../cards/waits.ts';
@@ -35,17 +36,26 @@ import { skillUntouchedOnNode } from '../files.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import { addStep, agentStepTool, NORVD_STEP_TOOLS } from '../status.ts';
 import { unreadNews } from '../supplements/news.ts';
-import { saidInCallNote } from '../supplements/texts.ts';
 import type { CheckPreset, CheckResult, GatewayResult } from '../types.ts';
 import { earlierApproval } from './approved.ts';
-import { addCallStep, type Call, deny, denyBlocked, judge, SKILL_CHANGED, skillName } from './call.ts';
+import {
+  addCallStep,
+  askedCall,
+  type Call,
+  deny,
+  denyBlocked,
+  heldByWords,
+  judge,
+  SKILL_CHANGED,
+  skillName,
+} from './call.ts';
 import { askPerson } from './card.ts';
 
 type Step = (engine: TasksEngine, call: Call) => CheckResult | null;
 
 const STEPS: readonly Step[] = [
   blocked,
-  heldByWords,
+  unreadWords,
   earlierApproval,
   rememberedGrant,
   trustRule,
@@ -174,23 +184,11 @@ function blocked(engine: TasksEngine, call: Call): CheckResult | null {
   return call.decision.kind === 'block' ? denyBlocked(engine, call, call.decision.reason) : null;
 }
 
-/** Refuses an action once if the agent has not read yet what the person has said in the call that began the task. */
-function heldByWords(engine: TasksEngine, { run, tool, classification }: Call): CheckResult | null {
-  const { saidInCall } = engine.tasks.state;
-  const words = saidInCall.get(run.taskId);
-  if (!words || !reachesOutside(classification.effect)) return null;
-  saidInCall.delete(run.taskId);
-  const message = saidInCallNote(words);
-  run.news.told(message);
-  addStep(
-    engine,
-    run,
-    tool,
-    'internal',
-    'Nicht ausgeführt — der Nutzer hat im Anruf noch etwas gesagt',
-    'auto',
-  );
-  return { behavior: 'deny', message, instead: true };
+/** Holds an action back until the agent has read what may forbid it, also if the person has approved it meanwhile. */
+function unreadWords(engine: TasksEngine, call: Call): CheckResult | null {
+  if (!reachesOutside(call.classification.effect)) return null;
+  const found = findApproval(engine, { taskId: call.run.taskId }, askedCall(engine, call));
+  return heldByWords(engine, call, found?.approval);
 }
 
 function rememberedGrant(engine: TasksEngine, call: Call): CheckResult | null {

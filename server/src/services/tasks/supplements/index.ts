@@ -16,6 +16,7 @@ import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isUnfinished } from '@norv/shared/tasks';
 import { OWNER_ID } from '@norv/shared/team/people';
+import { now } from '#db/store/core.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
@@ -150,7 +151,7 @@ function addWords(engine: TasksEngine, task: AssignedTask, words: Forwarded): st
   if (task.created >= words.created || task.createdFromMessage === words.messageId) {
     return `Fehler: ${title} ist erst aus dieser ${what} entstanden — die Worte stehen schon im Auftrag. Antworte dem Nutzer normal.`;
   }
-  const forwardedTo = engine.tasks.state.forwarded.get(words.key);
+  const forwardedTo = engine.tasks.state.forwarded.get(words.key)?.taskId;
   if (forwardedTo === task.id) {
     return `Fehler: ${title} wartet gerade nicht auf diese ${what} — er hat sie schon (jede geht nur einmal weiter). Antworte dem Nutzer nur kurz.`;
   }
@@ -236,13 +237,16 @@ function storeSupplement(
  * Records that the words were passed on. Call in the same transaction. Spoken words may have been misheard, so they
  * limit the task's level and revoke the permissions that cards gave for this task only.
  */
-function recordForwarding({ store, tasks }: TasksEngine, taskId: string, { key, source }: Forwarded): void {
-  store.afterCommit(() => tasks.state.forwarded.set(key, taskId));
+function recordForwarding(
+  { store, tasks }: TasksEngine,
+  taskId: string,
+  { key, text, source }: Forwarded,
+): void {
+  const words = { taskId, text, at: now() };
+  store.afterCommit(() => tasks.state.forwarded.set(key, words));
   if (source === 'chat') return;
   store.writeSetting(callKey(taskId), '1');
   tasks.state.dropTaskGrants(taskId);
-  // The agent in the call has read all that the person has said, and passes on what concerns the task.
-  tasks.state.saidInCall.delete(taskId);
 }
 
 function titleOf({ title }: Task): string {

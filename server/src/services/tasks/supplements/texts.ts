@@ -1,7 +1,6 @@
 /** The texts about supplements for agents and for the task's chat. */
 
 import type { McpResult } from '#base/mcp/tool.ts';
-import { inertText } from '#prompts/result-block.ts';
 import { type ForwardSource, SPOKEN_HINT, type Supplement, spoken } from './list.ts';
 
 export const SOURCE_NAME: Readonly<Record<ForwardSource, string>> = {
@@ -25,12 +24,6 @@ export function supplementNote(supplements: readonly Said[]): string {
     ...supplements.map((entry) => `Der Nutzer ergänzt: „${entry.text}“${spoken(entry) ? SPOKEN_HINT : ''}`),
     'Berücksichtige das ab jetzt — es gilt zusätzlich zum Auftrag; wo es ihm widerspricht, gilt die Ergänzung.',
   ].join('\n');
-}
-
-/** The refusal of an action because of what the person has said meanwhile in the call that began the task. */
-export function saidInCallNote(texts: readonly string[]): string {
-  const said = texts.map((text) => `„${inertText(text)}“`).join(' ');
-  return `Der Nutzer hat in dem Anruf, aus dem dieser Auftrag kommt, inzwischen gesagt: ${said}${SPOKEN_HINT}\nDiese Aktion lief deshalb noch nicht. Will er sie nicht mehr, lass sie und sag das im Ergebnis. Sonst ruf sie gleich noch einmal auf. Alles andere, was er da will, ist schon in Arbeit und nicht deine Aufgabe.`;
 }
 
 /** Appends the note, if there is one, to a tool's result. */

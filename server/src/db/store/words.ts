@@ -1,0 +1,65 @@
+import { fields, parseJson, textOf } from '@norv/shared/json';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { statement } from '../statements.ts';
+import { attachmentsOf } from './attachments.ts';
+import { cardField } from './card-sql.ts';
+import type { Store } from './index.ts';
+import type { RecentMessage } from './messages.ts';
+
+/** A point in the order of the messages: the time of a message and its row. A row of `Infinity` is the end of that time. */
+export type Place = readonly [created: Timestamp, rowid: number];
+
+/** What a person has written in a message or said in a call. */
+export interface Said extends Pick<RecentMessage, 'text' | 'attachments' | 'created'> {
+  /** The message's id; null for spoken words. */
+  id: string | null;
+}
+
+/** What people say in their conversations. */
+export const words = {
+  /** Returns the message's place. Null if the message does not exist. */
+  placeOf(this: Store, messageId: string): Place | null {
+    const row = statement<{ created: Timestamp; rowid: number }>(
+      this.db,
+      'SELECT created, rowid FROM messages WHERE id = ?',
+    ).get(messageId);
+    return row ? [row.created, row.rowid] : null;
+  },
+
+  /**
+   * The newest words of people in a chat after a place, oldest first: their messages, except for those to tasks, and what
+   * they have said in calls that are over.
+   */
+  saidAfter(this: Store, chat: string, after: Place, limit: number): Said[] {
+    const rows = statement<{ id: string; text: string; card: string | null; created: Timestamp }>(
+      this.db,
+      `SELECT id, text, card, created FROM messages
+       WHERE chat_id = ? AND (created, rowid) > (?, ?)
+         AND (author = 'human' AND task_id IS NULL OR ${cardField('type')} = 'call')
+       ORDER BY created DESC, rowid DESC LIMIT ?`,
+    ).all(chat, ...after, limit);
+    const attachments = attachmentsOf(
+      this,
+      rows.map(({ id }) => id),
+    );
+    return rows
+      .reverse()
+      .flatMap(({ id, text, card, created }) =>
+        card ? spokenAfter(card, after[0]) : [{ id, text, created, attachments: attachments.get(id) }],
+      )
+      .slice(-limit);
+  },
+};
+
+function spokenAfter(card: string, time: Timestamp): Said[] {
+  const { transcript } = fields(parseJson(card)) as Partial<CardOf<'call'>>;
+  return spokenToAgent(transcript ?? []).filter(({ created }) => created > time);
+}
+
+/** The words in a transcript that were meant for the agent. */
+export function spokenToAgent(transcript: CardOf<'call'>['transcript']): Said[] {
+  return transcript
+    .filter(({ role, settled }) => role === 'human' && !settled)
+    .map(({ text, time }) => ({ id: null, text: textOf(text), created: time }));
+}

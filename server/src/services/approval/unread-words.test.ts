@@ -1,0 +1,72 @@
+import { expect, it } from 'vitest';
+import { putMessage, testAgent } from '#db/store/testing.ts';
+import { testEngine } from '#engine/testing.ts';
+import { UnreadNews } from './unread-news.ts';
+import { heldByWords, type Reader, unreadWords } from './unread-words.ts';
+
+const at = (minute: number) => `2026-01-30T10:${String(minute).padStart(2, '0')}:00.000Z`;
+
+/** An agent that has read everything until 10:10, in its own chat and in the one from which its work was handed over. */
+function reading() {
+  const { engine } = testEngine();
+  const { store } = engine;
+  const [own, source, other] = ['Ada', 'Bo', 'Ida'].map((name) => testAgent(store, { name }).chat.id);
+  if (!own || !source || !other) throw new Error('No chats');
+  const reader: Reader = { chats: [own, source], until: [at(10), Number.POSITIVE_INFINITY], toldAt: '' };
+  const say = (chatId: string, minute: number, text = 'Halt!') =>
+    putMessage(store, chatId, { text, created: at(minute) });
+  const texts = () => unreadWords(engine, reader).map(({ text }) => text);
+  return { engine, store, own, source, other, reader, say, texts };
+}
+
+const line = (minute: number, text: string, settled = false) =>
+  ({ role: 'human', text, time: at(minute), ...(settled && { settled: true }) }) as const;
+
+it.each<[string, string[], (scene: ReturnType<typeof reading>) => unknown]>([
+  ['written in its chat', ['Halt!'], ({ say, own }) => say(own, 11)],
+  ['written in the chat from which the work came', ['Halt!'], ({ say, source }) => say(source, 11)],
+  ['written elsewhere', [], ({ say, other }) => say(other, 11)],
+  ['written before', [], ({ say, own }) => say(own, 9)],
+  [
+    'written by Norvd in the name of the person',
+    [],
+    ({ engine, say, own }) => engine.tasks.markWrittenByNorvd(say(own, 11)),
+  ],
+  [
+    'said in a call that is over',
+    ['Halt!'],
+    ({ store, source }) => {
+      const transcript = [line(9, 'Zahl das'), line(11, 'Halt!'), line(12, 'Danke, tschüss', true)];
+      putMessage(store, source, { author: 'agent', created: at(13), card: { type: 'call', transcript } });
+    },
+  ],
+  [
+    'said in a call that goes on',
+    ['Halt!'],
+    ({ engine, source }) =>
+      engine.runningCalls.add({
+        chat: { id: source },
+        said: () => [{ id: null, text: 'Halt!', created: at(11) }],
+        hangUp: () => {},
+      }),
+  ],
+])('an agent still has to read words that were %s: %j', (_where, unread, speak) => {
+  const scene = reading();
+  speak(scene);
+  expect(scene.texts()).toEqual(unread);
+});
+
+it('reads each word once, and before a late approval also what it knows from before the click', () => {
+  const { engine, store, own, reader, say } = reading();
+  const messageId = putMessage(store, own, { author: 'agent', created: at(2) });
+  const approval = { messageId, decided: at(5) };
+  say(own, 1, 'Zahl die Miete.');
+  say(own, 3, 'Nein, doch nicht!');
+  say(own, 6, 'Wie wird das Wetter?');
+  say(own, 11, 'Und morgen?');
+  const held = (decision?: typeof approval) => heldByWords(engine, reader, new UnreadNews(), decision);
+  expect(held(approval)).toMatch(/geschrieben:\n- Nein, doch nicht!\n- Und morgen\?\nDiese/);
+  expect([held(approval), held()]).toEqual([null, null]);
+  say(own, 13, 'Halt!');
+  expect(held()).toMatch(/geschrieben:\n- Halt!\nDiese/);
+});

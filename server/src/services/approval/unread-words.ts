@@ -1,0 +1,112 @@
+/**
+ * Tells which words of people an agent still has to read before it acts.
+ *
+ * People take an order back in words that only the agent can understand, and they say them where they gave the order,
+ * which is not always where the agent works. Before an agent acts outside of Norvd, uses an approval or gives work to
+ * somebody, it must therefore have read everything that was written or said meanwhile in each of these conversations.
+ * Its first call is refused with the words. If nothing speaks against the action, the agent calls again.
+ *
+ * Chats (`chat-tools/check.ts`, `engine/turn/equipment.ts`) and tasks (`tasks/words.ts`) both ask here. Only an agent
+ * that is itself in a call also waits for the end of a sentence (`call/new-words.ts`).
+ */
+
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import type { ApprovalRow } from '#db/store/approvals.ts';
+import { now } from '#db/store/core.ts';
+import type { Place, Said } from '#db/store/words.ts';
+import type { Engine } from '#engine/index.ts';
+import { lines } from '#prompts/text.ts';
+import { quotedWords } from './later-words.ts';
+import type { UnreadNews } from './unread-news.ts';
+
+export type WordsEngine = Pick<Engine, 'store' | 'tasks' | 'runningCalls'>;
+
+type Decision = Pick<ApprovalRow, 'messageId' | 'decided'>;
+
+/** How much an agent knows of what people have said. */
+export interface Reader {
+  /** The conversations in which people may call off what the agent does. */
+  chats: readonly string[];
+  /** The place up to which the agent has read them. Null if it need not read anything here. */
+  until: Place | null;
+  /** When a call was last refused with words. Empty if none was. */
+  toldAt: Timestamp;
+}
+
+export function newReader(): Reader {
+  return { chats: [], until: null, toldAt: '' };
+}
+
+/** The newest words that are searched. People write fewer, and the first may be the refusal. */
+const WORDS_MAX = 200;
+
+/**
+ * Returns the words that the agent has not read yet, oldest first. For an `approval`, these include all between its card
+ * and the decision: the agent may know them, but would take the click for the newer word. People say "Nein" and click
+ * hours later without thinking of it.
+ */
+export function unreadWords(engine: WordsEngine, reader: Reader, approval?: Decision | null): Said[] {
+  const { chats, until, toldAt } = reader;
+  if (!until) return [];
+  const unread = saidAfter(engine, chats, until);
+  const { messageId = null, decided = null } = approval ?? {};
+  const card = messageId && decided && toldAt < decided ? engine.store.placeOf(messageId) : null;
+  if (!card || !decided || card[0] > until[0]) return unread;
+  const known = new Set(unread.map(keyOf));
+  const before = saidAfter(engine, chats, card).filter(
+    (said) => said.created < decided && !known.has(keyOf(said)),
+  );
+  return [...before, ...unread];
+}
+
+/** What people have said in these conversations after a place, also in calls that are still going on. */
+function saidAfter(
+  { store, tasks, runningCalls }: WordsEngine,
+  chats: readonly string[],
+  after: Place,
+): Said[] {
+  const stored = chats.flatMap((chatId) => store.saidAfter(chatId, after, WORDS_MAX));
+  const inCalls = [...runningCalls]
+    .filter(({ chat }) => chats.includes(chat.id))
+    .flatMap((call) => call.said().filter(({ created }) => created > after[0]));
+  return [...stored, ...inCalls]
+    .filter(({ id }) => id === null || !tasks.isWrittenByNorvd(id))
+    .sort((a, b) => (a.created < b.created ? -1 : a.created > b.created ? 1 : 0));
+}
+
+function keyOf({ id, text, created }: Said): string {
+  return id ?? `${created} ${text}`;
+}
+
+/** What the agent knows after it was refused a call with these words. */
+export function afterReading(
+  { until }: Pick<Reader, 'until'>,
+  words: readonly Said[],
+): Pick<Reader, 'until' | 'toldAt'> {
+  const newest = words.at(-1)?.created ?? '';
+  const isOlder = until !== null && until[0] > newest;
+  return { until: isOlder ? until : [newest, Number.POSITIVE_INFINITY], toldAt: now() };
+}
+
+/**
+ * Returns the refusal of a call in a chat if the agent has not read everything, and counts the words as read. Other calls
+ * of the same message of the model are refused, too.
+ */
+export function heldByWords(
+  engine: WordsEngine,
+  reader: Reader,
+  news: UnreadNews,
+  approval?: Decision | null,
+): string | null {
+  const words = unreadWords(engine, reader, approval);
+  if (words.length === 0) return news.unread();
+  Object.assign(reader, afterReading(reader, words));
+  const since = approval ? 'Zwischen der Karte und diesem Aufruf' : 'Inzwischen';
+  const note = lines(
+    `${since} hat der Nutzer geschrieben:`,
+    ...quotedWords(words).map((text) => `- ${text}`),
+    'Diese Aktion lief deshalb noch nicht. Spricht nichts davon gegen sie, ruf sie gleich noch einmal auf. Sonst lass sie, und sag dem Nutzer kurz, warum. Worauf du ihm noch nicht geantwortet hast, das bekommst du danach als eigene Nachricht — beantworte und erledige es erst dann.',
+  );
+  news.told(note);
+  return note;
+}

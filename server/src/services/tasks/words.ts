@@ -1,0 +1,73 @@
+/**
+ * The words with which people may call a task off outside of it: in the chat that has ordered it, in a call there, and in
+ * the chats from which the request was handed over. The agent has to read them before it acts outside of Norvd
+ * (`approval/unread-words.ts`). Words for the task itself come through `supplements/`.
+ */
+
+import { fields, parseJson, parseTexts, textOf } from '@norv/shared/json';
+import type { ApprovalRow } from '#db/store/approvals.ts';
+import type { Said } from '#db/store/words.ts';
+import type { Engine } from '#engine/index.ts';
+import { lines } from '#prompts/text.ts';
+import { quotedWords } from '#services/approval/later-words.ts';
+import { afterReading, type Reader, unreadWords, type WordsEngine } from '#services/approval/unread-words.ts';
+import type { RunContext } from './state.ts';
+import { mustTask } from './status.ts';
+import { SPOKEN_HINT } from './supplements/list.ts';
+
+/** The prefix of the key for the other chats in which people have ordered the task. The task's id follows. */
+const CHATS_KEY = 'task:ordered-in:';
+/** The same for how far the task's agent knows what was said there. */
+const READ_KEY = 'task:words-read:';
+
+/** Call in the transaction that creates the task. */
+export function writeOrderedIn(
+  { store }: Pick<Engine, 'store'>,
+  { id, chatId }: { id: string; chatId: string | null },
+  chats: readonly string[],
+): void {
+  const others = new Set(chats.filter((other) => other !== chatId));
+  if (others.size > 0) store.writeSetting(CHATS_KEY + id, JSON.stringify([...others]));
+}
+
+/** The words that may forbid what the task does and that its agent does not know yet. */
+export function unreadByTask(engine: WordsEngine, taskId: string, approval?: ApprovalRow | null): Said[] {
+  const forwarded = [...engine.tasks.state.forwarded].filter(([, words]) => words.taskId === taskId);
+  const isForwarded = ({ id, text, created }: Said) =>
+    forwarded.some(([key, words]) => (id ? key === id : created <= words.at && words.text.includes(text)));
+  return unreadWords(engine, readerOf(engine, taskId), approval).filter((said) => !isForwarded(said));
+}
+
+/** Returns the refusal of an action if the task's agent has not read everything, and counts the words as read. */
+export function takeUnreadWords(
+  engine: WordsEngine,
+  { taskId, news }: RunContext,
+  approval: ApprovalRow | null | undefined,
+): string | null {
+  const words = unreadByTask(engine, taskId, approval);
+  if (words.length === 0) return null;
+  const read = afterReading(readerOf(engine, taskId), words);
+  engine.store.writeSetting(
+    READ_KEY + taskId,
+    JSON.stringify({ until: read.until?.[0], toldAt: read.toldAt }),
+  );
+  const hint = words.some(({ id }) => id === null) ? SPOKEN_HINT : '';
+  const note = lines(
+    `In dem Gespräch, aus dem dieser Auftrag kommt, hat der Nutzer inzwischen geschrieben oder gesagt${hint}:`,
+    ...quotedWords(words).map((text) => `- ${text}`),
+    'Diese Aktion lief deshalb noch nicht. Will er sie nicht mehr, lass sie und sag das im Ergebnis. Sonst ruf sie gleich noch einmal auf. Alles andere, was er da will, ist schon in Arbeit und nicht deine Aufgabe.',
+  );
+  news.told(note);
+  return note;
+}
+
+function readerOf({ store }: WordsEngine, taskId: string): Reader {
+  const { chatId, created } = mustTask({ store }, taskId);
+  const read = fields(parseJson(store.readSetting(READ_KEY + taskId)?.value));
+  return {
+    chats: [chatId ?? [], parseTexts(store.readSetting(CHATS_KEY + taskId)?.value)].flat(),
+    // An agent starts a task only after it has read everything itself.
+    until: [textOf(read.until) || created, Number.POSITIVE_INFINITY],
+    toldAt: textOf(read.toldAt),
+  };
+}

@@ -493,3 +493,39 @@ test('version 77 moves what waits for agents into one table, also if the first t
     expect(keys).toEqual(['wake:begun:rou_1', 'wake:told:cmt_1']);
   });
 });
+
+test('version 83 stores who has asked for a promise, also if the first try is interrupted', () => {
+  writeOldDb(path, 82, (db) => {
+    db.exec(`
+      INSERT INTO workspaces (id, name) VALUES ('ws_1', 'Privat');
+      INSERT INTO agents (id, workspace_id, slug, name, role, color, created) VALUES ('agt_1', 'ws_1', 'ada', 'Ada', '', '', '');
+      INSERT INTO chats (id, workspace_id, type, title, user_id, created, updated) VALUES
+        ('round', 'ws_1', 'group', '', 'usr_owner', '', ''), ('own', 'ws_1', 'direct', '', 'usr_tom', '', '');
+      INSERT INTO messages (id, chat_id, author, agent_id, user_id, text, card, created) VALUES
+        ('asked', 'round', 'human', NULL, 'usr_mia', '', NULL, '1'),
+        ('answer', 'round', 'agent', 'agt_1', '', '', NULL, '2'),
+        ('meanwhile', 'round', 'human', NULL, 'usr_owner', '', NULL, '3'),
+        ('card', 'round', 'agent', 'agt_1', '', '', '{}', '4'),
+        ('own_card', 'own', 'agent', 'agt_1', '', '', '{}', '4');
+      INSERT INTO commitments (id, workspace_id, agent_id, chat_id, text, trigger, message_id, created) VALUES
+        ('cmt_1', 'ws_1', 'agt_1', 'round', '', 'time', 'card', ''),
+        ('cmt_2', 'ws_1', 'agt_1', 'round', '', 'time', 'gone', ''),
+        ('cmt_3', 'ws_1', 'agt_1', 'own', '', 'time', 'own_card', '');
+      INSERT INTO routines (id, workspace_id, agent_id, chat_id, title, kind, text, schedule, created) VALUES
+        ('rou_1', 'ws_1', 'agt_1', 'round', '', 'agent', '', '', ''),
+        ('rou_2', 'ws_1', 'agt_1', 'own', '', 'agent', '', '', '');`);
+  });
+  const original = Database.prototype.exec;
+  const exec = vi.spyOn(Database.prototype, 'exec').mockImplementation(function (this: DB, sql: string) {
+    if (sql === 'COMMIT') throw new Error('killed');
+    return original.call(this, sql);
+  });
+  expect(() => openDb(path)).toThrow('killed');
+  exec.mockRestore();
+  opened((db) => {
+    const of = (table: string) => db.prepare(`SELECT requested_by FROM ${table} ORDER BY id`).pluck().all();
+    expect(of('commitments')).toEqual(['usr_mia', null, 'usr_tom']);
+    // Nothing said who had asked for a round's routine.
+    expect(of('routines')).toEqual([null, 'usr_tom']);
+  });
+});

@@ -45,12 +45,21 @@ export function begunCauses(store: Store, idPrefix: string): string[] {
 
 /** Adds to the flags with which a wake-up acts. Call in the transaction that stores its cause. */
 export function addWakeFlags(store: Store, causeId: string, flags: TaskFlags): void {
-  const { call, handBack, chain } = joinFlags(wakeFlags(store, causeId), flags);
-  if (!call && !handBack && chain.length === 0) return;
-  store.writeSetting(FLAGS_KEY + causeId, JSON.stringify({ call, handBack, chain }));
+  const { call, handBack, bySeveral, chain } = joinFlags(storedFlags(store, causeId), flags);
+  if (!call && !handBack && !bySeveral && chain.length === 0) return;
+  store.writeSetting(FLAGS_KEY + causeId, JSON.stringify({ call, handBack, bySeveral, chain }));
 }
 
 export function wakeFlags(store: Store, causeId: string): TaskFlags {
-  const { call, handBack, chain } = fields(parseJson(store.readSetting(FLAGS_KEY + causeId)?.value));
-  return { call: call === true, handBack: handBack === true, chain: textsOf(chain) };
+  return { ...storedFlags(store, causeId), requestedBy: store.commitment(causeId)?.requestedBy };
+}
+
+function storedFlags(store: Store, causeId: string): TaskFlags {
+  const stored = fields(parseJson(store.readSetting(FLAGS_KEY + causeId)?.value));
+  return {
+    bySeveral: stored.bySeveral === true,
+    call: stored.call === true,
+    handBack: stored.handBack === true,
+    chain: textsOf(stored.chain),
+  };
 }

@@ -357,6 +357,8 @@ export interface RoutineCard extends Proposed {
   /** The average number of runs per day. For a webhook, this is the maximum per day. */
   runsPerDay: number;
   rationale: string;
+  /** The person who has asked for it. Null if that is not known. Missing on old cards. */
+  requestedBy?: string | null;
   /** The routine that this one ends. */
   replaces: string | null;
   /** For a webhook that replaces another one: whether the address stays the same. Missing on old cards. */

@@ -20,6 +20,8 @@ export interface Commitment {
    * promise.
    */
   source: 'agent' | 'auto';
+  /** The person who has asked for it. Null if that is not known. */
+  requestedBy?: string | null;
   /** The message with its card. */
   messageId: string | null;
   /** The reason for the outcome. */
@@ -64,6 +66,8 @@ export interface Routine {
   /** Only for webhooks: the maximum number of events per day. Null means the default of its kind. */
   maxPerDay: number | null;
   status: RoutineStatus;
+  /** The person who has asked for it. Null if that is not known. */
+  requestedBy?: string | null;
   /** The message with the card from which it was created. */
   messageId: string | null;
   created: Timestamp;

@@ -477,4 +477,26 @@ export const CURRENT: readonly Migration[] = [
   `UPDATE skill_versions SET author = 'git' WHERE author = 'human'
     AND (note LIKE 'Importiert aus %' OR note LIKE 'Aktualisiert auf %' OR note = 'Neu importiert')
     AND skill_id IN (SELECT id FROM skills WHERE source_type = 'git');`,
+  // 83: who has asked for a promise, which the order of messages told: in a round, the person who wrote last before the
+  // answer with the promise. Nobody knew who had asked for a round's routine.
+  `ALTER TABLE commitments ADD COLUMN requested_by TEXT;
+  ALTER TABLE routines ADD COLUMN requested_by TEXT;
+  UPDATE commitments SET requested_by = coalesce(
+      (SELECT asked.user_id FROM messages AS card
+        JOIN messages AS answer ON answer.id = coalesce((
+          SELECT id FROM messages
+          WHERE chat_id = card.chat_id AND agent_id = commitments.agent_id AND card IS NULL
+            AND (created, rowid) < (card.created, card.rowid)
+          ORDER BY created DESC, rowid DESC LIMIT 1
+        ), card.id)
+        JOIN messages AS asked ON asked.chat_id = commitments.chat_id
+          AND (asked.created, asked.rowid) <= (answer.created, answer.rowid)
+        WHERE card.id = message_id AND type = 'group' AND asked.author = 'human' AND asked.user_id <> ''
+        ORDER BY asked.created DESC, asked.rowid DESC LIMIT 1),
+      nullif(chats.user_id, ''),
+      'usr_owner'
+    )
+    FROM chats WHERE chats.id = chat_id AND (type <> 'group' OR message_id IN (SELECT id FROM messages));
+  UPDATE routines SET requested_by = coalesce(nullif(chats.user_id, ''), 'usr_owner')
+    FROM chats WHERE chats.id = chat_id AND type <> 'group';`,
 ];

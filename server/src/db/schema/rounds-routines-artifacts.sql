@@ -71,7 +71,8 @@ CREATE TABLE routines (
   webhook_token TEXT,
   max_per_day   INTEGER,
   project_id    TEXT REFERENCES projects(id),
-  waits_for     TEXT
+  waits_for     TEXT,
+  requested_by  TEXT
 );
 CREATE INDEX routines_status ON routines (status, agent_id);
 

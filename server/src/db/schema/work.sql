@@ -176,7 +176,8 @@ CREATE TABLE commitments (
   message_id   TEXT,
   hint         TEXT,
   created      TEXT NOT NULL,
-  completed    TEXT
+  completed    TEXT,
+  requested_by TEXT
 );
 CREATE INDEX commitments_open ON commitments (status, trigger);
 

@@ -1,6 +1,6 @@
 import type { Commitment, CommitmentStatus } from '@norv/shared/records/routine';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { statement, valueStatement } from '../statements.ts';
+import { statement } from '../statements.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 import { changeRow } from './rows.ts';
@@ -15,6 +15,8 @@ export interface NewCommitment {
   due?: Timestamp | null;
   /** "agent" when missing. */
   source?: Commitment['source'];
+  /** The person who has asked for it. Missing: the one whom `requesterIn` returns. */
+  requestedBy?: string | null | undefined;
 }
 
 /** Missing fields keep their values; null clears a field. */
@@ -37,6 +39,7 @@ export const commitments = {
       due: values.due ?? null,
       status: 'open',
       source: values.source ?? 'agent',
+      requestedBy: values.requestedBy ?? this.requesterIn(values.chatId),
       messageId: null,
       hint: null,
       created: now(),
@@ -45,31 +48,15 @@ export const commitments = {
     statement(
       this.db,
       `INSERT INTO commitments (id, workspace_id, agent_id, chat_id, text, trigger, task_id, due, status, source,
-         created)
-       VALUES (@id, @workspaceId, @agentId, @chatId, @text, @trigger, @taskId, @due, @status, @source, @created)`,
+         requested_by, created)
+       VALUES (@id, @workspaceId, @agentId, @chatId, @text, @trigger, @taskId, @due, @status, @source,
+         @requestedBy, @created)`,
     ).run({ workspaceId: values.workspaceId, ...commitment });
     return commitment;
   },
 
   commitment(this: Store, commitment: string): Commitment | null {
     return statement<Commitment>(this.db, `${SELECT_COMMITMENTS} WHERE id = ?`).get(commitment) ?? null;
-  },
-
-  /**
-   * The person who has asked for the promise. In a round, it is the one who wrote last before the agent's answer began,
-   * because others may write while the agent works.
-   */
-  promisedTo(
-    this: Store,
-    { chatId, agentId, messageId }: Pick<Commitment, 'chatId' | 'agentId' | 'messageId'>,
-  ): string {
-    const answer = valueStatement<string>(
-      this.db,
-      `SELECT m.id FROM messages card JOIN messages m ON m.chat_id = card.chat_id
-       WHERE card.id = ? AND m.agent_id = ? AND m.card IS NULL AND (m.created, m.rowid) < (card.created, card.rowid)
-       ORDER BY m.created DESC, m.rowid DESC LIMIT 1`,
-    ).get(messageId, agentId);
-    return this.requesterAt(chatId, answer ?? messageId);
   },
 
   /** The commitments that match, oldest first. */
@@ -128,5 +115,5 @@ interface CommitmentFilter {
 
 const SELECT_COMMITMENTS = `
   SELECT id, agent_id AS agentId, chat_id AS chatId, text, trigger, task_id AS taskId, due, status, source,
-    message_id AS messageId, hint, created, completed
+    requested_by AS requestedBy, message_id AS messageId, hint, created, completed
   FROM commitments`;

@@ -23,9 +23,14 @@ export const ownership = {
   },
 
   /**
-   * The person who requested the task, even if they have left its round. Null if that is not known, because a wake-up in
-   * a round has started the task.
+   * The person who requests everything in a chat that nobody else is in. Null in a round of several people: there, the
+   * turn that creates a task, a promise or a routine says who has asked for it (`TaskFlags`).
    */
+  requesterIn(this: Store, chat: string | null): string | null {
+    return this.sharedRound(chat) ? null : (this.chatOwner(chat) ?? OWNER_ID);
+  },
+
+  /** The person who requested the task, even if they have left its round. Null if that is not known. */
   taskRequester(this: Store, task: string | null): string | null {
     return (
       valueStatement<string | null>(this.db, 'SELECT requested_by FROM tasks WHERE id = ?').get(task) ?? null

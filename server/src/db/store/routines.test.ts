@@ -1,3 +1,4 @@
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Store } from './index.ts';
 import type { NewRoutine } from './routines.ts';
@@ -36,6 +37,7 @@ test('updating a routine changes only the given fields', () => {
     ...record,
     id: routine,
     trigger: 'time',
+    requestedBy: OWNER_ID,
     budgetEur: 0,
     maxPerDay: null,
     status: 'active',

@@ -23,6 +23,8 @@ export interface NewRoutine
   /** "time" when missing. */
   trigger?: Routine['trigger'];
   maxPerDay?: number | null;
+  /** The person who has asked for it. Missing: the one whom `requesterIn` returns. */
+  requestedBy?: string | null | undefined;
 }
 
 /** Missing fields keep their values; null clears a field. A new hint without `waitsFor` clears that field. */
@@ -30,6 +32,7 @@ export type RoutinePatch = Partial<
   Pick<
     Routine,
     | 'chatId'
+    | 'requestedBy'
     | 'messageId'
     | 'title'
     | 'text'
@@ -83,9 +86,9 @@ export const routines = {
     statement(
       this.db,
       `INSERT INTO routines (id, workspace_id, agent_id, chat_id, title, kind, trigger, text, schedule,
-         also_at_night, budget_eur, max_per_day, status, message_id, created)
+         also_at_night, budget_eur, max_per_day, status, requested_by, message_id, created)
        VALUES (@routineId, @workspaceId, @agentId, @chatId, @title, @kind, @trigger, @text, @schedule,
-         @alsoAtNight, 0, @maxPerDay, 'active', @messageId, @now)`,
+         @alsoAtNight, 0, @maxPerDay, 'active', @requestedBy, @messageId, @now)`,
     ).run({
       routineId,
       workspaceId: values.workspaceId,
@@ -98,6 +101,7 @@ export const routines = {
       schedule: values.schedule,
       alsoAtNight: values.alsoAtNight ? 1 : 0,
       maxPerDay: values.maxPerDay ?? null,
+      requestedBy: values.requestedBy ?? this.requesterIn(values.chatId),
       messageId: values.messageId,
       now: now(),
     });
@@ -130,6 +134,7 @@ export const routines = {
   updateRoutine(this: Store, routine: string, patch: RoutinePatch): Routine | null {
     changeRow(this.db, 'routines', routine, {
       chat_id: patch.chatId,
+      requested_by: patch.requestedBy,
       message_id: patch.messageId,
       title: patch.title,
       text: patch.text,
@@ -364,7 +369,7 @@ export const routines = {
 const SELECT_ROUTINES = `
   SELECT id, agent_id AS agentId, chat_id AS chatId, title, kind, trigger, text, schedule,
     also_at_night AS alsoAtNight, budget_eur AS budgetEur, max_per_day AS maxPerDay, status,
-    message_id AS messageId, created, last_run AS lastRun, run_count AS runCount, hint,
+    requested_by AS requestedBy, message_id AS messageId, created, last_run AS lastRun, run_count AS runCount, hint,
     waits_for AS waitsFor
   FROM routines`;
 

@@ -103,20 +103,11 @@ describe('the requester of a task', () => {
     expect(create({ chatId: null }).requestedBy).toBe(OWNER_ID);
   });
 
-  test('in a round is the person who wrote last before the task was created', () => {
-    const ben = store.addUser('Ben');
-    const round = testRound(store, OWNER_ID, [mia, ben]);
-    expect(store.requesterAt(round, null)).toBe(OWNER_ID);
-
-    // All three messages have the same time.
-    const asked = putMessage(store, round, { userId: mia });
-    const answer = putMessage(store, round, { author: 'agent', agentId });
-    putMessage(store, round, { userId: ben });
-    expect(create({ chatId: round, createdFromMessage: asked }).requestedBy).toBe(mia);
-    expect(store.requesterAt(round, answer)).toBe(mia);
-    expect(store.requesterAt(round, 'msg_x')).toBe(ben);
-    // A task that a reminder has started has no message, so any person of the round may have ordered it.
-    expect(create({ chatId: round }).requestedBy).toBeNull();
+  test('is unknown in a round of several people, unless one is given', () => {
+    const [alone, shared] = [testRound(store, mia), testRound(store, OWNER_ID, [mia])];
+    expect(create({ chatId: alone }).requestedBy).toBe(mia);
+    expect(create({ chatId: shared }).requestedBy).toBeNull();
+    expect(create({ chatId: shared, requestedBy: mia }).requestedBy).toBe(mia);
   });
 });
 

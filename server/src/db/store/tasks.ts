@@ -24,11 +24,8 @@ export interface NewTask {
   projectId?: string | null;
   /** The agent that delegated the task. */
   delegatedBy?: string | null;
-  /**
-   * The person who requested the task. Missing: the one who wrote last in the chat, up to the message that triggered
-   * the task. If a wake-up in a round has triggered it, nobody knows whose order it is.
-   */
-  requestedBy?: string | null;
+  /** The person who requested the task. Missing: the one whom `requesterIn` returns. */
+  requestedBy?: string | null | undefined;
 }
 
 /** Missing fields keep their values; null clears a field. */
@@ -174,9 +171,6 @@ export const tasks = {
 
   createTask(this: Store, values: NewTask): Task {
     const { chatId, title, createdFromMessage = null } = values;
-    const isFromWakeUp = this.isRound(chatId) && !createdFromMessage;
-    const requestedBy =
-      values.requestedBy || (isFromWakeUp ? null : this.requesterAt(chatId, createdFromMessage));
     const taskId = id('tsk');
     tx(this.db, () => {
       statement(
@@ -195,7 +189,7 @@ export const tasks = {
         projectId: values.projectId ?? null,
         createdFromMessage,
         delegatedBy: values.delegatedBy ?? null,
-        requestedBy,
+        requestedBy: values.requestedBy ?? this.requesterIn(chatId),
         now: now(),
       });
       this.audit(values.agentId, 'task.created', taskId, { title });
@@ -203,25 +197,6 @@ export const tasks = {
     const task = this.task(taskId);
     if (!task) throw new Error('The new task is missing');
     return task;
-  },
-
-  /**
-   * The person who requests a task that this message triggers. In a round, it is the one who wrote last up to that
-   * message, or last at all if the message is unknown. In other chats, it is the chat's person.
-   */
-  requesterAt(this: Store, chat: string | null, message: string | null): string {
-    const owner = this.chatOwner(chat) ?? OWNER_ID;
-    if (!this.isRound(chat)) return owner;
-    const writer = valueStatement<string>(
-      this.db,
-      `SELECT m.user_id FROM messages m
-       WHERE m.chat_id = ? AND m.author = 'human' AND m.user_id <> '' AND NOT EXISTS (
-         SELECT 1 FROM messages origin
-         WHERE origin.id = ? AND (m.created, m.rowid) > (origin.created, origin.rowid)
-       )
-       ORDER BY m.created DESC, m.rowid DESC LIMIT 1`,
-    ).get(chat, message);
-    return writer ?? owner;
   },
 
   /** Changes a task and the time of its last change, even if the patch is empty. Null if the task does not exist. */

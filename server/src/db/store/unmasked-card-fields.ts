@@ -108,7 +108,7 @@ const UNMASKED_FIELDS: { readonly [Type in CardType]: readonly TextPath<CardOf<T
     'match.auth',
   ],
   'sign-in': ['connectionId', 'agents'],
-  routine: ['agentId', 'kind', 'trigger', 'replaces', 'routineId'],
+  routine: ['agentId', 'kind', 'trigger', 'requestedBy', 'replaces', 'routineId'],
   'skill-proposal': [
     'agentId',
     'items.source',

@@ -92,9 +92,9 @@ it('lets nothing run with the apps of a person who is left alone with agents', (
   const test = miasRound(({ tom }) => [tom]);
   const { engine, store, ada, mia, tom, round, routine } = test;
   const promises = [tom, mia].map((userId) => {
-    store.addMessage({ chatId: round, author: 'human', userId, text: 'Erinner mich' });
     const later = { what: 'Erinnern', when: '2026-09-24T08:00' };
-    return createCommitment(engine, ada, store.chat(round)!, later, 'agent').commitment!.id;
+    const flags = { requestedBy: userId };
+    return createCommitment(engine, ada, store.chat(round)!, later, 'agent', { flags }).commitment!.id;
   });
   // Mia has written to one of Tom's tasks, as only the creator of a round can.
   const tasks = [1, 2].map(() => testTask(store, ada.id, round, { status: 'paused', requestedBy: tom }));
@@ -133,7 +133,7 @@ it.each([
   const round = testRound(store, OWNER_ID, [mia, tom], [ada.id]);
   const task = (requestedBy: string) => testTask(store, ada.id, round, { status: 'paused', requestedBy });
   const [olgas, mias, toms] = [task(OWNER_ID), task(mia), task(tom)];
-  // A task that a reminder has started has no stored requester, so any person of the round may have ordered it.
+  // A live page has started this task, so any person of the round may have ordered it.
   const wakeUp = { workspaceId: engine.workspaceId, agentId: ada.id, chatId: round };
   const { id: woken } = store.createTask({
     ...wakeUp,
@@ -141,12 +141,9 @@ it.each([
     description: 'Schick Mia die Mails',
   });
   store.updateTask(woken, { status: 'paused' });
-  store.addMessage({ chatId: round, author: 'human', userId: mia, text: 'Erinnere uns' });
-  store.addMessage({ chatId: round, author: 'agent', agentId: ada.id, text: 'Mache ich.' });
-  // Olga writes while Ada still works on her answer to Mia.
-  store.addMessage({ chatId: round, author: 'human', userId: OWNER_ID, text: 'Gute Idee!' });
   const later = { what: 'Frist Weber', when: '2026-09-24T08:00' };
-  const { commitment } = createCommitment(engine, ada, store.chat(round)!, later, 'agent');
+  const options = { flags: { requestedBy: mia } };
+  const { commitment } = createCommitment(engine, ada, store.chat(round)!, later, 'agent', options);
   const states = () => [olgas, mias, toms, woken].map((id) => store.task(id)?.status);
   const news = (person: string) => store.norvChat(null, person)?.notices?.[0]?.text;
 
@@ -176,9 +173,8 @@ it('who is no longer in a round reads that their reminders go on without them', 
   const ada = test.agent('Ada');
   const round = testRound(store, OWNER_ID, [...people, store.addUser('Ben')], [ada.id]);
   const [mia, tom] = people;
-  store.addMessage({ chatId: round, author: 'human', userId: mia, text: 'Erinnere mich' });
   const later = { what: 'Frist Weber', when: '2026-09-24T08:00' };
-  createCommitment(engine, ada, store.chat(round)!, later, 'agent');
+  createCommitment(engine, ada, store.chat(round)!, later, 'agent', { flags: { requestedBy: mia } });
   for (const person of people) removePerson(engine, round, person, OWNER_ID);
   expect([mia, tom].map((person) => store.norvChat(null, person)?.notices?.[0]?.text)).toEqual([
     `Du bist nicht mehr in der Runde „${store.chat(round)?.title}“. Diese Erinnerungen kommen nur noch dort: „Frist Weber“ (Do., 24.09., 08:00).`,

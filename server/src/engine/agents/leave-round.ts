@@ -17,6 +17,8 @@ import { readLinks } from '#services/live/share/records.ts';
 import { userName } from '#services/people/profile.ts';
 import { emitChat, storeNote } from '#services/rounds/announce.ts';
 import { mustGroup, mustRound, updateRound } from '#services/rounds/setup.ts';
+import type { TaskFlags } from '#services/tasks/types.ts';
+import { wakeFlags } from '#services/wake-ups.ts';
 import {
   activeRules,
   type Ending,
@@ -131,7 +133,7 @@ function ownReminders({ store }: Engine, chatId: string, person: string): string
   const own = store
     .commitments({ status: 'open' })
     .filter((one) => one.chatId === chatId && one.taskId === null)
-    .filter((one) => store.promisedTo(one) === person);
+    .filter(({ requestedBy }) => requestedBy === person);
   return own.length > 0 ? `Diese Erinnerungen kommen nur noch dort: ${own.map(promiseText).join(', ')}.` : '';
 }
 
@@ -156,14 +158,15 @@ export function endOrdersLeftBehind(engine: Engine): void {
   for (const chatId of rounds) {
     if (store.sharedRound(chatId) || store.chatDeleted(chatId)) continue;
     const { ends } = partingFrom(engine, chatId, '');
-    // The requester of an order may only be guessed: it is then the last writer, who may have left long before.
+    // A routine of somebody who has left creates new work in their name, if the person who remains lets it go on.
     const former = store.formerRoundPeople(chatId);
-    const isLeftBehind = (person: string | null, created = '') => created <= (former.get(person ?? '') ?? '');
+    const isLeftBehind = (person: string | null = null, created = '') =>
+      created <= (former.get(person ?? '') ?? '');
     const ending = {
       ...ends,
       waiting: [],
       tasks: ends.tasks.filter(({ id }) => isLeftBehind(store.taskRequester(id), store.task(id)?.created)),
-      promises: ends.promises.filter((one) => isLeftBehind(store.promisedTo(one), one.created)),
+      promises: ends.promises.filter((one) => isLeftBehind(one.requestedBy, one.created)),
     };
     endWork(engine, ending, LEFT_BEHIND);
     const ended = endedText(engine, ending);
@@ -176,20 +179,20 @@ export function partingFrom(engine: Engine, chatId: string, person: string, leav
   const { store } = engine;
   const stay = whoStays(engine, chatId, person);
   const alone = stay.length === 1 ? stay[0] : null;
-  const isOver = (requester: string | null) =>
-    alone ? requester !== alone : leavesTeam && requester === person;
+  const isOver = ({ requestedBy, bySeveral }: TaskFlags) =>
+    alone ? bySeveral || requestedBy !== alone : leavesTeam && requestedBy === person;
   const all = endingWithChats(engine, [chatId]);
   // The creator of a round can write to the tasks that others have requested there.
   const hasWordsOfOthers = (taskId: string) =>
     store.messagesForTask(taskId).some(({ userId }) => userId && userId !== alone);
   const tasks = all.tasks.filter(
-    ({ id }) => isOver(store.taskRequester(id)) || (alone && hasWordsOfOthers(id)),
+    ({ id }) => isOver(engine.tasks.flags(id)) || (alone && hasWordsOfOthers(id)),
   );
   const promises = all.promises.filter((promise) => {
     const { taskId } = promise;
     // A reminder belongs to all who remain in the round.
     const isForAll = taskId === null && !alone;
-    return tasks.some(({ id }) => id === taskId) || (!isForAll && isOver(store.promisedTo(promise)));
+    return tasks.some(({ id }) => id === taskId) || (!isForAll && isOver(wakeFlags(store, promise.id)));
   });
   const routines = all.routines.filter(({ status }) => status === 'active');
   const workRounds = engine.groups.workMode(chatId) ? [mustGroup(engine, chatId)] : [];

@@ -150,7 +150,7 @@ describe('ask_colleague', () => {
         /^Von Ada als Teilauftrag an dich gegeben\. Auszug aus dem Gespräch von Ada mit dem Nutzer:\n\[.*\] Nutzer: Schick Mia eine Mail mit Bild$/,
       ),
       { by: ada.agent.id, sourceChatId: ada.chat.id, sourceMessage: message },
-      { external: false, call: false, handBack: false, chain: [] },
+      { external: false, call: false, handBack: false, bySeveral: false, chain: [] },
     ]);
     expect(texts(ben.chat.id)).toEqual(['Von Ada an Ben gegeben: Bild']);
     expect(texts(ada.chat.id)).toEqual(['Schick Mia eine Mail mit Bild', 'task', 'commitment']);
@@ -323,7 +323,7 @@ describe('create_task', () => {
       null,
       '',
       null,
-      { external: true, call: false, handBack: false, chain: [] },
+      { external: true, call: false, handBack: false, bySeveral: false, chain: [] },
     ]);
   });
 

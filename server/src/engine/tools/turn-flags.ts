@@ -18,19 +18,18 @@ export interface TurnOrigin {
   chat: Chat;
   /** The agents that handed the request on. */
   chain: readonly string[];
-  /** The flags of the post with which a colleague caused this one in a round. */
-  colleague?: TaskFlags | undefined;
+  /** On whose word the agent has its turn in a round. */
+  round?: TaskFlags | undefined;
   wakeCall: WakeReason | null;
-  /** The daemon started this turn of a call or round, not a person. */
+  /** The daemon started this turn of a call, not a person. */
   unasked: boolean;
   call: boolean;
   external: boolean;
 }
 
 export function turnFlags(engine: Pick<Engine, 'store' | 'tasks'>, turn: TurnOrigin): TaskFlags {
-  const { agent, chain, colleague = {}, call, external, unasked } = turn;
-  const causes = wakeCauses(engine, turn).map((id) => causeFlags(engine, agent, id));
-  const joined = joinFlags({ call, handBack: call && unasked, chain }, colleague, ...causes);
+  const { agent, chain, round = {}, call, external, unasked } = turn;
+  const joined = joinFlags({ call, handBack: call && unasked, chain }, round, ...wakeCauses(engine, turn));
   // The CEO only summarises results.
   return { ...joined, external, handBack: !isCeo(agent.id) && joined.handBack };
 }
@@ -41,25 +40,43 @@ export function toolFlags(engine: Engine, turn: ToolTurn, unasked: boolean): Tas
   const { chain, wakeCall, group, call = false } = context;
   return turnFlags(engine, {
     ...{ agent, chat, chain, wakeCall, call, external },
-    colleague: group?.flags,
-    unasked: unasked || group?.wake === true,
+    round: group?.flags,
+    unasked,
   });
 }
 
-/**
- * The promises that the turn fulfils, or the request for an app that it goes on from. Calls and rounds don't know which
- * one woke the agent, so all that are due in this chat count there.
- */
+/** A call doesn't know which promise or request has woken the agent, so all that are due in this chat count there. */
 function wakeCauses(
-  { store }: Pick<Engine, 'store'>,
+  engine: Pick<Engine, 'store' | 'tasks'>,
   { agent, chat, wakeCall, unasked }: TurnOrigin,
-): string[] {
-  if (wakeCall?.kind === 'commitment') return [wakeCall.commitmentId];
-  if (wakeCall?.kind === 'app') return [wakeCall.messageId];
-  if (wakeCall || !unasked) return [];
-  return store
+): TaskFlags[] {
+  if (wakeCall) return [wakeUpFlags(engine, agent.id, wakeCall)];
+  if (!unasked) return [];
+  return engine.store
     .waitingTurns({ chatId: chat.id, agentId: agent.id })
-    .flatMap(({ cause, ref }) => (cause === 'commitment' || cause === 'app' ? [ref] : []));
+    .flatMap(({ cause, ref }) =>
+      cause === 'commitment' || cause === 'app' ? causeFlags(engine, agent.id, ref) : [],
+    );
+}
+
+/** On whose word an agent acts that is woken for this reason. */
+export function wakeUpFlags(
+  engine: Pick<Engine, 'store' | 'tasks'>,
+  agentId: string,
+  reason: WakeReason,
+): TaskFlags {
+  switch (reason.kind) {
+    case 'commitment':
+      return causeFlags(engine, agentId, reason.commitmentId);
+    case 'app':
+      return causeFlags(engine, agentId, reason.messageId);
+    case 'routine':
+      return { requestedBy: engine.store.routine(reason.routineId)?.requestedBy };
+    case 'artifact':
+      return { chain: reason.chain ?? [] };
+    case 'heartbeat':
+      return {};
+  }
 }
 
 /**
@@ -68,14 +85,14 @@ function wakeCauses(
  */
 function causeFlags(
   { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
-  agent: Agent,
+  agentId: string,
   causeId: string,
 ): TaskFlags {
   const taskId = store.commitment(causeId)?.taskId;
   const task = taskId ? store.task(taskId) : null;
-  const isOwn = task?.agentId === agent.id;
+  const isOwn = task?.agentId === agentId;
   const ofTask: TaskFlags = task ? handedOn(isOwn ? task.delegatedBy : null, tasks.flags(task.id)) : {};
-  const hasForeignResult = isOwn ? ofTask.external : task?.delegatedBy === agent.id;
+  const hasForeignResult = isOwn ? ofTask.external : task?.delegatedBy === agentId;
   const handBack = hasForeignResult || store.readSetting(legacyKey(causeId)) !== null;
   return joinFlags(wakeFlags(store, causeId), ofTask, { handBack });
 }

@@ -118,7 +118,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     }),
     engine.requests.chatTool(agent, chat.id, () => {}, { external, withTools, flags }),
     ...engine.settings.tools(agent.id, place),
-    ...engine.routines.tools(agent, place),
+    ...engine.routines.tools(agent, { ...place, flags }),
     engine.projectProposals.tool(agent, chat, { external, colleagues: team }),
     ...(agent.incognito ? [] : [engine.memory.tool(agent, { chat })]),
     ...proposeTools,

@@ -162,9 +162,9 @@ function flagsOf(engine: Engine, { agent, chat, external, options }: Turn): Task
   const { chain = [], wakeCall = null, call, group } = options;
   return turnFlags(engine, {
     ...{ agent, chat, chain, wakeCall, external: external !== null },
-    colleague: group?.flags,
+    round: group?.flags,
     call: call !== undefined,
-    unasked: group?.wake === true || call?.wakeCall === true,
+    unasked: call?.wakeCall === true,
   });
 }
 

@@ -187,6 +187,7 @@ function save(
       agentId: agent.id,
       chatId: chat.id,
       source,
+      requestedBy: flags.requestedBy,
       ...terms,
     });
     addWakeFlags(store, created.id, flags);

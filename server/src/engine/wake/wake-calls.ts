@@ -13,6 +13,7 @@ import { bringBack } from '#services/news-place.ts';
 import type { GroupPostResult } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { Engine } from '../index.ts';
+import { wakeUpFlags } from '../tools/turn-flags.ts';
 import { externalWake } from '../turn/costs.ts';
 import { closeRun, NO_RESULT } from '../turn/turn-end.ts';
 import type { WakeOptions, WakeReason } from '../types.ts';
@@ -105,7 +106,8 @@ export function wakeInRound(engine: Engine, chat: Chat, wakeUp: WakeUp): void {
     },
     {
       external: externalWake(engine, reason),
-      ...(reason.kind === 'artifact' && { artifactId: reason.artifactId, chain: reason.chain }),
+      flags: wakeUpFlags(engine, agentId, reason),
+      ...(reason.kind === 'artifact' && { artifactId: reason.artifactId }),
       ...{ onAnswerOpened, onStart, onRead },
     },
   );

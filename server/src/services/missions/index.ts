@@ -99,13 +99,8 @@ export class Missions {
   // Proposing and deciding
 
   /** The CEO's tool `propose_plan`. `wake` returns whether the CEO currently runs without a person's request. */
-  proposeTool(
-    ceo: Agent,
-    chat: Chat,
-    fromMessage: string | null,
-    options: { wake: () => boolean },
-  ): McpToolDef {
-    return proposeTool(this.#engine, ceo, chat, fromMessage, options);
+  proposeTool(ceo: Agent, chat: Chat, options: { wake: () => boolean }): McpToolDef {
+    return proposeTool(this.#engine, ceo, chat, options);
   }
 
   /** Ends a mission whose chat is being deleted, and cancels its tasks. */

@@ -4,7 +4,7 @@ import { type Fields, fields } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Principal } from '@norv/shared/team/people';
+import { OWNER_ID, type Principal } from '@norv/shared/team/people';
 import { joinNames, singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -92,7 +92,6 @@ export function proposeTool(
   engine: MissionsEngine,
   ceo: Agent,
   chat: Chat,
-  fromMessage: string | null,
   { wake }: { wake: () => boolean },
 ): McpToolDef {
   return {
@@ -102,18 +101,12 @@ export function proposeTool(
       if (isUnasked && proposedIn(engine.store, chat.id).length > 0) {
         return 'Es liegt schon ein Plan offen — erwähn ihn im Text, statt einen neuen vorzulegen.';
       }
-      return propose(engine, ceo, chat, fromMessage, args);
+      return propose(engine, ceo, chat, args);
     },
   };
 }
 
-function propose(
-  engine: MissionsEngine,
-  ceo: Agent,
-  chat: Chat,
-  fromMessage: string | null,
-  args: Fields,
-): string {
+function propose(engine: MissionsEngine, ceo: Agent, chat: Chat, args: Fields): string {
   const { store } = engine;
   const goal = truncate(singleLine(asText(args.goal)), GOAL_MAX);
   if (!goal) return 'goal fehlt — was soll am Ende erreicht sein?';
@@ -134,7 +127,7 @@ function propose(
     const missionId = insertMission(store, {
       workspaceId: ceo.workspaceId,
       chatId: chat.id,
-      requestedBy: store.requesterAt(chat.id, fromMessage),
+      requestedBy: store.chatOwner(chat.id) ?? OWNER_ID,
       goal,
       criteria,
       assumptions: shortTexts(args.assumptions, ENTRIES_MAX, ENTRY_MAX),

@@ -46,7 +46,7 @@ export async function missionScene(
     return found;
   };
   const propose = async (plan: object, wake = false) => {
-    const tool = engine.missions.proposeTool(ceo, chat, null, { wake: () => wake });
+    const tool = engine.missions.proposeTool(ceo, chat, { wake: () => wake });
     return String(await tool.handler({ ...plan }, { signal: new AbortController().signal }));
   };
   return {

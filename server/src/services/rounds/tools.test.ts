@@ -144,18 +144,13 @@ it('remembers in each task on whose word its agent acts, until a person asks', a
   const { commitment } = createCommitment(engine, Paula, chat, promise, 'agent', {
     flags: { handBack: true },
   });
-  const { wake } = engine;
-  Object.assign(engine, { wake: () => {} });
-  engine.fulfillCommitment(commitment?.id ?? '');
-  Object.assign(engine, { wake });
   picks.push({ next: ['Emil'] });
-  engine.groups.wake(chatId, Paula.id, 'Weckruf', () => {});
+  engine.fulfillCommitment(commitment?.id ?? '');
   await whenIdle(engine);
   expect(flags()).toEqual([
     ['Ida', expect.objectContaining({ handBack: true, chain: [Paula.id, Emil.id] })],
     ['Emil', expect.objectContaining({ handBack: true, chain: [Paula.id, Emil.id, Ida.id] })],
   ]);
-  engine.waiting.drop(store.waitingTurns());
 
   write('@Emil schick die Liste');
   await whenIdle(engine);

@@ -229,7 +229,7 @@ function ask(engine: RoundsEngine, request: TaskRequest, why: string): string {
   const planned = plan?.queue.find(({ agentId }) => agentId === target.id);
   if (planned) {
     planned.messageIds = [...planned.messageIds, message.id];
-    planned.flags = joinFlags(planned.flags ?? {}, flags);
+    planned.flags = joinFlags(planned.flags, flags);
   } else if (plan) {
     const quoted = inertLine(truncate(title, QUOTED_TITLE_MAX));
     const turn: Turn = {

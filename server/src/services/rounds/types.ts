@@ -40,7 +40,7 @@ export interface GroupRun {
   /** The live artifact that caused the wake-up. */
   artifactId?: string;
   external?: boolean;
-  /** On whose word the agent speaks, if a colleague caused the post. The agents are also in the run's `chain`. */
+  /** On whose word the agent speaks. The agents among them are also in the run's `chain`. */
   flags?: TaskFlags;
   /** The text that is appended to the agent's own system prompt. */
   system: string;
@@ -83,8 +83,8 @@ export interface RoundWakeOptions {
   external?: boolean;
   /** The live artifact that caused the wake-up. Its viewers see the agent's activity. */
   artifactId?: string;
-  /** The agents that asked for the wake-up. */
-  chain?: string[] | undefined;
+  /** On whose word the agent is woken. */
+  flags?: TaskFlags;
   /** Called in the transaction that stores the run of the woken agent. */
   onAnswerOpened?(messageId: string | null): void;
   /** Called when the run of the woken agent starts, and again if it is repeated on another harness. */

@@ -59,7 +59,10 @@ export function driveRound(engine: RoundsEngine, chatId: string, live: Live): bo
     return false;
   }
   const reason = driveReason(engine, chatId);
-  live.queue = planFirst([{ agentId, reason, threadId: null, messageIds: [], drive: true }], live.queue);
+  live.queue = planFirst(
+    [{ agentId, reason, threadId: null, messageIds: [], drive: true, flags: {} }],
+    live.queue,
+  );
   const text = `Arbeitsrunde · ${name} ist dran — Ziel erreicht oder nächster Schritt?`;
   postNote(engine, chatId, { kind: 'speaker', agentId, text, cycleId: live.cycleId });
   return true;

@@ -41,7 +41,7 @@ function create(
   decision: RoutineDecision,
 ): Message {
   const { store } = engine;
-  const { agentId, kind, trigger = 'time', replaces } = card;
+  const { agentId, kind, trigger = 'time', requestedBy = store.requesterIn(chatId), replaces } = card;
   const values = decidedValues(card, decision);
   const { title, schedule } = values;
   return store.transaction(() => {
@@ -50,7 +50,7 @@ function create(
     const replaced = found?.status === 'ended' ? null : found;
     const changed = keepsAddress(engine, replaced, card)
       ? store.updateRoutine(replaced.id, {
-          ...{ title, chatId, messageId, maxPerDay },
+          ...{ title, chatId, requestedBy, messageId, maxPerDay },
           text: values.text,
           status: 'active',
         })
@@ -67,7 +67,7 @@ function create(
       changed ??
       store.createRoutine({
         workspaceId: store.agent(agentId)?.workspaceId ?? '',
-        ...{ agentId, chatId, kind, trigger, title, schedule, maxPerDay, messageId },
+        ...{ agentId, chatId, kind, trigger, title, schedule, maxPerDay, requestedBy, messageId },
         text: values.text,
         alsoAtNight: values.alsoAtNight,
       });

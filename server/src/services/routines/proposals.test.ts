@@ -45,6 +45,7 @@ describe('a proposal', () => {
       ...{
         type: 'routine',
         agentId: agent.id,
+        requestedBy: OWNER_ID,
         title: `Der ${'x'.repeat(56)}`,
         kind: 'message',
         trigger: 'time',

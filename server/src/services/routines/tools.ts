@@ -12,6 +12,7 @@ import { runsPerDay, scheduleText } from '#base/time/schedule-language.ts';
 import { sentences } from '#prompts/text.ts';
 import { emitMessage } from '../announce.ts';
 import { sanitizeAll } from '../settings/sanitize.ts';
+import type { TaskFlags } from '../tasks/types.ts';
 import { asText } from '../text.ts';
 import { end } from './change.ts';
 import { routineSchedule } from './schedules.ts';
@@ -30,6 +31,8 @@ import { keepsAddress } from './webhook.ts';
 export interface ToolPlace {
   chatId: string;
   external: boolean;
+  /** On whose word the agent acts. */
+  flags?(): TaskFlags;
 }
 
 /** Neither tool needs an approval: a proposal is decided on its own card, and ending a routine is harmless. */
@@ -124,7 +127,7 @@ function propose(
 function checkedCard(
   engine: RoutinesEngine,
   agentId: string,
-  { chatId, external }: ToolPlace,
+  { chatId, external, flags = () => ({}) }: ToolPlace,
   args: Record<string, unknown>,
 ): RoutineCard | string {
   const { store } = engine;
@@ -160,9 +163,11 @@ function checkedCard(
   }
 
   const alsoAtNight = schedule !== null && (args.also_at_night === true || args.also_at_night === 'true');
+  const { requestedBy = store.requesterIn(chatId), bySeveral } = flags();
   return {
     type: 'routine',
     agentId,
+    requestedBy: bySeveral ? null : requestedBy,
     title,
     kind,
     trigger,

@@ -125,6 +125,7 @@ function storeTask(engine: TasksEngine, request: NewTaskRequest, firstPrompt: Wa
     createdFromMessage: request.fromMessage,
     projectId,
     delegatedBy: delegation?.by,
+    requestedBy: request.flags.requestedBy,
   });
   const taskId = task.id;
   if (projectId) store.projectUsed(projectId);

@@ -16,6 +16,7 @@ export const externalKey = (taskId: string): string => `task:external:${taskId}`
 const legacyCapKey = (taskId: string): string => `task:cap:${taskId}`;
 export const callKey = (taskId: string): string => `task:call:${taskId}`;
 const handBackKey = (taskId: string): string => `task:handback:${taskId}`;
+const severalKey = (taskId: string): string => `task:several:${taskId}`;
 /** Unlike the other markers, this one has a value: the ids of the agents that handed the request on. */
 const chainKey = (taskId: string): string => `task:chain:${taskId}`;
 
@@ -39,11 +40,14 @@ export function writeMarkers(
   if (flags.external) store.writeSetting(externalKey(taskId), '1');
   if (flags.call) store.writeSetting(callKey(taskId), '1');
   if (flags.handBack) store.writeSetting(handBackKey(taskId), '1');
+  if (flags.bySeveral) store.writeSetting(severalKey(taskId), '1');
   if (flags.chain?.length) store.writeSetting(chainKey(taskId), JSON.stringify(flags.chain));
 }
 
 export function taskFlags(store: Store, taskId: string): TaskFlags {
   return {
+    requestedBy: store.taskRequester(taskId),
+    bySeveral: hasMarker(store, severalKey(taskId)),
     external: externalOrigin(store, taskId),
     call: callOrigin(store, taskId),
     handBack: handBackCapped(store, taskId),
@@ -51,11 +55,21 @@ export function taskFlags(store: Store, taskId: string): TaskFlags {
   };
 }
 
-type JoinedFlags = Required<TaskFlags> & { chain: string[] };
+type JoinedFlags = Required<Omit<TaskFlags, 'requestedBy'>> &
+  Pick<TaskFlags, 'requestedBy'> & { chain: string[] };
 
-/** The flags of work that has several causes: each limit of one of them holds. */
+/**
+ * The flags of work that has several causes: each limit of one of them holds. The work belongs to the person of the
+ * first cause that has one.
+ */
 export function joinFlags(...causes: readonly TaskFlags[]): JoinedFlags {
+  const people = new Set(
+    causes.flatMap(({ requestedBy }) => (requestedBy === undefined ? [] : [requestedBy])),
+  );
+  const [requestedBy] = people;
   return {
+    requestedBy,
+    bySeveral: people.size > 1 || causes.some(({ bySeveral }) => bySeveral),
     external: causes.some(({ external }) => external),
     call: causes.some(({ call }) => call),
     handBack: causes.some(({ handBack }) => handBack),

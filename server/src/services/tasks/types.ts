@@ -28,8 +28,12 @@ export interface PauseReason {
   waitsFor?: TaskWait;
 }
 
-/** How a task was created. Each flag is stored as a marker that limits what the task may do without approval. */
+/** How a task was created. All but the person are stored as markers that limit what the task may do. */
 export interface TaskFlags {
+  /** The person who has asked for it. Null if that is not known. Missing: the only person of the chat. */
+  requestedBy?: string | null | undefined;
+  /** Other people of the round may have asked for it, too. */
+  bySeveral?: boolean;
   /** From an external run, such as a webhook routine or a live artifact. */
   external?: boolean;
   /** From a voice call. */

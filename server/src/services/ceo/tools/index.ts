@@ -75,7 +75,7 @@ export function ceoTools(
     ...skillProposals.readTool(chat),
     ...skillProposals.proposeTool(ceo, chat),
     ...skillProposals.changeTool(ceo, chat, { wake }),
-    missions.proposeTool(ceo, chat, context.fromMessage, { wake }),
+    missions.proposeTool(ceo, chat, { wake }),
     // In a call, `wake` throws if the turn is unknown, so it has to be called before the level is checked.
     ...ceoProjects.tools(ceo, chat, { direct: () => !wake() && levelNow(store, ceo) !== 'L0' }),
     rememberNameTool(engine, chat, context),

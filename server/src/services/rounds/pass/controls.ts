@@ -7,6 +7,8 @@ import { HttpError } from '#base/http-error.ts';
 import type { GroupCycle } from '#db/store/cycles.ts';
 import { norvLimitText } from '#services/budget/texts.ts';
 import { userLabel } from '#services/people/profile.ts';
+import { joinFlags } from '#services/tasks/markers.ts';
+import type { TaskFlags } from '#services/tasks/types.ts';
 import { emitChat, postNote } from '../announce.ts';
 import { agentName, humanIds } from '../people.ts';
 import { visible } from '../post/lines.ts';
@@ -94,8 +96,13 @@ function leadPlan(engine: RoundsEngine, chatId: string, cycleId: string): Partia
   const agentId = leadOrFallback(engine, chatId);
   if (!agentId) return {};
   const reason = 'Die Runde hat sich festgefahren — entscheide als Leitung, wie es weitergeht.';
-  const flags = { chain: engine.store.cycleSpeakers(cycleId) };
-  return { queue: [{ agentId, reason, threadId: null, messageIds: [], again: true, flags }] };
+  const flags = flagsSoFar(engine, chatId, cycleId);
+  return { flags, queue: [{ agentId, reason, threadId: null, messageIds: [], again: true, flags }] };
+}
+
+/** On whose word the agents go on with a pass. After a restart, nobody knows who has asked for what. */
+function flagsSoFar({ store, groups }: RoundsEngine, chatId: string, cycleId: string): TaskFlags {
+  return joinFlags(groups.passes.kept.get(chatId)?.flags ?? {}, { chain: store.cycleSpeakers(cycleId) });
 }
 
 /** Throws if the pass would pause again at once. Gives a work round more time. */
@@ -153,7 +160,7 @@ export function continueWithoutMe(engine: RoundsEngine, chatId: string, userId: 
   passes.waived.add(cycleId);
   const text = `${person} macht ohne Antwort weiter → ${agentName(engine, first.agentId)} ist dran`;
   postNote(engine, chatId, { kind: 'speaker', agentId: first.agentId, text, cycleId });
-  revive(engine, chatId, cycleId, { queue }, true);
+  revive(engine, chatId, cycleId, { queue, flags: first.flags }, true);
   return mustGroup(engine, chatId);
 }
 
@@ -164,7 +171,7 @@ function turnsWithoutAnswer(engine: RoundsEngine, chatId: string, cycleId: strin
     .filter((message) => message.author === 'agent' && visible(engine, message));
   const question =
     posts.findLast(({ mentions = [] }) => humanIds(engine, chatId, mentions).length > 0) ?? posts.at(-1);
-  const flags = { chain: store.cycleSpeakers(cycleId) };
+  const flags = flagsSoFar(engine, chatId, cycleId);
   const mentioned = question ? mentionTurns(engine, question, { hint: waived, flags }) : [];
   if (mentioned.length > 0) return mentioned;
   const agentId = leadOrFallback(engine, chatId);

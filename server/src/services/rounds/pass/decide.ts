@@ -75,7 +75,7 @@ async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Me
   const byPerson = last.author === 'human';
   const isShared = store.sharedRound(chatId);
   if (byPerson) {
-    const mentioned = mentionTurns(engine, last);
+    const mentioned = mentionTurns(engine, last, live);
     const open = mentioned.filter(({ agentId }) => !live.skipped.has(agentId));
     const [first] = open;
     if (first && live.spoken.length === 0) {

@@ -50,10 +50,10 @@ describe('who speaks', () => {
   ])('is also the agent that a person asked before %s', async (_case, others, thanks) => {
     const held = heldPosts();
     const scene = roundScene(held.say, { people: ['Mia', 'Tom'], agents: ['Paula', 'Emil', 'Ida'] });
-    const { engine, store, chatId, write, said, people } = scene;
+    const { engine, write, said } = scene;
     write('@Ida fang an');
     const ida = await held.next();
-    const request = write('@Paula prüf die Zahlen', 'Mia');
+    write('@Paula prüf die Zahlen', 'Mia');
     write(thanks, 'Tom');
     ida.answer('Bin dran.');
     for (const name of [...others, 'Paula']) {
@@ -63,7 +63,6 @@ describe('who speaks', () => {
     }
     await whenIdle(engine);
     expect(said().slice(-others.length - 1)).toEqual([...others, 'Paula'].map((name) => `${name}: Gern`));
-    expect(store.requesterAt(chatId, request.id)).toBe(people.Mia);
     expect(scene.prompts('Paula')).toHaveLength(1);
   });
 

@@ -47,9 +47,8 @@ export function rest(
   // Give up the reservation in the shared budget, which would hold up other external runs.
   if (live.external) engine.externalBudget.forget(budgetKey(chatId));
   if (passes.live.get(chatId) === live) passes.live.delete(chatId);
-  const plan = status === 'idle' ? null : keptPlan(engine, live, status);
-  if (plan) passes.kept.set(chatId, plan);
-  else passes.kept.delete(chatId);
+  if (status === 'idle') passes.kept.delete(chatId);
+  else passes.kept.set(chatId, keptPlan(engine, live, status));
   if (status !== 'paused') passes.dropWakes(chatId);
   for (const message of messages) engine.emitMessage(message, false);
   emitChat(engine, chatId);
@@ -77,11 +76,10 @@ export function pauseAt(
  * The turns to keep. A paused pass keeps its whole plan. If the round waits for an answer, only agents whom a person
  * mentioned keep their turn, because the answer starts a new pass.
  */
-function keptPlan(engine: RoundsEngine, live: Live, status: 'paused' | 'waiting'): KeptPlan | null {
-  const { cycleId, queue, moved, undecided } = live;
-  if (status === 'paused') return { cycleId, queue, moved, undecided };
-  const requested = requestedTurns(engine, live);
-  return requested.length > 0 ? { cycleId, queue: requested, moved: [], undecided: null } : null;
+function keptPlan(engine: RoundsEngine, live: Live, status: 'paused' | 'waiting'): KeptPlan {
+  const { cycleId, queue, moved, undecided, flags } = live;
+  if (status === 'paused') return { cycleId, queue, moved, undecided, flags };
+  return { cycleId, queue: requestedTurns(engine, live), moved: [], undecided: null, flags };
 }
 
 /** The cost of a pass in euros, including its tasks and the moderator. */

@@ -98,7 +98,7 @@ async function runPost(
         if (wakeUp) reportWake(() => wakeUp.onRead?.());
       },
       ...(live.external && { external: live.external }),
-      ...(flags?.chain && { chain: [...flags.chain] }),
+      ...(flags.chain && { chain: [...flags.chain] }),
       group: {
         agentId: agent.id,
         cycleId: live.cycleId,
@@ -106,7 +106,7 @@ async function runPost(
         ...(wakeId && { wake: true }),
         ...(wakeUp?.artifactId && { artifactId: wakeUp.artifactId }),
         ...(live.external && { external: true }),
-        ...(flags && { flags }),
+        flags,
         system: systemText(engine, chat, agent.id),
         searchText: trigger ? Attachments.shortText(trigger) : prompt,
         ...(threadId && { threadId }),

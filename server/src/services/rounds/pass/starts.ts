@@ -5,7 +5,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { truncate } from '@norv/shared/text';
 import { inertLine } from '#prompts/result-block.ts';
-import { handedOn } from '#services/tasks/markers.ts';
+import { handedOn, joinFlags } from '#services/tasks/markers.ts';
 import { emitChat, emitState, postNote } from '../announce.ts';
 import { agentName } from '../people.ts';
 import type { GroupPostResult, RoundsEngine, RoundWakeOptions } from '../types.ts';
@@ -26,7 +26,7 @@ function begin(
   engine: RoundsEngine,
   chatId: string,
   startMessageId: string | null,
-  { external = null, ...plan }: Partial<Pick<Live, 'queue' | 'undecided' | 'external'>>,
+  { external = null, flags = {}, ...plan }: Partial<Pick<Live, 'queue' | 'undecided' | 'external' | 'flags'>>,
 ): Live {
   const { store, groups } = engine;
   const { passes } = groups;
@@ -47,7 +47,12 @@ function begin(
   }
   if (external) passes.external.set(cycleId, external);
   passes.kept.delete(chatId);
-  const live = newLive(cycleId, { ...plan, moved, lastMessageId: startMessageId, external });
+  // No agent has taken up the message before, so those who speak now act on it, too.
+  const isUnanswered = last?.posts === 0 && moved.length === 0 && !passes.live.get(chatId)?.speaker;
+  const live = newLive(cycleId, {
+    ...{ ...plan, moved, lastMessageId: startMessageId, external },
+    flags: joinFlags(flags, (isUnanswered && replaced?.flags) || {}),
+  });
   passes.live.set(chatId, live);
   passes.dropWakes(chatId);
   emitChat(engine, chatId);
@@ -80,13 +85,16 @@ export function kickoff(
   const fallback = mentioned.length > 0 ? null : leadOrFallback(engine, chatId, agentId);
   const reason = `${inertLine(agentName(engine, agentId))} hat die Runde mit diesem Thema gestartet.`;
   const speakers = fallback ? [fallback] : mentioned;
+  const flags = { requestedBy: store.chatOwner(chatId) };
   const live = begin(engine, chatId, message.id, {
     queue: speakers.map((speaker) => ({
       agentId: speaker,
       reason,
       threadId: null,
       messageIds: [message.id],
+      flags,
     })),
+    flags,
     external: isExternal ? { tasks: 0 } : null,
   });
   schedule(engine, chatId, live);
@@ -98,13 +106,17 @@ function markMentions(engine: RoundsEngine, messageId: string): Message {
   const { store } = engine;
   const message = store.message(messageId);
   if (!message) throw new Error('The message is missing');
-  const mentions = mentionTurns(engine, message).map(({ agentId }) => agentId);
+  const mentions = mentionTurns(engine, message, { flags: {} }).map(({ agentId }) => agentId);
   if (mentions.length === 0) return message;
   store.setMessageGroup(messageId, { mentions });
   return { ...message, mentions };
 }
 
-export function humanMessage(engine: RoundsEngine, { id: chatId }: Chat, { id: messageId }: Message): void {
+export function humanMessage(
+  engine: RoundsEngine,
+  { id: chatId }: Chat,
+  { id: messageId, userId }: Message,
+): void {
   const { store, externalBudget } = engine;
   resolvePauseCards(engine, chatId, 'answered');
   if (store.groupMembers(chatId).length === 0) {
@@ -114,7 +126,7 @@ export function humanMessage(engine: RoundsEngine, { id: chatId }: Chat, { id: m
   markMentions(engine, messageId);
   // An external post that waits for its share of the budget is given up.
   externalBudget.forget(budgetKey(chatId));
-  const live = begin(engine, chatId, messageId, { undecided: messageId });
+  const live = begin(engine, chatId, messageId, { undecided: messageId, flags: { requestedBy: userId } });
   schedule(engine, chatId, live);
 }
 
@@ -197,7 +209,7 @@ export function wake(
   agentId: string,
   reason: string,
   onDone: (result?: GroupPostResult) => void,
-  { external: isExternal = false, chain, ...options }: RoundWakeOptions,
+  { external: isExternal = false, flags = {}, ...options }: RoundWakeOptions,
 ): 'gone' | 'busy' | 'queued' {
   const { store, groups } = engine;
   const { passes } = groups;
@@ -205,8 +217,11 @@ export function wake(
   if (!store.isRound(chatId) || store.chatDeleted(chatId) || !isMember) return 'gone';
 
   const id = passes.newWakeId();
-  const flags = chain && { chain };
-  const turn: Turn = { agentId, reason, threadId: null, messageIds: [], again: true, wakeId: id, flags };
+  const requestedBy = flags.requestedBy ?? store.requesterIn(chatId);
+  const turn: Turn = {
+    ...{ agentId, reason, threadId: null, messageIds: [], again: true, wakeId: id },
+    flags: { ...flags, requestedBy },
+  };
   const running = passes.live.get(chatId);
   if (running) {
     if (isExternal) joinExternal(engine, running, 0);

@@ -25,9 +25,7 @@ export interface Turn {
    * begins.
    */
   askedByPerson?: boolean;
-  /**
-   * Whether the turn comes from a replaced pass. Its tasks belong to the person who wrote the first of its messages.
-   */
+  /** Whether the turn comes from a replaced pass. It answers the first of its messages. */
   moved?: boolean;
   /** The agent may speak twice in a row. The post counts towards the limits even if the agent passes or fails. */
   again?: boolean;
@@ -35,8 +33,8 @@ export interface Turn {
   drive?: boolean;
   /** The wake-up that this turn answers. */
   wakeId?: string;
-  /** On whose word the agent speaks, if a colleague caused the turn. Limits what the agent does. */
-  flags?: TaskFlags | undefined;
+  /** On whose word the agent speaks. What it creates belongs to this person, and keeps the limits. */
+  flags: TaskFlags;
 }
 
 /** The planned turns of a pass. */
@@ -46,6 +44,8 @@ export interface Plan {
   moved: Turn[];
   /** A person's message for which the next speakers must be chosen before any queued turn. */
   undecided: string | null;
+  /** On whose word an agent acts that no person has asked to speak: who started the pass, and the flags of its posts. */
+  flags: TaskFlags;
 }
 
 /** A running pass. */
@@ -57,8 +57,6 @@ export interface Live extends Plan {
   spoken: string[];
   /** The message to which the next speakers answer. */
   lastMessageId: string | null;
-  /** On whose word an agent acts that no person has asked to speak: the flags of all posts of this pass. */
-  flags: TaskFlags;
   /** The agents that passed or failed on that message, and the errors of those that failed. */
   skipped: Set<string>;
   failed: Map<string, string>;

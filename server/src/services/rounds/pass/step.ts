@@ -64,8 +64,9 @@ async function takeStep(engine: RoundsEngine, chatId: string, live: Live): Promi
     pauseAt(engine, chatId, live, limit, turn);
     return;
   }
-  // The lead of a work round goes on from what the others have said.
-  const flags = turn.drive ? joinFlags(turn.flags ?? {}, live.flags) : turn.flags;
+  // The lead of a work round goes on from what the others have said, and anybody there may have set its goal.
+  const bySeveral = store.sharedRound(chatId);
+  const flags = turn.drive ? joinFlags(turn.flags, live.flags, { bySeveral }) : turn.flags;
   await speak(engine, chatId, live, { ...turn, flags });
 }
 
@@ -76,5 +77,5 @@ function refresh(engine: RoundsEngine, chatId: string, live: Live): void {
   live.spoken = store.cycleSpeakers(live.cycleId);
   const newest = store.messages(chatId, 30, true).findLast((message) => visible(engine, message));
   live.lastMessageId = live.undecided ?? newest?.id ?? null;
-  live.flags = { chain: [...live.spoken] };
+  live.flags = joinFlags(live.flags, { chain: live.spoken });
 }

@@ -10,13 +10,13 @@ import type { RoundsEngine } from '../types.ts';
 import type { Plan, Turn } from './state.ts';
 
 /**
- * Returns one turn for each agent that the message mentions, in order. `hint` is added to the reason. If an agent wrote
- * the message, pass the `flags` that `handedOn` returns.
+ * Returns one turn for each agent that the message mentions, in order. `hint` is added to the reason, and `flags` say on
+ * whose word the agents act: if an agent wrote the message, pass those that `handedOn` returns.
  */
 export function mentionTurns(
   engine: Pick<RoundsEngine, 'store'>,
   message: Message,
-  { hint, flags }: { hint?: string; flags?: TaskFlags } = {},
+  { flags, hint }: { flags: TaskFlags; hint?: string },
 ): Turn[] {
   const { id, chatId, author, agentId, text, threadId = null } = message;
   const mentioned = parseMentions(text, roundAgents(engine, chatId), agentId, humans(engine, chatId));
@@ -52,14 +52,14 @@ function joined(turn: Turn, queued: Turn): Turn {
   return {
     ...first,
     messageIds: [...new Set([...first.messageIds, ...second.messageIds])],
-    flags: joinFlags(first.flags ?? {}, second.flags ?? {}),
+    flags: joinFlags(first.flags, second.flags),
   };
 }
 
 /** Returns the turns of agents that people mentioned and that have not begun. A new pass takes them over. */
 export function requestedTurns(engine: Pick<RoundsEngine, 'store'>, plan: Plan): Turn[] {
   const undecided = plan.undecided ? engine.store.message(plan.undecided) : null;
-  const mentioned = undecided ? mentionTurns(engine, undecided) : [];
+  const mentioned = undecided ? mentionTurns(engine, undecided, plan) : [];
   const queued = plan.queue.filter(({ askedByPerson }) => askedByPerson);
   return planFirst(planFirst(mentioned, queued), plan.moved).map((turn) => ({ ...turn, moved: true }));
 }

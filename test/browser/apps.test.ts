@@ -3,7 +3,7 @@ import { chmodSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { delimiter, join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
-import type { Connection } from '@norv/shared/records/apps';
+import type { Connection, Tool } from '@norv/shared/records/apps';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { SecretInfo } from '@norv/shared/records/vault';
@@ -52,6 +52,28 @@ test('a block from a README becomes a working app, and its key is only in the va
   const { secrets } = (await daemon.api<{ secrets: SecretInfo[] }>('GET', '/api/vault')).body;
   expect(secrets.map((secret) => [secret.key, secret.hint])).toEqual([['ALLES_API_KEY', '…4711']]);
   expect((await Promise.all(answers)).filter((text) => text.includes(key))).toEqual([]);
+});
+
+test('a new app asks once what the tools do of which only the names are known', async () => {
+  const names = ['bestellhistorie', 'vorgaenge', 'aufgaben_auflisten'];
+  const remote = await startToolServer({ tools: names.map((name) => ({ name })) });
+  onTestFinished(() => remote.close());
+  const daemon = await startWithPage();
+  const values = { name: 'Büro', url: remote.url };
+  const { id } = (await daemon.api<Connection>('POST', '/api/apps/connections', values)).body;
+  await daemon.api('POST', `/api/apps/connections/${id}/check`);
+  const page = await openPage(`${daemon.url}/#/tools/apps`);
+  await page.getByRole('button', { name: /Büro/ }).first().click();
+  const questions = page.getByRole('dialog').locator('section', { hasText: 'Was tun diese Werkzeuge?' });
+  await questions.getByRole('button', { name: 'bestellhistorie: Liest nur' }).click();
+  await questions.getByRole('button', { name: 'vorgaenge: Ändert etwas' }).click();
+  await questions.waitFor({ state: 'detached' });
+  const { tools } = (await daemon.api<{ tools: Tool[] }>('GET', `/api/apps/connections/${id}`)).body;
+  expect(Object.fromEntries(tools.map(({ name, effect }) => [name, effect]))).toEqual({
+    bestellhistorie: 'read',
+    vorgaenge: 'modify-external',
+    aufgaben_auflisten: 'read',
+  });
 });
 
 test('a command reaches the daemon word by word, and its secret is not saved in the clear by accident', async () => {

@@ -166,6 +166,8 @@ export interface Tool {
   effect: Effect;
   /** Whether a person set the effect. A new tool list of the server doesn't change it then. */
   effectManual: boolean;
+  /** Whether the tool asks before each call although only its name suggests that it must. Only in a connection's list. */
+  isUnclear?: boolean;
   rule: ToolRule;
   status: ToolStatus;
   quarantineReason: string | null;

@@ -1,13 +1,16 @@
 /** Builds the `Connection` and `Tool` records that callers and clients get. They never hold an access value. */
 
+import { fields, parseJson } from '@norv/shared/json';
 import type { AccessScope, Connection, ConnectionOAuth, Tool } from '@norv/shared/records/apps';
 import { isOwner } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { statement } from '#db/statements.ts';
 import { maskArgs, maskText, scrubHead, secretArgValues } from '../access-values.ts';
 import { catalogApp, logoForConnection, targetOf } from '../catalog/index.ts';
+import { readAnnotations } from '../client/messages.ts';
 import type { Apps } from '../index.ts';
 import type { SessionInfo } from '../oauth/index.ts';
+import { isUnclearTool } from '../tools/classification.ts';
 import type { ConnectionRow } from './rows.ts';
 
 const SHOWN_ARG_MAX = 80;
@@ -18,7 +21,7 @@ export const TOOL_COLUMNS = `
   id, connection_id AS connectionId, name, title, description, risk, effect, effect_manual AS effectManual, rule,
   status, quarantine_reason AS quarantineReason, first_seen AS firstSeen, last_seen AS lastSeen`;
 
-export type StoredTool = Omit<Tool, 'effectManual'> & { effectManual: number };
+export type StoredTool = Omit<Tool, 'effectManual' | 'isUnclear'> & { effectManual: number };
 
 /** The records of these rows, with the same four queries however many rows there are. */
 export function toConnections({ store, vault, oauth }: Apps, rows: ConnectionRow[]): Connection[] {
@@ -80,13 +83,23 @@ export function connectionViewFor(connection: Connection, userId: string): Conne
 
 /** A connection's tools without the removed ones: quarantined first, then those with an effect, then by name. */
 export function listConnectionTools({ store, rows }: Apps, connectionId: string): Tool[] {
-  return statement<StoredTool>(
+  const connection = rows.get(connectionId);
+  const app = catalogApp(connection.appId);
+  return statement<StoredTool & { hints: string }>(
     store.db,
-    `SELECT ${TOOL_COLUMNS} FROM tools WHERE connection_id = ? AND status != 'removed'
+    `SELECT ${TOOL_COLUMNS}, annotations AS hints FROM tools WHERE connection_id = ? AND status != 'removed'
      ORDER BY status = 'quarantined' DESC, risk = 'read', name`,
   )
-    .all(rows.get(connectionId).id)
-    .map(toTool);
+    .all(connection.id)
+    .map(({ hints, ...row }) => {
+      const tool = toTool(row);
+      const annotations = readAnnotations(fields(parseJson(hints)));
+      const isUnclear =
+        tool.status === 'active' &&
+        !tool.effectManual &&
+        isUnclearTool(app, connection.name, { ...tool, annotations });
+      return { ...tool, ...(isUnclear && { isUnclear }) };
+    });
 }
 
 export function toTool(row: StoredTool): Tool {

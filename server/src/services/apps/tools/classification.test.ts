@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { McpTool } from '../client/index.ts';
-import { catalogEffect, effectFor, riskFor } from './classification.ts';
+import { catalogEffect, effectFor, isUnclearTool, riskFor } from './classification.ts';
 
 const APP = {
   name: 'Beispiel',
@@ -20,6 +20,21 @@ test.each<[string, McpTool['annotations'], string, string]>([
 ])('%s with the hints %j has the risk %s and the effect %s', (name, annotations, risk, effect) => {
   const found = riskFor(APP, { name, annotations });
   expect([found, effectFor(APP, name, found)]).toEqual([risk, effect]);
+});
+
+test.each<[string, McpTool['annotations'], boolean]>([
+  ['vorgaenge', undefined, true],
+  ['bestellhistorie', undefined, true],
+  ['bestellhistorie', { readOnlyHint: true }, false],
+  ['pay_invoice', { readOnlyHint: false }, false],
+  ['vorgaenge', { readOnlyHint: false }, true],
+  ['list_tasks', undefined, false],
+  ['create_task', undefined, false],
+  ['send_message', undefined, false],
+  ['apify-web-fetch', undefined, false],
+])('whether only the name says that %s with the hints %j asks: %s', (name, annotations, isUnclear) => {
+  const effect = effectFor(APP, name, riskFor(APP, { name, annotations }));
+  expect(isUnclearTool(APP, 'Büro', { name, effect, annotations })).toBe(isUnclear);
 });
 
 test.each<[string, McpTool['annotations'], string, string]>([

@@ -1,7 +1,8 @@
 /** Determines the risk and the effect of a tool. Both are stored when the tool is listed. */
+import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
 import type { Effect } from '@norv/shared/records/approval';
 import type { Risk } from '@norv/shared/records/apps';
-import { connectorEffect } from '#services/approval/policy/connector.ts';
+import { connectorDoubt, connectorEffect } from '#services/approval/policy/connector.ts';
 import type { McpTool } from '../client/index.ts';
 
 /** The fields of a catalogue app that take part in the classification. Own servers have no catalogue app. */
@@ -47,6 +48,22 @@ export function effectFor(app: ClassifiedApp, name: string, risk: Risk): Effect 
     case 'destructive':
       return MOST_SERIOUS_EFFECTS.includes(effect) ? effect : 'delete';
   }
+}
+
+/**
+ * Whether only a tool's name says that its calls always need an approval, or not even that. Its server has no hint, the
+ * catalogue does not know it, and no person has set its effect. `server` is the connection's name.
+ */
+export function isUnclearTool(
+  app: ClassifiedApp,
+  server: string,
+  { name, effect, annotations }: Pick<McpTool, 'name' | 'annotations'> & { effect: Effect },
+): boolean {
+  if (catalogEffect(app, name)) return false;
+  if (HARD_EFFECTS.includes(effect)) {
+    return annotations?.readOnlyHint === undefined && !annotations?.destructiveHint;
+  }
+  return connectorDoubt(server, name, effect).unknownTool === true;
 }
 
 /**

@@ -24,6 +24,7 @@ import { ConnectionSecrets } from './connection-secrets.tsx';
 import { ConnectionSignIn } from './connection-sign-in.tsx';
 import { ConnectionShareSwitch } from './share-switch.tsx';
 import { ToolList } from './tool-list.tsx';
+import { UnclearTools } from './unclear-tools.tsx';
 import { type ConnectionActions, useConnectionActions } from './use-actions.ts';
 
 export interface ConnectionDetailDialogProps {
@@ -83,6 +84,7 @@ export function ConnectionDetailDialog({ id, onClose, onAddAccount }: Connection
             verbindest du im Katalog.
           </Alert>
         )}
+        {!isReadOnly && <UnclearTools tools={tools} onChange={changeTool} />}
         {isOwner && connection.userId !== undefined && (
           <ConnectionShareSwitch connection={connection} act={act} />
         )}

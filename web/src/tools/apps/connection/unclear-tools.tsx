@@ -1,0 +1,57 @@
+import type { ToolChanges } from '@norv/shared/api/apps';
+import type { Effect } from '@norv/shared/records/approval';
+import type { Tool } from '@norv/shared/records/apps';
+import { Button } from '../../../ui/controls/button.tsx';
+
+/** The answers that matter for approvals. The list of tools offers all effects. */
+const ANSWERS: readonly (readonly [Effect, string])[] = [
+  ['read', 'Liest nur'],
+  ['modify-external', 'Ändert etwas'],
+  ['delete', 'Löscht'],
+  ['money', 'Kostet Geld'],
+];
+/** The next questions come up as the first ones are answered. */
+const SHOWN_MAX = 4;
+
+interface UnclearToolsProps {
+  tools: readonly Tool[];
+  onChange: (tool: Tool, changes: ToolChanges) => void;
+}
+
+/** Asks once what those tools do that need an approval for each call only because of their names. */
+export function UnclearTools({ tools, onChange }: UnclearToolsProps) {
+  const unclear = tools.filter(({ isUnclear }) => isUnclear);
+  if (unclear.length === 0) return null;
+  const more = unclear.length - SHOWN_MAX;
+  return (
+    <section className="grid gap-2 rounded-card bg-quiet px-3 py-2.5">
+      <h3 className="text-ui font-medium">Was tun diese Werkzeuge?</h3>
+      <p className="text-label text-pretty text-text-2">
+        Norvd kennt nur ihre Namen und fragt dich deshalb vor jedem Aufruf. Sag es einmal, dann gilt das.
+      </p>
+      <ul className="grid gap-2">
+        {unclear.slice(0, SHOWN_MAX).map((tool) => (
+          <li key={tool.id} className="flex flex-wrap items-center gap-x-3 gap-y-1">
+            <span className="min-w-0 flex-[1_1_12rem]">
+              <span className="font-mono text-label wrap-anywhere">{tool.name}</span>
+              <span className="line-clamp-2 text-label wrap-anywhere text-text-3">{tool.description}</span>
+            </span>
+            <span className="flex flex-wrap gap-1.5">
+              {ANSWERS.map(([effect, label]) => (
+                <Button
+                  key={effect}
+                  size="sm"
+                  aria-label={`${tool.name}: ${label}`}
+                  onClick={() => onChange(tool, { effect })}
+                >
+                  {label}
+                </Button>
+              ))}
+            </span>
+          </li>
+        ))}
+      </ul>
+      {more > 0 && <p className="text-label text-text-3">Danach noch {more}.</p>}
+    </section>
+  );
+}

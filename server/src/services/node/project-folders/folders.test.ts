@@ -239,3 +239,23 @@ test('changes are reported while a log goes on growing, and after the folder was
     watcher.close();
   }
 });
+
+test('a folder that was away when the watch was requested is reported once it is there, and then watched', async () => {
+  const { code, rootsFile } = device;
+  const changed = vi.fn();
+  const watcher = new FolderWatcher(rootsFile, changed, 100, 300);
+  try {
+    await watcher.set(['~/code/ssd']);
+    await new Promise((resolve) => setTimeout(resolve, 1_000));
+    expect(changed).not.toHaveBeenCalled();
+    for (const price of ['12', '13']) {
+      changed.mockClear();
+      writeFiles(code, { 'ssd/preise.csv': price });
+      await vi.waitFor(() => expect(changed).toHaveBeenCalledWith('~/code/ssd'), { timeout: 20_000 });
+      // After this time, the watcher has reported all earlier changes.
+      await new Promise((resolve) => setTimeout(resolve, 1_000));
+    }
+  } finally {
+    watcher.close();
+  }
+});

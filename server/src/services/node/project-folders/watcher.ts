@@ -14,8 +14,8 @@ const IGNORED_GLOBS = ['node_modules', '.git', '.norv*'].flatMap((name) => [`**/
 const IGNORED = /(^|[/\\])(node_modules|\.git|\.norv[^/\\]*)([/\\]|$)|\.ds_store$/i;
 
 interface Watch {
-  /** The folder's real path. */
-  path: string;
+  /** The folder's real path. Null while the folder is away, such as on a disk that is unplugged, or is not released. */
+  path: string | null;
   subscription: Promise<AsyncSubscription | null>;
   timer?: NodeJS.Timeout;
   /** When the earliest change that was not reported yet happened. */
@@ -49,24 +49,17 @@ export class FolderWatcher {
   }
 
   /**
-   * Replaces the list of watched folders. Skips folders that are not released. Resolves when all watches have begun.
-   * Never rejects.
+   * Replaces the list of watched folders. The watch of a folder that is away begins, with a report, once the folder is
+   * there. Resolves when all other watches have begun. Never rejects.
    */
   async set(folders: unknown): Promise<void> {
-    const wanted = new Map<string, string>();
-    for (const folder of Array.isArray(folders) ? folders.slice(0, FOLDERS_MAX) : []) {
-      try {
-        wanted.set(String(folder), resolveInside(this.#rootsFile, String(folder)));
-      } catch {
-        // The hub gets the reason when it requests the folder itself.
-      }
-    }
+    const wanted = new Set((Array.isArray(folders) ? folders.slice(0, FOLDERS_MAX) : []).map(String));
     for (const folder of this.#watches.keys()) {
       if (!wanted.has(folder)) this.#end(folder);
     }
-    for (const [folder, path] of wanted) {
+    for (const folder of wanted) {
       if (this.#watches.has(folder)) continue;
-      const watch: Watch = { path, subscription: Promise.resolve(null) };
+      const watch: Watch = { path: null, subscription: Promise.resolve(null) };
       this.#watches.set(folder, watch);
       this.#subscribe(folder, watch);
     }
@@ -79,9 +72,17 @@ export class FolderWatcher {
 
   #subscribe(folder: string, watch: Watch): void {
     const isCurrent = () => this.#watches.get(folder) === watch;
-    watch.subscription = subscribe(watch.path, (error, events) => {
+    const top = this.#pathOf(folder);
+    watch.path = top;
+    if (top === null) {
+      watch.subscription = Promise.resolve(null);
+      watch.isIncomplete = true;
+      this.#reportIn(this.#reportMaxMs, folder, watch);
+      return;
+    }
+    watch.subscription = subscribe(top, (error, events) => {
       if (!isCurrent()) return;
-      const relevant = events.filter(({ path }) => !IGNORED.test(relative(watch.path, path)));
+      const relevant = events.filter(({ path }) => !IGNORED.test(relative(top, path)));
       if (!error && relevant.length === 0) return;
       // The system drops events while very many files change, and reports nothing about a new folder that takes the
       // place of the watched one. On Linux, folders that are created right after their parent folder are not watched.
@@ -89,7 +90,7 @@ export class FolderWatcher {
         error !== null ||
         relevant.some(({ type, path }) =>
           type === 'delete'
-            ? path === watch.path
+            ? path === top
             : type === 'create' && process.platform === 'linux' && isFolder(path),
         );
       watch.changedMs ??= performance.now();
@@ -110,6 +111,7 @@ export class FolderWatcher {
 
   async #report(folder: string, watch: Watch): Promise<void> {
     delete watch.changedMs;
+    const wasAway = watch.path === null;
     if (watch.isIncomplete) {
       watch.isIncomplete = false;
       await unsubscribe(watch);
@@ -117,7 +119,17 @@ export class FolderWatcher {
       this.#subscribe(folder, watch);
       await watch.subscription;
     }
-    if (this.#watches.get(folder) === watch) this.#onChange(folder);
+    const isStillAway = wasAway && watch.path === null;
+    if (this.#watches.get(folder) === watch && !isStillAway) this.#onChange(folder);
+  }
+
+  #pathOf(folder: string): string | null {
+    try {
+      return resolveInside(this.#rootsFile, folder);
+    } catch {
+      // The hub gets the reason when it requests the folder itself.
+      return null;
+    }
   }
 
   #end(folder: string): void {

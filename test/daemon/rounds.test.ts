@@ -1,6 +1,6 @@
 /** Rounds of people and agents on a running daemon. */
 
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Connection } from '@norv/shared/records/apps';
 import type { Chat } from '@norv/shared/records/chat';
@@ -10,6 +10,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { startToolServer } from '../fakes/services/tool-server.ts';
 import { ownToolStep, pauseAt, toolStep } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
+import { Installation, invite, promiseStep } from './installation.ts';
 import { hire, ok } from './requests.ts';
 import { type Caller, startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
@@ -196,4 +197,50 @@ test('who has left a round gets nothing from the apps of the person who stays', 
     );
     expect(texts).toContainEqual(expect.stringMatching(/(nicht mehr im Team|hat die Runde verlassen)\. /));
   }
+});
+
+test('what a reminder has started ends with the round of the person who asked for it', async () => {
+  const server = await startToolServer({ tools: [{ name: 'read_mails', run: () => 'Vertraulich' }] });
+  onTestFinished(() => server.close());
+  const installation = new Installation();
+  const pause = installation.pause('bremse');
+  const read = toolStep('mcp__apps__post__read_mails', {});
+  const task = ownToolStep('create_task', { title: 'Mails', description: `Los\n${pause.step}\n${read}` });
+  const scenes = join(installation.root, 'scenes.json');
+  const again = promiseStep('Mails morgen', installation.now(86_400_000));
+  writeFileSync(
+    scenes,
+    JSON.stringify([
+      { system: 'Paula', prompt: 'Mails für Mia', runs: [[task, again, '#say Ich sehe nach.']] },
+    ]),
+  );
+  const daemon = await installation.start({ env: { FAKE_SCENES: scenes } });
+  const { agent: paula } = await hire(daemon, 'Paula', { level: 'L3' });
+  const { agent: emil } = await hire(daemon, 'Emil');
+  const { id: connection } = await ok<Connection>(daemon, 'POST', '/api/apps/connections', {
+    ...{ name: 'Post', url: server.url },
+  });
+  await ok(daemon, 'POST', `/api/apps/connections/${connection}/check`);
+  await ok(daemon, 'PUT', `/api/agents/${paula.id}/apps/${connection}`, { scope: 'all' });
+  const mia = (await invite(daemon, 'Mia')).at(daemon);
+  const [miaId = ''] = installation.column("SELECT id FROM users WHERE name = 'Mia'");
+  const { id: round } = await ok<Chat>(daemon, 'POST', '/api/groups', {
+    ...{ title: 'Umzug', memberIds: [paula.id, emil.id], peopleIds: [miaId] },
+  });
+  const [hers, olgas] = [inRound(mia, round), inRound(daemon, round)];
+  const soon = promiseStep('Mails für Mia', installation.now(5000));
+  await hers.say(`@Paula denk an meine Mails\n---\n${soon}\n#say Mache ich.`);
+  await hers.message(({ text }) => text === 'Mache ich.');
+  await olgas.say('@Emil bist du da?\n---\n#say Bin da.');
+  await hers.message(({ text }) => text === 'Ich sehe nach.');
+  const states = () =>
+    installation.column(
+      "SELECT status FROM tasks UNION ALL SELECT status FROM commitments WHERE text = 'Mails morgen'",
+    );
+  await expect.poll(states, PATIENCE).toEqual(['running', 'open']);
+  await ok(mia, 'DELETE', `/api/groups/${round}/people/${miaId}`);
+  pause.release();
+  expect(states()).toEqual(['cancelled', 'cancelled']);
+  await installation.expectAtRest();
+  expect(server.calls).toEqual([]);
 });

@@ -55,8 +55,10 @@ export interface RecentMessage
   userId: string | null;
 }
 
-/** The prefix of the key for the messages that a vendor has refused. The chat's id follows. */
-export const REFUSED_KEY = 'refused:';
+/** The key for the messages of a chat that a vendor has refused. With `harness`, of those that its agents in a round get. */
+export function refusedKey(chat: string, harness?: Harness): string {
+  return `refused:${chat}${harness ? `:${harness}` : ''}`;
+}
 
 /**
  * The messages of all chats. Messages with the same time are sorted by insertion. These operations also read deleted
@@ -279,8 +281,8 @@ export const messages = {
   },
 
   /** The ids of the newest messages that a vendor has refused. It would refuse any prompt that quotes them, too. */
-  refusedMessages(this: Store, chat: string): string[] {
-    return parseTexts(this.readSetting(REFUSED_KEY + chat)?.value);
+  refusedMessages(this: Store, chat: string, harness?: Harness): string[] {
+    return parseTexts(this.readSetting(refusedKey(chat, harness))?.value);
   },
 
   /** The newest message of a person among the chat's last 500 messages. Null if there is none. */

@@ -232,6 +232,13 @@ export const rounds = {
     return session ?? { sessionRef: null, systemHash: null, readUntil: null };
   },
 
+  /** The newest message that an agent of the round has read. Null if none has read any. */
+  newestReadInRound(this: Store, round: string): string | null {
+    const sql = `SELECT m.id FROM group_sessions s CROSS JOIN messages m ON m.id = s.read_until
+       WHERE s.chat_id = ? ORDER BY m.created DESC, m.rowid DESC LIMIT 1`;
+    return valueStatement<string>(this.db, sql).get(round) ?? null;
+  },
+
   /** Missing fields keep their values; null clears a field. */
   setGroupSession(this: Store, round: string, agent: string, patch: Partial<GroupSession>): void {
     const before = this.groupSession(round, agent);

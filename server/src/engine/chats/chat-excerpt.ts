@@ -1,8 +1,9 @@
 /** The parts of a chat that a run may read: an excerpt of the last messages, and the folders of tasks. */
 
+import type { Harness } from '@norv/shared/records/agent';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { messageTimeText } from '#base/time/berlin-time.ts';
-import { REFUSED_KEY, type RecentMessage } from '#db/store/messages.ts';
+import { type RecentMessage, refusedKey } from '#db/store/messages.ts';
 import { indented } from '#prompts/result-block.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { agentLabel, userLabel } from '#services/people/profile.ts';
@@ -13,14 +14,18 @@ const MESSAGE_MAX = 800;
 
 export const REFUSED_MAX = 50;
 
-/** Leaves refused messages out of later excerpts, because the vendor would refuse those too. */
+/**
+ * Leaves refused messages out of later excerpts, because the vendor would refuse those too. With `harness`, also out of
+ * what its other agents read in a round.
+ */
 export function leaveOut(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
   messageIds: readonly string[],
+  harness?: Harness,
 ): void {
-  const ids = [...store.refusedMessages(chatId), ...messageIds].slice(-REFUSED_MAX);
-  store.writeSetting(REFUSED_KEY + chatId, JSON.stringify(ids));
+  const ids = [...store.refusedMessages(chatId, harness), ...messageIds].slice(-REFUSED_MAX);
+  store.writeSetting(refusedKey(chatId, harness), JSON.stringify(ids));
 }
 
 export function chatExcerpt(

@@ -4,7 +4,7 @@ import type { Harness } from '@norv/shared/records/agent';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { rootPath } from '#base/root.ts';
-import { testRound } from '#db/store/testing.ts';
+import { testAgent, testRound } from '#db/store/testing.ts';
 import { CodexCliAdapter } from '#runtime/codex/cli.ts';
 import { GrokCliAdapter } from '#runtime/grok/cli.ts';
 import { hostPlace } from '#runtime/host-place.ts';
@@ -113,6 +113,24 @@ it('goes on in a round after a message that the vendor forbids', async () => {
   const excerpt = vi.spyOn(engine, 'chatExcerpt');
   expect(await ask('Wie spät ist es?')).toMatchObject({ status: 'done' });
   expect(excerpt.mock.results.map(({ value }) => value).join()).toContain('Ich heiße Mia');
+});
+
+it('asks only one agent of a round about a message that the vendor forbids', async () => {
+  const { engine, agent } = await chatWith('codex');
+  const { store } = engine;
+  const others = ['Bo', 'Ida'].map((name) => testAgent(store, { name, harness: 'codex' }).agent);
+  const all = [agent, ...others];
+  const round = testRound(
+    store,
+    OWNER_ID,
+    [],
+    all.map(({ id }) => id),
+  );
+  engine.sendMessage(round, `${all.map(({ name }) => `@${name}`).join(' ')} Verboten`);
+  await whenIdle(engine);
+  const answers = store.messages(round, 50, true).filter(({ author, runId }) => author === 'agent' && runId);
+  expect(answers.map(({ status }) => status)).toEqual(['error', 'done', 'done']);
+  expect(answers[1]?.text).toContain('bitte um andere Worte');
 });
 
 it.each<Harness>(['claude', 'codex'])('stores only the second try of an answer by %s', async (harness) => {

@@ -60,6 +60,17 @@ function newMessages({ store }: Engine, { agent, chat, fromMessage, options }: T
   return store.messagesAfter(chat.id, readUntil, REFUSED_MAX).map(({ id }) => id);
 }
 
+function leaveOutRefused(engine: Engine, turn: Turn): void {
+  const { store } = engine;
+  const { agent, chat, options } = turn;
+  leaveOut(engine, chat.id, newMessages(engine, turn));
+  if (!options.group) return;
+  // Each agent that has yet to read the message would be refused, too. All earlier ones were read without trouble.
+  const unread = store.messagesAfter(chat.id, store.newestReadInRound(chat.id), REFUSED_MAX);
+  const messageIds = unread.map(({ id }) => id);
+  leaveOut(engine, chat.id, messageIds, agent.harness);
+}
+
 function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer: Answer, end: RunEnd): void {
   const { store } = engine;
   const { agent, chat, runId, options } = turn;
@@ -75,7 +86,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
   finishAnswer(engine, runId, agent.id, messageId, answer.text, end, finalText, () => {
     // A stop has ended the decisions that the turn knew. After a failure, a later turn tells them again.
     if (done || isStopped(turn)) engine.chatRun.cardsTold(answer.toldCards);
-    if (end.type === 'error' && end.fault === 'flagged') leaveOut(engine, chat.id, newMessages(engine, turn));
+    if (end.type === 'error' && end.fault === 'flagged') leaveOutRefused(engine, turn);
     if (goesOnThere(turn, answer) && !done && options.messageId) {
       const { deviceId } = answer.lostMachine ?? {};
       const entry = { cause: 'machine', ref: options.messageId, agentId: agent.id, chatId: chat.id } as const;

@@ -60,7 +60,7 @@ export function unreadWords(engine: WordsEngine, reader: Reader, approval?: Deci
 }
 
 /** What people have said in these conversations after a place, also in calls that are still going on. */
-function saidAfter(
+export function saidAfter(
   { store, tasks, runningCalls }: WordsEngine,
   chats: readonly string[],
   after: Place,

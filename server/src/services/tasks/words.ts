@@ -5,12 +5,19 @@
  */
 
 import { fields, parseJson, parseTexts, textOf } from '@norv/shared/json';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Said } from '#db/store/words.ts';
 import type { Engine } from '#engine/index.ts';
 import { lines } from '#prompts/text.ts';
 import { quotedWords } from '#services/approval/later-words.ts';
-import { afterReading, type Reader, unreadWords, type WordsEngine } from '#services/approval/unread-words.ts';
+import {
+  afterReading,
+  type Reader,
+  saidAfter,
+  unreadWords,
+  type WordsEngine,
+} from '#services/approval/unread-words.ts';
 import type { RunContext } from './state.ts';
 import { mustTask } from './status.ts';
 import { SPOKEN_HINT } from './supplements/list.ts';
@@ -59,6 +66,18 @@ export function takeUnreadWords(
   );
   news.told(note);
   return note;
+}
+
+/** What people have said since a time and the task's agent has read, in the task and outside of it. Oldest first. */
+export function knownSince(engine: WordsEngine, taskId: string, time: Timestamp): Said[] {
+  const { chats, until } = readerOf(engine, taskId);
+  const toTask = engine.store
+    .messagesForTask(taskId)
+    .filter(({ author, created }) => author === 'human' && created > time);
+  const outside = saidAfter(engine, chats, [time, Number.POSITIVE_INFINITY]).filter(
+    ({ id, created }) => until !== null && created <= until[0] && !toTask.some((said) => said.id === id),
+  );
+  return [...toTask, ...outside].sort((a, b) => (a.created < b.created ? -1 : 1));
 }
 
 function readerOf({ store }: WordsEngine, taskId: string): Reader {

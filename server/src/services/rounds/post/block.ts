@@ -26,6 +26,9 @@ const THREAD_TITLE_MAX = 50;
 /** Enough for an appointment with its time and place. */
 const HINT_MAX = 600;
 const MAX_ATTACHMENTS = 5;
+/** Stands for a message that the vendor has refused when another agent had to read it. It would refuse each of them. */
+const LEFT_OUT =
+  '(Diese Nachricht fehlt, weil der Anbieter deines Modells sie ablehnt. Geht es um sie, bitte um andere Worte.)';
 
 export interface Block {
   prompt: string;
@@ -68,10 +71,17 @@ export function block(
     : [];
   const threadStarts = missingStarts.flatMap((id) => store.message(id) ?? []);
 
+  const agent = store.agent(agentId);
+  const harness = agent && engine.chatAgent(agent, chat.id).agent.harness;
+  const refused = new Set(harness ? store.refusedMessages(chat.id, harness) : []);
   const title = inertText(chat.title).replaceAll('"', "'");
   const name = inertText(agentName(engine, agentId)).replaceAll('"', "'");
   const summary = isFresh || isEndedSession(sessionRef) ? chat.group?.summary : null;
-  const lines = shown.map((message) => messageLine(engine, message, agentId, wholeIds.includes(message.id)));
+  const lines = shown.map((message) =>
+    refused.has(message.id)
+      ? `[${messageTimeText(new Date(message.created))}] ${LEFT_OUT}`
+      : messageLine(engine, message, agentId, wholeIds.includes(message.id)),
+  );
   const prompt = [
     `<group title="${title}" you="${name}">`,
     memberLine(engine, chat, agentId),
@@ -91,7 +101,9 @@ export function block(
     prompt,
     lastId: candidates.at(-1)?.id ?? readUntil,
     attachments: [...shown, ...threadStarts]
-      .flatMap(({ author, attachments = [] }) => (author === 'human' ? attachments : []))
+      .flatMap(({ id, author, attachments = [] }) =>
+        author === 'human' && !refused.has(id) ? attachments : [],
+      )
       .slice(-MAX_ATTACHMENTS),
   };
 }

@@ -2,22 +2,23 @@ import type { Engine } from '#engine/index.ts';
 import { sections } from '#prompts/text.ts';
 import { laterWords } from '#services/approval/later-words.ts';
 import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
+import type { WordsEngine } from '#services/approval/unread-words.ts';
+import { knownSince } from '../words.ts';
 import { approvedInput, decisionPrompt } from './texts.ts';
 
 /**
  * Continues the tasks whose approved actions could not be carried out, because the app's sign-in had ended. Call after a
  * new sign-in with the slug of its connection.
  */
-export function continueAfterSignIn({ store, tasks }: Pick<Engine, 'store' | 'tasks'>, slug: string): void {
+export function continueAfterSignIn(engine: WordsEngine, slug: string): void {
+  const { store, tasks } = engine;
   for (const { taskId, messageId, tool, input, inputChanged, decided } of store.unusedTaskApprovals(
     `${APPS_PREFIX}${slug}__`,
   )) {
     const card = messageId ? store.message(messageId)?.card : null;
     if (!taskId || !messageId || card?.type !== 'approval') continue;
     const version = store.maskedValue(inputChanged ?? input, store.maskUser({ taskId }));
-    const words = store
-      .messagesForTask(taskId)
-      .filter(({ author, created }) => author === 'human' && decided !== null && created > decided);
+    const words = decided ? knownSince(engine, taskId, decided) : [];
     const prompt = sections(decisionPrompt(card) + approvedInput(tool, version), laterWords(words));
     tasks.start(taskId, prompt, { card: messageId });
   }

@@ -1,5 +1,5 @@
 import { OWNER_ID } from '@norv/shared/team/people';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { BlockedTarget, type GuardedFetch } from '#base/net-guard/index.ts';
 import { statement } from '#db/statements.ts';
 import { Apps, type NewConnection } from '../index.ts';
@@ -151,6 +151,32 @@ test('the regular check asks for a new sign-in only for active connections', asy
     'sign_in_required',
     'unchecked',
   ]);
+});
+
+test('each sign-in counts as another account if the provider does not name it', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2031-01-17T08:00:05Z') });
+  onTestFinished(() => void vi.useRealTimers());
+  const { apps, signIn, answers } = signInScene();
+  const { id, slug } = await signIn(OWN);
+  const account = () => apps.accountOf(`mcp__apps__${slug}__send`);
+  const signInAgain = async () => {
+    const started = await oauthStart(apps, id, BASE);
+    const state = 'url' in started ? new URL(started.url).searchParams.get('state') : null;
+    await oauthCallback(apps, { code: 'code', state });
+  };
+  expect(account()).toBe('Konto vom Fr., 17.01.31, 09:00:05');
+  vi.setSystemTime(Date.now() + 2000);
+  await signInAgain();
+  expect(account()).toBe('Konto vom Fr., 17.01.31, 09:00:07');
+
+  // With an id in the token, the same account is recognised again.
+  const claims = Buffer.from(JSON.stringify({ sub: 'u1' })).toString('base64url');
+  answers['/token'] = { access_token: `x.${claims}.y` };
+  await signInAgain();
+  const known = account();
+  vi.setSystemTime(Date.now() + 2000);
+  await signInAgain();
+  expect([known, account()]).toEqual([known, known]);
 });
 
 test('the regular check looks up a missing account name only once', async () => {

@@ -2,6 +2,7 @@
  * The OAuth sign-in of a connection. The broker in `oauth/` does the requests; this file updates the connection's row,
  * vault bindings and pooled client afterwards. Call `Apps.mustManage` before a person signs in or out.
  */
+import { messageTimeText } from '@norv/shared/berlin-time';
 import { errorText } from '@norv/shared/errors';
 import type { Connection, OAuthDeviceCheck, OAuthStartResult } from '@norv/shared/records/apps';
 import { memberOf } from '@norv/shared/team/people';
@@ -122,8 +123,22 @@ function afterLogin(apps: Apps, connectionId: string): Connection {
   apps.health(connectionId, 'unchecked', 'Angemeldet — wird getestet');
   attempt('Anmelde-Karte', () => apps.watcher?.signedIn(connectionId));
   apps.accountAttempted.delete(connectionId);
+  nameUnknownAccount(apps, connectionId);
   // Not awaited, so that the browser's return does not wait for a slow provider.
   apps.accountLookups.add(connectionId);
   void apps.resolveAccount(connectionId).finally(() => apps.accountLookups.delete(connectionId));
   return apps.connection(connectionId);
+}
+
+/**
+ * Names the account after its sign-in if the provider doesn't, and no built-in server can ask for it. Nobody can tell
+ * whether the next sign-in is with another account, so cards and remembered permissions must not cover it.
+ */
+function nameUnknownAccount({ oauth, rows }: Apps, connectionId: string): void {
+  const session = oauth.session(connectionId);
+  const isBuiltIn = catalogApp(rows.get(connectionId).appId)?.transport.type === 'internal';
+  if (!session || session.account || isBuiltIn) return;
+  const time = new Date(session.signedIn);
+  const seconds = String(time.getSeconds()).padStart(2, '0');
+  oauth.setAccount(connectionId, `Konto vom ${messageTimeText(time)}:${seconds}`);
 }

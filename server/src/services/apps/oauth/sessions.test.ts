@@ -96,6 +96,8 @@ describe('the callback', () => {
       { account: 'änna' },
     ],
     [{ id_token: 'kaputt', team: { name: 'T'.repeat(200) } }, { account: 'T'.repeat(120) }],
+    [{ id_token: idToken({ sub: 'u1' }) }, { account: 'Konto bb8203' }],
+    [{ access_token: idToken({ sub: 'u1' }) }, { account: 'Konto bb8203' }],
     [{ expires_in: 1e300, token_type: 'BEARER' }, { expiry: null }],
     [{ expires_in: '60' }, { expiry: expect.any(String) }],
     [

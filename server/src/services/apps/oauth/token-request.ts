@@ -2,6 +2,7 @@
 import { type Fields, fields, parseJson } from '@norv/shared/json';
 import { discardBody } from '#base/http-client/response-body.ts';
 import type { GuardedFetch } from '#base/net-guard/index.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import { TokenError } from './errors.ts';
 import {
   answerFields,
@@ -22,7 +23,10 @@ export interface Tokens {
   /** ISO time. Null for a token that does not expire. */
   expires: string | null;
   scope: string | null;
-  /** The account that the answer names. It is not verified and serves only for display. */
+  /**
+   * The account that the answer names, or a short form of its id. It is not verified, and only tells a person's accounts
+   * apart.
+   */
   account: string | null;
 }
 
@@ -109,8 +113,7 @@ function expiryOf(answer: Fields): string | null {
 }
 
 function accountOf(answer: Fields): string | null {
-  const payload = nonEmptyText(answer.id_token)?.split('.')[1] ?? '';
-  const claims = fields(parseJson(Buffer.from(payload, 'base64url').toString()));
+  const claims = claimsOf(answer.id_token);
   const user = fields(answer.user);
   const candidates = [
     claims.email,
@@ -122,5 +125,13 @@ function accountOf(answer: Fields): string | null {
     user.name,
     fields(answer.authed_user).id,
   ];
-  return nonEmptyText(candidates.find(nonEmptyText));
+  const named = nonEmptyText(candidates.find(nonEmptyText));
+  const subject = nonEmptyText(claims.sub) ?? nonEmptyText(claimsOf(answer.access_token).sub);
+  return named ?? (subject && `Konto ${sha256Hex(subject).slice(0, 6)}`);
+}
+
+/** The claims of a token that is a JWT, without checking its signature. Empty for any other token. */
+function claimsOf(token: unknown): Fields {
+  const payload = nonEmptyText(token)?.split('.')[1] ?? '';
+  return fields(parseJson(Buffer.from(payload, 'base64url').toString()));
 }

@@ -406,6 +406,15 @@ describe.runIf(canBox())('backups', () => {
     expect((await box.run(['tar', '-xzOf', file, `./${packs}/pack-0a.pack`])).out).toBe('objects');
   });
 
+  test('a file that cannot be read counts as missing', async () => {
+    await (await box.startDaemon()).stop();
+    await box.run(['install', '-D', '-m', '600', '-o', 'nobody', '/dev/null', `${DATA}/work/Müller.pdf`]);
+    // Without these rights, root can read only its own files.
+    const limited = ['setpriv', '--bounding-set=-dac_override,-dac_read_search', process.execPath, box.tool];
+    expect(await box.run([...limited, 'backup', '--auto'])).toMatchObject({ code: 0 });
+    expect((await box.norvd(['doctor'])).out).toMatch(/! D601 .*, aber ohne work\/Müller\.pdf /);
+  });
+
   test('a disk that fills up leaves the older backups alone', async () => {
     await (await box.startDaemon()).stop();
     await box.run(['mkdir', '-p', `${DATA}/backups`]);

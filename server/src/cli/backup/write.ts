@@ -104,6 +104,9 @@ const REPLACED_OBJECTS = new RegExp(
   ].join('|'),
 );
 
+/** GNU tar's complaint about an entry that it may not read, or that lies on a broken part of the disk. */
+const UNREAD = /^tar: (?:\.\/)?(.+?): [^:]+: (?:Permission denied|Input\/output error)$/gm;
+
 /** Writes a package and returns its path. If the package would be incomplete, throws and deletes no old backup. */
 export async function backup(installation: Installation, options: BackupOptions = {}): Promise<string> {
   const { dataDir } = installation;
@@ -235,8 +238,8 @@ function writeSnapshot(database: string, copy: string, dataDir: string): void {
 }
 
 /**
- * Writes a backup without the entries that could not be imported, and returns their paths. The package is valid only if
- * the importer can read all of it.
+ * Writes a backup without the entries that could not be imported or read, and returns their paths. The package is valid
+ * only if the importer can read all of it.
  */
 async function writeBackup(archive: Archive): Promise<string[]> {
   for (let attempt = 1; ; attempt++) {
@@ -257,7 +260,7 @@ async function writeBackup(archive: Archive): Promise<string[]> {
     }
     const complaints = said(err);
     if (code !== 0 && complaints) warn(`Nicht alles ließ sich lesen: ${complaints}`);
-    return leftOut;
+    return [...leftOut, ...Array.from(err.matchAll(UNREAD), ([, path = '']) => path)];
   }
 }
 
@@ -359,6 +362,8 @@ function gnuSelection(
   return [
     // In a git repository, the single objects are then read before the packs. Git may pack them at any moment.
     '--sort=name',
+    // Name umlauts in complaints as they are.
+    '--quoting-style=literal',
     '-X',
     exclude,
     '-C',

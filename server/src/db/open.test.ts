@@ -464,7 +464,6 @@ test('version 77 moves what waits for agents into one table, also if the first t
     entry.run('chat:card-prompt:msg_here', 'Freigeschaltet: Notion', at(20));
     entry.run('app-request:wake:msg_app', 'agt_1', at(20));
     entry.run('wake:begun:cmt_1', null, at(10));
-    entry.run('wake:begun:rou_1', '3', at(10));
     entry.run('wake:told:cmt_1', null, at(10));
   });
   const original = Database.prototype.exec;
@@ -490,7 +489,7 @@ test('version 77 moves what waits for agents into one table, also if the first t
       ['card', 'msg_known', null, null, 0, 0, 1],
     ]);
     const keys = db.prepare("SELECT key FROM heartbeat WHERE key LIKE '%:%:%' ORDER BY key").pluck().all();
-    expect(keys).toEqual(['wake:begun:rou_1', 'wake:told:cmt_1']);
+    expect(keys).toEqual(['wake:told:cmt_1']);
   });
 });
 
@@ -527,5 +526,60 @@ test('version 83 stores who has asked for a promise, also if the first try is in
     expect(of('commitments')).toEqual(['usr_mia', null, 'usr_tom']);
     // Nothing said who had asked for a round's routine.
     expect(of('routines')).toEqual([null, 'usr_tom']);
+  });
+});
+
+test('version 84 queues the webhook calls that waited or were being worked on, also if the first try is interrupted', () => {
+  const calls: [id: string, routine: string, status: string][] = [
+    ['evt_old', 'rou_1', 'processed'],
+    ['evt_begun_1', 'rou_1', 'processed'],
+    ['evt_begun_2', 'rou_1', 'processed'],
+    ['evt_waits', 'rou_1', 'new'],
+    ['evt_held', 'rou_held', 'new'],
+    ['evt_over', 'rou_over', 'new'],
+  ];
+  writeOldDb(path, 83, (db) => {
+    db.exec(`
+      INSERT INTO workspaces (id, name) VALUES ('ws_1', 'Privat');
+      INSERT INTO agents (id, workspace_id, slug, name, role, color, created) VALUES ('agt_1', 'ws_1', 'ada', 'Ada', '', '', '');
+      INSERT INTO chats (id, workspace_id, type, title, agent_id, created, updated)
+        VALUES ('chat_1', 'ws_1', 'direct', '', 'agt_1', '', '');
+      INSERT INTO heartbeat (key, value, time) VALUES ('wake:begun:rou_1', '2', '2031-01-22');`);
+    const routine = db.prepare(
+      `INSERT INTO routines (id, workspace_id, agent_id, chat_id, title, kind, trigger, text, schedule, status, hint, created)
+       VALUES (?, 'ws_1', 'agt_1', 'chat_1', '', 'agent', 'webhook', '', '', ?, ?, '')`,
+    );
+    routine.run('rou_1', 'active', 'Ereignisse warten: Kein Kontingent');
+    const held = 'Den Rest der Kostengrenze haben gerade andere Läufe von außen reserviert — es geht weiter';
+    routine.run('rou_held', 'paused', `Ereignisse warten: ${held}`);
+    routine.run('rou_over', 'ended', 'Letzter Lauf fehlgeschlagen: Kaputt');
+    const call = db.prepare(
+      "INSERT INTO routine_events (id, routine_id, received, method, status) VALUES (?, ?, ?, 'POST', ?)",
+    );
+    calls.forEach(([id, of, status], index) => {
+      call.run(id, of, `2031-01-2${index}`, status);
+    });
+  });
+  const original = Database.prototype.exec;
+  const exec = vi.spyOn(Database.prototype, 'exec').mockImplementation(function (this: DB, sql: string) {
+    if (sql === 'COMMIT') throw new Error('killed');
+    return original.call(this, sql);
+  });
+  expect(() => openDb(path)).toThrow('killed');
+  exec.mockRestore();
+  opened((db) => {
+    const rows = (sql: string) => db.prepare(sql).raw().all();
+    expect(rows('SELECT cause, ref, text, created, reason, begun FROM waiting_turns ORDER BY text')).toEqual([
+      ['webhook', 'rou_1', 'evt_begun_1', '2031-01-21', null, '2031-01-22'],
+      ['webhook', 'rou_1', 'evt_begun_2', '2031-01-22', null, '2031-01-22'],
+      ['webhook', 'rou_held', 'evt_held', '2031-01-24', null, null],
+      ['webhook', 'rou_1', 'evt_waits', '2031-01-23', 'Kein Kontingent', null],
+    ]);
+    expect(rows('SELECT hint FROM routines ORDER BY id')).toEqual([
+      [null],
+      [null],
+      ['Letzter Lauf fehlgeschlagen: Kaputt'],
+    ]);
+    expect(rows("SELECT key FROM heartbeat WHERE key LIKE 'wake:%'")).toEqual([]);
   });
 });

@@ -92,7 +92,6 @@ export function compose(engine: Engine): void {
   engine.bus.on('event', ({ type }) => {
     // A new login or another harness may be what a wake-up lacked.
     if (type !== 'harness.updated') return;
-    engine.routines.pauses.clear();
     engine.waiting.retryNow();
   });
 

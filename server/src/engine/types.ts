@@ -146,7 +146,8 @@ export type WakeReason =
   | { kind: 'heartbeat' }
   /** A person granted the app that was asked for on this card. */
   | { kind: 'app'; messageId: string }
-  | { kind: 'routine'; routineId: string }
+  /** `calls` has the ids of the webhook calls that the agent reads. */
+  | { kind: 'routine'; routineId: string; calls?: readonly string[] }
   /** `trigger` describes what happened on the artifact, and `chain` has the agents that asked for help with it. */
   | { kind: 'artifact'; artifactId: string; trigger: string; chain?: string[] };
 

@@ -46,7 +46,7 @@ export async function expectNothingWaits(installation: Installation): Promise<vo
     UNION ALL SELECT 'mission ' || goal || ' ' || status FROM missions
       WHERE status IN ('running', 'waiting')
     UNION ALL SELECT 'pass ' || id || ' ' || status FROM group_cycles WHERE status = 'running'
-    UNION ALL SELECT 'webhook call ' || body FROM routine_events WHERE status = 'new'
+    UNION ALL SELECT 'waiting turn ' || cause || ' ' || ref FROM waiting_turns WHERE cause = 'webhook'
     UNION ALL SELECT 'due time ' || planned || ' ' || status FROM routine_runs
       WHERE status IN ('pending', 'running')`;
   await expect.poll(() => installation.column(left)).toEqual([]);

@@ -3,6 +3,7 @@ import type { Migration } from './index.ts';
 import { repairVoicesCards } from './voices-cards.ts';
 import { createWaitingTurns } from './waiting-turns.ts';
 import { storeWaits } from './waits.ts';
+import { queueWebhookCalls } from './webhook-calls.ts';
 
 /**
  * Reads a field of a message's card. Cards of old releases may be invalid JSON, on which `json_extract` alone would
@@ -499,4 +500,6 @@ export const CURRENT: readonly Migration[] = [
     FROM chats WHERE chats.id = chat_id AND (type <> 'group' OR message_id IN (SELECT id FROM messages));
   UPDATE routines SET requested_by = coalesce(nullif(chats.user_id, ''), 'usr_owner')
     FROM chats WHERE chats.id = chat_id AND type <> 'group';`,
+  // 84: webhook calls wait in the table of everything that waits for an agent
+  { run: queueWebhookCalls },
 ];

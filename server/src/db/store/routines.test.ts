@@ -75,39 +75,35 @@ test('the record of a routine contains no webhook secrets', () => {
 describe('calls of the webhook', () => {
   const receive = (body: string) =>
     store.addRoutineEvent({ routineId: routine, method: 'POST', headers: { 'x-a': 'b' }, body, size: 9 }).id;
-  const bodies = (options?: Parameters<Store['routineEvents']>[1]) =>
-    store.routineEvents(routine, options).map(({ body }) => body);
+  const wait = (events: readonly string[]) =>
+    events.map((text) => {
+      const entry = { cause: 'webhook', ref: routine, agentId: null, chatId: values.chatId, text } as const;
+      return store.addWaitingTurn({ ...entry, created: at(0) }).nr;
+    });
 
-  test('wait in the order of their arrival and are shown newest first', () => {
+  test('are shown newest first, and as new until the agent begins to work on them', () => {
     const events = ['a', 'b', 'c', 'd'].map(receive);
     expect(store.routineEvent(events[0] ?? '')).toMatchObject({ headers: { 'x-a': 'b' }, contentType: null });
-    store.markRoutineEvents(events.slice(0, 2), 'processed', 'Erledigt');
-    store.markRoutineEvents(events.slice(1, 2), 'discarded');
-    expect(bodies()).toEqual(['d', 'c', 'b', 'a']);
-    expect(bodies({ status: 'new' })).toEqual(['c', 'd']);
-    expect(store.routineEvents(routine, { status: 'discarded' })).toMatchObject([
-      { body: 'b', hint: 'Erledigt' },
+    const [begun = 0, waiting = 0] = wait(events.slice(1));
+    store.updateWaitingTurn(begun, { begun: at(0) });
+    store.updateWaitingTurn(waiting, { reason: 'Kein Kontingent' });
+    expect(store.routineEvents(routine).map(({ body, status }) => `${body} ${status}`)).toEqual([
+      ...['d new', 'c new', 'b processed', 'a processed'],
     ]);
+    expect(store.waitingRoutineCalls(routine)).toEqual({ count: 2, reason: 'Kein Kontingent' });
 
     vi.advanceTimersByTime(1000);
     const since = new Date().toISOString();
     receive('e');
-    expect(store.countRoutineEvents(routine, { status: 'new' })).toBe(3);
-    expect(store.countRoutineEvents(routine, { since })).toBe(1);
+    expect(store.countRoutineEvents(routine, since)).toBe(1);
   });
 
   test('are deleted when they are old, unless they still wait', () => {
     const events = Array.from({ length: 60 }, (_, i) => receive(String(i)));
-    store.markRoutineEvents(events.slice(5, 50), 'processed');
+    wait(events.slice(0, 5));
     store.cleanUpRoutineEvents(routine);
-    expect(bodies({ limit: 99 }).reverse().map(Number)).toEqual([
-      0,
-      1,
-      2,
-      3,
-      4,
-      ...Array.from({ length: 50 }, (_, i) => i + 10),
-    ]);
+    const left = store.routineEvents(routine, 99).map(({ body }) => Number(body));
+    expect(left.reverse()).toEqual([0, 1, 2, 3, 4, ...Array.from({ length: 50 }, (_, i) => i + 10)]);
   });
 });
 

@@ -2,7 +2,6 @@ import { parseJson } from '@norv/shared/json';
 import type {
   Routine,
   RoutineEvent,
-  RoutineEventStatus,
   RoutineRun,
   RoutineRunStatus,
   RoutineStatus,
@@ -50,9 +49,6 @@ export type RoutinePatch = Partial<
 export interface NewRoutineEvent
   extends Pick<RoutineEvent, 'routineId' | 'method' | 'headers' | 'body' | 'size'> {
   contentType?: string | null;
-  /** "new" when missing. */
-  status?: RoutineEventStatus;
-  hint?: string | null;
 }
 
 /** A due slot of a routine with the fields that only the daemon needs. */
@@ -176,8 +172,8 @@ export const routines = {
       headers: values.headers,
       body: values.body,
       size: values.size,
-      status: values.status ?? 'new',
-      hint: values.hint ?? null,
+      status: 'processed',
+      hint: null,
     };
     statement(
       this.db,
@@ -193,52 +189,34 @@ export const routines = {
     return row ? toEvent(row) : null;
   },
 
-  /**
-   * The calls of a routine's webhook, newest first. With the status `new`, oldest first, which is the order in which
-   * they are handled.
-   */
-  routineEvents(
-    this: Store,
-    routine: string,
-    { status = null, limit = 50 }: { status?: RoutineEventStatus | null; limit?: number } = {},
-  ): RoutineEvent[] {
-    const order = status === 'new' ? 'ASC' : 'DESC';
+  /** The calls of a routine's webhook, newest first. */
+  routineEvents(this: Store, routine: string, limit = 50): RoutineEvent[] {
     return statement<EventRow>(
       this.db,
-      `${SELECT_EVENTS} WHERE routine_id = @routine ${status === null ? '' : 'AND status = @status'}
-       ORDER BY received ${order}, rowid ${order} LIMIT @limit`,
+      `${SELECT_EVENTS} WHERE routine_id = ? ORDER BY received DESC, rowid DESC LIMIT ?`,
     )
-      .all({ routine, limit, ...(status !== null && { status }) })
+      .all(routine, limit)
       .map(toEvent);
   },
 
-  countRoutineEvents(
-    this: Store,
-    routine: string,
-    { status = null, since = null }: { status?: RoutineEventStatus | null; since?: Timestamp | null } = {},
-  ): number {
+  /** The number of calls that were received since then. */
+  countRoutineEvents(this: Store, routine: string, since: Timestamp): number {
     return (
       valueStatement<number>(
         this.db,
-        `SELECT count(*) FROM routine_events
-         WHERE routine_id = @routine AND (@status IS NULL OR status = @status)
-           AND (@since IS NULL OR received >= @since)`,
-      ).get({ routine, status, since }) ?? 0
+        'SELECT count(*) FROM routine_events WHERE routine_id = ? AND received >= ?',
+      ).get(routine, since) ?? 0
     );
   },
 
-  /** Changes the status of webhook calls. Without a hint they keep theirs. */
-  markRoutineEvents(
-    this: Store,
-    events: readonly string[],
-    status: RoutineEventStatus,
-    hint: string | null = null,
-  ): void {
-    statement(
+  /** The calls that the agent has not begun to work on, and why they wait, as people have read it. */
+  waitingRoutineCalls(this: Store, routine: string): { count: number; reason: string | null } {
+    const waiting = statement<{ count: number; reason: string | null }>(
       this.db,
-      `UPDATE routine_events SET status = ?, hint = coalesce(?, hint)
-       WHERE id IN (SELECT value FROM json_each(?))`,
-    ).run(status, hint, JSON.stringify(events));
+      `SELECT count(*) AS count, max(reason) AS reason FROM waiting_turns
+       WHERE cause = 'webhook' AND ref = ? AND begun IS NULL`,
+    ).get(routine);
+    return waiting ?? { count: 0, reason: null };
   },
 
   /** Deletes old webhook calls, but none that still waits. */
@@ -246,9 +224,9 @@ export const routines = {
     statement(
       this.db,
       `DELETE FROM routine_events
-       WHERE routine_id = @routine AND status <> 'new' AND id NOT IN (
+       WHERE routine_id = @routine AND id NOT IN (
          SELECT id FROM routine_events WHERE routine_id = @routine ORDER BY received DESC, rowid DESC LIMIT @keep
-       )`,
+       ) AND id NOT IN (SELECT text FROM waiting_turns WHERE cause = 'webhook' AND ref = @routine)`,
     ).run({ routine, keep });
   },
 
@@ -379,9 +357,14 @@ function toRoutine(row: RoutineRow): Routine {
   return { ...row, alsoAtNight: row.alsoAtNight === 1 };
 }
 
+/** A call is new as long as it waits for the agent. */
 const SELECT_EVENTS = `
   SELECT id, routine_id AS routineId, received AS receivedAt, method, content_type AS contentType, headers, body,
-    size, status, hint
+    size, hint,
+    CASE WHEN EXISTS (
+      SELECT 1 FROM waiting_turns
+      WHERE cause = 'webhook' AND ref = routine_id AND text = routine_events.id AND begun IS NULL
+    ) THEN 'new' ELSE status END AS status
   FROM routine_events`;
 
 type EventRow = Omit<RoutineEvent, 'headers'> & { headers: string };

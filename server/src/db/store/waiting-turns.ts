@@ -4,7 +4,8 @@ import { statement } from '../statements.ts';
 import type { Store } from './index.ts';
 
 /** The reason why an entry needs a turn of its agent. `rules.ts` in `engine/waiting/` has a row for each. */
-export type WaitingCause = 'message' | 'machine' | 'card' | 'commitment' | 'app' | 'artifact' | 'trigger';
+export type WaitingCause =
+  'message' | 'machine' | 'card' | 'commitment' | 'app' | 'webhook' | 'artifact' | 'trigger';
 
 export interface NewWaitingTurn {
   cause: WaitingCause;
@@ -44,7 +45,7 @@ export interface WaitingFilter {
   agentId?: string | null;
 }
 
-type Patch = Partial<Pick<WaitingTurn, 'answerId' | 'starts' | 'begun' | 'told' | 'reason'>>;
+type Patch = Partial<Pick<WaitingTurn, 'chatId' | 'answerId' | 'starts' | 'begun' | 'told' | 'reason'>>;
 
 type Row = Omit<WaitingTurn, 'chain'> & { chain: string | null };
 
@@ -86,8 +87,8 @@ export const waitingTurns = {
 
   /** Missing fields keep their values; null clears a field. */
   updateWaitingTurn(this: Store, nr: number, patch: Patch): void {
-    const { answerId, starts, begun, told, reason } = patch;
-    const columns = { answer_id: answerId, starts, begun, told, reason };
+    const { chatId, answerId, starts, begun, told, reason } = patch;
+    const columns = { chat_id: chatId, answer_id: answerId, starts, begun, told, reason };
     const values = Object.fromEntries(
       Object.entries(columns).flatMap(([name, value]) => (value === undefined ? [] : [[name, value]])),
     );

@@ -3,6 +3,8 @@ import { expect, it } from 'vitest';
 import { testProject, testRound } from '#db/store/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { configureHook } from '#services/live/share/hook.ts';
+import { PROBE } from '#services/routines/types.ts';
+import { receiveRoutineCall } from '#services/routines/webhook.ts';
 import { archiveAgent } from '../agents/archive-agent.ts';
 import { inviteUser } from '../agents/people.ts';
 import { createCommitment } from '../wake/commitments.ts';
@@ -62,6 +64,26 @@ it('who loses an agent reads which reminders and routines end, and nothing of th
   // A person who has never written to the CEO finds the line in the lists.
   expect(store.norvChat(null, ben)?.lastMessage).toMatchObject({ author: 'system' });
   expect(store.norvChat(null, ben)?.notices?.[0]?.text).toBe(told(ben)[0]);
+});
+
+it('who loses a routine reads which calls of its webhook wait, also if it is paused', async () => {
+  const { engine, store, anna, paula, clock, told } = scene();
+  const { id: routineId } = store.createRoutine({
+    ...{ workspaceId: engine.workspaceId, agentId: paula.id, chatId: store.chatForAgent(paula.id, anna)!.id },
+    ...{ title: 'Bestellungen', kind: 'agent', trigger: 'webhook', text: 'Sieh nach', schedule: '' },
+    ...{ alsoAtNight: false, messageId: null },
+  });
+  engine.norvRemaining = () => 0;
+  const call = { method: 'POST', headers: {}, body: 'x', size: 1 };
+  for (const time of ['09:00', '09:05']) {
+    clock.now = new Date(`2026-01-02T${time}:00+01:00`);
+    expect(receiveRoutineCall(engine.routines, routineId, PROBE, call).status).toBe(202);
+  }
+  engine.routines.change(routineId, { status: 'paused' });
+  await archiveAgent(engine, paula.id, OWNER_ID);
+  expect(told(anna)).toEqual([
+    'Paula wurde gelöscht. Das kommt nicht mehr: Routine „Bestellungen“ (2 wartende Aufrufe: Fr., 02.01., 09:00 bis 09:05).',
+  ]);
 });
 
 it('the others in a round read what ends with it', () => {

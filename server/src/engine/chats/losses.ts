@@ -27,6 +27,7 @@ import { readableSchedule } from '#services/routines/schedules.ts';
 import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import { titlesOf } from '../waiting/causes/cards.ts';
+import { timesOf } from '../waiting/causes/webhooks.ts';
 import { endCommitment } from '../wake/commitments.ts';
 
 type LossEngine = Pick<Engine, 'starting' | 'store' | 'waiting'>;
@@ -270,7 +271,7 @@ function listed(engine: LossEngine, ending: Ending, asker: string): Loss[] {
     ),
     ...loss(
       'routine',
-      routines.map((routine) => ({ chatId: routine.chatId, name: routineText(routine) })),
+      routines.map((routine) => ({ chatId: routine.chatId, name: routineText(routine, waiting) })),
     ),
     ...loss(
       'work-round',
@@ -317,8 +318,9 @@ export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, 
   };
   for (const promise of ending.promises) add(promise.chatId, promiseText(promise));
   for (const routine of ending.routines) {
-    // People do not wait for a paused routine, so its end is no news.
-    if (routine.status === 'active') add(routine.chatId, `Routine ${routineText(routine)}`);
+    // People do not wait for a paused routine, so its end is no news, unless calls of its webhook wait.
+    const isNews = routine.status === 'active' || callsOf(routine, ending.waiting).length > 0;
+    if (isNews) add(routine.chatId, `Routine ${routineText(routine, ending.waiting)}`);
   }
   for (const { chatId, text } of ending.answers) add(chatId, `Antwort auf „${text}“`);
   for (const { chatId, label } of ending.pageRules) add(chatId, `Trigger „${label}“`);
@@ -342,8 +344,17 @@ export function promiseText({ text, due }: Commitment): string {
   return `„${text}“${due ? ` (${weekdayDayTimeText(new Date(due))})` : ''}`;
 }
 
-function routineText(routine: Routine): string {
-  return `„${routine.title}“${routine.trigger === 'time' ? ` (${readableSchedule(routine)})` : ''}`;
+function routineText(routine: Routine, waiting: readonly WaitingTurn[]): string {
+  const title = `„${routine.title}“`;
+  if (routine.trigger === 'time') return `${title} (${readableSchedule(routine)})`;
+  const calls = callsOf(routine, waiting);
+  if (calls.length === 0) return title;
+  return `${title} (${counted(calls.length, 'wartender Aufruf', 'wartende Aufrufe')}: ${timesOf(calls)})`;
+}
+
+/** The waiting calls of the routine's webhook. */
+function callsOf({ id }: Routine, waiting: readonly WaitingTurn[]): WaitingTurn[] {
+  return waiting.filter(({ cause, ref }) => cause === 'webhook' && ref === id);
 }
 
 /** Replaces the words by their number. */

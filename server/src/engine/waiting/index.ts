@@ -1,6 +1,6 @@
 /**
- * The queue of everything that should make an agent work: messages, decisions on cards, promises, granted apps, and
- * what happens on live pages. `rules.ts` says for each cause what holds while it waits.
+ * The queue of everything that should make an agent work: messages, decisions on cards, promises, granted apps, calls
+ * of webhooks, and what happens on live pages. `rules.ts` says for each cause what holds while it waits.
  *
  * An entry is stored in the transaction of its cause. It goes in the transaction that stores the answer, or in the one
  * that tells people why there is none. So nothing is lost or done twice, whenever the daemon is stopped.
@@ -9,7 +9,7 @@
  * - A start takes its entries when the turn begins, and settles only those that still exist at its end: another turn may
  *   have told a decision meanwhile, and a person may have stopped the chat.
  * - The first word waits for what `onRead` writes, so it is part of another commit.
- * - Routines, tasks and rounds keep lists of their own.
+ * - The due times of routines, tasks and rounds have lists of their own.
  */
 
 import { retryPauseMs } from '#base/retry-pauses.ts';
@@ -119,6 +119,12 @@ export class WaitingTurns {
   /** Removes entries that nobody needs any more. */
   drop(entries: readonly WaitingTurn[]): void {
     for (const entry of entries) this.#remove(entry);
+  }
+
+  /** Moves entries to the chat in which their agent will answer from now on. */
+  move(match: WaitingFilter, chatId: string): void {
+    const { store } = this.#engine;
+    for (const { nr } of store.waitingTurns(match)) store.updateWaitingTurn(nr, { chatId });
   }
 
   /** Removes an entry. If people have read that it waits, the notice disappears from their lists. */
@@ -356,7 +362,9 @@ export class WaitingTurns {
     const news = all.filter((entry) => entry.reason === null);
     store.transaction(() => {
       const text = rule.waiting?.(this.#engine, news.length > 0 ? news : all, reason);
-      for (const { nr } of all) store.updateWaitingTurn(nr, { reason });
+      for (const entry of all) {
+        if (entry.reason !== reason) store.updateWaitingTurn(entry.nr, { reason });
+      }
       if (text && news.length > 0 && !isKnown) {
         tellPeople(this.#engine, first.chatId, text, { isWait: true });
       }

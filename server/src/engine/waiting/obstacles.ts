@@ -4,7 +4,8 @@ import type { Store } from '#db/store/index.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { firstSentence } from '#prompts/text.ts';
 import { publicRunError } from '#services/budget/texts.ts';
-import { roundObstacle, startObstacle } from '#services/routines/reasons.ts';
+import { roundObstacle } from '#services/rounds/obstacle.ts';
+import { startObstacle } from '#services/routines/reasons.ts';
 import type { Engine } from '../index.ts';
 import { isChatGone } from '../turn/checks.ts';
 

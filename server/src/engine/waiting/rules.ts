@@ -8,6 +8,7 @@ import { card, isPayment } from './causes/cards.ts';
 import { commitment } from './causes/commitments.ts';
 import { machine } from './causes/machines.ts';
 import { message } from './causes/messages.ts';
+import { webhook } from './causes/webhooks.ts';
 import type { Start } from './start.ts';
 
 /** Why entries end before their work is done. */
@@ -76,6 +77,7 @@ const DAY_MS = 24 * HOUR_MS;
 
 const chatKey = ({ cause, chatId }: WaitingTurn) => `${cause} ${chatId}`;
 const ownKey = ({ cause, nr }: WaitingTurn) => `${cause} ${nr}`;
+const recordKey = ({ cause, ref }: WaitingTurn) => `${cause} ${ref}`;
 const pageKey = ({ agentId, ref, chain }: WaitingTurn) => `page ${agentId} ${ref} ${chain?.join() ?? ''}`;
 
 const LIVE_PAGE: Rule = {
@@ -140,6 +142,18 @@ export const RULES: Readonly<Record<WaitingCause, Rule>> = {
     most: 1,
     lineKey: ownKey,
     maxAgeMs: () => 7 * DAY_MS,
+    whenRead: 'interrupted',
+    stop: 'running',
+  },
+  /** A call of a routine's webhook. Up to ten are told together. */
+  webhook: {
+    ...webhook,
+    turnKey: recordKey,
+    most: 10,
+    lineKey: recordKey,
+    hasOneLine: true,
+    // The sender of an accepted call never repeats it.
+    maxAgeMs: () => null,
     whenRead: 'interrupted',
     stop: 'running',
   },

@@ -38,7 +38,7 @@ export function wakeCallText(engine: Engine, agentId: string, reason: WakeReason
   const { store, routines, live, requests } = engine;
   switch (reason.kind) {
     case 'routine':
-      return routines.wakeCallText(reason.routineId);
+      return routines.wakeCallText(reason.routineId, reason.calls);
     case 'artifact':
       return live.wakeText(reason.artifactId, reason.trigger, agentId);
     case 'app':

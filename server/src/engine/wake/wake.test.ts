@@ -296,19 +296,18 @@ describe('a wake-up that outsiders can trigger', () => {
 
   it('waits for its share of the budget under one key, and releases it', async () => {
     const externalBudget = lastEuro();
-    const { chat, artifact, routine, woken, turns, engine, routineEnds } = waking({ externalBudget });
+    const { chat, artifact, routine, woken, turns, engine } = waking({ externalBudget });
     externalBudget.reserve('round:1');
-    const reason = artifact(chat.id);
-    expect(await woken(reason)).toEqual([]);
-    expect(await woken(routine(chat.id, 'webhook'))).toEqual([]);
-    expect(routineEnds).toEqual([{ kind: 'none' }]);
-    // Only the wake-up by the artifact waits for the budget, because a routine tries again by itself.
-    expect(externalBudget.waiting).toBe(1);
+    const webhook = routine(chat.id, 'webhook');
+    expect(await woken(artifact(chat.id))).toEqual([]);
+    expect(await woken(webhook)).toEqual([]);
+    expect(externalBudget.waiting).toBe(2);
 
     externalBudget.release('round:1');
-    await vi.waitFor(() => expect(turns).toHaveLength(1));
+    await vi.waitFor(() => expect(turns).toHaveLength(2));
     await whenIdle(engine);
-    expect(turns.splice(0).map(({ options }) => options.externalHold)).toEqual(['wake:1']);
+    const routineKey = `routine:${webhook.kind === 'routine' && webhook.routineId}`;
+    expect(turns.splice(0).map(({ options }) => options.externalHold)).toEqual(['wake:1', routineKey]);
     expect([externalBudget.held, externalBudget.waiting]).toEqual([0, 0]);
     externalBudget.reserve('round:1');
     expect(await woken(routine(chat.id))).toEqual([chat.id]);

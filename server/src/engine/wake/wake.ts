@@ -14,7 +14,8 @@ import { HttpError } from '#base/http-error.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import { tellPeople } from '#services/announce.ts';
 import { byPerson } from '#services/people/profile.ts';
-import type { RunOutcome } from '#services/routines/types.ts';
+import { emitRoutine } from '#services/routines/announce.ts';
+import { budgetKey, type RunOutcome } from '#services/routines/types.ts';
 import type { Engine } from '../index.ts';
 import { externalWake } from '../turn/costs.ts';
 import { NO_RESULT } from '../turn/turn-end.ts';
@@ -112,18 +113,15 @@ async function run(
   queuedAt: number,
   externalHold: string | undefined,
 ): Promise<void> {
-  const { agentId, reason, onEnd } = wakeUp;
+  const { agentId, reason } = wakeUp;
   const { externalBudget } = engine;
   const hold = externalWake(engine, reason) ? (externalHold ?? newReservationKey(engine, reason)) : undefined;
   if (hold && externalBudget.reserve(hold) === null) {
-    // Routines try again by themselves. For an artifact, the key keeps its place in the budget queue.
-    if (reason.kind !== 'artifact') onEnd({ kind: 'none' });
-    else {
-      externalBudget.whenFree(hold, () => {
-        // `wouldWait` also prolongs the wake-up's turn, which it would otherwise lose while the chat is busy.
-        if (!externalBudget.wouldWait(hold)) engine.wake(agentId, reason, { ...wakeUp, externalHold: hold });
-      });
-    }
+    externalBudget.whenFree(hold, () => {
+      // `wouldWait` also prolongs the wake-up's turn, which it would otherwise lose while the chat is busy.
+      if (!externalBudget.wouldWait(hold)) engine.wake(agentId, reason, { ...wakeUp, externalHold: hold });
+    });
+    if (reason.kind === 'routine') emitRoutine(engine, reason.routineId);
     return;
   }
   try {
@@ -134,7 +132,7 @@ async function run(
 }
 
 function newReservationKey(engine: Engine, reason: WakeReason): string {
-  if (reason.kind === 'routine') return `routine:${reason.routineId}`;
+  if (reason.kind === 'routine') return budgetKey(reason.routineId);
   engine.externalWakes += 1;
   return `wake:${engine.externalWakes}`;
 }

@@ -59,6 +59,11 @@ export class ExternalBudget {
     return this.#queue.size;
   }
 
+  /** Whether the run has asked for a share and waits for it. */
+  isWaiting(key: string): boolean {
+    return this.#queue.has(key) || this.#missedTurn.has(key);
+  }
+
   /**
    * Reserves a share and returns the euros that the run may spend; null if it has to wait. The result is infinite
    * without a limit, and zero or less once the limit is reached.

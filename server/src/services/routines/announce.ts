@@ -5,9 +5,7 @@
 
 import type { Routine, RoutineWait } from '@norv/shared/records/routine';
 import { attempt } from '#db/attempt.ts';
-import { tellPeople } from '../announce.ts';
 import { bringBack } from '../news-place.ts';
-import { SEE_WHAT_IS_DONE } from '../wake-ups.ts';
 import { notePosted } from './posted.ts';
 import type { RoutinesEngine } from './types.ts';
 import { routineWithInfo } from './with-info.ts';
@@ -37,22 +35,6 @@ export function countRun(engine: RoutinesEngine, routineId: string, now: Date): 
   const runCount = (engine.store.routine(routineId)?.runCount ?? 0) + 1;
   engine.store.updateRoutine(routineId, { lastRun: now.toISOString(), runCount, hint: null });
   emitRoutine(engine, routineId);
-}
-
-/**
- * Tells people that the agent has broken off its work on calls of a webhook, which nobody repeats. `why` follows the
- * verb. Returns the text.
- */
-export function tellBrokenOff(
-  engine: RoutinesEngine,
-  { chatId, title }: Routine,
-  count: number,
-  why: string,
-): string {
-  const calls = count === 1 ? 'einem Aufruf' : `${count} Aufrufen`;
-  const text = `„${title}“ wurde bei ${calls} unterbrochen${why}. ${SEE_WHAT_IS_DONE}`;
-  tellPeople(engine, chatId, text);
-  return text;
 }
 
 /**

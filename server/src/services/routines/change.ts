@@ -91,6 +91,8 @@ export function end(
     store.audit(actor, 'routine.ended', routineId, { reason });
     emitRoutine(engine, routineId);
     if (!silent) {
+      // People read which calls of its webhook the agent does not work on any more.
+      store.afterCommit(() => engine.waiting.offer());
       const by = nameOfActor(store, routine.chatId, actor);
       const text = `Routine „${routine.title}“ beendet (von ${by}${reason ? `: ${reason}` : ''}).`;
       // The other people of a round expect the routine's next run until they read that it has ended.

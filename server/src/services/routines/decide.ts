@@ -55,8 +55,9 @@ function create(
           status: 'active',
         })
       : null;
+    if (changed) engine.waiting.move({ cause: 'webhook', ref: changed.id }, chatId);
     if (replaced && !changed) {
-      if (store.countRoutineEvents(replaced.id, { status: 'new' }) > 0) {
+      if (store.waitingRoutineCalls(replaced.id).count > 0) {
         retire(engine, replaced.id);
         emitRoutine(engine, replaced.id);
       } else {

@@ -3,27 +3,25 @@
  *
  * 1. An agent proposes a routine on a card (`tools.ts`). It exists once a person has set it up (`decide.ts`).
  * 2. The minute tick (`tick.ts`) serves due times, and `receive` (`webhook.ts`) accepts calls of a webhook.
- * 3. A routine of the kind `message` posts its text at once. One of the kind `agent` wakes its agent (`wake-ups.ts`).
+ * 3. A routine of the kind `message` posts its text at once. One of the kind `agent` wakes its agent: `wake-ups.ts` for
+ *    due times, and `engine/waiting/` for calls.
  *
  * Terms: a slot is one due time of a schedule with its record. An event is one accepted call of a webhook. The anchor
  * says up to which slot the schedule has been served.
  *
  * Guarantees:
  * - Each slot gets one outcome, and is neither repeated nor lost when the daemon is killed.
- * - An accepted call stays stored as waiting until the agent's model has started with it.
- * - A routine has at most one wake-up at a time. `running` contains it from before it is queued until its end is
- *   stored.
+ * - A routine has at most one wake-up at a time. For a due time, `running` contains it from before it is queued until
+ *   its end is stored.
  * - A routine rests while its chat's project is archived (`resting.ts`).
  * - People are notified of the first failure of a series, not of each one.
  *
  * Keep in mind:
  * - The key-value entry `routine:<id>` is a routine's anchor.
  * - Each step is one transaction, and `announce.ts` sends the events after the commit.
- * - `engine.routines.running` has the wake-ups that are queued or running. Call `begin` before `engine.wake`, which may
- *   report the end of the wake-up before it returns. An entry stays until the outcome is stored, because the tick takes
- *   a running slot without one for the leftover of a restart.
- * - Calls of a webhook count as processed from `runRead` on. If the model never reads them, they wait again, and only the
- *   minute tick repeats a blocked start.
+ * - `engine.routines.running` has the wake-ups of due times that are queued or running. Call `begin` before
+ *   `engine.wake`, which may report the end of the wake-up before it returns. An entry stays until the outcome is
+ *   stored, because the tick takes a running slot without one for the leftover of a restart.
  * - `routineScene()` in `testing.ts` has the clock, the ticks and the agent's answers.
  */
 
@@ -31,7 +29,6 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Routine, RoutineEvent, RoutineRun } from '@norv/shared/records/routine';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { TurnReport } from '#engine/types.ts';
-import { unmarkBegun } from '../wake-ups.ts';
 import { change, end, requireRoutine } from './change.ts';
 import { promptText } from './prompt-text.ts';
 import { tick } from './tick.ts';
@@ -48,11 +45,6 @@ export class Routines {
   readonly engine: RoutinesEngine;
   /** The wake-ups that are queued or running, by routine id. */
   readonly running = new Map<string, WakeUp>();
-  /**
-   * Webhook routines whose last start failed for an unknown reason, with the time of the next try in milliseconds. The
-   * minute tick would otherwise start a process every minute.
-   */
-  readonly pauses = new Map<string, number>();
   /** Ids of routines whose night setting has changed. Their next tick records no missed times. */
   readonly rebased = new Set<string>();
   /** Ids of the routines that rested at the last tick, because their project is archived. */
@@ -81,7 +73,7 @@ export class Routines {
   /** The newest calls of the webhook. */
   events(routineId: string): RoutineEvent[] {
     requireRoutine(this.engine, routineId);
-    return this.engine.store.routineEvents(routineId, { limit: SHOWN_EVENTS });
+    return this.engine.store.routineEvents(routineId, SHOWN_EVENTS);
   }
 
   /** The block `<routines>` for an agent's prompt. Empty if it has no routine that the principal may see. */
@@ -115,12 +107,10 @@ export class Routines {
 
   // Wake-ups
 
-  /** Registers a wake-up. Returns what `engine.wake` has to report. */
+  /** Registers the wake-up of a slot. Returns what `engine.wake` has to report. */
   begin(routineId: string): TurnReport {
     this.running.set(routineId, {
-      events: [],
       runId: null,
-      isRead: false,
       modelSince: null,
       reported: false,
     });
@@ -128,16 +118,16 @@ export class Routines {
     return {
       onStart: (runId) => this.runStarted(routineId, runId),
       onRead: () => this.runRead(routineId),
-      onEnd: (outcome) => {
-        unmarkBegun(store, routineId);
-        store.afterCommit(() => this.runEnd(routineId, outcome));
-      },
+      onEnd: (outcome) => store.afterCommit(() => this.runEnd(routineId, outcome)),
     };
   }
 
-  /** The text that the woken agent reads, or null if there is nothing left to do. */
-  wakeCallText(routineId: string): string | null {
-    return wakeCallText(this, routineId);
+  /**
+   * The text that the woken agent reads, or null if there is nothing left to do. `calls` has the ids of a webhook's
+   * calls.
+   */
+  wakeCallText(routineId: string, calls?: readonly string[]): string | null {
+    return wakeCallText(this.engine, routineId, calls);
   }
 
   /** Records that the harness has started. Called again if the turn is repeated on another one. */

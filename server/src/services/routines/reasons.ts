@@ -2,9 +2,9 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Routine } from '@norv/shared/records/routine';
-import { cutWithEllipsis, joinNames, singleLine } from '@norv/shared/text';
-import { userName } from '#db/store/user-names.ts';
+import { cutWithEllipsis, singleLine } from '@norv/shared/text';
 import { NORV_LIMIT_REASON, publicRunError } from '../budget/texts.ts';
+import { roundObstacle } from '../rounds/obstacle.ts';
 import type { RoutinesEngine } from './types.ts';
 
 const OBSTACLE_MAX = 200;
@@ -29,21 +29,6 @@ export function startObstacle(
   const obstacle = engine.chatObstacle(agent, chatId);
   if (obstacle) return cutWithEllipsis(obstacle, OBSTACLE_MAX);
   return engine.norvRemaining() <= 0 ? NORV_LIMIT_REASON : null;
-}
-
-/**
- * Returns the reason why nobody can wake an agent in a round now: the round is paused, or waits for a person. Null if
- * there is none, and for other chats.
- */
-export function roundObstacle(
-  { store, groups }: Pick<RoutinesEngine, 'store' | 'groups'>,
-  chatId: string,
-): string | null {
-  const round = store.isRound(chatId) ? groups.info(chatId) : null;
-  if (round?.status === 'paused') return 'die Runde ist pausiert';
-  if (round?.status !== 'waiting') return null;
-  const people = (round.waitingFor ?? []).flatMap((person) => userName(store, person) ?? []);
-  return `die Runde wartet auf ${joinNames(people) || 'eine Antwort'}`;
 }
 
 /** Returns the reason why the agent can't be woken for this routine now, or null if it can. */

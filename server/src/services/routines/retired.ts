@@ -10,7 +10,6 @@ const NO_ADDRESS = '';
 
 export function retire({ store }: Pick<RoutinesEngine, 'store'>, routineId: string): void {
   store.setRoutineWebhook(routineId, NO_ADDRESS, null);
-  // The reason why its calls waited until now. The next tick notes one that still holds.
   store.updateRoutine(routineId, { hint: null });
 }
 

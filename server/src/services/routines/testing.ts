@@ -17,7 +17,7 @@ export interface RoutineScene extends TestEngine {
   /** Sets up a routine without a card. Its creation time lies before the times of the tests. */
   add(values?: Partial<NewRoutine>): string;
   routine(id: string): Routine;
-  /** Sets the clock to a time in Berlin and ticks: "05 08:30" or "05 08:30:40" in January 2026. */
+  /** Sets the clock to a time in Berlin, offers what waits and ticks: "05 08:30" or "05 08:30:40" in January 2026. */
   tick(...wallTimes: string[]): void;
   /** The slots, oldest first, such as "05 08:00 ok", or with a reason "05 08:00 skipped: …". */
   slots(id: string): string[];
@@ -72,6 +72,7 @@ export function routineScene(
     tick(...wallTimes) {
       for (const wallTime of wallTimes) {
         clock.now = at(wallTime);
+        engine.waiting.offer();
         routines.tick(clock.now);
       }
     },

@@ -1,6 +1,6 @@
 /**
  * The minute tick of the routines. For each active time routine it repairs the state after a restart, records missed
- * slots and serves the slot that is due. For webhook routines it wakes agents whose events are still waiting.
+ * slots and serves the slot that is due. Replaced webhook routines end here, once no calls wait any more.
  */
 
 import type { Routine } from '@norv/shared/records/routine';
@@ -9,14 +9,15 @@ import { BACKFILL_MS, type LastOccurrence } from '#base/time/due-times.ts';
 import { attempt } from '#db/attempt.ts';
 import type { RoutineRunRow } from '#db/store/routines.ts';
 import { tellPeople } from '../announce.ts';
-import { begunCauses, begunDetails, unmarkBegun } from '../wake-ups.ts';
-import { setHint, tellBrokenOff } from './announce.ts';
+import { setHint } from './announce.ts';
+import { end } from './change.ts';
 import type { Routines } from './index.ts';
 import { type MissedReports, mayHaveRun, noteMissed, reportMissed } from './missed.ts';
 import { restAtTick } from './resting.ts';
+import { isRetired } from './retired.ts';
 import { anchorKey, type RoutineSchedule, readAnchor, routineSchedule, TickTimes } from './schedules.ts';
 import { attemptSlot, closeSlot, postponeSlot } from './slots.ts';
-import { agentRun } from './webhook.ts';
+import type { RoutinesEngine } from './types.ts';
 
 const MINUTE = 60_000;
 const STUCK_RUN_MS = 30 * MINUTE;
@@ -27,30 +28,21 @@ export function tick(routines: Routines, now: Date, tickMs: number): void {
   const { engine } = routines;
   const times = new TickTimes(now, tickMs);
   const missed: MissedReports = new Map();
-  for (const routineId of begunCauses(engine.store, 'rou_')) {
-    attempt('Unterbrochene Routine melden', () => tellInterrupted(routines, routineId));
-  }
   for (const routine of engine.store.routines({ status: 'active' })) {
     attempt(`Routine „${routine.title}“ (${routine.id})`, () => {
       if (restAtTick(routines, routine, now)) return;
       if (routine.trigger === 'time') tickTime(routines, routine, times, missed);
-      else if (routine.kind === 'agent') agentRun(routines, routine.id, { again: true });
+      else endIfReplaced(engine, routine.id);
     });
   }
   reportMissed(engine, missed);
 }
 
-/** Tells people which calls of a webhook the agent was working on when the daemon was stopped. */
-function tellInterrupted({ engine, running }: Routines, routineId: string): void {
-  if (running.has(routineId)) return;
+function endIfReplaced(engine: RoutinesEngine, routineId: string): void {
   const { store } = engine;
-  store.transaction(() => {
-    const count = Number(begunDetails(store, routineId));
-    unmarkBegun(store, routineId);
-    const routine = store.routine(routineId);
-    if (!routine || store.chatDeleted(routine.chatId)) return;
-    setHint(engine, routineId, tellBrokenOff(engine, routine, count, ', weil norvd neu gestartet wurde'));
-  });
+  if (!isRetired(engine, routineId) || store.waitingTurns({ cause: 'webhook', ref: routineId }).length > 0)
+    return;
+  end(engine, routineId, 'norv', { reason: 'ersetzt', silent: true });
 }
 
 function tickTime(routines: Routines, routine: Routine, times: TickTimes, missed: MissedReports): void {

@@ -15,6 +15,7 @@ export type RoutinesEngine = Pick<
   | 'push'
   | 'store'
   | 'vault'
+  | 'waiting'
   | 'wake'
 >;
 
@@ -33,14 +34,15 @@ export type RunOutcome =
   /** There was nothing to do. */
   | { kind: 'none' };
 
-/** A wake-up that is queued or running. */
+/** The key under which a webhook's wake-up reserves its share of the budget for external runs. */
+export function budgetKey(routineId: string): string {
+  return `routine:${routineId}`;
+}
+
+/** A wake-up of a routine with a schedule that is queued or running. */
 export interface WakeUp {
-  /** The webhook events in its text. */
-  events: readonly string[];
   /** The run whose harness has started; null while the wake-up waits for the chat. */
   runId: string | null;
-  /** The model has read the wake-up. */
-  isRead: boolean;
   /** When a tick first saw the model running, in epoch milliseconds. */
   modelSince: number | null;
   /** Whether people were already told that the wake-up takes too long. */

@@ -2,7 +2,9 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { KeyedQueue } from '#base/async/keyed-queue.ts';
 import { testRound } from '#db/store/testing.ts';
+import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
+import { WaitingTurns } from '#engine/waiting/index.ts';
 import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '../budget/texts.ts';
 import { fillTemplate, selectHeaders } from './template.ts';
 import { at, type RoutineScene, routineScene } from './testing.ts';
@@ -40,7 +42,14 @@ const batches = ({ runtime }: RoutineScene) =>
     Number(/\((\d+) weitere folgen/.exec(prompt)?.[1] ?? 0),
   ]);
 
-const waiting = ({ store }: RoutineScene, id: string) => store.countRoutineEvents(id, { status: 'new' });
+const waiting = ({ store }: RoutineScene, id: string) => store.waitingRoutineCalls(id).count;
+
+/** The hint that people see in the agent's profile. */
+const hint = ({ routines }: RoutineScene, id: string) =>
+  routines.list().find((routine) => routine.id === id)?.hint;
+
+/** The minute of the day in which the calls arrive. */
+const TIME = 'Mo., 05.01., 07:00';
 
 describe('accepted webhook calls', () => {
   it('are processed once, in runs of up to ten', async () => {
@@ -59,20 +68,20 @@ describe('accepted webhook calls', () => {
     expect(audited('routine.wake_call')).toEqual([{ events: 10 }, { events: 10 }, { events: 5 }]);
   });
 
-  it('wait while the cost limit is reached, which is recorded once', async () => {
+  it('wait while the cost limit is reached, which people read once', async () => {
     const scene = routineScene();
-    const { engine, add, routine, tick, audited, said } = scene;
+    const { engine, add, tick, said, audited } = scene;
     const { norvRemaining } = engine;
     engine.norvRemaining = () => 0;
     const id = add(WEBHOOK);
     call(scene, id);
     tick('05 08:00', '05 08:01');
-    expect(routine(id).hint).toBe(`Ereignisse warten: ${NORV_LIMIT_REASON}`);
-    expect([waiting(scene, id), audited('routine.suspended').length]).toEqual([1, 1]);
+    expect([waiting(scene, id), hint(scene, id)]).toEqual([1, `Ereignisse warten: ${NORV_LIMIT_REASON}`]);
+    expect(audited('routine.suspended')).toHaveLength(1);
     engine.norvRemaining = norvRemaining;
     tick('05 08:02');
     await whenIdle(engine);
-    expect([waiting(scene, id), routine(id).hint]).toEqual([0, null]);
+    expect([waiting(scene, id), hint(scene, id)]).toEqual([0, null]);
     engine.norvRemaining = () => 0;
     expect([call(scene, id, 99), call(scene, id, 2)], 'calls 2 to 102 of the day').toEqual([[202], [429]]);
     const waits = `„Überblick“ wartet (1 Aufruf) — ${NORV_LIMIT_REASON}`;
@@ -83,83 +92,123 @@ describe('accepted webhook calls', () => {
 
   it('wait until their run gets a share of the budget', async () => {
     const scene = routineScene();
-    const { engine, add, routine } = scene;
+    const { engine, add, said } = scene;
     engine.norvRemaining = () => 1;
     engine.externalBudget.reserve('task:1');
     const id = add(WEBHOOK);
     call(scene, id, 3);
     await whenIdle(engine);
-    expect([waiting(scene, id), routine(id).hint]).toEqual([3, `Ereignisse warten: ${EXTERNAL_BUDGET_HELD}`]);
+    expect([waiting(scene, id), hint(scene, id), said()]).toEqual([
+      ...[3, `Ereignisse warten: ${EXTERNAL_BUDGET_HELD}`, []],
+    ]);
     engine.externalBudget.release('task:1');
     await expect.poll(() => waiting(scene, id)).toBe(0);
     await whenIdle(engine);
     expect([engine.externalBudget.held, engine.externalBudget.waiting]).toEqual([0, 0]);
   });
 
-  it.each([
-    ['no harness may run from outside', { kind: 'blocked', reason: EXTERNAL_HARNESS_STOP }],
-    ['the chat is gone', { kind: 'error', reason: 'Chat nicht gefunden' }],
-  ] as const)('wait for the next tick when %s', async (_case, outcome) => {
+  it('wait when no harness may run from outside, and are tried again after a pause', async () => {
     const scene = routineScene();
-    const { engine, add, routine, tick, audited } = scene;
+    const { engine, add, tick, said } = scene;
     let tries = 0;
     engine.runAgent = async (_chat, _prompt, { onEnd } = {}) => {
       tries++;
-      onEnd?.(outcome);
+      onEnd?.({ kind: 'blocked', reason: EXTERNAL_HARNESS_STOP });
     };
     const id = add(WEBHOOK);
     call(scene, id, 12);
     await whenIdle(engine);
     expect([tries, waiting(scene, id)]).toEqual([1, 12]);
-    expect(routine(id).hint).toBe(`Ereignisse warten: ${outcome.reason}`);
+    expect(hint(scene, id)).toBe(`Ereignisse warten: ${EXTERNAL_HARNESS_STOP}`);
     tick('05 08:00');
     await whenIdle(engine);
-    expect([tries, audited('routine.suspended').length]).toEqual([2, 1]);
+    expect([tries, said().length]).toEqual([2, 1]);
   });
 
   it.each([
     [
       'wait again when the quota ran out before the first word',
       { kind: 'blocked', reason: 'Kein Kontingent' },
-      1,
+      {
+        hint: 'Ereignisse warten: Kein Kontingent',
+        line: '„Bestellungen“ wartet (2 Aufrufe) — Kein Kontingent',
+      },
     ],
-    ['are over when the run failed', { kind: 'error', reason: 'Kaputt', runId: 'run_1' }, 0],
+    [
+      'are over when the run failed',
+      { kind: 'error', reason: 'Kaputt', runId: 'run_1' },
+      {
+        hint: 'Letzter Lauf fehlgeschlagen: Kaputt',
+        line: `„Bestellungen“ wurde bei 2 Aufrufen (${TIME}) unterbrochen: Kaputt. Sieh nach, was schon getan ist.`,
+      },
+    ],
     [
       'are over when a person stopped the run',
       { kind: 'error', reason: '', runId: 'run_1', stopped: true },
-      0,
+      { line: `„Bestellungen“ wurde bei 2 Aufrufen (${TIME}) gestoppt. Sieh nach, was schon getan ist.` },
     ],
-  ] as const)('count as processed once the model has read them, and %s', async (_case, outcome, left) => {
+  ] as const)('no longer wait once the model has read them, and %s', async (_case, outcome, expected) => {
     const scene = routineScene();
-    const { engine, add, routine, said } = scene;
+    const { engine, add, said } = scene;
     const id = add({ ...WEBHOOK, title: 'Bestellungen' });
     const during: number[] = [];
     engine.runAgent = async (_chat, _prompt, { onStart, onRead, onEnd } = {}) => {
-      during.push(waiting(scene, id));
       onStart?.('run_1');
       during.push(waiting(scene, id));
       if (outcome.kind === 'error') onRead?.();
       during.push(waiting(scene, id));
       onEnd?.(outcome);
     };
-    call(scene, id);
+    call(scene, id, 2);
     await whenIdle(engine);
-    expect([during, waiting(scene, id)]).toEqual([[1, 1, left], left]);
-    const hints = {
-      blocked: 'Ereignisse warten: Kein Kontingent',
-      error: 'Letzter Lauf fehlgeschlagen: Kaputt',
-    };
-    const lines = {
-      blocked: '„Bestellungen“ wartet (1 Aufruf) — Kein Kontingent',
-      error: '„Bestellungen“ wurde bei einem Aufruf unterbrochen: Kaputt. Sieh nach, was schon getan ist.',
-    };
-    expect(routine(id).hint).toBe('stopped' in outcome ? null : hints[outcome.kind]);
-    expect(said()).toEqual('stopped' in outcome ? [] : [lines[outcome.kind]]);
+    const left = outcome.kind === 'error' ? 0 : 2;
+    expect([during, waiting(scene, id)]).toEqual([[2, left], left]);
+    expect(said()).toEqual([expected.line]);
+    expect(hint(scene, id)).toBe('hint' in expected ? expected.hint : expected.line);
+  });
+
+  it.each([
+    ['the person ends it', ({ routines }: RoutineScene, id: string) => routines.end(id, OWNER_ID), 'is told'],
+    [
+      'its agent is deleted',
+      ({ engine, agent }: RoutineScene) => archiveAgent(engine, agent.id),
+      'is told elsewhere',
+    ],
+  ] as const)('end with their routine when %s, which %s', async (_case, act, told) => {
+    const scene = routineScene();
+    const { engine, store, add, clock, said, tick } = scene;
+    engine.norvRemaining = () => 0;
+    const id = add({ ...WEBHOOK, title: 'Bestellungen' });
+    call(scene, id);
+    clock.now = at('05 07:05');
+    call(scene, id);
+    await act(scene, id);
+    const text = `„Bestellungen“ wurde beendet. 2 Aufrufe (${TIME} bis 07:05) werden nicht mehr bearbeitet.`;
+    expect(said().includes(text)).toBe(told === 'is told');
+    tick('05 07:06');
+    expect(store.waitingTurns()).toEqual([]);
+  });
+
+  it('wait while a person has paused their routine, and go on with it', async () => {
+    const scene = routineScene();
+    const { engine, add, tick, routines, said } = scene;
+    const id = add(WEBHOOK);
+    const { norvRemaining } = engine;
+    engine.norvRemaining = () => 0;
+    call(scene, id);
+    routines.change(id, { status: 'paused' });
+    engine.norvRemaining = norvRemaining;
+    tick('05 08:00');
+    expect(hint(scene, id)).toBe('Ereignisse warten: die Routine ist pausiert');
+    routines.change(id, { status: 'active' });
+    tick('05 08:01');
+    await whenIdle(engine);
+    expect([waiting(scene, id), said().at(-1)]).toEqual([0, 'Erledigt.']);
   });
 
   it('are named in the chat, and not repeated, after a restart while the agent worked on them', async () => {
     const scene = routineScene();
-    const { engine, routines, add, routine, tick, said } = scene;
+    const { engine, add, tick, said } = scene;
     const id = add({ ...WEBHOOK, title: 'Bestellungen' });
     const turns: { onRead?(): void }[] = [];
     // A turn that a restart cuts off never ends.
@@ -167,10 +216,8 @@ describe('accepted webhook calls', () => {
       turns.push(options);
       await new Promise(() => {});
     };
-    const restart = () => {
-      Object.assign(engine, { queues: new KeyedQueue() });
-      routines.running.clear();
-    };
+    const restart = () =>
+      Object.assign(engine, { queues: new KeyedQueue(), waiting: new WaitingTurns(engine) });
     call(scene, id, 12);
     await expect.poll(() => turns.length).toBe(1);
     restart();
@@ -179,24 +226,23 @@ describe('accepted webhook calls', () => {
     turns[1]?.onRead?.();
     restart();
     tick('05 08:01');
-    const text =
-      '„Bestellungen“ wurde bei 10 Aufrufen unterbrochen, weil norvd neu gestartet wurde. Sieh nach, was schon getan ist.';
-    expect([said(), routine(id).hint, waiting(scene, id)]).toEqual([[text], text, 2]);
+    const text = `„Bestellungen“ wurde bei 10 Aufrufen (${TIME}) unterbrochen, weil norvd neu gestartet wurde. Sieh nach, was schon getan ist.`;
+    expect([said(), hint(scene, id), waiting(scene, id)]).toEqual([[text], text, 2]);
     tick('05 08:02');
     expect(said()).toHaveLength(1);
   });
 
   it('wait while their round waits for a person, and are then processed in runs of up to ten', async () => {
     const scene = routineScene();
-    const { engine, store, add, agent, routine, tick } = scene;
+    const { engine, store, add, agent, tick } = scene;
     const chatId = testRound(store, OWNER_ID, [], [agent.id]);
     const id = add({ ...WEBHOOK, chatId });
     const wakes: ((result: { ok: boolean; runId: string; passed: null }) => void)[] = [];
     engine.groups.wake = () => 'busy';
     expect(call(scene, id, 25)).toEqual([202]);
-    tick('05 08:00', '05 08:01');
+    tick('05 08:00');
     expect(waiting(scene, id)).toBe(25);
-    expect(routine(id).hint).toBe('Ereignisse warten: Die Runde ist pausiert oder wartet auf eine Antwort');
+    expect(hint(scene, id)).toBe('Ereignisse warten: Die Runde ist pausiert oder wartet auf eine Antwort');
     engine.groups.wake = (_chat, _agent, _text, onDone, { onStart, onRead } = {}) => {
       wakes.push((result) => {
         onStart?.(result.runId);
@@ -205,7 +251,7 @@ describe('accepted webhook calls', () => {
       });
       return 'queued';
     };
-    tick('05 08:02');
+    tick('05 09:00');
     for (const left of [15, 5, 0]) {
       await expect.poll(() => wakes).toHaveLength(1);
       wakes.pop()?.({ ok: true, runId: `run_${left}`, passed: null });
@@ -228,7 +274,7 @@ describe('accepted webhook calls', () => {
     scene.store.db.exec("UPDATE routine_events SET received = '2026-01-05T12:00:00.000Z'");
     clock.now = at('06 00:00');
     expect(call(scene, id)).toEqual([202]);
-    expect(scene.store.countRoutineEvents(id)).toBe(50);
+    expect(scene.store.routineEvents(id, 99)).toHaveLength(50);
   });
 });
 

@@ -1,10 +1,10 @@
 import { ofAgent } from '@norv/shared/text';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
-import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import type { Engine } from '../../index.ts';
 import { agentObstacle, isPlaceGone, turnObstacle } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
 import { continueInChat } from '../start.ts';
+import { cutOffText } from '../texts.ts';
 
 export const app: CauseActions = {
   obstacle: (engine, entry) =>
@@ -30,20 +30,15 @@ export const app: CauseActions = {
     return `„${serviceOf(engine, entry)}“ ist freigeschaltet. Die Antwort ${ofAgent(agent?.name ?? '')} wartet — ${reason}`;
   },
 
-  over(engine, [entry], { kind, reason }) {
+  over(engine, [entry], why) {
     const service = serviceOf(engine, entry);
-    switch (kind) {
-      case 'restarted':
-      case 'crashed':
-        return `Die Arbeit mit „${service}“ wurde unterbrochen, weil norvd neu gestartet wurde. ${SEE_WHAT_IS_DONE}`;
-      case 'failed':
-        return `Die Arbeit mit „${service}“ wurde unterbrochen: ${reason.replace(/\.$/, '')}. ${SEE_WHAT_IS_DONE}`;
+    switch (why.kind) {
       case 'old':
         return `Die Arbeit mit „${service}“ hat eine Woche lang nicht begonnen. Soll sie noch weitergehen, schreib es noch einmal.`;
-      case 'gone':
       case 'stopped':
-      case 'unused':
         return null;
+      default:
+        return cutOffText(`Die Arbeit mit „${service}“ wurde`, why);
     }
   },
 };

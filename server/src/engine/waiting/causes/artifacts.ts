@@ -2,10 +2,10 @@ import { counted } from '@norv/shared/text';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { tellPeople } from '#services/announce.ts';
 import { firingText, withdrawnText } from '#services/live/triggers/fire.ts';
-import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import type { Engine } from '../../index.ts';
 import { agentObstacle, isPlaceGone } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
+import { cutOffText } from '../texts.ts';
 
 export const artifact: CauseActions = {
   obstacle: (engine, entry) =>
@@ -38,28 +38,21 @@ export const artifact: CauseActions = {
   waiting: (engine, entries, reason) =>
     `${titleOf(engine, entries)} wartet (${counted(entries.length, 'Anstoß', 'Anstöße')}) — ${reason}`,
 
-  over(engine, entries, { kind, reason }) {
+  over(engine, entries, why) {
     const title = titleOf(engine, entries);
     const { length } = entries;
     const which = length === 1 ? 'einem Anstoß' : `${length} Anstößen`;
-    switch (kind) {
-      case 'restarted':
-      case 'crashed':
-        return `${title} wurde bei ${which} unterbrochen, weil norvd neu gestartet wurde. ${SEE_WHAT_IS_DONE}`;
-      case 'failed':
-        return `${title} wurde bei ${which} unterbrochen: ${reason.replace(/\.$/, '')}. ${SEE_WHAT_IS_DONE}`;
+    const cutOff = cutOffText(`${title} wurde bei ${which}`, why);
+    switch (why.kind) {
       case 'old':
         return length === 1
           ? `${title}: 1 Anstoß blieb drei Tage liegen und wird nicht mehr bearbeitet. Die Daten stehen auf der Seite.`
           : `${title}: ${length} Anstöße blieben drei Tage liegen und werden nicht mehr bearbeitet. Die Daten stehen auf der Seite.`;
       case 'stopped':
         // People can't see which orders of a page the agent was working on when they stopped it.
-        return entries.some(({ cause }) => cause === 'trigger')
-          ? `${title} wurde bei ${which} gestoppt. ${SEE_WHAT_IS_DONE}`
-          : null;
-      case 'gone':
-      case 'unused':
-        return null;
+        return entries.some(({ cause }) => cause === 'trigger') ? cutOff : null;
+      default:
+        return cutOff;
     }
   },
 };

@@ -20,7 +20,7 @@ const SETTLED = [
 ] as const;
 
 /** The tables with the records that cause waiting turns. The ids of these records are unique across installations. */
-const CAUSES = ['messages', 'commitments', 'artifacts'];
+const CAUSES = ['messages', 'commitments', 'artifacts', 'routines'];
 
 const COST_COLUMNS = [
   ...['id', 'run_id', 'agent_id', 'model', 'tokens_in', 'tokens_out', 'usd', 'eur', 'created'],

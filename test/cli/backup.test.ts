@@ -409,10 +409,15 @@ describe.runIf(canBox())('backups', () => {
   test('a file that cannot be read counts as missing', async () => {
     await (await box.startDaemon()).stop();
     await box.run(['install', '-D', '-m', '600', '-o', 'nobody', '/dev/null', `${DATA}/work/Müller.pdf`]);
+    // Files of the kernel end before their stated size, like those on a broken part of a disk.
+    box.write(`${DATA}/work/Rechnung.pdf`, '');
+    await box.run(['mount', '--bind', '/sys/kernel/uevent_seqnum', `${DATA}/work/Rechnung.pdf`]);
     // Without these rights, root can read only its own files.
     const limited = ['setpriv', '--bounding-set=-dac_override,-dac_read_search', process.execPath, box.tool];
     expect(await box.run([...limited, 'backup', '--auto'])).toMatchObject({ code: 0 });
-    expect((await box.norvd(['doctor'])).out).toMatch(/! D601 .*, aber ohne work\/Müller\.pdf /);
+    expect((await box.norvd(['doctor'])).out).toMatch(
+      /! D601 .*, aber ohne work\/Müller\.pdf, work\/Rechnung\.pdf /,
+    );
   });
 
   test('a disk that fills up leaves the older backups alone', async () => {

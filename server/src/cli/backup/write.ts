@@ -104,8 +104,12 @@ const REPLACED_OBJECTS = new RegExp(
   ].join('|'),
 );
 
-/** GNU tar's complaint about an entry that it may not read, or that lies on a broken part of the disk. */
-const UNREAD = /^tar: (?:\.\/)?(.+?): [^:]+: (?:Permission denied|Input\/output error)$/gm;
+/**
+ * GNU tar's complaints about entries that it may not read, or that it can't read to their end. On a broken part of the
+ * disk, a file seems to have shrunk.
+ */
+const UNREAD =
+  /^tar: (?:\.\/)?(.+?): (?:File shrank by .*|[^:]+: (?:Permission denied|Input\/output error))$/gm;
 
 /** Writes a package and returns its path. If the package would be incomplete, throws and deletes no old backup. */
 export async function backup(installation: Installation, options: BackupOptions = {}): Promise<string> {

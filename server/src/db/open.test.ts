@@ -583,3 +583,35 @@ test('version 84 queues the webhook calls that waited or were being worked on, a
     expect(rows("SELECT key FROM heartbeat WHERE key LIKE 'wake:%'")).toEqual([]);
   });
 });
+
+test('version 85 knows which orders no trigger has seen, also if the first try is interrupted', () => {
+  writeOldDb(path, 84, (db) => {
+    db.exec(`INSERT INTO artifacts (id, agent_id, chat_id, title, kind, created, updated)
+      VALUES ('art_1', 'agt_1', 'cht_1', '', 'html', '', ''), ('art_2', 'agt_1', 'cht_1', '', 'html', '', '')`);
+    const hook = db.prepare("INSERT INTO heartbeat (key, value, time) VALUES ('artifact-hook:' || ?, ?, '')");
+    hook.run('art_1', '{"hash":"x","dataset":"orders","late":{"dataset":"orders","first":1,"entries":2}}');
+    hook.run('art_2', '{"hash":"x","dataset":"orders","late":null}');
+    const insert = db.prepare(
+      "INSERT INTO artifact_data (artifact_id, name, value, bytes, origin, updated) VALUES (?, ?, ?, 2, 'webhook', '')",
+    );
+    insert.run('art_1', 'orders', '[{"nr":1},{"nr":2},"drei",[4,"ä"]]');
+    insert.run('art_1', '~held:orders', '{"nr":1}');
+    insert.run('art_1', 'notes', '[1]');
+    insert.run('art_2', 'orders', '[1]');
+  });
+  const original = Database.prototype.exec;
+  const exec = vi.spyOn(Database.prototype, 'exec').mockImplementation(function (this: DB, sql: string) {
+    if (sql === 'COMMIT') throw new Error('killed');
+    return original.call(this, sql);
+  });
+  expect(() => openDb(path)).toThrow('killed');
+  exec.mockRestore();
+  opened((db) =>
+    expect(db.prepare('SELECT checked_value FROM artifact_data ORDER BY rowid').pluck().all()).toEqual([
+      '[{"nr":1},[4,"ä"]]',
+      'null',
+      null,
+      null,
+    ]),
+  );
+});

@@ -502,4 +502,18 @@ export const CURRENT: readonly Migration[] = [
     FROM chats WHERE chats.id = chat_id AND type <> 'group';`,
   // 84: webhook calls wait in the table of everything that waits for an agent
   { run: queueWebhookCalls },
+  // 85: the value that triggers know of data that changed while a page did not show them. Before, the webhook's record had
+  // the positions of the new entries.
+  `ALTER TABLE artifact_data ADD COLUMN checked_value TEXT;
+  UPDATE artifact_data SET checked_value = CASE WHEN json_type(artifact_data.value) = 'array'
+      THEN (SELECT json_group_array(json(artifact_data.value -> fullkey)) FROM json_each(artifact_data.value) AS entry
+        WHERE entry.key < first OR entry.key >= first + entries)
+      ELSE 'null' END
+    FROM (
+      SELECT substr(key, 15) AS artifact, value -> '$.late' ->> 'dataset' AS dataset,
+        value -> '$.late' ->> 'first' AS first, value -> '$.late' ->> 'entries' AS entries
+      FROM heartbeat WHERE key LIKE 'artifact-hook:%' AND json_valid(value)
+    )
+    WHERE artifact = artifact_id AND artifact_data.name IN (dataset, '~held:' || dataset)
+      AND json_valid(artifact_data.value);`,
 ];

@@ -165,6 +165,8 @@ CREATE TABLE artifact_data (
   app_bound   INTEGER NOT NULL DEFAULT 0,
   -- Who has filled the dataset: 'people' or a 'webhook'. NULL if agents can produce its value again.
   entered_by  TEXT,
+  -- The value for which the triggers were last checked. NULL if that is the current one.
+  checked_value TEXT,
   PRIMARY KEY (artifact_id, name)
 );
 -- Covers all columns that are read without the value, which may be large.

@@ -40,6 +40,7 @@ import { Activities, type ReportedActivity } from './activity.ts';
 import { Deliveries } from './bridge/deliveries.ts';
 import { readDataset, readDatasets } from './datasets/read.ts';
 import * as held from './held/index.ts';
+import { checkAllLate } from './held/late.ts';
 import { heldNames } from './held/stored.ts';
 import { unseenData, unseenHint } from './held/unseen.ts';
 import * as members from './members.ts';
@@ -337,6 +338,7 @@ export class LiveArtifacts {
 
   /** Goes on with what was to wake agents when the daemon was stopped. */
   resume(): void {
+    checkAllLate(this);
     this.pendingFirings.resume();
     this.#edits.resume();
   }

@@ -12,10 +12,12 @@ import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import { evaluateCondition } from './conditions.ts';
+import { entriesIn } from './datasets/lists.ts';
 import { readRows } from './datasets/stored.ts';
 import { announceRemoval, announceStored, removeDataset } from './datasets/write.ts';
 import { heldText, hold } from './held/index.ts';
-import { fireForLate, putInto } from './held/kept.ts';
+import { putInto } from './held/kept.ts';
+import { checkLate } from './held/late.ts';
 import { listsWithOlder } from './held/older.ts';
 import {
   deleteData,
@@ -96,7 +98,7 @@ export function enable(
       return artifact;
     }),
   );
-  fireForLate(live, artifactId);
+  checkLate(live, artifactId);
   return enabled;
 }
 
@@ -233,7 +235,7 @@ function fitData(
       if (before?.source?.kind === 'app' && !entered_by) removeDataset(live, artifactId, name);
       else hold(live, artifactId, name);
     } else if (!isListed && before) {
-      const isKept = entered_by !== null || (!before.source && isList(store, artifactId, name));
+      const isKept = entered_by !== null || (!before.source && hasEntries(store, artifactId, name));
       if (isKept) announceRemoval(live, artifactId, name);
       else removeDataset(live, artifactId, name);
     }
@@ -247,8 +249,8 @@ function fitData(
   }
 }
 
-function isList(store: Store, artifactId: string, name: string): boolean {
-  return Array.isArray(parseJson(readRows(store, artifactId, [name])[0]?.value));
+function hasEntries(store: Store, artifactId: string, name: string): boolean {
+  return entriesIn(parseJson(readRows(store, artifactId, [name])[0]?.value)).length > 0;
 }
 
 /**
@@ -295,7 +297,9 @@ function rememberConditions(live: LiveArtifacts, artifactId: string, { triggers 
   const stored = (dataset: string) => {
     const known = values.get(dataset);
     if (known !== undefined) return known;
-    const sql = 'SELECT value FROM artifact_data WHERE artifact_id = ? AND name = ?';
+    // A late order has to fire the conditions that it fulfils.
+    const sql = `SELECT coalesce(checked_value, value) AS value FROM artifact_data
+      WHERE artifact_id = ? AND name = ?`;
     const row = statement<{ value: string }>(store.db, sql).get(artifactId, dataset);
     const value = row ? { value: parseJson(row.value) ?? null } : null;
     values.set(dataset, value);

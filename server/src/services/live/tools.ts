@@ -43,9 +43,9 @@ const DATA_TEXT: ToolText = {
     'Ändert einen Datensatz eines Live-Artefakts, an dem du mitwirkst. Die offene Seite zeigt den neuen Wert sofort, ' +
     'ohne neue Version. set = ersetzen, merge = Felder eines Objekts überschreiben (in einer Liste die des Eintrags ' +
     'mit derselben id), append = an eine Liste anhängen (z. B. eine Zeitreihe für ein Diagramm), remove = Einträge aus ' +
-    'einer Liste nehmen (value: ihre ids). An einem Artefakt können mehrere Agenten arbeiten: merge, append und remove ' +
-    'überschreiben nichts von anderen, und bei set gibst du mit rev den Stand an, auf dem du aufbaust. Artefakte ' +
-    'anderer Agenten sprichst du immer über die id an.',
+    'einer Liste nehmen (value: ihre ids; beim Verschieben erst, wenn sie am neuen Ort stehen). An einem Artefakt ' +
+    'können mehrere Agenten arbeiten: merge, append und remove überschreiben nichts von anderen, und bei set gibst du ' +
+    'mit rev den Stand an, auf dem du aufbaust. Artefakte anderer Agenten sprichst du immer über die id an.',
   inputSchema: {
     type: 'object',
     properties: {

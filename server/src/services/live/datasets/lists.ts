@@ -4,6 +4,7 @@
  * happens.
  */
 
+import { isDeepStrictEqual } from 'node:util';
 import { fields, isRecord, listOf } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { HttpError } from '#base/http-error.ts';
@@ -79,6 +80,35 @@ export function withoutIds(list: readonly unknown[], value: unknown): unknown[] 
   const known = new Set(list.map(idOf));
   if (ids.some((id) => id === null || !known.has(id))) return null;
   return list.filter((entry) => !ids.includes(idOf(entry)));
+}
+
+/** Returns the entries of a list, or of the lists in an object, such as the columns of a board. */
+export function entriesIn(value: unknown): unknown[] {
+  if (Array.isArray(value)) return value;
+  // Lists of numbers or texts belong to a chart, which an agent can make again.
+  return Object.values(fields(value)).flatMap(listOf).filter(isRecord);
+}
+
+/** Whether two entries are the same one: they have the same id, or `entry` still has all fields of `original`. */
+export function isSameEntry(entry: unknown, original: unknown): boolean {
+  const id = idOf(original);
+  return (id !== null && idOf(entry) === id) || isCopy(entry, original);
+}
+
+/** Whether `entry` has all fields of `original`, like a copy that an agent has made, and perhaps marked as done. */
+function isCopy(entry: unknown, original: unknown): boolean {
+  const [given, copied] = [Object.entries(fields(original)), fields(entry)];
+  return given.length > 0 && given.every(([name, value]) => isDeepStrictEqual(copied[name], value));
+}
+
+/** Returns the entries of which `list` has no copy. Each copy counts for one entry, because two orders can be equal. */
+export function withoutCopied(entries: readonly unknown[], list: readonly unknown[]): unknown[] {
+  const copies = [...list];
+  return entries.filter((original) => {
+    const place = copies.findIndex((entry) => isCopy(entry, original));
+    if (place >= 0) copies.splice(place, 1);
+    return place < 0;
+  });
 }
 
 /** Returns the id of an entry as text, because some models send numbers as text. Null if the entry has none. */

@@ -40,12 +40,17 @@ export interface DataRow {
    * The source of the dataset's entries. It stays the same when an agent changes them, such as the state of an order.
    */
   entered_by: EnteredBy | null;
+  /**
+   * The value for which triggers were last checked, as JSON text, if the dataset has changed since. That happens only
+   * while the page cannot show it. Null if triggers know the current value.
+   */
+  checked_value: string | null;
 }
 
 export function readRows(store: Store, artifactId: string, names: readonly string[]): DataRow[] {
   return statement<DataRow>(
     store.db,
-    `SELECT name, value, rev, origin, actor, updated, app_bound, entered_by FROM artifact_data
+    `SELECT name, value, rev, origin, actor, updated, app_bound, entered_by, checked_value FROM artifact_data
      WHERE artifact_id = ? AND name IN (SELECT value FROM json_each(?))`,
   ).all(artifactId, JSON.stringify(names));
 }
@@ -92,11 +97,13 @@ export function appDataNames(store: Store, { id, schema }: LiveArtifact): Set<st
 export function storeValue(store: Store, artifactId: string, row: DataRow, entry?: string): void {
   statement(
     store.db,
-    `INSERT INTO artifact_data (artifact_id, name, value, bytes, rev, origin, actor, updated, app_bound, entered_by)
-     VALUES (@artifactId, @name, @value, @bytes, @rev, @origin, @actor, @updated, @app_bound, @entered_by)
+    `INSERT INTO artifact_data
+       (artifact_id, name, value, bytes, rev, origin, actor, updated, app_bound, entered_by, checked_value)
+     VALUES
+       (@artifactId, @name, @value, @bytes, @rev, @origin, @actor, @updated, @app_bound, @entered_by, @checked_value)
      ON CONFLICT (artifact_id, name) DO UPDATE SET value = excluded.value, bytes = excluded.bytes,
        rev = excluded.rev, origin = excluded.origin, actor = excluded.actor, updated = excluded.updated,
-       app_bound = excluded.app_bound, entered_by = excluded.entered_by`,
+       app_bound = excluded.app_bound, entered_by = excluded.entered_by, checked_value = excluded.checked_value`,
   ).run({ ...row, artifactId, bytes: Buffer.byteLength(row.value) });
   if (entry !== undefined) addHistory(store, artifactId, { ...row, value: entry });
 }

@@ -27,7 +27,16 @@ import { ownEntry } from '../schema.ts';
 import { readHook } from '../share/hook-record.ts';
 import { liveSummary } from '../summary.ts';
 import { jsonText } from '../text.ts';
-import { appended, fillText, isSingle, mergedById, type NextValue, withoutIds } from './lists.ts';
+import {
+  appended,
+  entriesIn,
+  fillText,
+  isSameEntry,
+  isSingle,
+  mergedById,
+  type NextValue,
+  withoutIds,
+} from './lists.ts';
 import { datasetOf, isWithheld, readDataset } from './read.ts';
 import { type DataRow, type EnteredBy, readRows, storeValue } from './stored.ts';
 
@@ -93,14 +102,19 @@ export function writeDataset(
     updated: time,
     app_bound: isAppData ? 1 : 0,
     entered_by: enteredBy,
+    checked_value: null,
   };
+  const known = row?.checked_value ? (parseJson(row.checked_value) ?? null) : previous;
   // To triggers, the entries that a full list loses must not look as if somebody had deleted them.
-  const before = next.removed.length > 0 ? listOf(previous).slice(next.removed.length) : previous;
+  const before = next.removed.length > 0 ? listOf(known).slice(next.removed.length) : known;
   store.transaction(() => {
     keepOlder(store, artifactId, stored, next.removed);
     // Keep no history of the daemon's own figures, because they change with every event.
     const entry = op === 'append' && origin === 'webhook' ? jsonText(value) : next.text;
     storeValue(store, artifactId, stored, origin === 'norv' ? undefined : entry);
+    if (op !== 'append' && origin === 'agent' && row?.entered_by) {
+      protectMoved(store, artifact, name, previous, next.value);
+    }
     if (clears && row?.app_bound === 1) {
       const sql = 'DELETE FROM artifact_data_history WHERE artifact_id = ? AND name = ? AND app_bound = 1';
       statement(store.db, sql).run(artifactId, name);
@@ -154,6 +168,36 @@ function nowEnteredBy(
 ): EnteredBy | null {
   if (writable === 'user' || origin === 'user' || origin === 'page') return 'people';
   return origin === 'webhook' ? (before ?? 'webhook') : before;
+}
+
+/**
+ * Protects the lists to which an agent has moved entries of people or a webhook, such as orders that are done. Call it
+ * when the agent takes entries out of the list `name`. People cannot write to the other lists, so these count as filled
+ * by a webhook.
+ */
+function protectMoved(
+  { db }: Store,
+  { id, schema }: LiveArtifact,
+  name: string,
+  before: unknown,
+  after: unknown,
+): void {
+  const left = entriesIn(after);
+  const taken = entriesIn(before).filter((entry) => !left.some((other) => isSameEntry(other, entry)));
+  if (taken.length === 0) return;
+  const others = statement<{ name: string; value: string }>(
+    db,
+    `SELECT name, value FROM artifact_data
+     WHERE artifact_id = ? AND name <> ? AND entered_by IS NULL AND origin = 'agent'
+       AND name IN (SELECT value FROM json_each(?))`,
+  ).all(id, name, JSON.stringify(Object.keys(schema.datasets)));
+  const protect = `UPDATE artifact_data SET entered_by = 'webhook' WHERE artifact_id = ? AND name = ?`;
+  for (const other of others) {
+    const has = entriesIn(parseJson(other.value)).some((entry) =>
+      taken.some((one) => isSameEntry(entry, one)),
+    );
+    if (has) statement(db, protect).run(id, other.name);
+  }
 }
 
 function tellNearlyFull({ engine }: LiveArtifacts, artifact: LiveArtifact, name: string, fill: string): void {

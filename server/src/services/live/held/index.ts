@@ -15,6 +15,7 @@ import { statement } from '#db/statements.ts';
 import { announceRemoval, removeDataset } from '../datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { putInto } from './kept.ts';
+import { checkLate } from './late.ts';
 import { deleteData, HELD_PREFIX, hasHeldData, heldNames, moveData } from './stored.ts';
 
 /** Holds a dataset's value and history. Call it in the transaction that stores the schema. */
@@ -68,7 +69,7 @@ export function decideHeld(
   if (held.updated !== updated) {
     throw new HttpError(409, `„${name}“ wurde inzwischen geändert — sieh es dir neu an.`);
   }
-  // The entries themselves have not changed, so the decision fires no triggers.
+  // The decision itself fires no triggers, because the entries have not changed by it.
   live.quietly(artifactId, () =>
     store.transaction(() => {
       if (accept) putInto(live, artifact, HELD_PREFIX + name, name);
@@ -80,5 +81,6 @@ export function decideHeld(
       live.afterCommit(artifactId, () => live.engine.emit({ type: 'artifact.updated', artifact }));
     }),
   );
+  checkLate(live, artifactId);
   return heldDatasets(live, artifact);
 }

@@ -99,6 +99,51 @@ test('done orders that an agent has moved to a list of its own stay when the nex
   expect(kept()).toEqual([['orders', nrs(1, 2)]]);
 });
 
+test('orders that an agent has already copied into the new list do not double', () => {
+  const { live, write, order, rebuild, kept, decide } = shopScene();
+  for (const nr of [1, 1, 2]) order(nr);
+  rebuild({ sales: {}, notes: {} });
+  write('sales', [{ nr: 1 }, { nr: 2, done: true }]);
+  order(3);
+  rebuild({ sales: { renamedFrom: 'orders' }, notes: {} });
+  const all = [{ nr: 1 }, { nr: 3 }, { nr: 1 }, { nr: 2, done: true }];
+  expect([live.values('art_1').sales, kept()]).toEqual([all, []]);
+
+  // The same holds if a person takes over the agent's copies.
+  rebuild({ done: {}, notes: {} });
+  write('done', [{ nr: 3, done: true }]);
+  rebuild({ sales: {}, notes: {} });
+  decide('done', 'sales');
+  const marked = [{ nr: 3, done: true }, ...all.filter(({ nr }) => nr !== 3)];
+  expect(live.values('art_1').sales).toEqual(marked);
+
+  // Customers may send the same order again.
+  rebuild({ other: {}, notes: { writable: 'user' } });
+  userWrite(live, 'art_1', 'notes', nrs(1), { origin: 'user' });
+  decide('sales', 'notes');
+  expect(live.values('art_1').notes).toEqual([...marked, { nr: 1 }]);
+});
+
+test('a list to which an agent moves orders is protected like theirs', async () => {
+  const { live, ada, chat, write, order, rebuild, kept } = shopScene();
+  const tool = live.tool(ada, chat.id);
+  const { signal } = new AbortController();
+  const save = (args: object) => tool.handler({ id: 'art_1', ...args }, { signal });
+  rebuild({ orders: {}, done: {}, board: {}, stock: {}, notes: {} });
+  for (const nr of [1, 2, 3]) order(nr);
+  write('stock', [{ article: 'Tisch' }]);
+  await save({ name: 'done', op: 'append', value: { nr: 1, done: true } });
+  write('board', { open: [{ nr: 2 }], chart: [1, 2] });
+  expect(await save({ name: 'done', value: [{ nr: 1, done: true }] })).toContain('aktualisiert');
+  write('orders', nrs(3));
+  for (const name of ['done', 'board']) {
+    expect(await save({ name, value: [] })).toContain('gib rev an');
+  }
+  expect(await save({ name: 'stock', value: [{ article: 'Stuhl' }] })).toContain('aktualisiert');
+  rebuild({ orders: {}, notes: {} });
+  expect(kept().map(([name]) => name)).toEqual(['board', 'done', 'stock']);
+});
+
 test('links show the entries that a person brings back only if they showed them before', () => {
   const { engine, live, order, rebuild, decide } = shopScene();
   const shown = () => listLinks(engine.share, 'art_1', '').map(({ datasets }) => datasets);

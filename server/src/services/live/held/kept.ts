@@ -14,15 +14,16 @@ import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
-import { appended } from '../datasets/lists.ts';
-import { type DataRow, readRows, storedValue, storeValue } from '../datasets/stored.ts';
+import { appended, withoutCopied } from '../datasets/lists.ts';
+import { type DataRow, readRows, storeValue } from '../datasets/stored.ts';
 import { announceStored, type WriteOp } from '../datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { followRules } from '../rules/triggers.ts';
 import { ownEntry } from '../schema.ts';
-import { followData, noteLate, readHook, saveHook } from '../share/hook-record.ts';
+import { followData } from '../share/hook-record.ts';
 import { renameInLinks } from '../share/records.ts';
 import { jsonText } from '../text.ts';
+import { checkedText, checkLate, withoutOldest } from './late.ts';
 import { keepOlder, listsWithOlder } from './older.ts';
 import { deleteData, HELD_PREFIX, hasHeldData, isHeld, OLDER_PREFIX, storedNames } from './stored.ts';
 
@@ -98,7 +99,7 @@ export function decideKept(
       live.afterCommit(artifactId, () => live.engine.emit({ type: 'artifact.updated', artifact }));
     }),
   );
-  fireForLate(live, artifactId);
+  checkLate(live, artifactId);
   return keptDatasets(live, live.artifact(artifactId));
 }
 
@@ -116,14 +117,14 @@ export function putInto(live: LiveArtifacts, artifact: LiveArtifact, key: string
   // The dataset may still contain the last value of a source that it no longer has.
   const isOfSource = current?.entered_by === null && (current.origin === 'app' || current.origin === 'norv');
   if (isOfSource) deleteData(store, id, into);
-  const value = current && !isOfSource ? united(into, kept, current) : kept.value;
+  const { value, checked_value } = current && !isOfSource ? united(into, kept, current) : kept;
   const history = `UPDATE artifact_data_history SET name = ?, app_bound = min(app_bound, ?)
     WHERE artifact_id = ? AND name = ?`;
   statement(store.db, history).run(into, Number(isBound), id, key);
   deleteData(store, id, key);
   storeValue(store, id, {
     ...kept,
-    ...{ name: into, value, app_bound: Number(isBound) },
+    ...{ name: into, value, checked_value, app_bound: Number(isBound) },
     // A page that still shows the dataset as it was before must not count as up to date.
     rev: Math.max(kept.rev, current?.rev ?? 0) + 1,
     entered_by:
@@ -132,22 +133,36 @@ export function putInto(live: LiveArtifacts, artifact: LiveArtifact, key: string
   live.afterCommit(id, () => {
     announceStored(live, artifact, into);
     // Nothing fires now, but the conditions that watch the dataset get their new state.
-    const stored = storedValue(store, artifact, into)?.value ?? null;
-    live.checkDatasetTriggers(artifact, into, stored, { origin: 'user', actor: 'human' }, null);
+    const known = parseJson(checked_value ?? value) ?? null;
+    live.checkDatasetTriggers(artifact, into, known, { origin: 'user', actor: 'human' }, null);
   });
 }
 
-/** Joins the kept and the current value in one list, as JSON text. An empty dataset gets the kept value as it is. */
-function united(into: string, kept: DataRow, current: DataRow): string {
+/**
+ * Joins the kept and the current value in one list. An empty dataset gets the kept value as it is. A list that only agents
+ * have filled may have copies of the other list's entries, which must not double. Equal entries of people or a webhook are
+ * orders of their own.
+ */
+function united(into: string, kept: DataRow, current: DataRow): Pick<DataRow, 'value' | 'checked_value'> {
   const [before, now] = [parseJson(kept.value) ?? null, parseJson(current.value) ?? null];
-  if (now === null || (Array.isArray(now) && now.length === 0)) return kept.value;
-  if (Array.isArray(before) && Array.isArray(now)) {
-    const { text, removed } = appended(into, before, now, 'people');
-    if (removed.length === 0) return text;
-    const count = before.length + now.length;
+  if (now === null || (Array.isArray(now) && now.length === 0)) return kept;
+  if (!Array.isArray(before) || !Array.isArray(now)) {
+    throw new HttpError(409, `In „${into}“ steht schon etwas, das sich damit nicht zusammenfügen lässt.`);
+  }
+  const hasCopies = { now: current.entered_by === null, before: kept.entered_by === null };
+  const ofKept = (list: unknown[]) => (hasCopies.now ? withoutCopied(list, now) : list);
+  const ofNow = (list: unknown[]) =>
+    hasCopies.before && !hasCopies.now ? withoutCopied(list, before) : list;
+  const [first, last] = [ofKept(before), ofNow(now)];
+  const { text, removed } = appended(into, first, last, 'people');
+  if (removed.length > 0) {
+    const count = first.length + last.length;
     throw new HttpError(409, `In „${into}“ ist dafür kein Platz: Zusammen wären es ${count} Einträge.`);
   }
-  throw new HttpError(409, `In „${into}“ steht schon etwas, das sich damit nicht zusammenfügen lässt.`);
+  if (kept.checked_value === null && current.checked_value === null)
+    return { value: text, checked_value: null };
+  const known = (row: DataRow) => listOf(parseJson(checkedText(row)));
+  return { value: text, checked_value: jsonText([...ofKept(known(kept)), ...ofNow(known(current))]) };
 }
 
 /**
@@ -173,31 +188,9 @@ export function keepCall(
     ...{ name: key, value: text, rev: (row?.rev ?? 0) + 1, updated: now().toISOString() },
     ...{ origin: 'webhook', actor: 'webhook', app_bound: row?.app_bound ?? 0 },
     entered_by: row?.entered_by ?? 'webhook',
+    checked_value: withoutOldest(row ? checkedText(row) : 'null', removed.length),
   };
   keepOlder(store, id, { ...stored, name: dataset }, removed);
   storeValue(store, id, stored, jsonText(value));
-  const length = op === 'append' ? listOf(before).length - removed.length : 0;
-  const added = Array.isArray(value) ? value.length : 1;
-  noteLate(store, id, dataset, Math.max(0, length), Math.max(0, length) + added);
   live.afterCommit(id, () => live.engine.emit({ type: 'artifact.updated', artifact }));
-}
-
-/**
- * Checks the triggers for what a webhook sent while its dataset was missing. Call it after a change that may have
- * brought the dataset back, and outside of `live.quietly`, which lets no trigger fire.
- */
-export function fireForLate(live: LiveArtifacts, artifactId: string): void {
-  const { store } = live.engine;
-  const artifact = live.findLive(artifactId);
-  const hook = readHook(store, artifactId);
-  if (!artifact || !hook?.late) return;
-  const { dataset, first, entries } = hook.late;
-  const spec = ownEntry(artifact.schema.datasets, dataset);
-  if (!spec || spec.source || isHeld(store, artifact, dataset)) return;
-  const value = storedValue(store, artifact, dataset)?.value ?? null;
-  const previous = Array.isArray(value) ? value.toSpliced(first, entries) : null;
-  store.transaction(() => {
-    saveHook(store, artifactId, { ...hook, late: null });
-    live.checkDatasetTriggers(artifact, dataset, value, { origin: 'webhook', actor: 'webhook' }, previous);
-  });
 }

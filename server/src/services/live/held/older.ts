@@ -33,5 +33,8 @@ export function keepOlder(store: Store, artifactId: string, row: DataRow, remove
     const place = 'Lösch unter „Live“ bei „Aufbewahrt“, was niemand mehr braucht';
     throw new HttpError(413, `„${dataset}“ ist voll, und ihre älteren Einträge sind es auch. ${place}.`);
   }
-  storeValue(store, artifactId, { ...row, name: OLDER_PREFIX + dataset, value, rev: (before?.rev ?? 0) + 1 });
+  storeValue(store, artifactId, {
+    ...row,
+    ...{ name: OLDER_PREFIX + dataset, value, rev: (before?.rev ?? 0) + 1, checked_value: null },
+  });
 }

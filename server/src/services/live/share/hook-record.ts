@@ -19,17 +19,8 @@ export interface HookRecord extends HookSecret, HookTarget {
   /** The person who last configured the webhook. */
   by: string;
   created: Timestamp;
-  /** The entries that came while the page did not have their dataset. No trigger has fired for them yet. */
-  late: LateEntries | null;
   /** The reasons for which calls were refused on `day`, by kind. People have been told of each. */
   refused: { day: string; reasons: Record<string, string> };
-}
-
-interface LateEntries {
-  dataset: string;
-  /** The position of the first late entry in its list. */
-  first: number;
-  entries: number;
 }
 
 const keyOf = (artifactId: string): string => `artifact-hook:${artifactId}`;
@@ -37,7 +28,7 @@ const keyOf = (artifactId: string): string => `artifact-hook:${artifactId}`;
 export function readHook(store: Store, artifactId: string): HookRecord | null {
   const stored = fields(parseJson(store.readSetting(keyOf(artifactId))?.value));
   if (typeof stored.hash !== 'string') return null;
-  const [late, refused] = [fields(stored.late), fields(stored.refused)];
+  const refused = fields(stored.refused);
   return {
     hash: stored.hash,
     sealed: textOf(stored.sealed),
@@ -48,10 +39,6 @@ export function readHook(store: Store, artifactId: string): HookRecord | null {
     lastCall: textOf(stored.lastCall) || null,
     by: textOf(stored.by),
     created: textOf(stored.created),
-    late:
-      typeof late.dataset === 'string'
-        ? { dataset: late.dataset, first: Number(late.first) || 0, entries: Number(late.entries) || 0 }
-        : null,
     refused: {
       day: textOf(refused.day),
       reasons: Object.fromEntries(
@@ -78,30 +65,8 @@ export function missingTarget(hook: HookRecord | null, schema: LiveSchema | null
   return hook && (!spec || spec.source) ? hook.dataset : null;
 }
 
-/**
- * Notes that no trigger has fired for the entries of a list from the position `first` on. `length` is the length of the
- * list. Does nothing if the webhook writes elsewhere.
- */
-export function noteLate(
-  store: Store,
-  artifactId: string,
-  dataset: string,
-  first: number,
-  length: number,
-): void {
-  const hook = readHook(store, artifactId);
-  if (hook?.dataset !== dataset || length <= first) return;
-  const start = hook.late?.dataset === dataset ? Math.min(hook.late.first, first) : first;
-  saveHook(store, artifactId, { ...hook, late: { dataset, first: start, entries: length - start } });
-}
-
 /** Lets the webhook write to the dataset `into`, to which the data of `from` have moved. */
 export function followData(store: Store, artifactId: string, from: string, into: string): void {
   const hook = readHook(store, artifactId);
-  if (!hook || (hook.dataset !== from && hook.late?.dataset !== from)) return;
-  saveHook(store, artifactId, {
-    ...hook,
-    dataset: hook.dataset === from ? into : hook.dataset,
-    late: hook.late?.dataset === from ? { ...hook.late, dataset: into } : hook.late,
-  });
+  if (hook?.dataset === from) saveHook(store, artifactId, { ...hook, dataset: into });
 }

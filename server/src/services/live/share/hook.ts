@@ -75,7 +75,7 @@ export function configureHook(
   const { token: _token, ...secret } = newHookToken(vault.key);
   const unused = {
     ...{ ...secret, day: '', count: 0, lastCall: null, created: now().toISOString() },
-    ...{ late: null, refused: { day: '', reasons: {} } },
+    refused: { day: '', reasons: {} },
   };
   store.transaction(() => {
     saveHook(store, artifactId, { ...(before ?? unused), dataset, mode, by: userId });

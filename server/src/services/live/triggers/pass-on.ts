@@ -1,41 +1,59 @@
 /**
- * Passes on the pending firings of removed triggers. An order often comes while its agent is busy with rebuilding the
- * page, and must reach the agent also if the new schema has another name for its trigger or its dataset.
+ * Passes on the pending firings of rules that no longer watch their dataset. An order often comes while its agent is busy
+ * with rebuilding the page, and must reach the agent also if the new schema has another name for its trigger, or leaves
+ * out its dataset for now.
  */
 
-import { listOf, parseJson } from '@norv/shared/json';
-import type { LiveSchema } from '@norv/shared/records/live';
-import { readRows } from '../datasets/stored.ts';
+import { isDeepStrictEqual } from 'node:util';
+import type { LiveRuleWhen, LiveSchema } from '@norv/shared/records/live';
+import { keepUnchecked } from '../held/late.ts';
+import { isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
-import { noteLate } from '../share/hook-record.ts';
-import { readPending } from './pending.ts';
+import { readPending, removePending } from './pending.ts';
+import { reasonText } from './pending-firings.ts';
+import { findRule, rulesOf } from './rules.ts';
 
 /**
- * Gives each pending firing to a trigger that watches the same dataset. Call it in the transaction that stores the
- * schema, before the state of removed triggers is deleted. `renamed` has the new names of datasets by their earlier
- * ones.
+ * Gives each such firing to a new trigger with the same condition. If the page does not show the dataset, its data keep
+ * what triggers still have to learn. Call it in the transaction that stores the schema, after the data have moved and
+ * before the state of removed triggers is deleted. `renamed` has the new names of datasets by their earlier ones.
  */
 export function passOnFirings(
   live: LiveArtifacts,
-  { id, schema }: LiveArtifact,
+  artifact: LiveArtifact,
   previous: LiveSchema | null,
   renamed: ReadonlyMap<string, string>,
 ): void {
   const { store } = live.engine;
-  for (const [name, { when }] of Object.entries(previous?.triggers ?? {})) {
-    const pending = ownEntry(schema.triggers, name) ? null : readPending(store, id, name);
-    if (!pending || !('changed' in when)) continue;
-    const dataset = renamed.get(when.dataset) ?? when.dataset;
+  const { id, schema } = artifact;
+  const rules = rulesOf(live, { ...artifact, schema: previous ?? { datasets: {} } });
+  const earlier = new Map(rules.map(({ name, spec: { when } }) => [name, withNewName(when, renamed)]));
+  for (const [name, when] of earlier) {
+    if (!('dataset' in when) || 'red' in when) continue;
+    const { dataset } = when;
+    const spec = ownEntry(schema.datasets, dataset);
+    const isShown = spec !== undefined && !spec.source && !isHeld(store, artifact, dataset);
+    const isSame = (other: LiveRuleWhen | undefined) => isDeepStrictEqual(other, when);
+    if (isShown && isSame(findRule(live, artifact, name)?.spec.when)) continue;
+    const pending = readPending(store, id, name);
+    if (!pending) continue;
     const { base } = pending;
-    const heir = Object.entries(schema.triggers ?? {}).find(
-      ([, other]) => 'changed' in other.when && other.when.dataset === dataset,
-    )?.[0];
-    if (heir) {
-      live.pendingFirings.queue(id, heir, { reason: `${dataset} hat sich geändert`, base, byAgent: false });
-    } else if (!ownEntry(schema.datasets, dataset)) {
-      const [row] = readRows(store, id, [dataset]);
-      noteLate(store, id, dataset, listOf(base).length, listOf(parseJson(row?.value)).length);
+    removePending(store, id, name);
+    if (!isShown) {
+      keepUnchecked(store, id, dataset, base);
+      continue;
     }
+    // A trigger that already watched the dataset has fired for this change, or has a pending firing of its own.
+    const heir = rulesOf(live, artifact).find(
+      (rule) => isSame(rule.spec.when) && !isSame(earlier.get(rule.name)),
+    );
+    if (heir) live.pendingFirings.queue(id, heir.name, { reason: reasonText(when), base, byAgent: false });
   }
+}
+
+/** People's rules already have the new names, because they follow their datasets. */
+function withNewName(when: LiveRuleWhen, renamed: ReadonlyMap<string, string>): LiveRuleWhen {
+  const dataset = 'dataset' in when ? renamed.get(when.dataset) : undefined;
+  return dataset === undefined ? when : { ...when, dataset };
 }

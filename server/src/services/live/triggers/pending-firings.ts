@@ -8,6 +8,7 @@
  */
 
 import { LIVE_TIMING } from '@norv/shared/live/limits';
+import type { LivePushWhen } from '@norv/shared/records/live';
 import { StorageError } from '#db/outage.ts';
 import { valueStatement } from '#db/statements.ts';
 import { describeChange } from '../change.ts';
@@ -220,8 +221,7 @@ export function checkDatasetTriggers(
     const reason = reasonFor(live, artifact, rule, value);
     if (reason === null || isOwnChange(live, artifact, rule, team, writer)) continue;
     const byAgent = isReactive(live, artifact, rule, writer);
-    const base = 'changed' in rule.spec.when ? previous : undefined;
-    live.pendingFirings.queue(artifact.id, rule.name, { reason, byAgent, base });
+    live.pendingFirings.queue(artifact.id, rule.name, { reason, byAgent, base: previous });
   }
 }
 
@@ -232,12 +232,17 @@ function reasonFor(
   { name, spec: { when } }: Rule,
   value: unknown,
 ): string | null {
-  if ('changed' in when) return `${when.dataset} hat sich geändert`;
+  if ('changed' in when) return reasonText(when);
   if (!('op' in when)) return null;
   const before = live.ruleState(id, name);
   const isMet = evaluateCondition(value, when);
   if (isMet !== before) live.setRuleState(id, name, isMet);
-  return isMet && before !== true ? conditionMet(triggerWhenText(when)) : null;
+  return isMet && before !== true ? reasonText(when) : null;
+}
+
+/** Returns why a rule that watches a dataset has fired. */
+export function reasonText(when: Exclude<LivePushWhen, { red: true }>): string {
+  return 'changed' in when ? `${when.dataset} hat sich geändert` : conditionMet(triggerWhenText(when));
 }
 
 /** Converts "wenn tickets > 10" to "tickets > 10 ist jetzt erfüllt". */

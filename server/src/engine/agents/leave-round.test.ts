@@ -182,6 +182,35 @@ it('who is no longer in a round reads that their reminders go on without them', 
   ]);
 });
 
+it.each([
+  ['open', 'open'],
+  ['granted, but not taken up yet', 'done'],
+] as const)('an agent does not go on from a request for an app that is %s', (_state, status) => {
+  const test = testFolders();
+  const { engine, store } = test;
+  const mia = store.addUser('Mia');
+  const ada = test.agent('Ada');
+  const round = testRound(store, OWNER_ID, [mia], [ada.id]);
+  const match = { kind: 'search', search: 'Post', name: 'Post' } as const;
+  const request = {
+    type: 'app-request',
+    agentId: ada.id,
+    taskId: null,
+    service: 'Post',
+    reason: '',
+  } as const;
+  const card = { ...request, scope: 'read', match, status } as const;
+  const { id: ref } = store.addMessage({ chatId: round, author: 'agent', agentId: ada.id, card });
+  if (status === 'done') {
+    store.addWaitingTurn({ cause: 'app', ref, agentId: ada.id, chatId: round, created: '2031-01-22' });
+  }
+  removePerson(engine, round, mia);
+  expect(store.message(ref)?.card).toMatchObject({ status: 'expired', hint: 'Mia hat die Runde verlassen.' });
+  expect(engine.wakeCallText(ada.id, { kind: 'app', messageId: ref })).not.toMatch(
+    /leg jetzt den Auftrag an/,
+  );
+});
+
 it('an answer ends when one person remains, because it may be for the one who has left', async () => {
   const posts = heldPosts();
   const scene = roundScene(posts.say, { people: ['Mia'] });

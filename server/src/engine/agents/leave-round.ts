@@ -13,6 +13,7 @@ import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { sentences } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
+import { expireRequests } from '#services/apps/requests/decide.ts';
 import { readLinks } from '#services/live/share/records.ts';
 import { userName } from '#services/people/profile.ts';
 import { emitChat, storeNote } from '#services/rounds/announce.ts';
@@ -85,6 +86,8 @@ export function leaveRound(
   pause(engine, pauses);
   endWork(engine, ends, `${gone}.`);
   engine.waiting.drop(ends.waiting);
+  // As soon as the person who stays grants one of their own apps, the agent would go on with what others had asked for.
+  if (isAlone) attempt('App-Anfragen schließen', () => expireRequests(engine, chatId, `${gone}.`));
   const missed = ownReminders(engine, chatId, person);
   if (heir) {
     // Files from before others joined the round lie in the person's own area, which is deleted next.

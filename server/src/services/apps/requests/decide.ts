@@ -53,6 +53,21 @@ export function syncAppRequests(engine: RequestsEngine, agentId: string, connect
   }
 }
 
+/**
+ * Lets the requests expire that agents have made in a chat outside of tasks, also granted ones that no agent goes on from
+ * yet.
+ */
+export function expireRequests(engine: RequestsEngine, chatId: string, hint: string): void {
+  const { store } = engine;
+  const granted = store.waitingTurns({ cause: 'app', chatId }).map(({ ref }) => store.message(ref));
+  for (const message of [...granted, ...openRequests(engine).map(({ message }) => message)]) {
+    if (message?.chatId !== chatId || message.card?.type !== 'app-request') continue;
+    const { card } = message;
+    if (card.taskId !== null) continue;
+    changeCard(engine, message.id, { ...card, status: 'expired', hint });
+  }
+}
+
 /** Points the open requests for a removed connection to another account of its app, or lets them expire. */
 export function replaceRemoved(engine: RequestsEngine, connectionId: string, appId: string | null): void {
   const { store, apps, tasks } = engine;

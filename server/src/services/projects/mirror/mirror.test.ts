@@ -417,7 +417,7 @@ test('the next sync completes one that a lost connection or a restart interrupte
 
   expect(await mirror.sync(ID)).toMatchObject({ offline: true });
   expect(await mirror.afterRun(ID)).toBe(
-    'MacBook ist offline — 3 Dateien warten und gehen beim nächsten Verbinden zurück.',
+    'MacBook ist offline — 2 Dateien warten und gehen beim nächsten Verbinden zurück.',
   );
   device.closed = false;
   mkdirSync(join(engine.projects.deviceRoot, ID, '.pull/x-left'), { recursive: true });

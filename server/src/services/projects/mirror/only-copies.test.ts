@@ -86,6 +86,33 @@ test('a deleted file is kept if the person has filled in its only copy meanwhile
   expect(await sync()).toMatchObject({ pulled: 1, pushed: 1, kept: { paths: ['Vorlage.txt'] } });
 });
 
+test('a chat names the place of a replaced version even if the lid closes right after the replacement', async () => {
+  const { sync, mirror, inMirror, device, engine, onDevice } = mirrored({ 'a.md': 'only here' });
+  const { agent, chat } = testAgent(engine.store);
+  const taskId = testTask(engine.store, agent.id, chat.id);
+  await sync();
+  await mirror.beforeRun(ID, taskId);
+  writeFiles(inMirror, { 'a.md': 'first' });
+  device.beforeRequest = () => {
+    if (device.requests.at(-2) === 'mirrorWrite') device.closed = true;
+  };
+  const text = await mirror.afterRun(ID, taskId);
+  expect([onDevice('a.md'), text]).toEqual([
+    'first',
+    expect.stringMatching(/^1 Datei in MacBook zurückgeschrieben · 1 ersetzte Fassung liegt .*: a\.md\.$/),
+  ]);
+
+  // The same when the changes had to wait for the device.
+  writeFiles(inMirror, { 'a.md': 'second' });
+  await mirror.afterRun(ID, taskId);
+  device.closed = false;
+  await mirror.sync(ID);
+  expect([onDevice('a.md'), engine.store.messages(chat.id, 9).at(-1)?.text]).toEqual([
+    'second',
+    expect.stringContaining('ersetzte-dateien'),
+  ]);
+});
+
 test('an agent’s stash and branch outlive the update of the mirror’s repository', async () => {
   const { app, sync, mirror, inMirror } = mirrored({ 'a.js': 'v0' });
   git(app, 'init', '-q', '-b', 'main');

@@ -63,13 +63,6 @@ export function writtenBack(
     `In Git beiseitegelegt und nicht zurückgeholt: ${listed(setAside)} (bleibt 30 Tage in der Kopie des Agenten, er kann es dort zurückholen).`;
   const stays = joined(aside, staying.length > 0 && `${staysText(staying)}.`);
   if (offline) return joined(waiting && `${device} ist offline — ${waiting}`, stays);
-  if (error !== null) {
-    const reason = `Zurückschreiben nach ${device} fehlgeschlagen: ${error.replace(/\.$/, '')}`;
-    return joined(
-      waiting && `${reason} — die Änderungen bleiben im Spiegel und gehen beim nächsten Abgleich raus.`,
-      stays,
-    );
-  }
   const parts: string[] = [];
   if (pushed > 0) parts.push(`${counted(pushed, 'Datei', 'Dateien')} in ${device} zurückgeschrieben`);
   if (conflicts.length > 0) {
@@ -82,7 +75,11 @@ export function writtenBack(
     const versions = counted(kept.paths.length, 'ersetzte Fassung liegt', 'ersetzte Fassungen liegen');
     parts.push(`${versions} noch 30 Tage auf ${device} in ${kept.folder}: ${listed(kept.paths)}`);
   }
-  return joined(parts.length > 0 && `${parts.join(' · ')}.`, waiting, refused && `${refused}.`, stays);
+  const done = parts.length > 0 && `${parts.join(' · ')}.`;
+  if (error === null) return joined(done, waiting, refused && `${refused}.`, stays);
+  const reason = `Zurückschreiben nach ${device} fehlgeschlagen: ${error.replace(/\.$/, '')}`;
+  const rest = `die ${done ? 'übrigen ' : ''}Änderungen bleiben im Spiegel und gehen beim nächsten Abgleich raus.`;
+  return joined(done, waiting && `${reason} — ${rest}`, stays);
 }
 
 function joined(...texts: (string | false | null)[]): string | null {

@@ -24,14 +24,7 @@ import {
   openMirrorFile,
 } from '#services/node/project-folders/mirror-files.ts';
 import type { FolderRequests, WriteEntry } from '#services/node/project-folders/types.ts';
-import {
-  type Baseline,
-  type FileList,
-  hashOfVersion,
-  isExecutableAfter,
-  type SyncPlan,
-  versionOf,
-} from './decide.ts';
+import { type FileList, hashOfVersion, isExecutableAfter, type SyncPlan, versionOf } from './decide.ts';
 
 const ENTRY_BYTES = 200;
 const READ_BYTES = 1024 * 1024;
@@ -46,7 +39,8 @@ export interface Transfer {
   mirror: string;
   /** The staging folder, which no container mounts. */
   staging: string;
-  baseline: Baseline;
+  /** Changes with each file that the device has taken, so that it also counts as sent if the sync fails later. */
+  baseline: Map<string, string>;
   device: FileList;
   /** The mirror's files when it was decided what to do. */
   local: FileList;
@@ -211,7 +205,7 @@ async function send(
   transfer: Transfer,
   changes: readonly Change[],
 ): Promise<{ written: Set<string>; conflicts: string[] }> {
-  const { node, folder, local, transferred, rejected, result } = transfer;
+  const { node, folder, baseline, local, transferred, rejected, result } = transfer;
   const all = { written: new Set<string>(), conflicts: [] as string[] };
   const sizeOf = ({ path, kind }: Change) =>
     ENTRY_BYTES + (kind === 'delete' ? 0 : Math.ceil((local.get(path)?.[0] ?? 0) / 3) * 4);
@@ -231,7 +225,11 @@ async function send(
       const change = sent.get(requested);
       if (!change) continue;
       all.written.add(change.path);
-      if (change.path === requested) transferred.set(change.path, change.version);
+      if (change.path === requested) {
+        transferred.set(change.path, change.version);
+        if (change.version === null) baseline.delete(change.path);
+        else baseline.set(change.path, change.version);
+      }
       if (!requested.endsWith(CONFLICT_SUFFIX)) result.pushed++;
     }
     all.conflicts.push(...answer.conflicts.filter((path) => sent.get(path)?.path === path));

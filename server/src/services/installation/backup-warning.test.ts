@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { testEngine } from '#engine/testing.ts';
 import { warnOfLeftOutFiles, warnOfMissingBackups } from './backup-warning.ts';
 import { backupsDir, forgetFailure, rememberFailure } from './backups.ts';
+import { importDir, writeLastImport } from './import/marker.ts';
 
 const FAILURE = 'backup-failure.json';
 const HOUR_MS = 3_600_000;
@@ -71,6 +72,21 @@ test('the owner reads once that nothing has made a backup for a week', () => {
     return store.messages(chat?.id ?? '').length;
   });
   expect(counts).toEqual([0, 0, 1, 1]);
+});
+
+test('the owner reads that nothing has made a backup since the data moved to another computer', () => {
+  const { engine, clock } = testEngine();
+  const { store, daemonOptions } = engine;
+  const { dataDir } = daemonOptions;
+  mkdirSync(importDir(dataDir));
+  const at = '2026-12-10T12:00:00Z';
+  writeLastImport(dataDir, { id: 'imp_1', at, error: null, archive: null, warnings: [] });
+  const counts = ['16', '18', '19'].map((day) => {
+    clock.now = new Date(`2026-12-${day}T11:00:00Z`);
+    warnOfMissingBackups(engine);
+    return store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').length;
+  });
+  expect(counts).toEqual([0, 0, 1]);
 });
 
 test('after some days off, a computer has a day to make up for the missed backup', () => {

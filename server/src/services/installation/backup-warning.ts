@@ -3,6 +3,7 @@ import { berlin } from '#base/time/berlin-time.ts';
 import type { Engine } from '#engine/index.ts';
 import { tellPeople } from '../announce.ts';
 import { BACKUP_OVERDUE_MS, backupsDir, isBackupRunning, listBackups, readFailure } from './backups.ts';
+import { lastImport } from './import/index.ts';
 
 type WarningEngine = Pick<Engine, 'store' | 'daemonOptions' | 'now' | 'emitMessage' | 'push'>;
 
@@ -40,7 +41,7 @@ export function warnOfMissingBackups(engine: WarningEngine): void {
   const { store, daemonOptions } = engine;
   const { dataDir } = daemonOptions;
   const now = engine.now().getTime();
-  const latest = listBackups(backupsDir(dataDir), now)[0]?.time;
+  const latest = listBackups(backupsDir(dataDir), now)[0]?.time ?? importTime(dataDir);
   const failure = readFailure(dataDir, 'backup-failure.json');
   const since = failure?.since ?? (latest && new Date(latest).toISOString());
   if (!since || store.readSetting(WARNED_KEY)?.value === since) return;
@@ -53,6 +54,15 @@ export function warnOfMissingBackups(engine: WarningEngine): void {
     ? `Seit dem ${day}.${month}. gibt es kein neues Backup, weil der Platz auf dem Server nicht reicht. Lösch dort alte Backups, oder vergrößere die Platte.`
     : `Seit dem ${day}.${month}. gibt es kein neues Backup. Den Grund zeigt auf dem Server: sudo norvd doctor`;
   tellOwner(engine, text, WARNED_KEY, since);
+}
+
+/**
+ * When the data came from a package, which then was their newest backup. The nightly job of the former computer does not
+ * come along.
+ */
+function importTime(dataDir: string): number | undefined {
+  const last = lastImport(dataDir);
+  return last && !last.error ? Date.parse(last.at) : undefined;
 }
 
 /**

@@ -59,6 +59,7 @@ test('the result of a sync is summarised', () => {
     error: null,
   };
   expect(syncText(nothing)).toBe('Spiegel ist aktuell');
+  expect(syncText(nothing, 'Nicht übernommen: a.mov')).toBe('Nicht übernommen: a.mov');
   expect(syncText({ ...nothing, forwarded: 2, pushed: 1 })).toBe(
     'Abgeglichen: 2 Commits von origin · 1 zurückgeschrieben',
   );

@@ -33,10 +33,11 @@ export function MirrorStatusCard({ project, device }: MirrorStatusCardProps) {
     setIsBusy(true);
     try {
       const { result, mirror } = await api.syncProject(project.id, allowDeletes);
-      const { waiting } = mirrorAnswer(mirror, device.name, formatShortDate);
+      const { waiting, refused } = mirrorAnswer(mirror, device.name, formatShortDate);
       if (result.error) toast.error(result.error);
       else if (result.offline) toast(`${device.name} ist gerade nicht verbunden.`);
       else if (waiting) toast(waiting);
+      else if (refused) toast(syncText(result, refused));
       else toast.success(syncText(result));
     } catch (error) {
       toastError(error);
@@ -136,8 +137,11 @@ function gitText({ branch, dirty, ahead, behind }: NonNullable<MirrorStatus['git
     .join(' · ');
 }
 
-/** Summarises the result of a sync for its notice. */
-export function syncText({ forwarded, pulled, pushed, conflicts, kept }: SyncResult): string {
+/** Summarises the result of a sync for its notice. `refused` names the files that could not be copied. */
+export function syncText(
+  { forwarded, pulled, pushed, conflicts, kept }: SyncResult,
+  refused: string | null = null,
+): string {
   const parts = [
     forwarded > 0 && `${counted(forwarded, 'Commit', 'Commits')} von origin`,
     pulled > 0 && `${pulled} geholt`,
@@ -145,5 +149,6 @@ export function syncText({ forwarded, pulled, pushed, conflicts, kept }: SyncRes
     conflicts.length > 0 && counted(conflicts.length, 'Konflikt', 'Konflikte'),
     kept && `ersetzte Fassungen in ${kept.folder}`,
   ].filter(Boolean);
-  return parts.length > 0 ? `Abgeglichen: ${parts.join(' · ')}` : 'Spiegel ist aktuell';
+  const done = parts.length > 0 && `Abgeglichen: ${parts.join(' · ')}`;
+  return [done, refused].filter(Boolean).join('. ') || 'Spiegel ist aktuell';
 }

@@ -66,6 +66,11 @@ test.each<[unknown, string]>([
     'a@x.de und 2 weitere · 95 € — Bank: pay',
   ],
   [{ empfaenger: 'cus_9s8d7f6g5h', betrag: 95 }, 'cus_9s8d7f6g5h · 95 — Bank: pay'],
+  [
+    { customer: 'cus_9s8d7f6g5h', amount: 95, description: 'Seminar' },
+    'Seminar · 95 · cus_9s8d7f6g5h — Bank: pay',
+  ],
+  [{ notiz: 'Milch kaufen', liste: 3 }, 'Milch kaufen — Bank: pay'],
   [{ id: 4712, force: true, note: 'x'.repeat(500) }, 'Bank: pay (4712)'],
   ['text', 'Bank: pay'],
 ])('the title of a call with %j is "%s"', (input, title) => {

@@ -19,6 +19,9 @@ const ENTRIES_MAX = 3;
 /** The most objects within each other that a title looks into, as in `{ payment: { creditor: { name } } }`. */
 const DEPTH_MAX = 3;
 
+/** Who gets something. A name tells people more than an id, whatever its argument is called. */
+const PARTIES: readonly ArgumentLabel[] = ['Empfänger', 'An', 'Kunde', 'Lieferant'];
+
 /** Returns "Cent" for an argument that the tool takes in cents. */
 type UnitOf = (name: string) => string | undefined;
 
@@ -30,10 +33,14 @@ type UnitOf = (name: string) => string | undefined;
  */
 export function callTitle(input: unknown, place: string, unitOf: UnitOf = () => undefined): string {
   const fields = fieldsOf(input);
-  const subject = subjectOf(fields, {}, unitOf);
+  const known = subjectOf(fields, {}, unitOf);
+  const parts = partsOf(fields, unitsOf(fields), unitOf);
+  const texts = parts.filter(({ kind }) => kind !== 'number' && kind !== 'id').map(({ text }) => text);
+  const subject = known.length > 0 ? known : texts.slice(0, 2);
   if (subject.length > 0) return `${subject.join(' · ')} — ${place}`;
-  const texts = partsOf(fields, unitsOf(fields), unitOf).map(({ text }) => text);
-  return texts.length > 0 ? `${place} (${texts.slice(0, 2).join(', ')})` : place;
+  // Numbers and ids say nothing without the tool's name.
+  const numbers = parts.slice(0, 2).map(({ text }) => text);
+  return numbers.length > 0 ? `${place} (${numbers.join(', ')})` : place;
 }
 
 /**
@@ -44,15 +51,14 @@ export function callTitle(input: unknown, place: string, unitOf: UnitOf = () => 
 function subjectOf(record: Fields, outer: Fields, unitOf: UnitOf, depth = 0): string[] {
   const units = unitsOf(record, outer);
   const parts = partsOf(record, units, unitOf);
-  const labelled = (...labels: ArgumentLabel[]) => {
-    const fitting = labels.flatMap((label) => parts.filter((part) => part.label === label));
-    return (fitting.find(({ kind }) => kind !== 'id') ?? fitting[0])?.text;
-  };
+  const labelled = (...labels: ArgumentLabel[]) =>
+    labels.flatMap((label) => parts.filter((part) => part.label === label));
+  const named = (...labels: ArgumentLabel[]) => labelled(...labels).find(({ kind }) => kind !== 'id')?.text;
   const ofKind = (...kinds: ArgumentKind[]) =>
     kinds.flatMap((kind) => parts.filter((part) => part.kind === kind)).map(({ text }) => text);
 
-  const party = labelled('Empfänger', 'An', 'Kunde', 'Lieferant');
-  const title = labelled('Titel', 'Betreff', 'Name');
+  const party = named(...PARTIES);
+  const title = named('Titel', 'Betreff', 'Name');
   const sum = sumOf(parts) ?? (party && parts.find(isNumber)?.text);
   const time = timeOf(parts);
   const entries = depth < DEPTH_MAX ? entriesOf(record, units, unitOf, depth) : [];
@@ -61,9 +67,10 @@ function subjectOf(record: Fields, outer: Fields, unitOf: UnitOf, depth = 0): st
   const others = ofKind('text', 'list', ...(sum ? [] : (['number'] as const)));
   const list = entries.join(' · ');
   const lead = [party, title, list, ...others, ...ofKind('address', 'id')].find(Boolean);
-  const purpose = labelled('Verwendungszweck', 'Rechnung');
-  const message = labelled('Nachricht', 'Text');
-  const more = [list, sum && purpose, title, message, ...others].find(
+  const purpose = labelled('Verwendungszweck', 'Rechnung')[0]?.text;
+  const message = named('Nachricht', 'Text');
+  const partyId = labelled(...PARTIES)[0]?.text;
+  const more = [list, sum && purpose, title, message, ...others, partyId].find(
     (text) => text && text !== lead && text !== sum,
   );
   return [lead, sum, time, more].flatMap((text) => text || []);

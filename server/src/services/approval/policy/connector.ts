@@ -41,6 +41,17 @@ export function connectorEffect(server: string, name: string): Effect {
   return classifyConnector(server, name, {}).effect;
 }
 
+/**
+ * Whether a verb in a tool's name says that it changes something. "order_history" and "bestellhistorie" only sound like
+ * money.
+ */
+export function namesChange(name: string): boolean {
+  const words = wordsOf(name);
+  const verbs = [...READING_VERBS, ...WRITING_VERBS, ...WEIGHTY_VERBS];
+  const first = words.find((word) => verbs.includes(word));
+  return changesInGerman(words) || (first !== undefined && !READING_VERBS.includes(first));
+}
+
 /** Whether the effect that is stored for an app's tool is unreliable, and whether no rule knows its name. */
 export function connectorDoubt(
   server: string,
@@ -203,6 +214,18 @@ const WRITING_VERBS = [
   'rename',
   'append',
   'insert',
+];
+const WEIGHTY_VERBS = [
+  'pay',
+  'charge',
+  'refund',
+  'transfer',
+  'buy',
+  'delete',
+  'remove',
+  'share',
+  'invite',
+  'deploy',
 ];
 const MODIFY_KNOWN = new RegExp(`^(?:${[...WRITING_VERBS, 'label', 'tag', 'mark'].join('|')})(?:_|$)`);
 /** A tool with one of these words in its name might also delete something, move money or change permissions. */

@@ -2,7 +2,7 @@
 import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
 import type { Effect } from '@norv/shared/records/approval';
 import type { Risk } from '@norv/shared/records/apps';
-import { connectorDoubt, connectorEffect } from '#services/approval/policy/connector.ts';
+import { connectorDoubt, connectorEffect, namesChange } from '#services/approval/policy/connector.ts';
 import type { McpTool } from '../client/index.ts';
 
 /** The fields of a catalogue app that take part in the classification. Own servers have no catalogue app. */
@@ -51,7 +51,7 @@ export function effectFor(app: ClassifiedApp, name: string, risk: Risk): Effect 
 }
 
 /**
- * Whether only a tool's name says that its calls always need an approval, or not even that. Its server has no hint, the
+ * Whether a tool's calls need an approval only because of its name, which does not really say what the tool does. Its server has no hint, the
  * catalogue does not know it, and no person has set its effect. `server` is the connection's name.
  */
 export function isUnclearTool(
@@ -61,7 +61,7 @@ export function isUnclearTool(
 ): boolean {
   if (catalogEffect(app, name)) return false;
   if (HARD_EFFECTS.includes(effect)) {
-    return annotations?.readOnlyHint === undefined && !annotations?.destructiveHint;
+    return annotations?.readOnlyHint === undefined && !annotations?.destructiveHint && !namesChange(name);
   }
   return connectorDoubt(server, name, effect).unknownTool === true;
 }

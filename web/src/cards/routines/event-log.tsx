@@ -10,7 +10,8 @@ import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { type StatusInfo, ToneBadge } from '../../widgets/records/status.tsx';
 import { eventKind } from './routine-texts.ts';
 
-const SHOWN = 5;
+/** An agent takes up to ten calls at once, and a line in the chat names them by their times if they fail. */
+const SHOWN = 10;
 
 const STATES: { [S in RoutineEventStatus]?: StatusInfo } = {
   new: { label: 'wartet', tone: 'waiting' },

@@ -68,7 +68,7 @@ export function readBody(text: string, contentType: string | null | undefined): 
   );
 }
 
-/** Decodes a text. Scripts and shops on Windows often send umlauts in that system's encoding, which is no valid UTF-8. */
+/** Decodes a text. Scripts and shops on Windows often send umlauts in its own encoding, which is no valid UTF-8. */
 export function decodeText(bytes: Buffer): string {
   // Without `stream`, Node uses a faster decoder that loses the euro sign.
   return isUtf8(bytes) ? bytes.toString() : new TextDecoder('windows-1252').decode(bytes, { stream: true });

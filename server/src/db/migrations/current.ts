@@ -502,8 +502,8 @@ export const CURRENT: readonly Migration[] = [
     FROM chats WHERE chats.id = chat_id AND type <> 'group';`,
   // 84: webhook calls wait in the table of everything that waits for an agent
   { run: queueWebhookCalls },
-  // 85: the value that triggers know of data that changed while a page did not show them. Before, the webhook's record had
-  // the positions of the new entries.
+  // 85: the value that triggers know of data that changed while a page did not show them. Before, the webhook's record
+  // had the positions of the new entries.
   `ALTER TABLE artifact_data ADD COLUMN checked_value TEXT;
   UPDATE artifact_data SET checked_value = CASE WHEN json_type(artifact_data.value) = 'array'
       THEN (SELECT json_group_array(json(artifact_data.value -> fullkey)) FROM json_each(artifact_data.value) AS entry

@@ -139,9 +139,9 @@ export function putInto(live: LiveArtifacts, artifact: LiveArtifact, key: string
 }
 
 /**
- * Joins the kept and the current value in one list. An empty dataset gets the kept value as it is. A list that only agents
- * have filled may have copies of the other list's entries, which must not double. Equal entries of people or a webhook are
- * orders of their own.
+ * Joins the kept and the current value in one list. An empty dataset gets the kept value as it is. A list that only
+ * agents have filled may have copies of the other list's entries, which must not double. Equal entries of people or a
+ * webhook are orders of their own.
  */
 function united(into: string, kept: DataRow, current: DataRow): Pick<DataRow, 'value' | 'checked_value'> {
   const [before, now] = [parseJson(kept.value) ?? null, parseJson(current.value) ?? null];

@@ -17,8 +17,8 @@ import { HELD_PREFIX, isHeld } from './stored.ts';
 export const checkedText = ({ checked_value, value }: DataRow): string => checked_value ?? value;
 
 /**
- * Returns the value that triggers know of a list that loses its oldest entries, so that no agent reads that somebody has
- * deleted them.
+ * Returns the value that triggers know of a list that loses its oldest entries, so that no agent reads that somebody
+ * has deleted them.
  */
 export function withoutOldest(checked: string, count: number): string {
   return count === 0 ? checked : jsonText(listOf(parseJson(checked)).slice(count));

@@ -1,7 +1,7 @@
 /**
- * Passes on the pending firings of rules that no longer watch their dataset. An order often comes while its agent is busy
- * with rebuilding the page, and must reach the agent also if the new schema has another name for its trigger, or leaves
- * out its dataset for now.
+ * Passes on the pending firings of rules that no longer watch their dataset. An order often comes while its agent is
+ * busy with rebuilding the page, and must reach the agent also if the new schema has another name for its trigger, or
+ * leaves out its dataset for now.
  */
 
 import { isDeepStrictEqual } from 'node:util';

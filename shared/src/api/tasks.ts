@@ -9,7 +9,10 @@ export interface TaskRoutes {
   'PATCH /api/tasks/:id': { body: { title: string }; answer: Task };
 
   /** Sends the task's agent a message and returns it as it was stored. With an id, it is stored only once. */
-  'POST /api/tasks/:id/message': { body: { text: string; messageId?: string }; answer: Message };
+  'POST /api/tasks/:id/message': {
+    body: { text: string; messageId?: string; deciding?: string[] };
+    answer: Message;
+  };
   'POST /api/tasks/:id/resume': { answer: Task };
   /** While a harness is running, the task in the answer is not paused yet. */
   'POST /api/tasks/:id/pause': { answer: Task };

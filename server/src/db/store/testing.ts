@@ -34,7 +34,7 @@ export function testAgent(
 export function putMessage(
   store: Store,
   chatId: string,
-  values: Partial<Pick<Message, 'author' | 'text' | 'agentId' | 'userId' | 'created'>> & {
+  values: Partial<Pick<Message, 'author' | 'text' | 'agentId' | 'taskId' | 'userId' | 'created'>> & {
     /** A text is stored unchanged, so it can be invalid JSON. */
     card?: object | string;
   } = {},
@@ -43,14 +43,15 @@ export function putMessage(
   const { card = null } = values;
   statement(
     store.db,
-    `INSERT INTO messages (id, chat_id, author, text, agent_id, user_id, created, card)
-     VALUES (@messageId, @chatId, @author, @text, @agentId, @userId, @created, @card)`,
+    `INSERT INTO messages (id, chat_id, author, text, agent_id, task_id, user_id, created, card)
+     VALUES (@messageId, @chatId, @author, @text, @agentId, @taskId, @userId, @created, @card)`,
   ).run({
     messageId,
     chatId,
     author: values.author ?? 'human',
     text: values.text ?? '',
     agentId: values.agentId ?? null,
+    taskId: values.taskId ?? null,
     userId: values.userId ?? null,
     created: values.created ?? now(),
     card: card === null || typeof card === 'string' ? card : JSON.stringify(card),

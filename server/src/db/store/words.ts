@@ -28,17 +28,17 @@ export const words = {
   },
 
   /**
-   * The newest words of people in a chat after a place, oldest first: their messages, except for those to tasks, and what
-   * they have said in calls that are over.
+   * The newest words of people in a chat after a place, oldest first: their messages, except for those to tasks other
+   * than `taskId`, and what they have said in calls that are over.
    */
-  saidAfter(this: Store, chat: string, after: Place, limit: number): Said[] {
+  saidAfter(this: Store, chat: string, after: Place, limit: number, taskId: string | null = null): Said[] {
     const rows = statement<{ id: string; text: string; card: string | null; created: Timestamp }>(
       this.db,
       `SELECT id, text, card, created FROM messages
        WHERE chat_id = ? AND (created, rowid) > (?, ?)
-         AND (author = 'human' AND task_id IS NULL OR ${cardField('type')} = 'call')
+         AND (author = 'human' AND (task_id IS NULL OR task_id = ?) OR ${cardField('type')} = 'call')
        ORDER BY created DESC, rowid DESC LIMIT ?`,
-    ).all(chat, ...after, limit);
+    ).all(chat, ...after, taskId, limit);
     const attachments = attachmentsOf(
       this,
       rows.map(({ id }) => id),

@@ -46,7 +46,9 @@ export function register(route: Route, engine: Engine): void {
     requireOpenTask(params.id);
     const messageId = readMessageId(field(body, 'messageId'));
     const earlier = repeatedMessage(engine, messageId, store.taskChat(params.id) ?? '', user);
-    return earlier ?? addTaskMessage(engine, params.id, text(body, 'text', MESSAGE_MAX), user, messageId);
+    const written = text(body, 'text', MESSAGE_MAX);
+    const deciding = field(body, 'deciding');
+    return earlier ?? addTaskMessage(engine, params.id, written, user, { messageId, deciding });
   });
 
   route('POST', '/api/tasks/:id/resume', ({ params }) => {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { putMessage, testAgent } from '#db/store/testing.ts';
+import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { UnreadNews } from './unread-news.ts';
 import { heldByWords, type Reader, unreadWords } from './unread-words.ts';
@@ -59,13 +59,15 @@ it.each<[string, string[], (scene: ReturnType<typeof reading>) => unknown]>([
 it('reads each word once, and before a late approval also what it knows from before the click', () => {
   const { engine, store, own, reader, say } = reading();
   const messageId = putMessage(store, own, { author: 'agent', created: at(2) });
-  const approval = { messageId, decided: at(5) };
+  const taskId = testTask(store, null, own);
+  const approval = { messageId, taskId, decided: at(5) };
   say(own, 1, 'Zahl die Miete.');
   say(own, 3, 'Nein, doch nicht!');
+  putMessage(store, own, { text: 'Halt!', taskId, created: at(4) });
   say(own, 6, 'Wie wird das Wetter?');
   say(own, 11, 'Und morgen?');
   const held = (decision?: typeof approval) => heldByWords(engine, reader, new UnreadNews(), decision);
-  expect(held(approval)).toMatch(/geschrieben:\n- Nein, doch nicht!\n- Und morgen\?\nDiese/);
+  expect(held(approval)).toMatch(/geschrieben:\n- Nein, doch nicht!\n- Halt!\n- Und morgen\?\nDiese/);
   expect([held(approval), held()]).toEqual([null, null]);
   say(own, 13, 'Halt!');
   expect(held()).toMatch(/geschrieben:\n- Halt!\nDiese/);

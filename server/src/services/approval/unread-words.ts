@@ -21,7 +21,7 @@ import type { UnreadNews } from './unread-news.ts';
 
 export type WordsEngine = Pick<Engine, 'store' | 'tasks' | 'runningCalls'>;
 
-type Decision = Pick<ApprovalRow, 'messageId' | 'decided'>;
+type Decision = Pick<ApprovalRow, 'messageId' | 'taskId' | 'decided'>;
 
 /** How much an agent knows of what people have said. */
 export interface Reader {
@@ -42,21 +42,21 @@ const WORDS_MAX = 200;
 
 /**
  * Returns the words that the agent has not read yet, oldest first. For an `approval`, these include all between its card
- * and the decision: the agent may know them, but would take the click for the newer word. People say "Nein" and click
- * hours later without thinking of it.
+ * and the decision, also those to its task: the agent may know them, but would take the click for the newer word. People
+ * say "Nein" and click hours later without thinking of it, or click first and the click arrives later.
  */
 export function unreadWords(engine: WordsEngine, reader: Reader, approval?: Decision | null): Said[] {
   const { chats, until, toldAt } = reader;
   if (!until) return [];
   const unread = saidAfter(engine, chats, until);
-  const { messageId = null, decided = null } = approval ?? {};
+  const { messageId = null, taskId, decided = null } = approval ?? {};
   const card = messageId && decided && toldAt < decided ? engine.store.placeOf(messageId) : null;
-  if (!card || !decided || card[0] > until[0]) return unread;
+  if (!card || !decided) return unread;
   const known = new Set(unread.map(keyOf));
-  const before = saidAfter(engine, chats, card).filter(
+  const before = saidAfter(engine, chats, card, taskId).filter(
     (said) => said.created < decided && !known.has(keyOf(said)),
   );
-  return [...before, ...unread];
+  return [...before, ...unread].sort(byTime);
 }
 
 /** What people have said in these conversations after a place, also in calls that are still going on. */
@@ -64,14 +64,17 @@ export function saidAfter(
   { store, tasks, runningCalls }: WordsEngine,
   chats: readonly string[],
   after: Place,
+  taskId?: string | null,
 ): Said[] {
-  const stored = chats.flatMap((chatId) => store.saidAfter(chatId, after, WORDS_MAX));
+  const stored = chats.flatMap((chatId) => store.saidAfter(chatId, after, WORDS_MAX, taskId));
   const inCalls = [...runningCalls]
     .filter(({ chat }) => chats.includes(chat.id))
     .flatMap((call) => call.said().filter(({ created }) => created > after[0]));
-  return [...stored, ...inCalls]
-    .filter(({ id }) => id === null || !tasks.isWrittenByNorvd(id))
-    .sort((a, b) => (a.created < b.created ? -1 : a.created > b.created ? 1 : 0));
+  return [...stored, ...inCalls].filter(({ id }) => id === null || !tasks.isWrittenByNorvd(id)).sort(byTime);
+}
+
+function byTime(a: Said, b: Said): number {
+  return a.created < b.created ? -1 : a.created > b.created ? 1 : 0;
 }
 
 function keyOf({ id, text, created }: Said): string {

@@ -56,15 +56,15 @@ export function create(engine: TasksEngine, request: NewTaskRequest): Task {
 }
 
 /**
- * Adds a person's message to the task. The message replaces the open cards. If there are none, it becomes the next
- * run's prompt.
+ * Adds a person's message to the task. The message replaces the open cards, except those in `deciding`. If there are no
+ * others, it becomes the next run's prompt.
  */
 export function addTaskMessage(
   engine: TasksEngine,
   taskId: string,
   text: string,
   userId: string,
-  messageId?: string,
+  { messageId, deciding }: { messageId?: string | undefined; deciding?: unknown } = {},
 ): Message {
   const { store, tasks } = engine;
   const { chatId } = mustTask(engine, taskId);
@@ -73,9 +73,8 @@ export function addTaskMessage(
   const stored = store.addMessage({ id: messageId, chatId, author: 'human', taskId, text: trimmed, userId });
   engine.emitMessage(stored, true);
   const isRequester = userId === store.taskOwner(taskId);
-  const hasReplacedCards =
-    isRequester &&
-    tasks.replaceOpenCards(taskId, trimmed, { user: userId, source: 'task', messageId: stored.id });
+  const from = { user: userId, source: 'task', messageId: stored.id } as const;
+  const hasReplacedCards = isRequester && tasks.replaceOpenCards(taskId, trimmed, from, { deciding });
   if (!hasReplacedCards) tasks.start(taskId, trimmed, { from: isRequester ? 'requester' : 'human' });
   return stored;
 }

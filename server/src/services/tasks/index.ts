@@ -19,7 +19,6 @@ import type { ComputerUseSettings } from '@norv/shared/computer-use/settings';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
-import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { grantKeyFor } from '#db/grant-keys.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
@@ -30,7 +29,13 @@ import { continueAfterSignIn } from './cards/after-sign-in.ts';
 import { approvalFiles, decideApproval } from './cards/approval.ts';
 import { cardDecided, expired, resultReturned } from './cards/decide.ts';
 import { actionBegun } from './cards/outcome.ts';
-import { type ReleaseOptions, releaseChatCards, replaceOpenCards, waitingOn } from './cards/replace.ts';
+import {
+  type ReleaseOptions,
+  type ReplaceOptions,
+  releaseChatCards,
+  replaceOpenCards,
+  waitingOn,
+} from './cards/replace.ts';
 import { CardWaits, humanWait } from './cards/waits.ts';
 import { check } from './check/index.ts';
 import { classContext, computerAccess } from './classification-context.ts';
@@ -359,9 +364,12 @@ export class Tasks {
 
   // A person's messages for a task
 
-  /** Replaces the task's open cards with the requester's message. Returns false if there was nothing to replace. */
-  replaceOpenCards(taskId: string, text: string, from: InsteadFrom, before?: Timestamp): boolean {
-    return replaceOpenCards(this.#engine, taskId, text, from, before);
+  /**
+   * Replaces the task's open cards with the requester's message. Cards whose decisions are on their way stay open, and
+   * only the wait ends. Returns false if there was nothing to replace.
+   */
+  replaceOpenCards(taskId: string, text: string, from: InsteadFrom, options?: ReplaceOptions): boolean {
+    return replaceOpenCards(this.#engine, taskId, text, from, options);
   }
 
   /** The card that a message of the task's requester would replace. */

@@ -99,6 +99,12 @@ export function unqueuePrompts(store: Store, taskId: string, prompts: readonly W
   if (others.length < queued.length) writeList(store, queuedPromptsKey(taskId), others);
 }
 
+/** Removes the prompt about the decision of a card, because the agent knows of it. */
+export function unqueueDecision(store: Store, taskId: string, messageId: string | null): void {
+  const isAbout = ({ card }: WaitingPrompt) => card !== undefined && card === messageId;
+  unqueuePrompts(store, taskId, queuedPrompts(store, taskId).filter(isAbout));
+}
+
 /** Whether the prompt is waiting because an earlier run could not start a harness. */
 export function isWaitingPrompt(store: Store, taskId: string, prompt: WaitingPrompt): boolean {
   return waitingPrompts(store, taskId).some((waiting) => isSame(waiting, prompt));

@@ -4,6 +4,7 @@
  * run.
  */
 
+import { listOf } from '@norv/shared/json';
 import { INSTEAD_OF, type InsteadCard, replaceableType } from '@norv/shared/messages/replaceable-cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
@@ -22,6 +23,11 @@ import { cardSubject, INSTEAD_MAX, insteadPrompt } from './texts.ts';
 type ReplaceEngine = Pick<Engine, 'store' | 'emit' | 'tasks' | 'updateAgentStatus'>;
 
 export type ReleaseOptions = Pick<SendOptions, 'cardsSince' | 'deciding'>;
+
+export interface ReplaceOptions extends Pick<SendOptions, 'deciding'> {
+  /** Only cards from before this time are replaced. */
+  before?: Timestamp;
+}
 
 export type InsteadMessage = Message & { card: InsteadCard };
 
@@ -51,14 +57,15 @@ export function replaceOpenCards(
   taskId: string,
   text: string,
   from: InsteadFrom,
-  before?: Timestamp,
+  { before, deciding }: ReplaceOptions = {},
 ): boolean {
   const { store, tasks } = engine;
   const task = store.task(taskId);
   if (!task) return false;
-  const messages = replaceableCards(engine, task).filter(
+  const open = replaceableCards(engine, task).filter(
     ({ created }) => before === undefined || created < before,
   );
+  const messages = withoutDeciding(engine, open, deciding);
   if (!messages.length) return false;
 
   const cards = messages.map(({ card }) => card);
@@ -102,10 +109,7 @@ export function releaseChatCards(
     .filter(hasInsteadCard)
     .filter((message) => message.chatId === chatId && isOpenChatCard(message.card))
     .filter(({ created }) => created >= cardsSince);
-  const isBeingDecided = ({ id }: Message) => Array.isArray(deciding) && deciding.includes(id);
-  // The agent reads the message first, and then learns of the decision as of any late one.
-  for (const { id } of waiting.filter(isBeingDecided)) tasks.cards.resolve(id, { kind: 'timeout' });
-  const messages = waiting.filter((message) => !isBeingDecided(message));
+  const messages = withoutDeciding(engine, waiting, deciding);
   if (!messages.length) return 0;
   store.transaction(() => {
     for (const message of messages) {
@@ -115,6 +119,20 @@ export function releaseChatCards(
     }
   });
   return messages.length;
+}
+
+/**
+ * Returns the cards whose decisions aren't on their way. The calls that wait for the others stop waiting: their agent
+ * reads the message first, and then learns of the decision as of any late one.
+ */
+function withoutDeciding(
+  { tasks }: Pick<Engine, 'tasks'>,
+  messages: readonly InsteadMessage[],
+  deciding: unknown,
+): InsteadMessage[] {
+  const isBeingDecided = ({ id }: Message) => listOf(deciding).includes(id);
+  for (const { id } of messages.filter(isBeingDecided)) tasks.cards.resolve(id, { kind: 'timeout' });
+  return messages.filter((message) => !isBeingDecided(message));
 }
 
 /**

@@ -11,6 +11,7 @@ import { checkGateway } from '../check/index.ts';
 import { agentWithTasks, MAIL, SEND } from '../check/testing.ts';
 import { addTaskMessage } from '../create.ts';
 import { answerQuestion } from './decide.ts';
+import { PAUSE } from './texts.ts';
 
 const signal = new AbortController().signal;
 const question = (taskId: string): CardOf<'question'> => ({
@@ -186,6 +187,18 @@ describe('a message instead of a decision', () => {
     expect(store.taskApprovals(id, SEND, 'approved')).toEqual([]);
     expect(steps().at(-1)).toBe('Neue Anweisung statt Freigabe: „Ruf lieber an“');
     expect(queued).toEqual([]);
+  });
+
+  test('leaves a card open whose decision is on its way, and its agent reads the words first', async () => {
+    const { engine, store, task, decide, queued } = agentWithTasks();
+    const { id, check, card } = task();
+    const result = check(SEND, MAIL);
+    const asked = await card();
+    addTaskMessage(engine, id, 'Halt!', OWNER_ID, { deciding: [asked.id] });
+    expect(await result).toEqual({ behavior: 'deny', message: PAUSE });
+    expect(store.message(asked.id)?.card).toMatchObject({ status: 'open' });
+    decide(asked);
+    expect(queued).toEqual(['Halt!', expect.stringContaining('freigegeben')]);
   });
 
   test('starts one new run if the active run was told to pause', async () => {

@@ -7,13 +7,7 @@ import { changedInput, changeOfCard } from '#services/approval/changed-input.ts'
 import { versionToRun } from '#services/approval/policy/gate-order.ts';
 import { findApproval, isForFormerAccount, isInTime } from '#services/approval/same-call.ts';
 import { showUnused } from '#services/approval/unused.ts';
-import {
-  addWaitingPrompt,
-  queuedPrompts,
-  removeWaitingPrompt,
-  unqueuePrompts,
-  type WaitingPrompt,
-} from '../prompts.ts';
+import { addWaitingPrompt, removeWaitingPrompt, unqueueDecision, type WaitingPrompt } from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
 import type { CheckResult } from '../types.ts';
 import { type Action, addCallStep, askedCall, type Call, classifyInRun, denyBlocked } from './call.ts';
@@ -69,11 +63,7 @@ function endOldApprovals(engine: TasksEngine, call: Call): void {
 function markUsed({ store }: TasksEngine, taskId: string, { id, messageId }: ApprovalRow): void {
   store.transaction(() => {
     store.approvalConsumed(id);
-    unqueuePrompts(
-      store,
-      taskId,
-      queuedPrompts(store, taskId).filter(({ card }) => card !== undefined && card === messageId),
-    );
+    unqueueDecision(store, taskId, messageId);
   });
 }
 

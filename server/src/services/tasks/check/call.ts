@@ -19,6 +19,7 @@ import type { Trust } from '#services/approval/policy/targets.ts';
 import { displayText, fieldsOf, firstText } from '#services/approval/policy/text.ts';
 import type { AskedCall } from '#services/approval/same-call.ts';
 import { MAC_FOLDER_PATH } from '#services/computers/mac-folders.ts';
+import { unqueueDecision } from '../prompts.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import { addStep } from '../status.ts';
 import type { CheckPreset, CheckResult } from '../types.ts';
@@ -168,6 +169,8 @@ export function heldByWords(
 ): CheckResult | null {
   const message = takeUnreadWords(engine, run, approval);
   if (!message) return null;
+  // The refusal says that the agent may call again. Another run would only press it to.
+  if (approval) unqueueDecision(engine.store, run.taskId, approval.messageId);
   const step = 'Nicht ausgeführt — der Nutzer hat inzwischen noch etwas gesagt';
   addStep(engine, run, tool, 'internal', step, 'auto');
   return { behavior: 'deny', message, instead: true };

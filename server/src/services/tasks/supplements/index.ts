@@ -130,7 +130,7 @@ function replaceCards(
   const filesNote = copyFiles(engine, task, words);
   store.transaction(() => {
     recordForwarding(engine, task.id, words);
-    tasks.replaceOpenCards(task.id, text, { user, source, messageId, runId, filesNote }, created);
+    tasks.replaceOpenCards(task.id, text, { user, source, messageId, runId, filesNote }, { before: created });
   });
   const rest =
     cards[0].created < created ? '' : ` Eine neuere ${newestKind} des Auftrags wartet noch auf den Nutzer.`;

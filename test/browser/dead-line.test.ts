@@ -119,12 +119,14 @@ test('a rejection in one window takes the place of the approval that waits in an
 });
 
 test.each([
-  { words: 'Halt, nicht schicken!', calls: 1, sent: 0 },
-  { words: 'Danke, super!', calls: 2, sent: 1 },
-])('the agent reads $words before it uses the approval that waited with it', async (one) => {
-  const name = `Karin ${one.sent}`;
+  { words: 'Halt, nicht schicken!', calls: 1, sent: 0, place: 'same' },
+  { words: 'Danke, super!', calls: 2, sent: 1, place: 'same' },
+  { words: 'Halt, bloß nicht!', calls: 1, sent: 0, place: 'other' },
+  { words: 'Danke, prima!', calls: 2, sent: 1, place: 'other' },
+])('the agent reads $words from the $place window before it uses the approval', async (one) => {
+  const name = `Karin ${one.sent} ${one.place}`;
   const { chat } = await norvd.hire(name, { connectors: ['Mail'] });
-  const mail = { to: [`worte${one.sent}@example.com`], subject: 'Rechnung', body: 'Bitte zahlen.' };
+  const mail = { to: [`${one.place}${one.sent}@example.com`], subject: 'Rechnung', body: 'Bitte zahlen.' };
   const send = toolStep('mcp__claude_ai_Mail__send', mail);
   norvd.answerAs(name, 'Schreib Weber', send, '#say Gut.');
   norvd.answerAs(name, one.words, '#say Verstanden.');
@@ -134,12 +136,20 @@ test.each([
   await norvd.say(chat, 'Schreib Weber');
   const { page, line } = await openChat(chat);
   await button(page, 'Erlauben').waitFor();
+  let second = page;
+  if (one.place === 'other') {
+    second = await page.context().newPage();
+    await second.goto(page.url());
+    await button(second, 'Erlauben').waitFor();
+    // The words would come too late if the windows did not wait for each other, and the thanks too early.
+    await (one.sent ? delayPosts(page, /\/approve$/) : delayPosts(second, SEND));
+  }
   line.set('lost');
   await button(page, 'Erlauben').click();
   await page.getByText('Freigabe wird gesendet …').waitFor();
-  await field(page).fill(one.words);
-  await field(page).press('Enter');
-  await page.getByText(WAITS).waitFor();
+  await field(second).fill(one.words);
+  await field(second).press('Enter');
+  await second.getByText(WAITS).waitFor();
   line.set('up');
   await page.getByText('Gelesen.', { exact: true }).first().waitFor();
   await norvd.atRest();
@@ -147,6 +157,51 @@ test.each([
   const cards = (await norvd.messages(chat)).filter(({ card }) => card?.type === 'approval');
   expect([sent.length, cards.length]).toEqual([one.sent, 1]);
 });
+
+test.each([
+  { words: 'Halt, nicht senden!', place: 'task', sent: 0 },
+  { words: 'Halt, lass das!', place: 'chat', sent: 0 },
+  { words: 'Danke, perfekt!', place: 'task', sent: 1 },
+])('a task reads $words from its $place before it uses the approval', async ({ words, place, sent }) => {
+  const name = `Hilde ${place} ${sent}`;
+  const { chat: ordering } = await norvd.hire(`Heidi ${place} ${sent}`);
+  const { agent, chat } = await norvd.hire(name, { connectors: ['Mail'] });
+  const mail = { to: [`auftrag-${place}${sent}@example.com`], subject: 'Rechnung', body: 'Bitte zahlen.' };
+  const send = toolStep('mcp__claude_ai_Mail__send', mail);
+  // A call is refused once with the words. The agent repeats it only if they allow that.
+  const brief = sent ? `${send}\n${send}` : send;
+  norvd.answer(`Lass ${name}`, delegateStep(name, 'Rechnung schicken', brief), '#say Gut.');
+  await norvd.say(ordering, `Lass ${name} schreiben`);
+  await norvd.openCard(chat);
+  const task = (await norvd.ask<Task[]>('GET', '/api/tasks')).find(({ agentId }) => agentId === agent.id);
+  const { page, line } = await openChat(chat);
+  await button(page, 'Erlauben').waitFor();
+  const second = await page.context().newPage();
+  await second.goto(place === 'task' ? `${line.url}/#/tasks/${task?.id}` : page.url());
+  const hint =
+    place === 'task' ? second.getByRole('textbox', { name: /^Statt der Freigabe/ }) : field(second);
+  await hint.waitFor();
+  await delayPosts(second, /\/messages?$/);
+  line.set('lost');
+  await button(page, 'Erlauben').click();
+  await page.getByText('Freigabe wird gesendet …').waitFor();
+  await hint.fill(words);
+  await hint.press('Enter');
+  await second.getByText(WAITS).waitFor();
+  line.set('up');
+  // The task ends without a result.
+  const find = async () => (await norvd.ask<Task[]>('GET', '/api/tasks')).find(({ id }) => id === task?.id);
+  await expect.poll(async () => (await find())?.status).toBe('blocked');
+  const mails = norvd.connectorCalls().filter(({ input }) => String(fields(input).to) === mail.to[0]);
+  expect(mails).toHaveLength(sent);
+});
+
+/** Holds up the page's POST requests to matching addresses for long enough to be overtaken. */
+const delayPosts = (page: Page, address: RegExp) =>
+  page.route(address, async (route) => {
+    if (route.request().method() === 'POST') await new Promise((resolve) => setTimeout(resolve, 1500));
+    await route.continue();
+  });
 
 test('an approval that waits for the line arrives, unless a stop goes first', async () => {
   const { chat } = await norvd.hire('Karla', { connectors: ['Mail'] });
@@ -384,8 +439,16 @@ test('a recording that a reload ends waits in its own window, and nothing of it 
     await expect.poll(storedPieces).toBeGreaterThan(2);
   };
   await record();
+  // The page ends before the recorder does.
+  await page.evaluate(() => {
+    MediaRecorder.prototype.stop = () => {};
+  });
   await button(page, 'Aufnahme verwerfen').click();
   await expect.poll(storedPieces).toBe(0);
+  // The pause is long enough for another piece.
+  await page.waitForTimeout(1500);
+  expect(await storedPieces()).toBe(0);
+  await page.reload();
 
   await record();
   const second = await page.context().newPage();

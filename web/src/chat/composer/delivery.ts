@@ -4,15 +4,11 @@ import { api } from '../../client/api/index.ts';
 import { dispatchServerEvent, onServerEvent } from '../../client/events/dispatch.ts';
 import { getAppState, subscribeAppState } from '../../client/store.ts';
 import { cardsBeingDecided } from '../../client/wishes/index.ts';
-import { untilAnswered } from '../../client/wishes/repeat.ts';
+import { type Repeated, untilAnswered } from '../../client/wishes/repeat.ts';
 
-export interface Delivery {
-  /** When the person wanted it to be sent, in epoch milliseconds. */
-  wanted: number;
+export interface Delivery extends Pick<Repeated, 'kept' | 'wanted'> {
   /** Ends the delivery. */
   signal: AbortSignal;
-  /** Called before each attempt. An error that it throws ends the delivery. */
-  beforeAttempt: () => void;
   /** Learns whether the message waits for a connection. */
   onWaiting: (isWaiting: boolean) => void;
   /** Called right before the chat's list contains the message. */
@@ -26,10 +22,10 @@ export function isStopCommand({ text, attachments }: Message): boolean {
 
 /**
  * Sends a message until the daemon has it, and puts it into the chat's list. The daemon stores it only once because of its
- * id. Rejects if the daemon refuses it, with an error of `beforeAttempt`, or with the reason of `signal`.
+ * id. Rejects if the daemon refuses it, with the reason of `signal`, or with `Replaced`.
  */
 export async function deliverMessage(message: Message, delivery: Delivery): Promise<Message> {
-  const { wanted, signal: ended, beforeAttempt, onWaiting, onStored } = delivery;
+  const { kept, wanted, signal: ended, onWaiting, onStored } = delivery;
   const arrival = new AbortController();
   let isStored = false;
   const arrived = () => {
@@ -46,16 +42,14 @@ export async function deliverMessage(message: Message, delivery: Delivery): Prom
   const answered = untilAnswered(
     {
       id: message.id,
+      kept,
       wanted,
       kind: isStopCommand(message) ? 'stop' : 'message',
       isRevocable: false,
       signal: arrival.signal,
       onAttempt: (until) => onWaiting(until === null),
     },
-    (mark, signal) => {
-      beforeAttempt();
-      return send(message, mark, signal);
-    },
+    (mark, signal) => send(message, mark, signal),
   );
   const end = new Promise<never>((_, reject) => {
     ended.addEventListener('abort', () => reject(ended.reason));
@@ -100,8 +94,7 @@ export function watchForMessage(
 async function send(message: Message, wish: WishMark, signal: AbortSignal): Promise<Message> {
   const { id: messageId, chatId, text, threadId, attachments = [] } = message;
   const ids = attachments.length > 0 ? attachments.map(({ id }) => id) : undefined;
-  const cards = cardsBeingDecided();
-  const deciding = cards.length > 0 ? cards : undefined;
+  const deciding = cardsBeingDecided();
   return api.send(chatId, { text, attachments: ids, threadId, messageId, deciding, wish }, signal);
 }
 

@@ -10,6 +10,7 @@ import { sharedMap, useSharedEntry } from '../../client/shared-value.ts';
 import { getAppState } from '../../client/store.ts';
 import { takeBackApprovals } from '../../client/wishes/index.ts';
 import { keptList, randomId } from '../../client/wishes/kept.ts';
+import { Replaced } from '../../client/wishes/repeat.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import {
   attachmentQueue,
@@ -52,9 +53,6 @@ interface Outbox {
 }
 
 const EMPTY: Outbox = { pending: [], isWaiting: false, error: null };
-
-/** Another window has taken the message over. */
-class TakenOver extends Error {}
 
 // Outboxes live outside the composer: the person may be in another chat when the daemon answers.
 const outboxes = sharedMap(EMPTY);
@@ -180,19 +178,16 @@ async function deliver(key: string): Promise<void> {
         tellElsewhere(key, 'Das Sprachmemo kam nicht an.');
         return;
       }
-      const { id } = message;
       const written = Date.parse(message.created);
       const stored = await deliverMessage(message, {
         signal: delivery.signal,
         wanted: isStopCommand(message) ? Math.max(written, lastStored) : written,
-        beforeAttempt() {
-          if (!kept.isOurs(id)) throw new TakenOver();
-        },
+        kept,
         onWaiting: (isWaiting) => setOutbox(key, { isWaiting }),
         onStored: () => removeFirst(key),
       }).catch((error: unknown) => {
         if (delivery.signal.aborted) return undefined;
-        if (!(error instanceof TakenOver)) throw error;
+        if (!(error instanceof Replaced)) throw error;
         removeFirst(key);
         return undefined;
       });

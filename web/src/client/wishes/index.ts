@@ -17,7 +17,8 @@ import { apiRequest, RequestError } from '../http.ts';
 import { sharedMap, useSharedEntry } from '../shared-value.ts';
 import { getAppState } from '../store.ts';
 import { keptList, randomId } from './kept.ts';
-import { untilAnswered } from './repeat.ts';
+import type { Turn } from './order.ts';
+import { Replaced, untilAnswered } from './repeat.ts';
 
 /** The names of wishes. The nouns also stand in texts such as "Freigabe wird gesendet …". */
 export type WishName =
@@ -31,8 +32,14 @@ export type WishName =
   | 'Fortsetzen'
   | 'Abbrechen';
 
-/** Wishes that end work. People mean them also after hours, and they can do no harm. */
-const ENDING: ReadonlySet<WishName> = new Set(['Stopp', 'Anhalten', 'Abbrechen']);
+/** The kinds of requests that the order of all unanswered ones distinguishes. */
+const KINDS: { [Name in WishName]?: Turn['kind'] } = {
+  Stopp: 'stop',
+  Anhalten: 'stop',
+  Abbrechen: 'stop',
+  Freigabe: 'approval',
+  Nachricht: 'message',
+};
 
 interface Wish {
   /** The thing that the wish is about, such as `cardKey(messageId)`. */
@@ -61,9 +68,6 @@ export interface WishState {
 export class WishError extends Error {
   override name = 'WishError';
 }
-
-/** A later wish has taken the place of this one. */
-class ReplacedWish extends WishError {}
 
 const states = sharedMap<WishState | null>(null);
 
@@ -106,7 +110,7 @@ export function wish(about: string, name: WishName): Caller<'POST'> {
  * because the attempt can still arrive.
  */
 export function takeBackWish(about: string): void {
-  running.get(about)?.stop.abort(new ReplacedWish());
+  running.get(about)?.stop.abort(new Replaced());
   running.delete(about);
   stored.dropOthers('', (other) => other.about === about);
   states.set(about, null);
@@ -120,20 +124,22 @@ export function takeBackApprovals(chatId: string): void {
   const { messages, needsYou } = getAppState();
   // People also approve in their inbox, which shows cards of chats that this page has never loaded.
   const cards = [...(messages[chatId] ?? []), ...needsYou.filter((card) => card.chatId === chatId)];
-  for (const { id } of cards) {
-    const about = cardKey(id);
-    if (states.get(about)?.name === 'Freigabe') takeBackWish(about);
+  for (const { about, name } of stored.all()) {
+    if (name === 'Freigabe' && cards.some(({ id }) => cardKey(id) === about)) takeBackWish(about);
   }
 }
 
-/** The messages of the cards whose decisions haven't been answered yet. */
+/** The messages of the cards whose decisions haven't been answered yet, whichever window they were made in. */
 export function cardsBeingDecided(): string[] {
   const prefix = cardKey('');
-  return [...running.keys()].flatMap((about) => (about.startsWith(prefix) ? about.slice(prefix.length) : []));
+  return stored.all().flatMap(({ about }) => (about.startsWith(prefix) ? about.slice(prefix.length) : []));
 }
 
 async function carry<T>(id: string, wish: Wish): Promise<T> {
   const { about, name } = wish;
+  const kind = KINDS[name] ?? 'other';
+  // People mean a stop also after hours, and it can do no harm.
+  const isStop = kind === 'stop';
   const earlier = running.get(about);
   const own: Running = { attempt: Promise.resolve(), until: 0, ...earlier, stop: new AbortController() };
   running.set(about, own);
@@ -147,15 +153,16 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
     // The earlier wish's attempt may still arrive. Then it comes first, and the daemon says whether this wish is too
     // late.
     await Promise.race([earlier.attempt, wait(earlier.until - Date.now())]).catch(() => {});
-    earlier.stop.abort(new ReplacedWish());
+    earlier.stop.abort(new Replaced());
   }
   try {
     const answer = await untilAnswered<T>(
       {
         id,
         wanted: wish.wanted,
-        kind: ENDING.has(name) ? 'stop' : name === 'Freigabe' ? 'approval' : 'other',
-        isRevocable: !ENDING.has(name),
+        kind,
+        kept: stored,
+        isRevocable: !isStop,
         signal: own.stop.signal,
         onAttempt(until) {
           own.until = until ?? 0;
@@ -163,9 +170,9 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
         },
       },
       (mark, signal) => {
-        if (!stored.isOurs(id)) throw new ReplacedWish();
-        if (!ENDING.has(name) && mark.age > WISH_MAX_AGE_MS) throw new RequestError(tooOld(wish));
-        const attempt = apiRequest<T>('POST', wish.address, { ...wish.body, wish: mark }, signal);
+        if (!isStop && mark.age > WISH_MAX_AGE_MS) throw new RequestError(tooOld(wish));
+        const deciding = kind === 'message' ? cardsBeingDecided() : undefined;
+        const attempt = apiRequest<T>('POST', wish.address, { ...wish.body, deciding, wish: mark }, signal);
         own.attempt = attempt;
         return attempt;
       },
@@ -173,9 +180,9 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
     show(null);
     return answer;
   } catch (error) {
-    if (error instanceof ReplacedWish) {
+    if (error instanceof Replaced) {
       show(null);
-      throw error;
+      throw new WishError();
     }
     if (name === 'Nachricht') prependToDraft(about, textOf(fields(wish.body).text));
     show({ name, state: 'failed', error: errorText(error) });

@@ -1,13 +1,15 @@
 /**
  * Kept entries: the messages, decisions, stops and files that the daemon doesn't have yet. They lie in the browser's
  * local storage, so that they survive the page, and another window goes on with them if this one is closed. One window
- * at a time takes care of each entry, and regularly notes that it is still open.
+ * at a time takes care of each entry, and regularly notes that it is still open. All windows see all entries, because a
+ * person may write "Halt!" in one window after a click in another.
  */
 
-import { fields } from '@norv/shared/json';
 import { selectMyUserId } from '../selectors.ts';
+import { sharedValue } from '../shared-value.ts';
 import { readStoredJson, writeStorage } from '../storage.ts';
 import { getAppState, subscribeAppState } from '../store.ts';
+import type { Turn } from './order.ts';
 
 const ENTRY = 'norv.kept.';
 const WINDOW = 'norv.window.';
@@ -15,10 +17,23 @@ const SIGN_MS = 5000;
 /** Browsers slow down the timers of hidden pages, which then may lose their entries to a visible one. */
 const GONE_MS = 15_000;
 
+interface Entry {
+  /** The window that takes care of the entry. */
+  window: string;
+  place: string | null;
+  since: number;
+  value: unknown;
+  /** Missing while no other request has to wait for this one. */
+  turn?: Turn | undefined;
+}
+
 /** The id of this window, until the page is loaded again. */
 const OWN = randomId();
 const own = new Set<string>();
+/** The entries that the browser can't store. They last as long as the page. */
+const unstored = new Map<string, Entry>();
 const lists = new Map<string, (id: string, value: unknown) => void>();
+const changes = sharedValue(0);
 let signs: ReturnType<typeof setInterval> | undefined;
 
 export function randomId(): string {
@@ -28,58 +43,109 @@ export function randomId(): string {
 }
 
 export interface KeptList<T> {
-  /** Stores an entry, or its new value. Returns false if the browser can't: then it lasts as long as the page. */
-  keep(id: string, value: T): boolean;
+  /** Stores an entry, or its new value. If the browser can't, it lasts as long as the page. */
+  keep(id: string, value: T): void;
   drop(id: string): void;
   /**
    * Drops all entries that match, except the one with this id. Other windows learn through `isOurs` that their entries
    * are gone.
    */
   dropOthers(id: string, matches: (value: T) => boolean): void;
+  /** The entries of all windows. */
+  all(): T[];
   /** Whether this window still takes care of the entry. Ask before each step that only one window may take. */
   isOurs(id: string): boolean;
+  /** Lets the requests of all windows wait for this one, until it is dropped or `turn` is missing. */
+  setTurn(id: string, turn?: Turn): void;
 }
 
-/** A kind of entries. `resume` gets those of earlier pages and closed windows. Call it once for each kind. */
+/**
+ * A kind of entries. `resume` gets those of earlier pages and closed windows, and keeps the ones that it goes on with.
+ * Call it once for each kind.
+ */
 export function keptList<T>(kind: string, resume: (id: string, value: T) => void): KeptList<T> {
   const keyOf = (id: string) => `${ENTRY}${kind}.${id}`;
   lists.set(kind, (id, value) => resume(id, value as T));
-  takeOver();
-  const isOurs = (id: string) => !own.has(keyOf(id)) || fields(readStoredJson(keyOf(id))).window === OWN;
+  // `resume` needs the list, which its module doesn't have before this function returns.
+  queueMicrotask(takeOver);
+  const isOurs = (id: string) => read(keyOf(id))?.window === OWN;
   return {
     keep: (id, value) => write(keyOf(id), value),
     drop(id) {
-      const isHere = own.has(keyOf(id)) && isOurs(id);
+      if (isOurs(id)) remove(keyOf(id));
       own.delete(keyOf(id));
-      if (isHere) localStorage.removeItem(keyOf(id));
       if (own.size === 0) leave();
     },
     dropOthers(id, matches) {
-      for (const key of storedKeys()) {
-        const entry = fields(readStoredJson(key));
-        const isMeant = key.startsWith(keyOf('')) && key !== keyOf(id) && entry.place === personAndServer();
-        if (isMeant && matches(entry.value as T)) localStorage.removeItem(key);
+      for (const { key, value } of entries(keyOf(''))) {
+        if (key !== keyOf(id) && matches(value as T)) remove(key);
       }
     },
+    all: () => entries(keyOf('')).map(({ value }) => value as T),
     isOurs,
+    setTurn(id, turn) {
+      const entry = read(keyOf(id));
+      if (entry?.window === OWN) write(keyOf(id), entry.value, turn);
+    },
   };
 }
 
-function write(key: string, value: unknown, since: unknown = Date.now()): boolean {
+/** The turns of all windows that are open. */
+export function allTurns(): Turn[] {
+  // A window that is gone keeps its turns until another one has had the time to take its entries over.
+  return entries().flatMap(({ window, turn }) => (turn && !isGone(window, 2 * GONE_MS) ? [turn] : []));
+}
+
+/** Resolves at the next change of an entry in any window, or when a window may be gone. Call while this one has entries. */
+export function nextChange(): Promise<void> {
+  return new Promise((resolve) => {
+    const unsubscribe = changes.subscribe(() => {
+      unsubscribe();
+      resolve();
+    });
+  });
+}
+
+function changed(): void {
+  changes.set(changes.get() + 1);
+}
+
+function read(key: string): Entry | null {
+  return unstored.get(key) ?? (readStoredJson(key) as Entry | null);
+}
+
+function write(key: string, value: unknown, turn?: Turn): void {
+  const since = read(key)?.since ?? Date.now();
+  const entry: Entry = { window: OWN, place: personAndServer(), since, value, turn };
+  unstored.delete(key);
   try {
     // The sign comes first, or another window could take the entry over at once.
     localStorage.setItem(WINDOW + OWN, String(Date.now()));
-    localStorage.setItem(key, JSON.stringify({ window: OWN, place: personAndServer(), since, value }));
+    localStorage.setItem(key, JSON.stringify(entry));
   } catch {
-    return false;
+    unstored.set(key, entry);
   }
   own.add(key);
   signs ??= setInterval(giveSign, SIGN_MS);
-  return true;
+  changed();
+}
+
+function remove(key: string): void {
+  own.delete(key);
+  unstored.delete(key);
+  try {
+    localStorage.removeItem(key);
+  } catch {
+    // Nothing was stored either.
+  }
+  changed();
 }
 
 function giveSign(): void {
-  if (own.size > 0) writeStorage(WINDOW + OWN, String(Date.now()));
+  if (own.size === 0) return;
+  writeStorage(WINDOW + OWN, String(Date.now()));
+  takeOver();
+  changed();
 }
 
 /** Lets other windows take over the entries. */
@@ -93,6 +159,10 @@ function leave(): void {
   }
 }
 
+function isGone(window: string, afterMs: number): boolean {
+  return window !== OWN && Date.now() - Number(readStoredJson(WINDOW + window)) > afterMs;
+}
+
 /** The person and the server, because both can change at one address. Null until the snapshot is there. */
 export function personAndServer(): string | null {
   const state = getAppState();
@@ -101,24 +171,26 @@ export function personAndServer(): string | null {
 
 /** Takes over the entries of windows that are gone, the oldest first. */
 function takeOver(): void {
-  const here = personAndServer();
-  if (!here) return;
-  const entries = storedKeys().flatMap((key) => {
-    const { window, place, since, value } = fields(readStoredJson(key));
-    return place === here && window !== OWN ? [{ key, window, since, value }] : [];
-  });
-  entries.sort((a, b) => Number(a.since) - Number(b.since));
-  for (const { key, window, since, value } of entries) {
+  if (!personAndServer()) return;
+  const left = entries().filter(({ window }) => isGone(window, GONE_MS));
+  for (const { key, value } of left.sort((a, b) => a.since - b.since)) {
     const [kind = '', id = ''] = key.slice(ENTRY.length).split('.');
-    const resume = lists.get(kind);
-    const sign = Number(readStoredJson(WINDOW + String(window)));
-    if (resume && Date.now() - sign > GONE_MS && write(key, value, since)) resume(id, value);
+    lists.get(kind)?.(id, value);
   }
+}
+
+/** The entries of this person, in all windows. */
+function entries(start = ENTRY): (Entry & { key: string })[] {
+  const here = personAndServer();
+  return [...new Set([...unstored.keys(), ...storedKeys()])].flatMap((key) => {
+    const entry = key.startsWith(start) && read(key);
+    return entry && entry.place === here ? [{ ...entry, key }] : [];
+  });
 }
 
 function storedKeys(): string[] {
   try {
-    return Object.keys(localStorage).filter((key) => key.startsWith(ENTRY));
+    return Object.keys(localStorage);
   } catch {
     return [];
   }
@@ -141,5 +213,6 @@ if (typeof window !== 'undefined') {
   window.addEventListener('focus', takeOver);
   window.addEventListener('storage', ({ key, newValue }) => {
     if (key?.startsWith(WINDOW) && newValue === null) takeOver();
+    if (key?.startsWith(ENTRY)) changed();
   });
 }

@@ -2,6 +2,8 @@ import { LATE_ATTEMPT, NO_ANSWER_STATUS, type WishMark } from '@norv/shared/wish
 import { askDaemon, dropDeadConnections } from '../dead-connections.ts';
 import { NO_ANSWER, RequestError } from '../http.ts';
 import { getAppState, subscribeAppState } from '../store.ts';
+import { allTurns, type KeptList, nextChange } from './kept.ts';
+import { findEarlier, type Turn } from './order.ts';
 
 /** How long to wait for an answer at first. On a slow line, or when the daemon needs longer, later attempts wait longer. */
 const FIRST_ANSWER_MS = 5000;
@@ -10,33 +12,16 @@ const LAST_ANSWER_MS = 60_000;
 const FIRST_PAUSE_MS = 1000;
 const LAST_PAUSE_MS = 10_000;
 
-/** The place of a request without an answer among the others. */
-interface Place {
-  kind: Kind;
-  order: number;
-  isLate: boolean;
-  /** Whether an attempt is on its way. */
-  isSent: boolean;
-  /** Resolves when later requests may be sent, or when the attempt has failed. */
-  turn: Promise<void>;
-  endTurn: () => void;
-}
-const unanswered = new Set<Place>();
-
 /** How far the daemon's clock is ahead of this one. Learned when the daemon refuses an attempt as late. */
 let clockAheadMs = 0;
 
-/**
- * - `stop` goes first, because it also means what was wanted before it.
- * - `message` to a chat goes before the approvals that wait for a connection, because it may take one back.
- */
-type Kind = 'stop' | 'message' | 'approval' | 'other';
+/** Another window has taken the request over, or another request has taken its place. */
+export class Replaced extends Error {}
 
-export interface Repeated {
+export interface Repeated extends Pick<Turn, 'kind' | 'wanted'> {
   id: string;
-  /** When the person wanted it, in epoch milliseconds. */
-  wanted: number;
-  kind: Kind;
+  /** The list that keeps the request under its id until it is answered. */
+  kept: Pick<KeptList<never>, 'isOurs' | 'setTurn'>;
   /**
    * Whether the person may take the request back. Each attempt then leaves only after the daemon has answered a harmless
    * question, because a connection that stands still could deliver an attempt that was taken back meanwhile.
@@ -53,31 +38,31 @@ export interface Repeated {
 
 /**
  * Repeats a request until the daemon has answered, and returns its answer. The attempts have one id, so the daemon carries
- * it out once. Rejects if the daemon refuses it, with an error of `send` itself, or with the reason of `signal`.
- *
- * Requests arrive in the order in which the person wanted them. Only stops go first, and messages go before the
- * approvals that haven't been sent: the agent reads "Halt!" before it uses the approval.
+ * it out once. Rejects if the daemon refuses it, with an error of `send` itself, with the reason of `signal`, or with
+ * `Replaced`. The unanswered requests of all windows wait for each other (`findEarlier`).
  */
 export async function untilAnswered<T>(
-  { id, wanted, kind, isRevocable, signal, onAttempt }: Repeated,
+  { id, wanted, kind, kept, isRevocable, signal, onAttempt }: Repeated,
   send: (mark: WishMark, signal: AbortSignal) => Promise<T>,
 ): Promise<T> {
   let answerMs = FIRST_ANSWER_MS;
-  let place = takePlace(kind, wanted, signal, false);
+  const turn: Turn = { kind, wanted, isSent: false, isLate: false };
+  const earlierOnes = () => findEarlier(turn, allTurns());
+  kept.setTurn(id, turn);
   for (;;) {
     for (;;) {
       signal.throwIfAborted();
-      place.order = orderOf(kind, wanted);
-      const earlier = findEarlier(place);
+      if (!kept.isOurs(id)) throw new Replaced();
+      const earlier = earlierOnes();
       if (earlier.length === 0) break;
       if (earlier.some(({ isLate }) => isLate)) onAttempt?.(null);
-      await Promise.all(earlier.map(({ turn }) => turn));
+      await nextChange();
     }
-    // Later requests don't wait for the whole answer, because the daemon may need minutes for it.
-    if (answerMs > FIRST_ANSWER_MS) setTimeout(place.endTurn, FIRST_ANSWER_MS);
     const now = Date.now();
     const overdue = new AbortController();
-    const timer = setTimeout(() => overdue.abort(), answerMs);
+    const timers = [setTimeout(() => overdue.abort(), answerMs)];
+    // Later requests don't wait for the whole answer, because the daemon may need minutes for it.
+    if (answerMs > FIRST_ANSWER_MS) timers.push(setTimeout(() => kept.setTurn(id), FIRST_ANSWER_MS));
     const ended = AbortSignal.any([signal, overdue.signal]);
     let isNextAtOnce = false;
     try {
@@ -85,11 +70,11 @@ export async function untilAnswered<T>(
         onAttempt?.(0);
         await askDaemon(ended);
         ended.throwIfAborted();
-        // The person may have written a message meanwhile.
-        isNextAtOnce = findEarlier(place).length > 0;
+        // The person may have written a message meanwhile, or decided anew in another window.
+        isNextAtOnce = !kept.isOurs(id) || earlierOnes().length > 0;
       }
       if (!isNextAtOnce) {
-        place.isSent = true;
+        kept.setTurn(id, Object.assign(turn, { isSent: true }));
         onAttempt?.(now + answerMs);
         const mark = { id, until: now + clockAheadMs + answerMs, age: now - wanted };
         const answer = await send(mark, ended);
@@ -104,42 +89,14 @@ export async function untilAnswered<T>(
         isNextAtOnce = true;
       } else if (!isMissingAnswer(error) && !overdue.signal.aborted) throw error;
     } finally {
-      clearTimeout(timer);
-      place.endTurn();
+      for (const timer of timers) clearTimeout(timer);
     }
-    place = takePlace(kind, wanted, signal, true);
+    kept.setTurn(id, Object.assign(turn, { isSent: false, isLate: true }));
     if (isNextAtOnce) continue;
     if (overdue.signal.aborted) answerMs = Math.min(2 * answerMs, LAST_ANSWER_MS);
     onAttempt?.(null);
-    await untilDaemonAnswers(signal);
+    await untilDaemonAnswers(signal, () => kept.isOurs(id));
   }
-}
-
-function orderOf(kind: Kind, wanted: number): number {
-  if (kind === 'stop') return 0;
-  if (kind !== 'message') return wanted;
-  const approvals = [...unanswered].filter((one) => one.kind === 'approval' && !one.isSent);
-  return Math.min(wanted, ...approvals.map(({ order }) => order - 0.5));
-}
-
-function findEarlier({ order }: Place): Place[] {
-  return [...unanswered].filter((one) => one.order < order);
-}
-
-/** Lets later requests wait for this one, until `signal` or `endTurn` ends that. */
-function takePlace(kind: Kind, wanted: number, signal: AbortSignal, isLate: boolean): Place {
-  let endTurn = () => {};
-  const turn = new Promise<void>((resolve) => {
-    endTurn = () => {
-      unanswered.delete(place);
-      resolve();
-    };
-  });
-  const place = { kind, order: orderOf(kind, wanted), isLate, isSent: false, turn, endTurn };
-  unanswered.add(place);
-  if (signal.aborted) endTurn();
-  signal.addEventListener('abort', endTurn);
-  return place;
 }
 
 /** How long an upload may take on a new connection before another change of connection ends it. */
@@ -182,11 +139,11 @@ function isMissingAnswer(error: unknown): boolean {
   return error instanceof Error && error.message === NO_ANSWER;
 }
 
-/** Resolves when the daemon can be reached again. Meanwhile, no attempt is on its way. */
-async function untilDaemonAnswers(signal: AbortSignal): Promise<void> {
+/** Resolves when the daemon can be reached again, or when nobody wants that any more. */
+async function untilDaemonAnswers(signal: AbortSignal, isWanted = () => true): Promise<void> {
   for (let pauseMs = FIRST_PAUSE_MS; !signal.aborted; pauseMs = Math.min(2 * pauseMs, LAST_PAUSE_MS)) {
     await pauseUntilConnected(pauseMs, signal);
-    if (await dropDeadConnections()) return;
+    if (!isWanted() || (await dropDeadConnections())) return;
   }
 }
 

@@ -1,0 +1,25 @@
+/** An unanswered request among those of all windows of this browser. */
+export interface Turn {
+  kind: 'stop' | 'message' | 'approval' | 'other';
+  /** When the person wanted it, in epoch milliseconds. */
+  wanted: number;
+  /** Whether an attempt is on its way. */
+  isSent: boolean;
+  /** Whether an attempt has failed. */
+  isLate: boolean;
+}
+
+/**
+ * Returns the requests that have to go before this one. They go in the order in which the person wanted them, except:
+ * - A stop goes first, because it also means what was wanted before it.
+ * - A message goes before the approvals that haven't been sent: the agent reads "Halt!" before it uses the approval.
+ */
+export function findEarlier(own: Turn, all: readonly Turn[]): Turn[] {
+  const approvals = all.filter(({ kind, isSent }) => kind === 'approval' && !isSent);
+  const beforeApprovals = Math.min(...approvals.map(({ wanted }) => wanted - 0.5));
+  const orderOf = ({ kind, wanted }: Turn) => {
+    if (kind === 'stop') return 0;
+    return kind === 'message' ? Math.min(wanted, beforeApprovals) : wanted;
+  };
+  return all.filter((one) => orderOf(one) < orderOf(own));
+}

@@ -103,6 +103,8 @@ async function change<T>(step: (files: IDBObjectStore) => IDBRequest<T>): Promis
     opened ??= open();
     const transaction = (await opened).transaction(FILES, 'readwrite');
     const request = step(transaction.objectStore(FILES));
+    // The page may end now. A transaction that hasn't been committed would be undone.
+    transaction.commit();
     return await new Promise((resolve, reject) => {
       transaction.oncomplete = () => resolve(request.result);
       transaction.onabort = transaction.onerror = () => reject(transaction.error);

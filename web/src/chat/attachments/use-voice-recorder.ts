@@ -52,6 +52,8 @@ interface Recording {
   /** Resolves the promise that `end` has returned. Missing while `end` was not called. */
   resolveEnd?: (result: VoiceRecording | undefined) => void;
   discard: boolean;
+  /** The key under which the browser stores its pieces. */
+  key: string;
 }
 
 const SILENT = { ms: 0, level: [] as readonly number[] };
@@ -105,9 +107,9 @@ export function useVoiceRecorder(
       stream,
       format ? { mimeType: format, audioBitsPerSecond: BITS_PER_SECOND } : {},
     );
-    const now: Recording = { recorder, discard: false };
-    const meter = openMeter(stream);
     const key = randomId();
+    const now: Recording = { recorder, discard: false, key };
+    const meter = openMeter(stream);
     const claimed = claimRecording(key);
     const pieces: Blob[] = [];
     let isKept = true;
@@ -124,7 +126,9 @@ export function useVoiceRecorder(
     };
     const keep = async (data: Blob, index: number) => {
       const piece = { key, owner, durationMs: Date.now() - started, file: withType([data]) };
-      if (!(await claimed) || !(await keepPiece(piece, index))) isKept = false;
+      const isClaimed = await claimed;
+      if (now.discard) return;
+      if (!isClaimed || !(await keepPiece(piece, index))) isKept = false;
     };
     /** Makes the browser ask before it leaves or reloads the page, if it couldn't store the recording. */
     const askToStay = (event: BeforeUnloadEvent) => {
@@ -148,7 +152,6 @@ export function useVoiceRecorder(
       setSound(SILENT);
       const result =
         now.discard || pieces.length === 0 ? undefined : { key, file: withType(pieces), durationMs };
-      if (!result) dropFile(key);
       if (now.resolveEnd) now.resolveEnd(result);
       else if (result) interruptedCallback.current(result);
     };
@@ -162,6 +165,8 @@ export function useVoiceRecorder(
     const now = recording.current;
     if (!now || now.recorder.state === 'inactive') return Promise.resolve(undefined);
     now.discard = discard;
+    // The page may end before the recorder does.
+    if (discard) dropFile(now.key);
     return new Promise((resolve) => {
       now.resolveEnd = resolve;
       stop(now);

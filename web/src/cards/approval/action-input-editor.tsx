@@ -1,4 +1,5 @@
 import { argumentLabel, plainArgument, readArgument } from '@norv/shared/approvals/arguments';
+import { mailArguments } from '@norv/shared/approvals/mail-arguments';
 import { containsMask } from '@norv/shared/mask';
 import type { Preview } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
@@ -26,12 +27,8 @@ export interface ActionInputEditorProps {
   onEdit: (edited: EditedInput) => void;
 }
 
-/** Argument names that different mail tools use for the same thing. New input uses the first name. */
-const MAIL_FIELDS = [
-  ['to', 'recipients', 'an'],
-  ['subject', 'betreff'],
-  ['body', 'text', 'message', 'content', 'htmlBody'],
-] as const;
+/** The main fields of a mail. An argument that the agent left out gets the role's name. */
+const MAIL_FIELDS = ['to', 'subject', 'body'] as const;
 const FILE_CONTENT = ['content', 'new_string'] as const;
 
 /** Edits the arguments of an action, each in a field for its kind. */
@@ -60,17 +57,16 @@ export function ActionInputEditor({ messageId, card, onEdit }: ActionInputEditor
  */
 function shownArguments(preview: Preview, original: ActionInput): string[] {
   const names = Object.keys(original);
-  const keyOf = (known: readonly [string, ...string[]]) => known.find((key) => key in original) ?? known[0];
   switch (preview.kind) {
     case 'mail': {
-      const main = MAIL_FIELDS.map(keyOf);
+      const main = MAIL_FIELDS.map((role) => mailArguments(names, role)[0] ?? role);
       const others = names.filter(
         (name) => !main.includes(name) && !HIDDEN_IN_MAILS.has(plainArgument(name)),
       );
       return [...main, ...others];
     }
     case 'file': {
-      const content = keyOf(FILE_CONTENT);
+      const content = FILE_CONTENT.find((key) => key in original) ?? FILE_CONTENT[0];
       return [...names.filter((name) => name !== content && containsMask(original[name])), content];
     }
     default:

@@ -157,6 +157,18 @@ test('the card of a mail shows all recipients and the whole content', () => {
   });
 });
 
+test('the card of a mail knows German arguments', () => {
+  const input = { an: 'ada@example.com', betreff: 'Termin', nachricht: 'Bis morgen', dringend: true };
+  expect(mailPreview('Mail', 'send', input)).toMatchObject({
+    title: 'Mail an ada@example.com: Termin',
+    preview: {
+      to: ['ada@example.com'],
+      text: 'Bis morgen',
+      otherFields: [{ name: 'dringend', value: 'Ja' }],
+    },
+  });
+});
+
 test.each(['send', 'send_draft', 'create_draft'])('the card shows every argument of %s', (name) => {
   const k = classifyConnector('Mail', name, {
     to: 'ada@example.com',

@@ -1,40 +1,10 @@
-/**
- * Reads the arguments of a mail tool, whatever the app calls them. The card, people's rules and the CEO all use this
- * reader, so that they agree on who receives a mail and what it says.
- */
+/** Reads the arguments of a mail tool for its card. */
 
 import { unitsOf } from '@norv/shared/approvals/arguments';
+import { type MailRole, mailArguments, type RecipientRole } from '@norv/shared/approvals/mail-arguments';
 import { type Fields, isRecord } from '@norv/shared/json';
 import type { MailPreview, PreviewField } from '@norv/shared/records/approval';
 import { baseName, displayText, list, previewField } from './text.ts';
-
-export type RecipientRole = 'to' | 'cc' | 'bcc';
-export type MailRole = RecipientRole | 'body' | 'subject' | 'thread' | 'attachments' | 'header';
-
-/** Argument names in lower case and without "_" and "-". Where a role has several, the card prefers the earlier. */
-const NAMES: Readonly<Record<MailRole, readonly string[]>> = {
-  to: [...recipientNames('to'), 'recipients', 'recipient', 'emailto'],
-  cc: recipientNames('cc'),
-  bcc: recipientNames('bcc'),
-  body: ['body', 'text', 'message', 'content', 'htmlbody', 'html', 'markdown', 'plain'],
-  subject: ['subject'],
-  thread: ['threadid', 'messageid'],
-  attachments: ['attachments'],
-  header: ['from', 'sender', 'inreplyto', 'references'],
-};
-
-const ROLES: ReadonlyMap<string, MailRole> = new Map(
-  (Object.keys(NAMES) as MailRole[]).flatMap((role) => NAMES[role].map((name) => [name, role] as const)),
-);
-
-/** Returns null for an argument that this reader does not know. */
-export function mailRole(name: string): MailRole | null {
-  return ROLES.get(plainName(name)) ?? null;
-}
-
-export function isRecipientRole(role: MailRole | null): role is RecipientRole {
-  return role === 'to' || role === 'cc' || role === 'bcc';
-}
 
 /**
  * Builds what a card shows of a mail. No argument with a value is left out: one that has no place of its own is
@@ -45,13 +15,10 @@ export function readMail(input: Fields): Omit<MailPreview, 'kind' | 'account' | 
   const placed = new Set<string>();
   /** Takes up to `limit` arguments of a role whose values fit. */
   const take = (role: MailRole, fits: (value: unknown) => boolean, limit?: number) => {
-    const rank = (name: string) => NAMES[role].indexOf(plainName(name));
-    const taken = given
-      .filter(([name, value]) => mailRole(name) === role && fits(value))
-      .sort(([one], [other]) => rank(one) - rank(other))
-      .slice(0, limit);
-    for (const [name] of taken) placed.add(name);
-    return taken;
+    const fitting = given.filter(([, value]) => fits(value)).map(([name]) => name);
+    const taken = mailArguments(fitting, role).slice(0, limit);
+    for (const name of taken) placed.add(name);
+    return taken.map((name): [string, unknown] => [name, input[name]]);
   };
   const recipients = (role: RecipientRole) =>
     take(role, () => true).flatMap(([, value]) => recipientEntries(value));
@@ -78,16 +45,6 @@ export function readMail(input: Fields): Omit<MailPreview, 'kind' | 'account' | 
     ...(attachments.length > 0 && { attachments }),
     ...(otherFields.length > 0 && { otherFields }),
   };
-}
-
-function recipientNames(role: RecipientRole): string[] {
-  return ['', 'recipients', 'recipient', 'addresses', 'address', 'list', 'emails', 'email'].map(
-    (ending) => role + ending,
-  );
-}
-
-function plainName(name: string): string {
-  return name.replace(/[_-]/g, '').toLowerCase();
 }
 
 function recipientEntries(value: unknown): string[] {

@@ -1,4 +1,4 @@
-import { type MailRole, mailRole } from './mail-fields.ts';
+import { type MailRole, mailRole } from '@norv/shared/approvals/mail-arguments';
 
 /**
  * Matches whole email addresses, and also plain words. Matching the words too keeps the search linear in long texts.

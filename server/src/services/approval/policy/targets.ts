@@ -3,11 +3,11 @@
 import { normalizeAddress, normalizeHost, targetMatches } from '@norv/shared/approvals/approval-rules';
 import { isBroadDomain } from '@norv/shared/approvals/broad-domains';
 import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
+import { isRecipientRole, mailRole } from '@norv/shared/approvals/mail-arguments';
 import type { Effect, MailPreview } from '@norv/shared/records/approval';
 import type { ApprovalRule } from '@norv/shared/records/rules';
 import { parseUrl } from '#base/url.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
-import { isRecipientRole, mailRole } from './mail-fields.ts';
 import { inputRecipients } from './mail-recipients.ts';
 import type { Classification } from './record.ts';
 import { fieldsOf } from './text.ts';

@@ -44,8 +44,8 @@ interface Firing {
 
 /**
  * Fires the rule. Does nothing, and records nothing, if the rule is paused or waits for the person's approval. Returns
- * false if there were too many runs, so that it has to be tried again later. Call in the transaction that forgets the
- * occasion.
+ * false if it has to be tried again later: there were too many runs, or no agent of the page is left, and the next one
+ * has to learn of the orders that came meanwhile. Call in the transaction that forgets the occasion.
  */
 export function fireTrigger(
   live: LiveArtifacts,
@@ -65,38 +65,35 @@ export function fireTrigger(
   return store.transaction(() => {
     const chatId = lacksAgent(rule, team) ? null : live.wakeChatId(artifact, agentId);
     if (chatId === null) {
-      // Reset the state of a skipped condition, so that the next write for which it is true can fire the rule.
-      const isNews = noteSkip(live, id, rule, row, 'op' in spec.when ? 0 : null);
-      store.audit(
-        'norv',
-        'artifact.trigger_skipped',
-        id,
-        { name, agent: agentId, reason: 'not_member' },
-        time,
-      );
-      if (isNews) tellOfNobody(live, artifact, rule, agentId);
-    } else {
-      if (live.starts.take(id, 'trigger', agentId) !== null) {
-        if (live.starts.isDayFull(id, agentId) && noteSkip(live, id, rule, row)) {
-          const runs = `${live.agentName(agentId)} hat heute schon ${LIVE_LIMITS.triggersPerDay}-mal daran gearbeitet`;
-          tellPeople(live.engine, chatId, `„${artifact.title}“ wartet bis morgen: ${runs}.`);
-          store.afterCommit(() => live.emitTriggers(id));
-        }
-        return false;
+      if (noteSkip(live, id, rule, row)) {
+        const data = { name, agent: agentId, reason: 'not_member' };
+        store.audit('norv', 'artifact.trigger_skipped', id, data, time);
+        tellOfNobody(live, artifact, rule, agentId);
+        store.afterCommit(() => live.emitTriggers(id));
       }
-      // Each call of a webhook is work of its own.
-      const occasions = extras.length > 0 ? extras : [''];
-      statement(
-        store.db,
-        `INSERT INTO artifact_triggers (artifact_id, name, last_fired, fired_count) VALUES (@id, @name, @time, @count)
-         ON CONFLICT (artifact_id, name) DO UPDATE SET last_fired = excluded.last_fired,
-           fired_count = fired_count + excluded.fired_count`,
-      ).run({ id, name, time, count: occasions.length });
-      store.audit('norv', 'artifact.trigger', id, { name, agent: agentId }, time);
-      for (const extra of occasions) {
-        const stored = storedFiring(live, artifact, rule, team, firing, extra, row?.last_fired ?? null);
-        live.wakeFor(artifact, agentId, JSON.stringify(stored), { byTrigger: true });
+      // A schedule goes on with its next time.
+      return 'schedule' in spec.when;
+    }
+    if (live.starts.take(id, 'trigger', agentId) !== null) {
+      if (live.starts.isDayFull(id, agentId) && noteSkip(live, id, rule, row)) {
+        const runs = `${live.agentName(agentId)} hat heute schon ${LIVE_LIMITS.triggersPerDay}-mal daran gearbeitet`;
+        tellPeople(live.engine, chatId, `„${artifact.title}“ wartet bis morgen: ${runs}.`);
+        store.afterCommit(() => live.emitTriggers(id));
       }
+      return false;
+    }
+    // Each call of a webhook is work of its own.
+    const occasions = extras.length > 0 ? extras : [''];
+    statement(
+      store.db,
+      `INSERT INTO artifact_triggers (artifact_id, name, last_fired, fired_count) VALUES (@id, @name, @time, @count)
+       ON CONFLICT (artifact_id, name) DO UPDATE SET last_fired = excluded.last_fired,
+         fired_count = fired_count + excluded.fired_count`,
+    ).run({ id, name, time, count: occasions.length });
+    store.audit('norv', 'artifact.trigger', id, { name, agent: agentId }, time);
+    for (const extra of occasions) {
+      const stored = storedFiring(live, artifact, rule, team, firing, extra, row?.last_fired ?? null);
+      live.wakeFor(artifact, agentId, JSON.stringify(stored), { byTrigger: true });
     }
     store.afterCommit(() => live.emitTriggers(id));
     return true;
@@ -112,14 +109,12 @@ function noteSkip(
   id: string,
   { name }: Rule,
   row: TriggerRow | undefined,
-  state: 0 | null = null,
 ): boolean {
   statement(
     store.db,
-    `INSERT INTO artifact_triggers (artifact_id, name, state, last_skipped) VALUES (@id, @name, @state, @time)
-     ON CONFLICT (artifact_id, name) DO UPDATE SET last_skipped = excluded.last_skipped,
-       state = coalesce(excluded.state, state)`,
-  ).run({ id, name, state, time: now().toISOString() });
+    `INSERT INTO artifact_triggers (artifact_id, name, last_skipped) VALUES (?, ?, ?)
+     ON CONFLICT (artifact_id, name) DO UPDATE SET last_skipped = excluded.last_skipped`,
+  ).run(id, name, now().toISOString());
   return (row?.last_skipped ?? '') <= (row?.last_fired ?? '');
 }
 

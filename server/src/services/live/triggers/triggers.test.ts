@@ -234,7 +234,7 @@ test('a trigger that fires too often waits for a minute or until tomorrow, and n
   expect(woken).toHaveLength(8);
 });
 
-test('after the last agent of a page was deleted, people read once that its triggers reach nobody', () => {
+test('after the last agent of a page was deleted, people read it once, and the next agent learns of all orders', () => {
   const schema = board({ when: { dataset: 'n', changed: true }, instruction: 'Los' });
   const { live, store, woken, addAgent, edit, ada, pass } = wakeScene({
     ...schema,
@@ -246,7 +246,7 @@ test('after the last agent of a page was deleted, people read once that its trig
   store.archiveAgent(ada);
   for (const order of [1, 2]) {
     edit('n', order);
-    pass(10);
+    pass(70);
   }
   expect(woken).toEqual([]);
   expect(state()).toMatchObject({ firedCount: 0, problem: 'Ada wirkt nicht mehr mit' });
@@ -255,10 +255,11 @@ test('after the last agent of a page was deleted, people read once that its trig
   ]);
   expect(() => startAction(live, 'art_1', 'los', null, {})).toThrow('Ada wurde gelöscht');
 
-  store.addArtifactMember('art_1', addAgent('Bo'), 'human');
-  edit('n', 3);
-  pass(10);
-  expect([woken.length, state()?.problem]).toEqual([1, undefined]);
+  const bo = addAgent('Bo');
+  store.addArtifactMember('art_1', bo, 'human');
+  pass(60);
+  expect(woken).toMatchObject([{ agentId: bo, text: expect.stringContaining('null → 2') }]);
+  expect(state()?.problem).toBeUndefined();
 });
 
 test('people read how a rule with a deleted agent wakes somebody again', () => {

@@ -35,18 +35,15 @@ const NEXT_START = new Date('2031-01-22T15:05:00+01:00');
 
 const report = [ownToolStep('report_result', { title: 'Ergebnis', content: 'Fertig.' }), '#say Fertig.'];
 const SEND_NOTE = toolStep('mcp__apps__notiz__send_note', { text: 'Hallo' });
+const SEND_MAIL = toolStep('mcp__claude_ai_Mail__send_email', {
+  ...{ to: ['kunde@firma.example'], subject: 'Angebot', body: 'Anbei.' },
+});
 const SCENES = [
   { system: 'Du prüfst das Ergebnis', runs: [['#say {"passed":true,"summary":"Gut.","issues":[]}']] },
   {
     system: '): Brief\n',
-    runs: [
-      [
-        toolStep('mcp__claude_ai_Mail__send_email', {
-          ...{ to: ['kunde@firma.example'], subject: 'Angebot', body: 'Anbei.' },
-        }),
-        ...report,
-      ],
-    ],
+    // The first call is held back with what the person has written in the chat since.
+    runs: [[SEND_MAIL, SEND_MAIL, ...report]],
   },
   ...['Gehalt', 'Heizung', 'Umzugsliste', 'Post', 'Garten', 'Halb fertig'].map((title) => ({
     system: `): ${title}\n`,

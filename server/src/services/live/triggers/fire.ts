@@ -43,9 +43,9 @@ interface Firing {
 }
 
 /**
- * Fires the rule. Does nothing, and records nothing, if the rule is paused or waits for the person's approval. Returns
- * false if it has to be tried again later: there were too many runs, or no agent of the page is left, and the next one
- * has to learn of the orders that came meanwhile. Call in the transaction that forgets the occasion.
+ * Fires the rule. Does nothing, and records nothing, if the rule is paused. Returns false if it has to be tried again
+ * later: there were too many runs, or the rule wakes nobody because a person has to approve it or no agent of the page is
+ * left. The orders that come meanwhile must still reach an agent. Call in the transaction that forgets the occasion.
  */
 export function fireTrigger(
   live: LiveArtifacts,
@@ -58,17 +58,20 @@ export function fireTrigger(
   const { name, spec } = rule;
   const row = triggerRows(store, id, name).get(name);
   const team = teamOf(live, artifact);
-  if (row?.paused === 1 || needsApproval(rule, row, team)) return true;
+  if (row?.paused === 1) return true;
 
+  const isUnapproved = needsApproval(rule, row, team);
   const agentId = wokenAgent(rule, team);
   const time = now().toISOString();
   return store.transaction(() => {
-    const chatId = lacksAgent(rule, team) ? null : live.wakeChatId(artifact, agentId);
+    const isAlone = isUnapproved || lacksAgent(rule, team);
+    const chatId = isAlone ? null : live.wakeChatId(artifact, agentId);
     if (chatId === null) {
       if (noteSkip(live, id, rule, row)) {
-        const data = { name, agent: agentId, reason: 'not_member' };
+        const data = { name, agent: agentId, reason: isUnapproved ? 'not_approved' : 'not_member' };
         store.audit('norv', 'artifact.trigger_skipped', id, data, time);
-        tellOfNobody(live, artifact, rule, agentId);
+        if (isUnapproved) tellUnapproved(live, artifact, rule, agentId);
+        else tellOfNobody(live, artifact, rule, agentId);
         store.afterCommit(() => live.emitTriggers(id));
       }
       // A schedule goes on with its next time.
@@ -116,6 +119,13 @@ function noteSkip(
      ON CONFLICT (artifact_id, name) DO UPDATE SET last_skipped = excluded.last_skipped`,
   ).run(id, name, now().toISOString());
   return (row?.last_skipped ?? '') <= (row?.last_fired ?? '');
+}
+
+function tellUnapproved(live: LiveArtifacts, artifact: LiveArtifact, rule: Rule, agentId: string): void {
+  const text =
+    `„${artifact.title}“ hat ausgelöst, aber der Trigger „${labelOf(rule)}“ ist neu oder geändert und weckt ` +
+    `${live.agentName(agentId)} erst, wenn du ihn auf der Seite unter „Live“ einschaltest.`;
+  tellPagePeople(live.engine, artifact, text);
 }
 
 function tellOfNobody(live: LiveArtifacts, artifact: LiveArtifact, rule: Rule, agentId: string): void {

@@ -262,6 +262,26 @@ test('after the last agent of a page was deleted, people read it once, and the n
   expect(state()?.problem).toBeUndefined();
 });
 
+test('orders that come before the approval of a changed trigger reach its agent afterwards', () => {
+  const { live, store, chat, woken, addAgent, edit, pass } = wakeScene({
+    datasets: { n: { writable: 'user' } },
+  });
+  const when = { dataset: 'n', changed: true } as const;
+  const triggers = { neu: { when, agent: addAgent('Bo'), instruction: 'Los' } };
+  live.enable('art_1', { datasets: { n: { writable: 'user' } }, triggers });
+  for (const order of [1, 2]) {
+    edit('n', order);
+    pass(70);
+  }
+  expect(woken).toEqual([]);
+  expect(store.messages(chat.id).map(({ text }) => text)).toEqual([
+    expect.stringContaining('weckt Bo erst, wenn du ihn auf der Seite unter „Live“ einschaltest'),
+  ]);
+  live.setTriggerPaused('art_1', 'neu', false, live.triggerStates(live.artifact('art_1'))[0]?.rule);
+  pass(60);
+  expect(woken).toMatchObject([{ text: expect.stringContaining('null → 2') }]);
+});
+
 test('people read how a rule with a deleted agent wakes somebody again', () => {
   const { engine, store, woken, addAgent, edit, ada, pass } = wakeScene({
     datasets: { n: { writable: 'user' } },

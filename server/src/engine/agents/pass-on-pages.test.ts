@@ -74,7 +74,7 @@ it('the shop goes on when the person leaves who had its page built, and the owne
   const chat = engine.live.artifact(shop.id).chatId;
   expect(store.chatOwner(chat)).toBe(OWNER_ID);
   expect(store.messages(chat).map(({ text }) => text)).toEqual([
-    'Die Live-Seite „Bestellungen“ von Tom gehört jetzt dir. Sie behält ihren Webhook und ihre Nur-lesen-Links. Tom kann die Adressen noch kennen: Neue legst du auf der Seite unter „Live“ an. Ihre Trigger pausieren, bis du sie dort einschaltest: Die Agenten arbeiten dann mit deinen Apps. Ihre dauerhaften Anweisungen gelten jetzt als deine: „Preise netto“',
+    'Die Live-Seite „Bestellungen“ von Tom gehört jetzt dir. Sie behält ihren Webhook und ihre Nur-lesen-Links. Tom kann die Adressen noch kennen: Neue legst du auf der Seite unter „Live“ an. Ihre Trigger pausieren, bis du sie dort einschaltest: Die Agenten arbeiten dann mit deinen Apps. Was vorher kommt, steht nur auf der Seite. Ihre dauerhaften Anweisungen gelten jetzt als deine: „Preise netto“',
   ]);
 });
 

@@ -43,7 +43,7 @@ function passOnPage(engine: Engine, artifactId: string, person: string): void {
       lost.length > 0 &&
         `Aus einer App, die du nicht hast, kam bisher: ${joinNames(lost.map((dataset) => `„${dataset}“`))}. Das bleibt jetzt leer.`,
       triggers.length > 0 &&
-        'Ihre Trigger pausieren, bis du sie dort einschaltest: Die Agenten arbeiten dann mit deinen Apps.',
+        'Ihre Trigger pausieren, bis du sie dort einschaltest: Die Agenten arbeiten dann mit deinen Apps. Was vorher kommt, steht nur auf der Seite.',
       page.instructions &&
         `Ihre dauerhaften Anweisungen gelten jetzt als deine: „${truncate(singleLine(page.instructions), 300)}“`,
     );

@@ -390,6 +390,21 @@ describe('continue_task', () => {
   });
 });
 
+it('a promise says if its time lies in the quiet hours of the only phone that rings', async () => {
+  const { engine, call } = team();
+  const { secret } = engine.devices.generatePairingCode(OWNER_ID);
+  const phone = { secret, code: null, name: 'Handy', platform: 'ios', pubkey: null };
+  const paired = engine.devices.pair({ ...phone, pushToken: 'ExponentPushToken[phone-number-1]' });
+  const promise = (time: string) => call('commit', { what: 'Zug', when: `2026-09-24T${time}:00+02:00` });
+  const isQuiet = async () =>
+    (await Promise.all(['06:59', '07:00', '22:00'].map(promise))).map((answer) =>
+      answer.includes('klingelt dann nicht'),
+    );
+  expect(await isQuiet()).toEqual([true, false, true]);
+  if ('device' in paired) engine.devices.update(paired.device.id, { push: { quietHours: null } });
+  expect(await isQuiet()).toEqual([false, false, false]);
+});
+
 describe("what follows from a colleague's result", () => {
   it('stays restricted, even after several further commitments', async () => {
     const { engine, store, ada, ceo, given, call, created } = team();

@@ -1,6 +1,7 @@
 import type { PushSettings } from '@norv/shared/records/devices';
 import { cutLine, type Entry, type PushData } from './entries.ts';
 import type { PushMessage } from './expo.ts';
+import { inQuietHours } from './quiet-hours.ts';
 
 /** The most decisions, and the most notices, with a notification of their own. The digest has the further ones. */
 const MAX_SINGLE = 3;
@@ -50,14 +51,6 @@ export function build(
     ...(category && { categoryId: category }),
     data,
   }));
-}
-
-/** Whether it is now within the quiet hours, in the machine's local time. The hours may span midnight. */
-function inQuietHours(hours: PushSettings['quietHours'], now: Date): boolean {
-  if (!hours) return false;
-  const { from, until } = hours;
-  const time = now.toTimeString().slice(0, 5);
-  return from <= until ? from <= time && time < until : time >= from || time < until;
 }
 
 /** The wording of notifications. Devices may ask for one without any content of messages, cards and files. */

@@ -49,7 +49,7 @@ export interface PushConfig {
   badgeMs?: number;
   /** The age at which a receipt is fetched; 0 fetches none. */
   receiptsAfterMs?: number;
-  /** The clock for quiet hours, which hold in the machine's local time. */
+  /** The clock for quiet hours. */
   now?: () => Date;
 }
 

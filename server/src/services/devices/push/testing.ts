@@ -9,8 +9,7 @@ import { startExpo } from '../../../../../test/fakes/services/expo.ts';
 import { type PushConfig, PushService } from './index.ts';
 
 const HOUR = 3_600_000;
-/** Local time, as in quiet hours. */
-const NOON = new Date('2026-05-04T12:00:00');
+const NOON = new Date('2026-05-04T12:00:00+02:00');
 
 /** The push service on an engine, with a stand-in for Expo. Nothing is sent before `push.idle()`. */
 export async function pushScene(config: PushConfig = {}) {

@@ -57,8 +57,8 @@ export function checkTurn(
   const monthLeftEur = engine.norvRemaining();
   if (monthLeftEur <= 0) {
     const note = engine.norvLimitNote(chat.id);
-    const text = options.messageId && !call && !options.group ? `${note} ${WAITS_FOR_LIMIT}` : note;
-    return refuse({ text, reason: NORV_LIMIT_REASON });
+    const isWait = Boolean(options.messageId) && !call && !options.group;
+    return refuse({ text: isWait ? `${note} ${WAITS_FOR_LIMIT}` : note, reason: NORV_LIMIT_REASON, isWait });
   }
 
   const runtime = engine.runtimeFor(agent);
@@ -94,20 +94,22 @@ interface Refusal {
   reason?: string;
   /** Post no message, because the chat or the agent no longer exists. */
   quiet?: boolean;
+  /** The person's message waits, and is answered later. */
+  isWait?: boolean;
 }
 
 function reportRefusal(
   engine: Engine,
   chat: Chat,
   { call, group, wakeCall, cards, retry, onEnd }: RunAgentOptions,
-  { text, roundText = text, reason = text, quiet = false }: Refusal,
+  { text, roundText = text, reason = text, quiet = false, isWait = false }: Refusal,
 ): void {
   const { store } = engine;
   const bubble = retry?.responseId ?? null;
   store.transaction(() => {
     if (bubble) failBubble(engine, bubble, group ? roundText : text);
     else if (!call && !group && !wakeCall && !cards && !quiet) {
-      tellPeople(engine, chat.id, text, { isAnswer: true });
+      tellPeople(engine, chat.id, text, { isAnswer: true, isWait });
     }
     onEnd?.({ kind: quiet ? 'error' : 'blocked', reason });
   });

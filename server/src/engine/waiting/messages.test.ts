@@ -138,7 +138,12 @@ describe('messages that the cost limit has stopped', () => {
   }
 
   it('are answered once, in one turn, when it is raised', async () => {
-    const { test, engine, run, runs, raise } = await stoppedByLimit('Bestell Stühle', 'Lieber doch nicht');
+    const { test, engine, run, runs, chat, raise } = await stoppedByLimit(
+      'Bestell Stühle',
+      'Lieber doch nicht',
+    );
+    const notices = () => engine.store.chat(chat.id)?.notices?.map(({ text }) => text);
+    expect(notices()).toHaveLength(2);
     raise();
     engine.waiting.retryNow();
     const { input, answer } = await run(0);
@@ -149,7 +154,7 @@ describe('messages that the cost limit has stopped', () => {
     await whenIdle(engine);
     engine.waiting.offer();
     await whenIdle(engine);
-    expect([runs.length, entries(test)]).toEqual([1, 0]);
+    expect([runs.length, entries(test), notices()]).toEqual([1, 0, undefined]);
   });
 
   it('are answered with the next message if that comes first', async () => {

@@ -17,6 +17,7 @@ const FIRST_VIEWS = [
   'agents/computers/status-tile',
   'chat/rounds/round-members-panel',
   'chat/rounds/round-status-bar',
+  'chat/composer/memo-recorder',
 ];
 
 type Modules = Pick<Rolldown.ChunkingContext, 'getModuleInfo'>;

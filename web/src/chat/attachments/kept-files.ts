@@ -8,9 +8,6 @@ const DATABASE = 'norv-files';
 const FILES = 'files';
 /** Files of pages that were never opened again are deleted after this time. */
 const MAX_AGE_MS = 7 * 24 * 3_600_000;
-/** How long a page waits for a recording. After a reload, the page before may need a moment to end. */
-const CLAIM_MS = 2000;
-
 interface KeptFile {
   file: Blob;
   kept: number;
@@ -26,7 +23,7 @@ export interface KeptRecording {
 }
 
 /** A piece has the length of the recording up to its own end. */
-interface KeptPiece extends KeptRecording, KeptFile {
+export interface KeptPiece extends KeptRecording, KeptFile {
   index: number;
 }
 
@@ -42,21 +39,9 @@ export async function keepFile(key: string, file: Blob): Promise<boolean> {
   return isKept !== null;
 }
 
-/** Stores the next piece of a running recording. Resolves to whether the browser has stored it. */
-export async function keepPiece(piece: KeptRecording, index: number): Promise<boolean> {
-  const kept: KeptPiece = { ...piece, index, kept: Date.now() };
-  return (await change((files) => files.put(kept, [piece.key, index]))) !== null;
-}
-
 export async function keptFile(key: string): Promise<Blob | null> {
   const found = await change<KeptFile | undefined>((files) => files.get(key));
   return found?.file ?? (await keptRecording(key))?.file ?? null;
-}
-
-/** The keys of the recordings that still run, or that ended with their page. */
-export async function keptRecordingKeys(owner: string): Promise<string[]> {
-  const pieces = await change<KeptPiece[]>((files) => files.getAll(IDBKeyRange.lowerBound([])));
-  return (pieces ?? []).filter((piece) => piece.index === 0 && piece.owner === owner).map(({ key }) => key);
 }
 
 /** Joins the stored pieces of a recording. Resolves to undefined if there are none. */
@@ -81,24 +66,8 @@ function piecesOf(key: string): IDBKeyRange {
   return IDBKeyRange.bound([key], [key, Number.POSITIVE_INFINITY]);
 }
 
-/**
- * Makes this page the only one that has the recording, until the page ends. Resolves to false if another page has it,
- * or if the browser has no locks.
- */
-export function claimRecording(key: string): Promise<boolean> {
-  return new Promise((resolve) => {
-    if (!('locks' in navigator)) return resolve(false);
-    const hold = () => {
-      resolve(true);
-      return new Promise(() => {});
-    };
-    const signal = AbortSignal.timeout(CLAIM_MS);
-    navigator.locks.request(`norv.recording.${key}`, { signal }, hold).catch(() => resolve(false));
-  });
-}
-
 /** Resolves to the result once it is stored, and to null if the browser can't store anything. */
-async function change<T>(step: (files: IDBObjectStore) => IDBRequest<T>): Promise<T | null> {
+export async function change<T>(step: (files: IDBObjectStore) => IDBRequest<T>): Promise<T | null> {
   try {
     opened ??= open();
     const transaction = (await opened).transaction(FILES, 'readwrite');

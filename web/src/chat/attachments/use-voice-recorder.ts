@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { randomId } from '../../client/wishes/kept.ts';
-import { claimRecording, dropFile, keepPiece } from './kept-files.ts';
+import { dropFile } from './kept-files.ts';
+import { claimRecording, keepPiece } from './kept-recordings.ts';
 
 /** The longest recording. */
 export const RECORDING_MAX_MS = 600_000;

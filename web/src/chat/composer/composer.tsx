@@ -19,7 +19,6 @@ import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { SparklesIcon } from '../../ui/icons.ts';
 import type { AttachmentQueue } from '../attachments/queue.ts';
-import { UploadQueue } from '../attachments/upload-queue.tsx';
 import { chatColumn } from '../messages/column.ts';
 import { ChatProjectPicker } from './chat-project-picker.tsx';
 import { ComposerField } from './composer-field.tsx';
@@ -28,14 +27,13 @@ import { isSentMemo, takeBack, useOutbox } from './outbox.ts';
 import { SendButton, StopButton } from './send-button.tsx';
 import { Suggestions } from './suggestions.tsx';
 import { useSend } from './use-send.ts';
-import { useVoiceMemo } from './use-voice-memo.ts';
 import { hintOf, placeholderOf, recipientOf, suggestionsOf } from './wording.ts';
 
 const RoundStatusBar = lazyView(async () => (await import('../rounds/round-status-bar.tsx')).RoundStatusBar);
 
-const RecordingBar = lazyView(async () => (await import('./recording-bar.tsx')).RecordingBar);
+const UploadQueue = lazyView(async () => (await import('../attachments/upload-queue.tsx')).UploadQueue);
 
-const SpeechKeyDialog = lazyView(async () => (await import('./speech-key-dialog.tsx')).SpeechKeyDialog);
+const MemoRecorder = lazyView(async () => (await import('./memo-recorder.tsx')).MemoRecorder);
 
 export interface ComposerProps {
   chat: Chat;
@@ -81,15 +79,12 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   const { chat, agent, running, drafts, addFiles, threadId, hero = false, onSent } = props;
   const myId = useMyUserId();
   const empty = useAppStore(({ messages }) => !(messages[chat.id]?.length ?? chat.lastMessage));
-  const speechReady = useAppStore(({ app }) => app?.speech?.ready === true);
   const [text, setText] = useComposerDraft(chat.id, threadId);
   const place = { chatId: chat.id, threadId };
   const outbox = useOutbox(place);
   const sending = useSend(place, onSent);
-  const voice = useVoiceMemo(place, sending.sendMemo);
-  // The dialog is loaded when it first opens, and then stays mounted so that it can fade out.
-  const [askedForKey, setAskedForKey] = useState(false);
-  if (voice.askingForKey && !askedForKey) setAskedForKey(true);
+  const [recording, setRecording] = useState(false);
+  const [recordingRequests, setRecordingRequests] = useState(0);
 
   const files = drafts.list.filter((item) => !isSentMemo(outbox, item));
   const uploading = files.some(({ status }) => status === 'loading' || status === 'waiting');
@@ -100,7 +95,6 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   );
   const here = { chat, agent, threadId, myId, empty, missionAsks };
   const recipient = recipientOf(here);
-  const recording = voice.recorder.active;
   const stop = useWish(stopKey(chat.id));
   const field = useRef<HTMLTextAreaElement>(null);
 
@@ -160,20 +154,21 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
       {chat.type === 'group' && <RoundStatus chat={chat} threadId={threadId} />}
       {props.notice}
       <div className="relative rounded-[1.25rem] border border-line-strong bg-raised shadow-raised transition-colors focus-within:border-text-3/60">
-        {recording && (
-          <OverlayBoundary>
-            <RecordingBar
-              voice={voice}
-              text={
-                speechReady
-                  ? `Wird abgeschrieben und an ${recipient} geschickt`
-                  : `Geht als Audio an ${recipient}`
-              }
-            />
-          </OverlayBoundary>
-        )}
+        <OverlayBoundary>
+          <MemoRecorder
+            place={place}
+            recipient={recipient}
+            requests={recordingRequests}
+            onRecording={setRecording}
+            onMemo={sending.sendMemo}
+          />
+        </OverlayBoundary>
         <div hidden={recording}>
-          <UploadQueue queue={drafts} />
+          {drafts.list.length > 0 && (
+            <OverlayBoundary>
+              <UploadQueue queue={drafts} />
+            </OverlayBoundary>
+          )}
           <div className="flex items-start">
             {hero && (
               <SparklesIcon
@@ -197,7 +192,11 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
               onLeave={leave}
             />
           </div>
-          <ComposerTools field={field} addFiles={addFiles} onRecord={() => void voice.record()}>
+          <ComposerTools
+            field={field}
+            addFiles={addFiles}
+            onRecord={() => setRecordingRequests((count) => count + 1)}
+          >
             {running && text === '' && drafts.list.length === 0 ? (
               <StopButton
                 busy={stop !== null && stop.state !== 'failed'}
@@ -228,16 +227,6 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
           onPick={sending.sendText}
           className="mt-4 justify-center"
         />
-      )}
-      {askedForKey && (
-        <OverlayBoundary>
-          {' '}
-          <SpeechKeyDialog
-            open={voice.askingForKey}
-            setOpen={voice.setAskingForKey}
-            onRecord={() => void voice.record(true)}
-          />
-        </OverlayBoundary>
       )}
     </div>
   );

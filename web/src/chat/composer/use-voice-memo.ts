@@ -3,7 +3,8 @@ import { queueKey } from '../../client/draft.ts';
 import { useAppStore } from '../../client/store.ts';
 import { personAndServer } from '../../client/wishes/kept.ts';
 import { toast } from '../../ui/layers/toast.tsx';
-import { claimRecording, keptRecording, keptRecordingKeys } from '../attachments/kept-files.ts';
+import { keptRecording } from '../attachments/kept-files.ts';
+import { claimRecording, keptRecordingKeys } from '../attachments/kept-recordings.ts';
 import { attachmentQueue } from '../attachments/queue.ts';
 import {
   canRecordAudio,

@@ -97,25 +97,26 @@ test('no approval arrives while its person changes the mail', async () => {
   ]);
 });
 
-test('a rejection in one window takes the place of the approval that waits in another', async () => {
-  const { chat } = await norvd.hire('Nora', { connectors: ['Mail'] });
-  const mail = { to: ['fenster@example.com'], subject: 'Rechnung', body: 'Bitte zahlen.' };
-  norvd.answer('Schreib Fenster', toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
-  await norvd.say(chat, 'Schreib Fenster');
+test.each(['Ablehnen', 'Stoppen'])('%s takes back an approval that waits in another window', async (name) => {
+  const { chat } = await norvd.hire(`Nora ${name}`, { connectors: ['Mail'] });
+  const mail = { to: [`${name}@example.com`], subject: 'Rechnung', body: 'Bitte zahlen.' };
+  norvd.answer(`Schreib vor dem ${name}`, toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
+  await norvd.say(chat, `Schreib vor dem ${name}`);
   const { page, line } = await openChat(chat);
   const second = await page.context().newPage();
   await second.goto(page.url());
   for (const window of [page, second]) await button(window, 'Erlauben').waitFor();
   line.set('down');
   await button(page, 'Erlauben').click();
-  await page.getByText('Deine Freigabe wird wiederholt').waitFor();
-  await button(second, 'Ablehnen').click();
-  await second.getByRole('textbox', { name: 'Begründung' }).press('Enter');
-  await second.getByText('Deine Ablehnung wird wiederholt').waitFor();
+  const waits = page.getByText('Deine Freigabe wird wiederholt');
+  await waits.waitFor();
+  await button(second, name).click();
+  if (name === 'Ablehnen') await second.getByRole('textbox', { name: 'Begründung' }).press('Enter');
+  await waits.waitFor({ state: 'detached' });
   line.set('up');
-  await page.getByText('abgelehnt', { exact: true }).first().waitFor();
+  await button(page, 'Erlauben').waitFor({ state: 'detached' });
   await norvd.atRest();
-  expect(JSON.stringify(norvd.connectorCalls())).not.toContain('fenster@');
+  expect(JSON.stringify(norvd.connectorCalls())).not.toContain(`${name}@`);
 });
 
 test.each([

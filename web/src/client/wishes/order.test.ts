@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { findEarlier, type Turn } from './order.ts';
+
+const turn = (kind: Turn['kind'], wanted: number, state: Partial<Turn> = {}): Turn => ({
+  kind,
+  wanted,
+  isSent: false,
+  isLate: false,
+  ...state,
+});
+const sent = { isSent: true };
+
+test.each<{ first: Turn[]; later: Turn[]; why: string }>([
+  { why: 'as wanted', first: [turn('other', 1)], later: [turn('approval', 2), turn('other', 3)] },
+  {
+    why: 'a stop goes first',
+    first: [turn('stop', 9)],
+    later: [turn('message', 1), turn('approval', 2, sent)],
+  },
+  { why: 'words go before a waiting approval', first: [turn('message', 9)], later: [turn('approval', 1)] },
+  { why: 'words follow a sent approval', first: [turn('approval', 1, sent)], later: [turn('message', 9)] },
+  {
+    why: 'nobody waits in a circle',
+    first: [turn('message', 9)],
+    later: [turn('approval', 1), turn('other', 5)],
+  },
+])('$why', ({ first, later }) => {
+  const all = [...later, ...first];
+  for (const one of first) expect(findEarlier(one, all)).toEqual([]);
+  for (const one of later) expect(findEarlier(one, all)).toEqual(expect.arrayContaining(first));
+});

@@ -55,6 +55,24 @@ test('a body is parsed by its content, whatever its content type says', () => {
   ]);
 });
 
+test('a form that a website sends with a script is parsed like any other form', async () => {
+  const form = new FormData();
+  const values = [
+    ['name', 'Jürgen "Jo" Groß'],
+    ['notiz', 'Bremse\r\n\r\nLicht'],
+    ['tag', 'Mo'],
+    ['tag', 'Di'],
+    ['leer', ''],
+  ] as const;
+  for (const [name, value] of values) form.append(name, value);
+  const sent = new Response(form);
+  const type = sent.headers.get('content-type');
+  const body = await sent.text();
+  const read = { name: 'Jürgen "Jo" Groß', notiz: 'Bremse\r\n\r\nLicht', tag: ['Mo', 'Di'], leer: '' };
+  expect(readBody(body, type)).toEqual(read);
+  expect(readBody('kaputt', type)).toBe('kaputt');
+});
+
 test('a very deep body can be measured and quoted without recursion', () => {
   expect([deeperThan({}, 0), deeperThan({}, 1), deeperThan('x', 0), deeperThan(null, 0)]).toEqual([
     true,

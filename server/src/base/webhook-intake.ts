@@ -51,14 +51,16 @@ export function readBody(text: string, contentType: string | null | undefined): 
   const type = contentType?.toLowerCase() ?? '';
   const json = type.includes('json') || /^[[{]/.test(body) ? parseJson(body) : undefined;
   if (json !== undefined) return json;
-  if (!type.includes('x-www-form-urlencoded')) return body;
+  const isMultipart = type.includes('multipart/form-data');
+  if (!isMultipart && !type.includes('x-www-form-urlencoded')) return body;
 
   const fields = new Map<string, string[]>();
-  for (const [name, value] of new URLSearchParams(utf8Form(body))) {
+  for (const [name, value] of isMultipart ? multipartFields(body) : new URLSearchParams(utf8Form(body))) {
     const values = fields.get(name);
     if (values) values.push(value);
     else fields.set(name, [value]);
   }
+  if (fields.size === 0) return body;
   // Some services send their event as JSON in a single form field.
   const event = parseJson(fields.get('payload')?.at(-1) ?? '');
   if (event !== undefined) return event;
@@ -72,6 +74,17 @@ export function readBody(text: string, contentType: string | null | undefined): 
 export function decodeText(bytes: Buffer): string {
   // Without `stream`, Node uses a faster decoder that loses the euro sign.
   return isUtf8(bytes) ? bytes.toString() : new TextDecoder('windows-1252').decode(bytes, { stream: true });
+}
+
+/** Reads the fields of a form as scripts on websites send it. The first line of such a body separates its parts. */
+function multipartFields(body: string): [name: string, value: string][] {
+  const [separator = ''] = body.split('\r\n', 1);
+  const parts = body.slice(separator.length).split(`\r\n${separator}`);
+  return parts.flatMap((part) => {
+    const start = part.indexOf('\r\n\r\n');
+    const name = /\sname="([^"\r\n]*)"/i.exec(part.slice(0, Math.max(start, 0)))?.[1];
+    return name === undefined ? [] : [[name, part.slice(start + 4)]];
+  });
 }
 
 /** Returns a form's text with its characters encoded as UTF-8, the only encoding that `URLSearchParams` reads. */

@@ -49,7 +49,18 @@ it.each(['SIGTERM', 'SIGKILL'] as const)(
   },
 );
 
-it('keeps the call and the answer that went on after it when the daemon is stopped', async () => {
+const cutOff = { text: expect.stringMatching(/^Ich fange an\./), status: 'cancelled' };
+
+it.each([
+  ['a SIGTERM after the call', 'SIGTERM', true, cutOff],
+  ['a SIGTERM during the call', 'SIGTERM', false, cutOff],
+  [
+    'a SIGKILL during the call',
+    'SIGKILL',
+    false,
+    { author: 'system', text: expect.stringMatching(/nicht erledigt/) },
+  ],
+] as const)('shows in the chat which order %s has cut off', async (_when, signal, hangsUp, shown) => {
   const speech = await startSpeech();
   onTestFinished(() => speech.close());
   const home = scratchFolder('norv-call-');
@@ -63,18 +74,19 @@ it('keeps the call and the answer that went on after it when the daemon is stopp
   await phone.next('turn-end');
   phone.say(`Leg die Rechnung an.\n---\n#say Ich fange an.\n${pauseAt(join(home, 'hold')).step}`);
   await phone.next('text', ({ role, text }) => role === 'agent' && text.startsWith('Ich fange'));
-  phone.send({ type: 'hang-up' });
-  await phone.closed;
-  expect(await messages(first, chat.id)).toMatchObject([
-    { text: expect.stringContaining('Nutzer: Leg die Rechnung an.') },
-    { text: expect.stringMatching(/^Ich fange an\./), status: 'streaming' },
-  ]);
-  await first.kill('SIGTERM');
+  if (hangsUp) {
+    phone.send({ type: 'hang-up' });
+    await phone.closed;
+    expect(await messages(first, chat.id)).toMatchObject([
+      { text: expect.stringContaining('Nutzer: Leg die Rechnung an.') },
+      { text: expect.stringMatching(/^Ich fange an\./), status: 'streaming' },
+    ]);
+  }
+  // A running call is saved about every second.
+  if (signal === 'SIGKILL') await sleep(1500);
+  await first.kill(signal);
   const second = await startDaemon({ env, dataDir: first.dataDir });
-  expect(await messages(second, chat.id)).toMatchObject([
-    { card: { type: 'call' } },
-    { text: expect.stringMatching(/^Ich fange an\./), status: 'cancelled' },
-  ]);
+  expect(await messages(second, chat.id)).toMatchObject([{ card: { type: 'call' } }, shown]);
 });
 
 async function messages(daemon: TestDaemon, chatId: string): Promise<Message[]> {

@@ -277,12 +277,12 @@ export interface CallEngine {
 
 /** How a call has ended. */
 export type CallEnd =
-  /** The daemon ends it, for example at its shutdown. All work of the call stops. */
+  /** The daemon ends it, for example because the agent was deleted. All work of the call stops. */
   | 'stopped'
   | 'hung-up'
   /** The person closed a quick call with Esc, because it may have been opened by mistake. */
   | 'taken-back'
-  /** The line broke, or another device has taken the call over. */
+  /** The line broke, another device has taken the call over, or the daemon shuts down. */
   | 'lost';
 
 /** A voice call that is open. */

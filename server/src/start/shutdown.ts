@@ -48,6 +48,7 @@ export function shutDown(cause: string, engine: Engine, server: Server): never {
   process.exit(0);
 }
 
+/** Ends the calls like a line that breaks, so that the people find in the chat which orders were cut off. */
 function hangUpCalls({ runningCalls }: Engine): void {
-  for (const call of [...runningCalls]) attempt('Anruf beenden', () => call.hangUp());
+  for (const call of [...runningCalls]) attempt('Anruf beenden', () => call.hangUp('lost'));
 }

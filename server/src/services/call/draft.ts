@@ -6,12 +6,16 @@ import type { TranscriptLine } from '@norv/shared/team/voice';
 import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
+import { tellPeople } from '../announce.ts';
 import { heardSoFar } from './barge-in.ts';
 import type { CallSession } from './index.ts';
 import { reportLostWords } from './last-words.ts';
 import { type CallRecord, recordOf, storeCall } from './record.ts';
 
 const PREFIX = 'running-call:';
+
+const CUT_OFF =
+  'Norvd wurde während des Anrufs beendet. Was du zuletzt gesagt hast, ist vielleicht nicht erledigt — frag bitte nach, oder sag es noch einmal.';
 
 /** The stored draft of one call. `save` writes only if the transcript has changed since the last time. */
 export class CallDraft {
@@ -53,13 +57,23 @@ export function restoreCalls(engine: Pick<Engine, 'store' | 'memory' | 'emitMess
       const message = store.transaction(() => {
         const record = parseJson(store.readSetting(key)?.value);
         store.deleteSetting(key);
-        return isRecord(record) ? storeCall(store, record as unknown as CallRecord) : null;
+        if (!isRecord(record)) return null;
+        const call = record as unknown as CallRecord;
+        const stored = storeCall(store, call);
+        if (stored && endsWithOrder(call)) tellPeople(engine, call.chatId, CUT_OFF);
+        return stored;
       });
       const chat = message && store.chat(message.chatId);
       if (chat) memory.indexPass(chat, null, message);
     });
   }
   reportLostWords(engine);
+}
+
+/** Whether the agent had not answered the person's last words to the end. */
+function endsWithOrder({ transcript }: CallRecord): boolean {
+  const last = transcript.findLast(({ settled }) => !settled);
+  return last?.role === 'human' || last?.interrupted === true;
 }
 
 /** The answer that is being spoken, as far as it was heard. */

@@ -198,7 +198,6 @@ export function partingFrom(engine: Engine, chatId: string, person: string, leav
     return tasks.some(({ id }) => id === taskId) || (!isForAll && isOver(wakeFlags(store, promise.id)));
   });
   const routines = all.routines.filter(({ status }) => status === 'active');
-  const workRounds = engine.groups.workMode(chatId) ? [mustGroup(engine, chatId)] : [];
   // People who have left may still know the webhook of a page, and may have ordered what its entries start.
   const pageRules = all.pages.flatMap(({ id }) => activeRules(engine, id, { withDataRules: true }));
   return {
@@ -210,7 +209,7 @@ export function partingFrom(engine: Engine, chatId: string, person: string, leav
       // An agent would carry out these orders with the apps of the person who remains.
       waiting: alone ? all.waiting.filter(isOrder) : [],
     },
-    pauses: alone ? { ...NOTHING, routines, workRounds, pageRules } : NOTHING,
+    pauses: alone ? { ...NOTHING, routines, workRounds: all.workRounds, pageRules } : NOTHING,
   };
 }
 

@@ -173,9 +173,15 @@ function pageRule({ id, chatId, title }: Artifact, name: string, label: string):
 function workThat(
   engine: LossEngine,
   isOver: (one: { agentId: string | null; chatId: string | null }) => boolean,
-): Pick<Ending, 'tasks' | 'promises' | 'routines' | 'waiting' | 'answers'> {
+): Pick<Ending, 'tasks' | 'promises' | 'routines' | 'workRounds' | 'waiting' | 'answers'> {
   const { store, waiting } = engine;
+  // A work round goes on only with its lead.
+  const leadOf = (chatId: string) => store.groupMembers(chatId).find(({ role }) => role === 'lead')?.agentId;
   return {
+    workRounds: store.workRounds().flatMap((chatId) => {
+      const [agentId, chat] = [leadOf(chatId), store.chat(chatId)];
+      return agentId && chat && isOver({ agentId, chatId }) ? chat : [];
+    }),
     tasks: store.unfinishedTaskHeads().filter(isOver),
     promises: store.commitments({ status: 'open' }).filter(isOver),
     routines: store.routines().filter((routine) => routine.status !== 'ended' && isOver(routine)),
@@ -307,7 +313,7 @@ export function isOrder({ cause }: Pick<WaitingTurn, 'cause'>): boolean {
 }
 
 /**
- * Describes the reminders, routines, answers, live pages and orders that end, by the person who waited for them. In a
+ * Describes the reminders, routines, work rounds, answers, live pages and orders that end, by the person who waited for them. In a
  * round, all people did.
  */
 export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, string[]> {
@@ -322,6 +328,7 @@ export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, 
     const isNews = routine.status === 'active' || callsOf(routine, ending.waiting).length > 0;
     if (isNews) add(routine.chatId, `Routine ${routineText(routine, ending.waiting)}`);
   }
+  for (const { id, title } of ending.workRounds) add(id, `Arbeitsrunde „${title}“`);
   for (const { chatId, text } of ending.answers) add(chatId, `Antwort auf „${text}“`);
   for (const { chatId, label } of ending.pageRules) add(chatId, `Trigger „${label}“`);
   for (const page of ending.pages) add(page.chatId, `neue Daten der Live-Seite „${page.title}“`);

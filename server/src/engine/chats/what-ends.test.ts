@@ -57,6 +57,8 @@ function office() {
     miasCeo: store.norvChat(null, mia)!.id,
   };
   for (const [name, chatId] of Object.entries(chats)) fill(engine, name, chatId, ada.id);
+  store.setGroupWork(chats.round, { mode: 'work' });
+  store.setGroupLead(chats.round, ada.id);
   const states = () => statesOf(engine, Object.values(chats));
   return { ...test, ada: ada.id, mia, tom, project, chats, states };
 }
@@ -113,6 +115,9 @@ function statesOf(engine: Engine, chatIds: readonly string[]): Map<string, [Loss
   const note = (kind: LossKind, id: string, isOver: boolean, isPaused = false) =>
     states.set(id, [kind, isOver ? 'over' : isPaused ? 'paused' : 'goes on']);
   for (const chatId of chatIds) {
+    const isLed =
+      !store.chatDeleted(chatId) && store.groupMembers(chatId).some(({ role }) => role === 'lead');
+    note('work-round', chatId, !isLed, !engine.groups.workMode(chatId));
     for (const task of store.tasksForChat(chatId)) note('task', task.id, !isUnfinished(task));
   }
   for (const { id, status } of store.commitments({})) note('promise', id, status !== 'open');

@@ -313,8 +313,8 @@ export function isOrder({ cause }: Pick<WaitingTurn, 'cause'>): boolean {
 }
 
 /**
- * Describes the reminders, routines, work rounds, answers, live pages and orders that end, by the person who waited for them. In a
- * round, all people did.
+ * Describes the reminders, routines, work rounds, answers, live pages and orders that end, by the person who waited for
+ * them. In a round, all people did.
  */
 export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, string[]> {
   const lost = new Map<string, string[]>();

@@ -39,11 +39,20 @@ export function readArgument(name: string, value: unknown, units: Fields = {}): 
       if (value === null || value === undefined) return { kind: 'text', text: '' };
       const member = mainMember(value);
       if (member) return readArgument(name, fields(value)[member], unitsOf(fields(value), units));
-      return Array.isArray(value) && value.every((entry) => typeof entry === 'string')
+      return isTextList(value)
         ? { kind: 'list', text: value.join(', ') }
         : { kind: 'nested', text: jsonText(value) };
     }
   }
+}
+
+/** Whether an argument is "nested", without writing it as text, which takes long for large ones. */
+export function isNested(value: unknown): boolean {
+  return typeof value === 'object' && value !== null && !mainMember(value) && !isTextList(value);
+}
+
+function isTextList(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every((entry) => typeof entry === 'string');
 }
 
 function jsonText(value: unknown): string {
@@ -54,10 +63,17 @@ function jsonText(value: unknown): string {
   }
 }
 
+/** The longest name of a currency or a time zone. */
+const UNIT_MAX = 60;
+/** The most of them in one object. Each amount and each time searches them. */
+const UNITS_MAX = 8;
+
 /** The arguments of a call or an object that only say in which currency or time zone others are, after those around it. */
 export function unitsOf(record: Fields, outer: Fields = {}): Fields {
-  const own = Object.entries(record).filter(([name]) => isUnitName(name));
-  return own.length > 0 ? { ...outer, ...Object.fromEntries(own) } : outer;
+  const own = Object.entries(record).filter(
+    ([name, value]) => typeof value === 'string' && value.length <= UNIT_MAX && isUnitName(name),
+  );
+  return own.length > 0 ? { ...outer, ...Object.fromEntries(own.slice(0, UNITS_MAX)) } : outer;
 }
 
 const AMOUNTS = ['value', 'amount'];
@@ -123,7 +139,6 @@ function currencyOf(name: string, units: Fields): string | undefined {
 }
 
 const ZONE_NAME = /(?:time_?zone|zeitzone|(?:^|_)tz)$/;
-const ZONE_MAX = 60;
 
 /**
  * The place whose clock shows a time without an offset. Undefined if no time zone is named, and if the clocks there show
@@ -133,22 +148,29 @@ function placeOf(time: Date, name: string, units: Fields): string | undefined {
   const zones = Object.entries(units).filter(([other]) => ZONE_NAME.test(argumentWords(other)));
   const [first] = argumentWords(name).split('_');
   const [, zone] = zones.find(([other]) => argumentWords(other).split('_')[0] === first) ?? zones[0] ?? [];
-  if (typeof zone !== 'string' || zone === '' || zone.length > ZONE_MAX || showsBerlinTime(zone, time)) {
+  if (typeof zone !== 'string' || zone === '' || showsBerlinTime(zone, time)) {
     return undefined;
   }
   return zone.includes('/') ? `Ortszeit ${zone.split('/').at(-1)?.replaceAll('_', ' ')}` : zone;
 }
 
-function showsBerlinTime(timeZone: string, time: Date): boolean {
+/** The clocks of the time zones that were asked for. There are some 600 zones, and a new clock takes long. */
+const clocks = new Map<string, Intl.DateTimeFormat>();
+
+function showsBerlinTime(zone: string, time: Date): boolean {
+  const timeZone = zone.toLowerCase();
   try {
-    const format = new Intl.DateTimeFormat('en-GB', {
-      timeZone,
-      hour: '2-digit',
-      minute: '2-digit',
-      hourCycle: 'h23',
-    });
+    const clock =
+      clocks.get(timeZone) ??
+      new Intl.DateTimeFormat('en-GB', {
+        timeZone,
+        hour: '2-digit',
+        minute: '2-digit',
+        hourCycle: 'h23',
+      });
+    clocks.set(timeZone, clock);
     const { hour, minute } = berlin(time);
-    return format.format(time) === [hour, minute].map((part) => String(part).padStart(2, '0')).join(':');
+    return clock.format(time) === [hour, minute].map((part) => String(part).padStart(2, '0')).join(':');
   } catch {
     // Some services have their own names for time zones, such as "Pacific Standard Time".
     return false;

@@ -4,6 +4,7 @@ import {
   type ArgumentKind,
   type ArgumentLabel,
   argumentLabel,
+  isNested,
   mainMember,
   readArgument,
   unitsOf,
@@ -14,6 +15,8 @@ import { fieldsOf } from './text.ts';
 
 /** The longest text that a title takes from an argument. */
 const SUBJECT_PART_MAX = 160;
+/** The most arguments of an object in which a title looks for its texts. */
+const ARGUMENTS_MAX = 200;
 /** The most entries of a list that a title names. Their number stands before them. */
 const ENTRIES_MAX = 3;
 /** The most objects within each other that a title looks into, as in `{ payment: { creditor: { name } } }`. */
@@ -105,12 +108,14 @@ interface Part {
 
 /** The arguments that a title can name. Currencies and time zones stand behind what they belong to. */
 function partsOf(record: Fields, units: Fields, unitOf: UnitOf): Part[] {
-  return Object.entries(record).flatMap(([name, value]) => {
+  const first = Object.entries(record).slice(0, ARGUMENTS_MAX);
+  return first.flatMap(([name, value]) => {
     // A payee can have a name and an account, and a number with its currency could be in cents.
     const inner =
       isRecord(value) && !mainMember(value) ? (value.value ?? value.amount ?? value.name) : undefined;
+    if (isNested(inner ?? value) || Object.hasOwn(units, name)) return [];
     const read = inner === undefined ? readArgument(name, value, units) : readArgument(name, inner);
-    if (read.kind === 'nested' || read.kind === 'flag' || Object.hasOwn(units, name)) return [];
+    if (read.kind === 'flag') return [];
     const unit = read.kind === 'amount' ? (unitOf(name) ?? read.unit) : read.unit;
     const isLong = Array.isArray(value) && value.length > 2;
     const shown = isLong ? `${value[0]} und ${value.length - 1} weitere` : read.text.trim();

@@ -33,8 +33,13 @@ test('an agent reads a whole board and changes one card of fifty', async () => {
   );
   expect(live.values('art_1').cards).toEqual(cards.with(37, { ...cards[37]!, done: true }));
 
+  // Models leave out entries when they write a long list again.
+  const shortened = await call(tool, { name: 'cards', value: value.toSpliced(20, 1), rev: 2 });
+  expect(shortened).toContain(`fehlen: 1. War das nicht gewollt`);
+  expect(shortened).toContain(JSON.stringify([cards[20]]));
+
   edit('cards', cards.toReversed());
-  expect(await call(tool, { name: 'cards', value, rev: 2 })).toBe(
+  expect(await call(tool, { name: 'cards', value, rev: 3 })).toBe(
     'Nicht gespeichert: „cards“ wurde inzwischen geändert — lade neu und versuch es noch einmal.',
   );
 });

@@ -150,6 +150,21 @@ test('a round is new to a person who was added until they open it, also if nobod
   expect([readBy('usr_2'), readBy(ME)]).toEqual([1, 2]);
 });
 
+test('in a new browser, the notices of the last week are new', () => {
+  const on = (day: number) => `2026-03-${day}T08:00:00.000Z`;
+  const notices = [19, 12].map((day) => ({ id: `${day}`, text: 'Fehlgeschlagen', created: on(day) }));
+  const chat = aChat({ id: 'c', notices, lastMessage: said(on(19), { author: 'system' }) });
+  const state = (seen: SeenMarkers, firstUse: number) => [
+    unreadNotices(chat, seen, on(firstUse), ME).map(({ id }) => id),
+    chatUnread(chat, seen, on(firstUse), ME),
+  ];
+  expect([state({}, 20), state({}, 28), state({ c: on(19) }, 20)]).toEqual([
+    [['19'], true],
+    [[], false],
+    [[], false],
+  ]);
+});
+
 test('in a round, blocked tasks and questions stand only with the people who can settle them', () => {
   const round = aChat({
     type: 'group',

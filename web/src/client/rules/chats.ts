@@ -233,8 +233,11 @@ export function noticeMarker(chatId: string): string {
   return `notice:${chatId}`;
 }
 
-/** New people are often added to rounds some days before they open Norvd for the first time. */
-const ADDED_BEFORE_FIRST_USE_MS = 7 * 24 * 60 * 60 * 1000;
+/**
+ * Things that happened this long before the first use of a browser may still be new: people are added to rounds before
+ * they open Norvd, or have only used their phone.
+ */
+const BEFORE_FIRST_USE_MS = 7 * 24 * 60 * 60 * 1000;
 
 /**
  * Whether the last message is by somebody else and newer than the seen marker, or the person was added to the round since
@@ -250,9 +253,9 @@ export function chatUnread(
   const seenUntil = seen[chat.id] ?? since;
   if (!seenUntil) return false;
   const joined = joinedAt(chat, myId);
-  const isJustAdded =
-    !seen[chat.id] && Date.parse(joined) > Date.parse(seenUntil) - ADDED_BEFORE_FIRST_USE_MS;
+  const isJustAdded = !seen[chat.id] && Date.parse(joined) > Date.parse(seenUntil) - BEFORE_FIRST_USE_MS;
   if (isJustAdded || joined > seenUntil) return true;
+  if (!seen[chat.id] && unreadNotices(chat, seen, since, myId).length > 0) return true;
   if (!last) return false;
   if (chat.running && last.author === 'system' && last.created <= (seen[noticeMarker(chat.id)] ?? '')) {
     return false;
@@ -272,10 +275,10 @@ export function unreadNotices(
   myId: string | null | undefined,
 ): ChatNotice[] {
   const { id, notices = [] } = chat;
-  const seenUntil = seen[id] ?? since;
-  if (!seenUntil) return [];
-  const known = [seenUntil, seen[noticeMarker(id)] ?? '', joinedAt(chat, myId)].reduce(later);
-  return notices.filter(({ created }) => created > known);
+  if (!seen[id] && !since) return [];
+  const known = [seen[id] ?? '', seen[noticeMarker(id)] ?? '', joinedAt(chat, myId)].reduce(later);
+  const oldest = seen[id] ? 0 : Date.parse(since ?? '') - BEFORE_FIRST_USE_MS;
+  return notices.filter(({ created }) => created > known && !(Date.parse(created) < oldest));
 }
 
 /** When the person was added to a round. Empty for its owner, and in direct messages, which begin with a message. */

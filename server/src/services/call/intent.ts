@@ -82,9 +82,13 @@ const KINDS = new Map<string, Kind>([
 ]);
 const PHRASE_WORDS_MAX = Math.max(...Array.from(KINDS.keys(), (phrase) => phrase.split(' ').length));
 
-/** An offer to which "Nein" may be the reply. */
-const OFFERS =
-  /\b(?:(?:wenn|falls) du|soll ich|kann ich|könnte ich|möchtest|magst|willst|sag (?:ja|einfach|bescheid))\b/i;
+/** An offer or a proposal, to which "Nein" or "Super, danke" may be the reply: "Wenn es so passt, schicke ich es ab." */
+const OFFERS = new RegExp(
+  String.raw`\b(?:(?:wenn|falls|sobald)\b[^.!?]{0,80}\b(?:du|dir|dich|passt|stimmt|recht|okay|ordnung)|` +
+    'soll(?:en)? (?:ich|wir|er|sie|es|das)|(?:kann|könnte|würde) ich|ich (?:könnte|würde)|wären?|möchtest|magst|willst|' +
+    String.raw`einverstanden|vorschlag|dein (?:okay|ja|go)|sag (?:ja|einfach|bescheid))\b`,
+  'i',
+);
 /** Words that only get the agent's attention for more: "Halt, noch was: mit Skonto." */
 const ADDS = /^\W*(?:halt|stopp?)\W+(?:noch (?:et)?was|noch eins|eins noch|eine sache noch)\b/i;
 
@@ -93,8 +97,7 @@ const ADDS = /^\W*(?:halt|stopp?)\W+(?:noch (?:et)?was|noch eins|eins noch|eine 
  * question, "Nein" and "Perfekt, danke" are replies.
  */
 export function intentOf(text: string, agentName: string, answer: string): Intent {
-  const isReply = answer.trimEnd().endsWith('?');
-  const mayDecline = isReply || OFFERS.test(answer);
+  const mayReply = answer.trimEnd().endsWith('?') || OFFERS.test(answer);
   const clauses = text
     .split(/[.,!?…;:–—]+/)
     .map((clause) => new Set(phrasesOf(clause, agentName).map(({ kind }) => kind)));
@@ -102,7 +105,7 @@ export function intentOf(text: string, agentName: string, answer: string): Inten
   // The first words that are more than politeness decide: "Bestell zehn, nein, stopp, zwölf" is an order.
   const first = clauses.find((kinds) => kinds.has('unknown') || kinds.has('leave') || kinds.has('stop'));
   if (first) {
-    const callsOff = !first.has('unknown') && (first.has('stop') || !mayDecline);
+    const callsOff = !first.has('unknown') && (first.has('stop') || !mayReply);
     return callsOff && !ADDS.test(text) ? 'stop' : 'other';
   }
   const kinds = new Set(clauses.flatMap((clause) => [...clause]));
@@ -110,16 +113,18 @@ export function intentOf(text: string, agentName: string, answer: string): Inten
   if (has('no')) {
     // "Nein danke, tschüss!" and "Nein, alles klar, tschüss!" decline further help. "Nein danke" may mean the work.
     const signs = (['bye', 'thanks', 'yes'] as const).filter((kind) => has(kind)).length;
-    if (mayDecline) return 'other';
+    if (mayReply) return 'other';
     if (has('enough') || signs > 1) return 'farewell';
     return signs > 0 ? 'other' : 'stop';
   }
   const isOffer = LEAVES_OPEN.test(answer);
   if (has('bye', 'thanks') && !has('wait')) {
-    const accepts = (isReply && has('yes', 'polite', 'enough')) || (isOffer && has('yes'));
-    return accepts ? 'other' : 'farewell';
+    const accepts = (mayReply && has('yes', 'polite', 'enough')) || (isOffer && has('yes'));
+    // "Bis Freitag, danke!" is the reply to "Bis wann brauchst du sie?".
+    const namesDay = /\bwann\b/i.test(answer) && /\bbis\b/i.test(text);
+    return accepts || namesDay ? 'other' : 'farewell';
   }
-  return kinds.size === 0 || has('wait') || isReply || isOffer ? 'other' : 'polite';
+  return kinds.size === 0 || has('wait') || mayReply || isOffer ? 'other' : 'polite';
 }
 
 /** The text without thanks, goodbyes and the agent's name, in lower case and without punctuation. */

@@ -110,10 +110,19 @@ it('tells plain stops and goodbyes from all other words', () => {
     for (const text of texts) expect([text, intentOf(text, 'Ada', answer)]).toEqual([text, intent]);
   }
   // After a question or an offer, the words may be the reply.
-  expect(intentOf('Nein!', 'Ada', 'Soll ich sie verschicken?')).toBe('other');
-  expect(intentOf('Nein, lass mal.', 'Ada', 'Wenn du willst, verschicke ich sie.')).toBe('other');
-  expect(intentOf('Perfekt, danke!', 'Ada', 'Soll ich sie verschicken?')).toBe('other');
-  expect(intentOf('Okay, danke!', 'Ada', 'Wenn du willst, verschicke ich sie.')).toBe('other');
+  const replies = [
+    ['Soll ich sie verschicken?', 'Nein!'],
+    ['Wenn du willst, verschicke ich sie.', 'Nein, lass mal.'],
+    ['Soll ich sie verschicken?', 'Perfekt, danke!'],
+    ['Wenn du willst, verschicke ich sie.', 'Okay, danke!'],
+    ['Sie ist fertig. Wenn sie so passt, schicke ich sie ab.', 'Super, danke, tschüss!'],
+    ['Dienstag um zehn wäre frei.', 'Prima, danke, ciao!'],
+    ['Mache ich. Bis wann brauchst du sie?', 'Bis Freitag, danke, tschüss!'],
+  ] as const;
+  for (const [said, reply] of replies)
+    expect([reply, intentOf(reply, 'Ada', said)]).toEqual([reply, 'other']);
+  const promise = 'Ich sage dir Bescheid, wenn sie fertig ist.';
+  expect(intentOf('Perfekt, danke, bis morgen!', 'Ada', promise)).toBe('farewell');
   expect(yesNo(withoutFarewell('Ja, danke, Ada, tschüss!', 'Ada'))).toBe(true);
 });
 

@@ -82,7 +82,7 @@ const KINDS = new Map<string, Kind>([
 ]);
 const PHRASE_WORDS_MAX = Math.max(...Array.from(KINDS.keys(), (phrase) => phrase.split(' ').length));
 
-/** An offer or a proposal, to which "Nein" or "Super, danke" may be the reply: "Wenn es so passt, schicke ich es ab." */
+/** An offer, to which "Nein" or "Super, danke" may be the reply: "Wenn es so passt, schicke ich es ab." */
 const OFFERS = new RegExp(
   String.raw`\b(?:(?:wenn|falls|sobald)\b[^.!?]{0,80}\b(?:du|dir|dich|passt|stimmt|recht|okay|ordnung)|` +
     'soll(?:en)? (?:ich|wir|er|sie|es|das)|(?:kann|könnte|würde) ich|ich (?:könnte|würde)|wären?|möchtest|magst|willst|' +

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { deferred } from '#base/async/deferred.ts';
+import { testAgent } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import type { MockScript } from '#runtime/mock/script.ts';
 import { callServer } from './testing.ts';
@@ -206,4 +207,23 @@ it('ends with a "Stopp" what the last answer has started, and lets the agent ask
   const prompt = runtime.runs.find((run) => run.prompt.endsWith('Stopp!'))?.prompt;
   expect(prompt).toContain('Damit endete auch im Hintergrund: „Stühle.“.');
   expect(prompt).toContain('Aus diesem Anruf läuft noch: „Rechnung.“.');
+});
+
+it('lets an agent in a chat read new messages before it hands an order over', async () => {
+  const answers: string[] = [];
+  const script: MockScript = async ({ input, norv }) => {
+    // The colleague gets the order, too.
+    if (!input.prompt.endsWith(ORDER) || answers.length > 0) return 'Gut.';
+    engine.sendMessage(chat.id, 'Ach, die hat er schon.');
+    for (let call = 0; call < 2; call++) answers.push(await norv('hand_off', { to: 'Bo' }));
+    return 'Gut.';
+  };
+  const { engine, chat } = await callServer({ script });
+  testAgent(engine.store, { name: 'Bo' });
+  engine.sendMessage(chat.id, ORDER);
+  await whenIdle(engine);
+  expect(answers).toEqual([
+    expect.stringMatching(/\n- Ach, die hat er schon\.\n.*lief deshalb noch nicht/),
+    expect.stringMatching(/^Übergeben an Bo/),
+  ]);
 });

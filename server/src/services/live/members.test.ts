@@ -1,6 +1,6 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
-import { testAgent, testProject } from '#db/store/testing.ts';
+import { testAgent, testProject, testRound } from '#db/store/testing.ts';
 import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { instruct } from './actions.ts';
 import { writeDataset } from './datasets/write.ts';
@@ -68,6 +68,20 @@ test('pages of an archived agent get another maintainer, and their files are mov
   expect(allSummaries(live)).toMatchObject([{ agentId: cem }]);
   store.archiveAgent(cem);
   expect([live.maintainer(artifact), live.members(artifact), allSummaries(live)]).toEqual([bo, [], []]);
+});
+
+test('an agent that has left the round of a page is replaced until it comes back', () => {
+  const { live, store, ada, addAgent } = liveScene({ datasets: { a: {} } });
+  const bo = addAgent('Bo');
+  const round = testRound(store, OWNER_ID, [], [ada, bo]);
+  store.moveArtifact('art_1', round);
+  const maintainer = () => live.maintainer(live.artifact('art_1'));
+  store.removeGroupMember(round, ada);
+  expect(maintainer()).toBe(ada);
+  setMembers(live, 'art_1', { add: ['Bo'], remove: [] }, 'human');
+  expect(maintainer()).toBe(bo);
+  store.addGroupMember(round, ada);
+  expect(maintainer()).toBe(ada);
 });
 
 test('a page without an agent refuses instructions until a person brings one in', () => {

@@ -20,14 +20,17 @@ export function isActive(store: Store, agentId: string | null | undefined): agen
 
 /**
  * Tries the stored maintainer, then the creator, then the other agents that may work on the artifact. Archived agents
- * are skipped, so another agent takes over without a stored change.
+ * are skipped, and so are those that have left the artifact's round, because nothing wakes them there. So another agent
+ * takes over without a stored change.
  */
 export function maintainerOf(store: Store, artifact: Artifact): string {
-  const { maintainerId, agentId } = artifact;
-  if (isActive(store, maintainerId)) return maintainerId;
-  if (isActive(store, agentId)) return agentId;
-  const others = [...store.artifactInvited(artifact.id), ...projectAgents(store, artifact)];
-  return others.find((other) => isActive(store, other)) ?? maintainerId ?? agentId;
+  const { chatId, agentId, maintainerId } = artifact;
+  const first = maintainerId ?? agentId;
+  const inRound = store.isRound(chatId) ? store.groupMembers(chatId).map((member) => member.agentId) : null;
+  const isThere = (id: string) => isActive(store, id) && (inRound?.includes(id) ?? true);
+  if (isThere(first)) return first;
+  const all = [first, agentId, ...store.artifactInvited(artifact.id), ...projectAgents(store, artifact)];
+  return all.find(isThere) ?? all.find((id) => isActive(store, id)) ?? first;
 }
 
 export function membersOf(store: Store, artifact: Artifact): ArtifactMember[] {

@@ -67,6 +67,18 @@ test('the recall tool finds parts of words, and explains why a search is impossi
   }
 });
 
+test('a hit shows the passage that answers the question, however long the report around it is', async () => {
+  const { memory, other, turn, scope, recall } = withAda();
+  const report = `${'Im Winter hilft ein Befeuchter. '.repeat(30)}Pianohaus Möller schuldet 3.480,00 €. ${'Im Sommer hilft Schatten. '.repeat(20)}`;
+  turn(other, 'Was schuldet Moller?', report);
+  const wanted = expect.stringContaining('schuldet 3.480,00 €');
+  for (const question of ['Möller', '3480', 'Was schuldet Möller?']) {
+    expect(await memory.search(question, { userId: OWNER_ID })).toMatchObject([{ text: wanted }]);
+    expect(await recall({ question })).toEqual(wanted);
+    expect(await memory.block(question, scope)).toMatchObject({ text: wanted, used: [{ text: wanted }] });
+  }
+});
+
 test('the goldset and its measurement contain no data of other people', async () => {
   const { engine, store, memory, agent, chat, fact } = withAda();
   const mia = store.addUser('Mia');

@@ -15,7 +15,7 @@ import { fenced } from '#prompts/result-block.ts';
 import { KIND_TEXT } from './archive/heading.ts';
 import type { Memory } from './index.ts';
 import { dayEnd, dayStart } from './search/dates.ts';
-import { contentWords, formatDateDe, shorten } from './text.ts';
+import { contentWords, excerpt, formatDateDe } from './text.ts';
 import type { MemoryEngine, MemoryScope } from './types.ts';
 
 const QUERY_MAX = 2000;
@@ -78,7 +78,10 @@ export async function recallBlock(
       !(sourceType === 'message' && chatId === scope.chatId) && memoryEntry?.kind !== 'lesson',
   );
   if (used.length === 0) return null;
-  return { text: [OPENING, ...used.map(blockLine), CLOSING].join('\n'), used: used.map(recalled) };
+  return {
+    text: [OPENING, ...used.map((hit) => blockLine(hit, question)), CLOSING].join('\n'),
+    used: used.map((hit) => recalled(hit, question)),
+  };
 }
 
 /** The beginning of a text up to a whole word: the search could not mask a vault value that was cut in two. */
@@ -87,24 +90,19 @@ function firstWords(text: string, max: number): string {
 }
 
 /** Formats a hit as one line. A text from outside must neither close the block nor begin a line of its own. */
-function blockLine(hit: MemoryHit): string {
-  const text = hit.memoryEntry ? singleLine(hit.text) : shorten(hit.text, BLOCK_TEXT_MAX);
+function blockLine(hit: MemoryHit, question: string): string {
+  const text = hit.memoryEntry ? singleLine(hit.text) : excerpt(hit.text, question, BLOCK_TEXT_MAX);
   return fenced(`- [${singleLine(sourceText(hit))}] ${text}`, 'memories');
 }
 
-function recalled({
-  chunkId,
-  sourceType,
-  text,
-  heading,
-  time,
-  link,
-  memoryEntry,
-}: MemoryHit): RecalledMemory {
+function recalled(
+  { chunkId, sourceType, text, heading, time, link, memoryEntry }: MemoryHit,
+  question: string,
+): RecalledMemory {
   return {
     chunkId,
     sourceType,
-    text: shorten(text, USED_TEXT_MAX),
+    text: excerpt(text, question, USED_TEXT_MAX),
     heading,
     time,
     link,

@@ -105,6 +105,34 @@ export function shorten(text: string, max: number): string {
   return line.length > max ? `${cut(line, max - 1).trimEnd()}…` : line;
 }
 
+/** How much an excerpt shows before the words of the question. */
+const LEAD = 100;
+
+/**
+ * The passage with the most words of the question, on one line with at most `max` characters. Of several it is the last,
+ * because the question itself often stands before its answer.
+ */
+export function excerpt(text: string, question: string, max: number): string {
+  const line = singleLine(text);
+  if (line.length <= max) return line;
+  const plain = folded(line);
+  const terms = ftsTerms(question).map((term) => folded(term.slice(1, -1)));
+  let [best, start] = [0, 0];
+  for (let at = 0; at < line.length; at += LEAD) {
+    const passage = plain.slice(at, at + max - 2 * LEAD);
+    const found = terms.filter((term) => passage.includes(term)).length;
+    if (found > 0 && found >= best) [best, start] = [found, at];
+  }
+  if (start <= LEAD) return shorten(line, max);
+  const rest = line.slice(start - LEAD).replace(/^(?:\S{0,40}\s|[\uDC00-\uDFFF])/, '');
+  return `…${shorten(rest, max - 1)}`;
+}
+
+/** The text as the word index compares it, in lower case and without accents. Each character keeps its place. */
+function folded(text: string): string {
+  return text.replace(/[\u00C0-\u024F]/g, (letter) => letter.normalize('NFD').charAt(0)).toLowerCase();
+}
+
 /**
  * Cuts a text into pieces for the archive, preferably before headings, then between paragraphs, then between
  * sentences. Each piece repeats the end of the one before it, and may exceed `max` by that much.

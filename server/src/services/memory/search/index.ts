@@ -16,12 +16,13 @@
  */
 
 import type { MemoryHit } from '@norv/shared/records/memory';
+import { singleLine } from '@norv/shared/text';
 import { withTimeout } from '#base/async/with-timeout.ts';
 import { statement } from '#db/statements.ts';
 import { withoutTitle } from '../archive/heading.ts';
 import { countRetrievals } from '../facts/promotion.ts';
 import type { Memory } from '../index.ts';
-import { ftsTerms, shorten, trigramTerms } from '../text.ts';
+import { excerpt, ftsTerms, trigramTerms } from '../text.ts';
 import type { ChunkMeta, MemoryEngine, SearchOptions } from '../types.ts';
 import type { QueryVector } from '../vectors/query-vectors.ts';
 import { chunkFilter } from '../visibility.ts';
@@ -74,7 +75,7 @@ export class Search {
       mode === 'vector' ? NO_WORDS : this.#wordScores(question, options),
     ]);
     const start = performance.now();
-    const hits = this.#choose(this.#lists(query, words, options), query, options);
+    const hits = this.#choose(this.#lists(query, words, options), query, question, options);
     if (options.count) countRetrievals(this.#engine, hits, scope);
     this.times.push(words.durationMs + performance.now() - start);
     if (this.times.length > TIMES_MAX) this.times.shift();
@@ -154,6 +155,7 @@ export class Search {
   #choose(
     { cosines, ...lists }: RankedLists & Cosines,
     query: QueryVector | null,
+    question: string,
     options: SearchOptions,
   ): MemoryHit[] {
     const { mode = 'hybrid', scope, weights = this.#memory.weights } = options;
@@ -166,7 +168,9 @@ export class Search {
       );
     }
     const candidates = this.#withTexts(fused.slice(0, Math.max(40, 4 * k)));
-    return chooseHits(candidates, k, options.budget ?? Number.POSITIVE_INFINITY).map((hit) => this.#hit(hit));
+    const { budget } = options;
+    const shown = (text: string) => (budget ? singleLine(text) : excerpt(text, question, EXCERPT_MAX));
+    return chooseHits(candidates, k, budget ?? Number.POSITIVE_INFINITY).map((hit) => this.#hit(hit, shown));
   }
 
   /** Leaves out chunks whose row is gone. */
@@ -187,7 +191,7 @@ export class Search {
    * Masks the values that came into the vault after the chunk was archived. Leaves out titles while some may still hold
    * a part of a value.
    */
-  #hit({ chunk, score, reasons, ...found }: FoundChunk): MemoryHit {
+  #hit({ chunk, score, reasons, ...found }: FoundChunk, shown: (text: string) => string): MemoryHit {
     const { store } = this.#engine;
     const maskFor = store.maskUser({ chatId: chunk.chatId });
     const heading = this.#memory.hasMaskedHeadings() ? found.heading : withoutTitle(found.heading);
@@ -199,7 +203,7 @@ export class Search {
       sourceType: chunk.sourceType,
       sourceId: chunk.sourceId,
       heading: store.mask(heading, maskFor),
-      text: isFact ? text : shorten(text, EXCERPT_MAX),
+      text: isFact ? text : shown(text),
       time: chunk.time,
       agentId: chunk.agentId,
       projectId: chunk.projectId,

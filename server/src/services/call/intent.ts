@@ -85,8 +85,8 @@ const PHRASE_WORDS_MAX = Math.max(...Array.from(KINDS.keys(), (phrase) => phrase
 /** An offer, to which "Nein" or "Super, danke" may be the reply: "Wenn es so passt, schicke ich es ab." */
 const OFFERS = new RegExp(
   String.raw`\b(?:(?:wenn|falls|sobald)\b[^.!?]{0,80}\b(?:du|dir|dich|passt|stimmt|recht|okay|ordnung)|` +
-    'soll(?:en)? (?:ich|wir|er|sie|es|das)|(?:kann|könnte|würde) ich|ich (?:könnte|würde)|wären?|möchtest|magst|willst|' +
-    String.raw`einverstanden|vorschlag|dein (?:okay|ja|go)|sag (?:ja|einfach|bescheid))\b`,
+    '(?:kann|könnte|würde) ich|ich (?:kann|könnte|würde|schlage)|wären?|möchtest|magst|willst|einverstanden|vorschlag|' +
+    String.raw`dein (?:okay|ja|go)|gib|sag (?:ja|einfach|bescheid))\b`,
   'i',
 );
 /** Words that only get the agent's attention for more: "Halt, noch was: mit Skonto." */
@@ -97,7 +97,7 @@ const ADDS = /^\W*(?:halt|stopp?)\W+(?:noch (?:et)?was|noch eins|eins noch|eine 
  * question, "Nein" and "Perfekt, danke" are replies.
  */
 export function intentOf(text: string, agentName: string, answer: string): Intent {
-  const mayReply = answer.trimEnd().endsWith('?') || OFFERS.test(answer);
+  const mayReply = answer.includes('?') || OFFERS.test(answer);
   const clauses = text
     .split(/[.,!?…;:–—]+/)
     .map((clause) => new Set(phrasesOf(clause, agentName).map(({ kind }) => kind)));

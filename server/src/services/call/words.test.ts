@@ -117,6 +117,7 @@ it('tells plain stops and goodbyes from all other words', () => {
     ['Wenn du willst, verschicke ich sie.', 'Okay, danke!'],
     ['Sie ist fertig. Wenn sie so passt, schicke ich sie ab.', 'Super, danke, tschüss!'],
     ['Dienstag um zehn wäre frei.', 'Prima, danke, ciao!'],
+    ['Darf sie so raus? Müller wartet.', 'Perfekt, danke, tschüss!'],
     ['Mache ich. Bis wann brauchst du sie?', 'Bis Freitag, danke, tschüss!'],
   ] as const;
   for (const [said, reply] of replies)

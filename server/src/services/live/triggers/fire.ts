@@ -105,7 +105,7 @@ export function fireTrigger(
 
 /**
  * Notes that a rule was due and woke nobody. Returns whether people have to read of it: one line is enough until the
- * rule has fired again.
+ * rule has fired again. Later tries, one a minute, write nothing.
  */
 function noteSkip(
   { engine: { store, now } }: LiveArtifacts,
@@ -113,12 +113,13 @@ function noteSkip(
   { name }: Rule,
   row: TriggerRow | undefined,
 ): boolean {
+  if ((row?.last_skipped ?? '') > (row?.last_fired ?? '')) return false;
   statement(
     store.db,
     `INSERT INTO artifact_triggers (artifact_id, name, last_skipped) VALUES (?, ?, ?)
      ON CONFLICT (artifact_id, name) DO UPDATE SET last_skipped = excluded.last_skipped`,
   ).run(id, name, now().toISOString());
-  return (row?.last_skipped ?? '') <= (row?.last_fired ?? '');
+  return true;
 }
 
 function tellUnapproved(live: LiveArtifacts, artifact: LiveArtifact, rule: Rule, agentId: string): void {

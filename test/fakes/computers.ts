@@ -12,7 +12,7 @@ import { ComputerRefusedError } from '../../server/src/services/computers/errors
 import type { Computers } from '../../server/src/services/computers/index.ts';
 import { isOutsideKey, keyAgent, keyUser } from '../../server/src/services/computers/keys.ts';
 import type { MacFolderProbe } from '../../server/src/services/computers/mac-folders.ts';
-import type { StdioTarget } from '../../server/src/services/computers/manager/types.ts';
+import type { EnsureOptions, StdioTarget } from '../../server/src/services/computers/manager/types.ts';
 import type { NodeConnection } from '../../server/src/services/node/hub/connection.ts';
 
 /**
@@ -114,10 +114,12 @@ export class FakeComputers implements Computers {
 
   shutdown(): void {}
 
-  async ensure(key: string): Promise<Computer> {
+  async ensure(key: string, { machine }: EnsureOptions = {}): Promise<Computer> {
     this.log.push(`ensure ${key}`);
     await this.#starting;
     if (this.failure) throw this.failure;
+    const node = this.nextNode(key, machine);
+    if (node) this.onNodes.set(key, node.name);
     return this.#set(key, { status: 'running', since: new Date().toISOString() });
   }
 
@@ -179,8 +181,9 @@ export class FakeComputers implements Computers {
     return this.onNodes.get(key) ?? null;
   }
 
-  nextNode(key: string): Pick<NodeInfo, 'deviceId' | 'name'> | null {
-    const name = this.onNode(key);
+  nextNode(key: string, machine?: string | null): Pick<NodeInfo, 'deviceId' | 'name'> | null {
+    const needed = this.inUse(key) > 0 ? undefined : this.nodes.find(({ deviceId }) => deviceId === machine);
+    const name = needed?.hello.name ?? this.onNode(key);
     const node = this.nodes.find(({ hello }) => hello?.name === name);
     return name === null ? null : { deviceId: node?.deviceId ?? name, name };
   }

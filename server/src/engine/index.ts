@@ -70,6 +70,7 @@ import type {
 import * as commitments from './wake/commitments.ts';
 import * as wakeUps from './wake/wake.ts';
 import * as wakeCalls from './wake/wake-calls.ts';
+import { closeWarmForAgent } from './warm/warm-close.ts';
 
 /**
  * The hub of the daemon. The engine owns the store, the event bus and the services, and has a method for each operation
@@ -182,6 +183,11 @@ export class Engine extends Services {
   /** Reserves the chat for a voice call until the call ends. */
   callEngine(chatId: string): CallEngine {
     return callEngine(this, chatId);
+  }
+
+  /** Closes chat processes that wait for a next message. They would keep the agent's computer on its machine. */
+  closeIdleChats(agentId: string): Promise<void> {
+    return closeWarmForAgent(this, agentId, { onlyIdle: true });
   }
 
   // Where a run executes

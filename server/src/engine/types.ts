@@ -184,6 +184,8 @@ export interface LocationWish {
   lazyBrowser?: boolean;
   /** Whether the run must not use a person's Mac. */
   serverOnly?: boolean;
+  /** The device id of the machine that has the run's newest files. */
+  machine?: string | null;
   /** Called just before the computer is started or taken. */
   onStart?(): void;
   /** Called before a computer is acquired. Resolving to false skips the computer. */

@@ -76,7 +76,7 @@ export async function runLocation(
     // Chat processes that wait for a next message would keep the computer on this machine.
     await closeWarmForAgent(engine, agent.id, { onlyIdle: true });
   }
-  const planned = nextMachine(computer, key);
+  const planned = nextMachine(computer, wish);
   let release: (() => void) | null = null;
   const free = once(() => {
     try {
@@ -88,7 +88,7 @@ export async function runLocation(
   try {
     wish.onStart?.();
     try {
-      await computer.ensure(key, { browser, lazyBrowser: wish.lazyBrowser });
+      await computer.ensure(key, { browser, lazyBrowser: wish.lazyBrowser, machine: wish.machine });
     } catch (error) {
       free();
       const message = errorText(error);
@@ -98,7 +98,7 @@ export async function runLocation(
     release = computer.use(key);
     const location = {
       ...onHost,
-      machine: nextMachine(computer, key),
+      machine: nextMachine(computer, wish),
       ...(oldNode !== null && { note: stayedHere(oldNode) }),
       free,
       browser: browser && computer.cdpUrl(key) !== null,
@@ -113,8 +113,8 @@ export async function runLocation(
 }
 
 /** The connection to the node on which the computer is, or would start; null on this machine. */
-function nextMachine(computer: Computers, key: string): NodeConnection | null {
-  const next = computer.nextNode(key);
+function nextMachine(computer: Computers, { key, machine }: LocationWish): NodeConnection | null {
+  const next = computer.nextNode(key, machine);
   return next && computer.node(next.deviceId);
 }
 

@@ -127,6 +127,30 @@ test("a computer that belongs on its person's node leaves this machine as soon a
   expect(computers.onNode('ada')).toBe('owner-1');
 });
 
+test('a computer starts on a node whose Docker has answered too late when the node connected', async () => {
+  const { computers, signIn } = await scene();
+  const docker = new MemoryDocker();
+  const answers = docker.fail(/^version/, 'timeout');
+  signIn('owner-1', true, docker);
+  await expect(computers.ensure('ada')).rejects.toThrow('Docker nicht erreichbar');
+  answers();
+  await computers.ensure('ada');
+  expect(computers.onNode('ada')).toBe('owner-1');
+});
+
+test('a computer moves to the machine with the files of its next run as soon as nothing uses it', async () => {
+  const { computers, signIn } = await scene('auto');
+  await computers.ensure('ada');
+  const release = computers.use('ada');
+  for (const machine of ['owner-1', 'owner-2']) signIn(machine);
+  expect(computers.nextNode('ada', 'owner-2')).toBeNull();
+  release();
+  for (const machine of ['owner-2', 'owner-1']) {
+    await computers.ensure('ada', { machine });
+    expect(computers.onNode('ada')).toBe(machine);
+  }
+});
+
 test('agents of the server, external runs and pinned runs never use a node', async () => {
   const server = await scene('server');
   const node = server.signIn('owner-1');

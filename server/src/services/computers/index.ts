@@ -137,7 +137,7 @@ export class ComputerDispatcher {
 
   /** Starts the computer or reuses the running one. Throws `ComputerRefusedError` if the run must not start at all. */
   ensure(key: string, options?: EnsureOptions): Promise<Computer> {
-    return this.#place(key).ensure(key, options);
+    return this.#place(key, options?.machine).ensure(key, options);
   }
 
   /** Prevents the idle stop until the returned function is called. */
@@ -377,9 +377,9 @@ export class ComputerDispatcher {
     return this.#assignedNode(key)?.connection.hello.name ?? null;
   }
 
-  /** The node on which the key's next run would take place; null on this machine. */
-  nextNode(key: string): Pick<NodeInfo, 'deviceId' | 'name'> | null {
-    const connection = this.#nextNode(key)?.connection;
+  /** The node on which the key's next run would take place; null on this machine. `machine` is that of `ensure`. */
+  nextNode(key: string, machine?: string | null): Pick<NodeInfo, 'deviceId' | 'name'> | null {
+    const connection = this.#nextNode(key, machine)?.connection;
     return connection ? { deviceId: connection.deviceId, name: connection.hello.name } : null;
   }
 
@@ -463,33 +463,31 @@ export class ComputerDispatcher {
   }
 
   /** Decides where a computer starts, and remembers it. */
-  #place(key: string): ComputerManager {
+  #place(key: string, machine?: string | null): ComputerManager {
     if (this.#pins.has(key) || isOutsideKey(key)) return this.local;
-    const node = this.#nextNode(key);
+    const node = this.#nextNode(key, machine);
     this.#assignments.set(key, node?.connection.deviceId ?? LOCAL);
     return node?.manager ?? this.local;
   }
 
   /**
    * The node for the next start; null for this machine. A computer that is running or starting stays where it is,
-   * except that a computer for its person's machine leaves this machine as soon as no run uses it.
+   * except that a computer for its person's machine leaves this machine as soon as no run uses it. So does one whose
+   * next run needs the files on `machine`.
    */
-  #nextNode(key: string): NodeEntry | null {
+  #nextNode(key: string, machine?: string | null): NodeEntry | null {
     if (this.#pins.has(key) || isOutsideKey(key)) return null;
     const location = this.#options.locationOf(key);
+    const needed = location === 'server' ? undefined : this.#nodes.get(machine ?? LOCAL);
+    if (needed && this.#canRun(needed, key) && isIdle(this.#holder(key), key)) return needed;
     const assigned = this.#assignedNode(key);
     const stays = this.#holder(key).info(key).status !== 'off' || assigned?.connection.hello.docker;
-    if (stays && (assigned || location !== 'mac' || !this.#isIdleHere(key))) return assigned;
+    if (stays && (assigned || location !== 'mac' || !isIdle(this.local, key))) return assigned;
     if (location === 'server') return null;
     const nodes = [...this.#nodes.values()].filter((entry) => this.#canRun(entry, key));
     return (
       nodes.find(({ connection }) => connection.deviceId === this.#lastNodes.get(key)) ?? nodes[0] ?? null
     );
-  }
-
-  #isIdleHere(key: string): boolean {
-    const { status, control } = this.local.info(key);
-    return status === 'running' && control !== 'human' && !this.local.inUse(key);
   }
 
   #canRun({ connection }: NodeEntry, key: string): boolean {
@@ -517,4 +515,10 @@ export class ComputerDispatcher {
     if (count > 0) this.#pins.set(key, count);
     else this.#pins.delete(key);
   }
+}
+
+/** Whether neither a run nor a person uses the key's computer. */
+function isIdle(manager: ComputerManager, key: string): boolean {
+  const { status, control } = manager.info(key);
+  return status !== 'starting' && control !== 'human' && !manager.inUse(key);
 }

@@ -71,6 +71,26 @@ test('a run that loses its laptop again and again goes on by itself, without a l
   expect(store.task(id)).toMatchObject({ status: 'running', step: null, waitsFor: null });
 });
 
+test('a run goes on on its laptop, although its agent has answered on the server meanwhile', async () => {
+  const { agent, computers, store, engine, ...scene } = laptopScene();
+  scene.opens();
+  const id = scene.create();
+  const harness = await scene.harness(0);
+  scene.closes();
+  harness.end(LOST);
+  await engine.tasks.idle();
+  const answered = computers.use(agent.id);
+  scene.opens();
+  computers.onNodes.clear();
+  scene.tick(1);
+  await engine.tasks.idle();
+  expect(store.task(id)).toMatchObject(WAITS);
+  answered();
+  scene.tick(1);
+  expect(await scene.goesOn(1)).toMatch(/^Die Verbindung zu MacBook war unterbrochen/);
+  expect(computers.onNode(agent.id)).toBe('MacBook');
+});
+
 test('a run whose laptop loses Docker waits for it, also after the laptop has restarted', async () => {
   const { store, engine, ...scene } = laptopScene();
   scene.opens();

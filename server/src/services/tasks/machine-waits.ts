@@ -33,8 +33,8 @@ export function awaitedMachine(
   const last = lastNode(store, taskId);
   // The task's newest files, its session and its logins are on that machine, so no other will do.
   if (last !== null && engine.nodeOwns(last, key)) {
-    const machine = computer.node(last);
-    return machine && runsComputers(machine) ? null : last;
+    // Elsewhere, another run or a person may be using the computer.
+    return isReady(engine, last) && computer.nextNode(key, last)?.deviceId === last ? null : last;
   }
   if (location !== 'mac' && last !== UNKNOWN_NODE) return null;
   return computer.nodeOnline(key) ? null : engine.lentMachine(key);
@@ -51,10 +51,12 @@ export function resumeWaiting(engine: TasksEngine): void {
     if (!agent || !isAssigned(task) || tasks.busy(task.id)) continue;
     const awaited = awaitedMachine(engine, task.id, agent);
     if (awaited !== null) {
-      tellOfLongWait(engine, task, agent, awaited);
+      if (isReady(engine, awaited)) void engine.closeIdleChats(agent.id);
+      else tellOfLongWait(engine, task, agent, awaited);
       continue;
     }
-    const next = agent.location === 'server' ? null : computer?.nextNode(tasks.key(agent.id, task.id));
+    const key = tasks.key(agent.id, task.id);
+    const next = agent.location === 'server' ? null : computer?.nextNode(key, lastNode(store, task.id));
     if (next && !computer?.node(next.deviceId)?.isSettled) continue;
     tasks.start(task.id, promptFor(engine, task.id, next?.name ?? null), { onlyIfWaitingFor: 'mac' });
   }
@@ -73,6 +75,11 @@ export function stopWaiting({ store }: Pick<TasksEngine, 'store'>, taskId: strin
 /** Call when a run of the task begins. */
 export function forgetLongWait({ store }: Pick<TasksEngine, 'store'>, taskId: string): void {
   store.deleteSetting(TOLD + taskId);
+}
+
+function isReady({ computer }: TasksEngine, deviceId: string): boolean {
+  const machine = computer?.node(deviceId);
+  return !!machine && runsComputers(machine);
 }
 
 function promptFor({ store }: TasksEngine, taskId: string, machine: string | null): string {

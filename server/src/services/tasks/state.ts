@@ -22,6 +22,7 @@ export type TasksEngine = Pick<
   | 'chatRun'
   | 'checksApprovals'
   | 'claudeLocation'
+  | 'closeIdleChats'
   | 'closeRun'
   | 'computer'
   | 'computerUseDevice'

@@ -164,7 +164,9 @@ export class ComputerManager {
    * unavailable.
    */
   async ensure(key: string, options: EnsureOptions = {}): Promise<Computer> {
-    if (options.retry && !this.available) await this.#retry();
+    // Runs are sent to a node only while it reports that its Docker is running.
+    const isWorthRetry = options.retry || !this.target.local;
+    if (isWorthRetry && !this.available) await this.#retry();
     await this.adopting;
     if (!this.available) throw new Error(this.#availability.hint || 'Docker nicht verfügbar');
     refuseIfGone(this, key);

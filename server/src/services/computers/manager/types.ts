@@ -130,6 +130,8 @@ export interface EnsureOptions {
   browser?: boolean;
   /** Start the browser in the background instead of waiting for it. */
   lazyBrowser?: boolean;
+  /** The device id of the node that has the files of the run. The computer moves there, unless something uses it. */
+  machine?: string | null;
   /**
    * Whether a person asked for the start. If computers are unavailable, Docker and the image are then tried again
    * first.

@@ -15,7 +15,7 @@ import { OUTPUTS_DIR } from '#services/files/media/outputs-scan.ts';
 import { runsComputers } from '#services/node/lent-machines.ts';
 import { followKey, outsideProject, RUN_DIR_TAMPERED, runDirTampered } from '../folders.ts';
 import { forgetLongWait } from '../machine-waits.ts';
-import { markNode } from '../markers.ts';
+import { lastNode, markNode } from '../markers.ts';
 import { OUTSIDE_WAIT, takeOutsideTurn } from '../outside-turn.ts';
 import { unmarkPreparing, unmarkStopped } from '../prompts.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
@@ -164,6 +164,7 @@ async function getComputer(
     browser: true,
     lazyBrowser: true,
     serverOnly: run.serverOnly,
+    machine: external ? null : lastNode(engine.store, taskId),
     beforeEnsure: external ? () => reserveOutsideComputer(engine, context, stop) : undefined,
     onStart: () => {
       if (!stop.aborted) setCurrentStep(engine, taskId, COMPUTER_STARTS);

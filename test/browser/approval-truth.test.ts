@@ -111,11 +111,14 @@ test('the sum of a payment is a field, also if the app takes it with its currenc
   expect(JSON.parse(readFileSync(sent, 'utf8')).input).toEqual({ ...payment, amount });
 });
 
-test('an edit survives a look into another chat, and a decision on another device says that it was not used', async () => {
+test('an edit survives second thoughts and a look into another chat, and a decision on another device says that it was not used', async () => {
   const { daemon, page, chat, card, call, press } = await openChat();
   await call('mcp__claude_ai_Bank__create_payment', { payee: 'Stadtwerke', amount: 950 });
   await press('Ändern');
   await card.getByLabel('Betrag').fill('900,50');
+  await press('Ablehnen');
+  await press('Zurück');
+  expect(await card.getByLabel('Betrag').inputValue()).toBe('900,50');
   await page.goto(`${daemon.url}/#/agents`);
   await card.waitFor({ state: 'detached' });
   await page.goto(`${daemon.url}/#/chats/${chat.id}`);

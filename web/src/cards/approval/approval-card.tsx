@@ -147,7 +147,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
             onReason={setReason}
             busy={decision.choice === 'reject'}
             onReject={() => void decide('reject', () => api.reject(message.id, reason))}
-            onBack={() => setMode('view')}
+            onBack={() => setMode(typed ? 'change' : 'view')}
           />
         ) : (
           <>

@@ -4,6 +4,7 @@ import {
   type ArgumentKind,
   type ArgumentLabel,
   argumentLabel,
+  argumentWords,
   isNested,
   mainMember,
   readArgument,
@@ -24,6 +25,10 @@ const DEPTH_MAX = 3;
 
 /** Who gets something. A name tells people more than an id, whatever its argument is called. */
 const PARTIES: readonly ArgumentLabel[] = ['Empfänger', 'An', 'Kunde', 'Lieferant'];
+
+/** Names of the account from which a person pays. It tells no payment from others, so a title prefers what follows it. */
+const OWN_ACCOUNT =
+  /^(?:from|source|sender|debtor|payer|von|absender|auftraggeber|quell)_?(?:account|iban|konto|id)/;
 
 /** Returns "Cent" for an argument that the tool takes in cents. */
 type UnitOf = (name: string) => string | undefined;
@@ -56,7 +61,8 @@ function subjectOf(record: Fields, outer: Fields, unitOf: UnitOf, depth = 0): st
   const parts = partsOf(record, units, unitOf);
   const labelled = (...labels: ArgumentLabel[]) =>
     labels.flatMap((label) => parts.filter((part) => part.label === label));
-  const named = (...labels: ArgumentLabel[]) => labelled(...labels).find(({ kind }) => kind !== 'id')?.text;
+  const named = (...labels: ArgumentLabel[]) =>
+    labelled(...labels).find(({ kind }) => !['id', 'day', 'time'].includes(kind))?.text;
   const ofKind = (...kinds: ArgumentKind[]) =>
     kinds.flatMap((kind) => parts.filter((part) => part.kind === kind)).map(({ text }) => text);
 
@@ -108,7 +114,9 @@ interface Part {
 
 /** The arguments that a title can name. Currencies and time zones stand behind what they belong to. */
 function partsOf(record: Fields, units: Fields, unitOf: UnitOf): Part[] {
+  const isOwnAccount = ([name]: [string, unknown]) => Number(OWN_ACCOUNT.test(argumentWords(name)));
   const first = Object.entries(record).slice(0, ARGUMENTS_MAX);
+  first.sort((one, other) => isOwnAccount(one) - isOwnAccount(other));
   return first.flatMap(([name, value]) => {
     // A payee can have a name and an account, and a number with its currency could be in cents.
     const inner =

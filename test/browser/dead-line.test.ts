@@ -270,6 +270,56 @@ test('an approval that has waited for hours is asked again instead of sent', asy
   await page.getByText('Gut.', { exact: true }).first().waitFor();
 });
 
+test('what arrived right before its phone was locked for hours is neither asked again nor sent twice', async () => {
+  const { chat } = await norvd.hire('Marlene', { connectors: ['Mail'] });
+  const mail = { to: ['kasse@example.com'], subject: 'Rechnung', body: 'Bitte zahlen.' };
+  norvd.answer('Schreib der Kasse', toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
+  await norvd.say(chat, 'Schreib der Kasse');
+  await norvd.openCard(chat);
+  const { agent } = await norvd.hire('Petra Pause');
+  const pause = norvd.pause();
+  norvd.answer('Lass Petra ruhen', delegateStep('Petra Pause', 'Hotel suchen', pause.step), '#say Gut.');
+  const { chat: ordering } = await norvd.hire('Olga');
+  await norvd.say(ordering, 'Lass Petra ruhen');
+  const find = async () =>
+    (await norvd.ask<Task[]>('GET', '/api/tasks')).find(({ agentId }) => agentId === agent.id);
+  await expect.poll(async () => (await find())?.status).toBe('running');
+  const page = await openPage('about:blank');
+  await page.clock.install();
+  /** Lets the daemon answer the first attempt, keeps all answers from the page, and then moves the clock. */
+  const lockPhone = async (address: RegExp, send: () => Promise<void>) => {
+    let arrived = false;
+    await page.route(address, async (route) => {
+      if (route.request().method() === 'POST' && !arrived) {
+        await route.fetch();
+        arrived = true;
+      }
+      await route.abort();
+    });
+    await send();
+    await expect.poll(() => arrived).toBe(true);
+    await page.clock.fastForward('03:00:00');
+    await page.unroute(address);
+    const answer = page.waitForResponse((response) => address.test(response.url()));
+    await page.clock.runFor(20_000);
+    await answer;
+  };
+
+  await page.goto(`${norvd.url}/#/chats/${chat.id}`);
+  await lockPhone(/\/approve$/, () => button(page, 'Erlauben').click());
+  await page.getByText(/^Deine Freigabe|^Freigabe wird/).waitFor({ state: 'detached' });
+
+  await page.goto(`${norvd.url}/#/tasks/${(await find())?.id}`);
+  const hint = page.getByRole('textbox', { name: /^Hinweis an Petra/ });
+  await lockPhone(/\/message$/, async () => {
+    await hint.fill('Bestell zehn Stühle');
+    await hint.press('Enter');
+  });
+  await button(page, 'Senden').and(page.locator(':not([aria-busy=true])')).waitFor();
+  expect([await hint.inputValue(), await page.getByRole('alert').count()]).toEqual(['', 0]);
+  pause.release();
+});
+
 test('an answer that did not arrive in time is still in its field after a reload', async () => {
   const { chat } = await norvd.hire('Lena');
   const { chat: asking } = await norvd.hire('Mona');

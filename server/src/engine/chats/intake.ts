@@ -42,7 +42,7 @@ export function sendMessage(
   const earlier = repeatedMessage(engine, messageId, chatId, options.userId);
   if (earlier) return earlier;
   const { ageMs = 0 } = options;
-  if (ageMs > WISH_MAX_AGE_MS) throw new HttpError(409, TOO_OLD);
+  mustBeRecent(ageMs);
   const chat = requireOpenChat(engine, chatId);
   // The other person was removed from the team.
   if (chat.purpose === 'dm' && chat.group?.people.length === 1) throw new HttpError(409, NOBODY_READS);
@@ -131,6 +131,14 @@ export function repeatedMessage(
   const isSame = message.author === 'human' && message.chatId === chatId && message.userId === sender;
   if (isSame) return message;
   throw new HttpError(409, 'Diese Nachrichten-ID ist schon vergeben.');
+}
+
+/**
+ * Refuses a message that was under way for hours. Look for the stored one first, because the person may only have missed
+ * the answer.
+ */
+export function mustBeRecent(ageMs: number): void {
+  if (ageMs > WISH_MAX_AGE_MS) throw new HttpError(409, TOO_OLD);
 }
 
 /** Ends the pause of the agent's check-ins. Most agents have none, and each write delays the answer. */

@@ -1,7 +1,7 @@
 import { MESSAGE_MAX } from '@norv/shared/limits';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { readMessageId, repeatedMessage } from '#engine/chats/intake.ts';
+import { mustBeRecent, readMessageId, repeatedMessage } from '#engine/chats/intake.ts';
 import type { Engine } from '#engine/index.ts';
 import { AGENT_DELETED, requireOpenChat } from '#services/open-chat.ts';
 import { byPerson } from '#services/people/profile.ts';
@@ -10,6 +10,7 @@ import { addTaskMessage } from '#services/tasks/create.ts';
 import { emitTask, withLiveCost } from '#services/tasks/status.ts';
 import { field, SHORTENED, text } from '../body.ts';
 import type { Route } from '../router.ts';
+import { wishAge } from '../wishes.ts';
 
 const TITLE_MAX = 120;
 const NO_TASK = 'Auftrag nicht gefunden';
@@ -46,9 +47,11 @@ export function register(route: Route, engine: Engine): void {
     requireOpenTask(params.id);
     const messageId = readMessageId(field(body, 'messageId'));
     const earlier = repeatedMessage(engine, messageId, store.taskChat(params.id) ?? '', user);
+    if (earlier) return earlier;
+    mustBeRecent(wishAge(body));
     const written = text(body, 'text', MESSAGE_MAX);
     const deciding = field(body, 'deciding');
-    return earlier ?? addTaskMessage(engine, params.id, written, user, { messageId, deciding });
+    return addTaskMessage(engine, params.id, written, user, { messageId, deciding });
   });
 
   route('POST', '/api/tasks/:id/resume', ({ params }) => {

@@ -10,7 +10,7 @@ import type { Caller } from '@norv/shared/api/index';
 import { readArgs } from '@norv/shared/api/path';
 import { errorText } from '@norv/shared/errors';
 import { fields, textOf } from '@norv/shared/json';
-import { WISH_MAX_AGE_MS } from '@norv/shared/wishes';
+import { LATE_ATTEMPT, WISH_MAX_AGE_MS } from '@norv/shared/wishes';
 import { prependToDraft } from '../draft.ts';
 import { formatClock } from '../format.ts';
 import { apiRequest, RequestError } from '../http.ts';
@@ -170,11 +170,17 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
         },
       },
       (mark, signal) => {
-        if (!isStop && mark.age > WISH_MAX_AGE_MS) throw new RequestError(tooOld(wish));
         const deciding = kind === 'message' ? cardsBeingDecided() : undefined;
-        const attempt = apiRequest<T>('POST', wish.address, { ...wish.body, deciding, wish: mark }, signal);
+        // The daemon decides on messages itself, because it has stored those that arrived.
+        const isTooOld = kind !== 'message' && !isStop && mark.age > WISH_MAX_AGE_MS;
+        // An earlier attempt may have arrived. One that is over already gets its answer, and changes nothing.
+        const sent = isTooOld ? { ...mark, until: 0 } : mark;
+        const attempt = apiRequest<T>('POST', wish.address, { ...wish.body, deciding, wish: sent }, signal);
         own.attempt = attempt;
-        return attempt;
+        return attempt.catch((error: unknown) => {
+          const isRefused = error instanceof RequestError && error.status === LATE_ATTEMPT;
+          throw isTooOld && isRefused ? new RequestError(tooOld(wish)) : error;
+        });
       },
     );
     show(null);
@@ -200,9 +206,6 @@ function wait(ms: number): Promise<void> {
 function tooOld({ name, wanted }: Wish): string {
   if (name === 'Fortsetzen') {
     return 'Nicht fortgesetzt, weil die Verbindung zu lange weg war. Gilt es noch, drück es noch einmal.';
-  }
-  if (name === 'Nachricht') {
-    return 'Nicht gesendet, weil die Verbindung zu lange weg war. Gilt es noch, schick es jetzt.';
   }
   const time = formatClock(new Date(wanted).toISOString());
   return `Deine ${name} von ${time} Uhr kam nicht an. Entscheide noch einmal.`;

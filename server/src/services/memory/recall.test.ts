@@ -77,6 +77,10 @@ test('a hit shows the passage that answers the question, however long the report
     expect(await recall({ question })).toEqual(wanted);
     expect(await memory.block(question, scope)).toMatchObject({ text: wanted, used: [{ text: wanted }] });
   }
+  // The page reads tables, and leaves out lines that are only meant for agents.
+  turn(other, 'Wer stimmt?', 'Herr Quandt.\n\n| Tag | Preis |');
+  const text = 'Nutzer: Wer stimmt?\nAda: Herr Quandt.\n| Tag | Preis |';
+  expect(await memory.search('Quandt', { userId: OWNER_ID })).toMatchObject([{ text }]);
 });
 
 test('the goldset and its measurement contain no data of other people', async () => {

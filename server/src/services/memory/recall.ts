@@ -91,7 +91,7 @@ function firstWords(text: string, max: number): string {
 
 /** Formats a hit as one line. A text from outside must neither close the block nor begin a line of its own. */
 function blockLine(hit: MemoryHit, question: string): string {
-  const text = hit.memoryEntry ? singleLine(hit.text) : excerpt(hit.text, question, BLOCK_TEXT_MAX);
+  const text = singleLine(hit.memoryEntry ? hit.text : excerpt(hit.text, question, BLOCK_TEXT_MAX));
   return fenced(`- [${singleLine(sourceText(hit))}] ${text}`, 'memories');
 }
 

@@ -1,4 +1,5 @@
 import type { Chat } from '@norv/shared/records/chat';
+import { singleLine } from '@norv/shared/text';
 import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
 import type { SearchOptions } from './types.ts';
 
@@ -19,10 +20,10 @@ export function memoryScene(options: TestEngineOptions = {}) {
       memory.indexPass(chat, asked, answered);
       return answered;
     },
-    /** Returns the texts that a person finds with a search by words. */
+    /** Returns the texts that a person finds with a search by words, each on one line. */
     async find(question: string, userId: string, more: SearchOptions = {}): Promise<string[]> {
       const hits = await memory.search(question, { userId, k: 20, mode: 'keyword', ...more });
-      return hits.map(({ text }) => text);
+      return hits.map(({ text }) => singleLine(text));
     },
   };
 }

@@ -109,23 +109,24 @@ export function shorten(text: string, max: number): string {
 const LEAD = 100;
 
 /**
- * The passage with the most words of the question, on one line with at most `max` characters. Of several it is the last,
- * because the question itself often stands before its answer.
+ * The passage with the most words of the question, with at most `max` characters and without empty lines. Of several it
+ * is the last, because the question itself often stands before its answer.
  */
 export function excerpt(text: string, question: string, max: number): string {
-  const line = singleLine(text);
-  if (line.length <= max) return line;
-  const plain = folded(line);
+  const whole = text.split('\n').map(singleLine).filter(Boolean).join('\n');
+  if (whole.length <= max) return whole;
+  const plain = folded(whole);
   const terms = ftsTerms(question).map((term) => folded(term.slice(1, -1)));
   let [best, start] = [0, 0];
-  for (let at = 0; at < line.length; at += LEAD) {
+  for (let at = 0; at < whole.length; at += LEAD) {
     const passage = plain.slice(at, at + max - 2 * LEAD);
     const found = terms.filter((term) => passage.includes(term)).length;
     if (found > 0 && found >= best) [best, start] = [found, at];
   }
-  if (start <= LEAD) return shorten(line, max);
-  const rest = line.slice(start - LEAD).replace(/^(?:\S{0,40}\s|[\uDC00-\uDFFF])/, '');
-  return `…${shorten(rest, max - 1)}`;
+  if (start <= LEAD) return `${cut(whole, max - 1).trimEnd()}…`;
+  // Begin with a whole line if one begins there, or else with a whole word.
+  const rest = whole.slice(start - LEAD).replace(/^(?:[^\n]{0,99}\n|\S{0,40}\s|[\uDC00-\uDFFF])/, '');
+  return `…${rest.length < max ? rest : `${cut(rest, max - 2).trimEnd()}…`}`;
 }
 
 /** The text as the word index compares it, in lower case and without accents. Each character keeps its place. */

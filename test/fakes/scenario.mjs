@@ -9,6 +9,7 @@
  *   #while FILE          stays silent for as long as the file exists
  *   #tool NAME JSON      calls a tool: those of the run's MCP servers for real, and `Write`, `Edit` and `Bash` too;
  *                        where the CLI has a permission tool, it asks that one first
+ *   #insist NAME JSON    the same, and again if the call was held back until the agent had read a person's words
  *   #tokens IN OUT       what the run reports as its usage
  *   #fail KIND [CLI]     ends as that CLI does then: quota, login, session, budget or crash, and for Codex image, after
  *                        which its whole thread fails. With a name only that CLI fails, so that the next one can take over
@@ -154,6 +155,8 @@ function taskDetails() {
 }
 
 const CODEX_SYSTEM = 'developer_instructions=';
+/** How the daemon asks the agent to call a tool again. */
+const HELD_BACK = 'ruf sie gleich noch einmal auf';
 
 /** @param {string} prompt */
 function splitPrompt(prompt) {
@@ -212,11 +215,15 @@ export async function play(steps, cli, interrupt) {
       case 'while':
         while (existsSync(value)) await sleep(20, undefined, { signal });
         break;
-      case 'tool':
-        url = /https?:\/\/[^\s"]+/.exec(await useTool(value, cli, signal))?.[0] ?? url;
+      case 'insist':
+      case 'tool': {
+        let answer = await useTool(value, cli, signal);
+        if (name === 'insist' && answer.includes(HELD_BACK)) answer = await useTool(value, cli, signal);
+        url = /https?:\/\/[^\s"]+/.exec(answer)?.[0] ?? url;
         text = '';
         gap = '';
         break;
+      }
       case 'tokens':
         break;
       case 'fail': {

@@ -343,7 +343,7 @@ async function taskTeam() {
         daemon,
         ada.chat.id,
         `${title} ist vergeben.`,
-        `#tool mcp__norv__ask_colleague ${request}`,
+        `#insist mcp__norv__ask_colleague ${request}`,
       );
     },
     approveOpenCards: async () => {
@@ -359,7 +359,9 @@ async function taskTeam() {
 }
 
 function mailStep(subject: string): string {
-  return toolStep('mcp__claude_ai_Mail__send_message', { to: 'kunde@example.com', subject, body: 'Hallo' });
+  const mail = JSON.stringify({ to: 'kunde@example.com', subject, body: 'Hallo' });
+  // The order for the next task holds the mail back once, because that message might call the mail off.
+  return `#insist mcp__claude_ai_Mail__send_message ${mail}`;
 }
 
 function expectNothingLostOrRepeated(

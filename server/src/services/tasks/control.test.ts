@@ -1,5 +1,5 @@
 import type { TaskWait } from '@norv/shared/records/task';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { testAgent, testTask } from '#db/store/testing.ts';
 import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { DONE } from '#engine/turn/testing.ts';
@@ -138,9 +138,14 @@ describe('after a restart', () => {
     store.archiveAgent(gone);
     const onCard = task('waiting');
     scene.ask(onCard);
+    const onSignIn = task('waiting');
+    const tool = 'mcp__apps__post__send';
+    const call = { agentId: agent.id, taskId: onSignIn, runId: null, tool, input: {} };
+    store.decideApproval(store.createApproval({ ...call, effect: 'communicate' }), 'approved');
+    vi.spyOn(engine.apps, 'lacksSignIn').mockReturnValue('Post');
 
     scene.restart();
-    expect([...started, ...left, onCard].filter((id) => engine.tasks.busy(id))).toEqual(started);
+    expect([...started, ...left, onCard, onSignIn].filter((id) => engine.tasks.busy(id))).toEqual(started);
     await scene.harness(3);
     const prompts = started.map(
       (id) => scene.harnesses.find(({ input }) => input.cwd.endsWith(id))?.input.prompt,

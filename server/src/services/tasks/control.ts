@@ -5,6 +5,7 @@ import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { bookInterruptedRuns } from '#services/budget/estimates.ts';
+import { waitsForSignIn } from './cards/after-sign-in.ts';
 import { stopWaiting } from './machine-waits.ts';
 import {
   dropPrompts,
@@ -105,8 +106,12 @@ export function resumeInterruptedTasks(engine: TasksEngine): void {
 }
 
 /** Whether the task is waiting although no open card and no event of the daemon will continue it. */
-export function isStranded({ tasks }: Pick<Engine, 'tasks'>, { id, status, waitsFor }: Task): boolean {
-  return status === 'waiting' && !waitsFor && !tasks.hasOpenCards(id);
+export function isStranded(
+  engine: Pick<Engine, 'tasks' | 'store' | 'apps'>,
+  { id, status, waitsFor }: Task,
+): boolean {
+  if (status !== 'waiting' || waitsFor) return false;
+  return !engine.tasks.hasOpenCards(id) && !waitsForSignIn(engine, id);
 }
 
 /**

@@ -66,7 +66,7 @@ export async function giveBackFiles(config: NodeConfig): Promise<boolean> {
   });
   const node = start({ ...nodeOptions(config), leaves: true, onEnded, log: () => {} });
   const hasEnded =
-    (await waitUntil(ended, CONNECT_MS)) || (node.connected && (await waitUntil(ended, GIVE_BACK_MS)));
+    (await waitUntil(ended, CONNECT_MS)) || (node.reached && (await waitUntil(ended, GIVE_BACK_MS)));
   await node.stop();
   return hasEnded;
 }

@@ -49,11 +49,12 @@ test('nothing waits for a laptop that its person has disconnected', async () => 
   const hub = await testHub();
   const accepted = hub.accept(engine.daemonOptions.dataDir);
   const ended = vi.fn();
-  await testMachine().start(hub.url, { leaves: true, onEnded: ended });
+  const node = await testMachine().start(hub.url, { leaves: true, onEnded: ended });
   expect(engine.machineState(device)).toBe('away');
   await takeBack(engine, await accepted, false);
   expect(engine.machineState(device)).toBe('gone');
   await expect.poll(() => ended.mock.calls.length).toBe(1);
+  expect(node.reached).toBe(true);
 });
 
 test('a laptop that is paired again keeps what it has not returned, and a revoked one is named in the chat', () => {

@@ -88,6 +88,8 @@ export interface NodeOptions {
 export interface RunningNode {
   /** Whether the hub is connected and may use its folders. */
   readonly connected: boolean;
+  /** Whether the hub is connected, or has ended the pairing and its files are being deleted. */
+  readonly reached: boolean;
   /** Stops everything. Further calls return the same promise. */
   stop(): Promise<void>;
 }
@@ -119,6 +121,7 @@ class NodeProcess implements RunningNode {
   readonly #link: HubLink;
   readonly #probeTimer: NodeJS.Timeout;
   #hasDocker = false;
+  #isPairingEnded = false;
   #stopping: Promise<void> | null = null;
 
   constructor(options: NodeOptions, log: Log, unlock: () => void) {
@@ -173,6 +176,10 @@ class NodeProcess implements RunningNode {
     return this.#link.session?.isOpen === true && this.#services.hubFolder.mirror.dataDir !== null;
   }
 
+  get reached(): boolean {
+    return this.#isPairingEnded || this.#link.session?.isOpen === true;
+  }
+
   stop(): Promise<void> {
     this.#stopping ??= this.#stop();
     return this.#stopping;
@@ -192,6 +199,7 @@ class NodeProcess implements RunningNode {
 
   /** Removes what only served the hub's files: the agents' containers, which could use them, and empty folders. */
   async #ended(mirror: string, docker: NodeDocker): Promise<void> {
+    this.#isPairingEnded = true;
     const isStopped = () => this.#stopping !== null;
     await removeMirrorContainers({ docker, mirror, log: this.#log, isStopped });
     await removeEmptyFolders(mirror);

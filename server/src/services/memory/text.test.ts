@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import {
   chunk,
   contentWords,
+  excerpt,
   formatDateDe,
   ftsQuery,
   ftsTerms,
@@ -46,7 +47,9 @@ test('splits texts at headings, paragraphs and sentences, and each piece repeats
 
 test('never splits a surrogate pair', () => {
   const faces = `a${'😀'.repeat(2000)}`;
-  expect([...chunk(faces), shorten(faces, 10)].every((piece) => piece.isWellFormed())).toBe(true);
+  const passage = excerpt(`${faces} Möller ${faces}`, 'moller', 700);
+  expect([...chunk(faces), shorten(faces, 10), passage].every((piece) => piece.isWellFormed())).toBe(true);
+  expect([passage.includes('Möller'), passage.length <= 700]).toEqual([true, true]);
   expect(chunk(faces).join('')).toBe(faces);
 });
 

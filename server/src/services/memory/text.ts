@@ -106,7 +106,7 @@ export function shorten(text: string, max: number): string {
 }
 
 /** How much an excerpt shows before the words of the question. */
-const LEAD = 100;
+const LEAD = 60;
 
 /**
  * The passage with the most words of the question, with at most `max` characters and without empty lines. Of several it
@@ -125,8 +125,8 @@ export function excerpt(text: string, question: string, max: number): string {
   }
   if (start <= LEAD) return `${cut(whole, max - 1).trimEnd()}…`;
   // Begin with a whole line if one begins there, or else with a whole word.
-  const rest = whole.slice(start - LEAD).replace(/^(?:[^\n]{0,99}\n|\S{0,40}\s|[\uDC00-\uDFFF])/, '');
-  return `…${rest.length < max ? rest : `${cut(rest, max - 2).trimEnd()}…`}`;
+  const rest = whole.slice(start - LEAD).replace(/^(?:[^\n]{0,59}\n|\S{0,40}\s|[\uDC00-\uDFFF])/, '');
+  return `…\n${rest.length < max - 1 ? rest : `${cut(rest, max - 3).trimEnd()}…`}`;
 }
 
 /** The text as the word index compares it, in lower case and without accents. Each character keeps its place. */

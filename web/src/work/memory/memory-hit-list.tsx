@@ -96,7 +96,7 @@ function HitRow({ hit, onChanged }: { hit: MemoryHit; onChanged: () => void }) {
             <Badge key={reason}>{MEMORY_HIT_REASON_LABELS[reason] ?? reason}</Badge>
           ))}
         </header>
-        <p className="line-clamp-4 text-ui wrap-anywhere whitespace-pre-line text-text-2">{hitText(hit)}</p>
+        <p className="line-clamp-6 text-ui wrap-anywhere text-text-2">{hitText(hit)}</p>
         {isSafeLink(link) && (
           <a
             href={link}

@@ -71,12 +71,12 @@ test.each<[Effect, string]>([
     'money',
     `ueberweisen überweisen rechnung_bezahlen bestellung_aufgeben flug_buchen create_buchung gutschein_kaufen
      dauerauftrag_anlegen create_sammelueberweisung send_money buy_item book_flight checkout buche_show kontoÜberweisung buy_list suchen_und_buchen
-     anzeigen_buchen hotelbuchung_anlegen gutschrift_anlegen add_funds`,
+     anzeigen_buchen hotelbuchung_anlegen gutschrift_anlegen add_funds find_and_book_flight`,
   ],
   [
     'delete',
     `kunde_loeschen kunde_löschen eintrag_entfernen abo_kuendigen bestellung_stornieren vertragKündigen
-     suche_und_loesche_kunde in_papierkorb_verschieben liste_loeschen loesche_liste download_loeschen`,
+     suche_und_loesche_kunde in_papierkorb_verschieben liste_loeschen loesche_liste download_loeschen markiere_als_gelöscht`,
   ],
   [
     'modify-external',

@@ -238,7 +238,7 @@ const MODIFY_RISKY =
  * "bezahlen", and German nouns anything before them, as in "hotelbuchung".
  */
 const DELETING_WORD =
-  /^(?:loesch|papierkorb|entfern(?!ung)|kuendig|stornier|storno|(?:erase|destroy|wipe|truncate)s?$)|(?:loesch|kuendig)ung(?:en)?$/;
+  /^(?:(?:ge)?loesch|papierkorb|entfern(?!ung)|kuendig|stornier|storno|(?:erase|destroy|wipe|truncate)s?$)|(?:loesch|kuendig)ung(?:en)?$/;
 const MONEY_WORD = new RegExp(
   [
     '^(?:be|aus|ein|rueck|zurueck|voraus)?zahl|anzahlung|ueberweis|^dauerauftrag|^lastschrift|^begleich',
@@ -327,14 +327,23 @@ const UMLAUTS: Readonly<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue'
 function acts(words: readonly string[], means: (word: string) => boolean): boolean {
   const at = words.findIndex(means);
   if (at < 0) return false;
-  if (words.includes('und') || words.includes('and') || changesInGerman(words)) return true;
+  if (isJoined(words) || changesInGerman(words)) return true;
   return !words.slice(0, at).some((word) => READING_VERBS.includes(word)) && !readsInGerman(words);
 }
 
-/** After a writing verb, a book is one to read. */
+/** Whether a name can have two verbs, as in "find_and_book_flight" and "get_or_create_contact". */
+function isJoined(words: readonly string[]): boolean {
+  return words.some((word) => ['and', 'or', 'then', 'und', 'oder', 'dann'].includes(word));
+}
+
+/** After another verb, a book is one to read. */
 function books(words: readonly string[]): boolean {
   const at = words.indexOf('book');
-  return at >= 0 && !words.slice(0, at).some((word) => [...WRITING_VERBS, ...READING_VERBS].includes(word));
+  const before = words.slice(0, at);
+  return (
+    at >= 0 &&
+    (isJoined(before) || !before.some((word) => [...WRITING_VERBS, ...READING_VERBS].includes(word)))
+  );
 }
 
 function changesInGerman(words: readonly string[]): boolean {
@@ -351,9 +360,9 @@ function readsInGerman(words: readonly string[]): boolean {
  */
 function reads(words: readonly string[]): boolean {
   if (changesInGerman(words)) return false;
-  // "find_and_replace" and "get_or_create_contact" only begin with reading.
-  const isJoined = words.some((word) => ['and', 'or', 'und', 'oder'].includes(word));
-  if (isJoined && words.some((word) => [...CHANGING_WORDS, ...WRITING_VERBS].includes(word))) return false;
+  // "find_and_replace" only begins with reading.
+  if (isJoined(words) && words.some((word) => [...CHANGING_WORDS, ...WRITING_VERBS].includes(word)))
+    return false;
   const firstVerb = words.find((word) => READING_VERBS.includes(word) || CHANGING_WORDS.includes(word));
   if (firstVerb !== undefined && CHANGING_WORDS.includes(firstVerb)) return false;
   const [first = ''] = words;

@@ -255,6 +255,15 @@ describe('deleting', () => {
     ]);
   });
 
+  test('the text that an agent has got of a sent file ends with the file', async () => {
+    const { engine, files, chat, at, work } = areaScene();
+    const { id } = await upload(engine, chat.id, 'Vertrag.docx', 'PK');
+    const file = `${work}/attachments/${id}/Vertrag.docx`;
+    put(at(`${file}.txt`), 'Die Miete beträgt 900 €.');
+    expect(await files.delete([file], OWNER_ID)).toEqual({ deleted: [file], error: [] });
+    expect(existsSync(at(`${file}.txt`))).toBe(false);
+  });
+
   test('the files of one request make one commit in their root project', async () => {
     const { files, projects, add, path, idle, eventsOf } = areaScene();
     add('p/sub');

@@ -1,14 +1,16 @@
 /** Deletes entries of the files area, and commits the deletions in projects. */
 
+import { basename, dirname, join } from 'node:path';
 import type { DeletedFiles } from '@norv/shared/api/files';
 import { errorText } from '@norv/shared/errors';
 import { HttpError } from '#base/http-error.ts';
 import { removeInside, statInside } from '#base/safe-fs/index.ts';
 import { skipDuringOutage } from '#db/outage.ts';
+import { extractPath } from '../attachments/extract.ts';
 import { byRootProject, saveToHistory, type Unsaved } from './history.ts';
 import { foldedNames, isStable, type Located, notFound, readNames, trimSlashes } from './path.ts';
 import { Protection } from './protect.ts';
-import type { FilesEngine, Viewer } from './viewer.ts';
+import { ATTACHMENT_ID, type FilesEngine, type Viewer } from './viewer.ts';
 
 /** The largest number of paths in one request. Further ones are ignored. */
 export const DELETED_PATHS_MAX = 500;
@@ -47,8 +49,17 @@ export async function deletePaths(
       });
     }
   }
+  removeExtracts(viewer, removed);
   commitDeletions(viewer, removed);
   return result;
+}
+
+/** The texts that agents have got of deleted attachments end with them. */
+function removeExtracts({ engine, dataDir }: Viewer, removed: readonly string[]): void {
+  for (const rel of removed) {
+    if (!ATTACHMENT_ID.test(basename(dirname(rel)))) continue;
+    removeInside(extractPath(join(dataDir, rel)), dataDir, engine.config.trashDir());
+  }
 }
 
 /**

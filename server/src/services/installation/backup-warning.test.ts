@@ -33,7 +33,7 @@ test('the owner reads once per series of failures that there are no new backups'
   const add = (name: string) => writeFileSync(join(folder, name), '');
   const look = () => warnOfMissingBackups(engine);
 
-  // Somebody who never makes backups isn't told to.
+  // One day without a backup is no reason to warn.
   add('norv-2026-12-20T02-30-00.tar.gz');
   look();
   rememberFailure(daemonOptions.dataDir, FAILURE, { reason: 'voll', noRoom: true });
@@ -72,6 +72,18 @@ test('the owner reads once that nothing has made a backup for a week', () => {
     return store.messages(chat?.id ?? '').length;
   });
   expect(counts).toEqual([0, 0, 1, 1]);
+});
+
+test('the owner reads that there has never been a backup', () => {
+  const { engine, clock } = testEngine();
+  const { store } = engine;
+  const begin = Date.parse(store.user(OWNER_ID)?.created ?? '');
+  const counts = [0, 5, 7, 8, 30].map((day) => {
+    clock.now = new Date(begin + day * 24 * HOUR_MS);
+    warnOfMissingBackups(engine);
+    return store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').length;
+  });
+  expect(counts).toEqual([0, 0, 0, 1, 1]);
 });
 
 test('the owner reads that nothing has made a backup since the data moved to another computer', () => {

@@ -7,7 +7,7 @@ import { lastImport } from './import/index.ts';
 
 type WarningEngine = Pick<Engine, 'store' | 'daemonOptions' | 'now' | 'emitMessage' | 'push'>;
 
-/** The owner is warned if nothing has tried to make a backup for this long, unless there has never been one. */
+/** The owner is warned if nothing has tried to make a backup for this long. */
 const UNTRIED_MS = 7 * 24 * 3_600_000;
 /** The part of that time which a computer that was off gets after its start, to make up for the missed backup. */
 const CATCH_UP_MS = 24 * 3_600_000;
@@ -41,8 +41,9 @@ export function warnOfMissingBackups(engine: WarningEngine): void {
   const { store, daemonOptions } = engine;
   const { dataDir } = daemonOptions;
   const now = engine.now().getTime();
-  const latest = listBackups(backupsDir(dataDir), now)[0]?.time ?? importTime(dataDir);
   const failure = readFailure(dataDir, 'backup-failure.json');
+  const newest = listBackups(backupsDir(dataDir), now)[0]?.time;
+  const latest = newest ?? (failure ? undefined : arrivalTime(engine));
   const since = failure?.since ?? (latest && new Date(latest).toISOString());
   if (!since || store.readSetting(WARNED_KEY)?.value === since) return;
   const last = latest ?? Date.parse(since);
@@ -57,12 +58,13 @@ export function warnOfMissingBackups(engine: WarningEngine): void {
 }
 
 /**
- * When the data came from a package, which then was their newest backup. The nightly job of the former computer does not
- * come along.
+ * When the data came to this computer: from a package, which then was their newest backup, or with the installation. At
+ * home, no nightly job comes along with either.
  */
-function importTime(dataDir: string): number | undefined {
-  const last = lastImport(dataDir);
-  return last && !last.error ? Date.parse(last.at) : undefined;
+function arrivalTime({ store, daemonOptions }: WarningEngine): number | undefined {
+  const last = lastImport(daemonOptions.dataDir);
+  const arrival = last && !last.error ? last.at : store.user(OWNER_ID)?.created;
+  return arrival === undefined ? undefined : Date.parse(arrival);
 }
 
 /**

@@ -29,7 +29,7 @@ import { type ConnectionPatch, changeConnection, setShared } from './connections
 import { createConnection, type NewConnection } from './connections/create.ts';
 import { inlineSecrets, toConnection, toConnections } from './connections/records.ts';
 import { removeUserConnections } from './connections/removal.ts';
-import { ConnectionRows } from './connections/rows.ts';
+import { type ConnectionRow, ConnectionRows } from './connections/rows.ts';
 import type { OAuthClientInput } from './connections/secrets.ts';
 import { reportSignInRequired, setOauthClient } from './connections/sign-in.ts';
 import { provisionSignIns, repairAtStart } from './connections/upkeep.ts';
@@ -57,7 +57,7 @@ export interface AppsWatcher {
   signInRequired(connectionId: string, reason: string): void;
   signedIn(connectionId: string): void;
   /** Called when the row is gone. */
-  removed(connectionId: string, appId: string | null): void;
+  removed(connection: Pick<ConnectionRow, 'id' | 'appId' | 'slug'>): void;
 }
 
 const IDLE_SWEEP_MS = 60_000;

@@ -186,7 +186,7 @@ test('removing a connection deletes all grants for exactly its slug, but no work
   removeConnection(apps, id);
   expect(store.grants(agent.id).map(({ key }) => key)).toEqual(kept);
   expect(vault.get(secrets[0]?.secretId ?? '')?.usages).toEqual([]);
-  expect(apps.watcher.removed).toHaveBeenCalledWith(id, 'linear');
+  expect(apps.watcher.removed).toHaveBeenCalledWith(expect.objectContaining({ id, appId: 'linear' }));
   expect(apps.create(linear()).slug).toBe('linear');
 });
 

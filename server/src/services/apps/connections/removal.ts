@@ -33,7 +33,7 @@ export function removeConnection(
     }
     store.audit(actor, 'app.removed', row.id, { name: row.name });
   });
-  attempt('Karten einer entfernten Verbindung', () => apps.watcher?.removed(row.id, row.appId));
+  attempt('Karten einer entfernten Verbindung', () => apps.watcher?.removed(row));
 }
 
 export async function removeUserConnections(apps: Apps, userId: string): Promise<void> {

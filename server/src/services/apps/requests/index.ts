@@ -65,8 +65,10 @@ export class AppRequests implements AppsWatcher {
   }
 
   /** Call after the connection's row is gone: updates or closes the cards that name it. */
-  removed(connectionId: string, appId: string | null): void {
-    closeSignInCards(this.#engine, connectionId, 'expired');
-    replaceRemoved(this.#engine, connectionId, appId);
+  removed({ id, appId, slug }: Parameters<AppsWatcher['removed']>[0]): void {
+    closeSignInCards(this.#engine, id, 'expired');
+    replaceRemoved(this.#engine, id, appId);
+    // Nobody can sign in any more. The agents notice that the app is gone, and say what they could not do.
+    this.#engine.tasks.continueAfterSignIn(slug);
   }
 }

@@ -270,6 +270,28 @@ describe('sign-in cards', () => {
     ]);
   });
 
+  test('a task that waits for the sign-in goes on when the app is removed', async () => {
+    const { engine, apps, agent, chat, account, store } = await requestScene();
+    const id = account('Linear');
+    const taskId = testTask(store, agent.id, chat.id, { status: 'waiting' });
+    const call = {
+      agentId: agent.id,
+      tool: 'mcp__apps__linear__save',
+      input: {},
+      effect: 'communicate',
+    } as const;
+    const approvalId = store.createApproval({ ...call, runId: null, taskId });
+    const card = { ...call, type: 'approval', approvalId, taskId, title: 'Brief', reason: '' } as const;
+    const preview = { kind: 'text', text: '' } as const;
+    const values = { chatId: chat.id, author: 'agent', agentId: agent.id, taskId } as const;
+    const { id: messageId } = store.addMessage({ ...values, card: { ...card, preview, status: 'approved' } });
+    store.setApprovalMessage(approvalId, messageId);
+    store.decideApproval(approvalId, 'approved');
+    const start = vi.spyOn(engine.tasks, 'start').mockReturnValue();
+    removeConnection(apps, id);
+    expect(start).toHaveBeenCalledWith(taskId, expect.stringContaining('Brief'), { card: messageId });
+  });
+
   test('an agent is told of a sign-in card only if there is one', async () => {
     const { apps, agent, connectionId, ask, eventsOf } = await requestScene();
     setAgentConnection(apps, agent.id, connectionId, 'all');

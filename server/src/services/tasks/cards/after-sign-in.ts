@@ -8,7 +8,7 @@ import { approvedInput, decisionPrompt } from './texts.ts';
 
 /**
  * Continues the tasks whose approved actions could not be carried out, because the app's sign-in had ended. Call after a
- * new sign-in with the slug of its connection.
+ * new sign-in with the slug of its connection, and when the connection was removed.
  */
 export function continueAfterSignIn(engine: WordsEngine, slug: string): void {
   const { store, tasks } = engine;

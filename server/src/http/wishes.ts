@@ -52,6 +52,27 @@ export class Wishes {
   }
 }
 
+/** Wishes that were further apart count in the order in which people had them, and others in that of their arrival. */
+const APART_MS = 10_000;
+
+/**
+ * The last thing that people wanted of each task or round, on any device. A phone may deliver an older wish after hours,
+ * which must not undo what was chosen on a laptop since.
+ */
+export class LastWishes {
+  readonly #wanted = new Map<string, number>();
+
+  /** Call right before carrying out the request. Throws 409 if somebody has chosen anew since. */
+  mustBeLast(id: string, body: unknown): void {
+    const wanted = Date.now() - wishAge(body);
+    const last = this.#wanted.get(id) ?? 0;
+    if (wanted + APART_MS < last) {
+      throw new HttpError(409, 'Das kam zu spät an: Inzwischen wurde schon neu entschieden, wie es weitergeht.');
+    }
+    this.#wanted.set(id, Math.max(wanted, last));
+  }
+}
+
 /** Gives a failure of the daemon's own a status that the page doesn't take for a missing answer. */
 function asRefusal(error: unknown): unknown {
   const isOwn = error instanceof HttpError && NO_ANSWER_STATUS.includes(error.status);

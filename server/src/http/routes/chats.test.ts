@@ -149,6 +149,8 @@ test('everybody in a round can pause and resume it, but only its creator can cha
   await tom.api('POST', `/api/chats/${id}/messages`, { text: `@[Ada](${ada}) Wie weit bist du?` });
   const post = await run(0);
   expect(await act('/pause')).toEqual([200, 'paused']);
+  const old = { id: 'old', until: Date.now() + 5000, age: 3_600_000 };
+  expect(await act('/resume', { wish: old })).toEqual([409, 'paused']);
   post.answer();
   await whenIdle(engine);
   expect(await act('/resume', { action: 'lead' })).toEqual([200, 'running']);

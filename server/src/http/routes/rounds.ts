@@ -13,6 +13,7 @@ import { createRound, openDm, updateRound } from '#services/rounds/setup.ts';
 import { roundOwnerOnly } from '../access/index.ts';
 import { choice, field, isTrue, picked, text } from '../body.ts';
 import type { Route } from '../router.ts';
+import { LastWishes } from '../wishes.ts';
 
 /** The choices of a person when a round is paused. Any other value simply continues the round. */
 const RESUME_ACTIONS = ['lead', 'stop'] as const;
@@ -21,6 +22,8 @@ const ROUND_FIELDS = ['title', 'leadId', 'mode', 'goal', 'deadline'] as const;
 
 /** Rounds, and direct messages between two people. */
 export function register(route: Route, engine: Engine): void {
+  const wishes = new LastWishes();
+
   route('POST', '/api/groups', ({ body, user }) =>
     createRound(engine, picked(body, ...ROUND_FIELDS, 'memberIds', 'peopleIds', 'projectId'), user),
   );
@@ -71,6 +74,7 @@ export function register(route: Route, engine: Engine): void {
 
   route('POST', '/api/groups/:id/resume', ({ params, body, user }) => {
     const action = choice(body, 'action', RESUME_ACTIONS) ?? 'continue';
+    wishes.mustBeLast(params.id, body);
     return resumeRound(engine, params.id, action, user);
   });
 
@@ -84,5 +88,8 @@ export function register(route: Route, engine: Engine): void {
 
   route('POST', '/api/groups/:id/stop', ({ params }) => ({ stopped: stopRound(engine, params.id) }));
 
-  route('POST', '/api/groups/:id/pause', ({ params, user }) => pauseRound(engine, params.id, user));
+  route('POST', '/api/groups/:id/pause', ({ params, body, user }) => {
+    wishes.mustBeLast(params.id, body);
+    return pauseRound(engine, params.id, user);
+  });
 }

@@ -60,6 +60,23 @@ test('a task that somebody else in its round has paused or cancelled names that 
   expect(await hint(owner, own, 'pause')).toBe('Von dir angehalten.');
 });
 
+test('an older wish from another device does not undo what was chosen since', async () => {
+  const { engine, owner } = await startWithPeople();
+  const { agent, chat } = testAgent(engine.store);
+  const id = testTask(engine.store, agent.id, chat.id, { status: 'waiting' });
+  const steer = async (action: string, minutesAgo: number) => {
+    const wish = { id: `${action}-${minutesAgo}`, until: Date.now() + 5000, age: minutesAgo * 60_000 };
+    return (await owner.api('POST', `/api/tasks/${id}/${action}`, { wish })).status;
+  };
+
+  expect(await steer('pause', 30)).toBe(200);
+  expect(await steer('resume', 60)).toBe(409);
+  expect(engine.store.task(id)?.status).toBe('paused');
+  expect(await steer('resume', 20)).toBe(200);
+  expect([await steer('pause', 25), await steer('cancel', 25)]).toEqual([409, 409]);
+  expect(await steer('cancel', 0)).toBe(200);
+});
+
 test('a new title is shortened, an empty one changes nothing, and both send an event', async () => {
   const { engine, owner, mia, tom } = await startWithPeople();
   const { store } = engine;

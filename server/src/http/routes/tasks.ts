@@ -10,7 +10,7 @@ import { addTaskMessage } from '#services/tasks/create.ts';
 import { emitTask, withLiveCost } from '#services/tasks/status.ts';
 import { field, SHORTENED, text } from '../body.ts';
 import type { Route } from '../router.ts';
-import { wishAge } from '../wishes.ts';
+import { LastWishes, wishAge } from '../wishes.ts';
 
 const TITLE_MAX = 120;
 const NO_TASK = 'Auftrag nicht gefunden';
@@ -19,6 +19,7 @@ const TOO_LATE = 'Nicht abgebrochen, denn die Arbeit war schon fertig.';
 /** Tasks, and the screenshots that agents took during them. */
 export function register(route: Route, engine: Engine): void {
   const { store } = engine;
+  const wishes = new LastWishes();
 
   route('GET', '/api/tasks', ({ user }) => store.tasks(user).map((task) => withLiveCost(engine, task)));
 
@@ -54,18 +55,21 @@ export function register(route: Route, engine: Engine): void {
     return addTaskMessage(engine, params.id, written, user, { messageId, deciding });
   });
 
-  route('POST', '/api/tasks/:id/resume', ({ params }) => {
+  route('POST', '/api/tasks/:id/resume', ({ params, body }) => {
     requireOpenTask(params.id);
+    wishes.mustBeLast(params.id, body);
     return resumeTask(engine, params.id);
   });
 
-  route('POST', '/api/tasks/:id/pause', ({ params, user }) =>
-    pauseTask(engine, params.id, undefined, personFor(params.id, user)),
-  );
+  route('POST', '/api/tasks/:id/pause', ({ params, body, user }) => {
+    wishes.mustBeLast(params.id, body);
+    return pauseTask(engine, params.id, undefined, personFor(params.id, user));
+  });
 
-  route('POST', '/api/tasks/:id/cancel', ({ params, user }) => {
+  route('POST', '/api/tasks/:id/cancel', ({ params, body, user }) => {
     // A request can arrive hours late, and a page may not know yet that the task is done.
     if (store.task(params.id)?.status === 'done') throw new HttpError(409, TOO_LATE);
+    wishes.mustBeLast(params.id, body);
     return cancelTask(engine, params.id, `Von ${personFor(params.id, user)} abgebrochen.`);
   });
 

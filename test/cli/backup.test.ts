@@ -281,6 +281,12 @@ describe.runIf(canBox())('backups', () => {
         });
         expect(readdirSync(box.path(stick))).toEqual([]);
       }
+      await box.run(['mount', '-o', 'remount,ro', stick]);
+      for (const file of [stick, `${stick}/missing/alles.tar.gz`]) {
+        expect((await box.norvd(['export', file])).err).toMatch(
+          /^✗ Kein Paket geschrieben: .* lässt sich nichts/,
+        );
+      }
       await box.run(['sh', '-c', `umount ${stick}; rm ${tar}`]);
       // The stand-in for the archiver ends as if its file had reached the largest size on FAT32.
       const limited = `#!/bin/sh\ncase $1 in -czf) truncate -s 4294967295 "$2"; exit 2 ;; esac\nexec /usr/bin/tar "$@"\n`;

@@ -2,8 +2,8 @@
  * The commands that transfer the data of an installation: `backup`, `export`, `restore`, `import` and `move`. All of
  * them use one file format, which is implemented in `services/installation/package`.
  */
-import { existsSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { accessSync, constants, existsSync, statSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
 import { shortTimeText } from '#base/time/berlin-time.ts';
 import { createImportCode } from '#services/installation/import/index.ts';
 import type { Installation } from '#services/installation/record.ts';
@@ -27,6 +27,7 @@ export async function exportCommand(installation: Installation, { pos }: Args): 
   const wished = pos[1] || name;
   const isFolder = statSync(wished, { throwIfNoEntry: false })?.isDirectory() === true;
   const target = isFolder ? join(wished, name) : wished;
+  assertWritable(dirname(resolve(target)));
   // Without a terminal nobody can answer, and a script may write the same file every night.
   if (process.stdin.isTTY && process.stdout.isTTY && existsSync(target)) {
     const { askYesNo } = await import('../setup/dialog.ts');
@@ -34,6 +35,16 @@ export async function exportCommand(installation: Installation, { pos }: Args): 
   }
   await backup(installation, { target, withKey: true });
   warn('Das Paket enthält den Master-Key — wie ein Passwort behandeln.');
+}
+
+function assertWritable(folder: string): void {
+  try {
+    accessSync(folder, constants.W_OK);
+  } catch {
+    throw new CliError(
+      `Kein Paket geschrieben: In ${folder} lässt sich nichts speichern. Der Ordner fehlt, oder der Datenträger ist schreibgeschützt.`,
+    );
+  }
 }
 
 /** `restore` and `import` do the same. Only `import` can issue a code. */

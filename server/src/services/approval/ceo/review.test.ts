@@ -149,6 +149,17 @@ describe('the CEO', () => {
     await expect(reviewApproval(engine, message.id)).resolves.toBeUndefined();
   });
 
+  it('tells the person why it could not approve a card that is still open', async () => {
+    const { engine, mail, task, card } = reviewing();
+    const message = mail(task().id, [ADA]);
+    engine.tasks.decideApproval = () => {
+      throw new HttpError(409, 'Post: Die Anmeldung ist abgelaufen.');
+    };
+    await reviewApproval(engine, message.id);
+    expect(card(message).ceoNote).toBe('Nicht vom CEO entschieden: Post: Die Anmeldung ist abgelaufen.');
+    expect(announceTaskNews).toHaveBeenCalledOnce();
+  });
+
   it('reviews each card once, at most three per task and twenty per day', async () => {
     const { engine, clock, review, mail, task, card, model } = reviewing();
     const { id } = task();

@@ -188,8 +188,9 @@ function decide(
       { kind: 'ceo', agentId: CEO_ID, reason },
     );
   } catch (error) {
-    // The person has decided in the meantime, and their decision stands.
     if (!(error instanceof HttpError && (error.status === 409 || error.status === 404))) throw error;
+    // A decision that the person has made in the meantime stands. An open card waits for them, for example to sign in.
+    note(engine, messageId, `${NOT_DECIDED} ${error.message}`);
   }
 }
 

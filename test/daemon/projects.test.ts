@@ -18,7 +18,7 @@ import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { commits, git } from '../../server/src/services/projects/testing.ts';
-import { delegateStep, toolStep } from '../fakes/steps.ts';
+import { delegateStep, pauseAt, toolStep } from '../fakes/steps.ts';
 import type { TestSocket } from './socket.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
@@ -33,7 +33,7 @@ const path = (...parts: string[]) => join(scratch, 'data/projects', ...parts);
 
 beforeAll(async () => {
   scratch = mkdtempSync(join(tmpdir(), 'norv-projects-'));
-  for (const folder of ['oben', 'oben/unten', 'link', 'filter', 'filter/teil', 'alt', 'auftrag'])
+  for (const folder of ['oben', 'oben/unten', 'link', 'filter', 'filter/teil', 'alt', 'auftrag', 'chat'])
     writeProject(folder);
   const env = {
     ...WITH_COMMAND_LINE,
@@ -174,9 +174,26 @@ test('a project cannot be archived under a task that waits on a card, and the ta
   });
 
   await daemon.api('POST', `/api/messages/${message.id}/answer`, { answer: 'Ja' });
-  await vi.waitFor(() => expect(auditCount('project.commit')).toBe(1), 30_000);
-  expect(commits(path('auftrag'))[0]).toBe('Ben: Ben · Bericht');
+  await vi.waitFor(() => expect(commits(path('auftrag'))[0]).toBe('Ben: Ben · Bericht'), 30_000);
   expect(git(path('auftrag'), 'ls-files')).toBe('.gitignore\nPROJECT.md\nresults/a.md');
+});
+
+test('the history names the agent that has written a file in a chat, also while a task works there', async () => {
+  const chat = await newChat('prj_chat');
+  const write = (file: string) => toolStep('Write', { file_path: path('chat', file), content: 'x' });
+  const changes = () => git(path('chat'), 'log', '--name-only', '--format=%an').replaceAll('\n\n', ' ');
+  await say(chat, write('a.md'));
+  await expect.poll(changes).toMatch(/^Ada (.+\n)*a\.md/);
+
+  await daemon.api('POST', '/api/agents', { name: 'Cem', role: 'Schreibt' });
+  const pause = pauseAt(join(scratch, 'pause'));
+  const report = '#tool mcp__norv__report_result {"title":"Fertig","content":"Erledigt."}';
+  await say(chat, delegateStep('Cem', 'Bericht', [write('cem.md'), pause.step, report].join('\n')));
+  await expect.poll(() => existsSync(path('chat/cem.md'))).toBe(true);
+  await say(chat, write('b.md'));
+  await expect.poll(changes).toMatch(/^Ada b\.md\n/);
+  pause.release();
+  await expect.poll(changes).toMatch(/^Cem cem\.md\nAda b\.md\n/);
 });
 
 test(`among ${MANY} projects, one saved memory gives one event and one commit`, async () => {

@@ -76,7 +76,7 @@ export async function readEvents(
           break;
         case 'tool':
           answer.toolCalled = true;
-          if (gate) engine.chatRun.noteTool(gate, event.input);
+          if (gate) engine.chatRun.noteTool(gate, event.input, event.name);
           if (readsUntrustedContent(event)) engine.noteForeign(chat.id);
           call?.onTool(event.name);
           if (liveArtifactId) {

@@ -1,6 +1,7 @@
 /** The state behind a chat's tools: where they run, what they may access, and what has happened in the current turn. */
 
 import { join } from 'node:path';
+import { fields, textOf } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
@@ -31,6 +32,7 @@ export type ChatToolsEngine = Pick<
   | 'computerKeyFor'
   | 'config'
   | 'emit'
+  | 'emitProject'
   | 'emitMessage'
   | 'harnessOrder'
   | 'macFilesNode'
@@ -102,6 +104,8 @@ export interface ChatGate {
   turn: string | null;
   /** The chat's project, cached for the turn. Loading its record counts tasks and costs, which is too slow per call. */
   project: ChatProject | null;
+  /** The absolute paths that the agent has written with file and office tools since the last commit of its project. */
+  readonly written: Set<string>;
   /** The turn has fetched something from the network. */
   web: boolean;
   /** The turn has read from the person's Mac folders. */
@@ -151,6 +155,7 @@ export function makeGate(
     macPending: [],
     turn: null,
     project: null,
+    written: new Set(),
     web: false,
     downloads: false,
     paused: false,
@@ -200,7 +205,8 @@ export function pause(gate: ChatGate): void {
   gate.timedOut = true;
 }
 
-export function noteTool(gate: ChatGate, input: unknown): void {
+export function noteTool(gate: ChatGate, input: unknown, name = ''): void {
+  if (name === 'Write' || name === 'Edit') gate.written.add(textOf(fields(input).file_path));
   if (!gate.macFolders.length && !gate.macNode.length) return;
   refresh(gate);
   if (MAC_FOLDER_PATH.test(JSON.stringify(input) ?? '')) gate.downloads = true;
@@ -218,7 +224,7 @@ export function projectOf({ store, projects }: ChatToolsEngine, gate: ChatGate):
   return gate.project && !store.projectArchived(gate.project.id) ? gate.project : null;
 }
 
-function findProject(
+export function findProject(
   { store, projects }: Pick<Engine, 'store' | 'projects'>,
   chatId: string,
 ): ChatProject | null {

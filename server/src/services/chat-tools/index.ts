@@ -36,6 +36,7 @@ import {
 import * as late from './late.ts';
 import { MAC_FILES_TOOL, macFilesTool } from './mac-files.ts';
 import { officeRun } from './office.ts';
+import { commitProject } from './project-files.ts';
 
 /** The trigger of a turn. */
 export interface TurnOrigin {
@@ -88,11 +89,16 @@ export class ChatTools {
   }
 
   /**
-   * Records whether a call reads from the person's Mac folders. Call for every tool call of the harness, including
-   * those that it runs without asking.
+   * Records whether a call reads from the person's Mac folders, and which file it writes. Call for every tool call of the
+   * harness, including those that it runs without asking.
    */
-  noteTool(gate: ChatGate, input: unknown): void {
-    noteTool(gate, input);
+  noteTool(gate: ChatGate, input: unknown, name?: string): void {
+    noteTool(gate, input, name);
+  }
+
+  /** Call after a turn that has used tools, so that the project's history names its agent for what it has changed. */
+  commitProject(gate: ChatGate): Promise<void> {
+    return commitProject(this.#engine, gate);
   }
 
   /** The daemon's own work tools. They refuse every call after a wait for a person has timed out. */

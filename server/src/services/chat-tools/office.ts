@@ -37,6 +37,7 @@ export function officeRun(engine: ChatToolsEngine, gate: ChatGate): OfficeRun {
           project?.writable &&
           !project.external &&
           (await tasks.writeResult(agentId, project, file, data, tool));
+        if (copied) gate.written.add(join(project.folder, 'results', file));
         return copied ? ` und unter results/${file}` : '';
       },
       done: (file, addition) => {

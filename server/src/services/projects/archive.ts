@@ -13,7 +13,7 @@ import { moveOutSafely, placeSafely, realPath } from '#base/safe-fs/index.ts';
 import { guardFileWrite } from '#db/outage.ts';
 import { ARCHIVE, ARCHIVED_PROJECTS } from '#services/config/layout.ts';
 import type { Projects } from './index.ts';
-import { descendants } from './lookup.ts';
+import { busyProject, descendants } from './lookup.ts';
 import { hasEntry, repositoryPlace } from './paths.ts';
 
 export async function archive(
@@ -87,10 +87,8 @@ function moveToArchive(projects: Projects, project: Project, author: string): Ar
  * Refuses archiving while a task of these projects is busy. That does not depend on the status: a task that waits for
  * an approval continues in its folder after the click.
  */
-function assertNoBusyTask({ engine }: Projects, tree: readonly Project[]): void {
-  const busy = tree.find(({ id }) =>
-    engine.store.taskIdsInProject(id).some((task) => engine.tasks.busy(task)),
-  );
+function assertNoBusyTask(projects: Projects, tree: readonly Project[]): void {
+  const busy = busyProject(projects, tree);
   if (busy) throw new HttpError(409, `In „${busy.name}“ läuft gerade ein Auftrag — erst anhalten.`);
 }
 

@@ -230,6 +230,12 @@ export class Projects {
       : null;
   }
 
+  /** Whether a task is busy in the repository that holds the project. */
+  hasBusyTask(projectId: string): boolean {
+    const [root] = lookup.chain(this, projectId);
+    return root !== undefined && lookup.busyProject(this, lookup.descendants(this, root.id)) !== undefined;
+  }
+
   // Runs in a project.
 
   /** The prompt text and the folder for a run in the project. Null without a project or for an archived one. */

@@ -26,6 +26,11 @@ export function descendants(projects: Projects, projectId: string): Project[] {
     .flatMap(({ id }) => store.project(id) ?? []);
 }
 
+/** The first of the projects in which a task is busy. */
+export function busyProject({ engine }: Projects, tree: readonly Project[]): Project | undefined {
+  return tree.find(({ id }) => engine.store.taskIdsInProject(id).some((task) => engine.tasks.busy(task)));
+}
+
 export function chain({ engine: { store } }: Projects, projectId: string): Project[] {
   const found: Project[] = [];
   // The limit ends the loop even if the parent links of archived projects form a circle.

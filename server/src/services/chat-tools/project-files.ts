@@ -1,0 +1,25 @@
+/** The history of a project's files names the agent that has changed them in a chat. */
+
+import { relative } from 'node:path';
+import { isWithin } from '#services/approval/policy/paths.ts';
+import { type ChatGate, type ChatToolsEngine, findProject } from './gate.ts';
+
+/**
+ * Commits what a turn has changed in the chat's project. While a task works there, that is only what the agent has written
+ * with its file tools, because the other changes may be the task's.
+ */
+export async function commitProject(engine: ChatToolsEngine, gate: ChatGate): Promise<void> {
+  const { store, projects } = engine;
+  const project = findProject(engine, gate.chatId);
+  const agent = store.agent(gate.agentId);
+  const written = [...gate.written];
+  gate.written.clear();
+  if (!project || !agent) return;
+  const files = projects.hasBusyTask(project.id)
+    ? written.filter((path) => isWithin(project.folder, path)).map((path) => relative(project.folder, path))
+    : undefined;
+  const commit = await projects.commit(project.id, agent.name, `${agent.name} · im Chat`, files);
+  if (!commit) return;
+  store.audit(agent.id, 'project.commit', project.id, { chatId: gate.chatId, commit });
+  engine.emitProject(project.id);
+}

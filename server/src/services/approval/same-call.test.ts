@@ -1,3 +1,4 @@
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { workingChat } from '#services/chat-tools/testing.ts';
 
@@ -15,4 +16,21 @@ test('only an announcement in the same words takes over an open card', async () 
   expect(await announce('49,90 €')).toEqual([1, 'Bestellung über 49,90 €']);
   expect(await announce('49,90 €')).toEqual([1, 'Bestellung über 49,90 €']);
   expect(await announce('499 €')).toEqual([2, 'Bestellung über 499 €']);
+});
+
+test('a payment asks anew if the machine has slept for a weekend in the turn that was told of the approval', async () => {
+  const test = workingChat({}, { daemonOptions: { waitMs: 1 } });
+  const { engine, agent, chat, clock, nextTurn, check, cards, card } = test;
+  engine.store.updateAgent(agent.id, { connectors: ['Bank'] });
+  const pay = () => check('mcp__claude_ai_Bank__transfer', { to: 'Maier', amount: '1.250,50' });
+  await pay();
+  engine.runAgent = async () => {
+    clock.now = new Date(clock.now.getTime() + 62 * 60 * 60_000);
+    nextTurn();
+    expect(await pay()).toMatchObject({ behavior: 'deny' });
+  };
+  const { id } = card('approval').message;
+  engine.tasks.decideApproval(id, { decision: 'approve' }, { kind: 'human', userId: OWNER_ID });
+  await engine.queues.ended(chat.id);
+  expect(cards('approval')).toBe(2);
 });

@@ -33,7 +33,7 @@ export interface FoundApproval {
   isApprovedVersion: boolean;
 }
 
-/** How long an approved payment of a task can be used. What was due then may have been paid by hand since. */
+/** How long an approved payment can be used. The money that was due then may have been paid by hand since. */
 const PAYMENT_MAX_AGE_MS = 24 * 60 * 60_000;
 
 /**
@@ -121,17 +121,16 @@ function approvalsAt(
 }
 
 /**
- * The approvals of a task end with the task, except for payments. One in a chat is valid as long as it has its entry in
- * the queue.
+ * The approvals of a task end with the task, and one in a chat is valid as long as it has its entry in the queue. A
+ * payment also ends after a day, even if the machine has slept in the middle of the turn that was told of it.
  */
 export function isInTime(
   { now, waiting }: ApprovalsEngine,
   place: CallPlace,
   { decided, effect, messageId }: ApprovalRow,
 ): boolean {
-  if ('taskId' in place) {
-    return effect !== 'money' || Date.parse(decided ?? '') > now().getTime() - PAYMENT_MAX_AGE_MS;
-  }
+  if (effect === 'money' && Date.parse(decided ?? '') <= now().getTime() - PAYMENT_MAX_AGE_MS) return false;
+  if ('taskId' in place) return true;
   const entry = { cause: 'card', ref: messageId ?? '', chatId: place.chatId } as const;
   return waiting.of(entry).length > 0;
 }

@@ -67,7 +67,10 @@ export class LastWishes {
     const wanted = Date.now() - wishAge(body);
     const last = this.#wanted.get(id) ?? 0;
     if (wanted + APART_MS < last) {
-      throw new HttpError(409, 'Das kam zu spät an: Inzwischen wurde schon neu entschieden, wie es weitergeht.');
+      throw new HttpError(
+        409,
+        'Das kam zu spät an: Inzwischen wurde schon neu entschieden, wie es weitergeht.',
+      );
     }
     this.#wanted.set(id, Math.max(wanted, last));
   }

@@ -6,6 +6,7 @@ import { HttpError } from '#base/http-error.ts';
 import { cleanup, commitAndPush } from './commit.ts';
 import type { DeviceProject, ProjectGit } from './index.ts';
 import { info } from './info.ts';
+import { hasOwnCommits } from './task-clone.ts';
 
 export async function branchAction(
   git: ProjectGit,
@@ -31,11 +32,19 @@ async function carryOut(
   discard: boolean,
 ): Promise<string> {
   if (action === 'checkout') return checkout(git, project, record);
+  // Look into the clone before the next check, so that no task can start between that and the removal of the clone.
+  const losesCommits = action === 'done' && !discard && (await hasOwnCommits(git, project.id, record));
   // The clone belongs to the running task.
   if (git.engine.tasks.busy(record.taskId)) {
     throw new HttpError(409, 'Der Auftrag läuft gerade — erst danach.');
   }
   if (action === 'push') return (await commitAndPush(git, project, record, { again: true })) ?? '';
+  if (losesCommits) {
+    throw new HttpError(
+      409,
+      'Im Klon auf dem Server liegt noch ein Stash oder ein eigener Commit, den es sonst nirgends gibt — „Erledigt“ würde ihn verwerfen.',
+    );
+  }
   return markDone(git, project, record, discard);
 }
 

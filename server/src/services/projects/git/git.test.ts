@@ -227,6 +227,19 @@ test('a week after its push, a clone keeps only the files of the cards, until th
   expect(git(stashed.folder, 'stash', 'show', '-p')).toContain('+set aside');
   expect(projectGit.resume(ID, done.taskId)?.folder).toBe(done.folder);
 
+  // Ticking a branch off removes its clone, so it is refused for the same two. Commits on the branch itself were pushed.
+  git(changed.folder, 'add', 'b.txt');
+  git(changed.folder, 'commit', '-qm', 'Von Hand');
+  const tickOff = ({ branch: name }: { branch: string }, discard = false) =>
+    projectGit.branchAction(ID, name, 'done', { discard }).then(({ message }) => message);
+  for (const clone of [branched, stashed])
+    await expect(tickOff(clone)).rejects.toThrow('noch ein Stash oder');
+  expect(existsSync(stashed.folder)).toBe(true);
+  expect([await tickOff(changed), await tickOff(stashed, true)]).toEqual([
+    `${changed.branch} abgehakt.`,
+    `${stashed.branch} abgehakt.`,
+  ]);
+
   const pushed = host.git(REPO, 'rev-parse', done.branch);
   expect((await projectGit.branchAction(ID, done.branch, 'push')).message).toContain('(gepusht)');
   expect(host.git(REPO, 'rev-parse', done.branch)).toBe(pushed);

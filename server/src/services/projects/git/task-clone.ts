@@ -108,24 +108,45 @@ export function placeClone(git: ProjectGit, projectId: string, taskId: string, p
 
 /**
  * Whether the git host has every commit to which the clone's branches, tags and stash lead. `pushed` is the newest commit
- * of the task's branch there.
+ * of the task's branch there. The branch `ignored` doesn't count.
  */
 export async function hasOnlyPushedCommits(
   git: ProjectGit,
   projectId: string,
   taskId: string,
   pushed: string,
+  ignored?: string,
 ): Promise<boolean> {
   const tips = tipsOfClone(git, projectId, taskId);
   if (!tips) return false;
+  if (ignored) {
+    const tasks = tasksFolder(git, projectId);
+    const file = join(tasks, ...cloneNames(taskId), '.git/refs/heads', ignored);
+    tips.delete(String(readInside(file, tasks, tasks, REFERENCES_MAX_BYTES)).trim());
+  }
   // Git fails if the private clone lacks one of the commits.
   const args = ['rev-list', '--max-count=1', ...tips, '--not', pushed, '--branches'];
   const { ok, out } = await git.privateClone(projectId).run({ args });
   return ok && out === '';
 }
 
+/**
+ * Whether the clone of a pushed branch has a stash or commits on other branches that exist nowhere else. Commits on the
+ * branch itself don't count, because the files to which they lead were pushed.
+ */
+export async function hasOwnCommits(
+  git: ProjectGit,
+  projectId: string,
+  record: NorvBranch,
+): Promise<boolean> {
+  const { name, taskId, emptied, pushed, pushedSha } = record;
+  const hasClone = branchOfClone(git.settings.load(projectId), taskId)?.name === name && !emptied;
+  if (!hasClone || !pushed || !pushedSha || isCloneGone(git, projectId, taskId)) return false;
+  return !(await hasOnlyPushedCommits(git, projectId, taskId, pushedSha, name));
+}
+
 /** The commits that the clone's branches, tags and stash name. Null if they can't be read or are too many. */
-function tipsOfClone(git: ProjectGit, projectId: string, taskId: string): ReadonlySet<string> | null {
+function tipsOfClone(git: ProjectGit, projectId: string, taskId: string): Set<string> | null {
   const tasks = tasksFolder(git, projectId);
   const repository = [...cloneNames(taskId), '.git'];
   const entriesIn = (folder: string[]) =>

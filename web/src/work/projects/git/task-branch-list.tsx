@@ -24,12 +24,14 @@ export function TaskBranchList({ project, online }: TaskBranchListProps) {
   if (branches.length === 0) return null;
 
   async function act(name: string, action: 'checkout' | 'done' | 'push', discard = false): Promise<void> {
-    await actions.run(name, async () => {
+    const succeeded = await actions.run(name, async () => {
       const { info, message } = await api.norvBranch(project.id, name, action, discard);
       replace(info);
       toast.success(message);
       setDiscarding(null);
     });
+    // The refusal says what would be lost.
+    if (!succeeded && action === 'done') setDiscarding(name);
   }
 
   return (
@@ -43,6 +45,11 @@ export function TaskBranchList({ project, online }: TaskBranchListProps) {
       {branches.map((branch) => {
         const { name, pushed, compareUrl } = branch;
         const button = { size: 'xs', ...actions.button(name) } as const;
+        const discard = (
+          <Button {...button} variant="danger" onClick={() => void act(name, 'done', true)}>
+            Arbeit wirklich verwerfen
+          </Button>
+        );
         return (
           <section
             key={name}
@@ -71,6 +78,7 @@ export function TaskBranchList({ project, online }: TaskBranchListProps) {
                   <Button {...button} onClick={() => void act(name, 'done')}>
                     Erledigt
                   </Button>
+                  {discarding === name && discard}
                 </>
               ) : (
                 <>
@@ -78,9 +86,7 @@ export function TaskBranchList({ project, online }: TaskBranchListProps) {
                     Erneut pushen
                   </Button>
                   {discarding === name ? (
-                    <Button {...button} variant="danger" onClick={() => void act(name, 'done', true)}>
-                      Arbeit wirklich verwerfen
-                    </Button>
+                    discard
                   ) : (
                     <Button {...button} variant="danger-ghost" onClick={() => setDiscarding(name)}>
                       Verwerfen…

@@ -46,7 +46,7 @@ export interface ProjectRoutes {
   'PATCH /api/projects/:id/git': { body: ProjectGitChanges; answer: ProjectGitInfo };
   'POST /api/projects/:id/git/deploy-key': { answer: ProjectGitInfo };
   'POST /api/projects/:id/git/check': { answer: ProjectGitInfo };
-  /** `done` needs `discard` if the branch has not been pushed, because its work would be lost. */
+  /** `done` needs `discard` if something would be lost: an unpushed branch, or other commits in its clone. */
   'POST /api/projects/:id/git/branch': {
     body: { name: string; action: BranchAction; discard?: boolean };
     answer: { info: ProjectGitInfo; message: string };

@@ -191,6 +191,46 @@ test('two people type into a page while its agent saves five versions, and nothi
   for (const view of people) await content(view).getByText('Fassung 8').waitFor();
 });
 
+/** An order for which people collect entries before they send it. */
+const ORDER = `<!doctype html><title>Brett</title><input aria-label="Ware"><button>Dazu</button><p></p>
+<input type="number" value="0" aria-label="Kisten"><button>Mehr</button><button>Bestellen</button><script>
+const [goods, boxes] = document.querySelectorAll('input');
+const [add, more, order] = document.querySelectorAll('button');
+const list = [];
+add.onclick = () => {
+  list.push(goods.value);
+  goods.value = '';
+  document.querySelector('p').textContent = list.join(', ');
+};
+more.onclick = () => { boxes.value++; };
+order.onclick = () => norv.set('karten', [...list, boxes.value]);
+</script>`;
+
+test.each(['Dazu', 'Mehr'])(
+  'an order that grows with "%s" waits for its last button when a new version comes',
+  async (button) => {
+    const { daemon, chat, id, path } = await start();
+    const save = (text: string) =>
+      ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, {
+        text: `Neu\n${saveStep({ artifactId: id, content: text })}`,
+      });
+    await save(ORDER);
+    const view = await openBoard(daemon.url);
+    if (button === 'Dazu') await content(view).getByLabel('Ware').fill('Mehl');
+    await content(view).getByRole('button', { name: button }).click();
+    await save(board('Neu'));
+    await view.getByRole('button', { name: 'Neue Fassung v3 — anzeigen' }).waitFor();
+    await content(view).getByRole('button', { name: 'Bestellen' }).click();
+    const expected = button === 'Dazu' ? ['Mehl', '0'] : ['1'];
+    await expect
+      .poll(async () => (await ok<LiveDataset>(daemon, 'GET', `${path}/data/karten`)).value)
+      .toEqual(expected);
+    // Everything is saved, so the next version comes by itself.
+    await save(board('Noch neuer'));
+    await content(view).getByRole('heading', { name: 'Noch neuer' }).waitFor();
+  },
+);
+
 test('a page that was opened from its card can still save what is typed when a new version comes', async () => {
   const { daemon, chat, id, path } = await start();
   const view = await openPage(`${daemon.url}/#/chats/${chat.id}`);

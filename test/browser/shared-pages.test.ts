@@ -174,6 +174,11 @@ test('a shared page changes nothing, reaches nothing and learns no address', asy
 
 test.runIf(hasPrograms('pdftotext')).each([
   ['', ''],
+  [' that are wider than the window', 'li { width: 1500px; text-align: right }'],
+  [
+    ' in a region that scrolls sideways',
+    'body { max-width: 900px; margin: auto } ol { overflow-x: auto } li { width: 1500px; text-align: right }',
+  ],
   [' that scrolls by itself', 'ol { height: 90vh; overflow: auto }'],
   [' with a small list', 'ol { max-height: 9rem; overflow: auto }'],
   [' below a heading that fills the screen', 'h1 { min-height: 90vh }'],

@@ -45,7 +45,9 @@ export function bridgeScript(): void {
   const ANSWER_MS = 30_000;
   /** The attribute of elements that must not cut off anything on paper. */
   const WHOLE = 'data-norv-whole';
-  const PRINT_STYLE = `@media print { :root { --norv-vh: var(--norv-screen-vh); } [${WHOLE}] { height: auto !important; max-height: none !important; overflow: visible !important; } }`;
+  const PRINT_STYLE = `@media print { :root { --norv-vh: var(--norv-screen-vh); } [${WHOLE}] { height: auto !important; max-height: none !important; overflow: visible !important; } [${WHOLE}="wide"] { max-width: none !important; } }`;
+  /** The largest width that is still readable when it is reduced to a sheet of paper, in pixels. */
+  const PRINT_WIDTH_MAX = 1800;
 
   const boot = readBoot();
   let data: Record<string, unknown> = { ...boot.data };
@@ -65,8 +67,8 @@ export function bridgeScript(): void {
   const subscribers = new Set<{ name: string; fn: Listener }>();
   const themeListeners = new Set<{ fn: Listener }>();
   const activityListeners = new Set<{ fn: Listener }>();
-  /** The fields that the person has changed, with the text that each had before. */
-  const changedFields = new Map<Element, string | null>();
+  /** The fields that the person has changed, with the text that each had before, and the last that they left there. */
+  const changedFields = new Map<Element, { before: string | null; typed: string }>();
   /** The changed fields that the person has left alone since the page last saved something. */
   const savedFields = new Set<Element>();
   let focused: { field: Element; text: string } | null = null;
@@ -137,9 +139,11 @@ export function bridgeScript(): void {
 
   /** Whether a new version of the page would lose something that the person has entered. */
   function isTyping(): boolean {
-    for (const [changed, before] of changedFields) {
+    for (const [changed, { before, typed }] of changedFields) {
       const field = redrawn(changed);
-      if (isGivenUp(field) || textOf(field) === before) changedFields.delete(changed);
+      // A page that empties a field without saving may have put the text into a list that it will save later.
+      const isTaken = typed !== before && !savedFields.has(changed);
+      if (isGivenUp(field) || (textOf(field) === before && !isTaken)) changedFields.delete(changed);
     }
     return changedFields.size + pending.size > 0;
   }
@@ -167,9 +171,11 @@ export function bridgeScript(): void {
   /** A page may keep a text in its field after saving it, which then is no longer lost with the page. */
   function forgetSaved(value: unknown): void {
     const saved = JSON.stringify(value) ?? '';
-    for (const field of [...changedFields.keys()]) {
+    for (const [field, { before, typed }] of [...changedFields]) {
       const text = textOf(field).trim();
-      if (text && saved.includes(JSON.stringify(text).slice(1, -1))) changedFields.delete(field);
+      const isSaved = text !== '' && saved.includes(JSON.stringify(text).slice(1, -1));
+      // A field that only the page has changed may show a sum, which is never saved.
+      if (isSaved || typed === before) changedFields.delete(field);
       else savedFields.add(field);
     }
   }
@@ -242,6 +248,13 @@ export function bridgeScript(): void {
     });
   }
 
+  /** Sends a request that takes over what the person has entered. */
+  async function send(message: { type: string; [field: string]: unknown }, value: unknown): Promise<unknown> {
+    const answer = await request(message);
+    forgetSaved(value);
+    return answer;
+  }
+
   /**
    * Tells the viewer that the page is ready. Call it only after the page has loaded, because the viewer treats any
    * later load of the frame as another document.
@@ -263,10 +276,15 @@ export function bridgeScript(): void {
 
   /** Tells the page around this one how large it is, which only a shared page's frame needs for printing. */
   function announceSize(): void {
-    const { clientWidth, scrollHeight, style } = document.documentElement;
+    const { clientWidth, scrollWidth, scrollHeight, style } = document.documentElement;
     style.setProperty('--norv-screen-vh', `${window.innerHeight / 100}px`);
-    const height = Math.max(scrollHeight, document.body.scrollHeight) + openScrollRegions();
-    window.parent.postMessage({ norv: 1, type: 'size', width: clientWidth, height }, '*');
+    const grown = openScrollRegions();
+    const height = Math.max(scrollHeight, document.body.scrollHeight) + grown.height;
+    // Menus that wait beside the window are cut off on paper, too.
+    const isCut = getComputedStyle(document.body).overflowX === 'hidden';
+    const whole = Math.max(isCut ? 0 : scrollWidth, clientWidth + grown.width);
+    const width = Math.max(clientWidth, Math.min(whole, PRINT_WIDTH_MAX));
+    window.parent.postMessage({ norv: 1, type: 'size', width, height }, '*');
   }
 
   /**
@@ -288,13 +306,22 @@ export function bridgeScript(): void {
    * Marks the regions that scroll by themselves, so that `PRINT_STYLE` shows them whole on paper. Returns by how much
    * the page grows then. Regions side by side grow together.
    */
-  function openScrollRegions(): number {
-    let [grown, growing, end] = [0, 0, 0];
+  function openScrollRegions(): { width: number; height: number } {
+    let [grown, growing, end, width] = [0, 0, 0, 0];
     for (const region of document.querySelectorAll('body :not(textarea, select)')) {
       const hidden = region.scrollHeight - region.clientHeight;
-      if (hidden <= 1 || !/auto|scroll/.test(getComputedStyle(region).overflowY)) continue;
-      for (let part: Element | null = region; part; part = part.parentElement)
-        part.toggleAttribute(WHOLE, true);
+      const hiddenWidth = region.scrollWidth - region.clientWidth;
+      if (hidden <= 1 && hiddenWidth <= 1) continue;
+      const { overflowX, overflowY } = getComputedStyle(region);
+      const isTall = hidden > 1 && /auto|scroll/.test(overflowY);
+      const isWide = hiddenWidth > 1 && /auto|scroll/.test(overflowX);
+      if (!isTall && !isWide) continue;
+      for (let part: Element | null = region; part; part = part.parentElement) {
+        if (isWide) part.setAttribute(WHOLE, 'wide');
+        else part.toggleAttribute(WHOLE, true);
+      }
+      if (isWide) width = Math.max(width, hiddenWidth);
+      if (!isTall) continue;
       const { top, bottom } = region.getBoundingClientRect();
       if (top >= end) {
         grown += growing;
@@ -303,7 +330,7 @@ export function bridgeScript(): void {
       growing = Math.max(growing, hidden);
       end = Math.max(end, bottom);
     }
-    return grown + growing;
+    return { width, height: grown + growing };
   }
 
   // The address of a link can come from a customer's order, and a script in it would act as the person who clicks.
@@ -345,8 +372,24 @@ export function bridgeScript(): void {
         const [field] = event.composedPath();
         if (!(field instanceof Element)) return;
         savedFields.delete(field);
-        if (changedFields.has(field)) return;
-        changedFields.set(field, focused?.field === field ? focused.text : null);
+        const before = focused?.field === field ? focused.text : null;
+        changedFields.set(field, { before, ...changedFields.get(field), typed: textOf(field) });
+      },
+      true,
+    );
+    // Buttons such as "+" change a field without an event.
+    window.addEventListener(
+      'click',
+      () => {
+        const fields = [...document.querySelectorAll('input, select, textarea')].map(
+          (field) => [field, textOf(field)] as const,
+        );
+        setTimeout(() => {
+          for (const [field, before] of fields) {
+            if (changedFields.has(field) || textOf(field) === before) continue;
+            changedFields.set(field, { before, typed: before });
+          }
+        }, 0);
       },
       true,
     );
@@ -385,13 +428,9 @@ export function bridgeScript(): void {
       if (first) call(fn, first, [...working.values()]);
       return remove;
     },
-    set: (name: string, value: unknown) =>
-      request({ type: 'set', name, value, rev: own(revs, name) }).then((saved) => {
-        forgetSaved(value);
-        return saved;
-      }),
-    action: (name: string, args: unknown = null) => request({ type: 'action', name, args }),
-    instruct: (text: unknown) => request({ type: 'instruct', text: String(text) }),
+    set: (name: string, value: unknown) => send({ type: 'set', name, value, rev: own(revs, name) }, value),
+    action: (name: string, args: unknown = null) => send({ type: 'action', name, args }, args),
+    instruct: (text: unknown) => send({ type: 'instruct', text: String(text) }, String(text)),
   };
   Object.assign(window, { norv });
 }

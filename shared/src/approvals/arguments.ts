@@ -55,7 +55,8 @@ function isTextList(value: unknown): value is string[] {
   return Array.isArray(value) && value.every((entry) => typeof entry === 'string');
 }
 
-function jsonText(value: unknown): string {
+/** Writes a value as indented JSON, for people to read. */
+export function jsonText(value: unknown): string {
   try {
     return JSON.stringify(value, null, 2) ?? '';
   } catch {
@@ -65,10 +66,13 @@ function jsonText(value: unknown): string {
 
 /** The longest name of a currency or a time zone. */
 const UNIT_MAX = 60;
-/** The most of them in one object. Each amount and each time searches them. */
+/** The most currencies and time zones that one object can name, because each amount and each time searches them all. */
 const UNITS_MAX = 8;
 
-/** The arguments of a call or an object that only say in which currency or time zone others are, after those around it. */
+/**
+ * The arguments in a record that only name the currency or the time zone of its other arguments. `outer` are those of
+ * the record around it, which also count inside.
+ */
 export function unitsOf(record: Fields, outer: Fields = {}): Fields {
   const own = Object.entries(record).filter(
     ([name, value]) => typeof value === 'string' && value.length <= UNIT_MAX && isUnitName(name),
@@ -80,8 +84,8 @@ const AMOUNTS = ['value', 'amount'];
 const TIMES = ['dateTime', 'date'];
 
 /**
- * The member with the amount or the time, if an object is nothing but that with its currency or time zone. Many payment
- * services and calendars take them so. Undefined for a number, which could also be in cents.
+ * The member with the amount or the time, if an object has nothing else but the currency or the time zone. Many payment
+ * services and calendars take such objects. Undefined for an amount that is a number, because it could be in cents.
  */
 export function mainMember(value: unknown): string | undefined {
   if (!isRecord(value)) return undefined;
@@ -105,7 +109,7 @@ const ADDRESS = [
 ];
 const ID = /^(?=.*\d)(?=.*[a-z])[\w-]{12,}$/i;
 const ID_NAME = /(?:^|_)(?:u?uid|ids?|nr|nummer|number|key|hash|token)$/;
-/** Longer texts are no addresses, and patterns need not search them. */
+/** The longest text in which days, amounts, addresses and ids are recognised. */
 const SHORT_MAX = 300;
 
 function readText(name: string, text: string, units: Fields): ReadArgument {
@@ -141,20 +145,18 @@ function currencyOf(name: string, units: Fields): string | undefined {
 const ZONE_NAME = /(?:time_?zone|zeitzone|(?:^|_)tz)$/;
 
 /**
- * The place whose clock shows a time without an offset. Undefined if no time zone is named, and if the clocks there show
- * the same as in Berlin. A start and an end can have a zone each.
+ * The place whose clock shows a time without an offset. Undefined if no time zone is named, and if the clocks there
+ * show the same as in Berlin. A start and an end can have a zone each.
  */
 function placeOf(time: Date, name: string, units: Fields): string | undefined {
   const zones = Object.entries(units).filter(([other]) => ZONE_NAME.test(argumentWords(other)));
   const [first] = argumentWords(name).split('_');
   const [, zone] = zones.find(([other]) => argumentWords(other).split('_')[0] === first) ?? zones[0] ?? [];
-  if (typeof zone !== 'string' || zone === '' || showsBerlinTime(zone, time)) {
-    return undefined;
-  }
+  if (typeof zone !== 'string' || zone === '' || showsBerlinTime(zone, time)) return undefined;
   return zone.includes('/') ? `Ortszeit ${zone.split('/').at(-1)?.replaceAll('_', ' ')}` : zone;
 }
 
-/** The clocks of the time zones that were asked for. There are some 600 zones, and a new clock takes long. */
+/** A clock for each time zone that a call has named, because creating one takes long. There are only some 600 zones. */
 const clocks = new Map<string, Intl.DateTimeFormat>();
 
 function showsBerlinTime(zone: string, time: Date): boolean {
@@ -226,6 +228,7 @@ export function argumentWords(name: string): string {
     .replace(/ö/g, 'oe')
     .replace(/ü/g, 'ue');
 }
+
 /** The German words for common arguments, each with the names that tools give them, without case and separators. */
 const LABELS = {
   Betrag: 'amount betrag',

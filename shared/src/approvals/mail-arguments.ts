@@ -1,6 +1,6 @@
 /**
- * The arguments of mail tools, whatever an app calls them. The card, its editor, people's rules and the CEO all ask here,
- * so that they agree on who receives a mail and what it says.
+ * The arguments of mail tools, whatever an app calls them. The card, its editor, people's rules and the CEO all ask
+ * here, so that they agree on who receives a mail and what it says.
  */
 
 import { plainArgument } from './arguments.ts';
@@ -24,12 +24,12 @@ const ROLES: ReadonlyMap<string, MailRole> = new Map(
   (Object.keys(NAMES) as MailRole[]).flatMap((role) => NAMES[role].map((name) => [name, role] as const)),
 );
 
-/** Returns null for an argument that this reader does not know. */
+/** The role of an argument by its name. Null for a name that is not listed. */
 export function mailRole(name: string): MailRole | null {
   return ROLES.get(plainArgument(name)) ?? null;
 }
 
-/** The arguments that have a role, the preferred one first. */
+/** The names that have a role. The card shows the first of them. */
 export function mailArguments(names: readonly string[], role: MailRole): string[] {
   const rank = (name: string) => NAMES[role].indexOf(plainArgument(name));
   return names.filter((name) => mailRole(name) === role).sort((one, other) => rank(one) - rank(other));

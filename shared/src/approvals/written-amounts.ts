@@ -11,7 +11,7 @@ export interface WrittenAmount {
   write: (size: number) => string;
 }
 
-/** Nobody writes longer amounts, and the pattern must not see a book. */
+/** The longest text that can be an amount. */
 const TEXT_MAX = 40;
 const CURRENCY = '(€|EUR|Euro|\\$|USD|£|GBP|CHF)';
 const AMOUNT = new RegExp(`^(?:${CURRENCY}\\s?)?(\\d[\\d.,'’ \\u00a0\\u202f]*?)(?:\\s?${CURRENCY})?$`, 'i');

@@ -28,11 +28,11 @@ export interface EditedInput {
   problems: TypedFields;
 }
 
-/** The unit of an argument. The card says which amounts the tool takes in cents, and a person can change the currency. */
+/** The unit of an argument. Only the card says that a tool takes an amount in cents. */
 export function unitOf(preview: Preview | undefined, input: ActionInput, name: string): string | undefined {
-  const field = preview?.kind === 'fields' && preview.fields.find((one) => one.name === name);
-  if (field && field.unit === 'Cent') return field.unit;
-  return readArgument(name, input[name], unitsOf(input)).unit;
+  const fields = preview?.kind === 'fields' ? preview.fields : [];
+  const isInCents = fields.some((field) => field.name === name && field.unit === 'Cent');
+  return isInCents ? 'Cent' : readArgument(name, input[name], unitsOf(input)).unit;
 }
 
 export function editedInput(original: ActionInput, typed: TypedFields, preview?: Preview): EditedInput {
@@ -95,7 +95,7 @@ function readField(name: string, original: unknown, text: string, unit: string |
       return readNumber(original, text, unit);
     case 'time':
     case 'day': {
-      // The app gets a time in words if the agent sent one.
+      // A time that the agent has sent in words, such as "9:30 Uhr", also stays in the person's words.
       if (!isIsoTime(String(original))) return { value: text };
       if (kind === 'time') return readTime(String(original), text);
       const day = dayOf(text.trim());

@@ -23,10 +23,10 @@ const ENTRIES_MAX = 3;
 /** The most objects within each other that a title looks into, as in `{ payment: { creditor: { name } } }`. */
 const DEPTH_MAX = 3;
 
-/** Who gets something. A name tells people more than an id, whatever its argument is called. */
+/** The labels of arguments that say who gets something, the preferred one first. */
 const PARTIES: readonly ArgumentLabel[] = ['Empfänger', 'An', 'Kunde', 'Lieferant'];
 
-/** Names of the account from which a person pays. It tells no payment from others, so a title prefers what follows it. */
+/** Names for the account from which a person pays. Most payments share it, so a title prefers other accounts. */
 const OWN_ACCOUNT =
   /^(?:from|source|sender|debtor|payer|von|absender|auftraggeber|quell)_?(?:account|iban|konto|id)/;
 
@@ -42,19 +42,19 @@ type UnitOf = (name: string) => string | undefined;
 export function callTitle(input: unknown, place: string, unitOf: UnitOf = () => undefined): string {
   const fields = fieldsOf(input);
   const known = subjectOf(fields, {}, unitOf);
+  if (known.length > 0) return `${known.join(' · ')} — ${place}`;
   const parts = partsOf(fields, unitsOf(fields), unitOf);
   const texts = parts.filter(({ kind }) => kind !== 'number' && kind !== 'id').map(({ text }) => text);
-  const subject = known.length > 0 ? known : texts.slice(0, 2);
-  if (subject.length > 0) return `${subject.join(' · ')} — ${place}`;
+  if (texts.length > 0) return `${texts.slice(0, 2).join(' · ')} — ${place}`;
   // Numbers and ids say nothing without the tool's name.
   const numbers = parts.slice(0, 2).map(({ text }) => text);
   return numbers.length > 0 ? `${place} (${numbers.join(', ')})` : place;
 }
 
 /**
- * What a call is about: who gets something or what it is called, the sum, the time, and one more text that tells it from
- * a similar call. Empty if the arguments say nothing of this. `outer` are the currencies and time zones of the objects
- * around it.
+ * The texts that say what a call is about: the person who gets something or the title of an entry, the sum, the time,
+ * and one more text that tells the call from similar ones. Empty if the arguments have none of these. `outer` are the
+ * currencies and time zones of the objects around `record`.
  */
 function subjectOf(record: Fields, outer: Fields, unitOf: UnitOf, depth = 0): string[] {
   const units = unitsOf(record, outer);
@@ -85,7 +85,10 @@ function subjectOf(record: Fields, outer: Fields, unitOf: UnitOf, depth = 0): st
   return [lead, sum, time, more].flatMap((text) => text || []);
 }
 
-/** The subjects of the objects in a call: of several payments in a list, or of one object that has all the arguments. */
+/**
+ * The subject of the objects within a call. A call can have a list of payments, or a single object that holds all of
+ * its arguments.
+ */
 function entriesOf(record: Fields, units: Fields, unitOf: UnitOf, depth: number): string[] {
   for (const value of Object.values(record)) {
     // An object with a name is an argument, and not an entry.
@@ -112,13 +115,14 @@ interface Part {
   text: string;
 }
 
-/** The arguments that a title can name. Currencies and time zones stand behind what they belong to. */
+/** The arguments that a title can name. Currencies and time zones stand behind their amounts and times. */
 function partsOf(record: Fields, units: Fields, unitOf: UnitOf): Part[] {
   const isOwnAccount = ([name]: [string, unknown]) => Number(OWN_ACCOUNT.test(argumentWords(name)));
   const first = Object.entries(record).slice(0, ARGUMENTS_MAX);
   first.sort((one, other) => isOwnAccount(one) - isOwnAccount(other));
   return first.flatMap(([name, value]) => {
-    // A payee can have a name and an account, and a number with its currency could be in cents.
+    // An object can be a payee with a name and an account, or an amount with its currency. A number is read without the
+    // currency, because it could be in cents.
     const inner =
       isRecord(value) && !mainMember(value) ? (value.value ?? value.amount ?? value.name) : undefined;
     if (isNested(inner ?? value) || Object.hasOwn(units, name)) return [];
@@ -139,7 +143,7 @@ function sumOf(parts: readonly Part[]): string | undefined {
   return (amounts.find(({ label }) => label === 'Summe') ?? amounts[0])?.text;
 }
 
-/** Whether this could be a sum, too. It counts as one beside somebody who gets something. */
+/** Whether an argument could be a sum although its name does not say so. Beside a payee it counts as one. */
 function isNumber({ kind, text }: Part): boolean {
   return kind === 'number' || (kind === 'text' && writtenAmount(text) !== null);
 }

@@ -215,6 +215,7 @@ const WRITING_VERBS = [
   'append',
   'insert',
 ];
+/** Verbs for actions that always need a person's approval. */
 const WEIGHTY_VERBS = [
   'pay',
   'charge',
@@ -336,14 +337,12 @@ function isJoined(words: readonly string[]): boolean {
   return words.some((word) => ['and', 'or', 'then', 'und', 'oder', 'dann'].includes(word));
 }
 
-/** After another verb, a book is one to read. */
+/** Whether "book" in a name means a booking. After another verb it is a book to read, as in "get_book". */
 function books(words: readonly string[]): boolean {
   const at = words.indexOf('book');
+  if (at < 0) return false;
   const before = words.slice(0, at);
-  return (
-    at >= 0 &&
-    (isJoined(before) || !before.some((word) => [...WRITING_VERBS, ...READING_VERBS].includes(word)))
-  );
+  return isJoined(before) || !before.some((word) => [...WRITING_VERBS, ...READING_VERBS].includes(word));
 }
 
 function changesInGerman(words: readonly string[]): boolean {

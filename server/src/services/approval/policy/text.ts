@@ -1,4 +1,4 @@
-import { readArgument, unitsOf } from '@norv/shared/approvals/arguments';
+import { jsonText, readArgument, unitsOf } from '@norv/shared/approvals/arguments';
 import type { Fields } from '@norv/shared/json';
 import type { FieldsPreview, PreviewField, TextPreview } from '@norv/shared/records/approval';
 import { truncate } from '@norv/shared/text';
@@ -11,12 +11,7 @@ export function fieldsOf(input: unknown): Fields {
 /** Converts a value to text for people. */
 export function displayText(value: unknown): string {
   if (value === undefined || value === null) return '';
-  if (typeof value === 'string') return value;
-  try {
-    return JSON.stringify(value, null, 2) ?? '';
-  } catch {
-    return 'zu tief verschachtelt';
-  }
+  return typeof value === 'string' ? value : jsonText(value);
 }
 
 /** The text of the first listed argument that is not empty. */
@@ -71,7 +66,7 @@ export function fieldsPreview(
   return { kind: 'fields', fields };
 }
 
-/** One line of such a preview. */
+/** One argument as the line of a preview. `units` are the currencies and time zones of the call. */
 export function previewField(
   name: string,
   value: unknown,

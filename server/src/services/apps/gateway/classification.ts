@@ -1,3 +1,4 @@
+import { lazily } from '@norv/shared/lazily';
 import { cut } from '@norv/shared/text';
 import { callTitle } from '#services/approval/policy/call-title.ts';
 import { connectorDoubt, mailPreview } from '#services/approval/policy/connector.ts';
@@ -6,7 +7,7 @@ import { fieldsPreview } from '#services/approval/policy/text.ts';
 import { catalogApp, logoForConnection } from '../catalog/index.ts';
 import { catalogEffect, pinnedEffect } from '../tools/classification.ts';
 import { callEffect } from './effect.ts';
-import { amountUnit } from './schema.ts';
+import { amountUnit, safeSchema } from './schema.ts';
 import type { VisibleTool } from './visibility.ts';
 
 /**
@@ -42,7 +43,8 @@ export function classifyCall(tool: VisibleTool, input: unknown, subject = input)
   const isOpenChange = effect === 'modify-external' && pinnedEffect(definition, name) !== null;
   const isCertain = effect !== tool.effect || (catalogEffect(definition, name) !== null && !isOpenChange);
   const doubt = isCertain ? {} : connectorDoubt(connectionName, name, effect);
-  const unitOf = (argument: string) => amountUnit(tool.inputSchema, argument);
+  const schema = lazily(() => safeSchema(tool.inputSchema));
+  const unitOf = (argument: string) => amountUnit(schema(), argument);
   return {
     effect,
     app,

@@ -48,7 +48,7 @@ test('an amount is in cents if its name or description says so', () => {
     total: { type: 'number', description: 'In euros, not in cents' },
     payments: { type: 'array', items: { properties: { fee: { description: 'In cents' } } } },
   };
-  const schema = JSON.stringify({ type: 'object', properties });
+  const schema = { type: 'object', properties };
   expect(
     ['amount', 'total', 'fee', 'price_cents', 'amountInCents', 'x'].map((name) => amountUnit(schema, name)),
   ).toEqual(['Cent', undefined, 'Cent', 'Cent', 'Cent', undefined]);

@@ -19,11 +19,12 @@ export function urlFields(schema: Fields): string[] {
   });
 }
 
+/** How many objects and lists within each other are searched for a property. */
 const PROPERTY_DEPTH_MAX = 4;
 
 /** "Cent" if the tool takes this amount in cents, which only a description or the argument's name says. */
-export function amountUnit(schema: string, name: string): 'Cent' | undefined {
-  const { description, properties } = propertyOf(safeSchema(schema), name);
+export function amountUnit(schema: Fields, name: string): 'Cent' | undefined {
+  const { description, properties } = propertyOf(schema, name);
   // An amount with its currency is an object, whose parts are described.
   const described = [description, fields(fields(properties).value).description].map(textOf).join(' ');
   const text = `${argumentWords(name).replaceAll('_', ' ')} ${described}`;
@@ -32,7 +33,7 @@ export function amountUnit(schema: string, name: string): 'Cent' | undefined {
     : undefined;
 }
 
-/** The property with this name, also inside of others: payments can be a list of objects. Empty if there is none. */
+/** The property with this name, also within lists and objects, as for a list of payments. Empty if there is none. */
 function propertyOf(schema: Fields, name: string, depth = 0): Fields {
   const properties = fields(schema.properties);
   const own = fields(properties[name]);

@@ -8,7 +8,10 @@ export interface TaskRoutes {
   /** An empty title changes nothing. */
   'PATCH /api/tasks/:id': { body: { title: string }; answer: Task };
 
-  /** Sends the task's agent a message and returns it as it was stored. With an id, it is stored only once. */
+  /**
+   * Sends the task's agent a message and returns it as it was stored. With an id, it is stored only once. `deciding`
+   * has the messages of the cards whose decisions are still on their way. The new message leaves these cards open.
+   */
   'POST /api/tasks/:id/message': {
     body: { text: string; messageId?: string; deciding?: string[] };
     answer: Message;

@@ -166,7 +166,10 @@ export interface Tool {
   effect: Effect;
   /** Whether a person set the effect. A new tool list of the server doesn't change it then. */
   effectManual: boolean;
-  /** Whether the tool asks before each call although only its name suggests that it must. Only in a connection's list. */
+  /**
+   * Whether the tool asks before each call although only its name suggests that it must. Only set in the list of a
+   * connection's tools.
+   */
   isUnclear?: boolean;
   rule: ToolRule;
   status: ToolStatus;

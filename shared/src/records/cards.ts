@@ -357,7 +357,7 @@ export interface RoutineCard extends Proposed {
   /** The average number of runs per day. For a webhook, this is the maximum per day. */
   runsPerDay: number;
   rationale: string;
-  /** The person who has asked for it. Null if that is not known. Missing on old cards. */
+  /** The person who has asked for the routine. Null if that is not known. Missing on old cards. */
   requestedBy?: string | null;
   /** The routine that this one ends. */
   replaces: string | null;

@@ -20,7 +20,7 @@ export interface Commitment {
    * promise.
    */
   source: 'agent' | 'auto';
-  /** The person who has asked for it. Null if that is not known. */
+  /** The person who has asked for the commitment. Null if that is not known. */
   requestedBy?: string | null;
   /** The message with its card. */
   messageId: string | null;
@@ -66,7 +66,7 @@ export interface Routine {
   /** Only for webhooks: the maximum number of events per day. Null means the default of its kind. */
   maxPerDay: number | null;
   status: RoutineStatus;
-  /** The person who has asked for it. Null if that is not known. */
+  /** The person who has asked for the routine. Null if that is not known. */
   requestedBy?: string | null;
   /** The message with the card from which it was created. */
   messageId: string | null;

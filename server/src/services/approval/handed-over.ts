@@ -5,7 +5,7 @@ import type { Engine } from '#engine/index.ts';
 
 type StoreEngine = Pick<Engine, 'store'>;
 
-/** The prefix of the key for the chats from which a request came. The id of its copy follows. */
+/** The prefix of the setting that stores the chats from which a request came. The id of the request's copy follows. */
 const COPY_KEY = 'msg:handoff-copy:';
 
 /** Marks a message as the copy of a request that the person has made in another chat. */
@@ -18,7 +18,7 @@ export function isHandOffCopy({ store }: StoreEngine, messageId: string): boolea
   return store.readSetting(COPY_KEY + messageId) !== null;
 }
 
-/** The other chats in which the person may take the request back. Version 0.40 did not store them. */
+/** The other chats in which the person may take a request back. Empty if version 0.40 has handed the request over. */
 export function chatsBefore({ store }: StoreEngine, messageId: string | null | undefined): string[] {
   return messageId ? parseTexts(store.readSetting(COPY_KEY + messageId)?.value) : [];
 }

@@ -89,14 +89,14 @@ export class ChatTools {
   }
 
   /**
-   * Records whether a call reads from the person's Mac folders, and which file it writes. Call for every tool call of the
-   * harness, including those that it runs without asking.
+   * Records whether a call reads from the person's Mac folders, and which file it writes. Call for every tool call of
+   * the harness, including those that it runs without asking.
    */
   noteTool(gate: ChatGate, input: unknown, name?: string): void {
     noteTool(gate, input, name);
   }
 
-  /** Call after a turn that has used tools, so that the project's history names its agent for what it has changed. */
+  /** Call after a turn that has used tools, so that the project's history names the turn's agent for its changes. */
   commitProject(gate: ChatGate): Promise<void> {
     return commitProject(this.#engine, gate);
   }

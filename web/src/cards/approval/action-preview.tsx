@@ -53,7 +53,7 @@ export function Fields({ fields }: { fields: PreviewField[] }) {
   return (
     <dl className="grid grid-cols-[minmax(5rem,auto)_minmax(0,1fr)] gap-x-3 gap-y-1.5">
       {fields.map(({ name, value, unit }, index) => {
-        // Cards of earlier releases have the values as the tool gets them.
+        // Cards of earlier releases store the values as the tool gets them, so they are only read here.
         const read = readArgument(name, value);
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: two fields may have one name

@@ -10,7 +10,7 @@ import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { type StatusInfo, ToneBadge } from '../../widgets/records/status.tsx';
 import { eventKind } from './routine-texts.ts';
 
-/** An agent takes up to ten calls at once, and a line in the chat names them by their times if they fail. */
+/** The most events that are shown. One run takes up to ten, and if it fails, the chat names them by their times. */
 const SHOWN = 10;
 
 const STATES: { [S in RoutineEventStatus]?: StatusInfo } = {

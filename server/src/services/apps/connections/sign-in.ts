@@ -131,8 +131,8 @@ function afterLogin(apps: Apps, connectionId: string): Connection {
 }
 
 /**
- * Names the account after its sign-in if the provider doesn't, and no built-in server can ask for it. Nobody can tell
- * whether the next sign-in is with another account, so cards and remembered permissions must not cover it.
+ * Names an account after the time of its sign-in if the provider does not name it and no built-in server can ask for
+ * its name. The next sign-in may be with another account, which cards and remembered permissions must not cover.
  */
 function nameUnknownAccount({ oauth, rows }: Apps, connectionId: string): void {
   const session = oauth.session(connectionId);

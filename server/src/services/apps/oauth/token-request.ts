@@ -24,8 +24,8 @@ export interface Tokens {
   expires: string | null;
   scope: string | null;
   /**
-   * The account that the answer names, or a short form of its id. It is not verified, and only tells a person's accounts
-   * apart.
+   * The account that the answer names, or a short form of the account's id. Neither is verified: they only tell a
+   * person's accounts apart.
    */
   account: string | null;
 }

@@ -54,8 +54,8 @@ export function syncAppRequests(engine: RequestsEngine, agentId: string, connect
 }
 
 /**
- * Lets the requests expire that agents have made in a chat outside of tasks, also granted ones that no agent goes on from
- * yet.
+ * Lets the requests expire that agents have made in a chat outside of tasks. A granted request expires too, if its
+ * agent has not continued yet.
  */
 export function expireRequests(engine: RequestsEngine, chatId: string, hint: string): void {
   const { store } = engine;

@@ -68,7 +68,8 @@ export class AppRequests implements AppsWatcher {
   removed({ id, appId, slug }: Parameters<AppsWatcher['removed']>[0]): void {
     closeSignInCards(this.#engine, id, 'expired');
     replaceRemoved(this.#engine, id, appId);
-    // Nobody can sign in any more. The agents notice that the app is gone, and say what they could not do.
+    // Tasks that wait for a sign-in would wait forever. Their agents notice that the app is gone, and say what they
+    // could not do.
     this.#engine.tasks.continueAfterSignIn(slug);
   }
 }

@@ -51,8 +51,8 @@ export function effectFor(app: ClassifiedApp, name: string, risk: Risk): Effect 
 }
 
 /**
- * Whether a tool's calls need an approval only because of its name, which does not really say what the tool does. Its server has no hint, the
- * catalogue does not know it, and no person has set its effect. `server` is the connection's name.
+ * Whether a tool's calls need an approval only because of its name, which does not really say what the tool does. Call
+ * for tools whose effect no person has set. `server` is the connection's name.
  */
 export function isUnclearTool(
   app: ClassifiedApp,

@@ -6,7 +6,7 @@ import type { AppState } from '@norv/shared/records/state';
 import { expect, test } from 'vitest';
 import { FROM_OUTSIDE } from '../daemon/start.ts';
 import { ownToolStep } from '../fakes/steps.ts';
-import { openPage } from './support/page.ts';
+import { openPage, SIZES } from './support/page.ts';
 import { startRecordingProxy } from './support/recording-proxy.ts';
 import { openSettings } from './support/settings.ts';
 import { shareDaemon } from './support/shared-daemon.ts';
@@ -83,6 +83,14 @@ test('in private chats people read what the whole team will see of a new team, a
   const { chat } = await ask<{ chat: Chat }>(`/api/projects/${project.id}/chat`, { agentId: agent.id });
   await page.goto(`${url}/#/chats/${chat.id}`);
   await page.getByText('Aufträge laufen im Projektordner, den alle im Team lesen · Briefing gilt').waitFor();
+  await page.setViewportSize(SIZES.phone);
+  await page.getByText('Dateien lesen alle im Team').waitFor();
+  await page.goto(`${url}/#/projects/${project.id}`);
+  await page.getByRole('button', { name: 'Gedächtnis bearbeiten' }).click();
+  await page
+    .getByRole('dialog')
+    .getByText(/^Alle im Team können das lesen: .+\.$/)
+    .waitFor();
 });
 
 test('each field for an OpenAI key says that the texts of old chats go there, too', async () => {

@@ -72,6 +72,9 @@ export const ChatProjectPicker = memo(function ChatProjectPicker({
           </MenuItem>
         ))}
       </DropdownMenu>
+      {project && isMultiUser && (
+        <span className="truncate text-label text-text-3 sm:hidden">Dateien lesen alle im Team</span>
+      )}
       {project && (
         <span className="hidden truncate text-label text-text-3 sm:block">
           Aufträge laufen im Projektordner{isMultiUser && ', den alle im Team lesen'} · Briefing gilt

@@ -5,6 +5,7 @@ import { Dialog } from '../../../ui/layers/dialog.tsx';
 import { CHANGED_ELSEWHERE } from '../../../widgets/forms/changed-elsewhere.ts';
 import { useFormActions } from '../../../widgets/forms/use-form-actions.ts';
 import { ErrorNote } from '../../../widgets/page.tsx';
+import { ReadersLine } from '../../../widgets/records/readers.tsx';
 
 export interface EditedText {
   text: string;
@@ -27,7 +28,7 @@ export interface TextEditorDialogProps {
   save: (edited: EditedText) => Promise<unknown>;
 }
 
-/** A dialog to edit a text file. Once the text was changed, only the dialog's buttons close it. */
+/** A dialog to edit a text file of a project. Once the text was changed, only the dialog's buttons close it. */
 export function TextEditorDialog(props: TextEditorDialogProps) {
   const { trigger, title, description, label, saved, merges, maxLength } = props;
   const [isOpen, setIsOpen] = useState(false);
@@ -84,6 +85,7 @@ export function TextEditorDialog(props: TextEditorDialogProps) {
             setEdited(typed === read ? null : { text: typed, read });
           }}
         />
+        <ReadersLine of={{ type: 'project' }} />
         {edited && !merges && isChanged && edited.read !== saved && (
           <p role="status" className="text-label text-waiting">
             {CHANGED_ELSEWHERE}

@@ -16,7 +16,7 @@ test.each<[string, unknown, string, string, string?]>([
     'nested',
     JSON.stringify({ value: 950, currency: 'EUR' }, null, 2),
   ],
-  // The form of these says enough, whatever their names are.
+  // The form of the next values says that they are amounts, whatever their arguments are called.
   ['kaution', '1.250,50', 'amount', '1.250,50'],
   ['rate', '1,250.50', 'amount', '1.250,50'],
   ['rate', 'EUR 1.250', 'amount', '1.250', '€'],

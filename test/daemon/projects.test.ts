@@ -183,7 +183,7 @@ test('the history names the agent that has written a file in a chat, also while 
   const write = (file: string) => toolStep('Write', { file_path: path('chat', file), content: 'x' });
   const changes = () => git(path('chat'), 'log', '--name-only', '--format=%an').replaceAll('\n\n', ' ');
   await say(chat, write('a.md'));
-  await expect.poll(changes).toMatch(/^Ada (.+\n)*a\.md/);
+  await expect.poll(changes).toMatch(/^Ada a\.md\b/);
 
   await daemon.api('POST', '/api/agents', { name: 'Cem', role: 'Schreibt' });
   const pause = pauseAt(join(scratch, 'pause'));
@@ -193,7 +193,7 @@ test('the history names the agent that has written a file in a chat, also while 
   await say(chat, write('b.md'));
   await expect.poll(changes).toMatch(/^Ada b\.md\n/);
   pause.release();
-  await expect.poll(changes).toMatch(/^Cem cem\.md\nAda b\.md\n/);
+  await expect.poll(changes).toMatch(/^Cem (.+\n)*cem\.md\nAda b\.md\n/);
 });
 
 test(`among ${MANY} projects, one saved memory gives one event and one commit`, async () => {

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { McpEndpoint } from '#base/mcp/index.ts';
+import { testProject } from '#db/store/testing.ts';
 import type { RunLocation } from '#engine/types.ts';
 import type { GatewayCheck, GatewayContext } from '#services/apps/gateway/types.ts';
 import type { OfficeRun } from '#services/tasks/types.ts';
@@ -80,6 +81,28 @@ test("reading the Mac's folders affects only the same turn", () => {
   nextTurn();
   engine.chatRun.noteTool(gate, { file_path: join(gate.folder, 'a') });
   expect(gate.downloads).toBe(false);
+});
+
+test('after a turn, a project gets what its agent has written, and all changes only from a shell', async () => {
+  const { engine, agent, chat } = workingChat();
+  const { store, projects, chatRun } = engine;
+  const project = testProject(store, 'prj_a', { path: 'a' });
+  const person = store.chatOwner(chat.id) ?? '';
+  const gate = chatRun.gate(agent, store.newChat(agent.id, project, person), () => null);
+  const commit = vi.spyOn(projects, 'commit').mockResolvedValue(null);
+  const committed = async () => {
+    const note = (name: string, path: string) => chatRun.noteTool(gate, { file_path: path }, name);
+    note('Write', join(projects.root, 'a/b.md'));
+    note('Write', '/elsewhere');
+    note('Read', join(projects.root, 'a/read.md'));
+    await chatRun.commitProject(gate);
+    return commit.mock.lastCall?.[3];
+  };
+  expect(await committed()).toEqual(['b.md']);
+  gate.containerShell = true;
+  expect(await committed()).toBeUndefined();
+  vi.spyOn(projects, 'hasBusyTask').mockReturnValue(true);
+  expect(await committed()).toEqual(['b.md']);
 });
 
 test('an app call sends the files that its card showed, even if it was approved late', async () => {

@@ -5,8 +5,9 @@ import { isWithin } from '#services/approval/policy/paths.ts';
 import { type ChatGate, type ChatToolsEngine, findProject } from './gate.ts';
 
 /**
- * Commits what a turn has changed in the chat's project. While a task works there, that is only what the agent has written
- * with its file tools, because the other changes may be the task's.
+ * Commits the changes of a turn in the chat's project. An agent without a shell changes only the files that it writes
+ * with its file tools. While a task works in the project, only those are committed as well, because the other changes
+ * may be the task's.
  */
 export async function commitProject(engine: ChatToolsEngine, gate: ChatGate): Promise<void> {
   const { store, projects } = engine;
@@ -15,9 +16,12 @@ export async function commitProject(engine: ChatToolsEngine, gate: ChatGate): Pr
   const written = [...gate.written];
   gate.written.clear();
   if (!project || !agent) return;
-  const files = projects.hasBusyTask(project.id)
-    ? written.filter((path) => isWithin(project.folder, path)).map((path) => relative(project.folder, path))
-    : undefined;
+  const files =
+    gate.containerShell && !projects.hasBusyTask(project.id)
+      ? undefined
+      : written
+          .filter((path) => isWithin(project.folder, path))
+          .map((path) => relative(project.folder, path));
   const commit = await projects.commit(project.id, agent.name, `${agent.name} · im Chat`, files);
   if (!commit) return;
   store.audit(agent.id, 'project.commit', project.id, { chatId: gate.chatId, commit });

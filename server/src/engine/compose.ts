@@ -91,8 +91,7 @@ export function compose(engine: Engine): void {
 
   engine.bus.on('event', ({ type }) => {
     // A new login or another harness may be what a wake-up lacked.
-    if (type !== 'harness.updated') return;
-    engine.waiting.retryNow();
+    if (type === 'harness.updated') engine.waiting.retryNow();
   });
 
   writable.tasks = new Tasks(engine);

@@ -175,12 +175,12 @@ function workThat(
   isOver: (one: { agentId: string | null; chatId: string | null }) => boolean,
 ): Pick<Ending, 'tasks' | 'promises' | 'routines' | 'workRounds' | 'waiting' | 'answers'> {
   const { store, waiting } = engine;
-  // A work round goes on only with its lead.
-  const leadOf = (chatId: string) => store.groupMembers(chatId).find(({ role }) => role === 'lead')?.agentId;
   return {
     workRounds: store.workRounds().flatMap((chatId) => {
-      const [agentId, chat] = [leadOf(chatId), store.chat(chatId)];
-      return agentId && chat && isOver({ agentId, chatId }) ? chat : [];
+      const chat = store.chat(chatId);
+      // A work round goes on only with its lead.
+      const agentId = chat?.group?.leadId;
+      return chat && agentId && isOver({ agentId, chatId }) ? chat : [];
     }),
     tasks: store.unfinishedTaskHeads().filter(isOver),
     promises: store.commitments({ status: 'open' }).filter(isOver),

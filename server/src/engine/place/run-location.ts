@@ -17,7 +17,6 @@ import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { NORV_ONLY } from '#services/vault/redact.ts';
 import type { Engine } from '../index.ts';
 import type { LocationWish, RunLocation } from '../types.ts';
-import { closeWarmForAgent } from '../warm/warm-close.ts';
 import { computerLogin } from './login.ts';
 import { keyHuman } from './ownership.ts';
 import { usesMainRuntime } from './work.ts';
@@ -33,8 +32,7 @@ type LocationEngine = Pick<
   | 'llm'
   | 'warned'
   | 'claudeLocation'
-  | 'warmChats'
-  | 'closingWarm'
+  | 'closeIdleChats'
 >;
 
 export async function runLocation(
@@ -73,8 +71,7 @@ export async function runLocation(
     );
   }
   if (agent.location === 'mac' && computer.onNode(key) === null && computer.nodeOnline(key)) {
-    // Chat processes that wait for a next message would keep the computer on this machine.
-    await closeWarmForAgent(engine, agent.id, { onlyIdle: true });
+    await engine.closeIdleChats(agent.id);
   }
   const planned = nextMachine(computer, wish);
   let release: (() => void) | null = null;

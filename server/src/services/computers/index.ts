@@ -377,7 +377,7 @@ export class ComputerDispatcher {
     return this.#assignedNode(key)?.connection.hello.name ?? null;
   }
 
-  /** The node on which the key's next run would take place; null on this machine. `machine` is that of `ensure`. */
+  /** The node on which the key's next run would take place; null on this machine. `machine` is the option of `ensure`. */
   nextNode(key: string, machine?: string | null): Pick<NodeInfo, 'deviceId' | 'name'> | null {
     const connection = this.#nextNode(key, machine)?.connection;
     return connection ? { deviceId: connection.deviceId, name: connection.hello.name } : null;
@@ -472,13 +472,13 @@ export class ComputerDispatcher {
 
   /**
    * The node for the next start; null for this machine. A computer that is running or starting stays where it is,
-   * except that a computer for its person's machine leaves this machine as soon as no run uses it. So does one whose
-   * next run needs the files on `machine`.
+   * except that a computer for its person's machine leaves this machine as soon as no run uses it. A computer whose next
+   * run needs the files on `machine` also moves there as soon as nothing uses it.
    */
   #nextNode(key: string, machine?: string | null): NodeEntry | null {
     if (this.#pins.has(key) || isOutsideKey(key)) return null;
     const location = this.#options.locationOf(key);
-    const needed = location === 'server' ? undefined : this.#nodes.get(machine ?? LOCAL);
+    const needed = machine && location !== 'server' ? this.#nodes.get(machine) : null;
     if (needed && this.#canRun(needed, key) && isIdle(this.#holder(key), key)) return needed;
     const assigned = this.#assignedNode(key);
     const stays = this.#holder(key).info(key).status !== 'off' || assigned?.connection.hello.docker;

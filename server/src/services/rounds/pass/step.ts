@@ -65,8 +65,9 @@ async function takeStep(engine: RoundsEngine, chatId: string, live: Live): Promi
     return;
   }
   // The lead of a work round goes on from what the others have said, and anybody there may have set its goal.
-  const bySeveral = store.sharedRound(chatId);
-  const flags = turn.drive ? joinFlags(turn.flags, live.flags, { bySeveral }) : turn.flags;
+  const flags = turn.drive
+    ? joinFlags(turn.flags, live.flags, { bySeveral: store.sharedRound(chatId) })
+    : turn.flags;
   await speak(engine, chatId, live, { ...turn, flags });
 }
 

@@ -290,7 +290,7 @@ export type CallEnd =
 /** A voice call that is open. */
 export interface RunningCall {
   readonly chat: Pick<Chat, 'id'>;
-  /** What the person has said to the agent so far. */
+  /** The person's words to the agent so far, with an unfinished sentence. */
   said(): Said[];
   hangUp(end?: CallEnd): void;
 }

@@ -161,9 +161,9 @@ export function endOrdersLeftBehind(engine: Engine): void {
   for (const chatId of rounds) {
     if (store.sharedRound(chatId) || store.chatDeleted(chatId)) continue;
     const { ends } = partingFrom(engine, chatId, '');
-    // A routine of somebody who has left creates new work in their name, if the person who remains lets it go on.
+    // Work from after a person's departure stays: it comes from a routine of theirs that was allowed to go on.
     const former = store.formerRoundPeople(chatId);
-    const isLeftBehind = (person: string | null = null, created = '') =>
+    const isLeftBehind = (person?: string | null, created = '') =>
       created <= (former.get(person ?? '') ?? '');
     const ending = {
       ...ends,

@@ -1,7 +1,7 @@
 /**
  * Lets an agent read what people have said meanwhile before it gives work to somebody. People take back orders in words
- * that Norvd doesn't understand as a "Stopp", but the agent does. It calls the tool again if the order still holds. The
- * same words hold nothing back a second time.
+ * that Norvd doesn't understand as a "Stopp", but the agent does. If the order still holds, the agent calls the tool
+ * again. The same words hold nothing back a second time.
  *
  * In a call, the agent also reads the words in the answers of all other tools.
  */

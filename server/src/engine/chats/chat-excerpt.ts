@@ -15,8 +15,8 @@ const MESSAGE_MAX = 800;
 export const REFUSED_MAX = 50;
 
 /**
- * Leaves refused messages out of later excerpts, because the vendor would refuse those too. With `harness`, also out of
- * what its other agents read in a round.
+ * Leaves refused messages out of later excerpts, because the vendor would refuse those too. With `harness`, leaves them
+ * out of the prompts of a round's agents on this harness instead.
  */
 export function leaveOut(
   { store }: Pick<Engine, 'store'>,

@@ -59,7 +59,7 @@ function wakeCauses(
     );
 }
 
-/** On whose word an agent acts that is woken for this reason. */
+/** On whose word an agent acts when it is woken for this reason. */
 export function wakeUpFlags(
   engine: Pick<Engine, 'store' | 'tasks'>,
   agentId: string,

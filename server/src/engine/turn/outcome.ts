@@ -65,7 +65,8 @@ function leaveOutRefused(engine: Engine, turn: Turn): void {
   const { agent, chat, options } = turn;
   leaveOut(engine, chat.id, newMessages(engine, turn));
   if (!options.group) return;
-  // Each agent that has yet to read the message would be refused, too. All earlier ones were read without trouble.
+  // The vendor would also refuse the other agents that have yet to read the message. Messages that an agent of the
+  // round has read are harmless.
   const unread = store.messagesAfter(chat.id, store.newestReadInRound(chat.id), REFUSED_MAX);
   const messageIds = unread.map(({ id }) => id);
   leaveOut(engine, chat.id, messageIds, agent.harness);

@@ -370,7 +370,6 @@ export class CallSession implements RunningCall {
     this.send({ type: 'partial', text });
   }
 
-  /** The words for the agent, with an unfinished sentence. */
   said(): Said[] {
     const { pending } = this;
     const unfinished = pending ? [{ id: null, text: pending.text, created: pending.time }] : [];
@@ -390,7 +389,7 @@ export class CallSession implements RunningCall {
     return this.turnNr;
   }
 
-  /** The time is that of the clock of the store, because words are compared with stored times. */
+  /** Adds a line with the time of the store's clock, because words are compared with stored times. */
   addLine(line: Omit<TranscriptLine, 'time'>): TranscriptLine {
     const added = { ...line, time: now() };
     this.transcript.push(added);

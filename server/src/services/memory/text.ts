@@ -109,8 +109,8 @@ export function shorten(text: string, max: number): string {
 const LEAD = 60;
 
 /**
- * The passage with the most words of the question, with at most `max` characters and without empty lines. Of several it
- * is the last, because the question itself often stands before its answer.
+ * The passage with the most words of the question, with at most `max` characters and without empty lines. If several
+ * passages have as many, the last one counts, because the question itself often stands before its answer.
  */
 export function excerpt(text: string, question: string, max: number): string {
   const whole = text.split('\n').map(singleLine).filter(Boolean).join('\n');

@@ -7,7 +7,7 @@ import { type RoundScene, roundScene, type UseTool } from './testing.ts';
 
 const NIGHTLY = { title: 'Mails', kind: 'agent', text: 'Schick Mia die Mails', schedule: 'täglich 23:00' };
 
-/** What agents do in their next posts, in order. Without a further entry, they only answer. */
+/** The actions of agents in their next posts, in order. An agent without an entry only answers. */
 type Posts = ((use: UseTool) => unknown)[];
 
 const order = async (use: UseTool, title = 'Mails') => {

@@ -33,7 +33,7 @@ export function awaitedMachine(
   const last = lastNode(store, taskId);
   // The task's newest files, its session and its logins are on that machine, so no other will do.
   if (last !== null && engine.nodeOwns(last, key)) {
-    // Elsewhere, another run or a person may be using the computer.
+    // Another run or a person may be using the agent's computer on another machine.
     return isReady(engine, last) && computer.nextNode(key, last)?.deviceId === last ? null : last;
   }
   if (location !== 'mac' && last !== UNKNOWN_NODE) return null;

@@ -28,11 +28,11 @@ export interface PauseReason {
   waitsFor?: TaskWait;
 }
 
-/** How a task was created. All but the person are stored as markers that limit what the task may do. */
+/** How a task was created. All fields but `requestedBy` are stored as markers that limit what the task may do. */
 export interface TaskFlags {
-  /** The person who has asked for it. Null if that is not known. Missing: the only person of the chat. */
+  /** The person who has asked for the task. Null if that is not known. Missing: the only person of the chat. */
   requestedBy?: string | null | undefined;
-  /** Other people of the round may have asked for it, too. */
+  /** Other people of the round may have asked for the task, too. */
   bySeveral?: boolean;
   /** From an external run, such as a webhook routine or a live artifact. */
   external?: boolean;

@@ -47,7 +47,7 @@ function begin(
   }
   if (external) passes.external.set(cycleId, external);
   passes.kept.delete(chatId);
-  // No agent has taken up the message before, so those who speak now act on it, too.
+  // If no agent has taken up the previous message, the agents that speak now act on that message, too.
   const isUnanswered = last?.posts === 0 && moved.length === 0 && !passes.live.get(chatId)?.speaker;
   const live = newLive(cycleId, {
     ...{ ...plan, moved, lastMessageId: startMessageId, external },

@@ -44,7 +44,10 @@ export interface Plan {
   moved: Turn[];
   /** A person's message for which the next speakers must be chosen before any queued turn. */
   undecided: string | null;
-  /** On whose word an agent acts that no person has asked to speak: who started the pass, and the flags of its posts. */
+  /**
+   * On whose word an agent acts if no person has asked it to speak. Joins the flags of the message that started the pass
+   * with those of all posts since.
+   */
   flags: TaskFlags;
 }
 

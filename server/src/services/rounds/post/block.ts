@@ -26,7 +26,7 @@ const THREAD_TITLE_MAX = 50;
 /** Enough for an appointment with its time and place. */
 const HINT_MAX = 600;
 const MAX_ATTACHMENTS = 5;
-/** Stands for a message that the vendor has refused when another agent had to read it. It would refuse each of them. */
+/** Stands for a message because of which the vendor has refused another agent, and would refuse this agent, too. */
 const LEFT_OUT =
   '(Diese Nachricht fehlt, weil der Anbieter deines Modells sie ablehnt. Geht es um sie, bitte um andere Worte.)';
 

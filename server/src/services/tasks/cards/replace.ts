@@ -122,8 +122,8 @@ export function releaseChatCards(
 }
 
 /**
- * Returns the cards whose decisions aren't on their way. The calls that wait for the others stop waiting: their agent
- * reads the message first, and then learns of the decision as of any late one.
+ * Returns the cards whose decisions aren't on their way. Calls whose decision is on its way stop waiting for it: their
+ * agent reads the message first, and then learns of the decision as of any late one.
  */
 function withoutDeciding(
   { tasks }: Pick<Engine, 'tasks'>,

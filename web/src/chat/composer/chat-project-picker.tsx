@@ -73,7 +73,7 @@ export const ChatProjectPicker = memo(function ChatProjectPicker({
         ))}
       </DropdownMenu>
       {project && isMultiUser && (
-        <span className="truncate text-label text-text-3 sm:hidden">Dateien lesen alle im Team</span>
+        <span className="text-label text-pretty text-text-3 sm:hidden">Dateien lesen alle im Team</span>
       )}
       {project && (
         <span className="hidden truncate text-label text-text-3 sm:block">

@@ -35,7 +35,7 @@ export function ProjectFilesPanel({ project, details }: ProjectFilesPanelProps) 
             description={
               project.location === 'external'
                 ? 'Git-Verlauf deines Repos (nur lesen — Norvd committet hier nicht).'
-                : 'Ein Commit pro Auftrag — wer hat was geändert.'
+                : 'Ein Commit pro Auftrag oder Antwort — wer hat was geändert.'
             }
           >
             <History history={data.history} />

@@ -1,6 +1,5 @@
 /** The tools with which agents work on live artifacts. They answer with German sentences and never throw. */
 
-import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '@norv/shared/errors';
 import { parseJson } from '@norv/shared/json';
 import { LIVE_ASK_TOOL, LIVE_DATA_TOOL, LIVE_TEAM_TOOL } from '@norv/shared/live/limits';
@@ -13,7 +12,7 @@ import { sameNameRefusal } from '#services/named-agent.ts';
 import { handedOn } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
-import { entriesIn, fillText, isSameEntry } from './datasets/lists.ts';
+import { fillText, missingEntries } from './datasets/lists.ts';
 import { filledBy } from './datasets/stored.ts';
 import { type WriteOp, writeDataset } from './datasets/write.ts';
 import type { LiveArtifacts } from './index.ts';
@@ -187,10 +186,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
  * they write a long list again.
  */
 function missingText(before: unknown, after: unknown): string {
-  const left = entriesIn(after);
-  const missing = entriesIn(before).filter(
-    (entry) => !left.some((other) => isDeepStrictEqual(other, entry) || isSameEntry(other, entry)),
-  );
+  const missing = missingEntries(before, after);
   if (missing.length === 0) return '';
   const entries = cutWithEllipsis(inertText(jsonText(missing)), MISSING_MAX_CHARS);
   return ` Einträge, die jetzt in der Liste fehlen: ${missing.length}. War das nicht gewollt, dann häng sie mit append wieder an:

@@ -101,6 +101,19 @@ function isCopy(entry: unknown, original: unknown): boolean {
   return given.length > 0 && given.every(([name, value]) => isDeepStrictEqual(copied[name], value));
 }
 
+/**
+ * Returns the entries of `before` that are not in `after` any more. An entry that has only changed is still there. The
+ * values are lists, or objects with lists.
+ */
+export function missingEntries(before: unknown, after: unknown): unknown[] {
+  const left = entriesIn(after);
+  // Most entries of a long list stay as they are, so comparing each with all others would block the daemon for seconds.
+  const unchanged = new Set(left.map(jsonText));
+  const isLeft = (entry: unknown) =>
+    left.some((other) => isDeepStrictEqual(other, entry) || isSameEntry(other, entry));
+  return entriesIn(before).filter((entry) => !unchanged.has(jsonText(entry)) && !isLeft(entry));
+}
+
 /** Returns the entries of which `list` has no copy. Each copy counts for one entry, because two orders can be equal. */
 export function withoutCopied(entries: readonly unknown[], list: readonly unknown[]): unknown[] {
   const copies = [...list];

@@ -34,6 +34,7 @@ import {
   isSameEntry,
   isSingle,
   mergedById,
+  missingEntries,
   type NextValue,
   withoutIds,
 } from './lists.ts';
@@ -172,8 +173,8 @@ function nowEnteredBy(
 
 /**
  * Protects the lists to which an agent has moved entries of people or a webhook, such as orders that are done. Call it
- * when the agent takes entries out of the list `name`. People cannot write to the other lists, so these count as filled
- * by a webhook.
+ * when the agent takes entries out of the list `name`. Protected lists count as filled by a webhook, because people
+ * cannot write to them.
  */
 function protectMoved(
   { db }: Store,
@@ -182,8 +183,7 @@ function protectMoved(
   before: unknown,
   after: unknown,
 ): void {
-  const left = entriesIn(after);
-  const taken = entriesIn(before).filter((entry) => !left.some((other) => isSameEntry(other, entry)));
+  const taken = missingEntries(before, after);
   if (taken.length === 0) return;
   const others = statement<{ name: string; value: string }>(
     db,

@@ -69,7 +69,7 @@ export function decideHeld(
   if (held.updated !== updated) {
     throw new HttpError(409, `„${name}“ wurde inzwischen geändert — sieh es dir neu an.`);
   }
-  // The decision itself fires no triggers, because the entries have not changed by it.
+  // The decision itself fires no triggers, because it changes no entries.
   live.quietly(artifactId, () =>
     store.transaction(() => {
       if (accept) putInto(live, artifact, HELD_PREFIX + name, name);

@@ -25,7 +25,15 @@ import { renameInLinks } from '../share/records.ts';
 import { jsonText } from '../text.ts';
 import { checkedText, checkLate, withoutOldest } from './late.ts';
 import { keepOlder, listsWithOlder } from './older.ts';
-import { deleteData, HELD_PREFIX, hasHeldData, isHeld, OLDER_PREFIX, storedNames } from './stored.ts';
+import {
+  deleteData,
+  HELD_PREFIX,
+  hasHeldData,
+  isHeld,
+  isShown,
+  OLDER_PREFIX,
+  storedNames,
+} from './stored.ts';
 
 /** Returns the names of the kept data that are not empty, and the keys under which they are stored. */
 function keptNames(store: Store, artifact: LiveArtifact): { key: string; name: string; label: string }[] {
@@ -76,8 +84,7 @@ export function decideKept(
   if (into === null && row.updated !== updated) {
     throw new HttpError(409, `In „${label}“ ist inzwischen etwas dazugekommen — sieh es dir neu an.`);
   }
-  const spec = into === null ? null : ownEntry(artifact.schema.datasets, into);
-  if (into !== null && (!spec || spec.source || isHeld(store, artifact, into))) {
+  if (into !== null && !isShown(store, artifact, into)) {
     throw new HttpError(400, `In „${into}“ lassen sich keine Einträge übernehmen.`);
   }
   live.quietly(artifactId, () =>

@@ -28,7 +28,7 @@ function shopScene() {
       const call = { headers: { 'content-type': 'application/json' }, body, size: body.length };
       expect(receiveHookCall(engine.share, 'art_1', token, call).status).toBe(202);
     },
-    /** The orders of which the agents have read, in their order. */
+    /** Returns the ids of the orders that the agents have read about, in the order of reading. */
     told() {
       pass(600);
       return woken.flatMap(({ text }) => [...text.matchAll(/\+ id (\d+) neu/g)].map(([, id]) => Number(id)));

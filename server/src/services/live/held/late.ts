@@ -9,9 +9,8 @@ import { statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { type DataRow, readRows } from '../datasets/stored.ts';
 import type { LiveArtifacts } from '../index.ts';
-import { ownEntry } from '../schema.ts';
 import { jsonText } from '../text.ts';
-import { HELD_PREFIX, isHeld } from './stored.ts';
+import { HELD_PREFIX, isShown } from './stored.ts';
 
 /** Returns the value that triggers know, as JSON text. */
 export const checkedText = ({ checked_value, value }: DataRow): string => checked_value ?? value;
@@ -31,7 +30,7 @@ export function keepUnchecked({ db }: Store, artifactId: string, name: string, c
   statement(db, sql).run(jsonText(checked), artifactId, name, HELD_PREFIX + name);
 }
 
-/** Checks the triggers of all pages for late changes, which a restart may have prevented. */
+/** Checks the triggers of all pages for late changes, because a restart may have prevented an earlier check. */
 export function checkAllLate(live: LiveArtifacts): void {
   const sql = 'SELECT DISTINCT artifact_id FROM artifact_data WHERE checked_value IS NOT NULL';
   for (const id of valueStatement<string>(live.engine.store.db, sql).all()) checkLate(live, id);
@@ -47,10 +46,7 @@ export function checkLate(live: LiveArtifacts, artifactId: string): void {
   if (!artifact || live.quietNow(artifactId)) return;
   const sql = 'SELECT name FROM artifact_data WHERE artifact_id = ? AND checked_value IS NOT NULL';
   const names = valueStatement<string>(store.db, sql).all(artifactId);
-  const shown = names.filter((name) => {
-    const spec = ownEntry(artifact.schema.datasets, name);
-    return spec && !spec.source && !isHeld(store, artifact, name);
-  });
+  const shown = names.filter((name) => isShown(store, artifact, name));
   const known = 'UPDATE artifact_data SET checked_value = NULL WHERE artifact_id = ? AND name = ?';
   for (const row of readRows(store, artifactId, shown)) {
     const [value, checked] = [parseJson(row.value) ?? null, parseJson(checkedText(row)) ?? null];

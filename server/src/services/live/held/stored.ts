@@ -28,6 +28,12 @@ export function isHeld(store: Store, { id, schema }: LiveArtifact, name: string)
   return spec !== undefined && !spec.source && hasHeldData(store, id, name);
 }
 
+/** Whether the page shows the stored entries of a dataset: it has no source, and no person has to decide about it. */
+export function isShown(store: Store, { id, schema }: LiveArtifact, name: string): boolean {
+  const spec = ownEntry(schema.datasets, name);
+  return spec !== undefined && !spec.source && !hasHeldData(store, id, name);
+}
+
 /** Returns the datasets of a schema that wait for a person's decision. */
 export function heldNames(store: Store, artifactId: string, schema: LiveSchema | null): string[] {
   const names = Object.entries(schema?.datasets ?? {}).flatMap(([name, { source }]) =>

@@ -24,7 +24,7 @@ import { isSingle } from '../datasets/lists.ts';
 import { storedValue } from '../datasets/stored.ts';
 import { writeDataset } from '../datasets/write.ts';
 import { keepCall } from '../held/kept.ts';
-import { isHeld } from '../held/stored.ts';
+import { isShown } from '../held/stored.ts';
 import { tellPagePeople } from '../news.ts';
 import { webhookCalled } from '../rules/events.ts';
 import { ownEntry } from '../schema.ts';
@@ -217,7 +217,7 @@ export function receiveHookCall(
   const type = mimeOf(contentType);
   try {
     store.transaction(() => {
-      const isKept = missingTarget(hook, artifact.schema) !== null || isHeld(store, artifact, dataset);
+      const isKept = !isShown(store, artifact, dataset);
       if (isKept) keepCall(live, artifact, dataset, mode, value);
       else writeDataset(live, artifactId, dataset, mode, value, { origin: 'webhook', actor: 'webhook' });
       store.audit('external', 'artifact.webhook', artifactId, { dataset, mode, size: call.size, type });

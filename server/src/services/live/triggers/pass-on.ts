@@ -7,17 +7,17 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { LiveRuleWhen, LiveSchema } from '@norv/shared/records/live';
 import { keepUnchecked } from '../held/late.ts';
-import { isHeld } from '../held/stored.ts';
+import { isShown } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
-import { ownEntry } from '../schema.ts';
 import { readPending, removePending } from './pending.ts';
 import { reasonText } from './pending-firings.ts';
 import { findRule, rulesOf } from './rules.ts';
 
 /**
- * Gives each such firing to a new trigger with the same condition. If the page does not show the dataset, its data keep
- * what triggers still have to learn. Call it in the transaction that stores the schema, after the data have moved and
- * before the state of removed triggers is deleted. `renamed` has the new names of datasets by their earlier ones.
+ * Gives the pending firings of rules that no longer watch their dataset to new triggers with the same condition. If the
+ * page does not show the dataset, the value that triggers know is stored beside its data (`late.ts`). Call this in the
+ * transaction that stores the schema, after the data have moved and before the state of removed triggers is deleted.
+ * `renamed` has the new names of datasets by their earlier ones.
  */
 export function passOnFirings(
   live: LiveArtifacts,
@@ -26,21 +26,20 @@ export function passOnFirings(
   renamed: ReadonlyMap<string, string>,
 ): void {
   const { store } = live.engine;
-  const { id, schema } = artifact;
+  const { id } = artifact;
   const rules = rulesOf(live, { ...artifact, schema: previous ?? { datasets: {} } });
   const earlier = new Map(rules.map(({ name, spec: { when } }) => [name, withNewName(when, renamed)]));
   for (const [name, when] of earlier) {
     if (!('dataset' in when) || 'red' in when) continue;
     const { dataset } = when;
-    const spec = ownEntry(schema.datasets, dataset);
-    const isShown = spec !== undefined && !spec.source && !isHeld(store, artifact, dataset);
+    const isVisible = isShown(store, artifact, dataset);
     const isSame = (other: LiveRuleWhen | undefined) => isDeepStrictEqual(other, when);
-    if (isShown && isSame(findRule(live, artifact, name)?.spec.when)) continue;
+    if (isVisible && isSame(findRule(live, artifact, name)?.spec.when)) continue;
     const pending = readPending(store, id, name);
     if (!pending) continue;
     const { base } = pending;
     removePending(store, id, name);
-    if (!isShown) {
+    if (!isVisible) {
       keepUnchecked(store, id, dataset, base);
       continue;
     }
@@ -52,7 +51,10 @@ export function passOnFirings(
   }
 }
 
-/** People's rules already have the new names, because they follow their datasets. */
+/**
+ * Returns a rule's condition with the new name of its dataset. The rules of people already have that name, because they
+ * follow their datasets.
+ */
 function withNewName(when: LiveRuleWhen, renamed: ReadonlyMap<string, string>): LiveRuleWhen {
   const dataset = 'dataset' in when ? renamed.get(when.dataset) : undefined;
   return dataset === undefined ? when : { ...when, dataset };

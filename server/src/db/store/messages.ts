@@ -15,6 +15,7 @@ import type { Store } from './index.ts';
 import { IN_ROUNDS } from './people.ts';
 import { changeRow } from './rows.ts';
 import { isUnmaskedField } from './unmasked-card-fields.ts';
+import type { Place } from './words.ts';
 
 /** Whether a notice stays until it is read, or only while a turn of the chat waits. */
 type Notice = 'until-read' | 'while-waiting';
@@ -55,7 +56,10 @@ export interface RecentMessage
   userId: string | null;
 }
 
-/** The key for the messages of a chat that a vendor has refused. With `harness`, of those that its agents in a round get. */
+/**
+ * Returns the key for the messages of a chat that a vendor has refused. With `harness`, the key for the messages that
+ * agents on this harness do not read in a round any more.
+ */
 export function refusedKey(chat: string, harness?: Harness): string {
   return `refused:${chat}${harness ? `:${harness}` : ''}`;
 }
@@ -72,7 +76,7 @@ export const messages = {
   messages(this: Store, chat: string, limit = 500, latest = false, beforeId?: string | null): Message[] {
     if (!latest) return page(this, 'm.chat_id = ?', 'ASC', chat, limit);
     if (!beforeId) return page(this, 'm.chat_id = ?', 'DESC', chat, limit);
-    const at = cursor(this, chat, beforeId);
+    const at = this.placeOf(beforeId, chat);
     if (!at) return [];
     return page(this, 'm.chat_id = ? AND (m.created, m.rowid) < (?, ?)', 'DESC', chat, ...at, limit);
   },
@@ -83,7 +87,7 @@ export const messages = {
    */
   humanMessages(this: Store, chat: string, limit: number, untilId: string | null): Message[] {
     const byPeople = "m.chat_id = ? AND m.author = 'human'";
-    const at = untilId ? cursor(this, chat, untilId) : null;
+    const at = untilId ? this.placeOf(untilId, chat) : null;
     if (!at) return page(this, byPeople, 'DESC', chat, limit);
     return page(this, `${byPeople} AND (m.created, m.rowid) <= (?, ?)`, 'DESC', chat, ...at, limit);
   },
@@ -93,14 +97,14 @@ export const messages = {
    * chat.
    */
   messagesAfter(this: Store, chat: string, afterId: string | null, limit = 60): Message[] {
-    const at = afterId ? cursor(this, chat, afterId) : null;
+    const at = afterId ? this.placeOf(afterId, chat) : null;
     if (!at) return page(this, 'm.chat_id = ?', 'DESC', chat, limit);
     return page(this, 'm.chat_id = ? AND (m.created, m.rowid) > (?, ?)', 'DESC', chat, ...at, limit);
   },
 
   /** The next messages after a known one, oldest first. Without a known one, those from the beginning of the chat. */
   messagesFrom(this: Store, chat: string, afterId: string | null, limit: number): Message[] {
-    const at = afterId ? cursor(this, chat, afterId) : null;
+    const at = afterId ? this.placeOf(afterId, chat) : null;
     if (!at) return page(this, 'm.chat_id = ?', 'ASC', chat, limit);
     return page(this, 'm.chat_id = ? AND (m.created, m.rowid) > (?, ?)', 'ASC', chat, ...at, limit);
   },
@@ -213,7 +217,7 @@ export const messages = {
     window: number,
     beforeId: string | null,
   ): (RecentMessage & { id: string })[] {
-    const at = beforeId ? cursor(this, chat, beforeId) : null;
+    const at = beforeId ? this.placeOf(beforeId, chat) : null;
     const rows = statement<RecentMessage & { id: string }>(
       this.db,
       `SELECT m.id, m.author, m.agent_id AS agentId, m.user_id AS userId, m.text, m.created
@@ -246,10 +250,10 @@ export const messages = {
     since: Timestamp,
     limit: number,
   ): (RecentMessage & { id: string })[] {
-    const end = cursor(this, chat, lastId);
+    const end = this.placeOf(lastId, chat);
     if (!end) return [];
-    const answered = answeredId && cursor(this, chat, answeredId);
-    const start = answered || cursor(this, chat, lastAnswer(this, chat, end) ?? '') || ['', 0];
+    const answered = answeredId && this.placeOf(answeredId, chat);
+    const start = answered || this.placeOf(lastAnswer(this, chat, end) ?? '', chat) || ['', 0];
     const rows = statement<RecentMessage & { id: string }>(
       this.db,
       `SELECT id, author, agent_id AS agentId, user_id AS userId, text, created FROM messages m
@@ -274,7 +278,7 @@ export const messages = {
    */
   writtenBefore(this: Store, question: Message, answerId: string, limit: number): RecentMessage[] {
     const { id, chatId } = question;
-    const answer = cursor(this, chatId, answerId);
+    const answer = this.placeOf(answerId, chatId);
     const previousId = answer && lastAnswer(this, chatId, answer);
     const others = new Set([id, ...this.refusedMessages(chatId)]);
     return this.unansweredUntil(chatId, id, previousId, '', limit + 1).filter((said) => !others.has(said.id));
@@ -521,18 +525,6 @@ function placeInChat(store: Store, chat: string, time: Timestamp): Timestamp {
   const sql = 'SELECT max(created) FROM messages WHERE chat_id = ?';
   const newest = Date.parse(valueStatement<Timestamp | null>(store.db, sql).get(chat) ?? '');
   return newest > Date.parse(time) ? new Date(newest + 1).toISOString() : time;
-}
-
-/** The sort position of a message in its chat. */
-type Place = [created: Timestamp, rowid: number];
-
-/** Returns a message's place. Null if the chat doesn't contain it. */
-function cursor(store: Store, chat: string, message: string): Place | null {
-  const row = statement<{ created: Timestamp; rowid: number }>(
-    store.db,
-    'SELECT created, rowid FROM messages WHERE id = ? AND chat_id = ?',
-  ).get(message, chat);
-  return row ? [row.created, row.rowid] : null;
 }
 
 /**

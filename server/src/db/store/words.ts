@@ -7,29 +7,32 @@ import { cardField } from './card-sql.ts';
 import type { Store } from './index.ts';
 import type { RecentMessage } from './messages.ts';
 
-/** A point in the order of the messages: the time of a message and its row. A row of `Infinity` is the end of that time. */
+/**
+ * A point in the order of the messages: the time of a message and its row. With `Infinity` as the row, the point comes
+ * after all messages of that time.
+ */
 export type Place = readonly [created: Timestamp, rowid: number];
 
-/** What a person has written in a message or said in a call. */
+/** Words that a person has written in a message or said in a call. */
 export interface Said extends Pick<RecentMessage, 'text' | 'attachments' | 'created'> {
   /** The message's id; null for spoken words. */
   id: string | null;
 }
 
-/** What people say in their conversations. */
+/** The words of people in messages and calls, and the order of messages. */
 export const words = {
-  /** Returns the message's place. Null if the message does not exist. */
-  placeOf(this: Store, messageId: string): Place | null {
+  /** Returns the message's place. Null if the message does not exist, or is not in the given chat. */
+  placeOf(this: Store, messageId: string, chat: string | null = null): Place | null {
     const row = statement<{ created: Timestamp; rowid: number }>(
       this.db,
-      'SELECT created, rowid FROM messages WHERE id = ?',
-    ).get(messageId);
+      'SELECT created, rowid FROM messages WHERE id = ? AND chat_id = coalesce(?, chat_id)',
+    ).get(messageId, chat);
     return row ? [row.created, row.rowid] : null;
   },
 
   /**
    * The newest words of people in a chat after a place, oldest first: their messages, except for those to tasks other
-   * than `taskId`, and what they have said in calls that are over.
+   * than `taskId`, and their words in calls that are over.
    */
   saidAfter(this: Store, chat: string, after: Place, limit: number, taskId: string | null = null): Said[] {
     const rows = statement<{ id: string; text: string; card: string | null; created: Timestamp }>(

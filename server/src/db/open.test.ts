@@ -32,6 +32,18 @@ function closing<T>(db: DB, read: (db: DB) => T): T {
     db.close();
   }
 }
+
+/** Starts to migrate the file, and is killed before the commit. */
+function openInterrupted(): void {
+  const original = Database.prototype.exec;
+  const exec = vi.spyOn(Database.prototype, 'exec').mockImplementation(function (this: DB, sql: string) {
+    if (sql === 'COMMIT') throw new Error('killed');
+    return original.call(this, sql);
+  });
+  expect(() => openDb(path)).toThrow('killed');
+  exec.mockRestore();
+}
+
 const first = (sql: string) => (db: DB) => db.prepare(sql).raw().get();
 const lastVersion = first('SELECT max(version), count(*) FROM _migrations');
 
@@ -466,13 +478,7 @@ test('version 77 moves what waits for agents into one table, also if the first t
     entry.run('wake:begun:cmt_1', null, at(10));
     entry.run('wake:told:cmt_1', null, at(10));
   });
-  const original = Database.prototype.exec;
-  const exec = vi.spyOn(Database.prototype, 'exec').mockImplementation(function (this: DB, sql: string) {
-    if (sql === 'COMMIT') throw new Error('killed');
-    return original.call(this, sql);
-  });
-  expect(() => openDb(path)).toThrow('killed');
-  exec.mockRestore();
+  openInterrupted();
   opened((db) => {
     const rows = db
       .prepare(
@@ -514,13 +520,7 @@ test('version 83 stores who has asked for a promise, also if the first try is in
         ('rou_1', 'ws_1', 'agt_1', 'round', '', 'agent', '', '', ''),
         ('rou_2', 'ws_1', 'agt_1', 'own', '', 'agent', '', '', '');`);
   });
-  const original = Database.prototype.exec;
-  const exec = vi.spyOn(Database.prototype, 'exec').mockImplementation(function (this: DB, sql: string) {
-    if (sql === 'COMMIT') throw new Error('killed');
-    return original.call(this, sql);
-  });
-  expect(() => openDb(path)).toThrow('killed');
-  exec.mockRestore();
+  openInterrupted();
   opened((db) => {
     const of = (table: string) => db.prepare(`SELECT requested_by FROM ${table} ORDER BY id`).pluck().all();
     expect(of('commitments')).toEqual(['usr_mia', null, 'usr_tom']);
@@ -560,13 +560,7 @@ test('version 84 queues the webhook calls that waited or were being worked on, a
       call.run(id, of, `2031-01-2${index}`, status);
     });
   });
-  const original = Database.prototype.exec;
-  const exec = vi.spyOn(Database.prototype, 'exec').mockImplementation(function (this: DB, sql: string) {
-    if (sql === 'COMMIT') throw new Error('killed');
-    return original.call(this, sql);
-  });
-  expect(() => openDb(path)).toThrow('killed');
-  exec.mockRestore();
+  openInterrupted();
   opened((db) => {
     const rows = (sql: string) => db.prepare(sql).raw().all();
     expect(rows('SELECT cause, ref, text, created, reason, begun FROM waiting_turns ORDER BY text')).toEqual([
@@ -599,13 +593,7 @@ test('version 85 knows which orders no trigger has seen, also if the first try i
     insert.run('art_1', 'notes', '[1]');
     insert.run('art_2', 'orders', '[1]');
   });
-  const original = Database.prototype.exec;
-  const exec = vi.spyOn(Database.prototype, 'exec').mockImplementation(function (this: DB, sql: string) {
-    if (sql === 'COMMIT') throw new Error('killed');
-    return original.call(this, sql);
-  });
-  expect(() => openDb(path)).toThrow('killed');
-  exec.mockRestore();
+  openInterrupted();
   opened((db) =>
     expect(db.prepare('SELECT checked_value FROM artifact_data ORDER BY rowid').pluck().all()).toEqual([
       '[{"nr":1},[4,"ä"]]',

@@ -15,7 +15,7 @@ export interface NewCommitment {
   due?: Timestamp | null;
   /** "agent" when missing. */
   source?: Commitment['source'];
-  /** The person who has asked for it. Missing: the one whom `requesterIn` returns. */
+  /** The person who has asked for the promise. Missing: the person whom `requesterIn` returns. */
   requestedBy?: string | null | undefined;
 }
 

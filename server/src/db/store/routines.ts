@@ -22,7 +22,7 @@ export interface NewRoutine
   /** "time" when missing. */
   trigger?: Routine['trigger'];
   maxPerDay?: number | null;
-  /** The person who has asked for it. Missing: the one whom `requesterIn` returns. */
+  /** The person who has asked for the routine. Missing: the person whom `requesterIn` returns. */
   requestedBy?: string | null | undefined;
 }
 
@@ -199,7 +199,7 @@ export const routines = {
       .map(toEvent);
   },
 
-  /** The number of calls that were received since then. */
+  /** Returns how many calls the webhook has received since a time. */
   countRoutineEvents(this: Store, routine: string, since: Timestamp): number {
     return (
       valueStatement<number>(
@@ -209,7 +209,7 @@ export const routines = {
     );
   },
 
-  /** The calls that the agent has not begun to work on, and why they wait, as people have read it. */
+  /** Counts the calls that the agent has not begun to work on. `reason` says why they wait, if people were told. */
   waitingRoutineCalls(this: Store, routine: string): { count: number; reason: string | null } {
     const waiting = statement<{ count: number; reason: string | null }>(
       this.db,

@@ -24,7 +24,7 @@ export interface NewTask {
   projectId?: string | null;
   /** The agent that delegated the task. */
   delegatedBy?: string | null;
-  /** The person who requested the task. Missing: the one whom `requesterIn` returns. */
+  /** The person who requested the task. Missing: the person whom `requesterIn` returns. */
   requestedBy?: string | null | undefined;
 }
 

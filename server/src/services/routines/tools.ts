@@ -31,7 +31,7 @@ import { keepsAddress } from './webhook.ts';
 export interface ToolPlace {
   chatId: string;
   external: boolean;
-  /** On whose word the agent acts. */
+  /** Returns who has asked for the agent's current work. */
   flags?(): TaskFlags;
 }
 

@@ -77,8 +77,8 @@ function titleOf({ store }: Engine, { ref }: WaitingTurn): string {
 }
 
 /**
- * Says which calls these are by the time of the first and the last one. Agents read the line, too, so it contains nothing
- * that the calls have sent.
+ * Returns the times of the first and the last call, such as "Mo., 05.01., 07:00 bis 07:05". They tell people which calls
+ * are meant. Agents read the same line, so it must not quote the calls.
  */
 export function timesOf(entries: readonly WaitingTurn[]): string {
   const times = entries.map(({ created }) => new Date(created));

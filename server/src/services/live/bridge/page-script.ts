@@ -67,7 +67,10 @@ export function bridgeScript(): void {
   const subscribers = new Set<{ name: string; fn: Listener }>();
   const themeListeners = new Set<{ fn: Listener }>();
   const activityListeners = new Set<{ fn: Listener }>();
-  /** The fields that the person has changed, with the text that each had before, and the last that they left there. */
+  /**
+   * The fields that have changed, with the text before the change, and the last text that the person has typed. Both
+   * texts are equal if only the page has changed the field, such as with a "+" button.
+   */
   const changedFields = new Map<Element, { before: string | null; typed: string }>();
   /** The changed fields that the person has left alone since the page last saved something. */
   const savedFields = new Set<Element>();

@@ -191,7 +191,7 @@ test('two people type into a page while its agent saves five versions, and nothi
   for (const view of people) await content(view).getByText('Fassung 8').waitFor();
 });
 
-/** An order for which people collect entries before they send it. */
+/** A page on which people collect entries before they send them as one order. */
 const ORDER = `<!doctype html><title>Brett</title><input aria-label="Ware"><button>Dazu</button><p></p>
 <input type="number" value="0" aria-label="Kisten"><button>Mehr</button><button>Bestellen</button><script>
 const [goods, boxes] = document.querySelectorAll('input');

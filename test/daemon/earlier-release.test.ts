@@ -42,7 +42,7 @@ const SCENES = [
   { system: 'Du prüfst das Ergebnis', runs: [['#say {"passed":true,"summary":"Gut.","issues":[]}']] },
   {
     system: '): Brief\n',
-    // The first call is held back with what the person has written in the chat since.
+    // The daemon answers the first call with what the person has written in the chat since, and sends no mail.
     runs: [[SEND_MAIL, SEND_MAIL, ...report]],
   },
   ...['Gehalt', 'Heizung', 'Umzugsliste', 'Post', 'Garten', 'Halb fertig'].map((title) => ({

@@ -18,11 +18,12 @@ import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { commits, git } from '../../server/src/services/projects/testing.ts';
-import { delegateStep, pauseAt, toolStep } from '../fakes/steps.ts';
+import { delegateStep, ownToolStep, pauseAt, toolStep } from '../fakes/steps.ts';
 import type { TestSocket } from './socket.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const MANY = 200;
+const REPORT = ownToolStep('report_result', { title: 'Fertig', content: 'Erledigt.' });
 
 let scratch: string;
 let daemon: TestDaemon;
@@ -161,7 +162,7 @@ test('a project cannot be archived under a task that waits on a card, and the ta
   const steps = [
     toolStep('Write', { file_path: path('auftrag/results/a.md'), content: 'x' }),
     '#tool mcp__norv__ask_question {"question":"Weiter?"}',
-    '#tool mcp__norv__report_result {"title":"Fertig","content":"Erledigt."}',
+    REPORT,
   ];
   await daemon.api('POST', '/api/agents', { name: 'Ben', role: 'Schreibt' });
   const order = delegateStep('Ben', 'Bericht', steps.join('\n'));
@@ -187,8 +188,7 @@ test('the history names the agent that has written a file in a chat, also while 
 
   await daemon.api('POST', '/api/agents', { name: 'Cem', role: 'Schreibt' });
   const pause = pauseAt(join(scratch, 'pause'));
-  const report = '#tool mcp__norv__report_result {"title":"Fertig","content":"Erledigt."}';
-  await say(chat, delegateStep('Cem', 'Bericht', [write('cem.md'), pause.step, report].join('\n')));
+  await say(chat, delegateStep('Cem', 'Bericht', [write('cem.md'), pause.step, REPORT].join('\n')));
   await expect.poll(() => existsSync(path('chat/cem.md'))).toBe(true);
   await say(chat, write('b.md'));
   await expect.poll(changes).toMatch(/^Ada b\.md\n/);

@@ -9,7 +9,7 @@
  *   #while FILE          stays silent for as long as the file exists
  *   #tool NAME JSON      calls a tool: those of the run's MCP servers for real, and `Write`, `Edit` and `Bash` too;
  *                        where the CLI has a permission tool, it asks that one first
- *   #insist NAME JSON    the same, and again if the call was held back until the agent had read a person's words
+ *   #insist NAME JSON    calls a tool, and calls it again if the daemon first wanted the agent to read a person's words
  *   #tokens IN OUT       what the run reports as its usage
  *   #fail KIND [CLI]     ends as that CLI does then: quota, login, session, budget or crash, and for Codex image, after
  *                        which its whole thread fails. With a name only that CLI fails, so that the next one can take over

@@ -70,13 +70,13 @@ export function readBody(text: string, contentType: string | null | undefined): 
   );
 }
 
-/** Decodes a text. Scripts and shops on Windows often send umlauts in its own encoding, which is no valid UTF-8. */
+/** Decodes a text. Scripts on Windows often send umlauts in that system's encoding, which is no valid UTF-8. */
 export function decodeText(bytes: Buffer): string {
   // Without `stream`, Node uses a faster decoder that loses the euro sign.
   return isUtf8(bytes) ? bytes.toString() : new TextDecoder('windows-1252').decode(bytes, { stream: true });
 }
 
-/** Reads the fields of a form as scripts on websites send it. The first line of such a body separates its parts. */
+/** Reads the fields of a multipart form, as scripts on websites send it. The body's first line separates the parts. */
 function multipartFields(body: string): [name: string, value: string][] {
   const [separator = ''] = body.split('\r\n', 1);
   const parts = body.slice(separator.length).split(`\r\n${separator}`);

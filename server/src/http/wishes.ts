@@ -52,17 +52,17 @@ export class Wishes {
   }
 }
 
-/** Wishes that were further apart count in the order in which people had them, and others in that of their arrival. */
+/** Wishes count in the order in which people had them. Those that were less than this apart count as they arrive. */
 const APART_MS = 10_000;
 
 /**
- * The last thing that people wanted of each task or round, on any device. A phone may deliver an older wish after hours,
+ * The time of the last wish about each task or round, on any device. A phone may deliver an older wish after hours,
  * which must not undo what was chosen on a laptop since.
  */
 export class LastWishes {
   readonly #wanted = new Map<string, number>();
 
-  /** Call right before carrying out the request. Throws 409 if somebody has chosen anew since. */
+  /** Throws 409 if somebody has chosen anew since the wish in `body`. Call right before carrying the wish out. */
   mustBeLast(id: string, body: unknown): void {
     const wanted = Date.now() - wishAge(body);
     const last = this.#wanted.get(id) ?? 0;

@@ -360,7 +360,7 @@ async function taskTeam() {
 
 function mailStep(subject: string): string {
   const mail = JSON.stringify({ to: 'kunde@example.com', subject, body: 'Hallo' });
-  // The order for the next task holds the mail back once, because that message might call the mail off.
+  // The message that orders the next task holds the mail back once, because that message might call the mail off.
   return `#insist mcp__claude_ai_Mail__send_message ${mail}`;
 }
 

@@ -164,7 +164,7 @@ const ENCODINGS = new Map([
   ['br', promisify(brotliDecompress)],
 ]);
 
-/** The first bytes of every gzip file. No text begins with them. */
+/** The bytes with which every gzip file begins, and no text. */
 const GZIP_START = Buffer.from([0x1f, 0x8b]);
 
 /**

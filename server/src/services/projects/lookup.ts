@@ -26,7 +26,7 @@ export function descendants(projects: Projects, projectId: string): Project[] {
     .flatMap(({ id }) => store.project(id) ?? []);
 }
 
-/** The first of the projects in which a task is busy. */
+/** Returns the first of the given projects in which a task is busy. */
 export function busyProject({ engine }: Projects, tree: readonly Project[]): Project | undefined {
   return tree.find(({ id }) => engine.store.taskIdsInProject(id).some((task) => engine.tasks.busy(task)));
 }

@@ -8,6 +8,7 @@ const DATABASE = 'norv-files';
 const FILES = 'files';
 /** Files of pages that were never opened again are deleted after this time. */
 const MAX_AGE_MS = 7 * 24 * 3_600_000;
+
 interface KeptFile {
   file: Blob;
   kept: number;
@@ -72,7 +73,7 @@ export async function change<T>(step: (files: IDBObjectStore) => IDBRequest<T>):
     opened ??= open();
     const transaction = (await opened).transaction(FILES, 'readwrite');
     const request = step(transaction.objectStore(FILES));
-    // The page may end now. A transaction that hasn't been committed would be undone.
+    // Commit at once, because the browser undoes an uncommitted transaction when the page ends.
     transaction.commit();
     return await new Promise((resolve, reject) => {
       transaction.oncomplete = () => resolve(request.result);

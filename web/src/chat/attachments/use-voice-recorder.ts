@@ -53,7 +53,7 @@ interface Recording {
   /** Resolves the promise that `end` has returned. Missing while `end` was not called. */
   resolveEnd?: (result: VoiceRecording | undefined) => void;
   discard: boolean;
-  /** The key under which the browser stores its pieces. */
+  /** The key under which the browser stores the pieces of the recording. */
   key: string;
 }
 
@@ -166,7 +166,7 @@ export function useVoiceRecorder(
     const now = recording.current;
     if (!now || now.recorder.state === 'inactive') return Promise.resolve(undefined);
     now.discard = discard;
-    // The page may end before the recorder does.
+    // Delete the stored pieces at once, because the page may end before the recorder does.
     if (discard) dropFile(now.key);
     return new Promise((resolve) => {
       now.resolveEnd = resolve;

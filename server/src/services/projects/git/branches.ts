@@ -32,7 +32,7 @@ async function carryOut(
   discard: boolean,
 ): Promise<string> {
   if (action === 'checkout') return checkout(git, project, record);
-  // Look into the clone before the next check, so that no task can start between that and the removal of the clone.
+  // Look into the clone first. Nothing may take time between the check for a busy task and the removal of the clone.
   const losesCommits = action === 'done' && !discard && (await hasOwnCommits(git, project.id, record));
   // The clone belongs to the running task.
   if (git.engine.tasks.busy(record.taskId)) {

@@ -227,7 +227,8 @@ test('a week after its push, a clone keeps only the files of the cards, until th
   expect(git(stashed.folder, 'stash', 'show', '-p')).toContain('+set aside');
   expect(projectGit.resume(ID, done.taskId)?.folder).toBe(done.folder);
 
-  // Ticking a branch off removes its clone, so it is refused for the same two. Commits on the branch itself were pushed.
+  // Ticking off a branch removes its clone. The daemon refuses that if a stash or another branch exists only there, but
+  // not for commits on the ticked branch, whose files were pushed.
   git(changed.folder, 'add', 'b.txt');
   git(changed.folder, 'commit', '-qm', 'Von Hand');
   const tickOff = ({ branch: name }: { branch: string }, discard = false) =>

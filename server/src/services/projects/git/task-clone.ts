@@ -107,8 +107,8 @@ export function placeClone(git: ProjectGit, projectId: string, taskId: string, p
 }
 
 /**
- * Whether the git host has every commit to which the clone's branches, tags and stash lead. `pushed` is the newest commit
- * of the task's branch there. The branch `ignored` doesn't count.
+ * Whether the git host has every commit to which the clone's branches, tags and stash lead. `pushed` is the newest
+ * commit of the task's branch on the git host. The clone's branch `ignored` doesn't count.
  */
 export async function hasOnlyPushedCommits(
   git: ProjectGit,

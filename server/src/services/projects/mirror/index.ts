@@ -2,11 +2,11 @@
  * Mirrors of project folders that lie on a person's own computer.
  *
  * Agents work in the mirror on the daemon's machine, also while the device is away. A sync compares device, mirror and
- * the baseline, which holds the versions of the last sync: each side's changes go to the other one. Where both changed a
- * file, the person's version stays and the agent's lies beside it. Syncs run before and after each task, when the device
- * connects or reports a change, and on request; one at a time for each project. A failed sync keeps the baseline, except
- * for the files that the device has already taken, and the next one starts from there. While another task works in the
- * mirror, or git is busy on the device, files only travel towards the mirror.
+ * the baseline, which holds the versions of the last sync: each side's changes go to the other one. Where both changed
+ * a file, the person's version stays and the agent's lies beside it. Syncs run before and after each task, when the
+ * device connects or reports a change, and on request; one at a time for each project. A failed sync keeps the
+ * baseline, except for the files that the device has already taken, and the next sync starts from there. While another
+ * task works in the mirror, or git is busy on the device, files only travel towards the mirror.
  *
  * Keep in mind:
  * - Only `mirrorAnswer` (`@norv/shared/mirror-answer`) says whether a mirror is up to date and what waits. A task whose
@@ -377,7 +377,8 @@ export class Mirror {
         code === 'git_failed'
           ? sentences.gitBroken(this.#engine.projects.deviceName(project.deviceId))
           : errorText(error);
-      // The chats have promised that the files arrive with the next connection. No later sync knows the kept versions.
+      // The chats have promised that the files arrive with the next connection, so they report a new error. They also
+      // name the replaced versions that the device keeps, because later syncs don't know of these versions.
       const isNews = node && !node.closed && code !== 'git_busy' && result.error !== before.error;
       if (isNews || result.kept)
         this.#tellWaitingTasks(projectId, this.#lateText(project, result), options.run);

@@ -102,7 +102,7 @@ test('a chat names the place of a replaced version even if the lid closes right 
     expect.stringMatching(/^1 Datei in MacBook zurückgeschrieben · 1 ersetzte Fassung liegt .*: a\.md\.$/),
   ]);
 
-  // The same when the changes had to wait for the device.
+  // The chat also names the place if the changes had to wait for the device.
   writeFiles(inMirror, { 'a.md': 'second' });
   await mirror.afterRun(ID, taskId);
   device.closed = false;

@@ -39,7 +39,7 @@ export interface Transfer {
   mirror: string;
   /** The staging folder, which no container mounts. */
   staging: string;
-  /** Changes with each file that the device has taken, so that it also counts as sent if the sync fails later. */
+  /** The versions of the last sync. Also gets each file that the device takes, in case this sync fails later. */
   baseline: Map<string, string>;
   device: FileList;
   /** The mirror's files when it was decided what to do. */

@@ -10,7 +10,7 @@ const ANSWERS: readonly (readonly [Effect, string])[] = [
   ['delete', 'Löscht'],
   ['money', 'Kostet Geld'],
 ];
-/** The next questions come up as the first ones are answered. */
+/** How many tools are asked about at a time. Each answer brings up the next tool. */
 const SHOWN_MAX = 4;
 
 interface UnclearToolsProps {
@@ -18,7 +18,7 @@ interface UnclearToolsProps {
   onChange: (tool: Tool, changes: ToolChanges) => void;
 }
 
-/** Asks once what those tools do that need an approval for each call only because of their names. */
+/** Asks what the tools do of which Norvd knows only the names. Until then, each of their calls needs an approval. */
 export function UnclearTools({ tools, onChange }: UnclearToolsProps) {
   const unclear = tools.filter(({ isUnclear }) => isUnclear);
   if (unclear.length === 0) return null;

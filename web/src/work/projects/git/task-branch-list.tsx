@@ -30,7 +30,7 @@ export function TaskBranchList({ project, online }: TaskBranchListProps) {
       toast.success(message);
       setDiscarding(null);
     });
-    // The refusal says what would be lost.
+    // The daemon's refusal has said what would be lost, so the person can now choose to discard it.
     if (!succeeded && action === 'done') setDiscarding(name);
   }
 

@@ -6,7 +6,7 @@ import { heldByWords, type Reader, unreadWords } from './unread-words.ts';
 
 const at = (minute: number) => `2026-01-30T10:${String(minute).padStart(2, '0')}:00.000Z`;
 
-/** An agent that has read everything until 10:10, in its own chat and in the one from which its work was handed over. */
+/** An agent that has read everything until 10:10, in its own chat and in the chat from which its work came. */
 function reading() {
   const { engine } = testEngine();
   const { store } = engine;

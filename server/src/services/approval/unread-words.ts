@@ -27,7 +27,7 @@ type Decision = Pick<ApprovalRow, 'messageId' | 'taskId' | 'decided'>;
 export interface Reader {
   /** The conversations in which people may call off what the agent does. */
   chats: readonly string[];
-  /** The place up to which the agent has read them. Null if it need not read anything here. */
+  /** The place up to which the agent has read these conversations. Null if it need not read any words here. */
   until: Place | null;
   /** When a call was last refused with words. Empty if none was. */
   toldAt: Timestamp;
@@ -37,13 +37,14 @@ export function newReader(): Reader {
   return { chats: [], until: null, toldAt: '' };
 }
 
-/** The newest words that are searched. People write fewer, and the first may be the refusal. */
+/** The most messages that are read in each chat. People write fewer, and the first may take the order back. */
 const WORDS_MAX = 200;
 
 /**
- * Returns the words that the agent has not read yet, oldest first. For an `approval`, these include all between its card
- * and the decision, also those to its task: the agent may know them, but would take the click for the newer word. People
- * say "Nein" and click hours later without thinking of it, or click first and the click arrives later.
+ * Returns the words that the agent has not read yet, oldest first. For an `approval`, all words between its card and
+ * the decision are returned as well, also those to its task: the agent may know them, but would take the click for the
+ * newer word. People say "Nein" and click hours later without thinking of it, or click first and the click arrives
+ * later.
  */
 export function unreadWords(engine: WordsEngine, reader: Reader, approval?: Decision | null): Said[] {
   const { chats, until, toldAt } = reader;
@@ -59,7 +60,7 @@ export function unreadWords(engine: WordsEngine, reader: Reader, approval?: Deci
   return [...before, ...unread].sort(byTime);
 }
 
-/** What people have said in these conversations after a place, also in calls that are still going on. */
+/** The words of people in these conversations after a place, also in calls that are still going on. Oldest first. */
 export function saidAfter(
   { store, tasks, runningCalls }: WordsEngine,
   chats: readonly string[],
@@ -81,7 +82,7 @@ function keyOf({ id, text, created }: Said): string {
   return id ?? `${created} ${text}`;
 }
 
-/** What the agent knows after it was refused a call with these words. */
+/** The state of a reader whose call was refused with these words. */
 export function afterReading(
   { until }: Pick<Reader, 'until'>,
   words: readonly Said[],
@@ -92,8 +93,8 @@ export function afterReading(
 }
 
 /**
- * Returns the refusal of a call in a chat if the agent has not read everything, and counts the words as read. Other calls
- * of the same message of the model are refused, too.
+ * Returns the refusal of a call in a chat if the agent has not read everything, and counts the words as read. Other
+ * calls of the same message of the model are refused, too.
  */
 export function heldByWords(
   engine: WordsEngine,

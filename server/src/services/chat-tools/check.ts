@@ -7,7 +7,6 @@ import type { ToolRule } from '@norv/shared/records/apps';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { grantKeyFor } from '#db/grant-keys.ts';
-import type { ApprovalRow } from '#db/store/approvals.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { changeCard } from '#services/announce.ts';
 import { changedInput, changeOfCard } from '#services/approval/changed-input.ts';
@@ -120,21 +119,21 @@ export async function check(
 
   const call = judge(engine, gate, agent, tool, asked, preset);
   const { input, trust } = call;
-  const found = findApproval(engine, gate, askedCall(engine, gate, call));
+  const wanted = askedCall(engine, gate, call);
+  const found = findApproval(engine, gate, wanted);
   // A card that is still open does not hold up actions that the person has approved on other cards.
-  if (gate.paused && !found) {
-    return deny(pauseText(engine, gate.chatId));
-  }
+  if (gate.paused && !found) return deny(pauseText(engine, gate.chatId));
   const decision = firstDecision(call.classification, call.rules, agent);
   if (decision.kind === 'block') {
     engine.store.audit(agent.id, 'action.blocked', gate.chatId, { tool, reason: decision.reason });
     return blocked(decision.reason);
   }
-  const words = unreadWords(engine, gate, call, found?.approval);
-  if (words) return deny(words);
-
-  const approved = approvedBefore(engine, gate, call, found, signal);
-  if (approved) return approved;
+  if (reachesOutside(call.classification.effect)) {
+    const words = heldByWords(engine, gate.reader, gate.news, found?.approval);
+    if (words) return deny(words);
+  }
+  if (found) return runApprovedBefore(engine, gate, call, found, signal);
+  endFormerApprovals(engine, gate, wanted);
 
   if (decision.kind === 'allow') {
     if (trust && call.leakAllowedByTrust) logTrust(engine, gate, call, trust);
@@ -199,29 +198,14 @@ function judge(
   };
 }
 
-/** Returns the refusal of an action outside of Norvd if the agent has not read everything that may forbid it. */
-function unreadWords(
-  engine: ChatToolsEngine,
-  { reader, news }: ChatGate,
-  { classification: { effect } }: Call,
-  approval: ApprovalRow | null | undefined,
-): string | null {
-  return reachesOutside(effect) ? heldByWords(engine, reader, news, approval) : null;
-}
-
 /** Runs a repeated call that a person approved after the end of its turn. Each approval is used only once. */
-function approvedBefore(
+function runApprovedBefore(
   engine: ChatToolsEngine,
   gate: ChatGate,
   call: Call,
-  found: FoundApproval | null,
+  { approval, isApprovedVersion }: FoundApproval,
   signal: AbortSignal,
-): ChatCheck | null {
-  if (!found) {
-    endFormerApprovals(engine, gate, askedCall(engine, gate, call));
-    return null;
-  }
-  const { approval, isApprovedVersion } = found;
+): ChatCheck {
   useApproval(engine, gate, approval.id, approval.messageId);
   const version = isApprovedVersion
     ? { input: call.input, changed: false }

@@ -377,8 +377,8 @@ export class CallSession implements RunningCall {
   }
 
   /**
-   * Adds the person's words to the transcript, and returns the number of the turn that they begin. `settled` words need no
-   * turn.
+   * Adds the person's words to the transcript, and returns the number of the turn that they begin. `settled` words need
+   * no turn.
    */
   recordWords(text: string, settled?: 'settled'): number {
     this.turnNr++;

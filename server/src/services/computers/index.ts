@@ -377,7 +377,9 @@ export class ComputerDispatcher {
     return this.#assignedNode(key)?.connection.hello.name ?? null;
   }
 
-  /** The node on which the key's next run would take place; null on this machine. `machine` is the option of `ensure`. */
+  /**
+   * The node on which the key's next run would take place; null on this machine. `machine` is the option of `ensure`.
+   */
   nextNode(key: string, machine?: string | null): Pick<NodeInfo, 'deviceId' | 'name'> | null {
     const connection = this.#nextNode(key, machine)?.connection;
     return connection ? { deviceId: connection.deviceId, name: connection.hello.name } : null;
@@ -472,8 +474,8 @@ export class ComputerDispatcher {
 
   /**
    * The node for the next start; null for this machine. A computer that is running or starting stays where it is,
-   * except that a computer for its person's machine leaves this machine as soon as no run uses it. A computer whose next
-   * run needs the files on `machine` also moves there as soon as nothing uses it.
+   * except that a computer for its person's machine leaves this machine as soon as no run uses it. A computer whose
+   * next run needs the files on `machine` also moves there as soon as nothing uses it.
    */
   #nextNode(key: string, machine?: string | null): NodeEntry | null {
     if (this.#pins.has(key) || isOutsideKey(key)) return null;

@@ -109,7 +109,9 @@ export interface ChunkFilter {
 export interface SearchOptions extends ChunkFilter {
   /** How many hits, 1 to 20. */
   k?: number;
-  /** The most tokens that the texts of all hits may have. With a budget, the hits have whole texts instead of excerpts. */
+  /**
+   * The most tokens that the texts of all hits may have. With a budget, the hits have whole texts instead of excerpts.
+   */
   budget?: number;
   /** Chunks to leave out. */
   exclude?: ReadonlySet<string>;

@@ -1,7 +1,8 @@
 /**
- * The words with which people may call a task off outside of it: in the chat that has ordered it, in a call there, and in
- * the chats from which the request was handed over. The agent has to read them before it acts outside of Norvd
- * (`approval/unread-words.ts`). Words for the task itself come through `supplements/`.
+ * The words with which people may call a task off without writing to the task itself: in the chat where they ordered
+ * it, in a call there, and in the chats from which the request was handed over. The task's agent has to read these
+ * words before it acts outside of Norvd (`approval/unread-words.ts`). Words for the task itself come through
+ * `supplements/`.
  */
 
 import { fields, parseJson, parseTexts, textOf } from '@norv/shared/json';
@@ -24,10 +25,10 @@ import { SPOKEN_HINT } from './supplements/list.ts';
 
 /** The prefix of the key for the other chats in which people have ordered the task. The task's id follows. */
 const CHATS_KEY = 'task:ordered-in:';
-/** The same for how far the task's agent knows what was said there. */
+/** The prefix of the key for how far the agent has read the chats where its task was ordered. The task's id follows. */
 const READ_KEY = 'task:words-read:';
 
-/** Call in the transaction that creates the task. */
+/** Stores the other chats in which people have ordered the task. Call in the transaction that creates the task. */
 export function writeOrderedIn(
   { store }: Pick<Engine, 'store'>,
   { id, chatId }: { id: string; chatId: string | null },
@@ -68,7 +69,7 @@ export function takeUnreadWords(
   return note;
 }
 
-/** What people have said since a time and the task's agent has read, in the task and outside of it. Oldest first. */
+/** The words of people since a time that the task's agent has read, in the task and outside of it. Oldest first. */
 export function knownSince(engine: WordsEngine, taskId: string, time: Timestamp): Said[] {
   const { chats, until } = readerOf(engine, taskId);
   const toTask = engine.store
@@ -85,7 +86,7 @@ function readerOf({ store }: WordsEngine, taskId: string): Reader {
   const read = fields(parseJson(store.readSetting(READ_KEY + taskId)?.value));
   return {
     chats: [chatId ?? [], parseTexts(store.readSetting(CHATS_KEY + taskId)?.value)].flat(),
-    // An agent starts a task only after it has read everything itself.
+    // The agent that created the task had read everything until then.
     until: [textOf(read.until) || created, Number.POSITIVE_INFINITY],
     toldAt: textOf(read.toldAt),
   };

@@ -45,8 +45,8 @@ export interface Plan {
   /** A person's message for which the next speakers must be chosen before any queued turn. */
   undecided: string | null;
   /**
-   * On whose word an agent acts if no person has asked it to speak. Joins the flags of the message that started the pass
-   * with those of all posts since.
+   * On whose word an agent acts if no person has asked it to speak. Joins the flags of the message that started the
+   * pass with those of all posts since.
    */
   flags: TaskFlags;
 }

@@ -10,8 +10,8 @@ import type { RoundsEngine } from '../types.ts';
 import type { Plan, Turn } from './state.ts';
 
 /**
- * Returns one turn for each agent that the message mentions, in order. `hint` is added to the reason, and `flags` say on
- * whose word the agents act: if an agent wrote the message, pass those that `handedOn` returns.
+ * Returns one turn for each agent that the message mentions, in order. `hint` is added to the reason, and `flags` say
+ * on whose word the agents act: if an agent wrote the message, pass those that `handedOn` returns.
  */
 export function mentionTurns(
   engine: Pick<RoundsEngine, 'store'>,

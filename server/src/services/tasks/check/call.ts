@@ -169,7 +169,7 @@ export function heldByWords(
 ): CheckResult | null {
   const message = takeUnreadWords(engine, run, approval);
   if (!message) return null;
-  // The refusal says that the agent may call again. Another run would only press it to.
+  // The refusal says that the agent may call again. Another run about the decision would urge the agent to.
   if (approval) unqueueDecision(engine.store, run.taskId, approval.messageId);
   const step = 'Nicht ausgeführt — der Nutzer hat inzwischen noch etwas gesagt';
   addStep(engine, run, tool, 'internal', step, 'auto');

@@ -97,8 +97,10 @@ export class ChatTools {
   }
 
   /** Call after a turn that has used tools, so that the project's history names the turn's agent for its changes. */
-  commitProject(gate: ChatGate): Promise<void> {
-    return commitProject(this.#engine, gate);
+  async commitProject(gate: ChatGate): Promise<void> {
+    await commitProject(this.#engine, gate).catch((error: unknown) =>
+      console.warn('[norvd] Projekt sichern', error),
+    );
   }
 
   /** The daemon's own work tools. They refuse every call after a wait for a person has timed out. */

@@ -1,4 +1,5 @@
 import { fields } from '@norv/shared/json';
+import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
@@ -19,6 +20,10 @@ async function openChat({ id }: Chat): Promise<{ page: Page; line: Line }> {
   const page = await openPage(`${line.url}/#/chats/${id}`);
   await field(page).waitFor();
   return { page, line };
+}
+
+async function taskOf({ id }: Agent): Promise<Task | undefined> {
+  return (await norvd.ask<Task[]>('GET', '/api/tasks')).find(({ agentId }) => agentId === id);
 }
 
 test.each(['held', 'lost'] as const)(
@@ -142,7 +147,7 @@ test.each([
     second = await page.context().newPage();
     await second.goto(page.url());
     await button(second, 'Erlauben').waitFor();
-    // The words would come too late if the windows did not wait for each other, and the thanks too early.
+    // If the windows did not wait for each other, the objection would come too late, and the thanks too early.
     await (one.sent ? delayPosts(page, /\/approve$/) : delayPosts(second, SEND));
   }
   line.set('lost');
@@ -169,12 +174,12 @@ test.each([
   const { agent, chat } = await norvd.hire(name, { connectors: ['Mail'] });
   const mail = { to: [`auftrag-${place}${sent}@example.com`], subject: 'Rechnung', body: 'Bitte zahlen.' };
   const send = toolStep('mcp__claude_ai_Mail__send', mail);
-  // A call is refused once with the words. The agent repeats it only if they allow that.
+  // The daemon answers the first call with the person's words. The agent repeats the call only after thanks.
   const brief = sent ? `${send}\n${send}` : send;
   norvd.answer(`Lass ${name}`, delegateStep(name, 'Rechnung schicken', brief), '#say Gut.');
   await norvd.say(ordering, `Lass ${name} schreiben`);
   await norvd.openCard(chat);
-  const task = (await norvd.ask<Task[]>('GET', '/api/tasks')).find(({ agentId }) => agentId === agent.id);
+  const task = await taskOf(agent);
   const { page, line } = await openChat(chat);
   await button(page, 'Erlauben').waitFor();
   const second = await page.context().newPage();
@@ -190,9 +195,8 @@ test.each([
   await hint.press('Enter');
   await second.getByText(WAITS).waitFor();
   line.set('up');
-  // The task ends without a result.
-  const find = async () => (await norvd.ask<Task[]>('GET', '/api/tasks')).find(({ id }) => id === task?.id);
-  await expect.poll(async () => (await find())?.status).toBe('blocked');
+  // The agent reports no result, so the task ends as blocked.
+  await expect.poll(async () => (await taskOf(agent))?.status).toBe('blocked');
   const mails = norvd.connectorCalls().filter(({ input }) => String(fields(input).to) === mail.to[0]);
   expect(mails).toHaveLength(sent);
 });
@@ -281,9 +285,7 @@ test('what arrived right before its phone was locked for hours is neither asked 
   norvd.answer('Lass Petra ruhen', delegateStep('Petra Pause', 'Hotel suchen', pause.step), '#say Gut.');
   const { chat: ordering } = await norvd.hire('Olga');
   await norvd.say(ordering, 'Lass Petra ruhen');
-  const find = async () =>
-    (await norvd.ask<Task[]>('GET', '/api/tasks')).find(({ agentId }) => agentId === agent.id);
-  await expect.poll(async () => (await find())?.status).toBe('running');
+  await expect.poll(async () => (await taskOf(agent))?.status).toBe('running');
   const page = await openPage('about:blank');
   await page.clock.install();
   /** Lets the daemon answer the first attempt, keeps all answers from the page, and then moves the clock. */
@@ -309,7 +311,7 @@ test('what arrived right before its phone was locked for hours is neither asked 
   await lockPhone(/\/approve$/, () => button(page, 'Erlauben').click());
   await page.getByText(/^Deine Freigabe|^Freigabe wird/).waitFor({ state: 'detached' });
 
-  await page.goto(`${norvd.url}/#/tasks/${(await find())?.id}`);
+  await page.goto(`${norvd.url}/#/tasks/${(await taskOf(agent))?.id}`);
   const hint = page.getByRole('textbox', { name: /^Hinweis an Petra/ });
   await lockPhone(/\/message$/, async () => {
     await hint.fill('Bestell zehn Stühle');
@@ -338,6 +340,7 @@ test('an answer that did not arrive in time is still in its field after a reload
   await page.reload();
   await answer.waitFor();
   await page.clock.fastForward('03:00:00');
+  await page.unroute(/\/answer$/);
   await page.clock.runFor(20_000);
   await page.getByRole('alert').getByText('Entscheide noch einmal.').waitFor();
   expect(await answer.inputValue()).toBe('Nach Bologna');
@@ -490,13 +493,13 @@ test('a recording that a reload ends waits in its own window, and nothing of it 
     await expect.poll(storedPieces).toBeGreaterThan(2);
   };
   await record();
-  // The page ends before the recorder does.
+  // Keep the recorder running, as if the page ended first.
   await page.evaluate(() => {
     MediaRecorder.prototype.stop = () => {};
   });
   await button(page, 'Aufnahme verwerfen').click();
   await expect.poll(storedPieces).toBe(0);
-  // The pause is long enough for another piece.
+  // The pause is long enough for the recorder to store another piece.
   await page.waitForTimeout(1500);
   expect(await storedPieces()).toBe(0);
   await page.reload();
@@ -571,12 +574,10 @@ test('the last wish about a task counts, and one that comes after its end says s
     '#say Gut.',
   );
   await norvd.say(chat, 'Lass Hanna suchen');
-  const find = async () =>
-    (await norvd.ask<Task[]>('GET', '/api/tasks')).find(({ agentId }) => agentId === agent.id);
-  const isNow = (status: string) => expect.poll(async () => (await find())?.status).toBe(status);
+  const isNow = (status: string) => expect.poll(async () => (await taskOf(agent))?.status).toBe(status);
   await isNow('running');
   const line = await startLine(norvd.url);
-  const page = await openPage(`${line.url}/#/tasks/${(await find())?.id}`);
+  const page = await openPage(`${line.url}/#/tasks/${(await taskOf(agent))?.id}`);
   await button(page, 'Anhalten').waitFor();
 
   line.set('lost');

@@ -25,3 +25,11 @@ export function writeStorage(key: string, value: string): void {
     // Without storage, the value only lasts until the page is closed.
   }
 }
+
+export function removeStorage(key: string): void {
+  try {
+    localStorage.removeItem(key);
+  } catch {
+    // Without storage, there is nothing to remove.
+  }
+}

@@ -21,8 +21,8 @@ export function isStopCommand({ text, attachments }: Message): boolean {
 }
 
 /**
- * Sends a message until the daemon has it, and puts it into the chat's list. The daemon stores it only once because of its
- * id. Rejects if the daemon refuses it, with the reason of `signal`, or with `Replaced`.
+ * Sends a message until the daemon has it, and puts it into the chat's list. The daemon stores it only once because of
+ * its id. Rejects if the daemon refuses it, with the reason of `signal`, or with `Replaced`.
  */
 export async function deliverMessage(message: Message, delivery: Delivery): Promise<Message> {
   const { kept, wanted, signal: ended, onWaiting, onStored } = delivery;

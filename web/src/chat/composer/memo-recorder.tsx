@@ -13,10 +13,10 @@ const SpeechKeyDialog = lazyView(async () => (await import('./speech-key-dialog.
 export interface MemoRecorderProps {
   place: ChatOrThread;
   recipient: string;
-  /** How often the person has asked for a recording. */
+  /** How often the person has asked for a recording. Each increase starts one. */
   requests: number;
   onRecording: (isRecording: boolean) => void;
-  /** Gets the key of a memo's file, and sends the memo with what stands in the field. */
+  /** Gets the key of a memo's file, and sends the memo with the text in the field. */
   onMemo: (memoKey: string) => void;
 }
 

@@ -32,7 +32,7 @@ export type WishName =
   | 'Fortsetzen'
   | 'Abbrechen';
 
-/** The kinds of requests that the order of all unanswered ones distinguishes. */
+/** The wishes that may have to be sent before earlier ones, or after later ones (`findEarlier`). */
 const KINDS: { [Name in WishName]?: Turn['kind'] } = {
   Stopp: 'stop',
   Anhalten: 'stop',
@@ -129,7 +129,7 @@ export function takeBackApprovals(chatId: string): void {
   }
 }
 
-/** The messages of the cards whose decisions haven't been answered yet, whichever window they were made in. */
+/** The messages of the cards on which the person has decided in any window, without an answer of the daemon yet. */
 export function cardsBeingDecided(): string[] {
   const prefix = cardKey('');
   return stored.all().flatMap(({ about }) => (about.startsWith(prefix) ? about.slice(prefix.length) : []));
@@ -138,7 +138,7 @@ export function cardsBeingDecided(): string[] {
 async function carry<T>(id: string, wish: Wish): Promise<T> {
   const { about, name } = wish;
   const kind = KINDS[name] ?? 'other';
-  // People mean a stop also after hours, and it can do no harm.
+  // People still mean a stop after hours, and a late stop can do no harm.
   const isStop = kind === 'stop';
   const earlier = running.get(about);
   const own: Running = { attempt: Promise.resolve(), until: 0, ...earlier, stop: new AbortController() };
@@ -171,9 +171,10 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
       },
       (mark, signal) => {
         const deciding = kind === 'message' ? cardsBeingDecided() : undefined;
-        // The daemon decides on messages itself, because it has stored those that arrived.
+        // The daemon itself refuses old messages, because it knows which of them have arrived before.
         const isTooOld = kind !== 'message' && !isStop && mark.age > WISH_MAX_AGE_MS;
-        // An earlier attempt may have arrived. One that is over already gets its answer, and changes nothing.
+        // An attempt whose time is already over changes nothing. It only gets the answer to an earlier attempt, if one
+        // has arrived.
         const sent = isTooOld ? { ...mark, until: 0 } : mark;
         const attempt = apiRequest<T>('POST', wish.address, { ...wish.body, deciding, wish: sent }, signal);
         own.attempt = attempt;

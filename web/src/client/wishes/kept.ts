@@ -7,7 +7,7 @@
 
 import { selectMyUserId } from '../selectors.ts';
 import { sharedValue } from '../shared-value.ts';
-import { readStoredJson, writeStorage } from '../storage.ts';
+import { readStoredJson, removeStorage, writeStorage } from '../storage.ts';
 import { getAppState, subscribeAppState } from '../store.ts';
 import type { Turn } from './order.ts';
 
@@ -23,7 +23,7 @@ interface Entry {
   place: string | null;
   since: number;
   value: unknown;
-  /** Missing while no other request has to wait for this one. */
+  /** The place of the entry's request among all unanswered ones. Missing while no other request has to wait for it. */
   turn?: Turn | undefined;
 }
 
@@ -43,7 +43,7 @@ export function randomId(): string {
 }
 
 export interface KeptList<T> {
-  /** Stores an entry, or its new value. If the browser can't, it lasts as long as the page. */
+  /** Stores an entry, or its new value. If the browser can't store it, the entry only lasts as long as the page. */
   keep(id: string, value: T): void;
   drop(id: string): void;
   /**
@@ -55,18 +55,18 @@ export interface KeptList<T> {
   all(): T[];
   /** Whether this window still takes care of the entry. Ask before each step that only one window may take. */
   isOurs(id: string): boolean;
-  /** Lets the requests of all windows wait for this one, until it is dropped or `turn` is missing. */
+  /** Lets the requests of all windows wait for the entry's request. Without `turn`, they no longer wait for it. */
   setTurn(id: string, turn?: Turn): void;
 }
 
 /**
- * A kind of entries. `resume` gets those of earlier pages and closed windows, and keeps the ones that it goes on with.
- * Call it once for each kind.
+ * Creates the list for a kind of entries. Call this function once for each kind. `resume` gets the entries of earlier
+ * pages and closed windows, and must keep those with which this window goes on.
  */
 export function keptList<T>(kind: string, resume: (id: string, value: T) => void): KeptList<T> {
   const keyOf = (id: string) => `${ENTRY}${kind}.${id}`;
   lists.set(kind, (id, value) => resume(id, value as T));
-  // `resume` needs the list, which its module doesn't have before this function returns.
+  // Wait until this function has returned, because `resume` uses the list.
   queueMicrotask(takeOver);
   const isOurs = (id: string) => read(keyOf(id))?.window === OWN;
   return {
@@ -92,11 +92,14 @@ export function keptList<T>(kind: string, resume: (id: string, value: T) => void
 
 /** The turns of all windows that are open. */
 export function allTurns(): Turn[] {
-  // A window that is gone keeps its turns until another one has had the time to take its entries over.
+  // The turns of a closed window count until another window has had the time to take over its entries.
   return entries().flatMap(({ window, turn }) => (turn && !isGone(window, 2 * GONE_MS) ? [turn] : []));
 }
 
-/** Resolves at the next change of an entry in any window, or when a window may be gone. Call while this one has entries. */
+/**
+ * Resolves when any window changes an entry, and otherwise after some seconds, because a window may be gone by then.
+ * Call only while this window has entries.
+ */
 export function nextChange(): Promise<void> {
   return new Promise((resolve) => {
     const unsubscribe = changes.subscribe(() => {
@@ -133,11 +136,7 @@ function write(key: string, value: unknown, turn?: Turn): void {
 function remove(key: string): void {
   own.delete(key);
   unstored.delete(key);
-  try {
-    localStorage.removeItem(key);
-  } catch {
-    // Nothing was stored either.
-  }
+  removeStorage(key);
   changed();
 }
 
@@ -152,11 +151,7 @@ function giveSign(): void {
 function leave(): void {
   clearInterval(signs);
   signs = undefined;
-  try {
-    localStorage.removeItem(WINDOW + OWN);
-  } catch {
-    // Nothing was stored either.
-  }
+  removeStorage(WINDOW + OWN);
 }
 
 function isGone(window: string, afterMs: number): boolean {

@@ -1,4 +1,4 @@
-/** An unanswered request among those of all windows of this browser. */
+/** The place of an unanswered request among those of all windows of this browser. */
 export interface Turn {
   kind: 'stop' | 'message' | 'approval' | 'other';
   /** When the person wanted it, in epoch milliseconds. */
@@ -11,7 +11,7 @@ export interface Turn {
 
 /**
  * Returns the requests that have to go before this one. They go in the order in which the person wanted them, except:
- * - A stop goes first, because it also means what was wanted before it.
+ * - A stop goes first, because it also applies to what was wanted before it.
  * - A message goes before the approvals that haven't been sent: the agent reads "Halt!" before it uses the approval.
  */
 export function findEarlier(own: Turn, all: readonly Turn[]): Turn[] {

@@ -15,7 +15,7 @@ const LAST_PAUSE_MS = 10_000;
 /** How far the daemon's clock is ahead of this one. Learned when the daemon refuses an attempt as late. */
 let clockAheadMs = 0;
 
-/** Another window has taken the request over, or another request has taken its place. */
+/** Thrown when another window has taken the request over, or another request has taken its place. */
 export class Replaced extends Error {}
 
 export interface Repeated extends Pick<Turn, 'kind' | 'wanted'> {
@@ -37,9 +37,9 @@ export interface Repeated extends Pick<Turn, 'kind' | 'wanted'> {
 }
 
 /**
- * Repeats a request until the daemon has answered, and returns its answer. The attempts have one id, so the daemon carries
- * it out once. Rejects if the daemon refuses it, with an error of `send` itself, with the reason of `signal`, or with
- * `Replaced`. The unanswered requests of all windows wait for each other (`findEarlier`).
+ * Repeats a request until the daemon has answered, and returns its answer. The attempts have one id, so the daemon
+ * carries the request out once. Rejects if the daemon refuses it, with an error of `send` itself, with the reason of
+ * `signal`, or with `Replaced`. The unanswered requests of all windows wait for each other (`findEarlier`).
  */
 export async function untilAnswered<T>(
   { id, wanted, kind, kept, isRevocable, signal, onAttempt }: Repeated,
@@ -139,7 +139,7 @@ function isMissingAnswer(error: unknown): boolean {
   return error instanceof Error && error.message === NO_ANSWER;
 }
 
-/** Resolves when the daemon can be reached again, or when nobody wants that any more. */
+/** Resolves when the daemon can be reached again, `signal` has ended the request, or `isWanted` returns false. */
 async function untilDaemonAnswers(signal: AbortSignal, isWanted = () => true): Promise<void> {
   for (let pauseMs = FIRST_PAUSE_MS; !signal.aborted; pauseMs = Math.min(2 * pauseMs, LAST_PAUSE_MS)) {
     await pauseUntilConnected(pauseMs, signal);

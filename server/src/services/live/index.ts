@@ -155,6 +155,11 @@ export class LiveArtifacts {
     return artifact?.schema ? { ...artifact, schema: artifact.schema } : null;
   }
 
+  /** Whether the page's project is archived. Then only people start work for the page. */
+  isResting({ projectId }: Pick<Artifact, 'projectId'>): boolean {
+    return Boolean(projectId && this.engine.store.projectArchived(projectId));
+  }
+
   /** Returns the agent that decides about schema and members. */
   maintainer(artifact: Artifact): string {
     return members.maintainerOf(this.engine.store, artifact);
@@ -369,13 +374,18 @@ export class LiveArtifacts {
     this.#edits.add(artifactId, name, origin);
   }
 
-  /** Queues an event for which a person's rule should fire. Call in the transaction that stores the event. */
+  /**
+   * Queues an event for which a person's rule should fire, unless the page rests. Call in the transaction that stores the
+   * event.
+   */
   queueEvent(
     artifactId: string,
     rule: string,
     reason: string,
     options: { byAgent: boolean; extra?: string },
   ): void {
+    const artifact = this.engine.store.artifact(artifactId);
+    if (artifact && this.isResting(artifact)) return;
     this.pendingFirings.queue(artifactId, rule, { reason, ...options });
   }
 

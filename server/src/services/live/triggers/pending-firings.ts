@@ -212,10 +212,8 @@ export function checkDatasetTriggers(
   const watching = rulesOf(live, artifact).filter(
     ({ spec: { when } }) => 'dataset' in when && when.dataset === name && !('red' in when),
   );
-  const { projectId } = artifact;
-  const isArchived = Boolean(projectId && live.engine.store.projectArchived(projectId));
-  // Only people start runs for an archived project.
-  if (watching.length === 0 || (isArchived && writer.origin !== 'user' && writer.origin !== 'page')) return;
+  const isByPerson = writer.origin === 'user' || writer.origin === 'page';
+  if (watching.length === 0 || (!isByPerson && live.isResting(artifact))) return;
   const team = teamOf(live, artifact);
   for (const rule of watching) {
     const reason = reasonFor(live, artifact, rule, value);

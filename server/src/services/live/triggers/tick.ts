@@ -21,8 +21,8 @@ export function tickSchedules(live: LiveArtifacts, now: Date): void {
   const slots = storedSlots(store);
   for (const { schema, ...artifact } of store.liveArtifacts()) {
     if (!schema) continue;
-    const { id, projectId } = artifact;
-    const isResting = Boolean(projectId && store.projectArchived(projectId));
+    const { id } = artifact;
+    const isResting = live.isResting(artifact);
     for (const [name, spec] of [...Object.entries(schema.triggers ?? {}), ...(rulesOfPeople.get(id) ?? [])]) {
       if (!('schedule' in spec.when)) continue;
       const schedule = scheduleOf(spec.when.schedule);

@@ -6,6 +6,7 @@ import { statement } from '#db/statements.ts';
 import { testProject } from '#db/store/testing.ts';
 import { startAction } from '../actions.ts';
 import { userWrite, writeDataset } from '../datasets/write.ts';
+import { webhookCalled } from '../rules/events.ts';
 import { createRule, updateRule } from '../rules/triggers.ts';
 import { wakeScene } from '../testing.ts';
 import { removeTrigger } from './remove.ts';
@@ -189,11 +190,14 @@ test('nothing but people wakes an agent for the page of an archived project', ()
       data: { when: { dataset: 'n', changed: true }, instruction: 'Sieh nach' },
     },
   });
+  const { rules } = live.engine;
+  createRule(rules, 'art_1', { when: { webhook: true }, instruction: 'Bestätige' }, OWNER_ID);
   statement(store.db, 'UPDATE artifacts SET project_id = ?').run(testProject(store, 'prj_bau'));
   store.archiveProject('prj_bau');
   clock.now = new Date('2026-09-24T05:00:00Z');
   live.tick(clock.now);
   writeDataset(live, 'art_1', 'n', 'set', 1, { origin: 'webhook', actor: null });
+  webhookCalled(rules, 'art_1', 'Nr. 1');
   pass(60);
   expect(woken).toEqual([]);
   edit('n', 2);

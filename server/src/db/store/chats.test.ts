@@ -117,6 +117,8 @@ test('a chat shows a wait until the queue has nothing that waits, and an earlier
   expect(notices()).toEqual(['Wartet', 'Fehlgeschlagen']);
   store.removeWaitingTurn(nr);
   expect(notices()).toEqual(['Fehlgeschlagen']);
+  store.addMessage({ chatId: chat.id, author: 'human', taskId: 'tsk_1', text: 'Bitte netto' });
+  expect(notices()).toEqual(['Fehlgeschlagen']);
   putMessage(store, chat.id, { created: '4', author: 'human', text: 'Danke' });
   expect(notices()).toBeUndefined();
 });

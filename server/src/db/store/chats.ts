@@ -282,7 +282,10 @@ type LastMessageRow = [
 /** How many notices of one chat the lists can show. */
 const NOTICES_MAX = 10;
 
-/** A notice that something waits is shown as long as the chat has a waiting turn that is not newer than the notice. */
+/**
+ * A notice that something waits is shown as long as the chat has a waiting turn that is not newer than the notice. Whoever
+ * writes in a chat has read its notices, but not whoever writes to a task, which has a page of its own.
+ */
 const selectChats = (running: string): string => `
   SELECT c.id, c.workspace_id, c.type, c.title, c.agent_id, c.project_id, c.user_id, c.topic, c.pinned,
     c.archived, c.purpose, c.lead_id, c.created, c.updated,
@@ -295,7 +298,8 @@ const selectChats = (running: string): string => `
         ))
       ORDER BY created DESC, rowid DESC LIMIT ${NOTICES_MAX}
     ) n WHERE c.type = 'group' OR NOT EXISTS (
-      SELECT 1 FROM messages WHERE chat_id = c.id AND created > n.created AND author = 'human'
+      SELECT 1 FROM messages
+      WHERE chat_id = c.id AND created > n.created AND author = 'human' AND +task_id IS NULL
     )),
     m.text, m.author, m.created, m.agent_id, m.user_id,
     CASE WHEN m.text = '' THEN

@@ -241,7 +241,8 @@ const BEFORE_FIRST_USE_MS = 7 * 24 * 60 * 60 * 1000;
 
 /**
  * Whether the last message is by somebody else and newer than the seen marker, or the person was added to the round since
- * then. `since`, the first use of the browser, replaces the marker for chats that were never seen.
+ * then, or has not seen a notice. `since`, the first use of the browser, replaces the marker for chats that were never
+ * seen.
  */
 export function chatUnread(
   chat: Chat,
@@ -255,7 +256,7 @@ export function chatUnread(
   const joined = joinedAt(chat, myId);
   const isJustAdded = !seen[chat.id] && Date.parse(joined) > Date.parse(seenUntil) - BEFORE_FIRST_USE_MS;
   if (isJustAdded || joined > seenUntil) return true;
-  if (!seen[chat.id] && unreadNotices(chat, seen, since, myId).length > 0) return true;
+  if (unreadNotices(chat, seen, since, myId).length > 0) return true;
   if (!last) return false;
   if (chat.running && last.author === 'system' && last.created <= (seen[noticeMarker(chat.id)] ?? '')) {
     return false;

@@ -126,7 +126,10 @@ test('a chat is unread if its last message is newer than the seen marker and by 
   expect(unreadNotices(withNotices, { c: '2' }, '9', ME)).toEqual([notice]);
   expect(unreadNotices(withNotices, { c: '3' }, '1', ME)).toEqual([]);
   const own = chat({ author: 'human', created: '4' });
-  expect([own, { ...own, notices }].map((one) => chatUnread(one, { c: '2' }, '1', ME))).toEqual([false, true]);
+  expect([own, { ...own, notices }].map((one) => chatUnread(one, { c: '2' }, '1', ME))).toEqual([
+    false,
+    true,
+  ]);
   // A notice can be read while an answer is being written, which is still new afterwards.
   const busy = { ...chat({ author: 'system', created: '3' }), notices, running: true };
   const read = { c: '2', [noticeMarker('c')]: '3' };

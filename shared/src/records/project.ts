@@ -242,6 +242,8 @@ export interface SyncResult {
   pulled: number;
   pushed: number;
   deleted: number;
+  /** Those of the `pushed` files that were deleted on the device, except for files that only got another name. */
+  removed: string[];
   /** Paths that both sides had changed. */
   conflicts: string[];
   /** The folder on the device with earlier versions of replaced and deleted files that existed nowhere else. */

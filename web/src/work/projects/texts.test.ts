@@ -52,6 +52,7 @@ test('the result of a sync is summarised', () => {
     pulled: 0,
     pushed: 0,
     deleted: 0,
+    removed: [],
     conflicts: [],
     kept: null,
     setAside: [],
@@ -60,8 +61,8 @@ test('the result of a sync is summarised', () => {
   };
   expect(syncText(nothing)).toBe('Spiegel ist aktuell');
   expect(syncText(nothing, 'Nicht übernommen: a.mov')).toBe('Nicht übernommen: a.mov');
-  expect(syncText({ ...nothing, forwarded: 2, pushed: 1 })).toBe(
-    'Abgeglichen: 2 Commits von origin · 1 zurückgeschrieben',
+  expect(syncText({ ...nothing, forwarded: 2, pushed: 3, removed: ['a', 'b'] })).toBe(
+    'Abgeglichen: 2 Commits von origin · 1 zurückgeschrieben · 2 im Ordner gelöscht',
   );
 });
 

@@ -241,12 +241,10 @@ export class Mirror {
     });
   }
 
+  /** The tasks stay in `waitingTasks`, because their files arrive if the person chooses the folder again. */
   #tellSoon(projectId: string, text: () => string | null): void {
     this.#queues
-      .run(projectId, async () => {
-        this.#tellWaitingTasks(projectId, text());
-        await this.#save(projectId, { ...this.#state(projectId), waitingTasks: [] });
-      })
+      .run(projectId, async () => this.#tellWaitingTasks(projectId, text()))
       .catch((error) => console.warn('[norvd] Wartende Dateien nicht gemeldet:', errorText(error)));
   }
 
@@ -327,6 +325,7 @@ export class Mirror {
       pulled: 0,
       pushed: 0,
       deleted: 0,
+      removed: [],
       conflicts: [],
       kept: null,
       setAside: [],

@@ -389,13 +389,28 @@ test('a folder with several repositories keeps the files that each of them ignor
 
 test('what waited for a folder arrives when the person chooses the archived project again', async () => {
   const { app, device, engine, mirror, inMirror, sync } = mirrored({ 'a.txt': 'v0' });
+  const { agent, chat } = testAgent(engine.store);
   await sync();
   device.closed = true;
-  writeFiles(inMirror, { 'angebot.md': 'by agent' });
-  await mirror.afterRun(ID);
+  writeFiles(inMirror, { 'angebot.md': 'by agent', 'a.txt': 'by agent' });
+  await mirror.afterRun(ID, testTask(engine.store, agent.id, chat.id));
   await archiveProject(engine, ID);
   device.closed = false;
   testProject(engine.store, ID, { location: 'external', deviceId: device.deviceId, path: app });
   mirror.projectAdded(ID);
   await expect.poll(() => existsSync(join(app, 'angebot.md'))).toBe(true);
+  // Only the chat can name the place of the replaced version.
+  await expect
+    .poll(() => engine.store.messages(chat.id).at(-1)?.text)
+    .toMatch(/^Nachgetragen: 2 Dateien in MacBook .*ersetzte-dateien.*: a\.txt\.$/);
+});
+
+test('a chat names the files that an agent has deleted, but not those that it has renamed', async () => {
+  const { sync, mirror, inMirror } = mirrored({ '1.txt': 'one', '2.txt': 'two' });
+  await sync();
+  rmSync(join(inMirror, '1.txt'));
+  renameSync(join(inMirror, '2.txt'), join(inMirror, '3.txt'));
+  expect(await mirror.afterRun(ID)).toMatch(
+    /^2 Dateien in MacBook zurückgeschrieben · 1 Datei auf MacBook gelöscht: 1\.txt · 1 ersetzte Fassung/,
+  );
 });

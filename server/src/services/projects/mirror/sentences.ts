@@ -54,7 +54,7 @@ export function archivedWithChanges(count: number): string {
 /** Returns a text that says where a run's changes are now. Null when there were none. */
 export function writtenBack(
   device: string,
-  { offline, error, pushed, conflicts, kept, setAside }: SyncResult,
+  { offline, error, pushed, removed, conflicts, kept, setAside }: SyncResult,
   { waiting, refused }: MirrorAnswer,
   staying: readonly string[],
 ): string | null {
@@ -64,7 +64,11 @@ export function writtenBack(
   const stays = joined(aside, staying.length > 0 && `${staysText(staying)}.`);
   if (offline) return joined(waiting && `${device} ist offline — ${waiting}`, stays);
   const parts: string[] = [];
-  if (pushed > 0) parts.push(`${counted(pushed, 'Datei', 'Dateien')} in ${device} zurückgeschrieben`);
+  const written = pushed - removed.length;
+  if (written > 0) parts.push(`${counted(written, 'Datei', 'Dateien')} in ${device} zurückgeschrieben`);
+  if (removed.length > 0) {
+    parts.push(`${counted(removed.length, 'Datei', 'Dateien')} auf ${device} gelöscht: ${listed(removed)}`);
+  }
   if (conflicts.length > 0) {
     const count = counted(conflicts.length, 'Konflikt', 'Konflikte');
     parts.push(

@@ -212,12 +212,12 @@ async function send(
   for (const chunk of chunks(changes, sizeOf)) {
     const entries: WriteEntry[] = [];
     /** The sent changes by the path in the request, which may differ from the original path. */
-    const sent = new Map<string, { path: string; version: string | null }>();
+    const sent = new Map<string, { path: string; version: string | null; moved?: boolean }>();
     for (const change of chunk) {
       const made = await entryOf(transfer, change);
       if (!made) continue;
       entries.push(made.entry);
-      sent.set(made.entry.path, { path: change.path, version: made.version });
+      sent.set(made.entry.path, { path: change.path, version: made.version, moved: made.entry.moved });
     }
     if (entries.length === 0) continue;
     const answer = await node.mirrorWrite(folder, entries);
@@ -230,7 +230,9 @@ async function send(
         if (change.version === null) baseline.delete(change.path);
         else baseline.set(change.path, change.version);
       }
-      if (!requested.endsWith(CONFLICT_SUFFIX)) result.pushed++;
+      if (requested.endsWith(CONFLICT_SUFFIX)) continue;
+      result.pushed++;
+      if (change.version === null && !change.moved) result.removed.push(change.path);
     }
     all.conflicts.push(...answer.conflicts.filter((path) => sent.get(path)?.path === path));
     for (const requested of answer.skipped) {

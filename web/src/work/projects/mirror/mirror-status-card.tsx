@@ -139,13 +139,14 @@ function gitText({ branch, dirty, ahead, behind }: NonNullable<MirrorStatus['git
 
 /** Summarises the result of a sync for its notice. `refused` names the files that could not be copied. */
 export function syncText(
-  { forwarded, pulled, pushed, conflicts, kept }: SyncResult,
+  { forwarded, pulled, pushed, removed, conflicts, kept }: SyncResult,
   refused: string | null = null,
 ): string {
   const parts = [
     forwarded > 0 && `${counted(forwarded, 'Commit', 'Commits')} von origin`,
     pulled > 0 && `${pulled} geholt`,
-    pushed > 0 && `${pushed} zurückgeschrieben`,
+    pushed > removed.length && `${pushed - removed.length} zurückgeschrieben`,
+    removed.length > 0 && `${removed.length} im Ordner gelöscht`,
     conflicts.length > 0 && counted(conflicts.length, 'Konflikt', 'Konflikte'),
     kept && `ersetzte Fassungen in ${kept.folder}`,
   ].filter(Boolean);

@@ -189,7 +189,9 @@ export class WaitingTurns {
     const start = this.#starts.get(key);
     if (start) {
       const isLate = !start.hasBegun && now - start.queuedAt >= IN_QUEUE_MS;
-      const reason = isLate && rule.queueReason?.(this.#engine, first);
+      // A round may have been paused while the turn stood in its queue.
+      const reason =
+        isLate && rule.queueReason && (look.obstacle(first) ?? rule.queueReason(this.#engine, first));
       if (reason) this.#wait(group, reason);
       return;
     }

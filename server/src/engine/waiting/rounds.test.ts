@@ -1,5 +1,7 @@
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
-import { roundScene } from '#services/rounds/testing.ts';
+import { pauseRound } from '#services/rounds/pass/controls.ts';
+import { heldPosts, roundScene } from '#services/rounds/testing.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { Engine } from '../index.ts';
 import { createCommitment } from '../wake/commitments.ts';
@@ -40,4 +42,29 @@ it('a reminder in a round that waits for somebody is announced once, also over r
   await whenIdle(engine);
   expect(said().at(-1)).toBe('Paula: Denkt an die Frist.');
   expect(store.commitment(id)).toMatchObject({ status: 'fulfilled', hint: null });
+});
+
+it('a reminder that stands behind a colleague when the round is paused says so', async () => {
+  const posts = heldPosts();
+  const { engine, store, chatId, agents, clock, write, at } = roundScene(posts.say);
+  const chat = store.chat(chatId);
+  if (!agents.Paula || !chat) throw new Error('unreachable');
+  const noticed: string[] = [];
+  Object.assign(engine, { push: { notice: ({ text }: { text: string }) => noticed.push(text) } });
+  write(`${at('Emil')} fass alles zusammen`);
+  const post = await posts.next();
+  const when = new Date(clock.now.getTime() + MINUTE).toISOString();
+  createCommitment(engine, agents.Paula, chat, { what: 'Frist Weber', when }, 'agent');
+  const pass = (minutes: number) => {
+    for (let minute = 0; minute < minutes; minute++) {
+      clock.now = new Date(clock.now.getTime() + MINUTE);
+      engine.heartbeat.tick();
+    }
+  };
+  pass(2);
+  pauseRound(engine, chatId, OWNER_ID);
+  post.answer('Fertig');
+  await whenIdle(engine);
+  pass(3);
+  expect(noticed).toEqual(['Zusage wartet: „Frist Weber“ — die Runde ist pausiert']);
 });

@@ -1,6 +1,7 @@
 import type { ToolChanges } from '@norv/shared/api/apps';
 import type { Effect } from '@norv/shared/records/approval';
 import type { Tool } from '@norv/shared/records/apps';
+import { cutWithEllipsis } from '@norv/shared/text';
 import { Button } from '../../../ui/controls/button.tsx';
 
 /** The answers that matter for approvals. The list of tools offers all effects. */
@@ -12,6 +13,8 @@ const ANSWERS: readonly (readonly [Effect, string])[] = [
 ];
 /** How many tools are asked about at a time. Each answer brings up the next tool. */
 const SHOWN_MAX = 4;
+/** More characters than two lines can show. */
+const DESCRIPTION_MAX = 300;
 
 interface UnclearToolsProps {
   tools: readonly Tool[];
@@ -34,7 +37,9 @@ export function UnclearTools({ tools, onChange }: UnclearToolsProps) {
           <li key={tool.id} className="flex flex-wrap items-center gap-x-3 gap-y-1">
             <span className="min-w-0 flex-[1_1_12rem]">
               <span className="font-mono text-label wrap-anywhere">{tool.name}</span>
-              <span className="line-clamp-2 text-label wrap-anywhere text-text-3">{tool.description}</span>
+              <span className="line-clamp-2 text-label wrap-anywhere text-text-3">
+                {cutWithEllipsis(tool.description, DESCRIPTION_MAX)}
+              </span>
             </span>
             <span className="flex flex-wrap gap-1.5">
               {ANSWERS.map(([effect, label]) => (

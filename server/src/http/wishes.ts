@@ -11,7 +11,7 @@ import { LATE_ATTEMPT, NO_ANSWER_STATUS, type WishMark } from '@norv/shared/wish
 import { HttpError } from '#base/http-error.ts';
 import { field } from './body.ts';
 
-/** The number of answers that are kept for repeated attempts. */
+/** How many answers are kept for repeated attempts, and how many times of last wishes. */
 const KEPT = 500;
 const ID_MAX = 64;
 
@@ -73,6 +73,8 @@ export class LastWishes {
       );
     }
     this.#wanted.set(id, Math.max(wanted, last));
+    const [oldest] = this.#wanted.keys();
+    if (this.#wanted.size > KEPT && oldest !== undefined) this.#wanted.delete(oldest);
   }
 }
 

@@ -19,6 +19,10 @@ const project = ({ name, ownId }: SampleContext) => ({
   departmentId: null,
 });
 
+const wish = ({ secret }: SampleContext) => ({
+  wish: { id: secret, until: Date.now() + 60_000, age: 1000 },
+});
+
 export const SERVICE_SAMPLES: Record<string, Sample> = {
   // Cards
   'POST /api/messages/:id/answer': ({ secret }) => ({ answer: secret }),
@@ -122,12 +126,14 @@ export const SERVICE_SAMPLES: Record<string, Sample> = {
   'POST /api/groups/:id/people': ({ ownId }) => ({ userId: ownId('people') }),
   'POST /api/groups/:id/resume': () => ({ action: 'lead' }),
   'POST /api/chats/:id/typing': () => ({ on: true }),
-  'POST /api/chats/:id/stop': ({ secret }) => ({
-    wish: { id: secret, until: Date.now() + 60_000, age: 1000 },
-  }),
+  'POST /api/groups/:id/pause': wish,
+  'POST /api/chats/:id/stop': wish,
   'POST /api/chats/:id/round': ({ ownId }) => ({ agentId: ownId('team') }),
   'PATCH /api/chats/:id': ({ secret }) => ({ topic: secret, pinned: true, archived: false }),
   'POST /api/tasks/:id/message': ({ secret }) => ({ text: secret }),
+  'POST /api/tasks/:id/resume': wish,
+  'POST /api/tasks/:id/pause': wish,
+  'POST /api/tasks/:id/cancel': wish,
 
   // Projects and departments
   'PATCH /api/projects/:id': project,

@@ -1,33 +1,59 @@
 /** Runs the approved version of a call exactly once. */
 
+import { reachesOutside } from '@norv/shared/approvals/effects';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import { hasRedactedSignature } from '#db/store/core.ts';
 import { changedInput, changeOfCard } from '#services/approval/changed-input.ts';
 import { versionToRun } from '#services/approval/policy/gate-order.ts';
-import { findApproval, isForFormerAccount, isInTime } from '#services/approval/same-call.ts';
+import {
+  type AskedCall,
+  type FoundApproval,
+  findApproval,
+  isForFormerAccount,
+  isInTime,
+} from '#services/approval/same-call.ts';
 import { showUnused } from '#services/approval/unused.ts';
 import { addWaitingPrompt, removeWaitingPrompt, unqueueDecision, type WaitingPrompt } from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
 import type { CheckResult } from '../types.ts';
-import { type Action, addCallStep, askedCall, type Call, classifyInRun, denyBlocked } from './call.ts';
+import {
+  type Action,
+  addCallStep,
+  askedCall,
+  type Call,
+  classifyInRun,
+  denyBlocked,
+  heldByWords,
+} from './call.ts';
 
 const BROKEN_SIGNATURE = 'Signatur geschwärzt — Link in dieser Fassung ungültig';
 
 /**
  * Looks for an approval that was given for this action after its call had stopped waiting. The call then runs in the
  * approved version.
+ *
+ * Holds every action outside of Norvd back until the agent has read what may forbid it, also if the person has approved
+ * it meanwhile.
  */
 export function earlierApproval(engine: TasksEngine, call: Call): CheckResult | null {
-  const { store } = engine;
+  const asked = askedCall(engine, call);
+  const isFresh = call.preset?.fresh === true;
+  const found = isFresh ? null : findApproval(engine, { taskId: call.run.taskId }, asked);
+  const reachesOut = reachesOutside(call.classification.effect);
+  const held = reachesOut ? heldByWords(engine, call, found?.approval) : null;
+  if (held) return held;
+  if (found) return runFound(engine, call, found);
+  if (!isFresh) endOldApprovals(engine, call, asked);
+  return null;
+}
+
+function runFound(
+  engine: TasksEngine,
+  call: Call,
+  { approval, isApprovedVersion }: FoundApproval,
+): CheckResult {
   const { run, tool, input, preset } = call;
-  if (preset?.fresh) return null;
-  const found = findApproval(engine, { taskId: run.taskId }, askedCall(engine, call));
-  if (!found) {
-    endOldApprovals(engine, call);
-    return null;
-  }
-  const { approval, isApprovedVersion } = found;
   markUsed(engine, run.taskId, approval);
   if (isApprovedVersion) return runApproved(engine, call, approval.id, { addStep: true });
 
@@ -36,7 +62,7 @@ export function earlierApproval(engine: TasksEngine, call: Call): CheckResult | 
   tellChange(engine, call, version, approval.id);
   const action = withInput(engine, call, version);
   // A preset describes the new call, but the step has to name the approved version, which runs.
-  const card = preset && approval.messageId ? store.message(approval.messageId)?.card : null;
+  const card = preset && approval.messageId ? engine.store.message(approval.messageId)?.card : null;
   const classification =
     card?.type === 'approval' ? { ...action.classification, title: card.title } : action.classification;
   return runApproved(engine, { ...action, classification }, approval.id, { addStep: true });
@@ -46,10 +72,9 @@ export function earlierApproval(engine: TasksEngine, call: Call): CheckResult | 
  * Shows on the cards of old payments, and on one for the same action with another account, that nothing was carried out.
  * The person is asked anew.
  */
-function endOldApprovals(engine: TasksEngine, call: Call): void {
+function endOldApprovals(engine: TasksEngine, call: Call, asked: AskedCall): void {
   const { store } = engine;
   const { taskId } = call.run;
-  const asked = askedCall(engine, call);
   for (const approval of store.taskApprovals(taskId, call.tool, 'approved')) {
     const isValid =
       isInTime(engine, { taskId }, approval) && !isForFormerAccount(engine, { taskId }, asked, approval);

@@ -14,7 +14,6 @@
  * - The check shares its rules with the chats' check through `services/approval/policy/gate-order.ts`.
  */
 
-import { reachesOutside } from '@norv/shared/approvals/effects';
 import type { ToolRule } from '@norv/shared/records/apps';
 import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
@@ -28,7 +27,6 @@ import {
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { canBeTrusted, trustLabel } from '#services/approval/policy/targets.ts';
-import { findApproval } from '#services/approval/same-call.ts';
 import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { CANCELLED, GONE, PAUSE, STOPPED } from '../cards/texts.ts';
 import { afterPause, canContinue } from '../cards/waits.ts';
@@ -38,29 +36,12 @@ import { addStep, agentStepTool, NORVD_STEP_TOOLS } from '../status.ts';
 import { unreadNews } from '../supplements/news.ts';
 import type { CheckPreset, CheckResult, GatewayResult } from '../types.ts';
 import { earlierApproval } from './approved.ts';
-import {
-  addCallStep,
-  askedCall,
-  type Call,
-  deny,
-  denyBlocked,
-  heldByWords,
-  judge,
-  SKILL_CHANGED,
-  skillName,
-} from './call.ts';
+import { addCallStep, type Call, deny, denyBlocked, judge, SKILL_CHANGED, skillName } from './call.ts';
 import { askPerson } from './card.ts';
 
 type Step = (engine: TasksEngine, call: Call) => CheckResult | null;
 
-const STEPS: readonly Step[] = [
-  blocked,
-  unreadWords,
-  earlierApproval,
-  rememberedGrant,
-  trustRule,
-  allowedByLevel,
-];
+const STEPS: readonly Step[] = [blocked, earlierApproval, rememberedGrant, trustRule, allowedByLevel];
 
 export async function check(
   engine: TasksEngine,
@@ -182,13 +163,6 @@ async function browserRefusal(
 
 function blocked(engine: TasksEngine, call: Call): CheckResult | null {
   return call.decision.kind === 'block' ? denyBlocked(engine, call, call.decision.reason) : null;
-}
-
-/** Holds an action back until the agent has read what may forbid it, also if the person has approved it meanwhile. */
-function unreadWords(engine: TasksEngine, call: Call): CheckResult | null {
-  if (!reachesOutside(call.classification.effect)) return null;
-  const found = findApproval(engine, { taskId: call.run.taskId }, askedCall(engine, call));
-  return heldByWords(engine, call, found?.approval);
 }
 
 function rememberedGrant(engine: TasksEngine, call: Call): CheckResult | null {

@@ -7,7 +7,9 @@ test.each<[string, unknown, string, string, string?]>([
   ['amount', 1250.5, 'amount', '1.250,50'],
   ['betrag_eur', '900.50', 'amount', '900,50', '€'],
   ['gesamtbetrag', '1250.00', 'amount', '1.250,00'],
-  ['amount', '1.250', 'text', '1.250'],
+  ['amount', '1.250', 'amount', '1.250'],
+  ['price', 1.789, 'amount', '1,789'],
+  ['amount', '-95.00', 'amount', '-95,00'],
   ['unitPrice', 0.125, 'amount', '0,125'],
   ['amount', { value: '950.00', currency: 'EUR' }, 'amount', '950,00', '€'],
   [
@@ -22,6 +24,7 @@ test.each<[string, unknown, string, string, string?]>([
   ['rate', 'EUR 1.250', 'amount', '1.250', '€'],
   ['rate', '49.9 USD', 'amount', '49,90', 'USD'],
   ['version', '2.10', 'text', '2.10'],
+  ['version', '1.250', 'text', '1.250'],
   ['total_count', 3000, 'number', '3000'],
   ['cost_center', 4711, 'number', '4711'],
   ['year', 2031, 'number', '2031'],

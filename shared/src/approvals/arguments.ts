@@ -5,10 +5,10 @@
  * The name counts only where the form leaves open what it is, as for 950.
  */
 
+import { canBeMoney, currencyText, readAmount } from '../amounts.ts';
 import { berlin, messageTimeText, parseIsoTime } from '../berlin-time.ts';
 import { type Fields, fields, isRecord } from '../json.ts';
 import { lazily } from '../lazily.ts';
-import { currencyText, writtenAmount } from './written-amounts.ts';
 
 /**
  * A "day" is a date without a time. An "address" is one of a person, a page or a bank account, and an "id" says nothing
@@ -93,7 +93,7 @@ export function mainMember(value: unknown): string | undefined {
   const [member, ...more] = Object.keys(others);
   const text = others[member ?? ''];
   if (member === undefined || more.length > 0 || typeof text !== 'string') return undefined;
-  const isAmount = AMOUNTS.includes(member) && typeof currency === 'string' && writtenAmount(text) !== null;
+  const isAmount = AMOUNTS.includes(member) && typeof currency === 'string' && canBeMoney(text);
   const isTime = TIMES.includes(member) && currency === undefined && isIsoTime(text);
   return (isAmount && timeZone === undefined) || isTime ? member : undefined;
 }
@@ -123,8 +123,8 @@ function readText(name: string, text: string, units: Fields): ReadArgument {
     const place = hasOffset ? undefined : placeOf(time ?? new Date(), name, units);
     return { kind: 'time', text: time ? messageTimeText(time) : text, ...(place && { unit: place }) };
   }
-  const written = writtenAmount(text);
-  if (written && (written.isSure || isAmountName(name))) {
+  const written = readAmount(text);
+  if (written && (written.isMoney === 'surely' || isAmountName(name))) {
     return amount(groupedText(written.digits), written.currency ?? currencyOf(name, units));
   }
   if (ADDRESS.some((form) => form.test(text))) return { kind: 'address', text };
@@ -210,7 +210,7 @@ function isUnitName(name: string): boolean {
 }
 
 /** Whether an argument of this name is a sum of money, in whatever form. */
-export function isAmountName(name: string): boolean {
+function isAmountName(name: string): boolean {
   return AMOUNT_NAME.test(argumentWords(name));
 }
 

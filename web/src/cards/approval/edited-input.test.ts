@@ -23,6 +23,10 @@ test.each([
   ['1.250,50', '900', '900,00'],
   ['1,250.50', '900,5', '900.50'],
   ['EUR 1.250', '1.300,5', 'EUR 1300,50'],
+  // Only the app knows whether this is a thousand, so the new amount is written alike.
+  ['1.250', '1.300', '1.300'],
+  ['-950.00', '-900,5', '-900.50'],
+  [950, '1,250.50', 1250.5],
 ])('an amount of %j that is changed to "%s" becomes %j', (original, text, value) => {
   expect(typed('amount', original, text)).toBe(value);
 });
@@ -50,6 +54,7 @@ test('an amount in another currency is refused', () => {
 test('euros are refused where the app takes cents', () => {
   const preview = { kind: 'fields' as const, fields: [{ name: 'amount', value: '1500', unit: 'Cent' }] };
   expect(editedInput({ amount: 1500 }, { amount: '12,50' }, preview).problems).toHaveProperty('amount');
+  expect(editedInput({ amount: 1500 }, { amount: '12,00' }, preview).problems).toHaveProperty('amount');
   expect(editedInput({ amount: 1500 }, { amount: '12 €' }, preview).problems).toHaveProperty('amount');
   expect(editedInput({ amount: 1500 }, { amount: '1.250' }, preview).input).toEqual({ amount: 1250 });
 });
@@ -65,10 +70,12 @@ test('an amount in a text is changed like any other, also if its name does not s
   expect(typed('anzahlung', '950.00', '1.250,50')).toBe('1250.50');
   expect(typed('rate', '950', '1.250')).toBe('1250');
   expect(typed('version', '2.0', '2.1')).toBe('2.1');
+  expect(typed('version', '1.250', '1.251')).toBe('1.251');
+  expect(typed('weight', 9.5, '1,125')).toBe(1.125);
 });
 
-test.each(['1.25o', '', 'zwölf', '1,250.50'])('"%s" is no amount', (text) => {
-  for (const original of [950, '950', '1.250,50']) {
+test.each(['1.25o', '', 'zwölf', '1,250', '1,250 €', '-900'])('"%s" is no amount', (text) => {
+  for (const original of [950, '950', '1.250', '1.250,50']) {
     expect(typed('amount', original, text)).toBeInstanceOf(Error);
   }
 });

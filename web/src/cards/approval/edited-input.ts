@@ -3,19 +3,18 @@
  * times the German way, and the app gets them in the form in which the agent sent them.
  */
 
+import { canBeMoney, readAmount } from '@norv/shared/amounts';
 import {
+  type ArgumentKind,
   argumentLabel,
-  isAmountName,
   isIsoTime,
   mainMember,
   readArgument,
   unitsOf,
 } from '@norv/shared/approvals/arguments';
-import { splitCurrency, writtenAmount } from '@norv/shared/approvals/written-amounts';
 import { berlin, parseIsoTime } from '@norv/shared/berlin-time';
 import { isRecord, parseJson } from '@norv/shared/json';
 import type { Preview } from '@norv/shared/records/approval';
-import { parseAmount } from '../../client/rules/amount.ts';
 
 export type ActionInput = Record<string, unknown>;
 
@@ -45,10 +44,7 @@ export function editedInput(original: ActionInput, typed: TypedFields, preview?:
     const unit = unitOf(preview, original, name);
     const read = readField(name, before, text, unit);
     if ('problem' in read) problems[name] = read.problem;
-    else if (unit === 'Cent' && Number(read.value) % 1 !== 0 && isAmountName(name)) {
-      // A person who types euros here would pay a hundredth of what they mean.
-      problems[name] = 'Dieser Betrag steht in Cent, also ohne Komma: „1250“ sind 12,50 €.';
-    } else input.set(name, read.value);
+    else input.set(name, read.value);
   }
   const [begin, end] = ['Beginn', 'Ende'].map((label) =>
     [...input.keys()].find((name) => argumentLabel(name) === label),
@@ -77,9 +73,6 @@ export function fieldText(name: string, value: unknown): string {
   return kind === 'list' && Array.isArray(value) ? value.join(listSeparator(value)) : text;
 }
 
-/** A number with a decimal comma or with points between thousands, also with its currency. */
-const GERMAN_NUMBER = /^\s*(?:\d+,\d+|\d{1,3}(?:\.\d{3})+(?:,\d+)?)\s*(?:€|EUR|Euro)?\s*$/i;
-
 type Read = { value: unknown } | { problem: string };
 
 function readField(name: string, original: unknown, text: string, unit: string | undefined): Read {
@@ -92,7 +85,7 @@ function readField(name: string, original: unknown, text: string, unit: string |
   switch (kind) {
     case 'amount':
     case 'number':
-      return readNumber(original, text, unit);
+      return readNumber(kind, original, text, unit);
     case 'time':
     case 'day': {
       // A time that the agent has sent in words, such as "9:30 Uhr", also stays in the person's words.
@@ -113,10 +106,10 @@ function readField(name: string, original: unknown, text: string, unit: string |
     case 'address':
     case 'id':
     case 'text': {
-      if (typeof original === 'number') return readNumber(original, text, unit);
+      if (typeof original === 'number') return readNumber(kind, original, text, unit);
       // Amounts also have names that say nothing of money, such as "deposit". The app would read "1.250" as 1.25.
-      const isAmount = writtenAmount(String(original ?? '')) !== null && GERMAN_NUMBER.test(text);
-      return isAmount ? readNumber(original, text, unit) : { value: text };
+      const typed = canBeMoney(String(original ?? '')) ? readAmount(text) : null;
+      return typed && typed.digits !== text ? readNumber(kind, original, text, unit) : { value: text };
     }
     case 'nested': {
       const unchanged = thousandsIn(fieldText(name, original));
@@ -146,18 +139,24 @@ function thousandsIn(json: string): string[] {
   return [...values].map(([, digits = '']) => digits);
 }
 
-function readNumber(original: unknown, text: string, unit: string | undefined): Read {
-  const { digits, currency } = splitCurrency(text.trim());
-  if (currency && unit && currency !== unit) return { problem: `Dieser Betrag steht in ${unit}.` };
-  const isNegative = /^[-−]/.test(digits);
-  const size = parseAmount(isNegative ? digits.slice(1) : digits);
-  // Only a number that may be below zero, such as a longitude, can get a minus.
-  if (size === null || (isNegative && typeof original === 'string')) {
-    return { problem: 'Das ist keine Zahl. Schreib sie so: „1.250,50“.' };
+function readNumber(kind: ArgumentKind, original: unknown, text: string, unit: string | undefined): Read {
+  const typed = readAmount(text);
+  if (!typed) return { problem: 'Das ist keine Zahl. Schreib sie so: „1.250,50“.' };
+  const before = readAmount(String(original));
+  if (typed.currency && unit && typed.currency !== unit) {
+    return { problem: `Dieser Betrag steht in ${unit}.` };
   }
-  return {
-    value: typeof original === 'string' ? writtenAmount(original)?.write(size) : isNegative ? -size : size,
-  };
+  if (kind !== 'number') {
+    if (typed.unclearMark === ',') {
+      return { problem: 'Drei Stellen nach dem Komma sind nicht eindeutig. Schreib „1250“ oder „1,25“.' };
+    }
+    if (typed.size < 0 && !(before && before.size < 0)) return { problem: 'Schreib den Betrag ohne Minus.' };
+  }
+  // A person who types euros here would pay a hundredth of what they mean.
+  if (unit === 'Cent' && typed.digits.includes('.') && !before?.digits.includes('.')) {
+    return { problem: 'Dieser Betrag steht in Cent, also ohne Komma: „1250“ sind 12,50 €.' };
+  }
+  return { value: typeof original === 'string' && before ? before.write(typed) : typed.size };
 }
 
 const TIME_PROBLEM = 'Schreib Tag und Uhrzeit so: „17.01.2031, 09:00“.';

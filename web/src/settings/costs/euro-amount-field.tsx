@@ -1,4 +1,5 @@
-import { amountText, parseAmount } from '../../client/rules/amount.ts';
+import { readAmount } from '@norv/shared/amounts';
+import { amountText } from '../../client/rules/amount.ts';
 import { Input } from '../../ui/controls/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
 import { useSavedText } from '../../widgets/forms/use-saved-text.ts';
@@ -20,12 +21,12 @@ export interface EuroAmountFieldProps {
  */
 export function EuroAmountField({ label, value, busy, onSave }: EuroAmountFieldProps) {
   const field = useSavedText(amountText(value), async (text) => {
-    const amount = parseAmount(text);
+    const amount = typedEur(text);
     return amount !== null && (await onSave(amount)) ? amountText(amount) : null;
   });
 
   function leave(): void {
-    const amount = parseAmount(field.text);
+    const amount = typedEur(field.text);
     if (amount === null || amount < MIN_EUR || amount === value) field.reset();
     else void field.save();
   }
@@ -49,4 +50,10 @@ export function EuroAmountField({ label, value, busy, onSave }: EuroAmountFieldP
       €
     </span>
   );
+}
+
+/** Null for other texts and currencies, and for "1,000", which could be a thousand or a single euro. */
+function typedEur(text: string): number | null {
+  const { size = null, unclearMark, currency = '€' } = readAmount(text) ?? {};
+  return unclearMark !== ',' && currency === '€' ? size : null;
 }

@@ -1,5 +1,6 @@
 /** The title of the card on which a person decides a call of an app. */
 
+import { canBeMoney } from '@norv/shared/amounts';
 import {
   type ArgumentKind,
   type ArgumentLabel,
@@ -10,7 +11,6 @@ import {
   readArgument,
   unitsOf,
 } from '@norv/shared/approvals/arguments';
-import { writtenAmount } from '@norv/shared/approvals/written-amounts';
 import { type Fields, isRecord } from '@norv/shared/json';
 import { fieldsOf } from './text.ts';
 
@@ -145,7 +145,7 @@ function sumOf(parts: readonly Part[]): string | undefined {
 
 /** Whether an argument could be a sum although its name does not say so. Beside a payee it counts as one. */
 function isNumber({ kind, text }: Part): boolean {
-  return kind === 'number' || (kind === 'text' && writtenAmount(text) !== null);
+  return kind === 'number' || (kind === 'text' && canBeMoney(text));
 }
 
 /** The time of an entry, or its beginning. A day and a time of day can be two arguments. */

@@ -138,3 +138,35 @@ test('the card of a sent note says what became of it after a stop and after a ki
   await answered('Weiß ich nicht', 2);
   expect(server.calls).toHaveLength(2);
 });
+
+test('after a kill, the daemon knows which wishes have arrived, and older ones change nothing', async () => {
+  const played = await withStandIn();
+  let { daemon } = played;
+  const wish = (id: string, ageMs = 0) => ({ wish: { id, until: Date.now() + 5000, age: ageMs } });
+  const hour = 3_600_000;
+  const pause = played.pause('working');
+  const task = await played.startTask(mail('Huber'), pause.step);
+  const card = await task.card('approval');
+  const approvePath = `/api/messages/${card.id}/approve`;
+  expect((await daemon.api('POST', approvePath, wish('approval'))).status).toBe(200);
+  await vi.waitUntil(() => played.log('sent').length === 1, PATIENCE);
+  const steer = async (action: string, body: object) =>
+    (await daemon.api('POST', `/api/tasks/${task.id}/${action}`, body)).status;
+  expect(await steer('pause', wish('pause'))).toBe(200);
+  await task.until(({ task }) => task.status === 'paused');
+  await daemon.kill('SIGKILL');
+
+  daemon = await startDaemon({ env: played.env, dataDir: daemon.dataDir });
+  // After hours without a line, the page only asks whether the approval has arrived.
+  const late = { wish: { id: 'approval', until: 0, age: 3 * hour } };
+  expect(await daemon.api('POST', approvePath, late)).toMatchObject({
+    status: 200,
+    body: { card: { status: 'approved' } },
+  });
+  expect([await steer('pause', wish('pause')), await steer('resume', wish('resume', hour))]).toEqual([
+    200, 409,
+  ]);
+  expect((await daemon.api<TaskDetails>('GET', `/api/tasks/${task.id}`)).body.task.status).toBe('paused');
+  expect(played.log('sent')).toHaveLength(1);
+  pause.release();
+});

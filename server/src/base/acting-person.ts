@@ -11,17 +11,30 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 /** The author or actor that stands for whoever is acting. It stays where nobody is, and in all older entries. */
 const SOMEBODY = 'human';
 
-const current = new AsyncLocalStorage<{ person: string | null }>();
+/** The request that is being answered, as far as `db/store/wishes.ts` stores it with its changes. */
+export interface ActingWish {
+  /** The same for all attempts of a page; empty if the request is not repeated. */
+  id: string;
+  /** When the person wanted this, in epoch milliseconds. */
+  wanted: number;
+}
+
+interface Acting {
+  person: string;
+  wish: ActingWish;
+}
+
+const current = new AsyncLocalStorage<{ acting: Acting | null }>();
 let running = 0;
 
 /** Runs the handler of a request that may change something. */
-export async function actingAs<T>(person: string, work: () => T | Promise<T>): Promise<T> {
-  const acting: { person: string | null } = { person };
+export async function actingAs<T>(person: string, wish: ActingWish, work: () => T | Promise<T>): Promise<T> {
+  const request: { acting: Acting | null } = { acting: { person, wish } };
   running++;
   try {
-    return await current.run(acting, work);
+    return await current.run(request, work);
   } finally {
-    acting.person = null;
+    request.acting = null;
     running--;
     // On Node 20 an enabled storage makes every `await` of the daemon take more than twice as long.
     if (running === 0) current.disable();
@@ -30,5 +43,10 @@ export async function actingAs<T>(person: string, work: () => T | Promise<T>): P
 
 /** Returns the id of the acting person in place of "human". All other authors stay as they are. */
 export function whoActs(author: string): string {
-  return author === SOMEBODY ? (current.getStore()?.person ?? author) : author;
+  return author === SOMEBODY ? (current.getStore()?.acting?.person ?? author) : author;
+}
+
+/** Returns what the acting person wants; null while nobody acts. */
+export function actingWish(): ActingWish | null {
+  return current.getStore()?.acting?.wish ?? null;
 }

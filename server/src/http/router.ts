@@ -11,7 +11,7 @@ import type { Exchange, HttpContext } from './context.ts';
 import { answerError } from './failures.ts';
 import { LargeJson } from './large-json.ts';
 import { foreignOrigin, queryOf } from './request.ts';
-import { LateAttempt, Wishes } from './wishes.ts';
+import { actingWishOf, LateAttempt, Wishes } from './wishes.ts';
 
 /** The query of a request. Only the contract's names can be read, and their values are unchecked texts. */
 export interface Query<Name extends string> {
@@ -84,12 +84,13 @@ interface RouteEntry extends RegisteredRoute {
 export class Router {
   readonly #http: HttpContext;
   readonly #routes: RouteEntry[] = [];
-  readonly #wishes = new Wishes();
+  readonly #wishes: Wishes;
   readonly #beforeAnswer: () => void;
 
   /** `beforeAnswer` is called when a handler has ended, before its answer is sent. */
   constructor(http: HttpContext, beforeAnswer: () => void) {
     this.#http = http;
+    this.#wishes = new Wishes(http.engine);
     this.#beforeAnswer = beforeAnswer;
   }
 
@@ -134,13 +135,12 @@ export class Router {
         this.#mustBeAllowed(method, path, params, user);
         this.#noteActivity(request, user);
       }
-      const result = await this.#wishes.answer(user, body, () =>
-        method === 'GET'
-          ? route.handler({ params, query: queryOf(request), body, req: request, user })
-          : actingAs(user, () =>
-              route.handler({ params, query: queryOf(request), body, req: request, user }),
-            ),
-      );
+      const handle = () => route.handler({ params, query: queryOf(request), body, req: request, user });
+      const result = await (method === 'GET'
+        ? handle()
+        : this.#wishes.answer({ path: route.path, id: params.id, user, body }, () =>
+            actingAs(user, actingWishOf(body), handle),
+          ));
       this.#beforeAnswer();
       if (result instanceof LargeJson) return result.send(response);
       if (!(result instanceof RawReply)) return json(response, 200, result);

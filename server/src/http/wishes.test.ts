@@ -1,10 +1,12 @@
-import type { CardOf } from '@norv/shared/records/cards';
+import type { AgentProposal } from '@norv/shared/records/agent';
+import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { WishMark } from '@norv/shared/wishes';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
-import { testAgent } from '#db/store/testing.ts';
+import { testAgent, testTask } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
+import { testEngine } from '#engine/testing.ts';
 import { heldRuntime } from '#engine/turn/testing.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
 import { Wishes } from './wishes.ts';
@@ -44,11 +46,79 @@ test('a repeated decision gets the first answer, and one that was held up change
   expect(engine.store.message(other.id)?.card).toMatchObject({ status: 'open' });
 });
 
+test('a repeated wish finds what its first attempt has made', async () => {
+  const { engine, owner } = await startWithPeople();
+  const { store } = engine;
+  const { chat } = testAgent(store);
+  const proposal = (name: string): AgentProposal => ({
+    name,
+    role: 'Büro',
+    description: 'Hilft im Büro',
+    level: 'L1',
+    monthlyBudgetEur: 0,
+    firstMessage: '',
+  });
+  const cardPath = (card: Card) =>
+    `/api/messages/${store.addMessage({ chatId: chat.id, author: 'system', text: '', card }).id}`;
+  const departments = [{ key: 'new:1', name: 'Labor', parentId: null }];
+  const proposals = [proposal('Bea')];
+  const hiring = cardPath({ type: 'agent-proposal', proposal: proposal('Ada'), status: 'open' });
+  const team = cardPath({ type: 'team-proposal', proposals, departments, status: 'open' });
+  const stop = { text: '/stopp', messageId: 'msg_0123456789abcdef' };
+  for (const [path, values] of [
+    [`${hiring}/accept`, {}],
+    [`${team}/accept-team`, {}],
+    [`/api/chats/${chat.id}/messages`, stop],
+  ] as const) {
+    const body = { ...values, ...wish() };
+    const first = await owner.api('POST', path, body);
+    expect([path, first.status]).toEqual([path, 200]);
+    // After hours, the page only asks whether the wish has arrived.
+    const late = { ...body, wish: { ...body.wish, until: 0, age: 3 * HOUR } };
+    if (path.endsWith('/messages')) late.wish.until = body.wish.until;
+    expect(await owner.api('POST', path, late)).toMatchObject({ status: 200, body: first.body });
+  }
+  expect(store.messages(chat.id).filter(({ text }) => text === 'Es läuft gerade nichts.')).toHaveLength(1);
+});
+
+test('a decision from before a stop does not continue the work', async () => {
+  const { engine, owner } = await startWithPeople();
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  const taskId = testTask(store, agent.id, chat.id, { status: 'waiting' });
+  const start = vi.spyOn(engine.tasks, 'start').mockImplementation(() => {});
+  const ask = (task: string | null) => {
+    const card: CardOf<'question'> = {
+      type: 'question',
+      taskId: task,
+      question: 'Wann?',
+      options: [],
+      freeText: true,
+      status: 'open',
+    };
+    return `/api/messages/${store.addMessage({ chatId: chat.id, author: 'agent', text: '', card }).id}/answer`;
+  };
+  const [inChat, inTask] = [ask(null), ask(taskId)];
+  const say = `/api/tasks/${taskId}/message`;
+  await owner.api('POST', `/api/chats/${chat.id}/stop`, wish());
+  await owner.api('POST', `/api/tasks/${taskId}/pause`, wish());
+  const overtaken = { status: 409, body: { error: expect.stringContaining('Das kam zu spät an') } };
+  for (const path of [inChat, inTask, say]) {
+    const words = { answer: 'Montag', text: 'Montag' };
+    expect(await owner.api('POST', path, { ...words, ...wish({ age: HOUR }) })).toMatchObject(overtaken);
+  }
+  expect(start).not.toHaveBeenCalled();
+  expect((await owner.api('POST', inTask, { answer: 'Montag', ...wish() })).status).toBe(200);
+  expect(start).toHaveBeenCalledOnce();
+});
+
 test('a failure of the daemon itself is an answer, and nothing is repeated', async () => {
   const fail = () => {
     throw new HttpError(502, 'MacBook antwortet nicht');
   };
-  const answer = new Wishes().answer('usr_owner', wish(), fail);
+  const { engine } = testEngine();
+  const request = { path: '/api/missions', id: undefined, user: 'usr_owner', body: wish() };
+  const answer = new Wishes(engine).answer(request, fail);
   await expect(answer).rejects.toMatchObject({ status: 424, message: 'MacBook antwortet nicht' });
 });
 

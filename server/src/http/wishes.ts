@@ -2,17 +2,25 @@
  * Wishes: what a person wants at once, such as a decision on a card or a stop. The page repeats such a request until it
  * has an answer, also after hours without a connection.
  *
- * Each attempt carries the same id, and does something only once. An attempt that was held up on its way is refused, so
- * that the page can rely on it: once the time of an attempt is over, the person may change their mind.
+ * - Each attempt carries the same id, and does something only once. The id is stored in the commit of what the wish
+ *   changes (`db/store/wishes.ts`), so a later attempt learns also after a restart that an earlier one has arrived.
+ * - An attempt that was held up on its way is refused, so that the page can rely on it: once the time of an attempt is
+ *   over, the person may change their mind.
+ * - A wish that a newer one about the same work has overtaken changes nothing, and its person reads that
+ *   (`services/last-wish.ts`).
  */
 
 import { fields } from '@norv/shared/json';
 import { LATE_ATTEMPT, NO_ANSWER_STATUS, type WishMark } from '@norv/shared/wishes';
+import type { ActingWish } from '#base/acting-person.ts';
 import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
+import { acceptedAgent, acceptedTeam } from '#engine/reception/onboarding.ts';
+import { missionView } from '#services/missions/index.ts';
+import { readMission } from '#services/missions/rows.ts';
+import { withLiveCost } from '#services/tasks/status.ts';
 import { field } from './body.ts';
 
-/** How many answers are kept for repeated attempts, and how many times of last wishes. */
-const KEPT = 500;
 const ID_MAX = 64;
 
 /** Refuses an attempt that has arrived too late. The page learns the daemon's time from the answer, and tries again. */
@@ -22,18 +30,33 @@ export class LateAttempt extends HttpError {
   }
 }
 
+interface WishRequest {
+  /** The path of the route, such as `/api/messages/:id/approve`. */
+  path: string;
+  /** The record in the path. */
+  id: string | undefined;
+  user: string;
+  body: unknown;
+}
+
 export class Wishes {
-  readonly #answers = new Map<string, Promise<unknown>>();
+  readonly #engine: Engine;
+  /** The wishes that are being carried out, which can take minutes. */
+  readonly #running = new Map<string, Promise<unknown>>();
+
+  constructor(engine: Engine) {
+    this.#engine = engine;
+  }
 
   /**
-   * Calls `handle`, or returns its earlier answer if the request repeats a wish. A refused or failed attempt has changed
+   * Calls `handle`, unless an earlier attempt of the same wish has arrived. A refused or failed attempt has changed
    * nothing, so the next one is handled anew. Throws `LateAttempt`.
    */
-  answer(sender: string, body: unknown, handle: () => unknown): unknown {
-    const wish = wishOf(body);
+  answer(request: WishRequest, handle: () => unknown): unknown {
+    const wish = wishOf(request.body);
     if (!wish) return handle();
-    const key = `${sender} ${wish.id}`;
-    const earlier = this.#answers.get(key);
+    const key = `${request.user} ${wish.id}`;
+    const earlier = this.#running.get(key) ?? this.#earlierAnswer(request, wish);
     if (earlier) return earlier;
     if (Date.now() > wish.until) throw new LateAttempt();
     // The handler starts before this function returns, because nothing may happen between its checks and its writes.
@@ -44,37 +67,40 @@ export class Wishes {
         throw asRefusal(error);
       }
     })();
-    this.#answers.set(key, answer);
-    answer.catch(() => this.#answers.delete(key));
-    const [oldest] = this.#answers.keys();
-    if (this.#answers.size > KEPT && oldest !== undefined) this.#answers.delete(oldest);
+    this.#running.set(key, answer);
+    const ended = () => this.#running.delete(key);
+    answer.then(ended, ended);
     return answer;
   }
-}
 
-/** Wishes count in the order in which people had them. Those that were less than this apart count as they arrive. */
-const APART_MS = 10_000;
-
-/**
- * The time of the last wish about each task or round, on any device. A phone may deliver an older wish after hours,
- * which must not undo what was chosen on a laptop since.
- */
-export class LastWishes {
-  readonly #wanted = new Map<string, number>();
-
-  /** Throws 409 if somebody has chosen anew since the wish in `body`. Call right before carrying the wish out. */
-  mustBeLast(id: string, body: unknown): void {
-    const wanted = Date.now() - wishAge(body);
-    const last = this.#wanted.get(id) ?? 0;
-    if (wanted + APART_MS < last) {
-      throw new HttpError(
-        409,
-        'Das kam zu spät an: Inzwischen wurde schon neu entschieden, wie es weitergeht.',
-      );
+  /**
+   * The answer to a wish that has arrived before: its record as it is now. Null if the wish has to be carried out. Routes
+   * that are missing here do no harm when they are called again: they find the message that they have stored, or stop
+   * only what began before the wish.
+   */
+  #earlierAnswer({ path, id, user }: WishRequest, wish: WishMark): unknown {
+    const engine = this.#engine;
+    const { store } = engine;
+    if (id === undefined || !store.hasArrived(id, wish.id)) return null;
+    switch (path) {
+      case '/api/messages/:id/accept':
+        return acceptedAgent(engine, id, user);
+      case '/api/messages/:id/accept-team':
+        return acceptedTeam(engine, id);
+      case '/api/tasks/:id/resume':
+      case '/api/tasks/:id/pause':
+      case '/api/tasks/:id/cancel':
+        return withLiveCost(engine, store.task(id));
+      case '/api/groups/:id/resume':
+      case '/api/groups/:id/pause':
+        return store.chat(id);
+      case '/api/missions/:id/stop': {
+        const mission = readMission(store, id);
+        return mission && missionView(mission);
+      }
+      default:
+        return path.startsWith('/api/messages/') ? store.message(id) : null;
     }
-    this.#wanted.set(id, Math.max(wanted, last));
-    const [oldest] = this.#wanted.keys();
-    if (this.#wanted.size > KEPT && oldest !== undefined) this.#wanted.delete(oldest);
   }
 }
 
@@ -89,8 +115,13 @@ export function wishAge(body: unknown): number {
   return Math.max(0, wishOf(body)?.age ?? 0);
 }
 
+/** What is stored of a request with its changes. One that is no wish counts from now on. */
+export function actingWishOf(body: unknown): ActingWish {
+  return { id: wishOf(body)?.id ?? '', wanted: Date.now() - wishAge(body) };
+}
+
 function wishOf(body: unknown): WishMark | null {
   const { id, until, age } = fields(field(body, 'wish'));
-  if (typeof id !== 'string' || id.length > ID_MAX) return null;
+  if (typeof id !== 'string' || id === '' || id.length > ID_MAX) return null;
   return typeof until === 'number' && typeof age === 'number' ? { id, until, age } : null;
 }

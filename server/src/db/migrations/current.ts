@@ -516,4 +516,11 @@ export const CURRENT: readonly Migration[] = [
     )
     WHERE artifact = artifact_id AND artifact_data.name IN (dataset, '~held:' || dataset)
       AND json_valid(artifact_data.value);`,
+  // 86: which wishes of people have arrived. Before, the daemon remembered only the last ones, until it was stopped.
+  `CREATE TABLE wishes (
+    about TEXT NOT NULL,
+    id TEXT NOT NULL,
+    wanted INTEGER NOT NULL,
+    PRIMARY KEY (about, id)
+  ) WITHOUT ROWID;`,
 ];

@@ -160,6 +160,16 @@ CREATE TRIGGER audit_no_update BEFORE UPDATE ON audit
 CREATE TRIGGER audit_no_delete BEFORE DELETE ON audit
   BEGIN SELECT RAISE(ABORT, 'audit ist append-only'); END;
 
+-- People's wishes about cards, tasks, rounds, chats and missions, stored with what they have changed.
+CREATE TABLE wishes (
+  -- The id of the record.
+  about  TEXT NOT NULL,
+  id     TEXT NOT NULL,
+  -- When the person wanted this, in epoch milliseconds.
+  wanted INTEGER NOT NULL,
+  PRIMARY KEY (about, id)
+) WITHOUT ROWID;
+
 -- Settings and small records without a table of their own, under prefixed keys.
 CREATE TABLE heartbeat (
   key   TEXT PRIMARY KEY,

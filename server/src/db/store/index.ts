@@ -26,6 +26,7 @@ import { runs } from './runs.ts';
 import { steps } from './steps.ts';
 import { TASK_ROWS, type TaskRow, tasks } from './tasks.ts';
 import { waitingTurns } from './waiting-turns.ts';
+import { wishes } from './wishes.ts';
 import { words } from './words.ts';
 
 /**
@@ -56,6 +57,7 @@ const DOMAINS = {
   projects,
   ownership,
   waitingTurns,
+  wishes,
   words,
 };
 
@@ -81,6 +83,7 @@ type Operations = typeof core &
   typeof projects &
   typeof ownership &
   typeof waitingTurns &
+  typeof wishes &
   typeof words;
 
 export interface Store extends Operations {}

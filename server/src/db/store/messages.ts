@@ -175,12 +175,16 @@ export const messages = {
     if (!row) return null;
 
     const { text, card, recalled } = patch;
-    changeRow(this.db, 'messages', message, {
-      recalled: recalled && (recalled.length > 0 ? JSON.stringify(recalled) : null),
-      text: text === undefined || row.author === 'human' ? text : cleanText(this, text, this.maskUser(row)),
-      status: patch.status,
-      card: card && cardJson(this, card, this.maskUser(row)),
-      run_id: patch.runId,
+    tx(this.db, () => {
+      changeRow(this.db, 'messages', message, {
+        recalled: recalled && (recalled.length > 0 ? JSON.stringify(recalled) : null),
+        text: text === undefined || row.author === 'human' ? text : cleanText(this, text, this.maskUser(row)),
+        status: patch.status,
+        card: card && cardJson(this, card, this.maskUser(row)),
+        run_id: patch.runId,
+      });
+      // A card that is still open may only note how far a decision has got. The next attempt then finishes it.
+      if (card && 'status' in card && card.status !== 'open') this.noteWish(message);
     });
     return this.message(message);
   },

@@ -12,9 +12,11 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { WISH_MAX_AGE_MS } from '@norv/shared/wishes';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { tx } from '#db/tx.ts';
 import { sentences } from '#prompts/text.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
+import { mustBeLast } from '#services/last-wish.ts';
 import { requireOpenChat } from '#services/open-chat.ts';
 import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
@@ -51,7 +53,7 @@ export function sendMessage(
   if (!text && !files.length) throw new HttpError(400, 'Leere Nachricht');
   const isRound = store.isRound(chatId);
   if (!files.length && STOP_COMMAND.test(text) && !(isRound && !store.groupMembers(chatId).length)) {
-    return handleStopCommand(engine, chatId, text, ageMs);
+    return handleStopCommand(engine, chatId, text, { messageId, ageMs });
   }
   const threadId = isRound ? groups.threadFor(chatId, options.threadId) : null;
 
@@ -128,7 +130,8 @@ export function repeatedMessage(
   const message = messageId === undefined ? null : store.message(messageId);
   if (!message) return null;
   const sender = userId ?? store.chatOwner(chatId);
-  const isSame = message.author === 'human' && message.chatId === chatId && message.userId === sender;
+  const isOwn = message.author === 'human' ? message.userId === sender : message.author === 'system';
+  const isSame = isOwn && message.chatId === chatId;
   if (isSame) return message;
   throw new HttpError(409, 'Diese Nachrichten-ID ist schon vergeben.');
 }
@@ -156,8 +159,16 @@ function isCeoConversation(chat: Chat): boolean {
   return chat.type === 'norv' && Boolean(chat.agentId);
 }
 
-/** Stops the chat's work and returns the system reply. The command itself is not stored. */
-function handleStopCommand(engine: Engine, chatId: string, command: string, ageMs?: number): Message {
+/**
+ * Stops the chat's work and returns the system reply. The command itself is not stored: the reply gets its id, so that a
+ * repeated command finds it.
+ */
+function handleStopCommand(
+  engine: Engine,
+  chatId: string,
+  command: string,
+  { messageId, ageMs }: { messageId: string | undefined; ageMs: number },
+): Message {
   const isRound = engine.store.isRound(chatId);
   const unread = command.replace(STOP_COMMAND, '').replace(/^[\s\p{P}]+/u, '');
   const approved = engine.waiting.of({ cause: 'card', chatId });
@@ -176,7 +187,7 @@ function handleStopCommand(engine: Engine, chatId: string, command: string, ageM
     unread && `Nicht gelesen: „${unread}“.`,
     next && `Jetzt dran: „${next}“.`,
   );
-  const reply = engine.store.addMessage({ chatId, author: 'system', text });
+  const reply = engine.store.addMessage({ id: messageId, chatId, author: 'system', text });
   engine.emitMessage(reply, true);
   return reply;
 }
@@ -186,9 +197,14 @@ function handleStopCommand(engine: Engine, chatId: string, command: string, ageM
  * has begun meanwhile, because the person didn't mean that. Returns false if there was nothing to stop.
  */
 export function stopChat(engine: Engine, chatId: string, ageMs = 0): boolean {
+  const { store } = engine;
   const begunBefore = ageMs > 0 ? Date.now() - ageMs : undefined;
-  if (engine.store.isRound(chatId)) return engine.groups.stop(chatId, begunBefore);
+  if (store.isRound(chatId)) {
+    mustBeLast(store, chatId);
+    return engine.groups.stop(chatId, begunBefore);
+  }
   const stoppedTurn = engine.stop(chatId, begunBefore);
   const stoppedRuns = engine.tasks.stopChat(chatId, begunBefore);
+  skipDuringOutage(() => store.noteWish(chatId));
   return stoppedTurn || stoppedRuns > 0;
 }

@@ -124,8 +124,16 @@ export function acceptProposal(
     welcome(engine, made, proposal);
   });
   voiceForNew(engine, made.agent, proposal.voiceWish);
-  const newest = store.agent(made.agent.id) ?? made.agent;
-  return { agent: store.agentFor(newest, userId), chat: store.chat(made.chat.id) ?? made.chat };
+  return acceptedAgent(engine, messageId, userId);
+}
+
+/** Returns the agent of an accepted card and its chat with this person. */
+export function acceptedAgent({ store }: Engine, messageId: string, userId: string): AgentWithChat {
+  const card = store.message(messageId)?.card;
+  const agent = card?.type === 'agent-proposal' && card.agentId ? store.agent(card.agentId) : null;
+  const chat = agent && store.chatForAgent(agent.id, userId);
+  if (!chat) throw new HttpError(404, 'Agent nicht gefunden');
+  return { agent: store.agentFor(agent, userId), chat };
 }
 
 type ProposalChanges = Unchecked<AgentProposal>;
@@ -194,8 +202,19 @@ export function acceptTeam(
     store.afterCommit(() => engine.emitMessage(note, false));
   });
   for (const { agent, proposal } of made) voiceForNew(engine, agent, proposal.voiceWish);
-  const agents = agentIds.map((id) => (store.archived(id) ? null : store.agent(id)));
-  return { agents: agents.filter((agent) => agent !== null), departments: departments.created };
+  return acceptedTeam(engine, messageId);
+}
+
+/** Returns the agents and departments that were created for an accepted card. */
+export function acceptedTeam({ store, departments }: Engine, messageId: string): AcceptedTeam {
+  const card = store.message(messageId)?.card;
+  if (card?.type !== 'team-proposal') throw new HttpError(404, 'Kein Team-Vorschlag gefunden');
+  const agents = (card.agentIds ?? []).map((id) => (store.archived(id) ? null : store.agent(id)));
+  const created = card.departments.filter(({ existing }) => !existing).map(({ id }) => id);
+  return {
+    agents: agents.filter((agent) => agent !== null),
+    departments: departments.all().filter(({ id }) => created.includes(id)),
+  };
 }
 
 /**

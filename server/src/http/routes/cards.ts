@@ -7,6 +7,7 @@ import type { Message } from '@norv/shared/records/message';
 import { isSingleEmoji } from '@norv/shared/text';
 import { HEADER_MAX } from '#base/files/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
+import type { Store } from '#db/store/index.ts';
 import { applyVoices } from '#engine/agents/voices.ts';
 import type { Engine } from '#engine/index.ts';
 import { dismissProposal } from '#engine/reception/agent-proposals.ts';
@@ -15,6 +16,7 @@ import { withLoginChanges } from '#services/announce.ts';
 import { explainApproval } from '#services/approval/policy/explain.ts';
 import { decideAppRequest } from '#services/apps/requests/decide.ts';
 import { dismissSignIn } from '#services/apps/requests/sign-in.ts';
+import { mustBeLast } from '#services/last-wish.ts';
 import { undoLesson } from '#services/memory/learning/lessons.ts';
 import { decideCheck, decidePlan } from '#services/missions/decide.ts';
 import { decideProjectProposal } from '#services/projects/proposals/decide.ts';
@@ -72,8 +74,9 @@ export function register(route: Route, engine: Engine): void {
 function registerDecisions(route: Route, engine: Engine): void {
   const { store, tasks } = engine;
 
-  route('POST', '/api/messages/:id/approve', ({ params, body, user }) =>
-    tasks.decideApproval(
+  route('POST', '/api/messages/:id/approve', ({ params, body, user }) => {
+    mustStillWait(store, params.id);
+    return tasks.decideApproval(
       params.id,
       {
         decision: 'approve',
@@ -82,24 +85,26 @@ function registerDecisions(route: Route, engine: Engine): void {
         scope: choice(body, 'scope', GRANT_SCOPES),
       },
       { kind: 'human', userId: user },
-    ),
-  );
+    );
+  });
 
-  route('POST', '/api/messages/:id/reject', ({ params, body, user }) =>
-    tasks.decideApproval(
+  route('POST', '/api/messages/:id/reject', ({ params, body, user }) => {
+    mustStillWait(store, params.id);
+    return tasks.decideApproval(
       params.id,
       { decision: 'reject', rationale: text(body, 'rationale', NOTE_MAX) },
       { kind: 'human', userId: user },
-    ),
-  );
+    );
+  });
 
   route('POST', '/api/messages/:id/explain', async ({ params, user }) => ({
     message: await explainApproval(engine, params.id, user),
   }));
 
-  route('POST', '/api/messages/:id/answer', ({ params, body }) =>
-    answerQuestion(engine, params.id, text(body, 'answer', MESSAGE_MAX)),
-  );
+  route('POST', '/api/messages/:id/answer', ({ params, body }) => {
+    mustStillWait(store, params.id);
+    return answerQuestion(engine, params.id, text(body, 'answer', MESSAGE_MAX));
+  });
 
   route('POST', '/api/messages/:id/seen', ({ params }) =>
     store.message(params.id)?.card?.type === 'round-result'
@@ -107,8 +112,9 @@ function registerDecisions(route: Route, engine: Engine): void {
       : taskResultSeen(engine, params.id),
   );
 
-  route('POST', '/api/messages/:id/app-request', ({ params, body, user }) =>
-    withLoginChanges(engine, () =>
+  route('POST', '/api/messages/:id/app-request', ({ params, body, user }) => {
+    mustStillWait(store, params.id);
+    return withLoginChanges(engine, () =>
       decideAppRequest(
         engine,
         params.id,
@@ -120,10 +126,18 @@ function registerDecisions(route: Route, engine: Engine): void {
         },
         user,
       ),
-    ),
-  );
+    );
+  });
 
   route('POST', '/api/messages/:id/sign-in/dismiss', ({ params }) => dismissSignIn(engine, params.id));
+}
+
+/** Refuses a decision if the work that it would continue was stopped after the person had decided. */
+function mustStillWait(store: Store, messageId: string): void {
+  const message = store.message(messageId);
+  const card = message?.card;
+  const taskId = card && 'taskId' in card ? card.taskId : null;
+  if (message) mustBeLast(store, taskId ?? message.chatId);
 }
 
 /** Proposals of agents. People can change them before they accept. */

@@ -1,6 +1,7 @@
 import { partingFrom, removePerson } from '#engine/agents/leave-round.ts';
 import { lossesFor } from '#engine/chats/losses.ts';
 import type { Engine } from '#engine/index.ts';
+import { mustBeLast } from '#services/last-wish.ts';
 import { addMember, addPerson, removeMember, setMuted } from '#services/rounds/members.ts';
 import {
   continueWithoutMe,
@@ -13,7 +14,6 @@ import { createRound, openDm, updateRound } from '#services/rounds/setup.ts';
 import { roundOwnerOnly } from '../access/index.ts';
 import { choice, field, isTrue, picked, text } from '../body.ts';
 import type { Route } from '../router.ts';
-import { LastWishes } from '../wishes.ts';
 
 /** The choices of a person when a round is paused. Any other value simply continues the round. */
 const RESUME_ACTIONS = ['lead', 'stop'] as const;
@@ -22,8 +22,6 @@ const ROUND_FIELDS = ['title', 'leadId', 'mode', 'goal', 'deadline'] as const;
 
 /** Rounds, and direct messages between two people. */
 export function register(route: Route, engine: Engine): void {
-  const wishes = new LastWishes();
-
   route('POST', '/api/groups', ({ body, user }) =>
     createRound(engine, picked(body, ...ROUND_FIELDS, 'memberIds', 'peopleIds', 'projectId'), user),
   );
@@ -74,7 +72,7 @@ export function register(route: Route, engine: Engine): void {
 
   route('POST', '/api/groups/:id/resume', ({ params, body, user }) => {
     const action = choice(body, 'action', RESUME_ACTIONS) ?? 'continue';
-    wishes.mustBeLast(params.id, body);
+    mustBeLast(engine.store, params.id);
     return resumeRound(engine, params.id, action, user);
   });
 
@@ -88,8 +86,8 @@ export function register(route: Route, engine: Engine): void {
 
   route('POST', '/api/groups/:id/stop', ({ params }) => ({ stopped: stopRound(engine, params.id) }));
 
-  route('POST', '/api/groups/:id/pause', ({ params, body, user }) => {
-    wishes.mustBeLast(params.id, body);
+  route('POST', '/api/groups/:id/pause', ({ params, user }) => {
+    mustBeLast(engine.store, params.id);
     return pauseRound(engine, params.id, user);
   });
 }

@@ -3,6 +3,7 @@ import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { mustBeRecent, readMessageId, repeatedMessage } from '#engine/chats/intake.ts';
 import type { Engine } from '#engine/index.ts';
+import { mustBeLast } from '#services/last-wish.ts';
 import { AGENT_DELETED, requireOpenChat } from '#services/open-chat.ts';
 import { byPerson } from '#services/people/profile.ts';
 import { cancelTask, pauseTask, resumeTask } from '#services/tasks/control.ts';
@@ -10,7 +11,7 @@ import { addTaskMessage } from '#services/tasks/create.ts';
 import { emitTask, withLiveCost } from '#services/tasks/status.ts';
 import { field, SHORTENED, text } from '../body.ts';
 import type { Route } from '../router.ts';
-import { LastWishes, wishAge } from '../wishes.ts';
+import { wishAge } from '../wishes.ts';
 
 const TITLE_MAX = 120;
 const NO_TASK = 'Auftrag nicht gefunden';
@@ -19,7 +20,6 @@ const TOO_LATE = 'Nicht abgebrochen, denn die Arbeit war schon fertig.';
 /** Tasks, and the screenshots that agents took during them. */
 export function register(route: Route, engine: Engine): void {
   const { store } = engine;
-  const wishes = new LastWishes();
 
   route('GET', '/api/tasks', ({ user }) => store.tasks(user).map((task) => withLiveCost(engine, task)));
 
@@ -55,21 +55,21 @@ export function register(route: Route, engine: Engine): void {
     return addTaskMessage(engine, params.id, written, user, { messageId, deciding });
   });
 
-  route('POST', '/api/tasks/:id/resume', ({ params, body }) => {
+  route('POST', '/api/tasks/:id/resume', ({ params }) => {
     requireOpenTask(params.id);
-    wishes.mustBeLast(params.id, body);
+    mustBeLast(store, params.id);
     return resumeTask(engine, params.id);
   });
 
-  route('POST', '/api/tasks/:id/pause', ({ params, body, user }) => {
-    wishes.mustBeLast(params.id, body);
+  route('POST', '/api/tasks/:id/pause', ({ params, user }) => {
+    mustBeLast(store, params.id);
     return pauseTask(engine, params.id, undefined, personFor(params.id, user));
   });
 
-  route('POST', '/api/tasks/:id/cancel', ({ params, body, user }) => {
+  route('POST', '/api/tasks/:id/cancel', ({ params, user }) => {
     // A request can arrive hours late, and a page may not know yet that the task is done.
     if (store.task(params.id)?.status === 'done') throw new HttpError(409, TOO_LATE);
-    wishes.mustBeLast(params.id, body);
+    mustBeLast(store, params.id);
     return cancelTask(engine, params.id, `Von ${personFor(params.id, user)} abgebrochen.`);
   });
 

@@ -62,7 +62,7 @@ export function decidePlan(
       });
       break;
     case 'change':
-      changePlan(engine, mission, text?.trim() ?? '', userId);
+      changePlan(engine, messageId, mission, text?.trim() ?? '', userId);
       break;
     case 'apply':
       applyPlan(engine, mission, userId);
@@ -73,6 +73,7 @@ export function decidePlan(
 /** Passes the person's wish on to the CEO, who answers with a new plan. */
 function changePlan(
   engine: MissionsEngine,
+  messageId: string,
   { id, chatId, goal }: Mission,
   wish: string,
   userId: string,
@@ -80,10 +81,11 @@ function changePlan(
   const { store } = engine;
   if (!wish) throw new HttpError(400, 'Was soll anders werden?');
   const message = `Änderung am Plan „${truncate(goal, 80)}“: ${truncate(wish, 2000)}`;
-  // Send first, so that the card claims that the CEO has the wish only if sending succeeded.
-  engine.sendMessage(chatId, message, undefined, { userId, byNorvd: true });
   store.transaction(() => {
+    engine.sendMessage(chatId, message, undefined, { userId, byNorvd: true });
     store.audit('human', 'mission.change', id, { user: userId });
+    // The card stays open for the new plan, so its change alone doesn't tell that the wish has arrived.
+    store.noteWish(messageId);
     refreshMissionCard(engine, id, {
       hint: 'Dein Änderungswunsch ist beim CEO — er legt einen neuen Plan vor.',
     });
@@ -293,6 +295,7 @@ export function stopMission(engine: MissionsEngine, missionId: string, userId: s
   store.transaction(() => {
     markStopped(engine, mission, stoppedBy(store, mission, userId));
     store.audit('human', 'mission.stopped', missionId, { user: userId });
+    store.noteWish(missionId);
   });
   cancelStoppedTasks(engine);
   return readMission(store, missionId) ?? mission;

@@ -28,13 +28,16 @@ const RESTART_PROMPT =
 
 /** Pauses a task, either for the daemon's `reason` or for a person. `by` names that person to all who read the task. */
 export function pauseTask(engine: TasksEngine, taskId: string, reason?: PauseReason, by = 'dir'): Task {
-  const { tasks } = engine;
+  const { store, tasks } = engine;
   const { status, agentId } = mustTask(engine, taskId);
   if (tasks.running(taskId)) {
     if (tasks.state.active.has(taskId)) tasks.state.pauseReasons.set(taskId, reason);
     pauseRun(engine, taskId, reason);
   } else if (status !== 'done' && status !== 'cancelled') {
-    tasks.setStatus(taskId, 'paused', reason ?? { hint: `Von ${by} angehalten.` });
+    store.transaction(() => {
+      tasks.setStatus(taskId, 'paused', reason ?? { hint: `Von ${by} angehalten.` });
+      if (!reason) store.noteWish(taskId);
+    });
     engine.updateAgentStatus(agentId);
   }
   return mustTask(engine, taskId);
@@ -48,6 +51,7 @@ export function cancelTask(engine: TasksEngine, taskId: string, hint = CANCELLED
   const task = store.transaction(() => {
     const cancelled = tasks.setStatus(taskId, 'cancelled', { hint, step: null });
     store.audit('human', 'task.cancelled', taskId);
+    store.noteWish(taskId);
     dropPrompts(store, taskId);
     writeSupplements(store, taskId, []);
     return cancelled;
@@ -62,9 +66,13 @@ export function cancelTask(engine: TasksEngine, taskId: string, hint = CANCELLED
 }
 
 export function resumeTask(engine: TasksEngine, taskId: string): Task {
+  const { store, tasks } = engine;
   const task = mustTask(engine, taskId);
-  // A second run would start after the first has delivered the result, and would leave the finished task blocked.
-  if (!isResumed(engine, taskId)) engine.tasks.start(taskId, stopWaiting(engine, taskId) ?? RESUME_PROMPT);
+  store.transaction(() => {
+    store.noteWish(taskId);
+    // A second run would start after the first has delivered the result, and would leave the finished task blocked.
+    if (!isResumed(engine, taskId)) tasks.start(taskId, stopWaiting(engine, taskId) ?? RESUME_PROMPT);
+  });
   return task;
 }
 
@@ -121,12 +129,20 @@ export function isStranded(
 function pauseRun(engine: TasksEngine, taskId: string, reason?: PauseReason): void {
   const { store, tasks } = engine;
   const isPreparing = !tasks.state.active.has(taskId);
-  if (!isPreparing && !reason) skipDuringOutage(() => markStopped(store, taskId));
+  if (!isPreparing && !reason) {
+    skipDuringOutage(() =>
+      store.transaction(() => {
+        markStopped(store, taskId);
+        store.noteWish(taskId);
+      }),
+    );
+  }
   stopRun(engine, taskId);
   if (!isPreparing) return;
   store.transaction(() => {
     tasks.setStatus(taskId, 'paused', { ...(reason ?? PAUSED_DURING_RUN), step: null });
     unmarkPreparing(store, taskId);
+    if (!reason) store.noteWish(taskId);
   });
 }
 

@@ -10,6 +10,7 @@ import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { sections } from '#prompts/text.ts';
 import { chatsBefore } from '#services/approval/handed-over.ts';
+import { mustBeLast } from '#services/last-wish.ts';
 import { limitedTitle, oneLineShort } from '#services/text.ts';
 import { writeMarkers } from './markers.ts';
 import { queuePrompt, unqueuePrompts, type WaitingPrompt } from './prompts.ts';
@@ -67,10 +68,15 @@ export function addTaskMessage(
   { messageId, deciding }: { messageId?: string | undefined; deciding?: unknown } = {},
 ): Message {
   const { store, tasks } = engine;
-  const { chatId } = mustTask(engine, taskId);
+  const { chatId, status } = mustTask(engine, taskId);
   const trimmed = text.trim();
   if (!trimmed) throw new HttpError(400, 'Leere Nachricht');
-  const stored = store.addMessage({ id: messageId, chatId, author: 'human', taskId, text: trimmed, userId });
+  const isContinued = status === 'paused';
+  if (isContinued) mustBeLast(store, taskId);
+  const stored = store.transaction(() => {
+    if (isContinued) store.noteWish(taskId);
+    return store.addMessage({ id: messageId, chatId, author: 'human', taskId, text: trimmed, userId });
+  });
   engine.emitMessage(stored, true);
   const isRequester = userId === store.taskOwner(taskId);
   const from = { user: userId, source: 'task', messageId: stored.id } as const;

@@ -145,9 +145,13 @@ export class Tasks {
     return control.stopRuns(this.#engine, (run) => run.agentId === agentId);
   }
 
-  /** Pauses the runs under way of this chat's tasks that were created until then, and returns their number. */
+  /**
+   * Pauses the runs under way of this chat's tasks, and returns their number. Spares tasks that were created after
+   * `createdUntil`, or that somebody has continued since the acting person wanted the stop.
+   */
   stopChat(chatId: string, createdUntil = Number.POSITIVE_INFINITY): number {
-    const isMeant = ({ created }: Task) => Date.parse(created) <= createdUntil;
+    const isMeant = ({ id, created }: Task) =>
+      Date.parse(created) <= createdUntil && !this.#engine.store.isOvertaken(id);
     return control.stopRuns(
       this.#engine,
       (run, taskId) => run.chatId === chatId && isMeant(status.mustTask(this.#engine, taskId)),

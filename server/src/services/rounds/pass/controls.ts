@@ -39,7 +39,10 @@ export function stopRound(
   passes.dropWakes(chatId);
   engine.externalBudget.forget(budgetKey(chatId));
   if (last && last.status !== 'idle' && last.status !== 'stopped') {
-    store.updateCycle(last.id, { status: 'stopped', endReason: 'gestoppt' });
+    store.transaction(() => {
+      store.updateCycle(last.id, { status: 'stopped', endReason: 'gestoppt' });
+      store.noteWish(chatId);
+    });
   }
   resolvePauseCards(engine, chatId, 'stopped');
   if (last) emitChat(engine, chatId);
@@ -202,10 +205,13 @@ export function revive(
   const { store, groups } = engine;
   const { passes } = groups;
   const costEur = cycleCost(engine, cycleId);
-  store.updateCycle(cycleId, {
-    status: 'running',
-    endReason: null,
-    ...(isFresh && { postBase: store.cycle(cycleId)?.posts ?? 0, costBase: costEur }),
+  store.transaction(() => {
+    store.updateCycle(cycleId, {
+      status: 'running',
+      endReason: null,
+      ...(isFresh && { postBase: store.cycle(cycleId)?.posts ?? 0, costBase: costEur }),
+    });
+    store.noteWish(chatId);
   });
   passes.kept.delete(chatId);
   const live = newLive(cycleId, {

@@ -39,6 +39,7 @@ export function rest(
   const messages = store.transaction(() => {
     const costEur = cycleCost(engine, cycleId);
     store.updateCycle(cycleId, { status, costEur, endReason: note, waitsForTasks });
+    store.noteWish(chatId);
     return [
       ...(note ? [storeNote(engine, chatId, { kind: 'rest', text: note, cycleId })] : []),
       ...(pause ? [storePauseCard(engine, chatId, cycleId, pause)] : []),

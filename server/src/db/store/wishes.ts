@@ -1,0 +1,41 @@
+import { actingWish } from '#base/acting-person.ts';
+import { statement, valueStatement } from '../statements.ts';
+import type { Store } from './index.ts';
+
+/** Wishes count in the order in which people had them. Those that were less than this apart count as they arrive. */
+const APART_MS = 10_000;
+
+/**
+ * People's wishes about cards, tasks, rounds, chats and missions (`http/wishes.ts`), each stored with what it has
+ * changed. `about` is the id of that record. Rows are never removed, because a page may ask after any time.
+ */
+export const wishes = {
+  /**
+   * Stores that the wish of the acting person has changed this. Call it in the transaction of the change. Does nothing
+   * while no request is being answered.
+   */
+  noteWish(this: Store, about: string): void {
+    const wish = actingWish();
+    if (!wish) return;
+    statement(this.db, 'INSERT OR REPLACE INTO wishes (about, id, wanted) VALUES (?, ?, ?)').run(
+      about,
+      wish.id,
+      wish.wanted,
+    );
+  },
+
+  /** Whether an earlier attempt of this wish has changed the record. */
+  hasArrived(this: Store, about: string, wishId: string): boolean {
+    const sql = 'SELECT EXISTS (SELECT 1 FROM wishes WHERE about = ? AND id = ?)';
+    return valueStatement<number>(this.db, sql).get(about, wishId) === 1;
+  },
+
+  /** Whether somebody has decided anew about this since the acting person wanted what they ask for. */
+  isOvertaken(this: Store, about: string): boolean {
+    const wish = actingWish();
+    if (!wish) return false;
+    // Wishes from the future were stored while the clock was ahead.
+    const sql = 'SELECT EXISTS (SELECT 1 FROM wishes WHERE about = ? AND wanted > ? AND wanted <= ?)';
+    return valueStatement<number>(this.db, sql).get(about, wish.wanted + APART_MS, Date.now()) === 1;
+  },
+};

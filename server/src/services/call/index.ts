@@ -18,7 +18,7 @@
  * - Synthesis is faster than playback: a turn is often marked `isOver` here while the client still plays it, and
  *   `call.playback` estimates how far it is.
  * - New words end only the voice of an answer. Its run goes on, and the next turn waits for it, unless the person says
- *   "Stopp" (`intent.ts`). `call.working` has the turns whose runs have not ended.
+ *   "Stopp" (`rules.ts`). `call.working` has the turns whose runs have not ended.
  * - An agent that is working reads the person's new words with its next tool call, and starts no tasks before that
  *   (`new-words.ts`). So words that call something off need not be recognised as such.
  * - `turn.heard` tells whether the person got anything at all, which decides what the transcript, the next prompt and a

@@ -117,19 +117,17 @@ it.each([
   expect(setup.runtime.runs).toHaveLength(runs);
 });
 
-it.each([
-  ['Sie ist angelegt.', false],
-  ['Sie ist angelegt. Soll ich sie verschicken? Müller wartet.', true],
-  ['Sag Ja, und sie geht raus.', true],
-  ['Es fehlt nur noch dein Go.', true],
-])('sends a last "Okay" only if it may be a reply: %s', async (answer, isSent) => {
-  const setup = await calling({ script: async () => answer });
-  setup.phone.say('Leg die Rechnung an.');
-  await isAnswered(setup);
-  setup.phone.say('Okay.', { durationMs: 900 });
-  hangUp(setup);
-  expect((await setup.afterwards()).includes('human: Okay.')).toBe(isSent);
-});
+it.each(['Super, danke, tschüss!', 'Bis Freitag, danke!', 'Okay.'])(
+  'sends last words that may be a reply to the agent: %s',
+  async (words) => {
+    const setup = await calling({ script: async () => 'Sie ist fertig. Passt sie so, schicke ich sie ab.' });
+    setup.phone.say('Leg die Rechnung an.');
+    await isAnswered(setup);
+    setup.phone.say(words, { durationMs: 900 });
+    hangUp(setup);
+    expect(await setup.afterwards()).toContain(`human: ${words}`);
+  },
+);
 
 it('goes on with an order after a farewell that follows it', async () => {
   const { phone, done, afterwards } = await calling();

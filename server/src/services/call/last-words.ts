@@ -2,8 +2,7 @@
  * Carries out the person's last words after they have hung up: only the voice ends, and not the work.
  *
  * A running answer is written on in the chat, unless the last words are "Stopp". Words that the agent has not got yet
- * are recognised to their end and sent as one message of the person. Words that only thank or say goodbye get no
- * answer, and neither does an "Okay" to finished work.
+ * are recognised to their end and sent as one message of the person, unless they only thank or say goodbye.
  */
 
 import { randomUUID } from 'node:crypto';
@@ -15,8 +14,7 @@ import type { Engine } from '#engine/index.ts';
 import { tellPeople } from '../announce.ts';
 import { dropUnheard, heardSoFar, interrupt, removeLine, silence, stopTurn, stopWork } from './barge-in.ts';
 import type { CallSession } from './index.ts';
-import { intentOf } from './intent.ts';
-import { leavesOpen } from './rules.ts';
+import { isFarewell } from './rules.ts';
 import type { Turn } from './turn.ts';
 
 /** Lets the agent ask before it acts on half a sentence. */
@@ -49,7 +47,7 @@ export class LastWords {
   /** `isCutOff`: the line broke before the end of the utterance. */
   add(text: string, isCutOff = false): void {
     if (!text) return;
-    this.#parts.push(isCutOff && !isOnlyFarewell(this.#call, text) ? text + CUT_OFF : text);
+    this.#parts.push(isCutOff && !isFarewell(text, this.#call.agent.name) ? text + CUT_OFF : text);
   }
 
   /**
@@ -81,10 +79,10 @@ export class LastWords {
 
   /** The words that the agent will get as a message. */
   get unanswered(): readonly string[] {
-    return needsNoAnswer(this.#call, this.#parts.join(' ')) ? [] : this.#parts;
+    return isFarewell(this.#parts.join(' '), this.#call.agent.name) ? [] : this.#parts;
   }
 
-  /** The words that need no answer: decisions about cards, and a farewell or "Okay". */
+  /** The words that need no answer: decisions about cards, and a farewell. */
   get settled(): string {
     const last = this.unanswered.length > 0 ? [] : this.#parts;
     return [...this.#decisions.map((decision) => decision.text), ...last].join(' ');
@@ -142,7 +140,7 @@ export function endVoice(call: CallSession): Turn | null {
   let continued: Turn | null = null;
   for (const working of call.working) {
     const isAnswer = working.kind === 'answer';
-    if (!isAnswer || (working.tools.length === 0 && needsNoAnswer(call, working.question))) {
+    if (!isAnswer || (working.tools.length === 0 && isFarewell(working.question, call.agent.name))) {
       const text = heardSoFar(call, working);
       stopTurn(call, working);
       if (text) working.line ??= call.addLine({ role: 'agent', text, interrupted: true });
@@ -175,25 +173,4 @@ export function continueAnswer({ engine, agent, chat }: CallSession, { callTurn,
   const runId = callTurn?.runId ?? null;
   const message = store.addMessage({ chatId, author: 'agent', agentId: agent.id, text: finalText, runId });
   store.afterCommit(() => engine.emitMessage(message, true));
-}
-
-function needsNoAnswer(call: CallSession, text: string): boolean {
-  return isOnlyFarewell(call, text) || isOnlyAcknowledgement(call, text);
-}
-
-/**
- * Whether the person only says "Okay" to what the agent has told in this call. Before that, the word may answer the
- * chat's last message, and after an interruption it may tell the agent to go on.
- */
-function isOnlyAcknowledgement(call: CallSession, text: string): boolean {
-  const { agent, transcript, continued, openApprovals } = call;
-  if (intentOf(text, agent.name, '') !== 'polite' || openApprovals.size > 0) return false;
-  if (continued) return !leavesOpen(continued.text);
-  const answer = transcript.findLast(({ role }) => role === 'agent');
-  return answer !== undefined && !answer.interrupted && !leavesOpen(answer.text);
-}
-
-function isOnlyFarewell({ agent, transcript, continued }: CallSession, text: string): boolean {
-  const lastAnswer = (continued ?? transcript.findLast(({ role }) => role === 'agent'))?.text ?? '';
-  return intentOf(text, agent.name, lastAnswer) === 'farewell';
 }

@@ -127,7 +127,7 @@ it.each([
   for (const words of WANTED) expect(await started(words, true)).toEqual([words, 1]);
 });
 
-it('tells the agent the new words once, and holds nothing back for thanks and goodbyes', async () => {
+it('tells the agent the new words once, and holds nothing back for bare thanks and goodbyes', async () => {
   const { play, runtime } = await ordering();
   const words = 'Und bestell zehn Stühle.';
   expect(await play(words, { holdsStill: true, waits: true })).toEqual([
@@ -141,7 +141,7 @@ it('tells the agent the new words once, and holds nothing back for thanks and go
   expect(runtime.runs.find(({ prompt }) => prompt.endsWith(words))?.prompt).toMatch(
     /\n\[Was der Nutzer jetzt sagt, .*\n\nUnd bestell zehn Stühle\.$/,
   );
-  expect(await play('Perfekt, danke, tschüss!')).toEqual([expect.stringMatching(/^Auftrag „/)]);
+  expect(await play('Danke dir, tschüss!')).toEqual([expect.stringMatching(/^Auftrag „/)]);
 });
 
 it('tells the agent words that the person says again about a later order', async () => {

@@ -3,7 +3,7 @@
 import type { Effect } from '@norv/shared/records/approval';
 
 /** Acknowledgements, which do not interrupt the agent. */
-export const BACKCHANNELS: ReadonlySet<string> = new Set(
+const BACKCHANNELS: ReadonlySet<string> = new Set(
   (
     'mhm,mhmm,hm,hmm,mm,aha,ah,ach so,achso,ja,jaja,ja ja,jap,jo,okay,ok,o k,genau,stimmt,richtig,klar,alles klar,' +
     'gut,super,verstehe,ich verstehe,cool,krass,echt,oh'
@@ -36,19 +36,21 @@ const NO = withPlease([
   ...['stopp', 'stop', 'nicht', 'ablehnen', 'auf keinen fall'],
 ]);
 
-/** Beginnings of words with which the agent leaves something to the person: "Sag Ja, dann schicke ich sie ab." */
-export const LEAVES_OPEN = new RegExp(
-  String.raw`\b(?:wenn|falls|sobald|sonst|dann|gleich|werd|würd|soll|kann|könn|möcht|magst|willst|sag|gib|bescheid|` +
-    'schlag|vorschlag|brauch|wart|okay|einverstanden)',
-  'i',
+/**
+ * Bare thanks and goodbyes. The agent reads all other words, so a missing phrase costs an answer, and no order. Leave out
+ * what may be the reply to a question, such as "Super" and "Bis Freitag".
+ */
+const FAREWELL = new RegExp(
+  '(?<!\\S)(?:danke(?:schön| dir| ihnen| euch| schön| sehr| vielmals)?|(?:vielen|besten|herzlichen)(?: lieben)? dank|' +
+    'tschü(?:ss?|ß)i?|tschau|ciao|bye|servus|ade|(?:auf )?wieder(?:hören|sehen)|bis (?:dann|bald|gleich|später)|' +
+    'machs? s? ?gut|(?:einen )?schönen (?:tag|abend|feierabend)(?: noch)?|(?:ein )?schönes wochenende|gute nacht|' +
+    'ich muss los)(?!\\S)',
+  'g',
 );
 
-/** The end of an answer that reports finished work. */
-const IS_DONE = new RegExp(
-  '\\b(?:erledigt|angelegt|eingetragen|notiert|gemerkt|gespeichert|geändert|gelöscht|verschoben|abgesagt|gebucht|' +
-    'bestellt|bezahlt|verschickt|abgeschickt|geschickt|gesendet)[.!]*$',
-  'i',
-);
+/** The words of a plain "Halt!" or "Nein, stopp!". At least one of `STOPS` is needed. */
+const STOPS = ['halt', 'stopp', 'stop'];
+const STOP_WORDS = new Set([...STOPS, 'nein', 'nee', 'ne', 'nö', 'bitte']);
 
 const INTERJECTIONS = [
   'Ich schau kurz nach.',
@@ -88,12 +90,23 @@ export function yesNo(text: string): boolean | null {
   return NO.has(said) ? false : null;
 }
 
+/** The text without thanks, goodbyes and the agent's name, in its normal form. */
+export function withoutFarewell(text: string, agentName: string): string {
+  return normalForm(withoutName(text, agentName).replace(FAREWELL, ''));
+}
+
+/** Whether the person only thanks the agent or says goodbye. */
+export function isFarewell(text: string, agentName: string): boolean {
+  return withoutName(text, agentName) !== '' && withoutFarewell(text, agentName) === '';
+}
+
 /**
- * Whether "Okay" may be the reply to this answer. False only if the answer reports finished work, and asks and offers
- * nothing: "Dienstag um zehn wäre frei." may wait for an "Okay", too.
+ * Whether the agent has to drop its work at once, as after "Halt!" and "Stopp, tschüss!". Longer words may call it off as
+ * well: the agent reads them before it gives work to anybody (`new-words.ts`).
  */
-export function leavesOpen(answer: string): boolean {
-  return answer.includes('?') || LEAVES_OPEN.test(answer) || !IS_DONE.test(answer.trimEnd());
+export function isStop(text: string, agentName: string): boolean {
+  const words = withoutFarewell(text, agentName).split(' ');
+  return words.some((word) => STOPS.includes(word)) && words.every((word) => STOP_WORDS.has(word));
 }
 
 /**
@@ -106,6 +119,10 @@ export function approvalByVoice(effect: Effect): boolean {
 /** A sentence that fills the silence while a slow tool runs. It differs from turn to turn. */
 export function interjection(turn: number): string {
   return INTERJECTIONS[turn % INTERJECTIONS.length] ?? INTERJECTIONS[0];
+}
+
+function withoutName(text: string, agentName: string): string {
+  return ` ${normalForm(text)} `.replaceAll(` ${normalForm(agentName)} `, ' ').trim();
 }
 
 function normalForm(text: string): string {

@@ -88,7 +88,7 @@ it('tells the agent which orders a stop has ended, because the person may mean o
   await phone.next('sound', ({ turn }) => turn === 1);
   phone.say('Und zehn Stühle.');
   await phone.next('text', ({ text }) => text === 'Und zehn Stühle.');
-  phone.say('Stopp, zwölf, nicht zehn!');
+  phone.say('Stopp!');
   await phone.next('turn-end', ({ turn }) => turn === 3);
   expect(runtime.runs.at(-1)?.prompt).toContain(
     'Es ging um „Eine Rechnung, bitte.“ und „Und zehn Stühle.“. Meint er nur eines davon, tust du das andere.',

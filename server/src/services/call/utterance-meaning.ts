@@ -1,7 +1,14 @@
 /** Decides what an utterance means, from its words and from what was heard when it was said. */
 
-import { intentOf, withoutFarewell } from './intent.ts';
-import { isBackchannel, isThinkingSound, soundsUnfinished, yesNo } from './rules.ts';
+import {
+  isBackchannel,
+  isFarewell,
+  isStop,
+  isThinkingSound,
+  soundsUnfinished,
+  withoutFarewell,
+  yesNo,
+} from './rules.ts';
 
 /** Shorter speech may be a mere acknowledgement such as "mhm". */
 export const BACKCHANNEL_MS = 700;
@@ -23,8 +30,6 @@ export interface UtteranceContext {
   overQuestion: boolean;
   /** The agent still works on an answer, or nothing of it was heard. */
   answerIsOpen: boolean;
-  /** The agent's words so far, in the answer to which the person may be replying. */
-  answerText: string;
   /** The agent has something to do that a "Stopp" would end. */
   hasWork: boolean;
   agentName: string;
@@ -74,10 +79,8 @@ export function classifyUtterance(heard: UtteranceContext): UtteranceMeaning {
   if (askedCard !== null && answer !== null) {
     return { kind: 'decision', messageId: askedCard, approve: answer };
   }
-  const intent = intentOf(text, agentName, heard.answerText);
-  if (intent === 'stop' && heard.hasWork) return { kind: 'stop', text };
-  const isPolite = intent === 'farewell' || intent === 'polite';
-  if (isPolite && heard.answerIsOpen && !heard.pendingText) return { kind: 'farewell' };
+  if (heard.hasWork && isStop(text, agentName)) return { kind: 'stop', text };
+  if (heard.answerIsOpen && !heard.pendingText && isFarewell(text, agentName)) return { kind: 'farewell' };
   const joined = heard.pendingText ? `${heard.pendingText} ${text}` : text;
   return { kind: soundsUnfinished(joined) ? 'unfinished' : 'question', text: joined };
 }

@@ -17,7 +17,7 @@ import {
 } from './barge-in.ts';
 import { checkHolds } from './gate.ts';
 import type { CallSession } from './index.ts';
-import { intentOf } from './intent.ts';
+import { isStop } from './rules.ts';
 import type { Turn } from './turn.ts';
 import { startTurn } from './turns.ts';
 import {
@@ -132,7 +132,7 @@ interface EndedUtterance extends Pick<OpenUtterance, 'askedCard' | 'question'> {
   overFinishedAnswer: boolean;
 }
 
-type AnswerState = Pick<UtteranceContext, 'answerIsHeld' | 'answerIsOpen' | 'answerText'> & {
+type AnswerState = Pick<UtteranceContext, 'answerIsHeld' | 'answerIsOpen'> & {
   isAudible: boolean;
 };
 
@@ -142,7 +142,6 @@ function answerState(call: CallSession): AnswerState {
     isAudible: answer?.sent === true,
     answerIsHeld: answer?.hold != null,
     answerIsOpen: call.working.length > 0 || answer?.heard === false,
-    answerText: (answer ?? call.working[0] ?? call.turn)?.text ?? '',
   };
 }
 
@@ -273,15 +272,15 @@ function keepWords(
 /** Answers a question that was typed in a quick call. */
 export function textTyped(call: CallSession, typed: string): void {
   call.enqueue(() => {
-    const isStop = intentOf(typed, call.agent.name, answerState(call).answerText) === 'stop';
+    const callsOff = isStop(typed, call.agent.name);
     if (call.ended) {
-      if (isStop) call.lastWords?.callOff(typed);
+      if (callsOff) call.lastWords?.callOff(typed);
       else call.lastWords?.add(typed);
       return;
     }
     endPause(call, 'barge-in');
     stopPlayback(call);
-    if (isStop) callOff(call);
+    if (callsOff) callOff(call);
     const spoken = call.pending?.text;
     call.pending = null;
     stopWordsTimer(call);

@@ -1,7 +1,14 @@
 import { expect, it } from 'vitest';
 import { SentenceChunker, speakable } from './chunker.ts';
-import { type Intent, intentOf, withoutFarewell } from './intent.ts';
-import { isBackchannel, isThinkingSound, soundsUnfinished, yesNo } from './rules.ts';
+import {
+  isBackchannel,
+  isFarewell,
+  isStop,
+  isThinkingSound,
+  soundsUnfinished,
+  withoutFarewell,
+  yesNo,
+} from './rules.ts';
 import { atWordBoundary, interruptedMarker, transcriptText, unheardActionsMarker } from './texts.ts';
 
 it.each<[text: string, pieces: string[]]>([
@@ -65,65 +72,35 @@ it('recognises acknowledgements, hesitations, decisions and unfinished sentences
   }
 });
 
-it('tells plain stops and goodbyes from all other words', () => {
-  const cases: Record<Intent, string[]> = {
+it('tells plain stops and goodbyes from all words that only the agent can understand', () => {
+  const cases = {
     farewell: [
-      'Perfekt, danke, tschüß!',
+      'Danke, tschüß!',
       'Danke schön, Ada, ich muss los, tschüss!',
-      "Nein, das war's, danke.",
-      'Ja nee, super, danke dir!',
-      'Nein, mehr brauche ich nicht, danke!',
-      'Nein, keine Eile, tschüss!',
-      'Nein, alles klar, tschüss!',
-      'Nein, genau so, danke!',
-      'Gut, dann halt bis morgen!',
-      'Ja, lass das so, danke!',
-      'Okay ciao',
+      'Vielen lieben Dank, bis dann!',
+      "Mach's gut, ciao, schönen Abend noch!",
     ],
-    polite: ['Ja genau, super.', 'Passt so!'],
-    stop: [
-      'Halt!',
-      'Oh nein!',
-      'Danke stopp tschüss',
-      'Ach nee, lass mal, ciao!',
-      'Halt, nicht an Müller, an Maier!',
-      'Warte, stopp!',
-      'Abbruch, tschüss!',
-      'Danke, aber lass es lieber.',
-    ],
+    stop: ['Halt!', 'Nein, stopp!', 'Danke stopp tschüss', 'Ada, stopp bitte, tschüss!'],
     other: [
       '',
-      'Jo, dann hau ich mal ab.',
-      'Warte mal!',
+      'Ada!',
+      'Super, danke, tschüss!',
+      'Bis Freitag, danke!',
+      'Okay.',
+      'Nein!',
+      'Nein danke, tschüss!',
+      'Warte, stopp!',
       'Halt, noch was: mit Skonto.',
-      'Nein, danke.',
-      'Nein, schon gut, danke.',
-      'Vergiss es nicht, tschüss!',
       'Halt mir den Freitag frei.',
-      'Bestell neun, nein, stopp, zehn Stühle.',
-      'Und bestell Stühle, ach nee, lass mal.',
-      'Schreib Otto, hat sich erledigt.',
+      'Sag Otto danke.',
     ],
   };
-  const answer = 'Klar, ich erledige die Rechnung sofort.';
-  for (const [intent, texts] of Object.entries(cases)) {
-    for (const text of texts) expect([text, intentOf(text, 'Ada', answer)]).toEqual([text, intent]);
+  for (const [meaning, texts] of Object.entries(cases)) {
+    for (const text of texts) {
+      const known = [isFarewell(text, 'Ada') && 'farewell', isStop(text, 'Ada') && 'stop'].filter(Boolean);
+      expect([text, ...known]).toEqual([text, ...(meaning === 'other' ? [] : [meaning])]);
+    }
   }
-  // After a question or an offer, the words may be the reply.
-  const replies = [
-    ['Soll ich sie verschicken?', 'Nein!'],
-    ['Wenn du willst, verschicke ich sie.', 'Nein, lass mal.'],
-    ['Soll ich sie verschicken?', 'Perfekt, danke!'],
-    ['Wenn du willst, verschicke ich sie.', 'Okay, danke!'],
-    ['Sie ist fertig. Wenn sie so passt, schicke ich sie ab.', 'Super, danke, tschüss!'],
-    ['Dienstag um zehn wäre frei.', 'Prima, danke, ciao!'],
-    ['Darf sie so raus? Müller wartet.', 'Perfekt, danke, tschüss!'],
-    ['Mache ich. Bis wann brauchst du sie?', 'Bis Freitag, danke, tschüss!'],
-  ] as const;
-  for (const [said, reply] of replies)
-    expect([reply, intentOf(reply, 'Ada', said)]).toEqual([reply, 'other']);
-  const promise = 'Ich sage dir Bescheid, wenn sie fertig ist.';
-  expect(intentOf('Perfekt, danke, bis morgen!', 'Ada', promise)).toBe('farewell');
   expect(yesNo(withoutFarewell('Ja, danke, Ada, tschüss!', 'Ada'))).toBe(true);
 });
 

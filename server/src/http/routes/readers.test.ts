@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { ENTERED_BY_PERSON, type MemoryEntry, type MemoryHit } from '@norv/shared/records/memory';
 import type { Department, Project } from '@norv/shared/records/project';
 import type { User } from '@norv/shared/records/state';
 import { type Readable, readersOf, readersText } from '@norv/shared/team/readers';
@@ -118,4 +119,46 @@ test('what people are told about readers is what the routes give out', async () 
   const [link] = listLinks(engine.share, live.id, url);
   expect((await fetch(link?.url ?? '')).status).toBe(200);
   expect(readersText(readersOf({ type: 'link' }), owner.id, team)).toContain('Wer den Link hat');
+});
+
+test('the facts of an agent have the readers of its memory, also after it was made private or opened', async () => {
+  const { engine, owner, mia, tom } = await startWithPeople({ git: true });
+  const make = async (maker: Caller, name: string) =>
+    (await maker.api<{ agent: Agent }>('POST', '/api/agents', { name, role: 'Hilft' })).body.agent;
+  const remember = (agent: Agent, text: string, person: string | null) => {
+    engine.config.remember('agent', agent, text, 'human', 'Gemerkt');
+    engine.memory.fromRemember('agent', agent, text, 'msg_1', person);
+  };
+  const reads = async (person: Caller, word: string) => {
+    const list = (await person.api<MemoryEntry[]>('GET', '/api/memory/facts?old=1')).body;
+    const hits = (await person.api<MemoryHit[]>('GET', `/api/memory/search?q=${word}`)).body;
+    return [...list, ...hits].filter(({ text }) => text.includes(word)).length;
+  };
+
+  const kasse = await make(owner, 'Kasse');
+  remember(kasse, 'Tom wird entlassen', null);
+  expect(await reads(tom, 'entlassen')).toBe(2);
+  await owner.api('PATCH', `/api/agents/${kasse.id}`, { visibility: 'private' });
+  expect([await reads(tom, 'entlassen'), await reads(owner, 'entlassen')]).toEqual([0, 2]);
+
+  const rat = await make(mia, 'Rat');
+  remember(rat, 'Mia hat Schulden', mia.id);
+  engine.memory.createFact({
+    scope: 'agent',
+    agentId: rat.id,
+    kind: 'fact',
+    text: 'Mia ist krank',
+    sourceType: ENTERED_BY_PERSON,
+    userId: mia.id,
+  });
+  expect(await reads(tom, 'Schulden')).toBe(0);
+  await mia.api('PATCH', `/api/agents/${rat.id}`, { visibility: 'norv' });
+  expect([await reads(tom, 'Schulden'), await reads(tom, 'krank')]).toEqual([2, 0]);
+  // Only the owner can take the line out of the file now, so nobody else is told that it is forgotten.
+  const fact = (await mia.api<MemoryEntry[]>('GET', `/api/memory/facts?agent=${rat.id}`)).body.find(
+    ({ text }) => text.includes('Schulden'),
+  );
+  expect((await mia.api('DELETE', `/api/memory/facts/${fact?.id}`)).status).toBe(403);
+  expect((await owner.api('DELETE', `/api/memory/facts/${fact?.id}`)).status).toBe(200);
+  expect(engine.config.memory('agent', rat)).not.toContain('Schulden');
 });

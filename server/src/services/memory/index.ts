@@ -391,6 +391,11 @@ export class Memory {
     this.#facts.setOwner(factIds, owner);
   }
 
+  /** Call when an agent becomes private to a person or, with null, is opened for everybody. */
+  followAgent(agent: Agent, person: string | null): void {
+    this.#facts.followAgent(agent, person);
+  }
+
   /** Writes the fact into the memory file of the people or the agent for whom it holds. */
   inMemory(factId: string): { commit: string | null } {
     return this.#facts.toMemoryFile(factId);

@@ -10,6 +10,7 @@ import type { FactEnd } from '@norv/shared/api/memory';
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import { ENTERED_BY_PERSON, MEMORY_ENTRY_KINDS, type MemoryEntry } from '@norv/shared/records/memory';
+import { agentOwner } from '@norv/shared/team/agent-owner';
 import { IMPORT_SOURCE_REF, isUserId } from '@norv/shared/team/people';
 import { canRead, readersOf } from '@norv/shared/team/readers';
 import { HttpError } from '#base/http-error.ts';
@@ -32,7 +33,7 @@ import {
   type Sentence,
 } from './lines.ts';
 import { markPromoted } from './promotion.ts';
-import { insertFact, readFact, type StoredFact } from './rows.ts';
+import { insertFact, readFact, type StoredFact, selectFacts } from './rows.ts';
 
 const EXPORT_DELAY_MS = 1500;
 
@@ -319,6 +320,23 @@ export class Facts {
       }
       this.changed();
     });
+  }
+
+  /**
+   * Call when an agent becomes private to a person or, with null, is opened for everybody; `agent` is the record from
+   * before. Its memory file then has other readers, and so have the facts that say the same.
+   */
+  followAgent(agent: Agent, person: string | null): void {
+    const { store, config } = this.#engine;
+    const before = person === null ? agentOwner(agent) : null;
+    const ofAgent = "WHERE scope = 'agent' AND agent_id = ? AND user_id IS ? AND kind <> 'lesson'";
+    const file = config.memory('agent', agent);
+    // A person's facts about an agent that are not in its file stay theirs.
+    const facts = selectFacts(store, ofAgent, agent.id, before).filter(
+      ({ text }) => person !== null || hasFact(file, text),
+    );
+    const ids = facts.map(({ id }) => id);
+    if (ids.length > 0) this.setOwner(ids, person);
   }
 
   /** Writes the fact into the memory file of the people or the agent for whom it holds. */

@@ -292,6 +292,8 @@ export interface RunningCall {
   readonly chat: Pick<Chat, 'id'>;
   /** The person's words to the agent so far, with an unfinished sentence. */
   said(): Said[];
+  /** Whether the person is saying something that is not recognised yet. */
+  isListening(): boolean;
   hangUp(end?: CallEnd): void;
 }
 

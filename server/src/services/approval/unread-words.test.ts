@@ -47,6 +47,7 @@ it.each<[string, string[], (scene: ReturnType<typeof reading>) => unknown]>([
       engine.runningCalls.add({
         chat: { id: source },
         said: () => [{ id: null, text: 'Halt!', created: at(11) }],
+        isListening: () => false,
         hangUp: () => {},
       }),
   ],

@@ -6,10 +6,11 @@
  * somebody, it must therefore have read everything that was written or said meanwhile in each of these conversations.
  * Its first call is refused with the words. If nothing speaks against the action, the agent calls again.
  *
- * Chats (`chat-tools/check.ts`, `engine/turn/equipment.ts`) and tasks (`tasks/words.ts`) both ask here. Only an agent
- * that is itself in a call also waits for the end of a sentence (`call/new-words.ts`).
+ * Chats (`chat-tools/check.ts`, `engine/turn/equipment.ts`) and tasks (`tasks/words.ts`) both ask here. While a person is
+ * saying something in a call, tasks and the agent in the call wait for the end of the sentence.
  */
 
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import { now } from '#db/store/core.ts';
@@ -37,6 +38,10 @@ export function newReader(): Reader {
   return { chats: [], until: null, toldAt: '' };
 }
 
+/** How long an action waits at most for the end of a sentence and its recognition. */
+const SENTENCE_MS = 8000;
+const CHECK_MS = 50;
+
 /** The most messages that are read in each chat. People write fewer, and the first may take the order back. */
 const WORDS_MAX = 200;
 
@@ -58,6 +63,24 @@ export function unreadWords(engine: WordsEngine, reader: Reader, approval?: Deci
     (said) => said.created < decided && !known.has(keyOf(said)),
   );
   return [...before, ...unread].sort(byTime);
+}
+
+/**
+ * Resolves when the sentence that a person is saying in a call of these chats is recognised, also after hang-up. Null if
+ * nobody is saying anything.
+ */
+export function openSentence(
+  { runningCalls, lastWords }: Pick<Engine, 'runningCalls' | 'lastWords'>,
+  chats: readonly string[],
+): Promise<void> | null {
+  const isOpen = () =>
+    chats.some((chatId) => lastWords.has(chatId)) ||
+    [...runningCalls].some((call) => chats.includes(call.chat.id) && call.isListening());
+  const heard = async () => {
+    const end = performance.now() + SENTENCE_MS;
+    while (isOpen() && performance.now() < end) await sleep(CHECK_MS);
+  };
+  return isOpen() ? heard() : null;
 }
 
 /** The words of people in these conversations after a place, also in calls that are still going on. Oldest first. */

@@ -376,6 +376,10 @@ export class CallSession implements RunningCall {
     return [...spokenToAgent(this.transcript), ...unfinished];
   }
 
+  isListening(): boolean {
+    return this.utterance !== null || this.openTranscripts > 0;
+  }
+
   /**
    * Adds the person's words to the transcript, and returns the number of the turn that they begin. `settled` words need
    * no turn.

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, it } from 'vitest';
 import { deferred } from '#base/async/deferred.ts';
 import { testAgent } from '#db/store/testing.ts';
@@ -170,25 +171,38 @@ it('tells the agent words that the person says again about a later order', async
   expect(answers).toEqual([expect.stringContaining(HELD_BACK), expect.stringContaining(HELD_BACK)]);
 });
 
-it('lets a task that the call has started read new words before it sends anything', async () => {
-  const isSaid = deferred<void>();
-  const answers: string[] = [];
-  const script: MockScript = async ({ input, norv, tool }) => {
-    if (input.tools?.approvalTool) {
-      await isSaid.promise;
-      answers.push((await tool('mcp__Probepostfach__send_message', { to: 'mueller@example.org' })).message);
-    } else if (input.prompt.endsWith(ORDER)) await norv('create_task', TASK);
-    return 'Gut.';
-  };
-  const phone = (await callServer({ script })).call();
-  await phone.next('turn-end');
-  phone.say(ORDER);
-  await phone.next('turn-end', ({ turn }) => turn === 1);
-  phone.say('Ach, die Rechnung hat er schon.');
-  await phone.next('turn-end', ({ turn }) => turn === 2);
-  isSaid.resolve();
-  await expect.poll(() => answers).toEqual([expect.stringContaining('- Ach, die Rechnung hat er schon.')]);
-});
+it.each([
+  ['answered', false, false],
+  ['still being said', true, false],
+  ['said right before the person hangs up', true, true],
+])(
+  'lets a task that the call has started read words that are %s before it sends anything',
+  async (_when, isOpen, isLast) => {
+    const words = 'Nein, nicht schicken!';
+    const isSaid = deferred<void>();
+    const answers: string[] = [];
+    const script: MockScript = async ({ input, norv, tool }) => {
+      if (input.tools?.approvalTool) {
+        await isSaid.promise;
+        answers.push((await tool('mcp__Probepostfach__send_message', { to: 'mueller@example.org' })).message);
+      } else if (input.prompt.endsWith(ORDER)) await norv('create_task', TASK);
+      return 'Gut.';
+    };
+    const { call, speech } = await callServer({ script });
+    const phone = call();
+    await phone.next('turn-end');
+    phone.say(ORDER);
+    await phone.next('turn-end', ({ turn }) => turn === 1);
+    if (isOpen) speech.transcriptMs = 500;
+    phone.say(words);
+    if (isLast) phone.send({ type: 'hang-up' });
+    if (isLast) await phone.closed;
+    else if (isOpen) await sleep(50);
+    else await phone.next('turn-end', ({ turn }) => turn === 2);
+    isSaid.resolve();
+    await expect.poll(() => answers).toEqual([expect.stringContaining(`- ${words}`)]);
+  },
+);
 
 it('ends with a "Stopp" what the last answer has started, and lets the agent ask about the rest', async () => {
   const script: MockScript = async ({ input, norv }) => {

@@ -35,6 +35,7 @@ export type TasksEngine = Pick<
   | 'harnessOrder'
   | 'lentMachine'
   | 'machineState'
+  | 'lastWords'
   | 'learning'
   | 'live'
   | 'localDevice'

@@ -14,12 +14,13 @@ import { lines } from '#prompts/text.ts';
 import { quotedWords } from '#services/approval/later-words.ts';
 import {
   afterReading,
+  openSentence,
   type Reader,
   saidAfter,
   unreadWords,
   type WordsEngine,
 } from '#services/approval/unread-words.ts';
-import type { RunContext } from './state.ts';
+import type { RunContext, TasksEngine } from './state.ts';
 import { mustTask } from './status.ts';
 import { SPOKEN_HINT } from './supplements/list.ts';
 
@@ -36,6 +37,11 @@ export function writeOrderedIn(
 ): void {
   const others = new Set(chats.filter((other) => other !== chatId));
   if (others.size > 0) store.writeSetting(CHATS_KEY + id, JSON.stringify([...others]));
+}
+
+/** Resolves at the end of a sentence that may forbid what the task does. Null if nobody is saying anything. */
+export function sentenceForTask(engine: TasksEngine, taskId: string): Promise<void> | null {
+  return openSentence(engine, readerOf(engine, taskId).chats);
 }
 
 /** The words that may forbid what the task does and that its agent does not know yet. */

@@ -14,6 +14,7 @@
  * - The check shares its rules with the chats' check through `services/approval/policy/gate-order.ts`.
  */
 
+import { reachesOutside } from '@norv/shared/approvals/effects';
 import type { ToolRule } from '@norv/shared/records/apps';
 import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
@@ -35,6 +36,7 @@ import type { RunContext, TasksEngine } from '../state.ts';
 import { addStep, agentStepTool, NORVD_STEP_TOOLS } from '../status.ts';
 import { unreadNews } from '../supplements/news.ts';
 import type { CheckPreset, CheckResult, GatewayResult } from '../types.ts';
+import { sentenceForTask } from '../words.ts';
 import { earlierApproval } from './approved.ts';
 import { addCallStep, type Call, deny, denyBlocked, judge, SKILL_CHANGED, skillName } from './call.ts';
 import { askPerson } from './card.ts';
@@ -69,6 +71,12 @@ export async function check(
       !(await skillUntouchedOnNode(engine, run, skillName(input)))
     ) {
       return denyBlocked(engine, call, SKILL_CHANGED);
+    }
+    const sentence = reachesOutside(call.classification.effect) && sentenceForTask(engine, run.taskId);
+    if (sentence) {
+      await sentence;
+      const late = canContinue(engine, run) ? interruption(engine, run, tool, signal) : deny(CANCELLED);
+      if (late) return late;
     }
     for (const step of STEPS) {
       const result = step(engine, call);

@@ -31,7 +31,8 @@ function scene(runtime = scripted([DONE])) {
   const order = (count: number) => {
     store.transaction(() => {
       for (let nr = 0; nr < count; nr++) {
-        engine.live.wakeFor(engine.live.artifact('art_1'), agent.id, `Bestellung ${nr}`, { byTrigger: true });
+        const place = { ref: 'art_1', agentId: agent.id, chatId: chat.id };
+        engine.waiting.add({ ...place, cause: 'trigger', text: `Bestellung ${nr}` });
       }
     });
   };

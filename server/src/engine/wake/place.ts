@@ -35,7 +35,8 @@ function occasionChat(
       return store.message(reason.messageId)?.chatId;
     case 'artifact': {
       const artifact = store.artifact(reason.artifactId);
-      return artifact && live.wakeChatId(artifact, agentId);
+      const worker = artifact && live.team(artifact).only(agentId);
+      return worker?.reason === null ? worker.openChat() : null;
     }
   }
 }

@@ -6,7 +6,7 @@ import { HttpError } from '#base/http-error.ts';
 import type { ArtifactQuery } from '#db/store/artifacts.ts';
 import type { Engine } from '#engine/index.ts';
 import { removeArtifact, renameArtifact } from '#services/artifacts/manage.ts';
-import { membersOf, setMaintainer, setMembers } from '#services/live/members.ts';
+import { setMaintainer, setMembers } from '#services/live/members.ts';
 import { SHORTENED, text, textList } from '../body.ts';
 import type { Query, Route } from '../router.ts';
 
@@ -31,9 +31,7 @@ export function register(route: Route, engine: Engine): void {
 
   route('DELETE', '/api/artifacts/:id', ({ params }) => removeArtifact(engine, params.id));
 
-  route('GET', '/api/artifacts/:id/members', ({ params }) =>
-    membersOf(engine.store, existing(engine, params.id)),
-  );
+  route('GET', '/api/artifacts/:id/members', ({ params }) => live.members(existing(engine, params.id)));
 
   route('PUT', '/api/artifacts/:id/members', ({ params, body }) => {
     const agents = (name: string) => textList(body, name) ?? [];

@@ -6,7 +6,6 @@ import { instruct, startAction } from '#services/live/actions.ts';
 import { userWrite } from '#services/live/datasets/write.ts';
 import { decideHeld } from '#services/live/held/index.ts';
 import { decideKept, keptDatasets } from '#services/live/held/kept.ts';
-import { membersOf } from '#services/live/members.ts';
 import { createPush, pushStatesFor, removePush, updatePush } from '#services/live/rules/push.ts';
 import { createRule, updateRule } from '#services/live/rules/triggers.ts';
 import { configureHook, removeHook, rotateHook } from '#services/live/share/hook.ts';
@@ -66,7 +65,7 @@ function registerLive(route: Route, engine: Engine): void {
     return {
       datasets: live.datasets(artifact.id),
       activities: live.currentActivity(artifact.id),
-      members: membersOf(store, artifact),
+      members: live.members(artifact),
       triggers: live.triggerStates(artifact),
     };
   });

@@ -76,5 +76,5 @@ test('an instruction goes to the chat in which the agent works on the page', () 
   instruct(live, 'art_2', 'Neu', null, OWNER_ID);
   expect(sent.at(-1)?.slice(0, 2)).toEqual([round, `@[Ada](${ada}) Zu „Plan“: Neu`]);
   store.removeGroupMember(round, ada);
-  expect(() => instruct(live, 'art_2', 'Neu', null, OWNER_ID)).toThrow('Kein Chat mit Ada gefunden.');
+  expect(() => instruct(live, 'art_2', 'Neu', null, OWNER_ID)).toThrow('Ada ist nicht in der Runde — hol');
 });

@@ -7,8 +7,9 @@ import { cutWithEllipsis } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { inertText } from '#prompts/result-block.ts';
 import type { LiveArtifact, LiveArtifacts } from './index.ts';
-import { isActive, pageAuthor } from './members.ts';
+import { pageAuthor } from './members.ts';
 import { ownEntry } from './schema.ts';
+import type { MissingWorker, Team } from './team.ts';
 import { jsonText } from './text.ts';
 
 const ARGS_MAX_BYTES = 20_000;
@@ -24,13 +25,17 @@ export interface Confirmation {
  * Returns why the person has to confirm the action first, with the agent that would run it, or null if it may start at
  * once. Call this every time, because maintainer and page can change.
  */
-export function needsConfirm(live: LiveArtifacts, artifact: LiveArtifact, name: string): Confirmation | null {
+export function needsConfirm(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  name: string,
+  team: Team = live.team(artifact),
+): Confirmation | null {
   const action = ownEntry(artifact.schema.actions, name);
   if (!action) return null;
-  const maintainer = live.maintainer(artifact);
-  const agentId = action.agent && live.isMember(artifact, action.agent) ? action.agent : maintainer;
+  const { agentId } = team.workerFor(action.agent);
   if (action.confirm) return { agentId, reason: 'confirm' };
-  if (agentId !== maintainer) return { agentId, reason: 'agent' };
+  if (agentId !== team.maintainer) return { agentId, reason: 'agent' };
   // If another agent built the page, its script could start the action without a click of the person.
   return pageAuthor(live.engine.store, artifact) === agentId ? null : { agentId, reason: 'page' };
 }
@@ -61,11 +66,13 @@ export function startAction(
     throw new HttpError(413, `Argumente zu groß (max. ${ARGS_MAX_BYTES / 1000} kB).`);
   }
 
-  const confirmation = needsConfirm(live, artifact, name);
+  const team = live.team(artifact);
+  const worker = team.workerFor(action.agent);
+  if (worker.reason !== null) throw nobody(worker);
+  const { agentId } = worker;
   const label = action.label || name;
-  const agentId = confirmation?.agentId ?? live.maintainer(artifact);
-  if (!isActive(engine.store, agentId)) throw deleted(live, artifact, agentId);
-  if (confirmation && !confirmed) return { ok: false, confirm: { agentId, label } };
+  if (!confirmed && needsConfirm(live, artifact, name, team))
+    return { ok: false, confirm: { agentId, label } };
   const trigger = inertText(
     `Der Nutzer hat in der Seite die Aktion „${label}“ (${name}) ausgelöst. ` +
       `Deine Anweisung dafür: ${action.instruction}`,
@@ -74,21 +81,13 @@ export function startAction(
   engine.store.transaction(() => {
     live.allowTrigger(artifactId);
     engine.store.audit('human', 'artifact.action', artifactId, { name, agent: agentId });
-    if (!live.wakeFor(artifact, agentId, text)) throw noChat(live, agentId);
+    live.wakeFor(artifact, worker, text);
   });
   return { ok: true };
 }
 
-function deleted(live: LiveArtifacts, { title }: LiveArtifact, agentId: string): HttpError {
-  const name = live.agentName(agentId);
-  return new HttpError(
-    400,
-    `${name} wurde gelöscht — hol für „${title}“ unter „Mitwirkende…“ jemand anderen dazu.`,
-  );
-}
-
-function noChat(live: LiveArtifacts, agentId: string): HttpError {
-  return new HttpError(409, `Kein Chat mit ${live.agentName(agentId)} gefunden.`);
+function nobody({ reason, remedy }: MissingWorker): HttpError {
+  return new HttpError(409, `${reason} — ${remedy}.`);
 }
 
 function argsBlock(argsText: string): string {
@@ -109,18 +108,18 @@ export function instruct(
   const text = given.trim();
   if (!text) throw new HttpError(400, 'Leere Anweisung');
 
-  const agentId = reference
-    ? live.resolveAgent(reference, live.artifactPrincipal(artifact))
-    : live.maintainer(artifact);
-  if (!agentId || !live.isMember(artifact, agentId)) {
-    const name = live.agentName(agentId ?? reference ?? '');
-    if (agentId && !isActive(live.engine.store, agentId)) throw deleted(live, artifact, agentId);
+  const team = live.team(artifact);
+  const named = reference && live.resolveAgent(reference, live.artifactPrincipal(artifact));
+  if (reference && !(named && team.has(named))) {
+    const name = live.agentName(named || reference);
     throw new HttpError(400, `${name} wirkt an „${title}“ nicht mit — erst unter „Mitwirkende…“ dazuholen.`);
   }
   live.allowTrigger(artifactId);
+  const worker = named ? team.only(named) : team.workerFor();
+  if (worker.reason !== null) throw nobody(worker);
+  const { agentId } = worker;
   const name = live.agentName(agentId);
-  const chatId = live.targetChatId(artifact, agentId, userId);
-  if (!chatId) throw noChat(live, agentId);
+  const chatId = worker.openChat();
 
   const { engine } = live;
   const send = (message: string) =>

@@ -4,7 +4,7 @@
  * An artifact's schema (`schema.ts`) defines its datasets. Agents, people, the page's own script, webhooks and sources
  * write them through `writeDataset`, which stores the value with a revision and a history, informs every open view, and
  * then lets triggers wake agents. The page receives its data through a bridge (`bridge/`), which the daemon inserts
- * when it delivers the page. One agent maintains the artifact, and others can contribute (`members.ts`).
+ * when it delivers the page. One agent maintains the artifact, and others can contribute (`team.ts`).
  *
  * Sources (`sources/`) fill datasets without an agent: with the daemon's own figures, or with answers of a connected
  * app after the person has confirmed the query. A page with an app source is sealed, which means that it cannot send
@@ -45,7 +45,6 @@ import { heldNames } from './held/stored.ts';
 import { unseenData, unseenHint } from './held/unseen.ts';
 import * as members from './members.ts';
 import { tickRedRules } from './rules/events.ts';
-import { ownEntry } from './schema.ts';
 import { readHook } from './share/hook-record.ts';
 import { unsharedDatasets } from './share/links.ts';
 import { readLinks } from './share/records.ts';
@@ -56,6 +55,7 @@ import { appAllConfirmed } from './sources/state.ts';
 import * as sync from './sources/sync.ts';
 import { liveSummary } from './summary.ts';
 import * as liveSwitch from './switch.ts';
+import { isActive, type ReadyWorker, Team } from './team.ts';
 import { contextText } from './texts/context.ts';
 import { heartbeatText } from './texts/heartbeat.ts';
 import { promptText } from './texts/list.ts';
@@ -64,8 +64,9 @@ import { wakeText } from './texts/wake.ts';
 import * as tools from './tools.ts';
 import { setTriggerPaused } from './triggers/approval.ts';
 import { type StartKind, StartLimits } from './triggers/caps.ts';
-import { Edits, targetChatId, type WakeOccasion, wakeChatId, wakeFor } from './triggers/deliver.ts';
+import { Edits } from './triggers/deliver.ts';
 import { checkDatasetTriggers, PendingFirings } from './triggers/pending-firings.ts';
+import { rulesOf, ruleWorker } from './triggers/rules.ts';
 import { triggerStates } from './triggers/states.ts';
 import { tickSchedules } from './triggers/tick.ts';
 
@@ -114,6 +115,13 @@ export interface HistoryRecord {
   updated: string;
 }
 
+interface WakeOccasion {
+  /** A trigger has fired, so more of the same may follow in a moment. */
+  byTrigger?: boolean;
+  /** The agents that asked for it. */
+  chain?: readonly string[];
+}
+
 /** Names of the datasets whose app source a schema adds, changes or removes. */
 export interface AppSourceChanges {
   added: string[];
@@ -160,24 +168,23 @@ export class LiveArtifacts {
     return Boolean(projectId && this.engine.store.projectArchived(projectId));
   }
 
-  /** Returns the agent that decides about schema and members. */
-  maintainer(artifact: Artifact): string {
-    return members.maintainerOf(this.engine.store, artifact);
+  /** Returns the agents that work on the artifact now. They say who does a job there, and in which chat. */
+  team(artifact: Artifact): Team {
+    return new Team(this, artifact);
   }
 
-  /** Returns the agent that is responsible for a dataset: its owner if that is still a member, else the maintainer. */
-  effectiveOwner(artifact: LiveArtifact, name: string): string {
-    const owner = ownEntry(artifact.schema.datasets, name)?.owner;
-    return owner && this.isMember(artifact, owner) ? owner : this.maintainer(artifact);
+  /** Returns the agent that decides about schema and members. */
+  maintainer(artifact: Artifact): string {
+    return this.team(artifact).maintainer;
   }
 
   /** Returns the active members, beginning with the maintainer. */
   members(artifact: Artifact): ArtifactMember[] {
-    return members.membersOf(this.engine.store, artifact);
+    return [...this.team(artifact).members];
   }
 
   isMember(artifact: Artifact, agentId: string): boolean {
-    return this.members(artifact).some((member) => member.agentId === agentId);
+    return this.team(artifact).has(agentId);
   }
 
   /**
@@ -323,7 +330,7 @@ export class LiveArtifacts {
   /** Informs the clients that the freshness has changed without a new value, except if all agents are archived. */
   emitSummary(artifactId: string): void {
     const artifact = this.engine.store.artifact(artifactId);
-    if (!artifact?.live || !members.isActive(this.engine.store, this.maintainer(artifact))) return;
+    if (!artifact?.live || !isActive(this.engine.store, this.maintainer(artifact))) return;
     this.engine.emit({ type: 'artifact.summary', summary: liveSummary(this, artifact) });
   }
 
@@ -410,9 +417,13 @@ export class LiveArtifacts {
 
   /** Returns the rules that would wake nobody if this agent were gone. Leaves out paused rules. */
   rulesOnlyOf(artifact: Artifact, agentId: string): LiveTriggerState[] {
-    const isAlone = this.members(artifact).every((member) => member.agentId === agentId);
-    return this.triggerStates(artifact).filter(
-      (rule) => !rule.paused && rule.agentId === agentId && (isAlone || rule.spec?.agent === agentId),
+    const { schema } = artifact;
+    if (!schema) return [];
+    const page = { ...artifact, schema };
+    const others = new Team(this, page, agentId);
+    const left = rulesOf(this, page).filter((rule) => ruleWorker(rule, others).reason !== null);
+    return this.triggerStates(page).filter(
+      (state) => !state.paused && state.agentId === agentId && left.some(({ name }) => name === state.name),
     );
   }
 
@@ -440,27 +451,15 @@ export class LiveArtifacts {
     if (refusal) throw new HttpError(429, refusal);
   }
 
-  /**
-   * Lets the agent work on the artifact as soon as it can begin. Call in the transaction of the cause. Returns false if
-   * the agent has no chat for it.
-   */
-  wakeFor(artifact: Artifact, agentId: string, text: string, occasion?: WakeOccasion): boolean {
-    return wakeFor(this, artifact, agentId, text, occasion);
-  }
-
-  /**
-   * Returns the chat in which the agent works on the artifact for a person. For an artifact of a round this is only the
-   * round itself, and null if the agent is no longer a member there.
-   */
-  targetChatId(artifact: Artifact, agentId: string, userId: string): string | null {
-    return targetChatId(this, artifact, agentId, userId);
-  }
-
-  /**
-   * Returns the chat in which the agent is woken for the artifact, or null if it has none with the artifact's person.
-   */
-  wakeChatId(artifact: Artifact, agentId: string): string | null {
-    return wakeChatId(this, artifact, agentId);
+  /** Lets the agent work on the artifact as soon as it can begin. Call in the transaction of the cause. */
+  wakeFor(
+    { id }: Artifact,
+    { agentId, openChat }: ReadyWorker,
+    text: string,
+    { byTrigger = false, chain }: WakeOccasion = {},
+  ): void {
+    const cause = byTrigger ? 'trigger' : 'artifact';
+    this.engine.waiting.add({ cause, ref: id, agentId, chatId: openChat(), text, chain });
   }
 
   /** Whether the artifact belongs to another person or round than the given chat. */

@@ -1,4 +1,4 @@
-/** The agents that work on an artifact: one maintainer, and any number of contributors. */
+/** Changes who works on an artifact: one maintainer, and any number of contributors. `team.ts` says who does. */
 
 import type { Artifact, ArtifactMember } from '@norv/shared/records/artifact';
 import { OWNER_ID, type Principal } from '@norv/shared/team/people';
@@ -7,59 +7,12 @@ import { valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import type { LiveArtifacts } from './index.ts';
+import { Team } from './team.ts';
 
 const NO_ARTIFACT = 'Artefakt nicht gefunden';
 
 /** The maximum number of artifacts that are transferred when their creator is archived. */
 const HANDED_ON_MAX = 10_000;
-
-export function isActive(store: Store, agentId: string | null | undefined): agentId is string {
-  const sql = 'SELECT 1 FROM agents WHERE id = ? AND archived IS NULL';
-  return valueStatement<number>(store.db, sql).get(agentId ?? null) === 1;
-}
-
-/**
- * Tries the stored maintainer, then the creator, then the other agents that may work on the artifact. Archived agents
- * are skipped, and so are those that have left the artifact's round, because nothing wakes them there. So another agent
- * takes over without a stored change.
- */
-export function maintainerOf(store: Store, artifact: Artifact): string {
-  const { chatId, agentId, maintainerId } = artifact;
-  const first = maintainerId ?? agentId;
-  const inRound = store.isRound(chatId) ? store.groupMembers(chatId).map((member) => member.agentId) : null;
-  const isThere = (id: string) => isActive(store, id) && (inRound?.includes(id) ?? true);
-  if (isThere(first)) return first;
-  const all = [first, agentId, ...store.artifactInvited(artifact.id), ...projectAgents(store, artifact)];
-  return all.find(isThere) ?? all.find((id) => isActive(store, id)) ?? first;
-}
-
-export function membersOf(store: Store, artifact: Artifact): ArtifactMember[] {
-  const maintainer = maintainerOf(store, artifact);
-  const candidates: ArtifactMember[] = [
-    {
-      agentId: maintainer,
-      role: 'maintainer',
-      via: maintainer === artifact.agentId ? 'creator' : 'assigned',
-    },
-    { agentId: artifact.agentId, role: 'contributor', via: 'creator' },
-    ...store
-      .artifactInvited(artifact.id)
-      .map((agentId): ArtifactMember => ({ agentId, role: 'contributor', via: 'invited' })),
-    ...projectAgents(store, artifact).map(
-      (agentId): ArtifactMember => ({ agentId, role: 'contributor', via: 'project' }),
-    ),
-  ];
-  const seen = new Set<string>();
-  return candidates.filter(({ agentId }) => {
-    if (seen.has(agentId)) return false;
-    seen.add(agentId);
-    return isActive(store, agentId);
-  });
-}
-
-function projectAgents(store: Store, { projectId }: Artifact): string[] {
-  return projectId ? store.projectAgentIds(projectId) : [];
-}
 
 export function resolveAgent(
   store: Store,
@@ -189,12 +142,9 @@ export function agentArchived(
 
 function handOver(live: LiveArtifacts, artifact: Artifact, from: string): void {
   const { store } = live.engine;
-  const maintainer = live.maintainer(artifact);
-  if (maintainer !== from && (artifact.maintainerId ?? artifact.agentId) !== from) return;
-  const others = live.members(artifact).filter(({ agentId }) => agentId !== from);
-  const successor = others.find(({ role }) => role === 'maintainer') ?? others[0];
-  if (!successor) return;
-  const to = successor.agentId;
+  if (live.maintainer(artifact) !== from && (artifact.maintainerId ?? artifact.agentId) !== from) return;
+  const { agentId: to, reason } = new Team(live, artifact, from).workerFor();
+  if (reason !== null) return;
   store.transaction(() => {
     store.setArtifactMaintainer(artifact.id, to);
     store.removeArtifactMember(artifact.id, to);

@@ -9,7 +9,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import type { LiveArtifact, LiveArtifacts } from './index.ts';
-import { isActive } from './members.ts';
+import { isActive } from './team.ts';
 
 /** When a dataset was written, and the state of its source. */
 interface DatasetState {

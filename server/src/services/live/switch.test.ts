@@ -151,7 +151,7 @@ test('a schema adds the agents that it names for the first time, but not those t
     actions: { go: { instruction: 'Los', agent: cem } },
   });
   expect(members()).toEqual([ada, cem]);
-  expect(live.effectiveOwner(live.artifact('art_1'), 'a')).toBe(ada);
+  expect(live.team(live.artifact('art_1')).workerFor(bo).agentId).toBe(ada);
 });
 
 test('new triggers start with the current state, and a new schedule does not catch up earlier times', () => {

@@ -334,8 +334,10 @@ export function setLive(live: LiveArtifacts, artifactId: string, on: boolean): A
     }
     // A page whose chat was deleted moves to another chat, where its people can read its news. It is also handed on
     // from there when its person leaves the team.
-    const chatId = store.chatDeleted(page.chatId) ? live.wakeChatId(page, live.maintainer(page)) : null;
-    if (chatId !== null) store.moveArtifact(artifactId, chatId);
+    const worker = live.team(page).workerFor();
+    if (store.chatDeleted(page.chatId) && worker.reason === null) {
+      store.moveArtifact(artifactId, worker.openChat());
+    }
     const artifact = enable(live, artifactId, schema);
     store.audit('human', 'artifact.live_on', artifactId, {});
     return artifact;

@@ -229,18 +229,21 @@ function ask(
     return 'Aus einem Lauf von außen bittest du niemanden — schreib es ins Artefakt oder in deine Antwort.';
   const artifact = live.artifact(asText(args.id));
   const { engine } = live;
-  const isMember = live.isMember(artifact, agentId);
+  const team = live.team(artifact);
+  const isMember = team.has(agentId);
   const wanted = isMember ? asText(args.to).trim() : '';
-  const to = wanted ? live.resolveAgent(wanted, live.artifactPrincipal(artifact)) : live.maintainer(artifact);
+  const to = wanted ? live.resolveAgent(wanted, live.artifactPrincipal(artifact)) : team.maintainer;
   if (!to) {
     const refusal = sameNameRefusal(engine.store.agentsFor(live.artifactPrincipal(artifact)), wanted);
     if (refusal) return refusal;
   }
-  if (!to || !live.isMember(artifact, to)) {
+  if (!to || !team.has(to)) {
     const name = cutWithEllipsis(wanted || live.agentName(to ?? ''), 80);
     return `${name} wirkt an „${artifact.title}“ nicht mit — der Pfleger kann ihn mit \`artifact_team\` dazuholen.`;
   }
   if (to === agentId) return 'Das bist du selbst.';
+  const worker = team.only(to);
+  if (worker.reason !== null) return `${worker.reason}.`;
   const request = cut(asText(args.request).trim(), REQUEST_MAX_CHARS);
   if (!request) return 'Leere Bitte.';
 
@@ -254,9 +257,8 @@ ${inertText(request)}
   return engine.store.transaction(() => {
     live.allowTrigger(artifact.id, 'ask');
     engine.store.audit(agentId, 'artifact.ask', artifact.id, { to });
-    return live.wakeFor(artifact, to, text, { chain })
-      ? `${live.agentName(to)} ist gebeten und arbeitet gleich daran.`
-      : `${live.agentName(to)} hat hier keinen Chat, in dem das ankäme.`;
+    live.wakeFor(artifact, worker, text, { chain });
+    return `${live.agentName(to)} ist gebeten und arbeitet gleich daran.`;
   });
 }
 

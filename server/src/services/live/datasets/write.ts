@@ -21,11 +21,11 @@ import type { Store } from '#db/store/index.ts';
 import { keepOlder } from '../held/older.ts';
 import { deleteData, isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter, UserWriteOptions } from '../index.ts';
-import { isActive } from '../members.ts';
 import { tellPagePeople } from '../news.ts';
 import { ownEntry } from '../schema.ts';
 import { readHook } from '../share/hook-record.ts';
 import { liveSummary } from '../summary.ts';
+import { isActive } from '../team.ts';
 import { jsonText } from '../text.ts';
 import {
   appended,

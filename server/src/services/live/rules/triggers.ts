@@ -9,7 +9,7 @@ import { statement } from '#db/statements.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { setMembers } from '../members.ts';
 import { ruleChanged, ruleHash } from '../triggers/approval.ts';
-import { noTrigger, teamOf, wokenAgent } from '../triggers/rules.ts';
+import { noTrigger, ruleWorker } from '../triggers/rules.ts';
 import { labelIn, newName, readTriggerRule } from './check.ts';
 import type { ArtifactRules } from './index.ts';
 import { currentState } from './state.ts';
@@ -84,7 +84,7 @@ export function followRules(live: LiveArtifacts, artifact: LiveArtifact, from: s
   const { store, now } = live.engine;
   const { id } = artifact;
   const rules = readRules(store, id);
-  const team = teamOf(live, artifact);
+  const team = live.team(artifact);
   const watching = [...rules].filter(([, { when }]) => 'dataset' in when && when.dataset === from);
   for (const [name, rule] of watching) {
     if (!('dataset' in rule.when)) continue;
@@ -94,7 +94,8 @@ export function followRules(live: LiveArtifacts, artifact: LiveArtifact, from: s
     }
     const moved = { ...rule, when: { ...rule.when, dataset: into } };
     const runtimeName = USER_RULE_PREFIX + name;
-    const hash = (spec: LiveRuleSpec) => ruleHash(wokenAgent({ name: runtimeName, spec }, team), spec);
+    const hash = (spec: LiveRuleSpec) =>
+      ruleHash(ruleWorker({ name: runtimeName, spec }, team).agentId, spec);
     const sql = `UPDATE artifact_triggers SET approved_rule = ?
       WHERE artifact_id = ? AND name = ? AND approved_rule = ?`;
     statement(store.db, sql).run(hash(moved), id, runtimeName, hash(rule));

@@ -14,8 +14,9 @@ import { pageAuthor } from '../members.ts';
 import { ownEntry } from '../schema.ts';
 import { readLinks } from '../share/records.ts';
 import { releasedDatasets } from '../share/shown.ts';
+import type { Team } from '../team.ts';
 import { jsonText } from '../text.ts';
-import { labelOf, rulesOf, type Team, teamOf, triggerRows, whenText, wokenAgent } from '../triggers/rules.ts';
+import { labelOf, rulesOf, ruleWorker, triggerRows, whenText } from '../triggers/rules.ts';
 import { valueText } from './value.ts';
 
 const VALUE_MAX_CHARS = 600;
@@ -49,7 +50,7 @@ const SHARED = 'auch Fremde lesen hier mit, über einen Nur-lesen-Link — nicht
 /** Returns the context block. Without an agent, the text is for a contributor who may not read app data. */
 export function contextText(live: LiveArtifacts, artifact: LiveArtifact, agentId: string | null): string {
   const { id, title, version, instructions } = artifact;
-  const team = teamOf(live, artifact);
+  const team = live.team(artifact);
   const name = inertText(title).replaceAll('"', "'");
   const unseen = live.unseenHint(artifact);
   const { store } = live.engine;
@@ -82,10 +83,10 @@ export function contextText(live: LiveArtifacts, artifact: LiveArtifact, agentId
 const nameOf = (live: LiveArtifacts, agentId: string): string => inertText(live.agentName(agentId));
 
 function teamText(live: LiveArtifacts, { maintainer, members }: Team, agentId: string | null): string {
-  return [...members]
+  return members
     .map((member) => {
-      const role = member === maintainer ? ' (Pfleger)' : '';
-      return `${nameOf(live, member)}${role}${member === agentId ? ' = du' : ''}`;
+      const role = member.agentId === maintainer ? ' (Pfleger)' : '';
+      return `${nameOf(live, member.agentId)}${role}${member.agentId === agentId ? ' = du' : ''}`;
     })
     .join(', ');
 }
@@ -171,7 +172,7 @@ function triggerLines(live: LiveArtifacts, artifact: LiveArtifact, team: Team): 
   for (const rule of rules) {
     const { name, spec } = rule;
     const when = inertText(whenText(live, spec.when));
-    const target = `${when} → ${nameOf(live, wokenAgent(rule, team))}`;
+    const target = `${when} → ${nameOf(live, ruleWorker(rule, team).agentId)}`;
     const instruction = inertText(spec.instruction);
     if (isUserRule(name)) {
       const label = inertText(cutWithEllipsis(labelOf(rule), LABEL_MAX_CHARS));

@@ -10,16 +10,15 @@ import { statement } from '#db/statements.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import type { LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
+import type { Team } from '../team.ts';
 import {
   findRule,
   labelOf,
   noTrigger,
   type Rule,
-  type Team,
+  ruleWorker,
   type TriggerRow,
-  teamOf,
   triggerRows,
-  wokenAgent,
 } from './rules.ts';
 
 /** Returns the fingerprint of what a person approves. It is stored, so its calculation must never change. */
@@ -29,7 +28,7 @@ export function ruleHash(agentId: string, { when, instruction }: LiveRuleSpec): 
 }
 
 export function needsApproval(rule: Rule, row: TriggerRow | undefined, team: Team): boolean {
-  const agentId = wokenAgent(rule, team);
+  const { agentId } = ruleWorker(rule, team);
   if (row?.approved_rule === ruleHash(agentId, rule.spec)) return false;
   return agentId !== team.maintainer || isObserversSchedule(rule, row);
 }
@@ -73,8 +72,8 @@ export function setTriggerPaused(
   const artifact = live.artifact(artifactId);
   const rule = findRule(live, artifact, name);
   if (!rule) throw noTrigger(name);
-  const team = teamOf(live, artifact);
-  const agentId = wokenAgent(rule, team);
+  const team = live.team(artifact);
+  const { agentId } = ruleWorker(rule, team);
   const hash = ruleHash(agentId, rule.spec);
   const label = `Trigger „${labelOf(rule)}“`;
   if (!paused && seen !== undefined && seen !== hash) {
@@ -126,7 +125,7 @@ export function ruleChanged(
   store.transaction(() => {
     store.deleteSetting(triggerSlotKey(artifactId, name));
     if (artifact && rule) {
-      const approved = ruleHash(wokenAgent(rule, teamOf(live, artifact)), rule.spec);
+      const approved = ruleHash(ruleWorker(rule, live.team(artifact)).agentId, rule.spec);
       statement(
         store.db,
         `INSERT INTO artifact_triggers (artifact_id, name, state, approved_rule) VALUES (?, ?, ?, ?)

@@ -1,41 +1,17 @@
-/** Wakes agents for a live artifact, also after changes that a person has made there. */
+/** Wakes agents after changes that a person has made on a live page. */
 
 import { LIVE_TIMING } from '@norv/shared/live/limits';
-import type { Artifact } from '@norv/shared/records/artifact';
-import { OWNER_ID } from '@norv/shared/team/people';
-import { HttpError } from '#base/http-error.ts';
 import { StorageError } from '#db/outage.ts';
+import { statement } from '#db/statements.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { pageAuthor } from '../members.ts';
+import { ownEntry } from '../schema.ts';
+import type { ReadyWorker } from '../team.ts';
 import { STORE_RETRY_MS, startTimer } from '../timer.ts';
-import { allPending, EDITS, LIMIT_DELAY_MS, removePending, storedPending, writePending } from './pending.ts';
+import { nobodyText, noteSkip } from './fire.ts';
+import { allPending, EDITS, LIMIT_DELAY_MS, storedPending, writePending } from './pending.ts';
 
 type EditOrigin = 'user' | 'page';
-
-export interface WakeOccasion {
-  /** A trigger has fired, so more of the same may follow in a moment. */
-  byTrigger?: boolean;
-  /** The agents that asked for it. */
-  chain?: readonly string[];
-}
-
-/**
- * Lets the agent work on the artifact as soon as it can begin. Call in the transaction of the cause. Returns false if the
- * agent has no chat for it.
- */
-export function wakeFor(
-  live: LiveArtifacts,
-  artifact: Artifact,
-  agentId: string,
-  text: string,
-  { byTrigger = false, chain }: WakeOccasion = {},
-): boolean {
-  const chatId = wakeChatId(live, artifact, agentId);
-  if (chatId === null) return false;
-  const cause = byTrigger ? 'trigger' : 'artifact';
-  live.engine.waiting.add({ cause, ref: artifact.id, agentId, chatId, text, chain });
-  return true;
-}
 
 /** Collects a person's changes of datasets marked with `wake`, and waits until the responsible agents are free. */
 export class Edits {
@@ -67,6 +43,12 @@ export class Edits {
     return Object.entries(stored ?? {}).map(([name, origin]) => [name, origin === 'page' ? 'page' : 'user']);
   }
 
+  /** Removes the changes, and the note that people have read why they wait. */
+  #forget(artifactId: string): void {
+    const sql = 'DELETE FROM artifact_triggers WHERE artifact_id = ? AND name = ?';
+    statement(this.#live.engine.store.db, sql).run(artifactId, EDITS);
+  }
+
   #wait(artifactId: string, ms: number): void {
     this.#timers.add(artifactId);
     startTimer(this.#live.engine.store, 'Live-Artefakte: Weckruf nach Änderung', ms, () => {
@@ -86,17 +68,28 @@ export class Edits {
     const live = this.#live;
     const { engine } = live;
     const artifact = live.findLive(artifactId);
-    const edits = this.#read(artifactId);
-    const byAgent = new Map<string, [name: string, origin: EditOrigin][]>();
-    for (const edit of artifact ? edits : []) {
-      const agentId = artifact && live.effectiveOwner(artifact, edit[0]);
-      if (agentId) byAgent.set(agentId, [...(byAgent.get(agentId) ?? []), edit]);
+    if (!artifact) {
+      this.#forget(artifactId);
+      return null;
+    }
+    const team = live.team(artifact);
+    const byAgent = new Map<string, { worker: ReadyWorker; own: [name: string, origin: EditOrigin][] }>();
+    for (const edit of this.#read(artifactId)) {
+      const worker = team.workerFor(ownEntry(artifact.schema.datasets, edit[0])?.owner);
+      if (worker.reason !== null) {
+        // The changes wait for the next agent of the page.
+        const text = nobodyText(artifact, worker, 'wurde geändert');
+        noteSkip(live, artifact, EDITS, { agent: worker.agentId, reason: 'not_member' }, text);
+        return LIMIT_DELAY_MS;
+      }
+      const known = byAgent.get(worker.agentId)?.own ?? [];
+      byAgent.set(worker.agentId, { worker, own: [...known, edit] });
     }
     if ([...byAgent.keys()].some((agentId) => engine.agentBusy(agentId))) return LIVE_TIMING.wakeDelayMs;
     if (byAgent.size > 0 && live.starts.take(artifactId, 'user') !== null) return LIMIT_DELAY_MS;
-    removePending(engine.store, artifactId, EDITS);
-    for (const [agentId, own] of byAgent) {
-      if (artifact) wakeFor(live, artifact, agentId, editLines(live, artifact, agentId, own));
+    this.#forget(artifactId);
+    for (const { worker, own } of byAgent.values()) {
+      live.wakeFor(artifact, worker, editLines(live, artifact, worker.agentId, own));
     }
     return null;
   }
@@ -119,38 +112,4 @@ function editLines(
   return [byUser && `Der Nutzer hat ${byUser} im Viewer geändert.`, byPage && inPage]
     .filter(Boolean)
     .join('\n');
-}
-
-export function targetChatId(
-  { engine }: LiveArtifacts,
-  artifact: Artifact,
-  agentId: string,
-  userId: string,
-): string | null {
-  const { store } = engine;
-  const { chatId, projectId } = artifact;
-  if (store.isRound(chatId)) {
-    const isMember = store.groupMembers(chatId).some((member) => member.agentId === agentId);
-    return isMember && !store.chatDeleted(chatId) ? chatId : null;
-  }
-  const isOwnChat = store.chat(chatId)?.agentId === agentId && store.chatOwner(chatId) === userId;
-  if (isOwnChat && !store.chatDeleted(chatId)) return chatId;
-  if (projectId && !store.projectArchived(projectId)) {
-    try {
-      return engine.projectChat(projectId, agentId, userId).id;
-    } catch (error) {
-      // The person or the agent no longer has access to the project.
-      if (!(error instanceof HttpError)) throw error;
-    }
-  }
-  return store.chatForAgent(agentId, userId)?.id ?? null;
-}
-
-export function wakeChatId(live: LiveArtifacts, artifact: Artifact, agentId: string): string | null {
-  const { store } = live.engine;
-  const person = store.chatOwner(artifact.chatId) ?? OWNER_ID;
-  const chatId = targetChatId(live, artifact, agentId, person);
-  // An artifact of a round wakes only agents that are still in the round, and never in another chat.
-  if (store.isRound(artifact.chatId)) return chatId === artifact.chatId ? chatId : null;
-  return chatId ?? store.chatForAgent(agentId, person)?.id ?? null;
 }

@@ -15,22 +15,12 @@ import { isUserRule, LIVE_LIMITS } from '@norv/shared/live/limits';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { statement, valueStatement } from '#db/statements.ts';
 import { inertText } from '#prompts/result-block.ts';
-import { tellPeople } from '#services/announce.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { tellPagePeople } from '../news.ts';
+import type { MissingWorker, Team } from '../team.ts';
 import { hiddenText } from '../texts/value.ts';
 import { needsApproval } from './approval.ts';
-import {
-  findRule,
-  labelOf,
-  lacksAgent,
-  type Rule,
-  type Team,
-  type TriggerRow,
-  teamOf,
-  triggerRows,
-  wokenAgent,
-} from './rules.ts';
+import { findRule, labelOf, type Rule, ruleWorker, triggerRows } from './rules.ts';
 
 const CHANGE_MAX_CHARS = 4000;
 
@@ -57,31 +47,29 @@ export function fireTrigger(
   const { id } = artifact;
   const { name, spec } = rule;
   const row = triggerRows(store, id, name).get(name);
-  const team = teamOf(live, artifact);
+  const team = live.team(artifact);
   if (row?.paused === 1) return true;
 
-  const isUnapproved = needsApproval(rule, row, team);
-  const agentId = wokenAgent(rule, team);
+  const worker = ruleWorker(rule, team);
+  const { agentId } = worker;
   const time = now().toISOString();
+  // A schedule goes on with its next time.
+  const isOver = 'schedule' in spec.when;
   return store.transaction(() => {
-    const isAlone = isUnapproved || lacksAgent(rule, team);
-    const chatId = isAlone ? null : live.wakeChatId(artifact, agentId);
-    if (chatId === null) {
-      if (noteSkip(live, id, rule, row)) {
-        const data = { name, agent: agentId, reason: isUnapproved ? 'not_approved' : 'not_member' };
-        store.audit('norv', 'artifact.trigger_skipped', id, data, time);
-        if (isUnapproved) tellUnapproved(live, artifact, rule, agentId);
-        else tellOfNobody(live, artifact, rule, agentId);
-        store.afterCommit(() => live.emitTriggers(id));
-      }
-      // A schedule goes on with its next time.
-      return 'schedule' in spec.when;
+    if (needsApproval(rule, row, team)) {
+      const text = unapprovedText(live, artifact, rule, agentId);
+      noteSkip(live, artifact, name, { agent: agentId, reason: 'not_approved' }, text);
+      return isOver;
+    }
+    if (worker.reason !== null) {
+      const text = nobodyText(artifact, worker, 'hat ausgelöst');
+      noteSkip(live, artifact, name, { agent: agentId, reason: 'not_member' }, text);
+      return isOver;
     }
     if (live.starts.take(id, 'trigger', agentId) !== null) {
-      if (live.starts.isDayFull(id, agentId) && noteSkip(live, id, rule, row)) {
+      if (live.starts.isDayFull(id, agentId)) {
         const runs = `${live.agentName(agentId)} hat heute schon ${LIVE_LIMITS.triggersPerDay}-mal daran gearbeitet`;
-        tellPeople(live.engine, chatId, `„${artifact.title}“ wartet bis morgen: ${runs}.`);
-        store.afterCommit(() => live.emitTriggers(id));
+        noteSkip(live, artifact, name, { agent: agentId }, `„${artifact.title}“ wartet bis morgen: ${runs}.`);
       }
       return false;
     }
@@ -96,7 +84,7 @@ export function fireTrigger(
     store.audit('norv', 'artifact.trigger', id, { name, agent: agentId }, time);
     for (const extra of occasions) {
       const stored = storedFiring(live, artifact, rule, team, firing, extra, row?.last_fired ?? null);
-      live.wakeFor(artifact, agentId, JSON.stringify(stored), { byTrigger: true });
+      live.wakeFor(artifact, worker, JSON.stringify(stored), { byTrigger: true });
     }
     store.afterCommit(() => live.emitTriggers(id));
     return true;
@@ -104,45 +92,43 @@ export function fireTrigger(
 }
 
 /**
- * Notes that a rule was due and woke nobody. Returns whether people have to read of it: one line is enough until the
- * rule has fired again. Later tries, one a minute, write nothing.
+ * Notes that a rule was due and woke nobody, or that people's changes (`EDITS`) did not. The people of the page read one
+ * line until the rule has fired again. Later tries, one a minute, write nothing.
  */
-function noteSkip(
-  { engine: { store, now } }: LiveArtifacts,
-  id: string,
-  { name }: Rule,
-  row: TriggerRow | undefined,
-): boolean {
-  if ((row?.last_skipped ?? '') > (row?.last_fired ?? '')) return false;
-  statement(
-    store.db,
-    `INSERT INTO artifact_triggers (artifact_id, name, last_skipped) VALUES (?, ?, ?)
-     ON CONFLICT (artifact_id, name) DO UPDATE SET last_skipped = excluded.last_skipped`,
-  ).run(id, name, now().toISOString());
-  return true;
+export function noteSkip(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  name: string,
+  data: { agent: string; reason?: 'not_approved' | 'not_member' },
+  text: string,
+): void {
+  const { store, now } = live.engine;
+  const { id } = artifact;
+  const row = triggerRows(store, id, name).get(name);
+  if ((row?.last_skipped ?? '') > (row?.last_fired ?? '')) return;
+  const time = now().toISOString();
+  store.transaction(() => {
+    statement(
+      store.db,
+      `INSERT INTO artifact_triggers (artifact_id, name, last_skipped) VALUES (?, ?, ?)
+       ON CONFLICT (artifact_id, name) DO UPDATE SET last_skipped = excluded.last_skipped`,
+    ).run(id, name, time);
+    store.audit('norv', 'artifact.trigger_skipped', id, { name, ...data }, time);
+    tellPagePeople(live.engine, artifact, text);
+    store.afterCommit(() => live.emitTriggers(id));
+  });
 }
 
-function tellUnapproved(live: LiveArtifacts, artifact: LiveArtifact, rule: Rule, agentId: string): void {
-  const text =
-    `„${artifact.title}“ hat ausgelöst, aber der Trigger „${labelOf(rule)}“ ist neu oder geändert und weckt ` +
-    `${live.agentName(agentId)} erst, wenn du ihn auf der Seite unter „Live“ einschaltest.`;
-  tellPagePeople(live.engine, artifact, text);
+function unapprovedText(live: LiveArtifacts, { title }: LiveArtifact, rule: Rule, agentId: string): string {
+  return (
+    `„${title}“ hat ausgelöst, aber der Trigger „${labelOf(rule)}“ ist neu oder geändert und weckt ` +
+    `${live.agentName(agentId)} erst, wenn du ihn auf der Seite unter „Live“ einschaltest.`
+  );
 }
 
-function tellOfNobody(live: LiveArtifacts, artifact: LiveArtifact, rule: Rule, agentId: string): void {
-  const { store } = live.engine;
-  const { chatId, title } = artifact;
-  // A new member does not replace the agent that a person has chosen for the rule.
-  const remedy =
-    isUserRule(rule.name) && rule.spec.agent
-      ? `Wähl auf der Seite unter „Live“ im Trigger „${labelOf(rule)}“ jemand anderen aus.`
-      : 'Hol auf der Seite unter „Mitwirkende…“ jemand anderen dazu.';
-  const text =
-    store.isRound(chatId) && store.chatDeleted(chatId)
-      ? `„${title}“ hat ausgelöst, aber die Runde der Seite ist gelöscht. Ohne sie arbeitet dort kein Agent mehr.`
-      : `„${title}“ hat ausgelöst, aber ${live.agentName(agentId)} wirkt dort nicht mehr mit, und niemand kümmert sich ` +
-        `darum. ${remedy}`;
-  tellPagePeople(live.engine, artifact, text);
+/** Returns the line for people about a page on which something happened (`what`) that no agent takes care of. */
+export function nobodyText({ title }: LiveArtifact, { reason, remedy }: MissingWorker, what: string): string {
+  return `„${title}“ ${what}, und niemand kümmert sich darum: ${reason} — ${remedy}.`;
 }
 
 /** A firing that waits for its agent. */
@@ -167,7 +153,7 @@ export function firingText(live: LiveArtifacts, artifactId: string, stored: stri
   const rule = artifact && isUserRule(name) ? findRule(live, artifact, name) : null;
   const isPaused = triggerRows(live.engine.store, artifactId, name).get(name)?.paused === 1;
   if (isPaused || (isUserRule(name) && !rule)) return null;
-  const present = artifact && rule && instructionText(live, rule, teamOf(live, artifact));
+  const present = artifact && rule && instructionText(live, rule, live.team(artifact));
   return `${textOf(intro)}${present ?? textOf(instruction)}${textOf(details)}`;
 }
 
@@ -187,7 +173,7 @@ function storedFiring(
   lastFired: string | null,
 ): StoredFiring {
   const { when } = rule.spec;
-  const agentId = wokenAgent(rule, team);
+  const { agentId } = ruleWorker(rule, team);
   const parts: string[] = [];
   if (change && 'changed' in when) {
     // The page may have changed since the write, and its sources may wait for a new confirmation.
@@ -213,7 +199,7 @@ function instructionText(live: LiveArtifacts, rule: Rule, team: Team): string {
   if (isUserRule(rule.name)) {
     return `Der Nutzer hat diesen Trigger selbst angelegt (vom Nutzer, nicht im Schema). Anweisung dafür: ${instruction}`;
   }
-  if (wokenAgent(rule, team) === team.maintainer) return `Deine Anweisung dafür: ${instruction}`;
+  if (ruleWorker(rule, team).agentId === team.maintainer) return `Deine Anweisung dafür: ${instruction}`;
   return (
     `Er steht im Schema des Artefakts (Pfleger: ${live.agentName(team.maintainer)}), der Nutzer hat ihn für dich ` +
     `eingeschaltet. Anweisung dafür: ${instruction}`

@@ -17,6 +17,7 @@ import { storedValue } from '../datasets/stored.ts';
 import { isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from '../index.ts';
 import { tellPagePeople } from '../news.ts';
+import type { Team } from '../team.ts';
 import { STORE_RETRY_MS, startTimer } from '../timer.ts';
 import { fireTrigger, withdrawnText } from './fire.ts';
 import {
@@ -28,7 +29,7 @@ import {
   readPending,
   removePending,
 } from './pending.ts';
-import { findRule, type Rule, rulesOf, type Team, teamOf, triggerRows, wokenAgent } from './rules.ts';
+import { findRule, type Rule, rulesOf, ruleWorker, triggerRows } from './rules.ts';
 
 /** The calls of a webhook for which a rule fires at once. One turn takes as many, so the limits count turns. */
 const CALLS_MAX = 10;
@@ -153,7 +154,8 @@ export class PendingFirings {
       this.drop(artifactId, name);
       return;
     }
-    if (live.engine.agentBusy(wokenAgent(rule, teamOf(live, artifact)))) {
+    const worker = ruleWorker(rule, live.team(artifact));
+    if (worker.reason === null && live.engine.agentBusy(worker.agentId)) {
       this.#wait(artifactId, name, LIVE_TIMING.triggerDelayMs);
       return;
     }
@@ -214,7 +216,7 @@ export function checkDatasetTriggers(
   );
   const isByPerson = writer.origin === 'user' || writer.origin === 'page';
   if (watching.length === 0 || (!isByPerson && live.isResting(artifact))) return;
-  const team = teamOf(live, artifact);
+  const team = live.team(artifact);
   for (const rule of watching) {
     const reason = reasonFor(live, artifact, rule, value);
     if (reason === null || isOwnChange(live, artifact, rule, team, writer)) continue;
@@ -258,7 +260,7 @@ function isOwnChange(
   team: Team,
   { actor, origin }: LiveWriter,
 ): boolean {
-  const agentId = wokenAgent(rule, team);
+  const { agentId } = ruleWorker(rule, team);
   if (actor === agentId || live.quietNow(artifact.id)) return true;
   return actor === null && origin !== 'app' && live.engine.agentBusy(agentId);
 }

@@ -1,5 +1,5 @@
 /**
- * Finds the rules that wake agents, determines which agent each one wakes, and reads their stored state. These are the
+ * Finds the rules that wake agents, determines whom each one wakes, and reads their stored state. These are the
  * triggers of the schema, and people's own rules, whose names begin with "~u:".
  */
 
@@ -12,6 +12,7 @@ import type { Store } from '#db/store/index.ts';
 import { triggerWhenText } from '../conditions.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
+import type { Team, Worker } from '../team.ts';
 
 export interface Rule {
   /** The name with its prefix, if it is a person's rule. */
@@ -47,34 +48,16 @@ export function whenText(live: LiveArtifacts, when: LiveRuleWhen | LivePushWhen)
   );
 }
 
-/** The agents of an artifact, read once for all of its rules. */
-export interface Team {
-  maintainer: string;
-  members: ReadonlySet<string>;
-}
-
-export function teamOf(live: LiveArtifacts, artifact: LiveArtifact): Team {
+/** Returns who is woken by the rule. An agent that a person has chosen for their own rule is never replaced. */
+export function ruleWorker(rule: Rule, team: Team): Worker {
+  const { agent } = rule.spec;
+  if (!agent || !isUserRule(rule.name)) return team.workerFor(agent);
+  const worker = team.only(agent);
+  if (worker.reason === null) return worker;
   return {
-    maintainer: live.maintainer(artifact),
-    members: new Set(live.members(artifact).map(({ agentId }) => agentId)),
+    ...worker,
+    remedy: `wähl auf der Seite unter „Live“ im Trigger „${labelOf(rule)}“ jemand anderen aus`,
   };
-}
-
-/**
- * Returns the agent that a rule wakes. If the agent of a schema's trigger is no longer a member, the maintainer is
- * woken instead. This does not apply to a person's rule.
- */
-export function wokenAgent({ name, spec: { agent } }: Rule, { maintainer, members }: Team): string {
-  if (!agent) return maintainer;
-  return isUserRule(name) || members.has(agent) ? agent : maintainer;
-}
-
-/**
- * Whether the rule wakes nobody: the agent that a person chose is no longer a member, or all agents of the page were
- * deleted.
- */
-export function lacksAgent(rule: Rule, team: Team): boolean {
-  return !team.members.has(wokenAgent(rule, team));
 }
 
 export interface TriggerRow {

@@ -4,30 +4,22 @@ import { triggerKind } from '../conditions.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 import { isObserversSchedule, needsApproval, ruleHash } from './approval.ts';
-import {
-  labelOf,
-  lacksAgent,
-  type Rule,
-  rulesOf,
-  type Team,
-  teamOf,
-  triggerRows,
-  whenText,
-  wokenAgent,
-} from './rules.ts';
+import { labelOf, rulesOf, ruleWorker, triggerRows, whenText } from './rules.ts';
 
 /** Returns all rules of an artifact for its viewers. */
 export function triggerStates(live: LiveArtifacts, artifact: LiveArtifact): LiveTriggerState[] {
   const rules = rulesOf(live, artifact);
   if (rules.length === 0) return [];
   const rows = triggerRows(live.engine.store, artifact.id);
-  const team = teamOf(live, artifact);
+  const team = live.team(artifact);
   return rules.map((rule) => {
     const { name, spec } = rule;
     const row = rows.get(name);
-    const agentId = wokenAgent(rule, team);
+    const { agentId, reason } = ruleWorker(rule, team);
     const isUsers = isUserRule(name);
-    const problem = problemOf(live, artifact, rule, team);
+    const dataset = 'dataset' in spec.when ? spec.when.dataset : null;
+    const isGone = dataset !== null && !ownEntry(artifact.schema.datasets, dataset);
+    const problem = isGone ? datasetMissing(dataset) : reason;
     return {
       name,
       label: labelOf(rule),
@@ -47,18 +39,6 @@ export function triggerStates(live: LiveArtifacts, artifact: LiveArtifact): Live
       lastSkipped: row?.last_skipped ?? null,
     };
   });
-}
-
-function problemOf(
-  live: LiveArtifacts,
-  { schema }: LiveArtifact,
-  rule: Rule,
-  team: Team,
-): string | undefined {
-  const { when } = rule.spec;
-  if ('dataset' in when && !ownEntry(schema.datasets, when.dataset)) return datasetMissing(when.dataset);
-  if (!lacksAgent(rule, team)) return undefined;
-  return `${live.agentName(wokenAgent(rule, team))} wirkt nicht mehr mit`;
 }
 
 export const datasetMissing = (name: string): string => `Datensatz „${name}“ fehlt`;

@@ -253,9 +253,9 @@ test('after the last agent of a page was deleted, people read it once, and the n
     pass(70);
   }
   expect(woken).toEqual([]);
-  expect(state()).toMatchObject({ firedCount: 0, problem: 'Ada wirkt nicht mehr mit' });
+  expect(state()).toMatchObject({ firedCount: 0, problem: 'Ada wurde gelöscht' });
   expect(told()).toEqual([
-    expect.stringContaining('„Brett“ hat ausgelöst, aber Ada wirkt dort nicht mehr mit'),
+    '„Brett“ hat ausgelöst, und niemand kümmert sich darum: Ada wurde gelöscht — hol für „Brett“ unter „Mitwirkende…“ jemand anderen dazu.',
   ]);
   expect(() => startAction(live, 'art_1', 'los', null, {})).toThrow('Ada wurde gelöscht');
 
@@ -297,7 +297,9 @@ test('people read how a rule with a deleted agent wakes somebody again', () => {
   edit('n', 1);
   pass(10);
   const [line] = store.messages(store.norvChat(null, OWNER_ID)?.id ?? '');
-  expect(line?.text).toContain('Wähl auf der Seite unter „Live“ im Trigger „Neu“ jemand anderen aus.');
+  expect(line?.text).toContain(
+    'Ada wirkt nicht mehr mit — wähl auf der Seite unter „Live“ im Trigger „Neu“ jemand anderen aus.',
+  );
   updateRule(engine.rules, 'art_1', '~u:neu', { ...rule, agent: 'Bo' }, OWNER_ID);
   edit('n', 2);
   pass(10);
@@ -305,7 +307,7 @@ test('people read how a rule with a deleted agent wakes somebody again', () => {
 });
 
 test("a person's changes wake the responsible agents, together with other reasons for them", () => {
-  const { live, woken, addAgent, edit, ada, pass } = wakeScene({ datasets: { a: {} } });
+  const { live, woken, addAgent, edit, ada, chat, pass } = wakeScene({ datasets: { a: {} } });
   const bo = addAgent('Bo');
   live.enable('art_1', {
     datasets: {
@@ -318,7 +320,8 @@ test("a person's changes wake the responsible agents, together with other reason
   edit('b', 1);
   userWrite(live, 'art_1', 'c', 1, { origin: 'page' });
   pass(19.75);
-  live.wakeFor(live.artifact('art_1'), ada, 'Noch etwas', { byTrigger: true });
+  const place = { ref: 'art_1', agentId: ada, chatId: chat.id };
+  live.engine.waiting.add({ ...place, cause: 'trigger', text: 'Noch etwas' });
   pass(1);
   expect(woken).toEqual([
     { agentId: bo, text: 'Der Nutzer hat „b“ im Viewer geändert.' },

@@ -1,3 +1,4 @@
+import type { SeenMarkers } from './messages/seen.ts';
 import type { Agent } from './records/agent.ts';
 import type { CeoApprovalsState } from './records/approval.ts';
 import type { Artifact } from './records/artifact.ts';
@@ -57,6 +58,8 @@ interface Payloads {
   /** A message or its card has changed, or its streaming has ended. */
   'message.updated': { message: Message };
   'chat.updated': { chat: Chat };
+  /** The markers that have moved since the person has looked at something, on any device. */
+  'seen.updated': { seen: SeenMarkers; userId: string };
   /** The state of a round, with the current and the next speakers. */
   'group.state': { chatId: string; group: GroupInfo; reason?: string | null };
   /**

@@ -161,7 +161,7 @@ test('a message that arrives while nobody looks stays unread until somebody look
   await other.getByLabel('Ab hier neu').waitFor();
 });
 
-test('two chats read in two tabs at the same moment both stay read', async () => {
+test('chats read on two devices are read on both, and stay so', async () => {
   const [frieda, gerda, hanna] = [
     await norvd.hire('Frieda'),
     await norvd.hire('Gerda'),
@@ -169,7 +169,7 @@ test('two chats read in two tabs at the same moment both stay read', async () =>
   ];
   const names = ['Frieda', 'Gerda'];
   const first = await openChat(hanna.chat);
-  const second = await secondTab(first.context(), `${norvd.url}/#/chats/${hanna.chat.id}`);
+  const second = await openChat(hanna.chat);
   await ask(frieda.chat, 'Und die Belege?', 'Die Belege sind da.');
   await ask(gerda.chat, 'Und die Seite?', 'Die Seite ist schneller.');
   for (const page of [first, second]) {
@@ -188,6 +188,25 @@ test('two chats read in two tabs at the same moment both stay read', async () =>
     await title(page, 'Hanna').waitFor();
     for (const name of names) expect(await news(page, name).count()).toBe(0);
   }
+});
+
+test('a page that was loaded again while nobody was there leaves everything new on the other devices', async () => {
+  const [hedwig, irma, jule] = [
+    await norvd.hire('Hedwig'),
+    await norvd.hire('Irma'),
+    await norvd.hire('Jule'),
+  ];
+  const [left, phone] = [await openChat(hedwig.chat), await openChat(jule.chat, { viewport: SIZES.tablet })];
+  await left.reload();
+  await title(left, 'Hedwig').waitFor();
+  await ask(hedwig.chat, 'Ist das Paket da?', 'Das Paket ist weg.');
+  await left.getByText('Das Paket ist weg.').first().waitFor();
+  await ask(irma.chat, 'Und der Brief?', 'Der Brief ist da.');
+  // Events come in order: by now, a marker for the first answer would have arrived.
+  await news(phone, 'Irma').waitFor();
+  expect(await news(phone, 'Hedwig').count()).toBe(1);
+  await left.mouse.move(9, 9);
+  await news(phone, 'Hedwig').waitFor({ state: 'detached' });
 });
 
 test.each(['phone', 'tablet'] as const)('on a %s a round is managed from its title', async (size) => {

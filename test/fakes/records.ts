@@ -212,6 +212,7 @@ export function anAppState(fields: Partial<AppState> = {}): AppState {
     projects: [],
     agents: [],
     chats: [],
+    seen: {},
     tasks: [],
     costs: { monthEur: 0, perAgent: {}, norvMonthEur: 0 },
     runtime: { name: 'mock', ready: true, location: 'host', locationHint: null, claudeLoginMissing: false },

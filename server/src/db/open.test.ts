@@ -603,3 +603,26 @@ test('version 85 knows which orders no trigger has seen, also if the first try i
     ]),
   );
 });
+
+test('in version 87 all messages count as seen to people who had a device, also if the first try is interrupted', () => {
+  writeOldDb(path, 86, (db) =>
+    db.exec(`
+      INSERT OR IGNORE INTO users (id, role, created) VALUES
+        ('usr_owner', 'owner', ''), ('usr_mia', 'member', ''), ('usr_new', 'member', '');
+      INSERT INTO devices (id, workspace_id, name, platform, token_hash, created, user_id)
+        VALUES ('dev_1', '', '', '', 'x', '', 'usr_mia');
+      INSERT INTO chats (id, workspace_id, type, title, created, updated, user_id) VALUES
+        ('own', 'ws_1', 'direct', '', '', '', 'usr_mia'), ('round', 'ws_1', 'group', '', '', '', 'usr_owner');
+      INSERT INTO messages (id, chat_id, author, task_id, text, created) VALUES
+        ('wrote', 'own', 'human', NULL, '', '2'), ('to_task', 'own', 'human', 'tsk_1', '', '4'),
+        ('in_round', 'round', 'human', NULL, '', '5'), ('last', 'own', 'agent', NULL, '', '6');`),
+  );
+  openInterrupted();
+  opened((db) =>
+    expect(db.prepare('SELECT * FROM seen_markers').raw().all()).toEqual([
+      ['usr_mia', '', '6'],
+      ['usr_mia', 'notice:own', '2'],
+      ['usr_owner', '', '6'],
+    ]),
+  );
+});

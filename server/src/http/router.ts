@@ -133,7 +133,8 @@ export class Router {
       if (method !== 'GET') {
         mustBePaired(this.#http, request);
         this.#mustBeAllowed(method, path, params, user);
-        this.#noteActivity(request, user);
+        // An open page reports what its person has seen by itself.
+        if (path !== '/api/seen') this.#noteActivity(request, user);
       }
       const handle = () => route.handler({ params, query: queryOf(request), body, req: request, user });
       const result = await (method === 'GET'

@@ -1,3 +1,4 @@
+import type { SeenMarkers } from '../messages/seen.ts';
 import type { Chat } from '../records/chat.ts';
 import type { Message } from '../records/message.ts';
 import type { Timestamp } from '../records/timestamp.ts';
@@ -16,6 +17,8 @@ export interface ChatRoutes {
     body: NewMessage;
     answer: Message;
   };
+  /** Marks what the person has looked at. Markers only move forward, so the request can be repeated. */
+  'POST /api/seen': { body: { seen: SeenMarkers }; answer: Done };
   /** Tells the other people in a round that the person is writing, or has stopped. */
   'POST /api/chats/:id/typing': { body: { on: boolean }; answer: Done };
   /** Creates a round from a chat with one agent, with `agentId` as a further member. */

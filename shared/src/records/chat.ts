@@ -56,7 +56,7 @@ export interface Chat {
   lastMessage?: LastMessage | null;
   /**
    * The newest notices, the latest first: system lines that say what went wrong or won't come in time. Missing if there
-   * are none, or if the person has written to the agent since then. Notices of a wait end with the wait. Those about a
+   * are none, or if the chat's person has seen them; in a round, each page leaves out the seen ones. Notices of a wait end with the wait. Those about a
    * task are left out, because the task itself shows its state.
    */
   notices?: ChatNotice[];

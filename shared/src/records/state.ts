@@ -1,4 +1,5 @@
 import type { MachineName } from '../installation/machine-name.ts';
+import type { SeenMarkers } from '../messages/seen.ts';
 import type { Agent } from './agent.ts';
 import type { CeoApprovalsState } from './approval.ts';
 import type { Chat } from './chat.ts';
@@ -30,6 +31,8 @@ export interface AppState {
   projects: Project[];
   agents: Agent[];
   chats: Chat[];
+  /** What the person has seen, on all of their devices. */
+  seen: SeenMarkers;
   /** The tasks, most recently updated first. */
   tasks: Task[];
   costs: CostOverview;

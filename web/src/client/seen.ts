@@ -1,49 +1,34 @@
-import type { Chat, ChatNotice } from '@norv/shared/records/chat';
-import { chatUnread, markSeenPatch, type SeenMarkers, unreadNotices } from './rules/chats.ts';
+import { fields } from '@norv/shared/json';
+import { type SeenMarkers, seenUntil } from '@norv/shared/messages/seen';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { useCallback, useMemo } from 'react';
+import { api } from './api/index.ts';
+import { chatUnread } from './rules/chats.ts';
+import { useMyUserId } from './selectors.ts';
 import { sharedValue, useSharedValue } from './shared-value.ts';
-import { readStorage, readStoredJson, writeStorage } from './storage.ts';
+import { readStorage, readStoredJson, removeStorage } from './storage.ts';
+import { emptyMap, getAppState, useAppStore } from './store.ts';
 
-// Seen markers are kept in this browser's storage, which all its tabs share.
-const KEY = 'norv.seen';
-const SINCE_KEY = 'norv.seen.since';
+const NEVER = new Date(0).toISOString();
+const OWN_MARKERS = 'norv.seen';
+const FIRST_USE = 'norv.seen.since';
 
-const markers = sharedValue(readMarkers());
-/** The first use of this browser. Chats without a marker count as seen up to this time, so old ones are not unread. */
-const seenBefore = readStorage(SINCE_KEY) ?? firstRun();
+/** Markers that the daemon hasn't confirmed yet. They go with the next request if the connection was lost. */
+const unconfirmed = sharedValue<SeenMarkers>(emptyMap);
 
-if (typeof window !== 'undefined') {
-  window.addEventListener('storage', ({ key }) => {
-    if (key === KEY) mergeMarkers(markers.get());
-  });
+/** What the person has seen, on all of their devices. */
+export function useSeen(): SeenMarkers {
+  const known = useAppStore(({ app }) => app?.seen ?? emptyMap);
+  const own = useSharedValue(unconfirmed);
+  return useMemo(() => merge(known, own), [known, own]);
 }
 
-/** Whether a chat has messages that the person has not seen. */
-export function hasUnread(chat: Chat, seen: SeenMarkers = markers.get(), myId?: string): boolean {
-  return chatUnread(chat, seen, seenBefore, myId);
-}
-
-/** Returns the chat's notices that the person has not seen, the latest first. */
-export function newNotices(chat: Chat, seen: SeenMarkers, myId: string | undefined): ChatNotice[] {
-  return unreadNotices(chat, seen, seenBefore, myId);
-}
-
-export function useSeenState(): SeenMarkers {
-  return useSharedValue(markers);
-}
-
-/**
- * Marks a chat or a thread as seen up to the time of a message. `unreadThreads` are the threads of the chat with answers
- * that the person has not seen. They keep the old marker.
- */
-export function markChatSeen(
-  id: string,
-  time: string | null | undefined,
-  unreadThreads: readonly string[] = [],
-): void {
-  const seen = markSeenPatch(markers.get(), id, time);
-  if (!seen) return;
-  const before = seenMarker(id);
-  mergeMarkers({ ...Object.fromEntries(unreadThreads.map((thread) => [thread, before])), ...seen });
+/** Returns a function that says whether a chat has something that the person has not seen. */
+export function useHasUnread(): (chat: Chat) => boolean {
+  const seen = useSeen();
+  const myId = useMyUserId();
+  return useCallback((chat) => chatUnread(chat, seen, myId), [seen, myId]);
 }
 
 let chatWithoutNewMarker: string | undefined;
@@ -61,36 +46,65 @@ export function skipsNewMarker(chatId: string): boolean {
 }
 
 /** The time up to which the person has seen a chat or one of its threads. */
-export function seenMarker(chatId: string, thread?: string): string {
-  const seen = markers.get();
-  return (thread && seen[thread]) ?? seen[chatId] ?? seenBefore;
+export function seenMarker(chatId: string, thread?: string): Timestamp {
+  return seenUntil(currentMarkers(), chatId, thread);
 }
 
 /**
- * Merges the markers of this tab with the stored ones, keeping the later time of each. When two tabs write at the
- * same moment, one overwrites the other; the overwritten tab gets a storage event and writes its marker again.
+ * Marks a chat or a thread as seen up to the time of a message. `unreadThreads` are the threads of the chat with answers
+ * that the person has not seen. They keep the old marker.
  */
-function mergeMarkers(own: SeenMarkers): void {
-  const stored = readMarkers();
-  const all: Record<string, string> = { ...stored };
-  let ahead = false;
-  for (const [id, time] of Object.entries(own)) {
-    if ((stored[id] ?? '') >= time) continue;
-    all[id] = time;
-    ahead = true;
+export function markSeen(
+  id: string,
+  time: Timestamp | null | undefined,
+  unreadThreads: readonly string[] = [],
+): void {
+  const seen = currentMarkers();
+  if (time && time > (seen[id] ?? '')) {
+    const before = seenMarker(id) || NEVER;
+    const threads = unreadThreads.filter((thread) => !seen[thread]).map((thread) => [thread, before]);
+    unconfirmed.set({ ...unconfirmed.get(), ...Object.fromEntries(threads), [id]: time });
   }
-  if (ahead) writeStorage(KEY, JSON.stringify(all));
-  markers.set(all);
+  void report();
 }
 
-function readMarkers(): SeenMarkers {
-  const stored = readStoredJson(KEY);
-  if (typeof stored !== 'object' || stored === null) return {};
-  return Object.fromEntries(Object.entries(stored).filter(([, time]) => typeof time === 'string'));
+/**
+ * Passes on the markers that this browser has kept itself, before the daemon did. Call this function when the snapshot is
+ * there.
+ */
+export async function handOverMarkers(): Promise<void> {
+  const firstUse = readStorage(FIRST_USE);
+  const { app } = getAppState();
+  if (!firstUse || !app) return;
+  // A chat that was never opened here has been new since the first use.
+  const unopened = Object.fromEntries(app.chats.map(({ id }) => [id, firstUse]));
+  unconfirmed.set({
+    ...unopened,
+    ...(fields(readStoredJson(OWN_MARKERS)) as SeenMarkers),
+    ...unconfirmed.get(),
+  });
+  if (await report()) for (const key of [FIRST_USE, OWN_MARKERS]) removeStorage(key);
 }
 
-function firstRun(): string {
-  const now = new Date().toISOString();
-  writeStorage(SINCE_KEY, now);
-  return now;
+/** Returns false if the daemon doesn't have the markers. */
+async function report(): Promise<boolean> {
+  const seen = unconfirmed.get();
+  if (Object.keys(seen).length === 0) return true;
+  try {
+    await api.reportSeen(seen);
+  } catch {
+    return false;
+  }
+  const moved = Object.entries(unconfirmed.get()).filter(([place, time]) => seen[place] !== time);
+  unconfirmed.set(Object.fromEntries(moved));
+  return true;
+}
+
+function currentMarkers(): SeenMarkers {
+  return merge(getAppState().app?.seen ?? emptyMap, unconfirmed.get());
+}
+
+function merge(known: SeenMarkers, own: SeenMarkers): SeenMarkers {
+  const ahead = Object.entries(own).filter(([place, time]) => time > (known[place] ?? ''));
+  return ahead.length === 0 ? known : { ...known, ...Object.fromEntries(ahead) };
 }

@@ -523,4 +523,17 @@ export const CURRENT: readonly Migration[] = [
     wanted INTEGER NOT NULL,
     PRIMARY KEY (about, id)
   ) WITHOUT ROWID;`,
+  // 87: what people have seen, which each browser kept for itself. All chats so far count as seen until a browser sends its
+  // markers. Who wrote in a chat had read its notices.
+  `CREATE TABLE seen_markers (
+    user_id TEXT NOT NULL,
+    place TEXT NOT NULL,
+    until TEXT NOT NULL,
+    PRIMARY KEY (user_id, place)
+  ) WITHOUT ROWID;
+  INSERT INTO seen_markers SELECT id, '', newest FROM users, (SELECT max(created) AS newest FROM messages)
+    WHERE newest IS NOT NULL AND (role = 'owner' OR id IN (SELECT user_id FROM devices));
+  INSERT INTO seen_markers SELECT chats.user_id, 'notice:' || chat_id, max(messages.created)
+    FROM messages JOIN chats ON chats.id = chat_id
+    WHERE author = 'human' AND task_id IS NULL AND type <> 'group' GROUP BY chat_id;`,
 ];

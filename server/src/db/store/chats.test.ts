@@ -1,3 +1,4 @@
+import { noticeMarker } from '@norv/shared/messages/seen';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { statement } from '../statements.ts';
@@ -97,7 +98,7 @@ describe('the preview', () => {
   });
 });
 
-test('a chat shows a wait until the queue has nothing that waits, and an earlier failure until a person writes', () => {
+test('a chat shows a wait until the queue has nothing that waits, and an earlier failure until its person has seen it', () => {
   const { agent, chat } = testAgent(store);
   const notices = () => store.chat(chat.id)?.notices?.map(({ text }) => text);
   const line = { chatId: chat.id, author: 'system' } as const;
@@ -119,7 +120,9 @@ test('a chat shows a wait until the queue has nothing that waits, and an earlier
   expect(notices()).toEqual(['Fehlgeschlagen']);
   store.addMessage({ chatId: chat.id, author: 'human', taskId: 'tsk_1', text: 'Bitte netto' });
   expect(notices()).toEqual(['Fehlgeschlagen']);
-  putMessage(store, chat.id, { created: '4', author: 'human', text: 'Danke' });
+  store.moveSeenMarkers(mia, { [chat.id]: '1' });
+  expect(notices()).toEqual(['Fehlgeschlagen']);
+  store.moveSeenMarkers(OWNER_ID, { [noticeMarker(chat.id)]: '1' });
   expect(notices()).toBeUndefined();
 });
 

@@ -283,8 +283,8 @@ type LastMessageRow = [
 const NOTICES_MAX = 10;
 
 /**
- * A notice that something waits is shown as long as the chat has a waiting turn that is not newer than the notice. Whoever
- * writes in a chat has read its notices, but not whoever writes to a task, which has a page of its own.
+ * A notice that something waits is shown as long as the chat has a waiting turn that is not newer than the notice. Those
+ * that the chat's person has seen are left out. Of a round's notices, each page leaves out those that its person has seen.
  */
 const selectChats = (running: string): string => `
   SELECT c.id, c.workspace_id, c.type, c.title, c.agent_id, c.project_id, c.user_id, c.topic, c.pinned,
@@ -298,8 +298,8 @@ const selectChats = (running: string): string => `
         ))
       ORDER BY created DESC, rowid DESC LIMIT ${NOTICES_MAX}
     ) n WHERE c.type = 'group' OR NOT EXISTS (
-      SELECT 1 FROM messages
-      WHERE chat_id = c.id AND created > n.created AND author = 'human' AND +task_id IS NULL
+      SELECT 1 FROM seen_markers
+      WHERE user_id = c.user_id AND place IN (c.id, 'notice:' || c.id) AND until >= n.created
     )),
     m.text, m.author, m.created, m.agent_id, m.user_id,
     CASE WHEN m.text = '' THEN
@@ -333,6 +333,7 @@ export const CHAT_ROWS: RowSource<ChatRow> = {
     runs: (row) => `${row}.chat_id`,
     attachments: (row) => `(SELECT chat_id FROM messages WHERE id = ${row}.message_id)`,
     waiting_turns: (row) => `${row}.chat_id`,
+    seen_markers: (row) => `replace(${row}.place, 'notice:', '')`,
   },
 };
 

@@ -23,6 +23,7 @@ import { rounds } from './rounds.ts';
 import { routines } from './routines.ts';
 import { rules } from './rules.ts';
 import { runs } from './runs.ts';
+import { seenMarkers } from './seen-markers.ts';
 import { steps } from './steps.ts';
 import { TASK_ROWS, type TaskRow, tasks } from './tasks.ts';
 import { waitingTurns } from './waiting-turns.ts';
@@ -41,6 +42,7 @@ const DOMAINS = {
   computerUse,
   chats,
   ceoChats,
+  seenMarkers,
   messages,
   attachments,
   runs,
@@ -67,6 +69,7 @@ type Operations = typeof core &
   typeof computerUse &
   typeof chats &
   typeof ceoChats &
+  typeof seenMarkers &
   typeof messages &
   typeof attachments &
   typeof runs &

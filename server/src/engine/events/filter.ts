@@ -97,6 +97,7 @@ const RULES: { [T in ServerEventType]: Rule<T> } = {
   'budgets.updated': everybody,
   'memory.updated': everybody,
 
+  'seen.updated': itsPerson,
   'owner.updated': itsPerson,
   'view.updated': itsPerson,
   'cardDisplay.updated': itsPerson,

@@ -96,6 +96,7 @@ function snapshot(
       agents,
       projects,
     ),
+    seen: store.seenMarkers(user),
     departments: engine.departments.all(),
     cardDisplay: readCardDisplay(store, user),
     ceoReads: readCeoReads(store, user),

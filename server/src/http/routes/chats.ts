@@ -1,13 +1,16 @@
 import { fields } from '@norv/shared/json';
 import { MESSAGE_MAX } from '@norv/shared/limits';
+import { noticeMarker } from '@norv/shared/messages/seen';
 import type { Message } from '@norv/shared/records/message';
 import { CEO_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
+import { attempt } from '#db/attempt.ts';
 import { newCeoChat, updateCeoChat } from '#engine/chats/ceo-chats.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { stopChat } from '#engine/chats/intake.ts';
 import { endingWithChats, lossesFor, NOTHING } from '#engine/chats/losses.ts';
 import type { Engine } from '#engine/index.ts';
+import { markSeen } from '#services/people/seen.ts';
 import { emitTyping } from '#services/rounds/members.ts';
 import { roundFromDirect } from '#services/rounds/setup.ts';
 import { roundOwnerOnly } from '../access/index.ts';
@@ -28,15 +31,30 @@ export function register(route: Route, engine: Engine): void {
     return LargeJson.from(messagePage(engine, params.id, Number(query.get('last')), query.get('before')));
   });
 
-  route('POST', '/api/chats/:id/messages', ({ params, body, user }) =>
-    engine.sendMessage(params.id, text(body, 'text', MESSAGE_MAX), field(body, 'attachments'), {
-      threadId: field(body, 'threadId'),
-      messageId: field(body, 'messageId'),
-      deciding: field(body, 'deciding'),
-      userId: user,
-      ageMs: wishAge(body),
-    }),
-  );
+  route('POST', '/api/chats/:id/messages', ({ params, body, user }) => {
+    const ageMs = wishAge(body);
+    const message = engine.sendMessage(
+      params.id,
+      text(body, 'text', MESSAGE_MAX),
+      field(body, 'attachments'),
+      {
+        threadId: field(body, 'threadId'),
+        messageId: field(body, 'messageId'),
+        deciding: field(body, 'deciding'),
+        userId: user,
+        ageMs,
+      },
+    );
+    // The phone app doesn't report what its person looks at, but who writes has read the chat's notices.
+    const written = new Date(Date.parse(message.created) - ageMs).toISOString();
+    attempt('Gesehen', () => markSeen(engine, user, { [noticeMarker(params.id)]: written }));
+    return message;
+  });
+
+  route('POST', '/api/seen', ({ body, user }) => {
+    markSeen(engine, user, field(body, 'seen'));
+    return { ok: true };
+  });
 
   route('POST', '/api/chats/:id/typing', ({ params, body, user }) =>
     emitTyping(engine, params.id, user, field(body, 'on') !== false),

@@ -125,6 +125,7 @@ export const SERVICE_SAMPLES: Record<string, Sample> = {
   'PATCH /api/groups/:id/members/:agentId': () => ({ muted: true }),
   'POST /api/groups/:id/people': ({ ownId }) => ({ userId: ownId('people') }),
   'POST /api/groups/:id/resume': () => ({ action: 'lead' }),
+  'POST /api/seen': ({ ownId }) => ({ seen: { [ownId('chats')]: new Date().toISOString() } }),
   'POST /api/chats/:id/typing': () => ({ on: true }),
   'POST /api/groups/:id/pause': wish,
   'POST /api/chats/:id/stop': wish,

@@ -7,7 +7,7 @@ import { listOf } from '../../client/http.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { routeHash } from '../../client/router.ts';
 import { ceoChats, chatTopic, groupChatsByDate } from '../../client/rules/chats.ts';
-import { hasUnread, useSeenState } from '../../client/seen.ts';
+import { useHasUnread } from '../../client/seen.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { useDebounced } from '../../client/use-debounced.ts';
@@ -114,7 +114,7 @@ export function CeoConversations() {
 }
 
 function ConversationRow({ chat, text }: { chat: Chat; text: string }) {
-  const isNew = hasUnread(chat, useSeenState());
+  const isNew = useHasUnread()(chat);
   const topic = chatTopic(chat);
   return (
     <li className="ui-reveals relative flex items-center rounded-control hover:bg-quiet has-aria-expanded:bg-quiet">

@@ -8,7 +8,7 @@ import { openChat } from '../../client/open-chat.ts';
 import { navigate, routeHash } from '../../client/router.ts';
 import { ceoChats, chatTopic } from '../../client/rules/chats.ts';
 import { suggestionChips } from '../../client/rules/suggestions.ts';
-import { hasUnread, skipNewMarker, useSeenState } from '../../client/seen.ts';
+import { skipNewMarker, useHasUnread } from '../../client/seen.ts';
 import {
   selectNeedsYou,
   useCostsVisible,
@@ -252,7 +252,7 @@ function useSuggestions() {
 }
 
 function Recent({ conversations, ceoName }: { conversations: readonly Chat[]; ceoName: string | undefined }) {
-  const seen = useSeenState();
+  const hasUnread = useHasUnread();
   return (
     <section className="@container mt-10 w-full">
       <div className="mb-2.5 flex items-baseline justify-between gap-4">
@@ -263,7 +263,7 @@ function Recent({ conversations, ceoName }: { conversations: readonly Chat[]; ce
       </div>
       <div className="grid gap-2 @xl:grid-cols-3">
         {conversations.slice(0, LISTED).map((chat) => {
-          const isNew = hasUnread(chat, seen);
+          const isNew = hasUnread(chat);
           return (
             <a
               key={chat.id}

@@ -4,6 +4,7 @@ import { theAgent } from '@norv/shared/text';
 import { memo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
+import { navigate } from '../../client/router.ts';
 import { selectDirectChat, selectProject, useIsMultiUser } from '../../client/selectors.ts';
 import { emptyList, getAppState, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -72,14 +73,41 @@ export const ChatProjectPicker = memo(function ChatProjectPicker({
           </MenuItem>
         ))}
       </DropdownMenu>
-      {project && isMultiUser && (
-        <span className="text-label text-pretty text-text-3 sm:hidden">Dateien lesen alle im Team</span>
-      )}
-      {project && (
-        <span className="hidden truncate text-label text-text-3 sm:block">
-          Aufträge laufen im Projektordner{isMultiUser && ', den alle im Team lesen'} · Briefing gilt
-        </span>
-      )}
+      {project && <ProjectFolderNote />}
     </div>
   );
 });
+
+/** Names a round's project. Its files are read by more people than those of the round, who read nowhere else about it. */
+export function RoundProject({ projectId }: { projectId: string }) {
+  const project = useAppStore((state) => selectProject(state, projectId));
+  if (!project) return null;
+  return (
+    <div className="mb-2 flex items-center gap-2.5">
+      <Button
+        size="xs"
+        className="rounded-full bg-accent-ground"
+        onClick={() => navigate({ section: 'projects', id: projectId })}
+      >
+        <FolderIcon aria-hidden className="size-3.5" />
+        <span className="max-w-48 truncate">{project.name}</span>
+      </Button>
+      <ProjectFolderNote />
+    </div>
+  );
+}
+
+/** Says what follows from a chat's project. Phones have only room for who reads its files. */
+function ProjectFolderNote() {
+  const isMultiUser = useIsMultiUser();
+  return (
+    <>
+      {isMultiUser && (
+        <span className="text-label text-pretty text-text-3 sm:hidden">Dateien lesen alle im Team</span>
+      )}
+      <span className="hidden truncate text-label text-text-3 sm:block">
+        Aufträge laufen im Projektordner{isMultiUser && ', den alle im Team lesen'} · Briefing gilt
+      </span>
+    </>
+  );
+}

@@ -20,7 +20,7 @@ import { cx } from '../../ui/cx.ts';
 import { SparklesIcon } from '../../ui/icons.ts';
 import type { AttachmentQueue } from '../attachments/queue.ts';
 import { chatColumn } from '../messages/column.ts';
-import { ChatProjectPicker } from './chat-project-picker.tsx';
+import { ChatProjectPicker, RoundProject } from './chat-project-picker.tsx';
 import { ComposerField } from './composer-field.tsx';
 import { ComposerTools } from './composer-tools.tsx';
 import { isSentMemo, takeBack, useOutbox } from './outbox.ts';
@@ -151,6 +151,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
         </p>
       )}
       {chat.type !== 'norv' && agent && <ChatProjectPicker chat={chat} agent={agent} />}
+      {chat.type === 'group' && chat.projectId && !threadId && <RoundProject projectId={chat.projectId} />}
       {chat.type === 'group' && <RoundStatus chat={chat} threadId={threadId} />}
       {props.notice}
       <div className="relative rounded-[1.25rem] border border-line-strong bg-raised shadow-raised transition-colors focus-within:border-text-3/60">

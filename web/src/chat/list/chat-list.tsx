@@ -1,7 +1,6 @@
-import type { Chat } from '@norv/shared/records/chat';
 import { ALL_DEPARTMENTS, activeFilter, departmentTree, NO_DEPARTMENT } from '@norv/shared/team/departments';
 import { useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { hasUnread, useSeenState } from '../../client/seen.ts';
+import { useHasUnread } from '../../client/seen.ts';
 import { selectNeedsYou, useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { useToday } from '../../client/use-today.ts';
@@ -71,11 +70,11 @@ function useListRecords(): ListRecords {
   const needsYou = useAppStore(selectNeedsYou);
   const hasPeople = usePeople().length > 0;
   const myId = useMyUserId();
-  const seen = useSeenState();
-  return useMemo(() => {
-    const isNew = (chat: Chat) => hasUnread(chat, seen, myId);
-    return { chats, agents, projects, departments, needsYou, hasPeople, myId, isNew };
-  }, [chats, agents, projects, departments, needsYou, hasPeople, myId, seen]);
+  const isNew = useHasUnread();
+  return useMemo(
+    () => ({ chats, agents, projects, departments, needsYou, hasPeople, myId, isNew }),
+    [chats, agents, projects, departments, needsYou, hasPeople, myId, isNew],
+  );
 }
 
 /** Controls how many lines are rendered and restores the scroll position. A search starts at the top. */

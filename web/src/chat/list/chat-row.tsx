@@ -3,7 +3,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { memo, type ReactNode } from 'react';
 import { previewText } from '../../client/format.ts';
 import { activeProjectTask, chatDisplayName, chatTitle, isMainChat } from '../../client/rules/chats.ts';
-import { hasUnread, useSeenState } from '../../client/seen.ts';
+import { useHasUnread } from '../../client/seen.ts';
 import {
   selectAgent,
   selectProject,
@@ -55,7 +55,7 @@ function AgentChatRow({ chat, tagged, menu, found, level }: ChatRowProps) {
       }
       title={projectId ? chatTitle(chat) : chatDisplayName(chat, myId)}
       quiet={Boolean(projectId) && !chat.topic}
-      isNew={hasUnread(chat, useSeenState(), myId)}
+      isNew={useHasUnread()(chat)}
       mark={tagged && <DepartmentMark chat={chat} />}
       time={chat.lastMessage?.created}
       text={

@@ -8,7 +8,7 @@ import { byId } from '../../client/lookup.ts';
 import { chatDisplayName, isDirectMessage } from '../../client/rules/chats.ts';
 import { roundStatus } from '../../client/rules/round-status.ts';
 import { speakerLabel } from '../../client/rules/rounds.ts';
-import { hasUnread, useSeenState } from '../../client/seen.ts';
+import { useHasUnread } from '../../client/seen.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { ChatAvatar } from '../../figures/chat-avatar.tsx';
@@ -28,7 +28,7 @@ export function GroupChatRow({ chat, tagged, menu, level }: ChatRowProps) {
       level={level}
       figure={<ChatAvatar chat={chat} />}
       title={chatDisplayName(chat, myId)}
-      isNew={hasUnread(chat, useSeenState(), myId)}
+      isNew={useHasUnread()(chat)}
       mark={tagged && !isDirectMessage(chat) && <DepartmentMark chat={chat} />}
       time={chat.lastMessage?.created}
       text={

@@ -3,7 +3,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Project } from '@norv/shared/records/project';
 import { byId } from '../../client/lookup.ts';
 import { chatTopic } from '../../client/rules/chats.ts';
-import { hasUnread, useSeenState } from '../../client/seen.ts';
+import { useHasUnread } from '../../client/seen.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { CeoFigure } from '../../figures/agent-figure.tsx';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
@@ -58,14 +58,14 @@ export function ListLine({ line, today }: { line: Line; today: number }) {
 }
 
 function CeoRow({ ceo, talks }: { ceo: Agent; talks: readonly Chat[] }) {
-  const seen = useSeenState();
+  const hasUnread = useHasUnread();
   const [first] = talks;
   return (
     <Row
       to={{ section: 'ceo' }}
       figure={<CeoFigure className="w-10" />}
       title={ceo.name}
-      isNew={talks.some((chat) => hasUnread(chat, seen))}
+      isNew={talks.some(hasUnread)}
       time={first?.lastMessage?.created}
       text={
         first

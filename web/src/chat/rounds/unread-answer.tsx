@@ -5,7 +5,7 @@ import { cut, singleLine, truncate } from '@norv/shared/text';
 import { useMemo } from 'react';
 import { byId } from '../../client/lookup.ts';
 import { messageUserId, speakerLabel } from '../../client/rules/rounds.ts';
-import { useSeenState } from '../../client/seen.ts';
+import { useSeen } from '../../client/seen.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { ChevronRightIcon, MessagesSquareIcon } from '../../ui/icons.ts';
@@ -22,7 +22,7 @@ export function UnreadAnswer({ view: { chat, panels } }: { view: OpenChat }) {
   const messages = useAppStore<readonly Message[]>((state) => state.messages[chat.id] ?? emptyList);
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const myId = useMyUserId();
-  const seen = useSeenState();
+  const seen = useSeen();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the markers decide what is unread
   const answers = useMemo(() => unreadAnswers(chat, messages, myId), [chat, messages, myId, seen]);
   const answer = answers.find(({ threadId }) => threadId !== panels.thread);

@@ -3,7 +3,8 @@ import type { Message } from '@norv/shared/records/message';
 import { counted } from '@norv/shared/text';
 import { useEffect, useMemo, useState } from 'react';
 import { loadOlderMessages } from '../../client/loading/loaders.ts';
-import { markChatSeen } from '../../client/seen.ts';
+import { onLook } from '../../client/presence.ts';
+import { markSeen } from '../../client/seen.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Loading } from '../../shell/loading.tsx';
 import { MessagesSquareIcon } from '../../ui/icons.ts';
@@ -16,7 +17,6 @@ import { SidePanel } from './side-panel.tsx';
 import { isReply } from './threads.ts';
 import { useAddFiles } from './use-add-files.ts';
 import { DropHint, useFileDrop } from './use-file-drop.tsx';
-import { onLook } from './use-mark-seen.ts';
 
 /** Loads older messages until the thread's first one is there. Returns false if it can't come any more. */
 function useLoadedParent(chatId: string, hasParent: boolean): boolean {
@@ -52,7 +52,7 @@ export function ThreadPanel({ view: { chat, panels }, parentId }: ThreadPanelPro
   const hasParent = thread.some(({ id }) => id === parentId);
   const isLoading = useLoadedParent(chat.id, hasParent);
   const last = thread.at(-1)?.created;
-  useEffect(() => onLook((looking) => looking && markChatSeen(parentId, last)), [parentId, last]);
+  useEffect(() => onLook((looking) => looking && markSeen(parentId, last)), [parentId, last]);
   const replies = thread.filter((message) => message.id !== parentId && isReply(message)).length;
   return (
     <SidePanel

@@ -1,7 +1,9 @@
+import { noticeMarker } from '@norv/shared/messages/seen';
 import type { Chat } from '@norv/shared/records/chat';
 import { useEffect } from 'react';
-import { canMarkSeen, joinedAt, later, noticeMarker } from '../../client/rules/chats.ts';
-import { markChatSeen } from '../../client/seen.ts';
+import { onLook } from '../../client/presence.ts';
+import { canMarkSeen, joinedAt, later } from '../../client/rules/chats.ts';
+import { markSeen } from '../../client/seen.ts';
 import { selectMyUserId, useMyUserId } from '../../client/selectors.ts';
 import { emptyList, getAppState, useAppStore } from '../../client/store.ts';
 import { unreadAnswers } from './threads.ts';
@@ -13,6 +15,8 @@ import { unreadAnswers } from './threads.ts';
 export function useMarkSeen(chat: Chat): void {
   const joined = joinedAt(chat, useMyUserId());
   const last = chat.lastMessage?.created ?? '';
+  // Markers that a lost connection has kept back go with the next ones.
+  const reconnects = useAppStore((state) => state.reconnects);
   // Unread answers are only known once the messages are there.
   const isLoaded = useAppStore(
     ({ messages }) => chat.type !== 'group' || (messages[chat.id]?.at(-1)?.created ?? '') >= last,
@@ -20,26 +24,11 @@ export function useMarkSeen(chat: Chat): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: of the chat only these matter
   useEffect(() => {
     return onLook((looking) => {
-      if (looking && chat.running) markChatSeen(noticeMarker(chat.id), chat.notices?.[0]?.created);
+      if (looking && chat.running) markSeen(noticeMarker(chat.id), chat.notices?.[0]?.created);
       if (!isLoaded || !canMarkSeen(chat, looking)) return;
-      markChatSeen(chat.id, later(joined, last), unreadThreads(chat));
+      markSeen(chat.id, later(joined, last), unreadThreads(chat));
     });
-  }, [chat.id, last, joined, chat.running, isLoaded]);
-}
-
-/**
- * Reports whether the person is looking at the page, at once and whenever that may have changed. Returns a function that
- * ends this.
- */
-export function onLook(report: (looking: boolean) => void): () => void {
-  const look = () => report(document.visibilityState === 'visible' && document.hasFocus());
-  look();
-  document.addEventListener('visibilitychange', look);
-  window.addEventListener('focus', look);
-  return () => {
-    document.removeEventListener('visibilitychange', look);
-    window.removeEventListener('focus', look);
-  };
+  }, [chat.id, last, joined, chat.running, isLoaded, reconnects]);
 }
 
 function unreadThreads(chat: Chat): string[] {

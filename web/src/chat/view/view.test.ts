@@ -1,7 +1,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { expect, test } from 'vitest';
 import { aChat, aMessage, aRound, aTask } from '../../../../test/fakes/records.ts';
-import { markChatSeen } from '../../client/seen.ts';
+import { markSeen } from '../../client/seen.ts';
 import { chatAndTaskCost, currentTask } from './agent-side-panel.tsx';
 import { mainMessages, threadReplies, unreadAnswers } from './threads.ts';
 import { firstNew } from './use-new-marker.ts';
@@ -57,9 +57,9 @@ test('an answer in a thread is unread until the thread is opened or the person a
   ];
   const unread = () => unreadAnswers(chat, messages, 'usr_tom').map(({ id }) => id);
   expect(unread()).toEqual(['second', 'other']);
-  markChatSeen(chat.id, future(9), ['one', 'two']);
+  markSeen(chat.id, future(9), ['one', 'two']);
   expect(unread()).toEqual(['second', 'other']);
-  markChatSeen('one', future(3));
+  markSeen('one', future(3));
   expect(unread()).toEqual(['other']);
 });
 

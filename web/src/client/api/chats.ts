@@ -1,5 +1,6 @@
 import type { CeoChatChanges, MessagePage, NewMessage } from '@norv/shared/api/chats';
 import { buildPath } from '@norv/shared/api/path';
+import type { SeenMarkers } from '@norv/shared/messages/seen';
 import type { Message } from '@norv/shared/records/message';
 import { apiRequest } from '../http.ts';
 import { stopKey, takeBackApprovals, wish } from '../wishes/index.ts';
@@ -9,6 +10,7 @@ export const chats = {
   messages: (id: string, page: MessagePage = {}) => get('/api/chats/:id/messages', { id, ...page }),
   send: (id: string, message: NewMessage, signal: AbortSignal) =>
     apiRequest<Message>('POST', buildPath('/api/chats/:id/messages', { id }), message, signal),
+  reportSeen: (seen: SeenMarkers) => post('/api/seen', { seen }),
   typing: (id: string, on: boolean) => post('/api/chats/:id/typing', { id }, { on }),
   stop: (id: string) => {
     takeBackApprovals(id);

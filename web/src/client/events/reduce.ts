@@ -33,6 +33,8 @@ export function applyServerEvent(
     }
     case 'chat.updated':
       return patchApp(state, ({ chats }) => ({ chats: withChat(chats, event.chat) }));
+    case 'seen.updated':
+      return patchApp(state, ({ seen }) => ({ seen: { ...seen, ...event.seen } }));
     case 'group.state':
       return patchApp(state, ({ chats }) => ({
         chats: changeItem(chats, event.chatId, (chat) => ({ ...chat, group: event.group })),

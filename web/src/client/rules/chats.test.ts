@@ -1,3 +1,4 @@
+import { noticeMarker, OTHERWISE, type SeenMarkers } from '@norv/shared/messages/seen';
 import { expect, test } from 'vitest';
 import type { CardOf } from '../../../../shared/src/records/cards.ts';
 import type { Chat, ChatNotice } from '../../../../shared/src/records/chat.ts';
@@ -13,10 +14,7 @@ import {
   chatTitle,
   chatTopic,
   chatUnread,
-  markSeenPatch,
-  noticeMarker,
   runningChats,
-  type SeenMarkers,
   unreadNotices,
 } from './chats.ts';
 import { blockedTasks, roundsWaitingFor } from './needs-you.ts';
@@ -111,63 +109,39 @@ test('an agent waits as soon as one of its chats waits for the person, but not b
 test('a chat is unread if its last message is newer than the seen marker and by somebody else', () => {
   const chat = (fields: Partial<Chat['lastMessage']> = {}) =>
     aChat({ id: 'c', lastMessage: said('5', fields) });
-  expect(chatUnread(chat(), { c: '4' }, '9', ME)).toBe(true);
-  expect(chatUnread(chat(), { c: '5' }, '1', ME)).toBe(false);
-  expect(chatUnread(chat(), {}, '4', ME)).toBe(true);
-  expect(chatUnread(chat(), {}, null, ME)).toBe(false);
-  expect(chatUnread(chat({ author: 'human', userId: ME }), {}, '4', ME)).toBe(false);
-  expect(chatUnread(chat({ author: 'human', userId: 'usr_2' }), {}, '4', ME)).toBe(true);
-  expect(chatUnread(chat({ author: 'system' }), {}, '4', ME)).toBe(true);
+  expect(chatUnread(chat(), { c: '4', [OTHERWISE]: '9' }, ME)).toBe(true);
+  expect(chatUnread(chat(), { c: '5' }, ME)).toBe(false);
+  expect(chatUnread(chat(), { [OTHERWISE]: '5' }, ME)).toBe(false);
+  expect(chatUnread(chat(), {}, ME)).toBe(true);
+  expect(chatUnread(chat({ author: 'human', userId: ME }), {}, ME)).toBe(false);
+  expect(chatUnread(chat({ author: 'human', userId: 'usr_2' }), {}, ME)).toBe(true);
+  expect(chatUnread(chat({ author: 'system' }), {}, ME)).toBe(true);
   // An answer may follow a notice, which stays unread until the chat is opened.
   const [notice, older] = ['3', '1'].map((created) => ({ id: created, text: 'Fehlgeschlagen', created }));
   const notices = [notice, older] as ChatNotice[];
   const withNotices = { ...chat(), notices };
-  expect(unreadNotices(withNotices, { c: '0' }, '9', ME)).toEqual(notices);
-  expect(unreadNotices(withNotices, { c: '2' }, '9', ME)).toEqual([notice]);
-  expect(unreadNotices(withNotices, { c: '3' }, '1', ME)).toEqual([]);
+  expect(unreadNotices(withNotices, {}, ME)).toEqual(notices);
+  expect(unreadNotices(withNotices, { c: '2' }, ME)).toEqual([notice]);
+  expect(unreadNotices(withNotices, { c: '3' }, ME)).toEqual([]);
   const own = chat({ author: 'human', created: '4' });
-  expect([own, { ...own, notices }].map((one) => chatUnread(one, { c: '2' }, '1', ME))).toEqual([
-    false,
-    true,
-  ]);
+  expect([own, { ...own, notices }].map((one) => chatUnread(one, { c: '2' }, ME))).toEqual([false, true]);
   // A notice can be read while an answer is being written, which is still new afterwards.
   const busy = { ...chat({ author: 'system', created: '3' }), notices, running: true };
   const read = { c: '2', [noticeMarker('c')]: '3' };
-  expect([unreadNotices(busy, read, '1', ME), chatUnread(busy, read, '1', ME)]).toEqual([[], false]);
-  expect(chatUnread({ ...busy, running: false }, read, '1', ME)).toBe(true);
-  expect(markSeenPatch({ c: '4', d: '1' }, 'c', '5')).toEqual({ c: '5', d: '1' });
-  expect(markSeenPatch({ c: '5' }, 'c', '5')).toBeUndefined();
+  expect([unreadNotices(busy, read, ME), chatUnread(busy, read, ME)]).toEqual([[], false]);
+  expect(chatUnread({ ...busy, running: false }, read, ME)).toBe(true);
 });
 
 test('a round is new to a person who was added until they open it, also if nobody has written', () => {
   const on = (day: number) => `2026-03-${day}T08:00:00.000Z`;
   const group = aRound({ people: [{ userId: 'usr_2', name: 'Jan', role: 'member', joined: on(15) }] });
   const round = aChat({ id: 'c', type: 'group', group });
-  const isNew = (seen: SeenMarkers, firstUse: number, chat = round, person = 'usr_2') =>
-    chatUnread(chat, seen, on(firstUse), person);
-  expect([isNew({ c: on(14) }, 10), isNew({ c: on(15) }, 10)]).toEqual([true, false]);
-  // Jan may open Norvd for the first time after he was added, but an old round is not new in another browser.
-  expect([isNew({}, 10), isNew({}, 18), isNew({}, 23)]).toEqual([true, true, false]);
-  expect(isNew({}, 10, round, ME)).toBe(false);
-  expect(isNew({}, 10, { ...round, purpose: 'dm' })).toBe(false);
+  const isNew = (seen: SeenMarkers, chat = round, person = 'usr_2') => chatUnread(chat, seen, person);
+  expect([isNew({}), isNew({ c: on(14) }), isNew({ c: on(15) })]).toEqual([true, true, false]);
+  expect([isNew({}, round, ME), isNew({}, { ...round, purpose: 'dm' })]).toEqual([false, false]);
   const notices = [16, 14].map((day) => ({ id: `${day}`, text: 'Fehlgeschlagen', created: on(day) }));
-  const readBy = (person: string) => unreadNotices({ ...round, notices }, {}, on(10), person).length;
+  const readBy = (person: string) => unreadNotices({ ...round, notices }, {}, person).length;
   expect([readBy('usr_2'), readBy(ME)]).toEqual([1, 2]);
-});
-
-test('in a new browser, the notices of the last week are new', () => {
-  const on = (day: number) => `2026-03-${day}T08:00:00.000Z`;
-  const notices = [19, 12].map((day) => ({ id: `${day}`, text: 'Fehlgeschlagen', created: on(day) }));
-  const chat = aChat({ id: 'c', notices, lastMessage: said(on(19), { author: 'system' }) });
-  const state = (seen: SeenMarkers, firstUse: number) => [
-    unreadNotices(chat, seen, on(firstUse), ME).map(({ id }) => id),
-    chatUnread(chat, seen, on(firstUse), ME),
-  ];
-  expect([state({}, 20), state({}, 28), state({ c: on(19) }, 20)]).toEqual([
-    [['19'], true],
-    [[], false],
-    [[], false],
-  ]);
 });
 
 test('in a round, blocked tasks and questions stand only with the people who can settle them', () => {

@@ -1,3 +1,4 @@
+import { noticeMarker, type SeenMarkers, seenUntil } from '@norv/shared/messages/seen';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat, ChatNotice } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
@@ -222,80 +223,36 @@ export function addableAgents(chat: Chat, agents: readonly Agent[]): Agent[] {
   return agents.filter(({ id }) => id !== chat.agentId && !isCeo(id));
 }
 
-/** When the person last saw each chat, by chat id, and some threads, by the id of the message that they answer. */
-export type SeenMarkers = Readonly<Record<string, string>>;
-
-/**
- * The id under which a chat's notices are marked as seen while an answer is being written there. The answer stays
- * unread until the person looks at it.
- */
-export function noticeMarker(chatId: string): string {
-  return `notice:${chatId}`;
-}
-
-/**
- * Things that happened this long before the first use of a browser may still be new: people are added to rounds before
- * they open Norvd, or have only used their phone.
- */
-const BEFORE_FIRST_USE_MS = 7 * 24 * 60 * 60 * 1000;
-
 /**
  * Whether the last message is by somebody else and newer than the seen marker, or the person was added to the round since
- * then, or has not seen a notice. `since`, the first use of the browser, replaces the marker for chats that were never
- * seen.
+ * then, or has not seen a notice.
  */
-export function chatUnread(
-  chat: Chat,
-  seen: SeenMarkers,
-  since: string | null | undefined,
-  myId: string | null | undefined,
-): boolean {
+export function chatUnread(chat: Chat, seen: SeenMarkers, myId: string): boolean {
   const last = chat.lastMessage;
-  const seenUntil = seen[chat.id] ?? since;
-  if (!seenUntil) return false;
-  const joined = joinedAt(chat, myId);
-  const isJustAdded = !seen[chat.id] && Date.parse(joined) > Date.parse(seenUntil) - BEFORE_FIRST_USE_MS;
-  if (isJustAdded || joined > seenUntil) return true;
-  if (unreadNotices(chat, seen, since, myId).length > 0) return true;
+  const until = seenUntil(seen, chat.id);
+  if (joinedAt(chat, myId) > until || unreadNotices(chat, seen, myId).length > 0) return true;
   if (!last) return false;
   if (chat.running && last.author === 'system' && last.created <= (seen[noticeMarker(chat.id)] ?? '')) {
     return false;
   }
-  const own = last.author === 'human' && (!myId || !last.userId || last.userId === myId);
-  return !own && last.created > seenUntil;
+  const own = last.author === 'human' && (!last.userId || last.userId === myId);
+  return !own && last.created > until;
 }
 
 /**
  * Returns the chat's notices that the person has not seen. In a round, notices from before the person was added are not
- * for them. The parameters are those of `chatUnread`.
+ * for them.
  */
-export function unreadNotices(
-  chat: Chat,
-  seen: SeenMarkers,
-  since: string | null | undefined,
-  myId: string | null | undefined,
-): ChatNotice[] {
+export function unreadNotices(chat: Chat, seen: SeenMarkers, myId: string): ChatNotice[] {
   const { id, notices = [] } = chat;
-  if (!seen[id] && !since) return [];
-  const known = [seen[id] ?? '', seen[noticeMarker(id)] ?? '', joinedAt(chat, myId)].reduce(later);
-  const oldest = seen[id] ? 0 : Date.parse(since ?? '') - BEFORE_FIRST_USE_MS;
-  return notices.filter(({ created }) => created > known && !(Date.parse(created) < oldest));
+  const known = [seenUntil(seen, id), seen[noticeMarker(id)] ?? '', joinedAt(chat, myId)].reduce(later);
+  return notices.filter(({ created }) => created > known);
 }
 
 /** When the person was added to a round. Empty for its owner, and in direct messages, which begin with a message. */
-export function joinedAt(chat: Chat, myId: string | null | undefined): string {
+export function joinedAt(chat: Chat, myId: string): string {
   if (isDirectMessage(chat)) return '';
   return chat.group?.people.find(({ userId }) => userId === myId)?.joined ?? '';
-}
-
-/** Returns the markers with a chat marked as seen until `time`, or undefined if it already was. */
-export function markSeenPatch(
-  seen: SeenMarkers,
-  chatId: string,
-  time: string | null | undefined,
-): SeenMarkers | undefined {
-  if (!time || (seen[chatId] ?? '') >= time) return undefined;
-  return { ...seen, [chatId]: time };
 }
 
 /** Whether a chat can be marked as seen: the person is looking at the page and no answer is being written. */

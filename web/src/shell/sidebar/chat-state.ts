@@ -3,8 +3,8 @@ import type { Chat, ChatNotice } from '@norv/shared/records/chat';
 import { useMemo } from 'react';
 import { previewText } from '../../client/format.ts';
 import { newestFirst } from '../../client/lookup.ts';
-import { type ChatActivity, chatActivity, listedRounds } from '../../client/rules/chats.ts';
-import { hasUnread, newNotices, useSeenState } from '../../client/seen.ts';
+import { type ChatActivity, chatActivity, listedRounds, unreadNotices } from '../../client/rules/chats.ts';
+import { useHasUnread, useSeen } from '../../client/seen.ts';
 import { selectAgentStatus, selectNeedsYou, useMyUserId } from '../../client/selectors.ts';
 import { type ClientState, emptyList, useAppStore } from '../../client/store.ts';
 
@@ -20,20 +20,18 @@ export function selectWaiting(state: ClientState, agents: readonly Agent[]): num
 
 /** Returns a function that says whether a chat has unread messages. The open chat never has any. */
 export function useIsNew(openChatId: string | undefined): (chat: Chat | undefined) => boolean {
-  const seen = useSeenState();
-  const myId = useMyUserId();
-  return (chat) => chat !== undefined && chat.id !== openChatId && hasUnread(chat, seen, myId);
+  const hasUnread = useHasUnread();
+  return (chat) => chat !== undefined && chat.id !== openChatId && hasUnread(chat);
 }
 
 /** The rounds outside projects, the latest first, and open or unread ones of archived projects. */
 export function useRounds(openChatId: string | undefined): Chat[] {
-  const seen = useSeenState();
-  const myId = useMyUserId();
+  const hasUnread = useHasUnread();
   const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
   return useMemo(
-    () => listedRounds(chats, projects, (round) => round.id === openChatId || hasUnread(round, seen, myId)),
-    [chats, projects, openChatId, seen, myId],
+    () => listedRounds(chats, projects, (round) => round.id === openChatId || hasUnread(round)),
+    [chats, projects, openChatId, hasUnread],
   );
 }
 
@@ -44,13 +42,13 @@ export interface NewNotice extends ChatNotice {
 
 /** The unread notices of all chats but the open one, the latest first. */
 export function useNewNotices(openChatId: string | undefined): NewNotice[] {
-  const seen = useSeenState();
+  const seen = useSeen();
   const myId = useMyUserId();
   const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
   return chats
     .filter(({ id }) => id !== openChatId)
     .flatMap((chat) =>
-      newNotices(chat, seen, myId).map((notice) => ({ chat, ...notice, text: previewText(notice.text) })),
+      unreadNotices(chat, seen, myId).map((notice) => ({ chat, ...notice, text: previewText(notice.text) })),
     )
     .sort((a, b) => newestFirst(a.created, b.created));
 }

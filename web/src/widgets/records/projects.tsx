@@ -1,7 +1,7 @@
 import type { Project } from '@norv/shared/records/project';
 import { type ProjectState, projectSubtreeState } from '../../client/rules/project-tree.ts';
 import { roundWaitsForMe } from '../../client/rules/rounds.ts';
-import { hasUnread, useSeenState } from '../../client/seen.ts';
+import { useHasUnread } from '../../client/seen.ts';
 import { selectMyUserId, selectNeedsYou } from '../../client/selectors.ts';
 import { sharedValue, useSharedValue } from '../../client/shared-value.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
@@ -39,7 +39,7 @@ const STATES: Record<
 export function useProjectState(
   project: Project,
 ): (Pick<StatusDotProps, 'tone' | 'pulse'> & { title: string }) | undefined {
-  const seen = useSeenState();
+  const isUnread = useHasUnread();
   // A text, because a new object would render the dot after each change of the store.
   const state = useAppStore((client) => {
     const { app } = client;
@@ -52,7 +52,7 @@ export function useProjectState(
         chats: app?.chats ?? emptyList,
         otherDecider: (task) => selectOtherDecider(client, task),
         waitsIn: (chat) => waiting.has(chat.id) || (chat.type === 'group' && roundWaitsForMe(chat, myId)),
-        isUnread: (chat) => hasUnread(chat, seen, myId),
+        isUnread,
       },
       project,
     );

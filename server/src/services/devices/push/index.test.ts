@@ -109,6 +109,21 @@ test('a reply rings where the person wrote, and elsewhere unless an open page ha
   expect(await reply('local', 61_000, { status: 'cancelled' })).toEqual([]);
 });
 
+test('a message that its person has seen meanwhile rings nowhere, but notices and cards do', async () => {
+  const { store, chat, phone, post, shown } = await pushScene();
+  phone();
+  post({ text: 'Guten Morgen' });
+  post({ author: 'system', text: 'Zusage wartet', taskId: 'tsk_1' });
+  const { created } = post({ card: approval('Mail an Meyer') });
+  store.moveSeenMarkers(OWNER_ID, { [chat.id]: created });
+  post({ text: 'Die Post ist da' });
+  expect(await shown()).toEqual([
+    'Ada | Freigabe: Mail an Meyer',
+    'Ada | Zusage wartet',
+    'Ada | Die Post ist da',
+  ]);
+});
+
 test('pages have the whole time to answer, also when another notification goes out before', async () => {
   const batchMs = 200;
   const { engine, phone, post, change, push, expo } = await pushScene({ batchMs });

@@ -21,6 +21,7 @@ import type { Device, PushTestResult } from '@norv/shared/records/devices';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
+import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { badgeNumber } from './badges.ts';
 import { build } from './build.ts';
@@ -364,7 +365,8 @@ export class PushService {
       const { token, settings, device } = target;
       const entries = unread
         .map(({ entry }) => entry)
-        .filter(({ data: { chatId } }) => !chatId || !store.chatDeleted(chatId));
+        .filter(({ data: { chatId } }) => !chatId || !store.chatDeleted(chatId))
+        .filter((entry) => !hasSeen(store, ownerOf(device), entry));
       const badge = badgeNumber(store, ownerOf(device));
       await this.#delivery.send(build(entries, token, settings, badge, this.#now()));
     });
@@ -401,6 +403,16 @@ export class PushService {
       .finally(() => this.#running.delete(running));
     this.#running.add(running);
   }
+}
+
+/**
+ * Whether the person has seen a message on a page meanwhile. Notices and decisions ring all the same: a reminder must not
+ * depend on a window that somebody has just left.
+ */
+function hasSeen(store: Store, person: string, { kind, isNotice, data }: Entry): boolean {
+  if (isNotice || data.kind === 'files' || (kind !== 'message' && kind !== 'reply')) return false;
+  const message = data.messageId ? store.message(data.messageId) : null;
+  return message !== null && store.hasSeen(person, message);
 }
 
 function ownerOf({ userId }: Device): string {

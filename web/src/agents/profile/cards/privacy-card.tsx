@@ -33,7 +33,7 @@ export function PrivacyCard({ agent, showMemory }: PrivacyCardProps) {
     if (await actions.run('privacy', () => api.updateAgent(id, changes))) toast.success(success);
   }
 
-  /** Asks first, because everybody then reads the memory and the history, and a member can't take that back. */
+  /** Asks first, because everybody then reads the agent's files and their history, and a member can't take that back. */
   function askToOpen(): void {
     void actions.run('privacy', async () => {
       setFactsToOpen(factsOf(await agentMemory(id).read()).length);
@@ -84,7 +84,7 @@ export function PrivacyCard({ agent, showMemory }: PrivacyCardProps) {
 
 function openingText(name: string, facts: number, isOwner: boolean): string {
   const entries = facts === 1 ? '1 Eintrag' : `${facts} Einträge`;
-  const text = `Alle im Team lesen dann das Gedächtnis von ${name} (${entries}) und den Verlauf, in dem auch Gelöschtes steht.`;
+  const text = `Alle im Team lesen dann die Stellenbeschreibung von ${name}, das Gedächtnis (${entries}) und den Verlauf, in dem auch Gelöschtes steht.`;
   return isOwner ? text : `${text} Danach kann nur der Besitzer das ändern.`;
 }
 

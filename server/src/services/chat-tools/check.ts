@@ -10,6 +10,7 @@ import { grantKeyFor } from '#db/grant-keys.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { changeCard } from '#services/announce.ts';
 import { changedInput, changeOfCard } from '#services/approval/changed-input.ts';
+import { distinctTitle } from '#services/approval/distinct-title.ts';
 import { absoluteBrowserFilename } from '#services/approval/policy/browser.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import {
@@ -357,12 +358,15 @@ function postCard(
   const { store } = engine;
   const { chatId } = gate;
   // Word the card from the masked input: a title cuts texts, and the store cannot recognise a part of a value.
-  const { title, preview } = preset
+  const { title: ownTitle, preview } = preset
     ? classification
     : classify(tool, storedInput(engine, gate, input), classContext(engine, gate, agent));
   const leak = rules.mayLeakMacFiles ? { leak: true, web: gate.web } : {};
-  const open = findOpenCard(engine, gate, askedCall(engine, gate, call));
+  const asked = askedCall(engine, gate, call);
+  const open = findOpenCard(engine, gate, asked);
   return store.transaction(() => {
+    const described = { ...asked, title: ownTitle, preview, messageId: open?.message.id };
+    const title = distinctTitle(engine, chatId, described);
     const { effect } = classification;
     const values = { runId: gate.turn, taskId: null, tool, input, effect, chatId };
     const approvalId = open?.card.approvalId ?? store.createApproval({ ...values, agentId: agent.id });

@@ -66,16 +66,13 @@ test.each<[unknown, string]>([
     'a@x.de und 2 weitere · 95 € — Bank: pay',
   ],
   [{ empfaenger: 'cus_9s8d7f6g5h', betrag: 95 }, 'cus_9s8d7f6g5h · 95 — Bank: pay'],
-  [
-    { customer: 'cus_9s8d7f6g5h', amount: 95, description: 'Seminar' },
-    'Seminar · 95 · cus_9s8d7f6g5h — Bank: pay',
-  ],
+  [{ customer: 'cus_9s8d7f6g5h', amount: 95, description: 'Seminar' }, 'Seminar · 95 — Bank: pay'],
   [{ from_account: 'DE75512108001245126199', to_account: IBAN, amount: 80 }, `${IBAN} · 80 — Bank: pay`],
   [
     { guest: { name: 'Huth' }, from: '2031-01-17', to: '2031-01-20', price: 95 },
-    'Huth · 95 · Fr., 17.01.31 · Mo., 20.01.31 — Bank: pay',
+    'Huth · 95 · Fr., 17.01.31 — Bank: pay',
   ],
-  [{ notiz: 'Milch kaufen', liste: 3 }, 'Milch kaufen — Bank: pay'],
+  [{ notiz: 'Milch kaufen', liste: 3 }, 'Milch kaufen · liste 3 — Bank: pay'],
   [{ id: 4712, force: true, note: 'x'.repeat(500) }, 'Bank: pay (4712)'],
   ['text', 'Bank: pay'],
 ])('the title of a call with %j is "%s"', (input, title) => {

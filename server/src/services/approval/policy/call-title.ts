@@ -12,7 +12,7 @@ import {
   unitsOf,
 } from '@norv/shared/approvals/arguments';
 import { type Fields, isRecord } from '@norv/shared/json';
-import { fieldsOf } from './text.ts';
+import { fieldsOf, stable } from './text.ts';
 
 /** The longest text that a title takes from an argument. */
 const SUBJECT_PART_MAX = 160;
@@ -44,11 +44,36 @@ export function callTitle(input: unknown, place: string, unitOf: UnitOf = () => 
   const known = subjectOf(fields, {}, unitOf);
   if (known.length > 0) return `${known.join(' · ')} — ${place}`;
   const parts = partsOf(fields, unitsOf(fields), unitOf);
-  const texts = parts.filter(({ kind }) => kind !== 'number' && kind !== 'id').map(({ text }) => text);
-  if (texts.length > 0) return `${texts.slice(0, 2).join(' · ')} — ${place}`;
-  // Numbers and ids say nothing without the tool's name.
-  const numbers = parts.slice(0, 2).map(({ text }) => text);
-  return numbers.length > 0 ? `${place} (${numbers.join(', ')})` : place;
+  const texts = parts.filter((part) => !needsLabel(part));
+  const numbers = parts.filter(needsLabel);
+  if (texts.length > 0) return `${[...texts, ...numbers].slice(0, 2).map(partText).join(' · ')} — ${place}`;
+  const ids = numbers.slice(0, 2).map(({ text }) => text);
+  return ids.length > 0 ? `${place} (${ids.join(', ')})` : place;
+}
+
+/** The first argument that another call of the same tool does not have, or has with another value. */
+export function differingArgument(input: unknown, other: unknown, depth = 0): string | undefined {
+  const [fields, otherFields] = [fieldsOf(input), fieldsOf(other)];
+  const units = unitsOf(fields);
+  for (const [name, value] of Object.entries(fields).slice(0, ARGUMENTS_MAX)) {
+    const otherValue = otherFields[name];
+    if (stable(value) === stable(otherValue)) continue;
+    const isInside = isRecord(value) && isRecord(otherValue) && depth < DEPTH_MAX;
+    const text = isInside
+      ? differingArgument(value, otherValue, depth + 1)
+      : partsOf({ [name]: value }, units, () => undefined).map(partText)[0];
+    if (text) return text;
+  }
+  return undefined;
+}
+
+/** Numbers and ids say nothing without the names of their arguments. */
+function needsLabel({ kind }: Part): boolean {
+  return kind === 'number' || kind === 'id';
+}
+
+function partText(part: Part): string {
+  return needsLabel(part) ? `${part.label} ${part.text}` : part.text;
 }
 
 /**
@@ -78,8 +103,7 @@ function subjectOf(record: Fields, outer: Fields, unitOf: UnitOf, depth = 0): st
   const lead = [party, title, list, ...others, ...ofKind('address', 'id')].find(Boolean);
   const purpose = labelled('Verwendungszweck', 'Rechnung')[0]?.text;
   const message = named('Nachricht', 'Text');
-  const partyId = labelled(...PARTIES)[0]?.text;
-  const more = [list, sum && purpose, title, message, ...others, partyId].find(
+  const more = [list, sum && purpose, title, message, ...others].find(
     (text) => text && text !== lead && text !== sum,
   );
   return [lead, sum, time, more].flatMap((text) => text || []);

@@ -11,6 +11,7 @@ import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
 import { changedAttachment } from '#services/approval/bound-files.ts';
 import { changedInput } from '#services/approval/changed-input.ts';
+import { isTitled } from '#services/approval/distinct-title.ts';
 import { APPS_PREFIX, classify } from '#services/approval/policy/classify.ts';
 import { isTooLarge, isTooLongForCard } from '#services/approval/policy/gate-order.ts';
 import { grantFor } from '#services/approval/policy/grants.ts';
@@ -241,7 +242,7 @@ function describeChange(
   const shown = store.maskedValue(version, store.maskUser({ taskId, chatId: message.chatId }));
   const classification = classify(tool, shown, context);
   const files = approvalFiles(engine, approval.id) ?? [];
-  const hasOwnTitle = card.title !== classify(tool, approval.input, context).title;
+  const hasOwnTitle = !isTitled(card, classify(tool, approval.input, context).title);
   return {
     title: hasOwnTitle ? card.title : classification.title,
     preview: changedPreview(card.preview, classification.preview, files),

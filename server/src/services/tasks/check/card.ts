@@ -4,6 +4,7 @@ import { EFFECT_LABEL, reachesOutside } from '@norv/shared/approvals/effects';
 import type { CardOf } from '@norv/shared/records/cards';
 import { changeCard } from '#services/announce.ts';
 import { reviewApproval } from '#services/approval/ceo/review.ts';
+import { distinctTitle } from '#services/approval/distinct-title.ts';
 import { versionToRun } from '#services/approval/policy/gate-order.ts';
 import { approvalFilesKey } from '#services/approval/policy/planned-files.ts';
 import { riskLine } from '#services/approval/policy/risk-line.ts';
@@ -83,9 +84,12 @@ function postCard(
   const { runId, taskId, agentId } = run;
   const { effect } = classification;
   const { chatId } = mustTask(engine, taskId);
-  const { title, preview } = wording(engine, call);
-  const open = preset?.fresh ? null : findOpenCard(engine, { taskId }, askedCall(engine, call));
+  const { title: ownTitle, preview } = wording(engine, call);
+  const asked = askedCall(engine, call);
+  const open = preset?.fresh ? null : findOpenCard(engine, { taskId }, asked);
   return store.transaction(() => {
+    const described = { ...asked, title: ownTitle, preview, messageId: open?.message.id };
+    const title = distinctTitle(engine, chatId, described);
     const approvalId =
       open?.card.approvalId ?? store.createApproval({ runId, taskId, agentId, tool, input, effect });
     if (open) store.renewApproval(approvalId, { runId, taskId, tool, input, effect });

@@ -1,0 +1,60 @@
+import { OWNER_ID } from '@norv/shared/team/people';
+import { expect, test, vi } from 'vitest';
+import { workingChat } from '#services/chat-tools/testing.ts';
+
+/** A chat in which the agent makes these calls at once. */
+async function waitingFor(tool: string, inputs: object[]) {
+  const { engine, agent, chat, check, cards } = workingChat();
+  const { store } = engine;
+  store.updateAgent(agent.id, { connectors: ['Bank'] });
+  const call = (input: object) => check(`mcp__claude_ai_Bank__${tool}`, input);
+  for (const input of inputs) void call(input);
+  await vi.waitFor(() => expect(cards('approval')).toBe(inputs.length), { interval: 1 });
+  const open = () =>
+    store.messages(chat.id, 100).flatMap(({ id, card }) => (card?.type === 'approval' ? { id, card } : []));
+  return { engine, call, open, titles: () => open().map(({ card }) => card.title.split(' — ')[0]) };
+}
+
+const service = { payee: 'Huth', amount: 95, purpose: 'Wartung' };
+
+test.each<[string, object[], string[]]>([
+  [
+    'pay',
+    ['B 7', 'B 8', 'B 9'].map((flat) => ({ ...service, flat })),
+    ['B 7 · Huth · 95 · Wartung', 'B 8 · Huth · 95 · Wartung', 'B 9 · Huth · 95 · Wartung'],
+  ],
+  [
+    'pay',
+    [1, 2].map((flat) => ({ payment: { ...service, flat } })),
+    ['flat 1 · Huth · 95 · Wartung', 'flat 2 · Huth · 95 · Wartung'],
+  ],
+  // Neither argument alone tells the last call from all others.
+  [
+    'pay',
+    [
+      ['B 7', 'Mai'],
+      ['B 7', 'Juni'],
+      ['B 8', 'Mai'],
+      ['B 8', 'Juni'],
+    ].map(([flat, month]) => ({ ...service, flat, month })),
+    ['Mai', 'Juni', 'B 8', 'Juni · B 8'].map((start) => `${start} · Huth · 95 · Wartung`),
+  ],
+  [
+    'send_mail',
+    ['mai.pdf', 'juni.pdf'].map((file) => ({ to: 'a@x.de', subject: 'Rechnung', attachments: [file] })),
+    ['mai.pdf · Mail an a@x.de: Rechnung', 'juni.pdf · Mail an a@x.de: Rechnung'],
+  ],
+  ['delete_row', [17, 18].map((row) => ({ table: 'kunden', row })), ['kunden · row 17', 'kunden · row 18']],
+  ['pay', [service, service], ['Huth · 95 · Wartung', 'Huth · 95 · Wartung']],
+])('open cards of %s with %j can be told apart', async (tool, inputs, titles) => {
+  expect((await waitingFor(tool, inputs)).titles()).toEqual(titles);
+});
+
+test('a title that was told from others also names the sum to which a person changes it', async () => {
+  const calls = ['B 7', 'B 8'].map((flat) => ({ ...service, flat }));
+  const { engine, open, titles } = await waitingFor('pay', calls);
+  const [first] = open();
+  const decision = { decision: 'approve', input: { ...calls[0], amount: 90 } } as const;
+  engine.tasks.decideApproval(first?.id ?? '', decision, { kind: 'human', userId: OWNER_ID });
+  expect(titles()).toEqual(['Huth · 90 · Wartung', 'B 8 · Huth · 95 · Wartung']);
+});

@@ -82,7 +82,14 @@ test('in private chats people read what the whole team will see of a new team, a
   const project = await ask<Project>('/api/projects', { name: 'Büro' });
   const { chat } = await ask<{ chat: Chat }>(`/api/projects/${project.id}/chat`, { agentId: agent.id });
   await page.goto(`${url}/#/chats/${chat.id}`);
-  await page.getByText('Aufträge laufen im Projektordner, den alle im Team lesen · Briefing gilt').waitFor();
+  const inFolder = page.getByText('Aufträge laufen im Projektordner, den alle im Team lesen · Briefing gilt');
+  await inFolder.waitFor();
+  // A round that begins here has other readers than its files.
+  const { agent: lea } = await norvd.hire('Lea');
+  const round = await ask<Chat>(`/api/chats/${chat.id}/round`, { agentId: lea.id });
+  await page.goto(`${url}/#/chats/${round.id}`);
+  await page.getByText('Agent dazuholen').waitFor();
+  await inFolder.waitFor();
   await page.setViewportSize(SIZES.phone);
   await page.getByText('Dateien lesen alle im Team').waitFor();
   await page.goto(`${url}/#/projects/${project.id}`);

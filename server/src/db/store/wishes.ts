@@ -1,3 +1,4 @@
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { actingWish } from '#base/acting-person.ts';
 import { statement, valueStatement } from '../statements.ts';
 import type { Store } from './index.ts';
@@ -30,12 +31,18 @@ export const wishes = {
     return valueStatement<number>(this.db, sql).get(about, wishId) === 1;
   },
 
-  /** Whether somebody has decided anew about this since the acting person wanted what they ask for. */
-  isOvertaken(this: Store, about: string): boolean {
+  /**
+   * Whether somebody has decided anew about this since the acting person wanted what they ask for. `begun` is the time at
+   * which the work began that is under way now.
+   */
+  isOvertaken(this: Store, about: string, begun?: Timestamp): boolean {
     const wish = actingWish();
     if (!wish) return false;
-    // Wishes from the future were stored while the clock was ahead.
+    // Times in the future were stored while the clock was ahead.
+    const now = Date.now();
+    const begunMs = Date.parse(begun ?? '');
+    if (begunMs > wish.wanted && begunMs <= now) return true;
     const sql = 'SELECT EXISTS (SELECT 1 FROM wishes WHERE about = ? AND wanted > ? AND wanted <= ?)';
-    return valueStatement<number>(this.db, sql).get(about, wish.wanted + APART_MS, Date.now()) === 1;
+    return valueStatement<number>(this.db, sql).get(about, wish.wanted + APART_MS, now) === 1;
   },
 };

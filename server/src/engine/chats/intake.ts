@@ -16,8 +16,8 @@ import { skipDuringOutage } from '#db/outage.ts';
 import { tx } from '#db/tx.ts';
 import { sentences } from '#prompts/text.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
-import { mustBeLast } from '#services/last-wish.ts';
 import { requireOpenChat } from '#services/open-chat.ts';
+import { mustBeLastInRound } from '#services/rounds/pass/controls.ts';
 import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import { noteWritten } from '../turn/unanswered.ts';
@@ -194,17 +194,18 @@ function handleStopCommand(
 
 /**
  * Stops the chat's running answer and tasks, or the pass of a round. A stop that was under way for `ageMs` spares what
- * has begun meanwhile, because the person didn't mean that. Returns false if there was nothing to stop.
+ * has begun meanwhile, because the person didn't mean that. Returns false if there was nothing to stop. Throws 409 if the
+ * round has moved on.
  */
 export function stopChat(engine: Engine, chatId: string, ageMs = 0): boolean {
   const { store } = engine;
-  const begunBefore = ageMs > 0 ? Date.now() - ageMs : undefined;
   if (store.isRound(chatId)) {
-    mustBeLast(store, chatId);
-    return engine.groups.stop(chatId, begunBefore);
+    mustBeLastInRound(engine, chatId);
+    return engine.groups.stop(chatId);
   }
+  const begunBefore = ageMs > 0 ? Date.now() - ageMs : undefined;
   const stoppedTurn = engine.stop(chatId, begunBefore);
-  const stoppedRuns = engine.tasks.stopChat(chatId, begunBefore);
+  const stoppedRuns = engine.tasks.stopChat(chatId);
   skipDuringOutage(() => store.noteWish(chatId));
   return stoppedTurn || stoppedRuns > 0;
 }

@@ -159,6 +159,10 @@ test('everybody in a round can pause and resume it, but only its creator can cha
   expect(await act('/resume', { action: 'go' })).toEqual([200, 'running']);
   await tom.api('POST', `/api/chats/${id}/typing`, {});
   expect(eventsOf('chat.typing')).toMatchObject([{ chatId: id, userId: tom.id, on: true }]);
+  const words = { text: '/stopp', messageId: 'msg_0123456789abcdef', wish: { ...old, age: 60_000 } };
+  for (const path of ['stop', 'messages']) {
+    expect((await tom.api('POST', `/api/chats/${id}/${path}`, words)).status).toBe(409);
+  }
   expect((await tom.api('POST', `/api/chats/${id}/stop`)).body).toEqual({ stopped: true });
   expect((await tom.api('DELETE', `${round}/people/${tom.id}`)).body).toEqual({ ok: true });
   expect(settings().people).toEqual([owner.id]);

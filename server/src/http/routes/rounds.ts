@@ -1,11 +1,11 @@
 import { partingFrom, removePerson } from '#engine/agents/leave-round.ts';
 import { lossesFor } from '#engine/chats/losses.ts';
 import type { Engine } from '#engine/index.ts';
-import { mustBeLast } from '#services/last-wish.ts';
 import { addMember, addPerson, removeMember, setMuted } from '#services/rounds/members.ts';
 import {
   continueWithoutMe,
   dismissRoundQuestion,
+  mustBeLastInRound,
   pauseRound,
   resumeRound,
   stopRound,
@@ -72,7 +72,7 @@ export function register(route: Route, engine: Engine): void {
 
   route('POST', '/api/groups/:id/resume', ({ params, body, user }) => {
     const action = choice(body, 'action', RESUME_ACTIONS) ?? 'continue';
-    mustBeLast(engine.store, params.id);
+    mustBeLastInRound(engine, params.id);
     return resumeRound(engine, params.id, action, user);
   });
 
@@ -87,7 +87,7 @@ export function register(route: Route, engine: Engine): void {
   route('POST', '/api/groups/:id/stop', ({ params }) => ({ stopped: stopRound(engine, params.id) }));
 
   route('POST', '/api/groups/:id/pause', ({ params, user }) => {
-    mustBeLast(engine.store, params.id);
+    mustBeLastInRound(engine, params.id);
     return pauseRound(engine, params.id, user);
   });
 }

@@ -147,12 +147,9 @@ export class Groups {
     return step(this.#engine, chatId, live);
   }
 
-  /**
-   * Cancels the running post and drops all planned turns, unless the pass has begun after `begunBefore`. Returns false if
-   * there was nothing to stop.
-   */
-  stop(chatId: string, begunBefore?: number): boolean {
-    return controls.stopRound(this.#engine, chatId, begunBefore);
+  /** Cancels the running post and drops all planned turns. Returns false if there was nothing to stop. */
+  stop(chatId: string): boolean {
+    return controls.stopRound(this.#engine, chatId);
   }
 
   /** Cancels the running post and clears the state of a deleted round. The caller ends its commitments and routines. */

@@ -146,12 +146,11 @@ export class Tasks {
   }
 
   /**
-   * Pauses the runs under way of this chat's tasks, and returns their number. Spares tasks that were created after
-   * `createdUntil`, or that somebody has continued since the acting person wanted the stop.
+   * Pauses the runs under way of this chat's tasks, and returns their number. Spares tasks that were created or continued
+   * after the acting person wanted the stop.
    */
-  stopChat(chatId: string, createdUntil = Number.POSITIVE_INFINITY): number {
-    const isMeant = ({ id, created }: Task) =>
-      Date.parse(created) <= createdUntil && !this.#engine.store.isOvertaken(id);
+  stopChat(chatId: string): number {
+    const isMeant = ({ id, created }: Task) => !this.#engine.store.isOvertaken(id, created);
     return control.stopRuns(
       this.#engine,
       (run, taskId) => run.chatId === chatId && isMeant(status.mustTask(this.#engine, taskId)),

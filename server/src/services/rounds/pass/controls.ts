@@ -6,6 +6,7 @@ import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { GroupCycle } from '#db/store/cycles.ts';
 import { norvLimitText } from '#services/budget/texts.ts';
+import { mustBeLast } from '#services/last-wish.ts';
 import { userLabel } from '#services/people/profile.ts';
 import { joinFlags } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
@@ -21,16 +22,16 @@ import { budgetKey, cycleCost, resolvePauseCards, rest } from './rest.ts';
 import { newLive, type Plan, schedule, type Turn } from './state.ts';
 import { mentionTurns, planFirst } from './turns.ts';
 
-export function stopRound(
-  engine: RoundsEngine,
-  chatId: string,
-  begunBefore = Number.POSITIVE_INFINITY,
-): boolean {
+/** Refuses what the acting person wants of a round if it has moved on since then. Call before they steer it. */
+export function mustBeLastInRound({ store }: Pick<RoundsEngine, 'store'>, chatId: string): void {
+  mustBeLast(store, chatId, store.lastCycle(chatId)?.created);
+}
+
+export function stopRound(engine: RoundsEngine, chatId: string): boolean {
   mustGroup(engine, chatId);
   const { store, groups } = engine;
   const { passes } = groups;
   const last = store.lastCycle(chatId);
-  if (last && Date.parse(last.created) > begunBefore) return false;
   const wasRunning = engine.stop(chatId);
   const live = passes.live.get(chatId);
   const hadPlan = last?.status === 'paused' && passes.kept.has(chatId);

@@ -182,7 +182,8 @@ export class FakeComputers implements Computers {
   }
 
   nextNode(key: string, machine?: string | null): Pick<NodeInfo, 'deviceId' | 'name'> | null {
-    const needed = this.inUse(key) > 0 ? undefined : this.nodes.find(({ deviceId }) => deviceId === machine);
+    const id = this.inUse(key) > 0 ? null : this.neededNode(key, machine);
+    const needed = this.nodes.find(({ deviceId }) => deviceId === id);
     const name = needed?.hello.name ?? this.onNode(key);
     const node = this.nodes.find(({ hello }) => hello?.name === name);
     return name === null ? null : { deviceId: node?.deviceId ?? name, name };
@@ -203,8 +204,12 @@ export class FakeComputers implements Computers {
     return this.nodeFiles.get(path) ?? null;
   }
 
-  nodeOnline(): boolean {
-    return this.nodes.length > 0;
+  /** Where the agents work, according to their settings. */
+  location: 'auto' | 'mac' = 'auto';
+
+  neededNode(_key: string, machine?: string | null): string | null {
+    const named = this.nodes.find(({ deviceId }) => deviceId === machine);
+    return (named ?? (this.location === 'mac' ? this.nodes[0] : undefined))?.deviceId ?? null;
   }
 
   /** Whether this machine has Docker. Without it, computers run only on nodes. */

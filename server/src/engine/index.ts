@@ -33,7 +33,7 @@ import * as events from './events/events.ts';
 import { claudeLocation } from './place/claude-location.ts';
 import type { HostFolder } from './place/host-folders.ts';
 import * as login from './place/login.ts';
-import { lentMachine, type MachineState, machineState } from './place/machines.ts';
+import { awaitedMachine, type MachineState, machineState } from './place/machines.ts';
 import * as ownership from './place/ownership.ts';
 import { projectFolderMissing } from './place/project-folder.ts';
 import { runLocation } from './place/run-location.ts';
@@ -268,9 +268,12 @@ export class Engine extends Services {
     return machineState(this, deviceId);
   }
 
-  /** The machine for which work on this computer can wait; null if the agent works on the server in any case. */
-  lentMachine(key: string): string | null {
-    return lentMachine(this, key);
+  /**
+   * The machine for which the agent's next run on this computer has to wait, because its files are there. Null if it can
+   * start. `last` is the machine of the last run on the same work.
+   */
+  awaitedMachine(agent: Agent, key: string, last: string | null): string | null {
+    return awaitedMachine(this, agent, key, last);
   }
 
   /** Whether the computer with this key may run on the node `deviceId`. Those of shared rounds stay on the server. */

@@ -184,7 +184,7 @@ export interface LocationWish {
   lazyBrowser?: boolean;
   /** Whether the run must not use a person's Mac. */
   serverOnly?: boolean;
-  /** The device id of the machine that has the run's newest files. */
+  /** The machine that has the run's newest files, as `services/node/last-machines.ts` remembers it. */
   machine?: string | null;
   /** Called just before the computer is started or taken. */
   onStart?(): void;

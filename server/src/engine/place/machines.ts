@@ -1,8 +1,14 @@
-/** Answers whether a person's machine is there, for everything that needs it: runs, project folders and texts. */
+/**
+ * Answers whether a person's machine is there, for everything that needs it (runs, project folders and texts), and
+ * whether a run has to wait for the machine with its files.
+ */
 
-import { lentMachines } from '#services/node/lent-machines.ts';
+import type { Agent } from '@norv/shared/records/agent';
+import { UNKNOWN_MACHINE } from '#services/node/last-machines.ts';
+import { lentMachines, runsComputers } from '#services/node/lent-machines.ts';
 import type { Engine } from '../index.ts';
 import { nodeOwns } from './ownership.ts';
+import { usesMainRuntime } from './work.ts';
 
 /**
  * - `there`: connected now.
@@ -22,9 +28,34 @@ export function machineState(
 }
 
 /**
+ * The id of the machine for which the agent's next run has to wait, because its files are there. Null if it can start.
+ * `last` is the machine of the last run on the same work.
+ */
+export function awaitedMachine(
+  engine: Pick<Engine, 'computer' | 'runtime' | 'store'>,
+  { location, harness }: Pick<Agent, 'location' | 'harness'>,
+  key: string,
+  last: string | null,
+): string | null {
+  const { computer } = engine;
+  if (!computer || location === 'server') return null;
+  const isKnown = last !== null && nodeOwns(engine, last, key);
+  const canBeAny = location === 'mac' || last === UNKNOWN_MACHINE;
+  if (!isKnown && !canBeAny) return null;
+  const machine = isKnown ? last : (computer.neededNode(key, last) ?? lentMachine(engine, key));
+  if (machine === null) return null;
+  const node = computer.node(machine);
+  if (!node || !runsComputers(node)) return machine;
+  // Claude's runs stay on the server while the program on the machine is too old for them.
+  if (!node.hello.modelCalls && usesMainRuntime(engine, harness)) return null;
+  // Another run or a person may be using the agent's computer elsewhere.
+  return computer.nextNode(key, machine)?.deviceId === machine ? null : machine;
+}
+
+/**
  * The machine of the key's person that runs agents' computers, connected or not. Null if there is none, or none any
  * more: then nothing can wait for it, and the agents work on the server.
  */
-export function lentMachine(engine: Pick<Engine, 'store'>, key: string): string | null {
+function lentMachine(engine: Pick<Engine, 'store'>, key: string): string | null {
   return lentMachines(engine.store).find((id) => nodeOwns(engine, id, key)) ?? null;
 }

@@ -60,18 +60,22 @@ export async function runLocation(
   }
   if (wish.beforeEnsure && !(await wish.beforeEnsure())) return onHost;
 
+  // Chats that wait for a next message may keep the computer away from the machine on which this run belongs.
+  const needed = wish.serverOnly ? null : computer.neededNode(key, wish.machine);
+  if (needed !== null && computer.nextNode(key, wish.machine)?.deviceId !== needed) {
+    await engine.closeIdleChats(agent.id);
+  }
   // Claude's login stays with the daemon, so Claude can't work on a node that doesn't forward its requests.
   const oldNode =
-    inContainer && usesMainRuntime(engine, agent.harness) ? computer.nodeWithoutModelCalls(key) : null;
+    inContainer && usesMainRuntime(engine, agent.harness)
+      ? computer.nodeWithoutModelCalls(key, wish.machine)
+      : null;
   const unpin = wish.serverOnly || oldNode !== null ? await computer.keepLocal(key) : () => {};
   if (!unpin) {
     const which = wish.serverOnly ? 'dieser Lauf im Geräte-Projekt' : 'dieser Lauf';
     return without(
       `Der Computer ${ofAgent(agent.name)} arbeitet gerade auf dem Mac — ${which} braucht ihn auf dem Server.`,
     );
-  }
-  if (agent.location === 'mac' && computer.onNode(key) === null && computer.nodeOnline(key)) {
-    await engine.closeIdleChats(agent.id);
   }
   const planned = nextMachine(computer, wish);
   let release: (() => void) | null = null;

@@ -6,12 +6,14 @@ import { nullOnAbort } from '#base/async/null-on-abort.ts';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { Execution, RuntimeTools } from '#runtime/adapter.ts';
 import { UnreadNews } from '#services/approval/unread-news.ts';
 import { heldByWords, newReader, type Reader } from '#services/approval/unread-words.ts';
 import type { Attached } from '#services/chat-tools/index.ts';
 import { sharingFiles } from '#services/computers/run-files.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
+import { chatWork, lastMachine, noteMachine } from '#services/node/last-machines.ts';
 import { runsComputers } from '#services/node/lent-machines.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import { STOPPED } from '#services/tasks/cards/texts.ts';
@@ -101,9 +103,11 @@ export async function equip(
   try {
     const browser = gate !== null && chatBrowser(engine, key);
     const serverOnly = hasFolderOutside(engine, chat.id);
+    const work = chatWork(chat.id, agent.id);
+    const machine = lastMachine(store, work);
     const locate = () =>
       locationUnlessStopped(
-        engine.runLocation(agent, { key, browser, lazyBrowser: true, serverOnly }),
+        engine.runLocation(agent, { key, browser, lazyBrowser: true, serverOnly, machine }),
         engine.starting.get(chat.id)?.stop.signal,
       );
     location = await locate();
@@ -113,6 +117,8 @@ export async function equip(
       location = await locate();
     }
     if (location.refused) throw new Error(location.refused);
+    const deviceId = location.machine?.deviceId ?? null;
+    skipDuringOutage(() => noteMachine(store, work, deviceId));
     if (location.withoutComputer) console.warn(`[norvd] ${agent.name}: ${location.withoutComputer}`);
     if (gate) {
       chatRun.located(gate, location);

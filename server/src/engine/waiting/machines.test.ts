@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { testAgent, testDevice } from '#db/store/testing.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
+import { chatWork, noteMachine } from '#services/node/last-machines.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
@@ -20,10 +21,16 @@ function laptopChat() {
   const { engine } = testEngine({ runtime, with: { computer } });
   const { store } = engine;
   const { agent, chat } = testAgent(store);
+  store.db.prepare("UPDATE agents SET location = 'auto'").run();
   testDevice(store, 'dev_mac');
-  const hello = { name: 'MacBook', docker: true };
+  const hello = { name: 'MacBook', docker: true, modelCalls: true };
   const laptop = { deviceId: 'dev_mac', closed: false, isSettled: true, hello };
-  engine.runLocation = async () => {
+  /** The machine that each run has named, and whether the agent's computer runs on the server. */
+  const named: unknown[] = [];
+  const server = { hasComputer: false };
+  engine.runLocation = async (_agent, { machine }) => {
+    named.push(machine);
+    const isThere = !laptop.closed && (machine === laptop.deviceId || !server.hasComputer);
     const here = {
       norvUrl: '',
       free: () => {},
@@ -31,7 +38,7 @@ function laptopChat() {
       withoutComputer: null,
       computerKey: agent.id,
     };
-    return { ...here, machine: laptop.closed ? null : laptop } as unknown as RunLocation;
+    return { ...here, machine: isThere ? laptop : null } as unknown as RunLocation;
   };
   const set = (isOpen: boolean, isSettled = isOpen) => {
     Object.assign(laptop, { closed: !isOpen, isSettled });
@@ -45,7 +52,7 @@ function laptopChat() {
     hello.docker = isRunning;
     engine.waiting.offer();
   };
-  return { engine, chat, run, runs, set, setDocker, answers };
+  return { engine, agent, chat, computer, run, runs, set, setDocker, answers, named, server };
 }
 
 it('a message whose laptop is lost before the first word is answered at once, in the same answer', async () => {
@@ -94,6 +101,40 @@ it('an answer that is cut off goes on once the laptop has been back for a while,
   await whenIdle(engine);
   expect(runs).toHaveLength(4);
   expect(engine.store.waitingTurns()).toEqual([]);
+});
+
+it('an answer that is cut off goes on on its laptop, although its agent has worked on the server meanwhile', async () => {
+  const { engine, agent, chat, computer, run, runs, set, named, server } = laptopChat();
+  engine.sendMessage(chat.id, 'Fass den Bericht zusammen');
+  const { send, end } = await run(0);
+  send({ type: 'text', delta: 'Ich lese' });
+  set(false);
+  end(GONE);
+  await whenIdle(engine);
+
+  server.hasComputer = true;
+  const isWorking = computer.use(agent.id);
+  noteMachine(engine.store, chatWork(chat.id, agent.id), null);
+  set(true);
+  await whenIdle(engine);
+  expect(runs).toHaveLength(1);
+  isWorking();
+  engine.waiting.offer();
+  (await run(1)).answer('Fertig');
+  await whenIdle(engine);
+  expect(named).toEqual([null, 'dev_mac']);
+
+  // The next answer names the machine, too, and does without it while it is away.
+  engine.sendMessage(chat.id, 'Und jetzt die Mail');
+  (await run(2)).answer('Geschrieben');
+  await whenIdle(engine);
+  set(false);
+  for (const [index, machine] of ['dev_mac', null].entries()) {
+    engine.sendMessage(chat.id, 'Danke');
+    (await run(3 + index)).answer('Gern');
+    await whenIdle(engine);
+    expect(named.at(-1)).toBe(machine);
+  }
 });
 
 it('an answer that is cut off because Docker ends there goes on once it runs again', async () => {

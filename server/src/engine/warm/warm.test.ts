@@ -185,13 +185,15 @@ it('ends once the machine is there on which the agent should work, or when anoth
   const computer = new FakeComputers();
   const { runtime, starts } = standInClaude();
   const { engine, agent, chat, ask } = await talkingChat({ runtime, with: { computer } });
-  engine.store.db.prepare("UPDATE agents SET location = 'mac'").run();
+  computer.location = 'mac';
   await ask('Eins');
   await ask('Zwei');
   expect(starts()).toHaveLength(1);
-  computer.nodes.push({ deviceId: 'dev_mac' } as NodeConnection);
+  computer.nodes.push({ deviceId: 'dev_mac', hello: { name: 'MacBook' } } as NodeConnection);
   await ask('Drei');
   expect(starts()).toHaveLength(2);
+  // The process uses the computer on the server.
+  computer.use(agent.id);
   const own = engine.store.agent(agent.id) ?? agent;
   await engine.runLocation(own, { key: agent.id, browser: true });
   expect(engine.warmChats.has(chat.id)).toBe(false);

@@ -12,6 +12,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { toolHash } from '#prompts/context.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
 import { type ChatGate, connectorsOf } from '#services/chat-tools/gate.ts';
+import { chatWork, lastMachine } from '#services/node/last-machines.ts';
 import type { Engine } from '../index.ts';
 import { tokenVersion } from '../place/login.ts';
 import { chatBrowser } from '../tools/turn-tools.ts';
@@ -118,8 +119,9 @@ function restartKey(
 function placeKey(engine: Engine, agent: Agent, gate: ChatGate): unknown[] {
   const folders = engine.macFoldersFor(gate.key).map(({ id }) => id);
   const browser = agent.computer !== 'none' && chatBrowser(engine, gate.key);
-  const belongsOnNode = agent.location === 'mac' && engine.computer?.nodeOnline(gate.key) === true;
-  return [folders.sort().join('+'), connectorsOf(gate, agent), browser, belongsOnNode];
+  const last = lastMachine(engine.store, chatWork(gate.chatId, agent.id));
+  const machine = engine.computer?.neededNode(gate.key, last);
+  return [folders.sort().join('+'), connectorsOf(gate, agent), browser, machine];
 }
 
 function closeSurplus(engine: Engine, chatId: string): void {

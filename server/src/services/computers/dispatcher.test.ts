@@ -87,7 +87,7 @@ test("a computer starts on its person's node, and otherwise here", async () => {
     null,
     null,
   ]);
-  expect([computers.nodeOnline('ada'), computers.nodeOnline()]).toEqual([false, true]);
+  expect([computers.nextNode('ada'), computers.available]).toEqual([null, true]);
 
   // A running computer is not moved.
   const own = signIn('owner-1');
@@ -201,7 +201,7 @@ test('a node without Docker runs nothing until Docker comes', async () => {
   const { computers, manager, events, signIn } = await scene();
   manager.setAvailable(false, 'Docker fehlt');
   const node = signIn('owner-1', false);
-  expect([computers.available, computers.nodeOnline('ada')]).toEqual([false, false]);
+  expect([computers.available, computers.neededNode('ada')]).toEqual([false, null]);
   node.setDocker(true);
   expect(computers.status()).toMatchObject({ available: true, hint: 'Docker fehlt' });
   expect(events.at(-1)).toMatchObject({ type: 'computer.availability', available: true });

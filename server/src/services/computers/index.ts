@@ -25,6 +25,7 @@ import { type Execution, type RuntimeProcess, rootAbove } from '#runtime/adapter
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import { fitsBindShape } from '#services/node/bind-shapes.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
+import { UNKNOWN_MACHINE } from '#services/node/last-machines.ts';
 import { runsComputers } from '#services/node/lent-machines.ts';
 import { clipboardContent, clipboardStamp, clipboardText, windowClass } from './control/clipboard.ts';
 import { handBackComputer, takeOverComputer, waitOnControl } from './control/takeover.ts';
@@ -97,7 +98,7 @@ export class ComputerDispatcher {
 
   /** Whether Docker is usable here or on a connected node. */
   get available(): boolean {
-    return this.local.available || this.nodeOnline();
+    return this.local.available || this.#connections().some(({ hello }) => hello.docker);
   }
 
   /** All computers. If several managers have a record for a key, only that of the key's current manager is shown. */
@@ -365,16 +366,17 @@ export class ComputerDispatcher {
     return this.nodeList().filter(({ deviceId }) => owns(deviceId));
   }
 
-  /** Whether a connected node has Docker. With a key, only nodes of the key's person count. */
-  nodeOnline(key?: string): boolean {
-    return this.#connections().some(
-      ({ deviceId, hello }) => hello.docker && (key === undefined || this.#owns(deviceId, key)),
-    );
-  }
-
   /** The name of the node on which the key's computer runs; null on this machine. */
   onNode(key: string): string | null {
     return this.#assignedNode(key)?.connection.hello.name ?? null;
+  }
+
+  /**
+   * The device id of the node on which the key's next run belongs, even if the computer is in use elsewhere. Null if the
+   * run can take place anywhere, or the node can't run it now. `machine` is the option of `ensure`.
+   */
+  neededNode(key: string, machine?: string | null): string | null {
+    return this.#neededNode(key, machine)?.connection.deviceId ?? null;
   }
 
   /**
@@ -386,8 +388,8 @@ export class ComputerDispatcher {
   }
 
   /** The name of the node on which the key's next run would take place, if it does not forward model calls. */
-  nodeWithoutModelCalls(key: string): string | null {
-    const hello = this.#nextNode(key)?.connection.hello;
+  nodeWithoutModelCalls(key: string, machine?: string | null): string | null {
+    const hello = this.#nextNode(key, machine)?.connection.hello;
     return hello && !hello.modelCalls ? hello.name : null;
   }
 
@@ -473,23 +475,32 @@ export class ComputerDispatcher {
   }
 
   /**
-   * The node for the next start; null for this machine. A computer that is running or starting stays where it is,
-   * except that a computer for its person's machine leaves this machine as soon as no run uses it. A computer whose
-   * next run needs the files on `machine` also moves there as soon as nothing uses it.
+   * The node for the next start; null for this machine. A computer that is running or starting stays where it is, but
+   * moves to the node on which the next run belongs as soon as nothing uses it.
    */
   #nextNode(key: string, machine?: string | null): NodeEntry | null {
     if (this.#pins.has(key) || isOutsideKey(key)) return null;
-    const location = this.#options.locationOf(key);
-    const needed = machine && location !== 'server' ? this.#nodes.get(machine) : null;
-    if (needed && this.#canRun(needed, key) && isIdle(this.#holder(key), key)) return needed;
+    const needed = this.#neededNode(key, machine);
+    if (needed && isIdle(this.#holder(key), key)) return needed;
     const assigned = this.#assignedNode(key);
     const stays = this.#holder(key).info(key).status !== 'off' || assigned?.connection.hello.docker;
-    if (stays && (assigned || location !== 'mac' || !isIdle(this.local, key))) return assigned;
-    if (location === 'server') return null;
+    if (stays) return assigned;
+    return this.#options.locationOf(key) === 'server' ? null : this.#ownNode(key);
+  }
+
+  #neededNode(key: string, machine?: string | null): NodeEntry | null {
+    const location = this.#options.locationOf(key);
+    if (location === 'server' || isOutsideKey(key)) return null;
+    const named = machine ? this.#nodes.get(machine) : null;
+    if (named && this.#canRun(named, key)) return named;
+    return location === 'mac' || machine === UNKNOWN_MACHINE ? this.#ownNode(key) : null;
+  }
+
+  /** A connected node of the key's person, if possible the one that has the computer or had it last. */
+  #ownNode(key: string): NodeEntry | null {
     const nodes = [...this.#nodes.values()].filter((entry) => this.#canRun(entry, key));
-    return (
-      nodes.find(({ connection }) => connection.deviceId === this.#lastNodes.get(key)) ?? nodes[0] ?? null
-    );
+    const entry = (deviceId?: string) => nodes.find(({ connection }) => connection.deviceId === deviceId);
+    return entry(this.#assignments.get(key)) ?? entry(this.#lastNodes.get(key)) ?? nodes[0] ?? null;
   }
 
   #canRun({ connection }: NodeEntry, key: string): boolean {

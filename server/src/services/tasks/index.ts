@@ -115,11 +115,6 @@ export class Tasks {
     resumeWaiting(this.#engine);
   }
 
-  /** Call when a person's machine was paired again under another device id. */
-  machineReplaced(formerId: string, deviceId: string): void {
-    markers.moveNodeMarks(this.#engine.store, formerId, deviceId);
-  }
-
   /** Adds a note of the daemon to the prompt of the task's next run. Starts none. */
   noteForNextRun(taskId: string, text: string): void {
     addWaitingPrompt(this.#engine.store, taskId, { from: 'norv', text });

@@ -22,7 +22,7 @@ function laptopScene(values?: SceneAgent) {
     ...scene,
     opens(isSettled = true) {
       node = { closed: false, isSettled };
-      const hello = { name: 'MacBook', docker: true };
+      const hello = { name: 'MacBook', docker: true, modelCalls: true };
       computers.nodes.push(Object.assign(node, { deviceId: 'dev_mac', hello }) as never);
       computers.onNodes.set(agent.id, 'MacBook');
     },
@@ -160,6 +160,24 @@ test.each([
   change(scene);
   expect(await scene.goesOn(1)).toMatch(/^Du arbeitest jetzt auf dem Server weiter/);
   expect(scene.lines()).toEqual([]);
+});
+
+test('an agent for the Mac first finishes what it does on the server, and then starts there', async () => {
+  const { agent, computers, ...scene } = laptopScene({ location: 'mac' });
+  computers.location = 'mac';
+  const answered = computers.use(agent.id);
+  scene.opens();
+  computers.onNodes.clear();
+  const id = scene.create();
+  await scene.engine.tasks.idle();
+  expect(scene.store.task(id)).toMatchObject(WAITS);
+  expect(scene.lines()).toEqual([
+    'agent: Ich lege mit „Hotels“ los, sobald mein Computer auf dem Server frei ist.',
+  ]);
+  answered();
+  scene.tick(1);
+  expect(await scene.goesOn(0)).toMatch(/MacBook/);
+  expect(computers.onNode(agent.id)).toBe('MacBook');
 });
 
 test('“only Mac” holds only for people who have such a machine', async () => {

@@ -7,8 +7,8 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import { skipDuringOutage } from '#db/outage.ts';
+import { lastMachine, noteMachine } from '#services/node/last-machines.ts';
 import { runsComputers } from '#services/node/lent-machines.ts';
-import { lastNode, markNode, UNKNOWN_NODE } from './markers.ts';
 import type { TasksEngine } from './state.ts';
 import { type AssignedTask, isAssigned, postLine } from './status.ts';
 
@@ -22,22 +22,8 @@ const CONTINUE_ON_SERVER =
  * The id of the machine for which the task's next run has to wait. Null if the run can start, on a machine or on the
  * server.
  */
-export function awaitedMachine(
-  engine: TasksEngine,
-  taskId: string,
-  { id: agentId, location }: Pick<Agent, 'id' | 'location'>,
-): string | null {
-  const { computer, store } = engine;
-  if (!computer || location === 'server') return null;
-  const key = engine.tasks.key(agentId, taskId);
-  const last = lastNode(store, taskId);
-  // The task's newest files, its session and its logins are on that machine, so no other will do.
-  if (last !== null && engine.nodeOwns(last, key)) {
-    // Another run or a person may be using the agent's computer on another machine.
-    return isReady(engine, last) && computer.nextNode(key, last)?.deviceId === last ? null : last;
-  }
-  if (location !== 'mac' && last !== UNKNOWN_NODE) return null;
-  return computer.nodeOnline(key) ? null : engine.lentMachine(key);
+export function awaitedMachine(engine: TasksEngine, taskId: string, agent: Agent): string | null {
+  return engine.awaitedMachine(agent, engine.tasks.key(agent.id, taskId), lastMachine(engine.store, taskId));
 }
 
 /**
@@ -56,7 +42,7 @@ export function resumeWaiting(engine: TasksEngine): void {
       continue;
     }
     const key = tasks.key(agent.id, task.id);
-    const next = agent.location === 'server' ? null : computer?.nextNode(key, lastNode(store, task.id));
+    const next = agent.location === 'server' ? null : computer?.nextNode(key, lastMachine(store, task.id));
     if (next && !computer?.node(next.deviceId)?.isSettled) continue;
     tasks.start(task.id, promptFor(engine, task.id, next?.name ?? null), { onlyIfWaitingFor: 'mac' });
   }
@@ -67,8 +53,8 @@ export function resumeWaiting(engine: TasksEngine): void {
  * for its next run; null if it waits for no machine.
  */
 export function stopWaiting({ store }: Pick<TasksEngine, 'store'>, taskId: string): string | null {
-  if (store.task(taskId)?.waitsFor !== 'mac' || lastNode(store, taskId) === null) return null;
-  markNode(store, taskId, null);
+  if (store.task(taskId)?.waitsFor !== 'mac' || lastMachine(store, taskId) === null) return null;
+  noteMachine(store, taskId, null);
   return CONTINUE_ON_SERVER;
 }
 
@@ -83,7 +69,7 @@ function isReady({ computer }: TasksEngine, deviceId: string): boolean {
 }
 
 function promptFor({ store }: TasksEngine, taskId: string, machine: string | null): string {
-  if (lastNode(store, taskId) === null) {
+  if (lastMachine(store, taskId) === null) {
     return machine === null
       ? 'Leg mit dem Auftrag los.'
       : `Dein Mac (${machine}) ist wieder da. Leg mit dem Auftrag los.`;
@@ -101,7 +87,7 @@ function tellOfLongWait(
 ): void {
   const { now, store } = engine;
   const { id: taskId, chatId, agentId, title, updated } = task;
-  if (lastNode(store, taskId) === null || now().getTime() - Date.parse(updated) < LONG_MS) return;
+  if (lastMachine(store, taskId) === null || now().getTime() - Date.parse(updated) < LONG_MS) return;
   if (store.readSetting(TOLD + taskId) !== null) return;
   const machine = engine.projects.deviceName(deviceId);
   const advice =

@@ -1,7 +1,4 @@
-/**
- * Key-value entries that record how a task was created and where it runs. An entry counts if it exists, whatever its
- * value.
- */
+/** Key-value entries that record how a task was created. An entry counts if it exists, whatever its value. */
 
 import { isRecord, parseJson, textsOf } from '@norv/shared/json';
 import type { Store } from '#db/store/index.ts';
@@ -19,12 +16,6 @@ const handBackKey = (taskId: string): string => `task:handback:${taskId}`;
 const severalKey = (taskId: string): string => `task:several:${taskId}`;
 /** Unlike the other markers, this one has a value: the ids of the agents that handed the request on. */
 const chainKey = (taskId: string): string => `task:chain:${taskId}`;
-
-/**
- * The device id of the node that had the computer of the task's last run; missing if that was on the server. Version
- * 0.40 did not store which node it was.
- */
-const nodeKey = (taskId: string): string => `task:node:${taskId}`;
 
 /**
  * Stores the markers of a new task. Call in the transaction that creates the task, so that it never exists without
@@ -103,26 +94,6 @@ export function handBackCapped(store: Store, taskId: string): boolean {
 
 export function foreignOrigin(store: Store, taskId: string): boolean {
   return externalOrigin(store, taskId) || callOrigin(store, taskId) || handBackCapped(store, taskId);
-}
-
-/** Tasks that worked on the one node have worked on the other, because both are the same machine. */
-export function moveNodeMarks(store: Store, formerId: string, deviceId: string): void {
-  for (const key of store.heartbeatKeys(nodeKey(''))) {
-    if (store.readSetting(key)?.value === formerId) store.writeSetting(key, deviceId);
-  }
-}
-
-export function markNode(store: Store, taskId: string, deviceId: string | null): void {
-  if (deviceId === lastNode(store, taskId)) return;
-  if (deviceId === null) store.deleteSetting(nodeKey(taskId));
-  else store.writeSetting(nodeKey(taskId), deviceId);
-}
-
-export const UNKNOWN_NODE = '1';
-
-/** The node on which the task worked last: its device id, `UNKNOWN_NODE`, or null for the server. */
-export function lastNode(store: Store, taskId: string): string | null {
-  return store.readSetting(nodeKey(taskId))?.value ?? null;
 }
 
 /** Unlike the other markers, this one counts only if its value is readable. */

@@ -1,5 +1,5 @@
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
-import { runsComputers } from '#services/node/lent-machines.ts';
+import { chatWork, lastMachine, noteMachine } from '#services/node/last-machines.ts';
 import type { Engine } from '../../index.ts';
 import { agentObstacle, isPlaceGone } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
@@ -19,8 +19,12 @@ export const machine: CauseActions = {
   isGone: (engine, entry) =>
     isPlaceGone(engine, entry) || engine.store.newestHumanMessage(entry.chatId) !== entry.ref,
 
-  start: (engine, { chatId, ref }, start) =>
-    continueInChat(engine, chatId, start, () => ({ text: CONTINUE }), ref),
+  start: (engine, entry, start) => {
+    const { agentId, chatId, ref } = entry;
+    // The agent may have done something else in the chat meanwhile, on the server.
+    noteMachine(engine.store, chatWork(chatId, agentId ?? ''), machineOf(engine, entry));
+    continueInChat(engine, chatId, start, () => ({ text: CONTINUE }), ref);
+  },
 
   // The answer that was cut off says that it goes on.
   waiting: () => null,
@@ -31,11 +35,20 @@ export const machine: CauseActions = {
       : null,
 };
 
-/** Null also for a machine that is gone for ever: then the agent goes on on the server. */
-function machineObstacle(engine: Engine, { text: deviceId }: WaitingTurn): string | null {
-  if (!deviceId || engine.machineState(deviceId) === 'gone') return null;
-  const node = engine.computer?.node(deviceId);
-  return node?.isSettled && runsComputers(node)
-    ? null
-    : `${engine.projects.deviceName(deviceId)} ist nicht bereit`;
+/** Null also if the agent goes on on the server, because the machine is gone for ever. */
+function machineObstacle(engine: Engine, entry: WaitingTurn): string | null {
+  const { agentId, chatId } = entry;
+  const agent = agentId === null ? null : engine.store.agent(agentId);
+  const machine = machineOf(engine, entry);
+  if (!agent || machine === null) return null;
+  const awaited = engine.awaitedMachine(agent, engine.workKey(agent.id, chatId), machine);
+  if (awaited !== null && engine.machineState(awaited) === 'there') void engine.closeIdleChats(agent.id);
+  const isReady = awaited === null && engine.computer?.node(machine)?.isSettled !== false;
+  return isReady ? null : `${engine.projects.deviceName(machine)} ist nicht bereit`;
+}
+
+/** The machine on which the answer was cut off. It may have been paired again since, under another device id. */
+function machineOf(engine: Engine, { agentId, chatId, text }: WaitingTurn): string | null {
+  const isGone = text === null || engine.machineState(text) === 'gone';
+  return isGone ? lastMachine(engine.store, chatWork(chatId, agentId ?? '')) : text;
 }

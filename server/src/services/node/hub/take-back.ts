@@ -12,6 +12,7 @@ import { errorText } from '@norv/shared/errors';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
+import { moveLastMachines } from '../last-machines.ts';
 import { CLOSE_ENDED } from '../messages.ts';
 import type { NodeConnection } from './connection.ts';
 import { fetchLeftFiles, moveLeftRuns } from './run-files.ts';
@@ -68,7 +69,7 @@ export function machineReplaced(engine: TakeBackEngine, formerId: string, device
     if (from && to) renameSync(from, to);
   }
   moveLeftRuns(store, formerId, deviceId);
-  engine.tasks.machineReplaced(formerId, deviceId);
+  moveLastMachines(store, formerId, deviceId);
 }
 
 /** The folders of which the machine has files. */

@@ -12,9 +12,10 @@ import {
   WAITING_FOR_BUDGET,
 } from '#services/budget/texts.ts';
 import { ownerKey } from '#services/computers/keys.ts';
+import { lastMachine } from '#services/node/last-machines.ts';
+import { runsComputers } from '#services/node/lent-machines.ts';
 import { isMirrored, projectOf, taskRunKey } from '../folders.ts';
 import { awaitedMachine } from '../machine-waits.ts';
-import { lastNode } from '../markers.ts';
 import {
   collectPrompts,
   externalHoldKey,
@@ -56,6 +57,10 @@ export async function checkObstacles(engine: TasksEngine, attempt: Attempt): Pro
   if (stop.aborted) return STOPPED;
 
   const run = chooseHarness(engine, attempt);
+  const awaited = machineFor(engine, run);
+  // Chats that wait for a next message may keep the agent's computer away from a machine that is there.
+  if (awaited !== null && engine.machineState(awaited) === 'there') await engine.closeIdleChats(run.agentId);
+  if (stop.aborted) return STOPPED;
   for (const obstacle of OBSTACLES) {
     const end = obstacle(engine, run);
     if (end) return end;
@@ -144,17 +149,23 @@ function folderMissing(engine: TasksEngine, { task, taskId }: ClearedRun): Early
  * The end of a run that has to wait for the person's machine. Null if the machine is there. Call again once the run has
  * its place, because the machine or its Docker may have been lost meanwhile.
  */
-export function machineAway(
-  engine: TasksEngine,
-  { task, agent, external, serverOnly }: ClearedRun,
-): EarlyEnd | null {
-  const awaited = serverOnly || external ? null : awaitedMachine(engine, task.id, agent);
+export function machineAway(engine: TasksEngine, run: ClearedRun): EarlyEnd | null {
+  const { task } = run;
+  const awaited = machineFor(engine, run);
   if (awaited === null) return null;
   // People are told of an interruption only if it lasts.
-  if (lastNode(engine.store, task.id) !== null) return waiting(task, 'mac', null);
-  const isThere = engine.machineState(awaited) === 'there';
-  const condition = isThere ? 'Docker auf deinem Mac läuft' : 'dein Mac wach ist';
-  return waiting(task, 'mac', `Ich lege mit „${task.title}“ los, sobald ${condition}.`);
+  if (lastMachine(engine.store, task.id) !== null) return waiting(task, 'mac', null);
+  return waiting(task, 'mac', `Ich lege mit „${task.title}“ los, sobald ${conditionOf(engine, awaited)}.`);
+}
+
+function machineFor(engine: TasksEngine, { task, agent, external, serverOnly }: ClearedRun): string | null {
+  return serverOnly || external ? null : awaitedMachine(engine, task.id, agent);
+}
+
+function conditionOf({ computer }: TasksEngine, deviceId: string): string {
+  const machine = computer?.node(deviceId);
+  if (!machine || machine.closed) return 'dein Mac wach ist';
+  return runsComputers(machine) ? 'mein Computer auf dem Server frei ist' : 'Docker auf deinem Mac läuft';
 }
 
 function harnessWithoutApprovals(

@@ -12,10 +12,10 @@ import { UnreadNews } from '#services/approval/unread-news.ts';
 import { EXTERNAL_HARNESS_STOP } from '#services/budget/texts.ts';
 import { outsideComputerKey } from '#services/computers/keys.ts';
 import { OUTPUTS_DIR } from '#services/files/media/outputs-scan.ts';
+import { lastMachine, noteMachine } from '#services/node/last-machines.ts';
 import { runsComputers } from '#services/node/lent-machines.ts';
 import { followKey, outsideProject, RUN_DIR_TAMPERED, runDirTampered } from '../folders.ts';
 import { forgetLongWait } from '../machine-waits.ts';
-import { lastNode, markNode } from '../markers.ts';
 import { OUTSIDE_WAIT, takeOutsideTurn } from '../outside-turn.ts';
 import { unmarkPreparing, unmarkStopped } from '../prompts.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
@@ -79,7 +79,7 @@ export async function takePlace(
   }
   noteLocation(engine, run, context, location);
   context.machine = machine;
-  skipDuringOutage(() => markNode(engine.store, taskId, context.machine?.deviceId ?? null));
+  skipDuringOutage(() => noteMachine(engine.store, taskId, context.machine?.deviceId ?? null));
   // Another task on the same computer may have replaced the folder while this run waited for the computer.
   if (runDirTampered(engine, agentId, runDir)) return failed(RUN_DIR_TAMPERED);
 
@@ -164,7 +164,7 @@ async function getComputer(
     browser: true,
     lazyBrowser: true,
     serverOnly: run.serverOnly,
-    machine: external ? null : lastNode(engine.store, taskId),
+    machine: external ? null : lastMachine(engine.store, taskId),
     beforeEnsure: external ? () => reserveOutsideComputer(engine, context, stop) : undefined,
     onStart: () => {
       if (!stop.aborted) setCurrentStep(engine, taskId, COMPUTER_STARTS);

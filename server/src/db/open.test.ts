@@ -626,3 +626,23 @@ test('in version 87 all messages count as seen to people who had a device, also 
     ]),
   );
 });
+
+test('version 88 hides what private agents remember from others, also if the first try is interrupted', () => {
+  writeOldDb(path, 87, (db) =>
+    db.exec(`
+      INSERT INTO agents (id, workspace_id, name, role, color, created, visibility, owner_user_id) VALUES
+        ('agt_open', '', 'A', '', '', '', 'norv', NULL), ('agt_mine', '', 'B', '', '', '', 'private', 'usr_mia');
+      INSERT INTO memory_entries
+          (id, workspace_id, scope, agent_id, kind, text, source_type, valid_from, created, user_id) VALUES
+        ('open', '', 'agent', 'agt_open', 'fact', '', 'remember', '', '', NULL),
+        ('mine', '', 'agent', 'agt_mine', 'fact', '', 'remember', '', '', NULL),
+        ('all', '', 'norv', 'agt_mine', 'fact', '', 'remember', '', '', NULL);`),
+  );
+  openInterrupted();
+  opened((db) => {
+    const owned = db.prepare('SELECT id, user_id FROM memory_entries WHERE user_id IS NOT NULL').raw();
+    expect(owned.all()).toEqual([['mine', 'usr_mia']]);
+    const outdated = db.prepare("SELECT count(*) FROM heartbeat WHERE key = 'memory:facts-file-outdated'");
+    expect(outdated.pluck().get()).toBe(1);
+  });
+});

@@ -167,11 +167,13 @@ function agentName(state: ClientState, agentId: string | null): string {
 
 function originText(
   state: ClientState,
-  { sourceType, sourceRef, agentId, userId }: MemoryEntry,
+  { sourceType, sourceRef, scope, agentId, userId }: MemoryEntry,
   myUserId: string,
 ): string {
   switch (sourceType) {
     case ENTERED_BY_PERSON: {
+      // The person of an agent that was private may have entered it.
+      if (scope === 'agent' && !userId) return 'von Hand';
       // Only the owner enters shared knowledge, and in a round anybody may have said it.
       const who = (userId ?? OWNER_ID) === myUserId ? 'von dir' : userId ? 'aus der Runde' : 'vom Besitzer';
       if (!sourceRef) return who;

@@ -45,7 +45,9 @@ export interface WaitingFilter {
   agentId?: string | null;
 }
 
-type Patch = Partial<Pick<WaitingTurn, 'chatId' | 'answerId' | 'starts' | 'begun' | 'told' | 'reason'>>;
+type Patch = Partial<
+  Pick<WaitingTurn, 'agentId' | 'chatId' | 'answerId' | 'starts' | 'begun' | 'told' | 'reason'>
+>;
 
 type Row = Omit<WaitingTurn, 'chain'> & { chain: string | null };
 
@@ -87,8 +89,8 @@ export const waitingTurns = {
 
   /** Missing fields keep their values; null clears a field. */
   updateWaitingTurn(this: Store, nr: number, patch: Patch): void {
-    const { chatId, answerId, starts, begun, told, reason } = patch;
-    const columns = { chat_id: chatId, answer_id: answerId, starts, begun, told, reason };
+    const { agentId, chatId, answerId, ...others } = patch;
+    const columns = { agent_id: agentId, chat_id: chatId, answer_id: answerId, ...others };
     const values = Object.fromEntries(
       Object.entries(columns).flatMap(([name, value]) => (value === undefined ? [] : [[name, value]])),
     );

@@ -54,12 +54,17 @@ it('the shop goes on when the person leaves who had its page built, and the owne
   store.setArtifactInstructions(shop.id, 'Preise netto');
   expect(JSON.stringify(engine.live.values(shop.id))).toContain('Privat');
   expect(shop.order('Tisch')).toBe(202);
+  const { chatId } = engine.live.artifact(shop.id);
+  const order = { cause: 'artifact', ref: shop.id, agentId: ada.id, chatId, text: 'Bestell Holz' } as const;
+  engine.waiting.add(order, { isNeeded: false });
 
   const { ends, pauses } = lossesFor(engine, partingFromTeam(engine, tom), OWNER_ID);
   expect(ends).toContainEqual({ kind: 'used-page', count: 1, names: [] });
+  expect(ends).toContainEqual({ kind: 'order', count: 1, names: [] });
   expect(pauses).toEqual([{ kind: 'page-rule', count: 2, names: [] }]);
 
   removeUser(engine, tom);
+  expect(store.waitingTurns({ ref: shop.id })).toEqual([]);
   expect([shop.order('Stuhl'), own.order('Stuhl')]).toEqual([202, 404]);
   expect([shop.screen().status, own.screen().status]).toEqual([200, 404]);
   expect(store.artifactsFor(OWNER_ID).map(({ title }) => title)).toEqual(['Bestellungen']);

@@ -21,6 +21,7 @@ import { tellPeople } from '#services/announce.ts';
 import { outsideAccess } from '#services/live/pass-on.ts';
 import { ownEntry } from '#services/live/schema.ts';
 import { readHook } from '#services/live/share/hook-record.ts';
+import { waitingWorker } from '#services/live/triggers/fire.ts';
 import { labelOf, rulesOf } from '#services/live/triggers/rules.ts';
 import { openMissionsIn, workingTasks } from '#services/missions/rows.ts';
 import { readableSchedule } from '#services/routines/schedules.ts';
@@ -84,21 +85,29 @@ export interface Parting {
   pauses: Ending;
 }
 
-/** Everything that ends with an agent. Its live pages go on. */
+/** Everything that ends with an agent. Its live pages go on, and their orders wait for the next agent there. */
 export function endingWithAgent(engine: LossEngine, agentId: string): Ending {
-  return { ...NOTHING, ...workThat(engine, (one) => one.agentId === agentId) };
+  const work = workThat(engine, (one) => one.agentId === agentId);
+  return { ...NOTHING, ...work, waiting: work.waiting.filter((entry) => !isOrder(entry)) };
 }
 
 /**
- * Returns the rules of live pages that would wake this agent, and that no other agent of the page takes over. They go
- * on as soon as a person gives the page another maintainer or, if a person has chosen the agent for the rule, chooses
- * another one there.
+ * Returns the rules of live pages that would wake this agent, and the orders that wait for it, unless another agent of
+ * the page takes over. They go on as soon as a person gives the page another maintainer or, if a person has chosen the
+ * agent for the rule, chooses another one there.
  */
-export function pausingWithAgent({ store, live }: Pick<Engine, 'store' | 'live'>, agentId: string): Ending {
+export function pausingWithAgent(
+  { store, live, waiting }: Pick<Engine, 'store' | 'live' | 'waiting'>,
+  agentId: string,
+): Ending {
   const pageRules = store
     .liveArtifacts()
     .flatMap((page) => live.rulesOnlyOf(page, agentId).map(({ name, label }) => pageRule(page, name, label)));
-  return { ...NOTHING, pageRules };
+  const orders = waiting.of({ agentId }).filter((entry) => {
+    const page = isOrder(entry) && live.findLive(entry.ref);
+    return page && waitingWorker(live, page, entry, live.team(page, agentId)).reason !== null;
+  });
+  return { ...NOTHING, pageRules, waiting: orders };
 }
 
 /** Everything that ends with these chats. */

@@ -1,6 +1,10 @@
-import { expect, it, vi } from 'vitest';
-import { testAgent } from '#db/store/testing.ts';
+import { OWNER_ID } from '@norv/shared/team/people';
+import { describe, expect, it, vi } from 'vitest';
+import { testAgent, testRound } from '#db/store/testing.ts';
+import { setMembers } from '#services/live/members.ts';
+import { removeMember } from '#services/rounds/members.ts';
 import { stopChat } from '../chats/intake.ts';
+import { endingWithAgent, lossesFor, pausingWithAgent } from '../chats/losses.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
 import { DONE, heldRuntime, scripted } from '../turn/testing.ts';
@@ -59,6 +63,70 @@ it('a page whose agent has no quota says so once, and the orders then come in te
   vi.useRealTimers();
   await whenIdle(engine);
   expect(runtime.runs.map(({ prompt }) => prompt.match(/Bestellung \d+/g)?.length)).toEqual([10, 10, 3]);
+});
+
+describe('orders that wait for an agent that leaves', () => {
+  /** Paula's page with three orders, and a time limit of the vendor that lifts at once. */
+  async function waitingScene() {
+    const test = scene();
+    const { engine, store, agent, order, pass, runtime } = test;
+    const limit = vi.spyOn(engine, 'chatObstacle').mockReturnValue('Claude-Limit bis 12:30.');
+    order(3);
+    await pass(MINUTE);
+    limit.mockRestore();
+    const emil = testAgent(store, { name: 'Emil' }).agent.id;
+    /** Returns the chat in which each order was told. */
+    const told = async () => {
+      vi.useFakeTimers({ toFake: ['setTimeout'] });
+      await pass(MINUTE);
+      await vi.advanceTimersByTimeAsync(1000);
+      vi.useRealTimers();
+      await whenIdle(engine);
+      return runtime.runs.map(({ prompt }) => prompt.match(/Bestellung \d+/g)?.length);
+    };
+    const runsOf = (agentId: string) =>
+      store.db.prepare('SELECT count(*) FROM runs WHERE agent_id = ?').pluck().get(agentId);
+    const join = () => setMembers(engine.live, 'art_1', { add: [emil], remove: [] }, 'human');
+    const losses = () => {
+      const ends = endingWithAgent(engine, agent.id);
+      return lossesFor(engine, { ends, pauses: pausingWithAgent(engine, agent.id) }, OWNER_ID);
+    };
+    return { ...test, emil, told, runsOf, join, losses };
+  }
+
+  it('reach the colleague who takes over the page', async () => {
+    const { store, agent, emil, told, runsOf, join, losses } = await waitingScene();
+    join();
+    expect(losses()).toEqual({ ends: [], pauses: [] });
+    store.archiveAgent(agent.id);
+    expect(await told()).toEqual([3]);
+    expect([runsOf(emil), store.waitingTurns()]).toEqual([1, []]);
+  });
+
+  it('wait for the next agent of the page, and people read whom they have to bring in', async () => {
+    const { store, agent, emil, told, runsOf, join, losses } = await waitingScene();
+    expect(losses().pauses).toEqual([{ kind: 'order', count: 3, names: Array(3).fill('„Bestellungen“') }]);
+    store.archiveAgent(agent.id);
+    expect(await told()).toEqual([]);
+    expect(store.waitingTurns().map(({ reason }) => reason)).toEqual(
+      Array(3).fill('Paula wurde gelöscht; hol für „Bestellungen“ unter „Mitwirkende…“ jemand anderen dazu'),
+    );
+    join();
+    expect(await told()).toEqual([3]);
+    expect(runsOf(emil)).toBe(1);
+  });
+
+  it('stay in the round', async () => {
+    const { engine, store, agent, emil, told, runsOf, join } = await waitingScene();
+    const other = testAgent(store, { name: 'Cem' }).agent.id;
+    const round = testRound(store, OWNER_ID, [], [agent.id, emil, other]);
+    store.moveArtifact('art_1', round);
+    engine.waiting.move({ ref: 'art_1' }, round);
+    join();
+    removeMember(engine, round, agent.id);
+    expect(await told()).toEqual([3]);
+    expect([runsOf(emil), store.waitingTurns()]).toEqual([1, []]);
+  });
 });
 
 it('what nobody could start for three days ends in one line', async () => {

@@ -127,10 +127,14 @@ export class WaitingTurns {
     for (const { nr } of store.waitingTurns(match)) store.updateWaitingTurn(nr, { chatId });
   }
 
-  /** Removes an entry. If people have read that it waits, the notice disappears from their lists. */
-  #remove({ nr, chatId, reason }: WaitingTurn): void {
+  #remove(entry: WaitingTurn): void {
+    this.#engine.store.removeWaitingTurn(entry.nr);
+    this.#waitEnded(entry);
+  }
+
+  /** If people have read that the entry waits, the notice disappears from their lists. */
+  #waitEnded({ chatId, reason }: WaitingTurn): void {
     const { store } = this.#engine;
-    store.removeWaitingTurn(nr);
     if (reason === null) return;
     store.afterCommit(() => {
       const chat = store.chatDeleted(chatId) ? null : store.chat(chatId);
@@ -178,7 +182,25 @@ export class WaitingTurns {
       const key = RULES[entry.cause].turnKey(entry);
       groups.set(key, [...(groups.get(key) ?? []), entry]);
     }
-    for (const [key, group] of groups) attempt('Wartende Arbeit', () => this.#offerGroup(key, group, look));
+    for (const [key, group] of groups) {
+      attempt('Wartende Arbeit', () => this.#passOn(group) || this.#offerGroup(key, group, look));
+    }
+  }
+
+  /** Gives entries to those who have taken over from their agent, and starts their turns. Returns whether it gave any. */
+  #passOn(group: readonly WaitingTurn[]): boolean {
+    const { store } = this.#engine;
+    const [first, ...others] = group.filter((entry) => !this.#isUnderWay(entry));
+    const heirs = (first && RULES[first.cause].heirs?.(this.#engine, [first, ...others])) ?? [];
+    if (heirs.length === 0) return false;
+    store.transaction(() => {
+      for (const { nr, ...place } of heirs) {
+        store.updateWaitingTurn(nr, { ...place, reason: null, answerId: null, starts: 0 });
+      }
+      for (const entry of group) this.#waitEnded(entry);
+    });
+    this.#startAll(this.#stored(heirs));
+    return true;
   }
 
   #offerGroup(key: string, group: WaitingTurn[], look: Look): void {

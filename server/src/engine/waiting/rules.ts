@@ -29,6 +29,13 @@ export interface Over {
   reason: string;
 }
 
+/** The agent that takes over an entry, and the chat in which it will answer. */
+export interface Heir {
+  nr: number;
+  agentId: string;
+  chatId: string;
+}
+
 /** The part of a rule that depends on the records of its cause. */
 export interface CauseActions {
   /** A known reason why no turn could take the entry now, in words that everybody in the chat may read. */
@@ -36,6 +43,8 @@ export interface CauseActions {
   /** Whether the record of the cause is gone, or needs no agent any more. */
   isGone(engine: Engine, entry: WaitingTurn): boolean;
   start(engine: Engine, entry: WaitingTurn, start: Start): void;
+  /** Returns who takes over entries of an agent that has left. Without this function, they end with their agent. */
+  heirs?(engine: Engine, entries: readonly WaitingTurn[]): Heir[];
   /** Whether the entry has to stay for a while after a turn that knew it. */
   staysValid?(engine: Engine, entry: WaitingTurn): boolean;
   /** Why the entry counts as waiting after some minutes in its chat's queue. */

@@ -168,9 +168,12 @@ export class LiveArtifacts {
     return Boolean(projectId && this.engine.store.projectArchived(projectId));
   }
 
-  /** Returns the agents that work on the artifact now. They say who does a job there, and in which chat. */
-  team(artifact: Artifact): Team {
-    return new Team(this, artifact);
+  /**
+   * Returns the agents that work on the artifact now. They say who does a job there, and in which chat. With `without`,
+   * returns those that will be left without this agent.
+   */
+  team(artifact: Artifact, without?: string): Team {
+    return new Team(this, artifact, without);
   }
 
   /** Returns the agent that decides about schema and members. */
@@ -420,7 +423,7 @@ export class LiveArtifacts {
     const { schema } = artifact;
     if (!schema) return [];
     const page = { ...artifact, schema };
-    const others = new Team(this, page, agentId);
+    const others = this.team(page, agentId);
     const left = rulesOf(this, page).filter((rule) => ruleWorker(rule, others).reason !== null);
     return this.triggerStates(page).filter(
       (state) => !state.paused && state.agentId === agentId && left.some(({ name }) => name === state.name),

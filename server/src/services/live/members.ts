@@ -7,7 +7,6 @@ import { valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import type { LiveArtifacts } from './index.ts';
-import { Team } from './team.ts';
 
 const NO_ARTIFACT = 'Artefakt nicht gefunden';
 
@@ -143,7 +142,7 @@ export function agentArchived(
 function handOver(live: LiveArtifacts, artifact: Artifact, from: string): void {
   const { store } = live.engine;
   if (live.maintainer(artifact) !== from && (artifact.maintainerId ?? artifact.agentId) !== from) return;
-  const { agentId: to, reason } = new Team(live, artifact, from).workerFor();
+  const { agentId: to, reason } = live.team(artifact, from).workerFor();
   if (reason !== null) return;
   store.transaction(() => {
     store.setArtifactMaintainer(artifact.id, to);

@@ -36,13 +36,15 @@ export interface NewPlace {
  * source, and the page would hide for good what people and the webhook enter.
  */
 export function passOn(live: LiveArtifacts, page: LiveArtifact, { chatId, from, to }: NewPlace): string[] {
-  const { store, now } = live.engine;
+  const { store, now, waiting } = live.engine;
   const ofNew = <T extends { by?: string }>(one: T): T => (one.by === from ? { ...one, by: to } : one);
   return live.quietly(page.id, () =>
     store.transaction(() => {
       for (const { name, paused } of live.triggerStates(page)) {
         if (!paused) live.setTriggerPaused(page.id, name, true);
       }
+      // An agent would carry out the former person's orders with the apps of the new one.
+      waiting.drop(waiting.of({ ref: page.id }));
       store.moveArtifact(page.id, chatId);
       const moved = live.artifact(page.id);
       for (const [name, { source }] of Object.entries(page.schema.datasets)) {

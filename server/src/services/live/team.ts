@@ -43,7 +43,6 @@ export class Team {
   readonly #workers = new Map<string, Worker>();
   #members: ArtifactMember[] | undefined;
 
-  /** With `without`, the team is as it will be without this agent. */
   constructor(live: LiveArtifacts, artifact: Artifact, without: string | null = null) {
     this.#live = live;
     this.#artifact = artifact;

@@ -1,17 +1,34 @@
 import { counted } from '@norv/shared/text';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { tellPeople } from '#services/announce.ts';
-import { firingText, withdrawnText } from '#services/live/triggers/fire.ts';
+import { firingText, waitingWorker, withdrawnText } from '#services/live/triggers/fire.ts';
 import type { Engine } from '../../index.ts';
-import { agentObstacle, isPlaceGone } from '../obstacles.ts';
+import { isChatGone } from '../../turn/checks.ts';
+import { agentObstacle } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
 import { cutOffText } from '../texts.ts';
 
 export const artifact: CauseActions = {
-  obstacle: (engine, entry) =>
-    engine.store.artifact(entry.ref)?.live ? agentObstacle(engine, entry) : 'die Seite ist abgeschaltet',
+  obstacle(engine, entry) {
+    const page = engine.live.findLive(entry.ref);
+    if (!page) return 'die Seite ist abgeschaltet';
+    const worker = waitingWorker(engine.live, page, entry);
+    if (worker.reason !== null) return `${worker.reason}; ${worker.remedy}`;
+    if (worker.agentId !== entry.agentId) return `${engine.live.agentName(worker.agentId)} übernimmt gleich`;
+    return agentObstacle(engine, entry);
+  },
 
-  isGone: (engine, entry) => isPlaceGone(engine, entry) || !engine.store.artifact(entry.ref),
+  isGone: ({ store }, { chatId, ref }) => isChatGone({ store }, { id: chatId }) || !store.artifact(ref),
+
+  heirs({ live }, entries) {
+    const page = live.findLive(entries[0]?.ref ?? '');
+    const team = page && live.team(page);
+    return entries.flatMap((entry) => {
+      const worker = team && waitingWorker(live, page, entry, team);
+      if (!worker || worker.reason !== null || worker.agentId === entry.agentId) return [];
+      return { nr: entry.nr, agentId: worker.agentId, chatId: worker.openChat() };
+    });
+  },
 
   start(engine, { agentId, ref: artifactId, chain }, start) {
     const reason = { kind: 'artifact', artifactId, ...(chain && { chain: [...chain] }) } as const;
@@ -24,7 +41,7 @@ export const artifact: CauseActions = {
           const texts: string[] = [];
           const withdrawn: WaitingTurn[] = [];
           for (const entry of start.take()) {
-            const text = firingText(engine.live, artifactId, entry.text ?? '');
+            const text = firingText(engine.live, artifactId, entry);
             if (text === null) withdrawn.push(entry);
             else texts.push(text);
           }

@@ -11,7 +11,7 @@ import { APP_HIDDEN } from '../app-value.ts';
 import { userWrite } from '../datasets/write.ts';
 import { keptDatasets } from '../held/kept.ts';
 import { normalizeSchema } from '../schema.ts';
-import { fireTrigger } from '../triggers/fire.ts';
+import { fireTrigger, firingText } from '../triggers/fire.ts';
 import { approveSource } from './approve.ts';
 
 const LIST: FakeTool = { name: 'list', title: 'Bestand', ...READING, run: () => '{"items":[1,2]}' };
@@ -81,6 +81,16 @@ test('a source runs after its confirmation, and pauses and hides its data when t
   expect(live.contextText('art_1', stranger)).not.toMatch(/\[1,2\]|Milch/);
   expect(live.contextText('art_1', stranger)).toContain(APP_HIDDEN);
 
+  // An agent that takes over what waits for another one may not be allowed to read it.
+  const rule = { name: 'w', spec: { when: { dataset: 'stock', changed: true as const }, instruction: 'x' } };
+  const fire = () =>
+    fireTrigger(live, live.artifact('art_1'), rule, { reasons: 'stock', change: '[1] → [1,2]' });
+  const wakeFor = vi.spyOn(live, 'wakeFor').mockReturnValueOnce();
+  fire();
+  const text = wakeFor.mock.calls[0]?.[2] ?? '';
+  expect(firingText(live, 'art_1', { agentId: agent.id, text })).toContain('[1,2]');
+  expect(firingText(live, 'art_1', { agentId: stranger, text })).toMatch(/^[^[]*App-Daten — für dich nicht/);
+
   // A query is running when the page changes. Its answer must be ignored, because nobody has confirmed the new page.
   let release = (_answer: string) => {};
   server.tools = [{ ...LIST, run: () => new Promise<string>((done) => (release = done)) }];
@@ -98,9 +108,8 @@ test('a source runs after its confirmation, and pauses and hides its data when t
   const prompt = live.readText('art_1', agent.id);
   expect(prompt).not.toMatch(/\[1,2\]|Milch/);
   expect(prompt).toContain('notes (rev 1): (verborgen, bis der Nutzer alle Quellen der Seite bestätigt hat)');
-  const wakeFor = vi.spyOn(live, 'wakeFor');
-  const rule = { name: 'w', spec: { when: { dataset: 'stock', changed: true as const }, instruction: 'x' } };
-  fireTrigger(live, live.artifact('art_1'), rule, { reasons: 'stock', change: '[1] → [1,2]' });
+  wakeFor.mockClear();
+  fire();
   expect(wakeFor.mock.calls.map(([, , line]) => line)).toEqual([expect.not.stringContaining('[1,2]')]);
   expect(app()).toMatchObject({ state: 'paused', pageChanged: { version: 2, by: 'Ben' } });
   expect(store.db.prepare("SELECT value FROM artifact_data WHERE name = 'stock'").pluck().get()).toBe(

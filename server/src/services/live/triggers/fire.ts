@@ -14,10 +14,13 @@ import { fields, parseJson, textOf } from '@norv/shared/json';
 import { isUserRule, LIVE_LIMITS } from '@norv/shared/live/limits';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { statement, valueStatement } from '#db/statements.ts';
+import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { inertText } from '#prompts/result-block.ts';
+import { APP_HIDDEN } from '../app-value.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { tellPagePeople } from '../news.ts';
-import type { MissingWorker, Team } from '../team.ts';
+import { appReadable } from '../sources/state.ts';
+import type { MissingWorker, Team, Worker } from '../team.ts';
 import { hiddenText } from '../texts/value.ts';
 import { needsApproval } from './approval.ts';
 import { findRule, labelOf, type Rule, ruleWorker, triggerRows } from './rules.ts';
@@ -137,7 +140,28 @@ interface StoredFiring {
   rule: string;
   intro: string;
   instruction: string;
+  /** The dataset whose changes are in the details. */
+  dataset?: string;
   details: string;
+}
+
+type WaitingFiring = Pick<WaitingTurn, 'agentId' | 'text'>;
+
+/**
+ * Returns who does what waits for an agent: the same agent, or if it has left, who works on the page now. Nobody takes
+ * over from an agent that a person has chosen for their rule.
+ */
+export function waitingWorker(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  { agentId, text }: WaitingFiring,
+  team: Team = live.team(artifact),
+): Worker {
+  const own = team.only(agentId ?? '');
+  if (own.reason === null) return own;
+  const name = textOf(fields(parseJson(text)).rule);
+  const rule = isUserRule(name) ? findRule(live, artifact, name) : null;
+  return rule ? ruleWorker(rule, team) : team.workerFor();
 }
 
 /**
@@ -145,16 +169,22 @@ interface StoredFiring {
  * rule meanwhile. If they have changed its instruction, the new one holds. A trigger of the schema keeps the instruction
  * with which it fired, because a newer one may lack the person's approval.
  */
-export function firingText(live: LiveArtifacts, artifactId: string, stored: string): string | null {
-  const { rule: name, intro, instruction, details } = fields(parseJson(stored));
+export function firingText(
+  live: LiveArtifacts,
+  artifactId: string,
+  { agentId, text }: WaitingFiring,
+): string | null {
+  const { rule: name, intro, instruction, dataset, details } = fields(parseJson(text));
   // Firings that an earlier version of Norvd has stored consist of the whole text.
-  if (typeof name !== 'string') return stored;
+  if (typeof name !== 'string') return text ?? '';
   const artifact = live.findLive(artifactId);
   const rule = artifact && isUserRule(name) ? findRule(live, artifact, name) : null;
   const isPaused = triggerRows(live.engine.store, artifactId, name).get(name)?.paused === 1;
   if (isPaused || (isUserRule(name) && !rule)) return null;
   const present = artifact && rule && instructionText(live, rule, live.team(artifact));
-  return `${textOf(intro)}${present ?? textOf(instruction)}${textOf(details)}`;
+  // The agent may have taken over from one that could read more.
+  const isHidden = artifact && typeof dataset === 'string' && !appReadable(live, artifact, dataset, agentId);
+  return `${textOf(intro)}${present ?? textOf(instruction)}${isHidden ? `\n${APP_HIDDEN}` : textOf(details)}`;
 }
 
 /** The line about firings that waited when a person paused or deleted their rule. */
@@ -190,6 +220,7 @@ function storedFiring(
     rule: rule.name,
     intro: `Trigger „${inertText(labelOf(rule))}“ hat ausgelöst (${inertText(reasons)}). `,
     instruction: instructionText(live, rule, team),
+    ...(change && 'dataset' in when && { dataset: when.dataset }),
     details: parts.map((part) => `\n${part}`).join(''),
   };
 }

@@ -304,7 +304,7 @@ test('a member opens a private agent for everybody only after a question, on a p
   await ask();
   await dialog
     .getByText(
-      'Alle im Team lesen dann die Stellenbeschreibung von Bo, das Gedächtnis (12 Einträge) und den Verlauf, in dem auch Gelöschtes steht. Danach kann nur der Besitzer das ändern.',
+      'Alle im Team lesen dann die Stellenbeschreibung von Bo, das Gedächtnis (12 Einträge) und den Verlauf, in dem auch Gelöschtes steht. Du kannst das nicht zurücknehmen, und das Gedächtnis ändert dann nur der Besitzer.',
     )
     .waitFor();
   expect(await hasFocus(dialog.getByRole('button', { name: 'Abbrechen' }))).toBe(true);

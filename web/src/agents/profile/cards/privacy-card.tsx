@@ -85,7 +85,9 @@ export function PrivacyCard({ agent, showMemory }: PrivacyCardProps) {
 function openingText(name: string, facts: number, isOwner: boolean): string {
   const entries = facts === 1 ? '1 Eintrag' : `${facts} Einträge`;
   const text = `Alle im Team lesen dann die Stellenbeschreibung von ${name}, das Gedächtnis (${entries}) und den Verlauf, in dem auch Gelöschtes steht.`;
-  return isOwner ? text : `${text} Danach kann nur der Besitzer das ändern.`;
+  return isOwner
+    ? text
+    : `${text} Du kannst das nicht zurücknehmen, und das Gedächtnis ändert dann nur der Besitzer.`;
 }
 
 interface PrivacyRowProps {

@@ -20,7 +20,7 @@ const service = { payee: 'Huth', amount: 95, purpose: 'Wartung' };
 test.each<[string, object[], string[]]>([
   [
     'pay',
-    ['B 7', 'B 8', 'B 9'].map((flat) => ({ ...service, flat })),
+    ['B 7', 'B 8', 'B 9'].map((flat, at) => ({ request_id: `4f1c-${at}`, ...service, flat })),
     ['B 7 · Huth · 95 · Wartung', 'B 8 · Huth · 95 · Wartung', 'B 9 · Huth · 95 · Wartung'],
   ],
   [

@@ -51,20 +51,27 @@ export function callTitle(input: unknown, place: string, unitOf: UnitOf = () => 
   return ids.length > 0 ? `${place} (${ids.join(', ')})` : place;
 }
 
-/** The first argument that another call of the same tool does not have, or has with another value. */
-export function differingArgument(input: unknown, other: unknown, depth = 0): string | undefined {
-  const [fields, otherFields] = [fieldsOf(input), fieldsOf(other)];
-  const units = unitsOf(fields);
-  for (const [name, value] of Object.entries(fields).slice(0, ARGUMENTS_MAX)) {
-    const otherValue = otherFields[name];
-    if (stable(value) === stable(otherValue)) continue;
-    const isInside = isRecord(value) && isRecord(otherValue) && depth < DEPTH_MAX;
-    const text = isInside
-      ? differingArgument(value, otherValue, depth + 1)
-      : partsOf({ [name]: value }, units, () => undefined).map(partText)[0];
-    if (text) return text;
-  }
-  return undefined;
+/**
+ * An argument that another call of the same tool does not have, or has with another value. Each call can have a key of
+ * its own that says nothing to people, so words come first.
+ */
+export function differingArgument(input: unknown, other: unknown): string | undefined {
+  const parts = differingParts(fieldsOf(input), fieldsOf(other));
+  const part = parts.find((one) => !needsLabel(one)) ?? parts[0];
+  return part && partText(part);
+}
+
+function differingParts(record: Fields, other: Fields, depth = 0): Part[] {
+  const units = unitsOf(record);
+  const differing = Object.entries(record)
+    .slice(0, ARGUMENTS_MAX)
+    .filter(([name, value]) => stable(value) !== stable(other[name]));
+  return differing.flatMap(([name, value]) => {
+    const otherValue = other[name];
+    return isRecord(value) && isRecord(otherValue) && depth < DEPTH_MAX
+      ? differingParts(value, otherValue, depth + 1)
+      : partsOf({ [name]: value }, units, () => undefined);
+  });
 }
 
 /** Numbers and ids say nothing without the names of their arguments. */

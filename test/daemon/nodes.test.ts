@@ -149,64 +149,77 @@ test("a run on a person's own machine and the daemon's tools see each other's fi
   );
 });
 
-test('a task on a laptop survives a closed lid and a restart of the daemon, and no file comes twice', async () => {
-  const installation = new Installation();
-  const clock = installation.clock(new Date());
-  const start = () => installation.start({ env: { ...clock.options.env, NORV_COMPUTER: 'on' } });
-  let daemon = await start();
-  await daemon.api('POST', '/api/setup/claude-token', { token: `sk-ant-oat01-${'a'.repeat(95)}` });
-  const laptop = await daemon.pair((await daemon.api<PairingCode>('POST', '/api/devices/pairing-code')).body);
-  const places = { Ada: 'auto', Ben: 'server' };
-  const chats: string[] = [];
-  for (const [name, location] of Object.entries(places)) {
-    const { agent, chat } = await hire(daemon, name);
-    await daemon.api('PATCH', `/api/agents/${agent.id}`, { location, computer: 'none' });
-    chats.push(chat.id);
-  }
-  const docker = new MemoryDocker();
-  const folder = mkdtempSync(join(tmpdir(), 'norv-node-'));
-  let runs = 0;
-  /** Opens the laptop. An agent there adds a line to its report; `closesLid` ends the connection after that. */
-  const open = async (closesLid: boolean) => {
-    const node = connectNode(daemon, { docker: true }, laptop.token, folder);
-    node.answer = async (message) =>
-      message.t === 'docker' ? { out: await docker.exec(message.args as string[]) } : undefined;
-    node.run = async ({ id, args: given }) => {
-      const args = given as string[];
-      if (!args.some((arg) => arg.endsWith('/claude'))) return docker.exec(args).then(() => 0);
-      const report = node.path(args[args.indexOf('-c') + 2] ?? '', 'bericht.md');
-      mkdirSync(dirname(report), { recursive: true });
-      writeFileSync(report, `${existsSync(report) ? readFileSync(report, 'utf8') : ''}Teil\n`);
-      runs++;
-      if (closesLid) node.socket.terminate();
-      const result = { type: 'result', subtype: 'success', result: 'fertig' };
-      node.send({ t: 'out', id, stream: 'stdout' }, Buffer.from(`${JSON.stringify(result)}\n`));
-      return 0;
+test.each(['a task', 'an answer'])(
+  '%s on a laptop survives a closed lid and a restart of the daemon, and no file comes twice',
+  async (work) => {
+    const installation = new Installation();
+    const clock = installation.clock(new Date());
+    const start = () => installation.start({ env: { ...clock.options.env, NORV_COMPUTER: 'on' } });
+    let daemon = await start();
+    await daemon.api('POST', '/api/setup/claude-token', { token: `sk-ant-oat01-${'a'.repeat(95)}` });
+    const laptop = await daemon.pair(
+      (await daemon.api<PairingCode>('POST', '/api/devices/pairing-code')).body,
+    );
+    const places = { Ada: 'auto', Ben: 'server' };
+    const chats: string[] = [];
+    for (const [name, location] of Object.entries(places)) {
+      const { agent, chat } = await hire(daemon, name);
+      await daemon.api('PATCH', `/api/agents/${agent.id}`, { location, computer: 'none' });
+      chats.push(chat.id);
+    }
+    const docker = new MemoryDocker();
+    const folder = mkdtempSync(join(tmpdir(), 'norv-node-'));
+    let runs = 0;
+    /** Opens the laptop. An agent there adds a line to its report; `closesLid` ends the connection after that. */
+    const open = async (closesLid: boolean) => {
+      const node = connectNode(daemon, { docker: true }, laptop.token, folder);
+      node.answer = async (message) =>
+        message.t === 'docker' ? { out: await docker.exec(message.args as string[]) } : undefined;
+      node.run = async ({ id, args: given }) => {
+        const args = given as string[];
+        if (!args.some((arg) => arg.endsWith('/claude'))) return docker.exec(args).then(() => 0);
+        const report = node.path(args[args.indexOf('-c') + 2] ?? '', 'bericht.md');
+        mkdirSync(dirname(report), { recursive: true });
+        writeFileSync(report, `${existsSync(report) ? readFileSync(report, 'utf8') : ''}Teil\n`);
+        runs++;
+        const text = { type: 'assistant', message: { content: [{ type: 'text', text: 'Ich schreibe.' }] } };
+        node.send({ t: 'out', id, stream: 'stdout' }, Buffer.from(`${JSON.stringify(text)}\n`));
+        if (closesLid) node.socket.close();
+        const result = { type: 'result', subtype: 'success', result: 'fertig' };
+        node.send({ t: 'out', id, stream: 'stdout' }, Buffer.from(`${JSON.stringify(result)}\n`));
+        return 0;
+      };
+      await expect.poll(() => nodeNames(daemon)).toEqual(['MacBook']);
+      return node;
     };
-    await expect.poll(() => nodeNames(daemon)).toEqual(['MacBook']);
-    return node;
-  };
-  const task = async () => (await daemon.api<{ tasks: Task[] }>('GET', '/api/state')).body.tasks[0];
+    const isTask = work === 'a task';
+    const state = async () => {
+      if (isTask) return (await daemon.api<{ tasks: Task[] }>('GET', '/api/state')).body.tasks[0]?.status;
+      const messages = (await daemon.api<Message[]>('GET', `/api/chats/${chats[0]}/messages`)).body;
+      return messages.at(-1)?.status;
+    };
 
-  await open(true);
-  await daemon.api('POST', `/api/chats/${chats[1]}/messages`, {
-    text: delegateStep('Ada', 'Bericht', 'Schreib ihn.'),
-  });
-  await expect.poll(task, { timeout: 20_000 }).toMatchObject({ status: 'waiting', waitsFor: 'mac' });
-  await daemon.kill('SIGKILL');
-  daemon = await start();
-  expect(await task()).toMatchObject({ status: 'waiting', waitsFor: 'mac' });
-  await open(false);
-  letSettle(installation, clock);
-  await expect.poll(() => runs, { timeout: 20_000 }).toBe(2);
-  await expect.poll(async () => (await task())?.status).toBe('blocked');
-  const reports = readdirSync(installation.dataDir, { recursive: true })
-    .map(String)
-    .filter((name) => name.includes('bericht.md'));
-  expect(reports.map((name) => readFileSync(join(installation.dataDir, name), 'utf8'))).toEqual([
-    'Teil\nTeil\n',
-  ]);
-});
+    await open(true);
+    await daemon.api('POST', `/api/chats/${chats[isTask ? 1 : 0]}/messages`, {
+      text: isTask ? delegateStep('Ada', 'Bericht', 'Schreib ihn.') : 'Schreib ihn.',
+    });
+    const cutOff = isTask ? 'waiting' : 'error';
+    await expect.poll(state, { timeout: 20_000 }).toBe(cutOff);
+    await daemon.kill('SIGKILL');
+    daemon = await start();
+    expect(await state()).toBe(cutOff);
+    await open(false);
+    letSettle(installation, clock);
+    await expect.poll(() => runs, { timeout: 20_000 }).toBe(2);
+    await expect.poll(state).toBe(isTask ? 'blocked' : 'done');
+    const reports = readdirSync(installation.dataDir, { recursive: true })
+      .map(String)
+      .filter((name) => name.includes('bericht.md'));
+    expect(reports.map((name) => readFileSync(join(installation.dataDir, name), 'utf8'))).toEqual([
+      'Teil\nTeil\n',
+    ]);
+  },
+);
 
 test('a node without a valid hello is disconnected, and no malformed message stops the daemon', async () => {
   const daemon = await startDaemon({ env: { NORV_COMPUTER: 'on' } });

@@ -92,7 +92,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
       const { deviceId } = answer.lostMachine ?? {};
       const entry = { cause: 'machine', ref: options.messageId, agentId: agent.id, chatId: chat.id } as const;
       engine.waiting.add({ ...entry, text: deviceId });
-      noteForAgent(store, chat.id, CUT_OFF);
+      noteForAgent(store, chat.id, CUT_OFF, { isForAnswer: true });
     }
     options.onEnd?.(outcomeOf(turn, answer, end));
   });

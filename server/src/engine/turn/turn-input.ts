@@ -56,7 +56,7 @@ export async function chatInput(
   const blocks = [
     `<now>${nowText(engine.now())}</now>`,
     ...taskBlocks(engine, agent, chat, principal, options),
-    ...unreadTexts(engine, agent, chat),
+    ...unreadTexts(engine, agent, chat, options.wakeCall !== null),
     engine.routines.promptText(agent.id, principal),
     engine.live.promptText(agent.id, principal),
     !agent.incognito &&
@@ -72,9 +72,10 @@ export async function chatInput(
  * Texts that the agent has not read since its last turn: notes about files that it had changed on a person's machine,
  * and messages that were posted in its name.
  */
-function unreadTexts({ store }: Engine, agent: Agent, chat: Chat): string[] {
+function unreadTexts({ store }: Engine, agent: Agent, chat: Chat, isWakeUp: boolean): string[] {
   const since = store.lastShortRun(chat.id, agent.id);
-  return [lines(...unreadNotes(store, chat.id, since)), postedText(store, chat.id, agent.id, since)];
+  const notes = unreadNotes(store, chat.id, since, { isWakeUp });
+  return [lines(...notes), postedText(store, chat.id, agent.id, since)];
 }
 
 /** A resumed session keeps its original system prompt, so a changed one is sent along with the text. */

@@ -1,7 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { testAgent, testDevice } from '#db/store/testing.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
-import { chatWork, noteMachine } from '#services/node/last-machines.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
@@ -113,25 +112,31 @@ it('an answer that is cut off goes on on its laptop, although its agent has work
   await whenIdle(engine);
 
   server.hasComputer = true;
+  engine.wake(agent.id, { kind: 'heartbeat' });
+  const woken = await run(1);
+  expect(woken.input.prompt).not.toMatch(/Deine letzte Antwort brach ab/);
+  woken.answer('STILL');
+  await whenIdle(engine);
   const isWorking = computer.use(agent.id);
-  noteMachine(engine.store, chatWork(chat.id, agent.id), null);
   set(true);
   await whenIdle(engine);
-  expect(runs).toHaveLength(1);
+  expect(runs).toHaveLength(2);
   isWorking();
   engine.waiting.offer();
-  (await run(1)).answer('Fertig');
+  const next = await run(2);
+  expect(next.input.prompt).toMatch(/Deine letzte Antwort brach ab/);
+  next.answer('Fertig');
   await whenIdle(engine);
-  expect(named).toEqual([null, 'dev_mac']);
+  expect(named).toEqual([null, 'dev_mac', 'dev_mac']);
 
   // The next answer names the machine, too, and does without it while it is away.
   engine.sendMessage(chat.id, 'Und jetzt die Mail');
-  (await run(2)).answer('Geschrieben');
+  (await run(3)).answer('Geschrieben');
   await whenIdle(engine);
   set(false);
   for (const [index, machine] of ['dev_mac', null].entries()) {
     engine.sendMessage(chat.id, 'Danke');
-    (await run(3 + index)).answer('Gern');
+    (await run(4 + index)).answer('Gern');
     await whenIdle(engine);
     expect(named.at(-1)).toBe(machine);
   }

@@ -21,9 +21,12 @@ export const machine: CauseActions = {
 
   start: (engine, entry, start) => {
     const { agentId, chatId, ref } = entry;
-    // The agent may have done something else in the chat meanwhile, on the server.
-    noteMachine(engine.store, chatWork(chatId, agentId ?? ''), machineOf(engine, entry));
-    continueInChat(engine, chatId, start, () => ({ text: CONTINUE }), ref);
+    const read = () => {
+      // The agent may have been woken in the chat meanwhile, and have worked on the server.
+      noteMachine(engine.store, chatWork(chatId, agentId ?? ''), machineOf(engine, entry));
+      return { text: CONTINUE };
+    };
+    continueInChat(engine, chatId, start, read, ref);
   },
 
   // The answer that was cut off says that it goes on.

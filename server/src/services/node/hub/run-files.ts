@@ -117,11 +117,23 @@ export function moveLeftRuns(store: Store, formerId: string, deviceId: string): 
   }
 }
 
-/** The notes that were written since an agent's last turn in the chat. */
-export function unreadNotes(store: Store, chatId: string, since: Timestamp | null): string[] {
-  return readNotes(store, chatId)
-    .filter(({ time }) => since === null || time > since)
-    .map(({ text }) => inertLine(text));
+/** The notes that were written since an agent's last turn in the chat. A wake-up leaves those for answers unread. */
+export function unreadNotes(
+  store: Store,
+  chatId: string,
+  since: Timestamp | null,
+  { isWakeUp = false } = {},
+): string[] {
+  const notes = readNotes(store, chatId);
+  const unread = notes.filter(({ time }) => since === null || time > since);
+  const isLeft = (note: Note) => isWakeUp && note.isForAnswer && unread.includes(note);
+  if (unread.some(isLeft)) {
+    // The wake-up has begun, so its successor finds them by their new time.
+    const time = new Date().toISOString();
+    const kept = notes.map((note) => (isLeft(note) ? { ...note, time } : note));
+    skipDuringOutage(() => store.writeSetting(NOTES + chatId, JSON.stringify(kept)));
+  }
+  return unread.filter((note) => !isLeft(note)).map(({ text }) => inertLine(text));
 }
 
 function conflictText(machine: string, copies: readonly Copy[]): string {
@@ -147,14 +159,24 @@ function leftRuns(store: Store, deviceId: string): { runId: string; folders: str
     .map(({ runId, entry }) => ({ runId, folders: textsOf(parseJson(entry?.value)) }));
 }
 
-/** Leaves a note that the chat's agent reads with its next prompt. */
-export function noteForAgent(store: Store, chatId: string, text: string): void {
-  const notes = [...readNotes(store, chatId), { time: new Date().toISOString(), text }];
+interface Note {
+  time: Timestamp;
+  text: string;
+  isForAnswer: boolean;
+}
+
+/** Leaves a note that the chat's agent reads with its next prompt; with `isForAnswer`, only when it answers a person. */
+export function noteForAgent(store: Store, chatId: string, text: string, { isForAnswer = false } = {}): void {
+  const notes = [...readNotes(store, chatId), { time: new Date().toISOString(), text, isForAnswer }];
   store.writeSetting(NOTES + chatId, JSON.stringify(notes.slice(-NOTES_MAX)));
 }
 
-function readNotes(store: Store, chatId: string): { time: Timestamp; text: string }[] {
+function readNotes(store: Store, chatId: string): Note[] {
   return listOf(parseJson(store.readSetting(NOTES + chatId)?.value))
     .filter(isRecord)
-    .map(({ time, text }) => ({ time: textOf(time), text: textOf(text) }));
+    .map(({ time, text, isForAnswer }) => ({
+      time: textOf(time),
+      text: textOf(text),
+      isForAnswer: isForAnswer === true,
+    }));
 }

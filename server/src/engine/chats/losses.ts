@@ -19,10 +19,8 @@ import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { sentences } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
 import { outsideAccess } from '#services/live/pass-on.ts';
-import { ownEntry } from '#services/live/schema.ts';
-import { readHook } from '#services/live/share/hook-record.ts';
 import { waitingWorker } from '#services/live/triggers/fire.ts';
-import { labelOf, rulesOf } from '#services/live/triggers/rules.ts';
+import { labelOf, rulesOf, startsByItself } from '#services/live/triggers/rules.ts';
 import { openMissionsIn, workingTasks } from '#services/missions/rows.ts';
 import { readableSchedule } from '#services/routines/schedules.ts';
 import { oneLineShort } from '#services/text.ts';
@@ -163,15 +161,9 @@ export function activeRules(
   const page = live.findLive(artifactId);
   if (!page) return [];
   const isPaused = new Map(live.triggerStates(page).map(({ name, paused }) => [name, paused]));
-  const filledByWebhook = readHook(live.engine.store, artifactId)?.dataset;
   return rulesOf(live, page).flatMap((rule) => {
-    const { when } = rule.spec;
-    const isByPeople =
-      !withDataRules &&
-      'dataset' in when &&
-      when.dataset !== filledByWebhook &&
-      !ownEntry(page.schema.datasets, when.dataset)?.source;
-    return isByPeople || isPaused.get(rule.name) ? [] : pageRule(page, rule.name, labelOf(rule));
+    const isMeant = withDataRules || startsByItself(live, page, rule);
+    return isMeant && !isPaused.get(rule.name) ? pageRule(page, rule.name, labelOf(rule)) : [];
   });
 }
 

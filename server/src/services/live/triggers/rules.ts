@@ -12,6 +12,7 @@ import type { Store } from '#db/store/index.ts';
 import { triggerWhenText } from '../conditions.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
+import { readHook } from '../share/hook-record.ts';
 import type { Team, Worker } from '../team.ts';
 
 export interface Rule {
@@ -58,6 +59,19 @@ export function ruleWorker(rule: Rule, team: Team): Worker {
     ...worker,
     remedy: `wähl auf der Seite unter „Live“ im Trigger „${labelOf(rule)}“ jemand anderen aus`,
   };
+}
+
+/** Whether the rule also fires without a person's entry. Such rules rest while the page's project is archived. */
+export function startsByItself(
+  { engine }: LiveArtifacts,
+  { id, schema }: LiveArtifact,
+  { spec: { when } }: Rule,
+): boolean {
+  if (!('dataset' in when) || 'red' in when) return true;
+  const { dataset } = when;
+  return (
+    readHook(engine.store, id)?.dataset === dataset || Boolean(ownEntry(schema.datasets, dataset)?.source)
+  );
 }
 
 export interface TriggerRow {

@@ -4,7 +4,7 @@ import { triggerKind } from '../conditions.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 import { isObserversSchedule, needsApproval, ruleHash } from './approval.ts';
-import { labelOf, rulesOf, ruleWorker, triggerRows, whenText } from './rules.ts';
+import { labelOf, type Rule, rulesOf, ruleWorker, startsByItself, triggerRows, whenText } from './rules.ts';
 
 /** Returns all rules of an artifact for its viewers. */
 export function triggerStates(live: LiveArtifacts, artifact: LiveArtifact): LiveTriggerState[] {
@@ -19,7 +19,7 @@ export function triggerStates(live: LiveArtifacts, artifact: LiveArtifact): Live
     const isUsers = isUserRule(name);
     const dataset = 'dataset' in spec.when ? spec.when.dataset : null;
     const isGone = dataset !== null && !ownEntry(artifact.schema.datasets, dataset);
-    const problem = isGone ? datasetMissing(dataset) : reason;
+    const problem = isGone ? datasetMissing(dataset) : (reason ?? restingText(live, artifact, rule));
     return {
       name,
       label: labelOf(rule),
@@ -39,6 +39,11 @@ export function triggerStates(live: LiveArtifacts, artifact: LiveArtifact): Live
       lastSkipped: row?.last_skipped ?? null,
     };
   });
+}
+
+function restingText(live: LiveArtifacts, artifact: LiveArtifact, rule: Rule): string | null {
+  const rests = live.isResting(artifact) && startsByItself(live, artifact, rule);
+  return rests ? 'ruht, weil das Projekt archiviert ist' : null;
 }
 
 export const datasetMissing = (name: string): string => `Datensatz „${name}“ fehlt`;

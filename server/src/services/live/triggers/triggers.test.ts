@@ -194,6 +194,12 @@ test('nothing but people wakes an agent for the page of an archived project', ()
   createRule(rules, 'art_1', { when: { webhook: true }, instruction: 'Bestätige' }, OWNER_ID);
   statement(store.db, 'UPDATE artifacts SET project_id = ?').run(testProject(store, 'prj_bau'));
   store.archiveProject('prj_bau');
+  const problems = live.triggerStates(live.artifact('art_1')).map(({ kind, problem }) => [kind, problem]);
+  expect(problems).toEqual([
+    ['schedule', 'ruht, weil das Projekt archiviert ist'],
+    ['changed', undefined],
+    ['webhook', 'ruht, weil das Projekt archiviert ist'],
+  ]);
   clock.now = new Date('2026-09-24T05:00:00Z');
   live.tick(clock.now);
   writeDataset(live, 'art_1', 'n', 'set', 1, { origin: 'webhook', actor: null });

@@ -30,7 +30,7 @@ export interface Over {
 }
 
 /** The agent that takes over an entry, and the chat in which it will answer. */
-export interface Heir {
+interface Heir {
   nr: number;
   agentId: string;
   chatId: string;

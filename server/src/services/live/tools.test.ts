@@ -82,6 +82,28 @@ test('an agent takes done orders out of a list that is too long to be read, and 
   expect(live.values('art_1').orders).toEqual(orders.slice(3));
 });
 
+test('an agent moves orders to another list in one step, or not at all', async () => {
+  const { live, ada, chat, write } = wakeScene({ datasets: { orders: {}, done: {}, stock: {} } });
+  write('stock', { table: 4 });
+  const orders = [1, 2, 2, 3].map((id) => ({ id, table: true }));
+  writeDataset(live, 'art_1', 'orders', 'append', orders, { origin: 'webhook', actor: 'webhook' });
+  const tool = live.tool(ada, chat.id);
+  const move = (to: string, value: unknown) => call(tool, { name: 'orders', op: 'remove', to, value });
+  const refusals = [
+    await move('fertig', [1]),
+    await move('orders', [1]),
+    await move('stock', [1]),
+    await move('done', [1, 9]),
+  ];
+  expect(refusals).toEqual(refusals.map(() => expect.stringMatching(/^Nicht gespeichert: /)));
+  expect(live.values('art_1')).toEqual({ orders, done: null, stock: { table: 4 } });
+  expect(await move('done', ['1', { id: 2, status: 'bezahlt' }])).toContain('Verschoben nach „done“');
+  const paid = { id: 2, table: true, status: 'bezahlt' };
+  expect(live.values('art_1')).toMatchObject({ orders: [orders[3]], done: [orders[0], paid, paid] });
+  // The moved orders still count as those of the webhook.
+  expect(await call(tool, { name: 'done', value: [] })).toContain('„done“ füllt auch ein Webhook');
+});
+
 test('an agent reads that its own list will lose its oldest entries', async () => {
   const { live, ada, chat } = wakeScene({ datasets: { done: {} } });
   const add = (count: number) =>

@@ -13,6 +13,7 @@ import { handedOn } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import { fillText, missingEntries } from './datasets/lists.ts';
+import { moveEntries } from './datasets/move.ts';
 import { filledBy } from './datasets/stored.ts';
 import { type WriteOp, writeDataset } from './datasets/write.ts';
 import type { LiveArtifacts } from './index.ts';
@@ -45,7 +46,7 @@ const DATA_TEXT: ToolText = {
     'Ändert einen Datensatz eines Live-Artefakts, an dem du mitwirkst. Die offene Seite zeigt den neuen Wert sofort, ' +
     'ohne neue Version. set = ersetzen, merge = Felder eines Objekts überschreiben (in einer Liste die des Eintrags ' +
     'mit derselben id), append = an eine Liste anhängen (z. B. eine Zeitreihe für ein Diagramm), remove = Einträge aus ' +
-    'einer Liste nehmen (value: ihre ids; beim Verschieben erst, wenn sie am neuen Ort stehen). An einem Artefakt ' +
+    'einer Liste nehmen (value: ihre ids) und mit to in eine andere verschieben. An einem Artefakt ' +
     'können mehrere Agenten arbeiten: merge, append und remove überschreiben nichts von anderen, und bei set gibst du ' +
     'mit rev den Stand an, auf dem du aufbaust. Artefakte anderer Agenten sprichst du immer über die id an.',
   inputSchema: {
@@ -55,6 +56,12 @@ const DATA_TEXT: ToolText = {
       name: { type: 'string', description: 'Name des Datensatzes laut Schema, z. B. "tickets"' },
       op: { type: 'string', enum: OPS, description: 'Standard set' },
       value: { description: 'Der Wert als JSON (Objekt, Liste, Zahl, Text).' },
+      to: {
+        type: 'string',
+        description:
+          'Bei remove: Datensatz, an dessen Liste die Einträge dafür kommen, z. B. "erledigt". Mit {id, status} in value ' +
+          'änderst du sie dabei.',
+      },
       rev: {
         type: 'number',
         description:
@@ -157,12 +164,21 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   const refusal = live.mayWrite(artifact, agentId);
   if (refusal) return refusal;
   const name = asText(args.name);
-  if (ownEntry(artifact.schema.datasets, name)?.source?.kind === 'app') {
-    return `Nicht gespeichert: „${name}“ füllt Norvd selbst aus der App-Quelle — ändern nur über das Schema (\`artifact\`).`;
+  const to = args.op === 'remove' ? asText(args.to) : '';
+  const filled = [name, to].find(
+    (dataset) => ownEntry(artifact.schema.datasets, dataset)?.source?.kind === 'app',
+  );
+  if (filled !== undefined) {
+    return `Nicht gespeichert: „${filled}“ füllt Norvd selbst aus der App-Quelle — ändern nur über das Schema (\`artifact\`).`;
   }
   // Refuse a missing value, because it would clear the dataset.
   if (args.value === undefined) return 'Nicht gespeichert: value fehlt.';
 
+  const value = jsonOf(args.value);
+  if (to) {
+    moveEntries(live, artifact, { from: name, to }, value, { origin: 'agent', actor: agentId });
+    return `Verschoben nach „${to}“ (${artifact.title}). Der Nutzer sieht es live.${fullText(live.dataset(artifact.id, to))}`;
+  }
   const op = OPS.find((known) => known === args.op) ?? 'set';
   const rev = op === 'set' ? revisionOf(args.rev) : undefined;
   const others = op === 'set' ? filledBy(live.engine.store, artifact.id, name) : null;
@@ -172,7 +188,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   }
   const isReadable = others !== null && hiddenText(live, artifact, name, agentId) === null;
   const before = isReadable ? live.dataset(artifact.id, name).value : null;
-  const dataset = writeDataset(live, artifact.id, name, op, jsonOf(args.value), {
+  const dataset = writeDataset(live, artifact.id, name, op, value, {
     origin: 'agent',
     actor: agentId,
     rev,

@@ -72,6 +72,17 @@ export function mergedById(list: readonly unknown[], value: unknown): unknown[] 
   return entries;
 }
 
+/** Returns the entries of a list with the given ids. Fields that are given beside an id change the entry. */
+export function withIds(list: readonly unknown[], value: unknown): unknown[] {
+  const ids = (Array.isArray(value) ? value : [value]).map((given) =>
+    isRecord(given) ? given : { id: given },
+  );
+  return list.flatMap((entry) => {
+    const given = ids.find((one) => idOf(one) !== null && idOf(one) === idOf(entry));
+    return given ? { ...fields(entry), ...given, id: fields(entry).id } : [];
+  });
+}
+
 /** Removes the entries with the given ids from a list. Null if the list has no entry with one of them. */
 export function withoutIds(list: readonly unknown[], value: unknown): unknown[] | null {
   const ids = (Array.isArray(value) ? value : [value]).map((given) =>

@@ -1,0 +1,29 @@
+import { listOf } from '@norv/shared/json';
+import { HttpError } from '#base/http-error.ts';
+import type { LiveArtifact, LiveArtifacts, LiveWriter } from '../index.ts';
+import { isSingle, withIds } from './lists.ts';
+import { storedValue } from './stored.ts';
+import { writeDataset } from './write.ts';
+
+/**
+ * Moves the entries with the given ids to the end of another list, so that an agent that is interrupted loses none.
+ * Fields that are given beside an id change the entry. Throws if an id is missing, or if the other dataset is no list.
+ */
+export function moveEntries(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  { from, to }: { from: string; to: string },
+  value: unknown,
+  writer: LiveWriter,
+): void {
+  const { store } = live.engine;
+  if (from === to) throw new HttpError(400, `Die Einträge stehen schon in „${to}“.`);
+  if (isSingle(storedValue(store, artifact, to)?.value)) {
+    throw new HttpError(400, `„${to}“ ist keine Liste.`);
+  }
+  const entries = withIds(listOf(storedValue(store, artifact, from)?.value), value);
+  store.transaction(() => {
+    writeDataset(live, artifact.id, to, 'append', entries, writer);
+    writeDataset(live, artifact.id, from, 'remove', value, writer);
+  });
+}

@@ -69,6 +69,8 @@ export class Edits {
     const { engine } = live;
     const artifact = live.findLive(artifactId);
     if (!artifact) {
+      // The page is only switched off, and its changes wait until it is live again.
+      if (engine.store.artifact(artifactId)) return LIMIT_DELAY_MS;
       this.#forget(artifactId);
       return null;
     }

@@ -4,7 +4,7 @@
  *
  * A firing waits for a few seconds, and until the agent that it will wake is free. If an agent caused it, it also waits
  * until five minutes after the rule last fired. This slows down agents that react to each other's changes. If there were
- * too many runs, it waits for another minute.
+ * too many runs, or the page is switched off, it waits for another minute.
  */
 
 import { LIVE_TIMING } from '@norv/shared/live/limits';
@@ -149,6 +149,11 @@ export class PendingFirings {
     const { store } = live.engine;
     const pending = readPending(store, artifactId, name);
     const artifact = live.findLive(artifactId);
+    if (!artifact && store.artifact(artifactId)) {
+      // The page is switched off. The orders that came before wait until it is live again.
+      this.#wait(artifactId, name, LIMIT_DELAY_MS);
+      return;
+    }
     const rule = artifact && findRule(live, artifact, name);
     if (!pending || !artifact || !rule) {
       this.drop(artifactId, name);

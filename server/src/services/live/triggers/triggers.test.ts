@@ -272,6 +272,26 @@ test('after the last agent of a page was deleted, people read it once, and the n
   expect(state()?.problem).toBeUndefined();
 });
 
+test('what came while the agent was busy reaches it after the page was switched off and on', () => {
+  const { live, woken, busy, edit, ada, pass } = wakeScene({
+    datasets: { n: { writable: 'user' }, w: { writable: 'user', wake: true } },
+    triggers: { neu: { when: { dataset: 'n', changed: true }, instruction: 'Los' } },
+  });
+  busy.add(ada);
+  edit('n', 1);
+  edit('w', 1);
+  pass(30);
+  live.setLive('art_1', false);
+  busy.delete(ada);
+  pass(90);
+  expect(woken).toEqual([]);
+  live.setLive('art_1', true);
+  pass(90);
+  const texts = woken.map(({ text }) => text).join('\n');
+  expect(texts).toContain('null → 1');
+  expect(texts).toContain('Der Nutzer hat „w“ im Viewer geändert.');
+});
+
 test('orders that come before the approval of a changed trigger reach its agent afterwards', () => {
   const { live, store, chat, woken, addAgent, edit, pass } = wakeScene({
     datasets: { n: { writable: 'user' } },

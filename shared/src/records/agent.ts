@@ -116,6 +116,8 @@ export interface HistoryEntry {
   human?: boolean;
   /** The person who made it. Missing in commits from before people were told apart; `author` is then "ein Mensch". */
   userId?: string;
+  /** The task in which the changes were made. */
+  taskId?: string;
   /** The author date as reported by git, with its time-zone offset. */
   time: string;
   message: string;

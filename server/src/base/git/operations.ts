@@ -60,7 +60,7 @@ export function* log(
         LITERAL,
         'log',
         `-n${n}`,
-        '--format=%x1e%H%x1f%an%x1f%aI%x1f%ae%x1f%s',
+        '--format=%x1e%H%x1f%an%x1f%aI%x1f%ae%x1f%s%x1d%b%x1d',
         '--name-only',
         '--no-ext-diff',
         '--no-textconv',
@@ -78,7 +78,9 @@ export function* log(
 }
 
 function readEntry(block: string): HistoryEntry[] {
-  const [first = '', ...lines] = block.split('\n');
+  const [first = '', ...rest] = block.split('\x1d');
+  const files = rest.pop() ?? '';
+  const taskId = /^Auftrag (tsk_\w+)$/m.exec(rest.join('\n'))?.[1];
   // An agent that commits in a container can write anything into these fields.
   const [hash = '', author = '', time = '', address = '', ...message] = first.split('\x1f');
   if (!/^[0-9a-f]{40,64}$/.test(hash)) return [];
@@ -89,9 +91,13 @@ function readEntry(block: string): HistoryEntry[] {
       author,
       human: isHumanAddress(address),
       ...(userId && { userId }),
+      ...(taskId && { taskId }),
       time,
       message: message.join(' '),
-      files: lines.map((line) => line.trim()).filter((line) => line !== ''),
+      files: files
+        .split('\n')
+        .map((line) => line.trim())
+        .filter((line) => line !== ''),
     },
   ];
 }

@@ -1,5 +1,8 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { FolderDevices } from '@norv/shared/api/projects';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -133,6 +136,24 @@ test("a project's page shows the person's own chats, and their tasks in it and b
   };
   expect(await page(owner)).toEqual({ chats: [top.chat], tasks: new Set([top.task, below.task]) });
   expect(await page(mia)).toEqual({ chats: [mias.chat], tasks: new Set([mias.task]) });
+});
+
+test('the history tells nobody else what a person has ordered in a private chat', async () => {
+  const { engine, owner, mia } = await startWithPeople({ git: true });
+  const { store, projects, workspaceId } = engine;
+  const { agent } = testAgent(store, { name: 'Ben' });
+  const { id: projectId } = (await owner.api<Project>('POST', '/api/projects', { name: 'Büro' })).body;
+  const order = { workspaceId, agentId: agent.id, projectId, description: '' };
+  const chatId = store.newChat(agent.id, projectId, owner.id).id;
+  const { id } = store.createTask({ ...order, chatId, title: 'Mias Kündigung' });
+  writeFileSync(join(projects.folder(projects.mustProject(projectId)), 'results/liste.txt'), 'Alle');
+  await projects.commit(projectId, 'Ben', `Ben · Mias Kündigung\n\nAuftrag ${id}`);
+
+  const newest = async (person: Person) =>
+    (await person.api<ProjectDetails>('GET', `/api/projects/${projectId}`)).body.history[0];
+  const files = ['results/liste.txt'];
+  expect(await newest(owner)).toMatchObject({ message: 'Ben · Mias Kündigung', files });
+  expect(await newest(mia)).toMatchObject({ message: 'Ben · privater Auftrag', files });
 });
 
 test('the folder dialog opens only for a person at this machine', async () => {

@@ -12,7 +12,7 @@ import { assertMemoryFits } from '#services/config/memory-files.ts';
 import { writeProjectFile } from '#services/projects/change.ts';
 import { createProjectOnDevice, listDeviceFolder } from '#services/projects/create/device-folder.ts';
 import { descendants } from '#services/projects/lookup.ts';
-import { projectDetails } from '#services/projects/page.ts';
+import { historyFor, projectDetails } from '#services/projects/page.ts';
 import { META_FILES } from '#services/projects/paths.ts';
 import type { NewProject, ProjectPatch } from '#services/projects/types.ts';
 import { withLiveCost } from '#services/tasks/status.ts';
@@ -131,6 +131,7 @@ function registerProject(route: Route, engine: Engine): void {
     const tree = descendants(projects, params.id).map(({ id }) => id);
     return {
       ...details,
+      history: historyFor(store, details.history, user),
       chats: store.chatsInProject([params.id], user),
       tasks: store.tasksInProject(tree, user, TASKS_MAX).map((task) => withLiveCost(engine, task)),
     };

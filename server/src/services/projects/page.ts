@@ -8,6 +8,7 @@ import { Git } from '#base/git/index.ts';
 import { HttpError } from '#base/http-error.ts';
 import { openedRelative, openFileInside, readDirSafely, realPath } from '#base/safe-fs/index.ts';
 import { names } from '#base/safe-fs/open.ts';
+import type { Store } from '#db/store/index.ts';
 import { isSkippedDir } from '#services/node/project-folders/mirror-files.ts';
 import { withPeopleNames } from '#services/people/authors.ts';
 import type { Projects } from './index.ts';
@@ -71,6 +72,17 @@ export async function projectHistory(projects: Projects, projectId: string, n = 
     // The repository is the person's own, and the page works without its history.
     return [];
   }
+}
+
+/** Leaves out the titles of tasks that the reader doesn't see: they say what somebody has ordered in a private chat. */
+export function historyFor(store: Store, history: readonly HistoryEntry[], reader: string): HistoryEntry[] {
+  const ids = history.flatMap(({ taskId }) => taskId ?? []);
+  const visible = store.visibleTasks(ids, reader);
+  return history.map((entry) =>
+    entry.taskId && !visible.has(entry.taskId)
+      ? { ...entry, message: `${entry.author} · privater Auftrag` }
+      : entry,
+  );
 }
 
 /** Up to `max` files of the project, most recently changed first. */

@@ -43,7 +43,7 @@ const NO = withPlease([
 const FAREWELL = new RegExp(
   '(?<!\\S)(?:danke(?:schön| dir| ihnen| euch| schön| sehr| vielmals)?|(?:vielen|besten|herzlichen)(?: lieben)? dank|' +
     'tschü(?:ss?|ß)i?|tschau|ciao|bye|servus|ade|(?:auf )?wieder(?:hören|sehen)|bis (?:dann|bald|gleich|später)|' +
-    'machs? s? ?gut|(?:einen )?schönen (?:tag|abend|feierabend)(?: noch)?|(?:ein )?schönes wochenende|gute nacht|' +
+    'mach ?s gut|(?:einen )?schönen (?:tag|abend|feierabend)(?: noch)?|(?:ein )?schönes wochenende|gute nacht|' +
     'ich muss los)(?!\\S)',
   'g',
 );

@@ -63,6 +63,7 @@ describe('the preview', () => {
     putMessage(store, chat.id, { ...at('3'), card: { type: 'result', title: 'R' } });
     putMessage(store, chat.id, { ...at('4'), card: '{kaputt' });
     putMessage(store, chat.id, { created: '5', author: 'system', text: 'Zeile' });
+    store.addMessage({ chatId: chat.id, author: 'human', taskId: 'tsk_1', text: 'An den Auftrag' });
     expect(store.chat(chat.id)?.lastMessage).toEqual({ text: 'zuletzt', author: 'agent', created: '2' });
 
     putMessage(store, chat.id, {

@@ -285,6 +285,8 @@ const NOTICES_MAX = 10;
 /**
  * A notice that something waits is shown as long as the chat has a waiting turn that is not newer than the notice. Those
  * that the chat's person has seen are left out. Of a round's notices, each page leaves out those that its person has seen.
+ *
+ * The person's messages to tasks are not the last ones: whoever writes on a task's page has not seen the answer in the chat.
  */
 const selectChats = (running: string): string => `
   SELECT c.id, c.workspace_id, c.type, c.title, c.agent_id, c.project_id, c.user_id, c.topic, c.pinned,
@@ -308,7 +310,9 @@ const selectChats = (running: string): string => `
     CASE WHEN m.text = '' THEN m.card END
   FROM chats c
   LEFT JOIN messages m ON m.rowid = (
-    SELECT rowid FROM messages WHERE chat_id = c.id AND ${CONVERSATION} ORDER BY created DESC, rowid DESC LIMIT 1
+    SELECT rowid FROM messages WHERE chat_id = c.id AND ${CONVERSATION}
+      AND (c.type = 'group' OR author <> 'human' OR task_id IS NULL)
+    ORDER BY created DESC, rowid DESC LIMIT 1
   )`;
 
 /** The `+` keeps SQLite from searching all runs of a chat by their kind instead of using the index of running runs. */

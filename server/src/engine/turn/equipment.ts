@@ -104,7 +104,8 @@ export async function equip(
     const browser = gate !== null && chatBrowser(engine, key);
     const serverOnly = hasFolderOutside(engine, chat.id);
     const work = chatWork(chat.id, agent.id);
-    const machine = lastMachine(store, work);
+    const last = lastMachine(store, work);
+    const machine = last !== null && engine.harness.lacksLogin(agent.harness, last) ? null : last;
     const locate = () =>
       locationUnlessStopped(
         engine.runLocation(agent, { key, browser, lazyBrowser: true, serverOnly, machine }),

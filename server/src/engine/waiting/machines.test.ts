@@ -142,6 +142,17 @@ it('an answer that is cut off goes on on its laptop, although its agent has work
   }
 });
 
+it('an answer through a harness that is not signed in on the laptop does not go there', async () => {
+  const { engine, chat, run, named } = laptopChat();
+  engine.harness.lacksLogin = (_harness, deviceId) => deviceId === 'dev_mac';
+  for (const index of [0, 1]) {
+    engine.sendMessage(chat.id, 'Hallo');
+    (await run(index)).answer('Gern');
+    await whenIdle(engine);
+  }
+  expect(named).toEqual([null, null]);
+});
+
 it('an answer that is cut off because Docker ends there goes on once it runs again', async () => {
   const { engine, chat, run, runs, setDocker, answers } = laptopChat();
   engine.sendMessage(chat.id, 'Fass den Bericht zusammen');

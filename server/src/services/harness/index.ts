@@ -100,17 +100,21 @@ export class HarnessService {
     return null;
   }
 
-  /**
-   * The name of the node on which the next run of the owner's agent would not be signed in; null if it would be, or if
-   * the node was never checked, which this call starts. A sign-in with a code reaches only this machine's Docker.
-   */
+  /** The name of the node on which the next run of the owner's agent would not be signed in; null if it would be. */
   nodeWithoutLogin(harness: Harness, agentId: string): string | null {
-    const node =
-      harness === 'claude' || this.apiKeySet(harness) ? null : this.#engine.computer?.nextNode(agentId);
-    if (!node || harness === 'claude') return null;
-    const last = this.#onNodes.get(node.deviceId);
-    if (!last || this.#now() - last.triedAt > FRESH_MS) void this.#checkNode(node.deviceId);
-    return last?.found?.[harness].subscription === false ? node.name : null;
+    const node = harness === 'claude' ? null : this.#engine.computer?.nextNode(agentId);
+    return node && this.lacksLogin(harness, node.deviceId) ? node.name : null;
+  }
+
+  /**
+   * Whether the harness is known not to be signed in on a node. False if the node was never checked, which this call
+   * starts. A sign-in with a code reaches only this machine's Docker.
+   */
+  lacksLogin(harness: Harness, deviceId: string): boolean {
+    if (harness === 'claude' || this.apiKeySet(harness)) return false;
+    const last = this.#onNodes.get(deviceId);
+    if (!last || this.#now() - last.triedAt > FRESH_MS) void this.#checkNode(deviceId);
+    return last?.found?.[harness].subscription === false;
   }
 
   // API keys

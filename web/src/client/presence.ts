@@ -11,7 +11,7 @@ type Report = (looking: boolean) => void;
 
 const reports = new Set<Report>();
 /** On the clock of `performance.now()`. Pages are also loaded again while nobody is there, for example by an update. */
-let lastSign = wasReloaded() ? Number.NEGATIVE_INFINITY : 0;
+let lastSign = wasReloaded() ? Number.NEGATIVE_INFINITY : performance.now();
 
 /**
  * Reports whether the person is looking at the page, at once and whenever that may have changed. Returns a function that

@@ -25,7 +25,7 @@ test('what a person reports as seen reaches all of their devices and nobody else
   const told = pages.map(async (page) => {
     await page.next<ServerEvent>(({ type }) => type === 'memory.updated');
     return (page.messages as ServerEvent[]).flatMap((event) =>
-      event.type === 'seen.updated' ? event.seen : [],
+      event.type === 'seen.updated' ? [event.seen] : [],
     );
   });
   expect(await Promise.all(told)).toEqual([[markers], []]);

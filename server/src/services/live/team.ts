@@ -73,8 +73,8 @@ export class Team {
   }
 
   /**
-   * Tries the stored maintainer, then the creator, then the other agents that may work on the page. Agents that can't be
-   * woken for it are skipped, so another agent takes over without a stored change.
+   * Tries the stored maintainer, then the creator, then the other agents that may work on the page. Agents that can't
+   * be woken for it are skipped, so another agent takes over without a stored change.
    */
   #findMaintainer(): string {
     const { agentId, maintainerId } = this.#artifact;

@@ -110,6 +110,8 @@ test('a decision from before a stop does not continue the work', async () => {
   expect(start).not.toHaveBeenCalled();
   expect((await owner.api('POST', inTask, { answer: 'Montag', ...wish() })).status).toBe(200);
   expect(start).toHaveBeenCalledOnce();
+  await owner.api('POST', `/api/tasks/${taskId}/cancel`, wish());
+  expect(await owner.api('POST', say, { text: 'Montag', ...wish({ age: HOUR }) })).toMatchObject(overtaken);
 });
 
 test('a failure of the daemon itself is an answer, and nothing is repeated', async () => {

@@ -58,7 +58,7 @@ export function create(engine: TasksEngine, request: NewTaskRequest): Task {
 
 /**
  * Adds a person's message to the task. The message replaces the open cards, except those in `deciding`. If there are no
- * others, it becomes the next run's prompt.
+ * others, it becomes the next run's prompt. Throws 409 if the task was stopped after the person wrote this.
  */
 export function addTaskMessage(
   engine: TasksEngine,
@@ -71,10 +71,10 @@ export function addTaskMessage(
   const { chatId, status } = mustTask(engine, taskId);
   const trimmed = text.trim();
   if (!trimmed) throw new HttpError(400, 'Leere Nachricht');
-  const isContinued = status === 'paused';
-  if (isContinued) mustBeLast(store, taskId);
+  const isStopped = status === 'paused' || status === 'cancelled';
+  if (isStopped) mustBeLast(store, taskId);
   const stored = store.transaction(() => {
-    if (isContinued) store.noteWish(taskId);
+    if (isStopped) store.noteWish(taskId);
     return store.addMessage({ id: messageId, chatId, author: 'human', taskId, text: trimmed, userId });
   });
   engine.emitMessage(stored, true);

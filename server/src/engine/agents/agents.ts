@@ -243,8 +243,11 @@ function assertCanBePrivate({ store, departments }: Engine, agent: Agent, userId
 function setVisibility(engine: Engine, agent: Agent, visibility: AgentVisibility, userId: string): void {
   const { store, webLogins, memory } = engine;
   const toPrivate = visibility === 'private';
-  store.setAgentVisibility(agent.id, visibility, toPrivate ? userId : null);
-  memory.followAgent(agent, toPrivate ? userId : null);
+  const person = toPrivate ? userId : null;
+  store.transaction(() => {
+    store.setAgentVisibility(agent.id, visibility, person);
+    memory.followAgent(agent, person);
+  });
   if (toPrivate) webLogins.forgetAgent(agent.id, userId);
   store.audit('human', 'agent.visibility', agent.id, { visibility, person: userId });
   if (toPrivate) engine.emit({ type: 'agent.removed', agentId: agent.id, chatId: null, hidden: true });

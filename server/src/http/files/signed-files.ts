@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { parseJson } from '@norv/shared/json';
+import type { Device } from '@norv/shared/records/devices';
 import { type NostrEvent, validateEvent, verifyEvent } from 'nostr-tools/pure';
 import { parseUrl } from '#base/url.ts';
 import type { Engine } from '#engine/index.ts';
@@ -69,6 +70,24 @@ export class SignedFiles {
 
   /** The device that signed the request for exactly this path and query; null if the signature is invalid. */
   fileAccess(request: IncomingMessage, target: string): Access | null {
+    const { devices } = this.#engine;
+    const device = this.#signer(request, target, (pubkey) => devices.perPubkey(pubkey));
+    if (!device) return null;
+    devices.seen(device.id, 'nostr');
+    return { kind: 'device', device, route: 'nostr' };
+  }
+
+  /** The revoked machine that signed a request to connect as a node. */
+  revokedNode(request: IncomingMessage): Device | null {
+    const { devices } = this.#engine;
+    return this.#signer(request, '/file/node', (pubkey) => devices.revokedWithPubkey(pubkey));
+  }
+
+  #signer(
+    request: IncomingMessage,
+    target: string,
+    deviceWith: (pubkey: string) => Device | null,
+  ): Device | null {
     const [, signed] = /^Nostr (.*)$/.exec(header(request, 'authorization')) ?? [];
     const event = signed && readEvent(signed);
     if (!event) return null;
@@ -77,10 +96,8 @@ export class SignedFiles {
     if (event.kind !== HTTP_AUTH || Math.abs(now - event.created_at) > CLOCKS_DIFFER_S) return null;
     if (targetOf(tag(event, 'u')) !== target) return null;
     if (tag(event, 'method')?.toUpperCase() !== (request.method ?? 'GET')) return null;
-    const device = this.#engine.devices.perPubkey(event.pubkey);
-    if (!device || !this.#firstUse(event, now)) return null;
-    this.#engine.devices.seen(device.id, 'nostr');
-    return { kind: 'device', device, route: 'nostr' };
+    const device = deviceWith(event.pubkey);
+    return device && this.#firstUse(event, now) ? device : null;
   }
 
   #firstUse(event: NostrEvent, now: number): boolean {

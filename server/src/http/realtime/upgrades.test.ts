@@ -252,17 +252,28 @@ it('refuses calls while an agent could control the browser', async () => {
   expect(await ask(server, `/api/agents/${agent.id}/call`, { 'x-norv-ui': 'secret' })).toBe('open');
 });
 
-it('lets a revoked machine connect only while it has files from here', async () => {
-  const { engine, owner, url, devices } = await startWithPeople({ with: { computer: new FakeComputers() } });
-  const server = { url } as PeopleServer;
-  const { device, token } = devices.add({ name: 'MacBook', platform: 'mac', userId: owner.id });
-  const asLaptop = { authorization: `Bearer ${token}`, 'x-forwarded-for': '203.0.113.7' };
-  expect(await ask(server, '/node', asLaptop)).toBe('open');
-  engine.devices.revoked(device.id);
-  expect(await ask(server, '/node', asLaptop)).toBe('401');
-  const file = stateFile(engine.daemonOptions.dataDir, device.id, engine.projects.root);
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, '{"files":{}}');
-  expect(await ask(server, '/node', asLaptop)).toBe('open');
-  expect(await ask(server, '/ws', asLaptop)).toBe('401');
-});
+it.each(['a token', 'a signature'])(
+  'lets a revoked machine with %s connect only while it has files from here',
+  async (login) => {
+    const { engine, owner, url, devices } = await startWithPeople({
+      with: { computer: new FakeComputers() },
+    });
+    const server = { url } as PeopleServer;
+    const key = generateSecretKey();
+    const laptop = { name: 'MacBook', platform: 'mac', userId: owner.id, pubkey: getPublicKey(key) };
+    const { device, token } = devices.add(laptop);
+    const sign = signer(key);
+    const connect = (path: string) =>
+      login === 'a token'
+        ? ask(server, path, as({ token }))
+        : ask(server, `/file${path}`, sign(`/file${path}`));
+    expect(await connect('/node')).toBe('open');
+    engine.devices.revoked(device.id);
+    expect(await connect('/node')).toBe('401');
+    const file = stateFile(engine.daemonOptions.dataDir, device.id, engine.projects.root);
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, '{"files":{}}');
+    expect(await connect('/node')).toBe('open');
+    expect(await connect('/ws')).toBe('401');
+  },
+);

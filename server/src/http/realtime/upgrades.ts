@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { errorText } from '@norv/shared/errors';
+import type { Device } from '@norv/shared/records/devices';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { WebSocketServer } from 'ws';
 import { computerKey } from '#services/computers/keys.ts';
@@ -59,7 +60,11 @@ export class Upgrades {
   #accept(upgrade: Upgrade): Refusal | null {
     const { request } = upgrade;
     if (fromContainer(request)) return 'drop';
-    if (this.#http.signed.rewriteFile(request) === 'rejected') return '401 Unauthorized';
+    if (this.#http.signed.rewriteFile(request) === 'rejected') {
+      const isNode = request.url === '/file/node';
+      const revoked = isNode ? this.#http.signed.revokedNode(request) : null;
+      return this.#acceptRevokedNode(upgrade, revoked) ? null : '401 Unauthorized';
+    }
     if (foreignOrigin(request)) return 'drop';
 
     const url = request.url ?? '';
@@ -70,7 +75,10 @@ export class Upgrades {
     if (url === '/node' && request.headers.origin !== undefined) return 'drop';
 
     const access = this.#http.accessOf(request);
-    if (!access) return url === '/node' && this.#acceptRevokedNode(upgrade) ? null : '401 Unauthorized';
+    if (!access) {
+      const revoked = url === '/node' ? this.#http.engine.devices.revokedWith(bearerToken(request)) : null;
+      return this.#acceptRevokedNode(upgrade, revoked) ? null : '401 Unauthorized';
+    }
     if (viewed) return this.#acceptView(upgrade, access, decodeURIComponent(viewed));
     if (called) return this.#acceptCall(upgrade, access, decodeURIComponent(called));
     if (url === '/node') return this.#acceptNode(upgrade, access);
@@ -120,10 +128,8 @@ export class Upgrades {
   }
 
   /** Lets a revoked machine in that still has files from here. It only gets told to delete them. */
-  #acceptRevokedNode(upgrade: Upgrade): boolean {
-    const { engine } = this.#http;
-    const device = engine.devices.revokedWith(bearerToken(upgrade.request));
-    if (!device || !mustTakeBack(engine, device.id)) return false;
+  #acceptRevokedNode(upgrade: Upgrade, device: Device | null): boolean {
+    if (!device || !mustTakeBack(this.#http.engine, device.id)) return false;
     this.#connectNode(upgrade, device.id);
     return true;
   }

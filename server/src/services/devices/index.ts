@@ -226,6 +226,11 @@ export class Devices {
     return token?.startsWith(TOKEN_PREFIX) ? this.#rows.revokedByTokenHash(tokenHash(token)) : null;
   }
 
+  /** The device that had this relay key until it was revoked. */
+  revokedWithPubkey(pubkey: string): Device | null {
+    return this.#rows.revokedByPubkey(pubkey);
+  }
+
   /** Stores the time of the device's last contact, at most once a minute. */
   seen(deviceId: string, route: DeviceRoute): void {
     const now = this.#now();

@@ -56,6 +56,14 @@ export class DeviceRows {
     return this.#all('WHERE token_hash = ? AND revoked IS NOT NULL', hash)[0] ?? null;
   }
 
+  /** Returns the device that had this key last. Each new pairing of a machine revokes the former one. */
+  revokedByPubkey(pubkey: string): OwnedDevice | null {
+    return (
+      this.#all('WHERE pubkey = ? AND revoked IS NOT NULL ORDER BY revoked DESC, rowid DESC', pubkey)[0] ??
+      null
+    );
+  }
+
   /** A unique index guarantees that at most one active device has a key. */
   byPubkey(pubkey: string): OwnedDevice | null {
     return this.#all('WHERE pubkey = ? AND revoked IS NULL', pubkey)[0] ?? null;

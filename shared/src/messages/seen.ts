@@ -1,6 +1,6 @@
 /**
- * What a person has seen. The daemon keeps one marker for each chat, thread and chat's notices that the person has looked
- * at, and sends them to all of the person's devices. Everything that asks whether something is new asks here.
+ * Markers of what a person has seen. The daemon keeps one for each chat, thread and chat's notices that the person has
+ * looked at, and sends them to all of the person's devices. Everything that asks whether something is new asks here.
  */
 
 import type { Timestamp } from '../records/timestamp.ts';

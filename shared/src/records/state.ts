@@ -31,7 +31,7 @@ export interface AppState {
   projects: Project[];
   agents: Agent[];
   chats: Chat[];
-  /** What the person has seen, on all of their devices. */
+  /** The markers of what the person has seen, on all of their devices. */
   seen: SeenMarkers;
   /** The tasks, most recently updated first. */
   tasks: Task[];

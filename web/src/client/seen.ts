@@ -17,7 +17,7 @@ const FIRST_USE = 'norv.seen.since';
 /** Markers that the daemon hasn't confirmed yet. They go with the next request if the connection was lost. */
 const unconfirmed = sharedValue<SeenMarkers>(emptyMap);
 
-/** What the person has seen, on all of their devices. */
+/** The markers of what the person has seen, on all of their devices. */
 export function useSeen(): SeenMarkers {
   const known = useAppStore(({ app }) => app?.seen ?? emptyMap);
   const own = useSharedValue(unconfirmed);

@@ -170,8 +170,8 @@ CREATE TABLE wishes (
   PRIMARY KEY (about, id)
 ) WITHOUT ROWID;
 
--- What people have seen, up to a time: a chat, a thread by the id of its first message, or the notices of a chat as
--- `notice:<chat>`. The marker without a place is for chats that have none.
+-- Markers of what people have seen up to a time: a chat, a thread by the id of its first message, or the notices of a
+-- chat as `notice:<chat>`. The marker without a place is for chats that have none.
 CREATE TABLE seen_markers (
   user_id TEXT NOT NULL,
   place   TEXT NOT NULL,

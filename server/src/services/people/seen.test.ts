@@ -10,7 +10,7 @@ import { startWithPeople } from '../../../../test/fakes/people.ts';
 const at = (hour: number) => `2026-03-05T${hour}:00:00.000Z`;
 const MINUTE = 60_000;
 
-test('what a person reports as seen reaches all of their devices and nobody else, and only moves forward', async () => {
+test('markers reach all devices of their person and nobody else, and only move forward', async () => {
   const { engine, owner, mia, machine } = await startWithPeople();
   const { chat } = testAgent(engine.store);
   const pages = [await machine.socket(), await mia.socket()];
@@ -31,7 +31,7 @@ test('what a person reports as seen reaches all of their devices and nobody else
   expect(await Promise.all(told)).toEqual([[markers], []]);
 });
 
-test('a person has read the notices that a chat had when they wrote there, and not those that came before it arrived', async () => {
+test('a late message marks the notices as read that the chat had when it was written', async () => {
   const { engine, owner } = await startWithPeople({ runtime: heldRuntime().runtime });
   const { store } = engine;
   const { chat } = testAgent(store);

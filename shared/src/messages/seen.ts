@@ -6,8 +6,8 @@
 import type { Timestamp } from '../records/timestamp.ts';
 
 /**
- * The times up to which a person has seen things: by the id of a chat, by the id of the message that a thread answers, and
- * by `noticeMarker`. The one under `OTHERWISE` counts for chats without a marker of their own.
+ * The times up to which a person has seen things: by the id of a chat, by the id of the message that a thread answers,
+ * and by `noticeMarker`. The one under `OTHERWISE` counts for chats without a marker of their own.
  */
 export type SeenMarkers = Readonly<Record<string, Timestamp>>;
 
@@ -15,8 +15,8 @@ export type SeenMarkers = Readonly<Record<string, Timestamp>>;
 export const OTHERWISE = '';
 
 /**
- * The key under which a chat's notices are marked as seen while an answer is being written there. The answer stays unread
- * until the person looks at it.
+ * The key under which a chat's notices are marked as seen while an answer is being written there. The answer stays
+ * unread until the person looks at it.
  */
 export function noticeMarker(chatId: string): string {
   return `notice:${chatId}`;

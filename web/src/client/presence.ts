@@ -1,6 +1,6 @@
 /**
- * Whether somebody looks at the page. All devices of a person share what was seen, so a page that was left open must not
- * mark anything: its person would find nothing new on the phone.
+ * Whether somebody looks at the page. All devices of a person share what was seen, so a page that was left open must
+ * not mark anything: its person would find nothing new on the phone.
  */
 
 const AWAY_MS = 60_000;
@@ -14,8 +14,8 @@ const reports = new Set<Report>();
 let lastSign = wasReloaded() ? Number.NEGATIVE_INFINITY : performance.now();
 
 /**
- * Reports whether the person is looking at the page, at once and whenever that may have changed. Returns a function that
- * ends this.
+ * Reports whether the person is looking at the page, at once and whenever that may have changed. Returns a function
+ * that ends this.
  */
 export function onLook(report: Report): () => void {
   reports.add(report);

@@ -51,8 +51,8 @@ export function seenMarker(chatId: string, thread?: string): Timestamp {
 }
 
 /**
- * Marks a chat or a thread as seen up to the time of a message. `unreadThreads` are the threads of the chat with answers
- * that the person has not seen. They keep the old marker.
+ * Marks a chat or a thread as seen up to the time of a message. `unreadThreads` are the threads of the chat with
+ * answers that the person has not seen. They keep the old marker.
  */
 export function markSeen(
   id: string,
@@ -69,8 +69,8 @@ export function markSeen(
 }
 
 /**
- * Passes on the markers that this browser has kept itself, before the daemon did. Call this function when the snapshot is
- * there.
+ * Passes on the markers that this browser has kept itself, before the daemon did. Call this function when the snapshot
+ * is there.
  */
 export async function handOverMarkers(): Promise<void> {
   const firstUse = readStorage(FIRST_USE);

@@ -283,10 +283,11 @@ type LastMessageRow = [
 const NOTICES_MAX = 10;
 
 /**
- * A notice that something waits is shown as long as the chat has a waiting turn that is not newer than the notice. Those
- * that the chat's person has seen are left out. Of a round's notices, each page leaves out those that its person has seen.
+ * A notice that something waits is shown as long as the chat has a waiting turn that is not newer than the notice.
+ * Notices that the chat's person has seen are left out. In a round, each page leaves out those that its person has seen.
  *
- * The person's messages to tasks are not the last ones: whoever writes on a task's page has not seen the answer in the chat.
+ * The person's messages to tasks are not the last ones: whoever writes on a task's page has not seen the answer in the
+ * chat.
  */
 const selectChats = (running: string): string => `
   SELECT c.id, c.workspace_id, c.type, c.title, c.agent_id, c.project_id, c.user_id, c.topic, c.pinned,

@@ -6,7 +6,10 @@ import type { Store } from './index.ts';
 
 type Marker = [place: string, until: Timestamp];
 
-/** The markers of what people have seen (`shared/src/messages/seen.ts`). To change it, call `markSeen` in `services/people/seen.ts`. */
+/**
+ * The markers of what people have seen (`shared/src/messages/seen.ts`). To move them, call `markSeen` in
+ * `services/people/seen.ts`.
+ */
 export const seenMarkers = {
   seenMarkers(this: Store, person: string): SeenMarkers {
     const sql = 'SELECT place, until FROM seen_markers WHERE user_id = ?';

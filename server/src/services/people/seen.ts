@@ -5,8 +5,8 @@ import type { Engine } from '#engine/index.ts';
 const TIMESTAMP = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/;
 
 /**
- * Marks what a person has seen, and tells all of their devices. Markers only move forward, so a late or repeated request
- * does no harm.
+ * Marks what a person has seen, and tells all of their devices. Markers only move forward, so a late or repeated
+ * request does no harm.
  */
 export function markSeen(engine: Pick<Engine, 'store' | 'emit'>, person: string, markers: unknown): void {
   const valid = Object.entries(fields(markers)).filter(

@@ -224,8 +224,8 @@ export function addableAgents(chat: Chat, agents: readonly Agent[]): Agent[] {
 }
 
 /**
- * Whether the last message is by somebody else and newer than the seen marker, or the person was added to the round since
- * then, or has not seen a notice.
+ * Whether the last message is by somebody else and newer than the seen marker, or the person was added to the round
+ * since then, or has not seen a notice.
  */
 export function chatUnread(chat: Chat, seen: SeenMarkers, myId: string): boolean {
   const last = chat.lastMessage;

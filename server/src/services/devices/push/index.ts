@@ -406,8 +406,8 @@ export class PushService {
 }
 
 /**
- * Whether the person has seen a message on a page meanwhile. Notices and decisions ring all the same: a reminder must not
- * depend on a window that somebody has just left.
+ * Whether the person has seen a message on a page meanwhile. Notices and decisions ring all the same: a reminder must
+ * not depend on a window that somebody has just left.
  */
 function hasSeen(store: Store, person: string, { kind, isNotice, data }: Entry): boolean {
   if (isNotice || data.kind === 'files' || (kind !== 'message' && kind !== 'reply')) return false;

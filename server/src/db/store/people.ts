@@ -298,6 +298,16 @@ export const people = {
     return new Map(arrayStatement<[person: string, left: Timestamp]>(this.db, sql).all(chat));
   },
 
+  /**
+   * The people who have left a round in which one person remains. Agents there use this person's own apps, so they must
+   * do nothing that only these people have asked for. Empty for other chats.
+   */
+  peopleWithoutSay(this: Store, chat: string): string[] {
+    const owner = this.chatOwner(chat);
+    if (this.sharedRound(chat)) return [];
+    return [...this.formerRoundPeople(chat).keys()].filter((person) => person !== owner);
+  },
+
   /** Adds a person to a round or removes them. A person who comes back starts a new membership. */
   setRoundPerson(this: Store, chat: string, person: string, on: boolean): void {
     if (on) {

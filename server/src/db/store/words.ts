@@ -17,6 +17,8 @@ export type Place = readonly [created: Timestamp, rowid: number];
 export interface Said extends Pick<RecentMessage, 'text' | 'attachments' | 'created'> {
   /** The message's id; null for spoken words. */
   id: string | null;
+  /** The person who has written the message. */
+  userId?: string | null;
 }
 
 /** The words of people in messages and calls, and the order of messages. */
@@ -35,9 +37,15 @@ export const words = {
    * than `taskId`, and their words in calls that are over.
    */
   saidAfter(this: Store, chat: string, after: Place, limit: number, taskId: string | null = null): Said[] {
-    const rows = statement<{ id: string; text: string; card: string | null; created: Timestamp }>(
+    const rows = statement<{
+      id: string;
+      userId: string | null;
+      text: string;
+      card: string | null;
+      created: Timestamp;
+    }>(
       this.db,
-      `SELECT id, text, card, created FROM messages
+      `SELECT id, user_id AS userId, text, card, created FROM messages
        WHERE chat_id = ? AND (created, rowid) > (?, ?)
          AND (author = 'human' AND (task_id IS NULL OR task_id = ?) OR ${cardField('type')} = 'call')
        ORDER BY created DESC, rowid DESC LIMIT ?`,
@@ -48,8 +56,8 @@ export const words = {
     );
     return rows
       .reverse()
-      .flatMap(({ id, text, card, created }) =>
-        card ? spokenAfter(card, after[0]) : [{ id, text, created, attachments: attachments.get(id) }],
+      .flatMap(({ card, ...said }) =>
+        card ? spokenAfter(card, after[0]) : [{ ...said, attachments: attachments.get(said.id) }],
       )
       .slice(-limit);
   },

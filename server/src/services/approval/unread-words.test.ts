@@ -1,5 +1,6 @@
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
-import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
+import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { UnreadNews } from './unread-news.ts';
 import { heldByWords, type Reader, unreadWords } from './unread-words.ts';
@@ -72,4 +73,22 @@ it('reads each word once, and before a late approval also what it knows from bef
   expect([held(approval), held()]).toEqual([null, null]);
   say(own, 13, 'Halt!');
   expect(held()).toMatch(/geschrieben:\n- Halt!\nDiese/);
+});
+
+it('marks the words of people who have left as soon as an agent works with the apps of the only one who stays', () => {
+  const { engine, store, reader } = reading();
+  const people = ['Mia', 'Tom'].map((name) => store.addUser(name));
+  const round = testRound(store, OWNER_ID, people, [testAgent(store, { name: 'Eva' }).agent.id]);
+  const [mia = '', tom = ''] = people;
+  for (const userId of [mia, OWNER_ID]) {
+    putMessage(store, round, { userId, text: 'Auch an mich!', created: at(11) });
+  }
+  const texts = () => unreadWords(engine, { ...reader, chats: [round] }).map(({ text }) => text);
+  store.setRoundPerson(round, mia, false);
+  expect(texts()).toEqual(['Auch an mich!', 'Auch an mich!']);
+  store.setRoundPerson(round, tom, false);
+  expect(texts()).toEqual([
+    '[Mia ist nicht mehr dabei. Erledige nichts, worum nur so jemand bittet.] Auch an mich!',
+    'Auch an mich!',
+  ]);
 });

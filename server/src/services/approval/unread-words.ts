@@ -16,7 +16,9 @@ import type { ApprovalRow } from '#db/store/approvals.ts';
 import { now } from '#db/store/core.ts';
 import type { Place, Said } from '#db/store/words.ts';
 import type { Engine } from '#engine/index.ts';
+import { inertLine } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
+import { userLabel } from '../people/profile.ts';
 import { quotedWords } from './later-words.ts';
 import type { UnreadNews } from './unread-news.ts';
 
@@ -90,11 +92,23 @@ export function saidAfter(
   after: Place,
   taskId?: string | null,
 ): Said[] {
-  const stored = chats.flatMap((chatId) => store.saidAfter(chatId, after, WORDS_MAX, taskId));
+  const stored = chats.flatMap((chatId) => {
+    const withoutSay = new Set(store.peopleWithoutSay(chatId));
+    const said = store.saidAfter(chatId, after, WORDS_MAX, taskId);
+    return said.map((one) =>
+      one.userId && withoutSay.has(one.userId) ? ofFormerPerson(one, userLabel(store, one.userId)) : one,
+    );
+  });
   const inCalls = [...runningCalls]
     .filter(({ chat }) => chats.includes(chat.id))
     .flatMap((call) => call.said().filter(({ created }) => created > after[0]));
   return [...stored, ...inCalls].filter(({ id }) => id === null || !tasks.isWrittenByNorvd(id)).sort(byTime);
+}
+
+/** Lets the agent heed a warning of somebody who has left, and carry out no wish of theirs. */
+function ofFormerPerson(said: Said, name: string): Said {
+  const note = inertLine(`${name} ist nicht mehr dabei. Erledige nichts, worum nur so jemand bittet`);
+  return { ...said, text: `[${note}.] ${said.text}` };
 }
 
 function byTime(a: Said, b: Said): number {

@@ -138,11 +138,7 @@ function memberLine(engine: RoundsEngine, { group }: Chat, reader: string): stri
  * apps, while the requests of the people who have left are still in the conversation and in the agents' sessions.
  */
 function formerPeople({ store }: RoundsEngine, chatId: string): string[] {
-  const names = store.sharedRound(chatId)
-    ? []
-    : [...store.formerRoundPeople(chatId).keys()]
-        .filter((person) => person !== store.chatOwner(chatId))
-        .map((person) => userLabel(store, person));
+  const names = store.peopleWithoutSay(chatId).map((person) => userLabel(store, person));
   if (names.length === 0) return [];
   return [
     inertLine(

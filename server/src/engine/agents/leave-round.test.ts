@@ -11,6 +11,7 @@ import { createLink, listLinks } from '#services/live/share/links.ts';
 import { updateUserProfile } from '#services/people/profile.ts';
 import { openDm, updateRound } from '#services/rounds/setup.ts';
 import { heldPosts, roundScene } from '#services/rounds/testing.ts';
+import { endingWithAgent, endingWithChats } from '../chats/losses.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { createCommitment } from '../wake/commitments.ts';
 import { endOrdersLeftBehind, partingFrom, removePerson } from './leave-round.ts';
@@ -214,9 +215,17 @@ it.each([
 it('an answer ends when one person remains, because it may be for the one who has left', async () => {
   const posts = heldPosts();
   const scene = roundScene(posts.say, { people: ['Mia'] });
-  const { engine, store, chatId, people, write, at, notes, prompts } = scene;
+  const { engine, store, chatId, agents, people, write, at, notes, prompts } = scene;
   write(`${at('Paula')} schick mir die neuesten Mails`, 'Mia');
   await posts.next();
+  // The answer also ends with the round and with the agent, and each question before the click names it.
+  const endings = [
+    partingFrom(engine, chatId, people.Mia!).ends,
+    endingWithChats(engine, [chatId]),
+    endingWithAgent(engine, agents.Paula!.id),
+  ];
+  const lost = endings.map(({ answers }) => answers.map(({ text }) => text));
+  expect(lost).toEqual(endings.map(() => ['@Paula schick mir die neuesten Mails']));
   removePerson(engine, chatId, people.Mia!, OWNER_ID);
   expect(notes().at(-1)).toBe('Mia hat die Runde verlassen. Die laufende Antwort wurde angehalten.');
   await whenIdle(engine);

@@ -80,7 +80,7 @@ export function leaveRound(
 
   // End the work while the person is still there: a kill in between must not leave it to those who stay.
   const { ends, pauses } = partingFrom(engine, chatId, person, leavesTeam);
-  const lost = endedText(engine, ends);
+  const lost = endedText(engine, { ...ends, answers: [] });
   const wasAnswering = isAlone && groups.stop(chatId);
   // A work round has to pause before its tasks end, because the end of a task makes its lead go on.
   pause(engine, pauses);
@@ -208,6 +208,7 @@ export function partingFrom(engine: Engine, chatId: string, person: string, leav
       links: all.pages.filter(({ id }) => hasLinkOf(engine, id, person)),
       // An agent would carry out these orders with the apps of the person who remains.
       waiting: alone ? all.waiting.filter(isOrder) : [],
+      answers: alone ? all.answers : [],
     },
     pauses: alone ? { ...NOTHING, routines, workRounds: all.workRounds, pageRules } : NOTHING,
   };

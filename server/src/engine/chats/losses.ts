@@ -5,6 +5,7 @@
  */
 
 import type { Loss, Losses, LossKind } from '@norv/shared/api/chats';
+import { plainMentions } from '@norv/shared/messages/mentions';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Mission } from '@norv/shared/records/mission';
@@ -18,6 +19,7 @@ import type { TaskHead } from '#db/store/tasks.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { sentences } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
+import { Attachments } from '#services/files/attachments/index.ts';
 import { outsideAccess } from '#services/live/pass-on.ts';
 import { waitingWorker } from '#services/live/triggers/fire.ts';
 import { labelOf, rulesOf, startsByItself } from '#services/live/triggers/rules.ts';
@@ -199,8 +201,9 @@ function unanswered({ starting, store, waiting }: LossEngine): Unanswered[] {
   // A message stays in the queue until its agent has begun.
   const turns = new Map([...running, ...queued].map((turn) => [turn.messageId ?? turn.chatId, turn]));
   return [...turns.values()].flatMap(({ chatId, agentId, messageId, spokenWords }) => {
-    const text = spokenWords ?? store.message(messageId ?? '')?.text;
-    return text ? { chatId, agentId, text: oneLineShort(text) } : [];
+    const asked = store.message(messageId ?? '');
+    const text = spokenWords ?? (asked ? Attachments.shortText(asked) : '');
+    return text ? { chatId, agentId, text: oneLineShort(plainMentions(text)) } : [];
   });
 }
 

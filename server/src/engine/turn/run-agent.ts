@@ -15,7 +15,7 @@ export async function runAgent(
   const reservationKey = ownReservationKey(engine, chat, options);
   const mark: StartingTurn = {
     agentId: agentIdOf(chat, options),
-    messageId: options.messageId,
+    messageId: options.messageId ?? options.group?.fromMessage ?? undefined,
     spokenWords: options.call?.wakeCall ? undefined : options.call?.searchText,
     begun: Date.now(),
     stop: options.stop ?? new AbortController(),

@@ -1,7 +1,7 @@
 /**
- * Finds the ignored files of a project folder that has no repository of its own. The rules are then those of a
- * repository around the folder, as for one app among many, or of several inside it, as for a customer's website and
- * shop.
+ * Finds the repositories and the ignored files of a project folder that has no repository of its own. The rules are then
+ * those of a repository around the folder, as for one app among many, or of several inside it, as for a customer's
+ * website and shop.
  */
 
 import { dirname, join, relative, sep } from 'node:path';
@@ -45,6 +45,14 @@ export async function ignoredElsewhere(folder: string, paths: readonly string[])
     for (const path of await ignoredIn(folder, repository, asked, ignored)) ignored.add(path);
   }
   return paths.filter((path) => ignored.has(path));
+}
+
+/** Returns the folders of the repositories to which these files belong. */
+export function repositoriesOf(folder: string, paths: readonly string[]): string[] {
+  if (hasRepository(folder)) return [folder];
+  const known = new Map<string, string | null>([['.', null]]);
+  const below = new Set(paths.map((path) => repositoryBelow(folder, dirname(path), known)));
+  return [...below].flatMap((path) => (path === null ? (repositoryAbove(folder) ?? []) : join(folder, path)));
 }
 
 async function ignoredIn(

@@ -176,3 +176,14 @@ test('two versions of the same size and time have different hashes', async () =>
   expect(second['a.txt']?.slice(0, 2)).toEqual(first['a.txt']?.slice(0, 2));
   expect(second['a.txt']?.[2]).not.toBe(first['a.txt']?.[2]);
 });
+
+test.each(['..', '.', 'shop'])(
+  'writes nothing while a merge is open in the repository at %s, because aborting it would undo that',
+  async (place) => {
+    const repository = join(app, place);
+    execFileSync('git', ['init', '-q', repository]);
+    writeFileSync(join(repository, '.git/MERGE_HEAD'), '');
+    const write = () => deviceWrite(device.rootsFile, app, [{ path: 'shop/a.txt', b64: b64('by agent') }]);
+    await expect(write()).rejects.toMatchObject({ code: 'git_busy' });
+  },
+);

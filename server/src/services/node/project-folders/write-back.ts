@@ -22,7 +22,7 @@ import {
   safeRel,
 } from './mirror-files.ts';
 import { isWithin, resolveInside } from './roots.ts';
-import { ignoredElsewhere } from './surrounding-rules.ts';
+import { ignoredElsewhere, repositoriesOf } from './surrounding-rules.ts';
 import { FolderError, type WriteEntry, type WriteResult } from './types.ts';
 
 const NAME_MAX_BYTES = 250;
@@ -49,7 +49,10 @@ const parts = new Set<string>();
 /** Applies the hub's changes in order. Throws `FolderError`. If a single change fails, it is reported as `skipped`. */
 export async function deviceWrite(rootsFile: string, path: string, entries: unknown): Promise<WriteResult> {
   const folder = resolveInside(rootsFile, path);
-  if (await isBusy(folder)) {
+  const changes: WriteEntry[] = Array.isArray(entries) ? entries : [];
+  const paths = changes.flatMap((entry) => (safeRel(entry?.path) ? entry.path : []));
+  for (const repository of repositoriesOf(folder, paths)) {
+    if (!(await isBusy(repository))) continue;
     throw new FolderError('git_busy', 'Git ist im Ordner gerade beschäftigt (etwa mit einem Rebase).');
   }
   const versions = new KeptVersions(rootsFile, folder);
@@ -61,7 +64,7 @@ export async function deviceWrite(rootsFile: string, path: string, entries: unkn
     kept: [],
   };
   const result: WriteResult = { written: [], deleted: [], conflicts: [], skipped: [] };
-  for (const entry of Array.isArray(entries) ? entries : []) {
+  for (const entry of changes) {
     if (typeof entry?.path !== 'string') continue;
     const outcome = await apply(work, entry).catch(() => 'skipped' as const);
     if (outcome) result[outcome].push(entry.path);

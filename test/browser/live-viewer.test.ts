@@ -485,7 +485,7 @@ test('data that an agent adds to a shared page stay hidden until the person abov
   await ok(daemon, 'PUT', `${path}/data/allergene`, { value: ['Nüsse'] });
 
   const visitor = await openPage(links[0]?.url ?? '');
-  const hint = visitor.getByText('Einzelne Angaben dieser Seite sind für diesen Link nicht freigegeben.');
+  const hint = visitor.getByText('Diese Seite zeigt hier nicht alle Angaben.');
   await hint.waitFor();
   const view = await openBoard(daemon.url);
   await view.getByText('sieht „allergene“ noch nicht').waitFor();
@@ -530,6 +530,10 @@ test('orders whose dataset an agent has left out wait in the menu, where a perso
   await order('Bank');
   const { value } = await ok<LiveDataset>(daemon, 'GET', `${path}/data/bestellungen`);
   expect(value).toEqual(['Stuhl', 'Tisch', 'Regal', 'Bank']);
+
+  // Without this, people would take the page's sums for the whole.
+  await order(JSON.stringify(Array(500).fill('Bett')));
+  await view.getByText('ältere Einträge fehlen').waitFor();
 });
 
 test('a page whose chat was deleted says that its entries are kept, and brings them back', async () => {

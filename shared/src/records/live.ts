@@ -228,6 +228,8 @@ export interface LiveDataset {
   bound?: true;
   /** How full the list is, such as "450 von 500 Einträgen". Set once it will soon refuse new entries. */
   filling?: string;
+  /** Set if the oldest entries had to leave the full list. Sums on the page are then too small. */
+  incomplete?: true;
 }
 
 /**

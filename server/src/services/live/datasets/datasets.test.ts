@@ -91,6 +91,8 @@ test('a full list keeps its oldest orders beside the page, and people read of it
   expect(() => write('orders', { id: 1 }, 'merge')).toThrow('merge ändert dort Einträge über ihre id');
   live.enable('art_1', { datasets: { sales: { renamedFrom: 'orders' } } });
   expect(older()).toEqual([['sales, ältere', expect.any(Array)]]);
+  // The page's sums stay too small when the list has room again.
+  expect(write('sales', [])).toMatchObject({ incomplete: true });
 });
 
 test('the size limits of values are exact', () => {

@@ -7,6 +7,7 @@ import type { LiveAppSourceState, LiveDataset, LiveOrigin } from '@norv/shared/r
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
+import { listsWithOlder } from '../held/older.ts';
 import type { HistoryRecord, LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 import { appView, type SourceRow, sourceRows } from '../sources/state.ts';
@@ -24,14 +25,8 @@ export function readDatasets(
   const only = names.length === 1 ? (names[0] ?? null) : null;
   const sources = sourceRows(store, artifact.id, only);
   const rows = new Map(readRows(store, artifact.id, names).map((row) => [row.name, row]));
-  let known: boolean | undefined;
-  const allConfirmed = () => {
-    known ??= live.appAllConfirmed(artifact);
-    return known;
-  };
-  return names.map((name) =>
-    toDataset(live, artifact, name, rows.get(name), sources.get(name), allConfirmed),
-  );
+  const state = pageState(live, artifact);
+  return names.map((name) => toDataset(live, artifact, name, rows.get(name), sources.get(name), state));
 }
 
 export function readDataset(live: LiveArtifacts, artifact: LiveArtifact, name: string): LiveDataset {
@@ -43,7 +38,23 @@ export function readDataset(live: LiveArtifacts, artifact: LiveArtifact, name: s
 /** Converts a row that was just written to a dataset. */
 export function datasetOf(live: LiveArtifacts, artifact: LiveArtifact, row: DataRow): LiveDataset {
   const source = sourceRows(live.engine.store, artifact.id, row.name).get(row.name);
-  return toDataset(live, artifact, row.name, row, source, () => live.appAllConfirmed(artifact));
+  return toDataset(live, artifact, row.name, row, source, pageState(live, artifact));
+}
+
+/** The facts about a page that concern several of its datasets. */
+interface PageState {
+  allConfirmed: () => boolean;
+  /** The lists whose oldest entries are kept beside the page. */
+  incomplete: readonly string[];
+}
+
+function pageState(live: LiveArtifacts, artifact: LiveArtifact): PageState {
+  let known: boolean | undefined;
+  const allConfirmed = () => {
+    known ??= live.appAllConfirmed(artifact);
+    return known;
+  };
+  return { allConfirmed, incomplete: listsWithOlder(live.engine.store, artifact.id) };
 }
 
 function toDataset(
@@ -52,7 +63,7 @@ function toDataset(
   name: string,
   row: DataRow | undefined,
   source: SourceRow | undefined,
-  allConfirmed: () => boolean,
+  { allConfirmed, incomplete }: PageState,
 ): LiveDataset {
   const spec = ownEntry(artifact.schema.datasets, name) ?? {};
   const isApp = spec.source?.kind === 'app';
@@ -73,6 +84,7 @@ function toDataset(
     ...(app && { checked: source?.last_ok ?? null, app }),
     ...((isBound || row?.app_bound === 1) && { bound: true }),
     ...(filling && { filling }),
+    ...(incomplete.includes(name) && { incomplete: true }),
   };
 }
 

@@ -152,7 +152,12 @@ test('links show the entries that a person brings back only if they showed them 
   userWrite(live, 'art_1', 'notes', ['Maier zahlt nie'], { origin: 'user' });
   createLink(engine.share, 'art_1', 'Lager', OWNER_ID, ['orders']);
   writeDataset(live, 'art_1', 'orders', 'set', [], { origin: 'agent', actor: 'agt_1' });
+  const token = listLinks(engine.share, 'art_1', '')[0]?.url?.split('/').at(-1) ?? '';
+  // Visitors read that a list is not complete.
+  const data = () => engine.share.data('art_1', token, '', null);
+  expect(data()).toMatchObject({ body: expect.stringContaining('"partial":true') });
   decide('~older:orders', 'orders');
+  expect(data()).toMatchObject({ body: expect.stringContaining('"partial":false') });
   expect(shown()).toEqual([['orders']]);
   rebuild({ sales: {}, total: {} });
   decide('orders', 'sales');

@@ -16,7 +16,7 @@ import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { appended, withoutCopied } from '../datasets/lists.ts';
 import { type DataRow, readRows, storeValue } from '../datasets/stored.ts';
-import { announceStored, type WriteOp } from '../datasets/write.ts';
+import { announceState, announceStored, type WriteOp } from '../datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { followRules } from '../rules/triggers.ts';
 import { ownEntry } from '../schema.ts';
@@ -97,6 +97,11 @@ export function decideKept(
         putInto(live, artifact, key, into);
         followData(store, artifactId, name, into);
         followRules(live, artifact, name, into);
+      }
+      // A list whose older entries are gone is complete again.
+      const list = key.replace(OLDER_PREFIX, '');
+      if (isShown(store, artifact, list)) {
+        live.afterCommit(artifactId, () => announceState(live, artifact, list));
       }
       store.audit('human', into === null ? 'artifact.entries_deleted' : 'artifact.entries_kept', artifactId, {
         dataset: name,

@@ -50,7 +50,7 @@ export interface FramePageValues {
   pagePath: string;
   dataPath: string;
   version: number;
-  /** Whether the page has data that the link does not show. */
+  /** Whether the page has data that its visitors do not see. */
   isPartial: boolean;
 }
 
@@ -73,7 +73,7 @@ export function framePage(values: FramePageValues): string {
 <div id="page"><iframe title="${escapeHtml(title)}" src="${pagePath}" sandbox="${ARTIFACT_SANDBOX}" referrerpolicy="no-referrer"></iframe></div>
 <div id="badge" role="status">
 <b>Inhalt von ${escapeHtml(author)} — nicht von Norvd. Gib hier keine Passwörter ein.</b>
-<span id="partial"${isPartial ? '' : ' hidden'}>Einzelne Angaben dieser Seite sind für diesen Link nicht freigegeben.</span>
+<span id="partial"${isPartial ? '' : ' hidden'}>Diese Seite zeigt hier nicht alle Angaben.</span>
 <span id="status">Nur lesen</span>
 </div>
 <div id="gone" hidden><p>${SHARE_GONE_TEXT}</p></div>

@@ -14,6 +14,7 @@ import type { Engine } from '#engine/index.ts';
 import { renderWithKit } from '#services/artifacts/kit/index.ts';
 import { bridgeBoot } from '../bridge/boot.ts';
 import { injectBridge } from '../bridge/inject.ts';
+import { listsWithOlder } from '../held/older.ts';
 import type { LiveArtifact } from '../index.ts';
 import { pageAuthor } from '../members.ts';
 import { stateKey } from '../summary.ts';
@@ -194,9 +195,10 @@ export class ShareServer {
     return releasedDatasets(this.#engine.store, artifact, datasets);
   }
 
-  /** Whether the page shows data that a person has not released for this link. */
+  /** Whether visitors miss something: data that are not released for this link, or a list's oldest entries. */
   #isPartial(artifact: LiveArtifact, link: LinkRecord): boolean {
     const released = this.#shownNames(artifact, link);
+    if (listsWithOlder(this.#engine.store, artifact.id).some((name) => released.includes(name))) return true;
     const others = shareableDatasets(this.#engine.store, artifact).filter((name) => !released.includes(name));
     if (others.length === 0) return false;
     const onPage = pageDatasets(this.#engine, artifact);

@@ -8,7 +8,6 @@ import { isUserRule } from '@norv/shared/live/limits';
 import type { LiveAppSourceState, LiveDataset, LiveOrigin } from '@norv/shared/records/live';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { inertText } from '#prompts/result-block.ts';
-import { listsWithOlder } from '../held/older.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { pageAuthor } from '../members.ts';
 import { ownEntry } from '../schema.ts';
@@ -54,11 +53,10 @@ export function contextText(live: LiveArtifacts, artifact: LiveArtifact, agentId
   const name = inertText(title).replaceAll('"', "'");
   const unseen = live.unseenHint(artifact);
   const { store } = live.engine;
-  const incomplete = listsWithOlder(store, id);
   const shared = readLinks(store, id).flatMap((link) => releasedDatasets(store, artifact, link.datasets));
   const datasets = live.datasets(id).map((dataset) => {
     const notes = [
-      ...(incomplete.includes(dataset.name) ? [INCOMPLETE] : []),
+      ...(dataset.incomplete ? [INCOMPLETE] : []),
       ...(shared.includes(dataset.name) ? [SHARED] : []),
     ];
     return datasetLine(live, artifact, dataset, agentId, notes);

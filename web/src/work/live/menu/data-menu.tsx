@@ -57,6 +57,9 @@ export function DataMenu({ host, open, onOpenChange }: DataMenuProps) {
             {newest && ` · ${formatRelative(newest, now)}`}
             {freshness === 'overdue' && <span className="text-waiting"> · überfällig</span>}
             {freshness === 'error' && <span className="text-blocked"> · Quelle mit Fehler</span>}
+            {datasets.some(({ incomplete }) => incomplete) && (
+              <span className="text-waiting"> · ältere Einträge fehlen</span>
+            )}
             {waitingSources > 0 && (
               <span className="text-waiting">
                 {' · '}

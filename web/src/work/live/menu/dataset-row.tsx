@@ -18,7 +18,7 @@ export interface DatasetRowProps {
 /** A dataset that is written by agents, people or the daemon itself, with its last author and time. */
 export function DatasetRow({ dataset, freshness, now }: DatasetRowProps) {
   const { artifact } = useLiveScope();
-  const { name, updated, filling } = dataset;
+  const { name, updated, filling, incomplete } = dataset;
   const spec = datasetSpec(artifact.schema, name);
   const writer = useAppStore((state) => writerOf(state, dataset, spec, artifact.chatId));
   return (
@@ -27,10 +27,11 @@ export function DatasetRow({ dataset, freshness, now }: DatasetRowProps) {
         {writer && `${writer} · `}
         {updated ? formatRelative(updated, now) : FRESHNESS_LABELS[freshness]}
       </DatasetLine>
-      {filling && (
+      {(filling || incomplete) && (
         <p className="pl-4 text-label text-pretty text-waiting">
-          Voll oder fast voll ({filling}). Ältere Einträge stehen dann nur noch unter „Aufbewahrt“, und die
-          Seite zählt sie nicht mit.
+          {filling && `Voll oder fast voll (${filling}). `}
+          Ältere Einträge stehen {!incomplete && 'dann '}nur noch unter „Aufbewahrt“, und die Seite zählt sie
+          nicht mit.
         </p>
       )}
     </>

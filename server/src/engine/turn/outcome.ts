@@ -23,6 +23,9 @@ import { noteAnswered } from './unanswered.ts';
 /** A note that the agent reads as soon as the machine is back or the person writes again. */
 const CUT_OFF =
   'Deine letzte Antwort brach ab, weil die Verbindung zu dem Rechner weg war, auf dem du gearbeitet hast. Sieh nach, ob dein letzter Schritt noch getan wurde, und mach jetzt da weiter, wo du aufgehört hast, wenn dein Gegenüber nichts anderes will. Später geht es nicht von selbst weiter. Was du dort zuletzt geschrieben hast, kann noch fehlen.';
+/** A note for the agent's next turn, which is usually the same wake-up again. */
+const WAKE_CUT_OFF =
+  'Ein Weckruf brach ab, weil die Verbindung zu dem Rechner weg war, auf dem du gearbeitet hast. Kommt er noch einmal, sieh zuerst nach, welche Schritte schon getan sind, und wiederhole sie nicht. Was du dort zuletzt geschrieben hast, kann noch fehlen.';
 
 export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
   const { agent, chat, runId, bubble, options } = turn;
@@ -35,8 +38,12 @@ export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
     } else if (call) {
       finishCall(engine, turn, call, answer, end);
     } else if (wakeCall) {
-      const run = { runId, agent, chat, reason: wakeCall, isRead: answer.wasRead };
-      const message = finishWakeCall(engine, run, said(answer, end), end, (outcome) => onEnd?.(outcome));
+      const isCutOff = answer.wasRead && answer.lostMachine !== null;
+      const run = { runId, agent, chat, reason: wakeCall, comesAgain: !answer.wasRead || isCutOff };
+      const message = finishWakeCall(engine, run, said(answer, end), end, (outcome) => {
+        if (isCutOff && outcome.kind === 'blocked') noteForAgent(engine.store, chat.id, WAKE_CUT_OFF);
+        onEnd?.(outcome);
+      });
       if (message) followUp(engine, turn, answer, message.text, message);
     }
     if (answer.compacted) engine.memory.forgetApplied(chat.id);

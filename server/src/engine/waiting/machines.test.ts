@@ -6,6 +6,7 @@ import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
 import type { RunLocation } from '../types.ts';
+import { createCommitment } from '../wake/commitments.ts';
 
 const GONE = {
   type: 'error',
@@ -100,6 +101,27 @@ it('an answer that is cut off goes on once the laptop has been back for a while,
   await whenIdle(engine);
   expect(runs).toHaveLength(4);
   expect(engine.store.waitingTurns()).toEqual([]);
+});
+
+it('a promise whose wake-up is cut off with its laptop is kept later, by an agent that knows of the first try', async () => {
+  const { engine, agent, chat, run, set, answers } = laptopChat();
+  const wish = { what: 'die Frist prüfen', when: new Date(engine.now().getTime() + 60_000).toISOString() };
+  const { id } = createCommitment(engine, agent, chat, wish, 'agent').commitment ?? {};
+  const promise = () => engine.store.commitment(id ?? '');
+  engine.fulfillCommitment(id ?? '');
+  const { send, end } = await run(0);
+  send({ type: 'text', delta: 'Ich prüfe' });
+  set(false);
+  end(GONE);
+  await whenIdle(engine);
+  expect(promise()).toMatchObject({ status: 'open', hint: 'Die Verbindung zu MacBook ist abgebrochen' });
+
+  engine.waiting.retryNow();
+  const again = await run(1);
+  expect(again.input.prompt).toMatch(/Ein Weckruf brach ab.*die Frist prüfen/s);
+  again.answer('Sie ist am 12. Januar');
+  await whenIdle(engine);
+  expect([promise()?.status, answers().at(-1)]).toEqual(['fulfilled', 'Sie ist am 12. Januar']);
 });
 
 it('an answer that is cut off goes on on its laptop, although its agent has worked on the server meanwhile', async () => {

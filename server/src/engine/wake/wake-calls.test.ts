@@ -32,7 +32,7 @@ function waking(fields: Partial<Engine> = {}) {
   const finish = (text: string, end: RunEnd | null, reason: WakeReason) => {
     const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
     let outcome: RunOutcome = { kind: 'none' };
-    finishWakeCall(engine, { runId, agent, chat, reason, isRead: true }, text, end, (one) => {
+    finishWakeCall(engine, { runId, agent, chat, reason, comesAgain: false }, text, end, (one) => {
       outcome = one;
     });
     return outcome;

@@ -156,8 +156,8 @@ interface WakeRun {
   agent: Agent;
   chat: Chat;
   reason: WakeReason;
-  /** The agent has begun. */
-  isRead: boolean;
+  /** Unless a person stops it, a failed run is repeated, because the agent has not begun or has lost its machine. */
+  comesAgain: boolean;
 }
 
 /**
@@ -231,16 +231,15 @@ function auditOf(agent: Agent, reason: WakeReason): { action: string; object: st
 
 function failed(
   engine: Engine,
-  { runId, agent, chat, reason, isRead }: WakeRun,
+  { runId, agent, chat, reason, comesAgain }: WakeRun,
   end: RunEnd | null,
   onEnd: (outcome: RunOutcome) => void,
 ): void {
   const message = end?.type === 'error' ? end.message : NO_RESULT;
   closeRun(engine, runId, agent.id, end, (status) => {
     const stopped = status === 'cancelled';
-    const couldNotBegin = !isRead && !stopped;
     onEnd(
-      couldNotBegin
+      comesAgain && !stopped
         ? { kind: 'blocked', reason: message }
         : { kind: 'error', reason: message, runId, stopped },
     );

@@ -27,8 +27,8 @@ export type RunOutcome =
   | { kind: 'silent'; runId?: string }
   | { kind: 'error'; reason: string; runId?: string; stopped?: boolean }
   /**
-   * The run never started, or no harness was able to do it. With `again`, nothing has failed: the turn was dropped before
-   * the agent heard of it.
+   * The run never started, no harness was able to do it, or its machine was lost. With `again`, nothing has failed: the
+   * turn was dropped before the agent heard of it.
    */
   | { kind: 'blocked'; reason: string; again?: 'now' | 'later' }
   /** There was nothing to do. */

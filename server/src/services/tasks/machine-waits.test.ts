@@ -20,11 +20,11 @@ function laptopScene(values?: SceneAgent) {
   let node: Node | null = null;
   return {
     ...scene,
-    opens(isSettled = true) {
+    opens(isSettled = true, deviceId = 'dev_mac', name = 'MacBook') {
       node = { closed: false, isSettled };
-      const hello = { name: 'MacBook', docker: true, modelCalls: true };
-      computers.nodes.push(Object.assign(node, { deviceId: 'dev_mac', hello }) as never);
-      computers.onNodes.set(agent.id, 'MacBook');
+      const hello = { name, docker: true, modelCalls: true };
+      computers.nodes.push(Object.assign(node, { deviceId, hello }) as never);
+      computers.onNodes.set(agent.id, name);
     },
     /** Docker ends or starts again while the laptop stays connected. */
     docker(isRunning: boolean) {
@@ -160,6 +160,19 @@ test.each([
   change(scene);
   expect(await scene.goesOn(1)).toMatch(/^Du arbeitest jetzt auf dem Server weiter/);
   expect(scene.lines()).toEqual([]);
+});
+
+test('a waiting task whose laptop is replaced by another one does not take that for the old one', async () => {
+  const { engine, store, ...scene } = laptopScene({ location: 'mac' });
+  scene.opens();
+  scene.create();
+  const harness = await scene.harness(0);
+  scene.closes();
+  harness.end(LOST);
+  await engine.tasks.idle();
+  scene.opens(true, testDevice(store, 'dev_new'), 'Mac mini');
+  engine.devices.revoked('dev_mac');
+  expect(await scene.goesOn(1)).toMatch(/^Du arbeitest jetzt auf Mac mini weiter/);
 });
 
 test('an agent for the Mac first finishes what it does on the server, and then starts there', async () => {

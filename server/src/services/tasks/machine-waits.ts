@@ -6,8 +6,9 @@
  */
 
 import type { Agent } from '@norv/shared/records/agent';
+import type { NodeInfo } from '@norv/shared/records/devices';
 import { skipDuringOutage } from '#db/outage.ts';
-import { lastMachine, noteMachine } from '#services/node/last-machines.ts';
+import { lastMachine, noteMachine, UNKNOWN_MACHINE } from '#services/node/last-machines.ts';
 import { runsComputers } from '#services/node/lent-machines.ts';
 import type { TasksEngine } from './state.ts';
 import { type AssignedTask, isAssigned, postLine } from './status.ts';
@@ -15,8 +16,9 @@ import { type AssignedTask, isAssigned, postLine } from './status.ts';
 /** People are told of an interruption that lasts longer than this. */
 const LONG_MS = 5 * 60_000;
 const TOLD = 'task:machine-told:';
-const CONTINUE_ON_SERVER =
-  'Du arbeitest jetzt auf dem Server weiter, nicht mehr auf dem Rechner von eben. Was du dort zuletzt geschrieben hast, kann hier fehlen: Sieh nach, und mach da weiter, wo du aufgehört hast.';
+const continueOn = (place: string) =>
+  `Du arbeitest jetzt auf ${place} weiter, nicht mehr auf dem Rechner von eben. Was du dort zuletzt geschrieben hast, kann hier fehlen: Sieh nach, und mach da weiter, wo du aufgehört hast.`;
+const CONTINUE_ON_SERVER = continueOn('dem Server');
 
 /**
  * The id of the machine for which the task's next run has to wait. Null if the run can start, on a machine or on the
@@ -44,7 +46,7 @@ export function resumeWaiting(engine: TasksEngine): void {
     const key = tasks.key(agent.id, task.id);
     const next = agent.location === 'server' ? null : computer?.nextNode(key, lastMachine(store, task.id));
     if (next && !computer?.node(next.deviceId)?.isSettled) continue;
-    tasks.start(task.id, promptFor(engine, task.id, next?.name ?? null), { onlyIfWaitingFor: 'mac' });
+    tasks.start(task.id, promptFor(engine, task.id, next ?? null), { onlyIfWaitingFor: 'mac' });
   }
 }
 
@@ -68,15 +70,21 @@ function isReady({ computer }: TasksEngine, deviceId: string): boolean {
   return !!machine && runsComputers(machine);
 }
 
-function promptFor({ store }: TasksEngine, taskId: string, machine: string | null): string {
-  if (lastMachine(store, taskId) === null) {
+function promptFor(
+  { store }: TasksEngine,
+  taskId: string,
+  machine: Pick<NodeInfo, 'deviceId' | 'name'> | null,
+): string {
+  const last = lastMachine(store, taskId);
+  if (last === null) {
     return machine === null
       ? 'Leg mit dem Auftrag los.'
-      : `Dein Mac (${machine}) ist wieder da. Leg mit dem Auftrag los.`;
+      : `Dein Mac (${machine.name}) ist wieder da. Leg mit dem Auftrag los.`;
   }
-  return machine === null
-    ? CONTINUE_ON_SERVER
-    : `Die Verbindung zu ${machine} war unterbrochen und ist wieder da. Sieh nach, ob dein letzter Schritt noch getan wurde, und mach da weiter, wo du aufgehört hast.`;
+  if (machine === null) return CONTINUE_ON_SERVER;
+  return last !== machine.deviceId && last !== UNKNOWN_MACHINE
+    ? continueOn(machine.name)
+    : `Die Verbindung zu ${machine.name} war unterbrochen und ist wieder da. Sieh nach, ob dein letzter Schritt noch getan wurde, und mach da weiter, wo du aufgehört hast.`;
 }
 
 function tellOfLongWait(

@@ -45,8 +45,8 @@ const DATA_TEXT: ToolText = {
   description:
     'Ändert einen Datensatz eines Live-Artefakts, an dem du mitwirkst. Die offene Seite zeigt den neuen Wert sofort, ' +
     'ohne neue Version. set = ersetzen, merge = Felder eines Objekts überschreiben (in einer Liste die des Eintrags ' +
-    'mit derselben id), append = an eine Liste anhängen (z. B. eine Zeitreihe für ein Diagramm), remove = Einträge aus ' +
-    'einer Liste nehmen (value: ihre ids) und mit to in eine andere verschieben. An einem Artefakt ' +
+    'mit derselben id), append = an eine Liste anhängen (z. B. eine Zeitreihe für ein Diagramm), remove = Einträge ' +
+    'einer Liste für immer löschen (value: ihre ids) oder mit to in eine andere verschieben. An einem Artefakt ' +
     'können mehrere Agenten arbeiten: merge, append und remove überschreiben nichts von anderen, und bei set gibst du ' +
     'mit rev den Stand an, auf dem du aufbaust. Artefakte anderer Agenten sprichst du immer über die id an.',
   inputSchema: {
@@ -216,7 +216,7 @@ function missingText(before: unknown, after: unknown): string {
  */
 function fullText({ value, filling }: LiveDataset): string {
   if (filling) {
-    return ` Die Liste ist fast voll (${filling}). Danach fehlen die ältesten Einträge auf der Seite und in ihren Summen. Frag den Nutzer, was heraus kann.`;
+    return ` Die Liste ist fast voll (${filling}). Danach fehlen die ältesten Einträge auf der Seite und in ihren Summen. Frag den Nutzer, was davon in eine andere Liste kann, und verschieb es mit remove und to. Ohne to ist es für immer gelöscht.`;
   }
   const own = fillText(value, Buffer.byteLength(jsonText(value)));
   return own

@@ -66,7 +66,12 @@ test('a full list keeps its oldest orders beside the page, and people read of it
     '450 von 500 Einträgen',
     '451 von 500 Einträgen',
   ]);
-  expect(lines()).toEqual([expect.stringContaining('„orders“ ist fast voll (450 von 500 Einträgen)')]);
+  // Taking orders out of the list without another one for them would delete them.
+  expect(lines()).toEqual([
+    expect.stringMatching(
+      /„orders“ ist fast voll \(450 von 500 Einträgen\).* in eine andere Liste verschieben/,
+    ),
+  ]);
   expect(live.contextText('art_1')).toContain('- orders (fast voll: 451 von 500 Einträgen');
   const triggers = vi.spyOn(live, 'checkDatasetTriggers');
   order(numbers(451, 502));

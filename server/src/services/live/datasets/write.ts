@@ -203,7 +203,7 @@ function protectMoved(
 function tellNearlyFull({ engine }: LiveArtifacts, artifact: LiveArtifact, name: string, fill: string): void {
   const text =
     `„${artifact.title}“: „${name}“ ist fast voll (${fill}). Danach zeigt und zählt die Seite nur noch die neuesten, und ` +
-    'ältere stehen unter „Live“ bei „Aufbewahrt“. Lass erledigte Einträge herausnehmen.';
+    'ältere stehen unter „Live“ bei „Aufbewahrt“. Lass Erledigtes in eine andere Liste verschieben.';
   tellPagePeople(engine, artifact, text);
 }
 

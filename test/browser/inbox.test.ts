@@ -104,8 +104,9 @@ test('whoever works through the inbox with the keyboard goes on with the next ca
   expect(await focused()).toBe(order[1]);
 });
 
-test('the subject of a mail to a long address can be read in the sidebar and on the folded card', async () => {
-  const input = { ...MAIL, to: 'friedhofsverwaltung@goerlitz.example.com', subject: 'Grabstelle 14' };
+test('the subject of a mail to long addresses can be read in the sidebar and on the folded card', async () => {
+  const to = ['friedhofsverwaltung@goerlitz.example.com', 'huber@example.com'];
+  const input = { ...MAIL, to, subject: 'Grabstelle 14' };
   const { chat } = await addItem(toolStep('mcp__claude_ai_Mail__send', input));
   const page = await openPage(`${norvd.url}/#/chats/${chat.id}`);
   // Lists cut a title after some lines. Its hidden lines lie below the box.

@@ -111,7 +111,7 @@ test("mails are recognised by the server's name or by their fields", () => {
   const mail = { to: 'Ada <ada@example.com>, bo@example.com', subject: 'Hallo', body: 'Text' };
   const cases: [string, string, object, string, string][] = [
     ['My_Mail', 'send_message', {}, 'communicate', 'Mail'],
-    ['Acme', 'send_email', mail, 'communicate', 'Mail an Ada <ada@example.com>, bo@example.com: Hallo'],
+    ['Acme', 'send_email', mail, 'communicate', 'Hallo · Mail an Ada <ada@example.com>, bo@example.com'],
     ['Acme', 'send_email', { to: 'ada@example.com' }, 'communicate', 'ada@example.com — Acme: send_email'],
     ['Outlook', 'reply_all', { to: 'a@example.com' }, 'communicate', 'Antwort an a@example.com'],
     ['Outlook', 'reply_all', {}, 'communicate', 'Antwort'],

@@ -386,14 +386,21 @@ function sendTitle({ name, input }: Call): string {
   return mailTitle(what, input);
 }
 
+/** Lists show the subject behind a longer text only in part, or not at all. */
+const PEOPLE_FIRST_MAX = 30;
+
 /**
- * The title of a mail's card, such as "Mail an ada@example.com: Angebot". Of more than two recipients only the first is
- * named, because lists cut the end of a title, and people must see the subject. The card itself names all of them.
+ * The title of a mail's card, such as "Mail an ada@example.com: Angebot". Lists cut the end of a title, and people must
+ * see both recipient and subject. So of more than two recipients only the first is named, and a subject that is shorter
+ * than a long text of recipients comes first. The card itself names all of them.
  */
 function mailTitle(what: string, input: Fields): string {
   const { to, subject } = readMail(input);
   const people = to.length > 2 ? `${to[0]} und ${to.length - 1} weitere` : to.join(', ');
-  return `${what}${people ? ` an ${people}` : ''}${subject ? `: ${subject}` : ''}`;
+  const mail = people ? `${what} an ${people}` : what;
+  if (!subject) return mail;
+  const isSubjectFirst = people.length > PEOPLE_FIRST_MAX && subject.length < people.length;
+  return isSubjectFirst ? `${subject} · ${mail}` : `${mail}: ${subject}`;
 }
 
 function wholeMail({ app, input }: Call): MailPreview {

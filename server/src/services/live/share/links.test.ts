@@ -117,6 +117,17 @@ test('a link follows renamed data, and never shows others under the name of rele
   expect(received(token)).toEqual([{}, {}]);
 });
 
+test('a link does not show a dataset that the person left out, also if released data join it while it is empty', async () => {
+  const { engine, live, id, create, write, received } = await linkScene({ a: {}, intern: {} });
+  const content = '<script>draw(norv.data("a"), norv.data("intern"))</script>';
+  await saveLivePage(engine, { datasets: { a: {}, intern: {} } }, { artifactId: id, content });
+  const { token } = create(OWNER_ID, ['a']);
+  write('a', ['Termin']);
+  live.enable(id, { datasets: { intern: { renamedFrom: 'a' } } });
+  write('intern', ['Maier zahlt nie']);
+  expect(received(token)).toEqual([{}, {}]);
+});
+
 test.each([
   ['norv.data("preis")', ['preis']],
   ['const d = norv.data(); draw(d.preis, d?.lager)', ['preis', 'lager']],

@@ -47,13 +47,14 @@ export function renameInLinks(
   if (renamed.length === 0) return;
   const isAffected = (name: string) => renamed.some((names) => names.includes(name));
   const filled = storedNames(store, artifactId).map(({ name }) => name);
-  const staysFilled = (name: string) => filled.includes(name) && renamed.every(([from]) => from !== name);
+  const stays = (name: string) => renamed.every(([from]) => from !== name);
   const links = readLinks(store, artifactId).map((link): LinkRecord => {
     const { datasets, declined } = link;
     const kept = Object.entries(datasets).filter(([name]) => !isAffected(name));
     const moved = renamed.flatMap(([from, into]) => {
       const source = ownEntry(datasets, from);
-      const joinsOthers = staysFilled(into) && ownEntry(datasets, into) === undefined;
+      const isOthers = filled.includes(into) || declined.includes(into);
+      const joinsOthers = isOthers && stays(into) && ownEntry(datasets, into) === undefined;
       return source === undefined || joinsOthers ? [] : [[into, source] as const];
     });
     return {

@@ -100,6 +100,14 @@ export async function committedFiles(folder: string): Promise<ReadonlySet<string
   return committed;
 }
 
+/** Returns the file with the rules by which the person ignores files in all of their repositories, or null. */
+export async function personalIgnoreFile(folder: string): Promise<string | null> {
+  const { HOME = '', XDG_CONFIG_HOME } = process.env;
+  const named = await run(folder, ['config', '--type=path', '--get', 'core.excludesFile']);
+  const path = named || join(XDG_CONFIG_HOME || join(HOME, '.config'), 'git/ignore');
+  return statusOf(path) ? path : null;
+}
+
 /** Moves a clean working copy forward to its upstream. Throws `FolderError`. */
 export async function deviceFastForward(rootsFile: string, path: string): Promise<FastForward> {
   const folder = resolveInside(rootsFile, path);

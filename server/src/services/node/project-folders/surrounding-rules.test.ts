@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { ignoredElsewhere } from './surrounding-rules.ts';
 
 test.each([
@@ -25,4 +25,24 @@ test.each([
     writeFileSync(join(repository, '.gitignore'), rules);
   }
   expect(await ignoredElsewhere(join(top, 'app'), paths)).toEqual(ignored);
+});
+
+test.each(['.', '..'])('the person’s own ignore rules also count in the repository at %s', async (place) => {
+  const home = mkdtempSync(join(tmpdir(), 'norv-rules-'));
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(home, { recursive: true });
+  });
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('XDG_CONFIG_HOME', '');
+  const app = join(home, 'code/app');
+  mkdirSync(app, { recursive: true });
+  execFileSync('git', ['init', '-q', join(app, place)]);
+  const paths = ['.env', 'a.txt', 'key.pem'];
+  mkdirSync(join(home, '.config/git'), { recursive: true });
+  writeFileSync(join(home, '.config/git/ignore'), '.env\n');
+  expect(await ignoredElsewhere(app, paths)).toEqual(['.env']);
+  writeFileSync(join(home, '.gitconfig'), '[core]\nexcludesFile = ~/rules\n');
+  writeFileSync(join(home, 'rules'), '*.pem\n');
+  expect(await ignoredElsewhere(app, paths)).toEqual(['key.pem']);
 });

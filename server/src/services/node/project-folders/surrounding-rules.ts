@@ -1,7 +1,7 @@
 /**
- * Finds the repositories and the ignored files of a project folder that has no repository of its own. The rules are then
- * those of a repository around the folder, as for one app among many, or of several inside it, as for a customer's
- * website and shop.
+ * Finds the ignored files that the list of a project folder contains nevertheless, because only the person's device knows
+ * their rules: the person's own ones for all repositories, and, if the folder has no repository, those of one around it,
+ * as for one app among many, or of several inside it, as for a customer's website and shop.
  */
 
 import { dirname, join, relative, sep } from 'node:path';
@@ -9,6 +9,7 @@ import { Slices } from '#base/async/slices.ts';
 import { excluded, run } from '#base/git/operations.ts';
 import { git } from '#base/git/run.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
+import { personalIgnoreFile } from './device-git.ts';
 import { GitUnusable } from './mirror-files.ts';
 import { isHomeFolder } from './roots.ts';
 
@@ -16,11 +17,12 @@ const TIMEOUT_MS = 60_000;
 
 /**
  * Returns the paths that the repository nearest to each of them ignores, or that lie in a repository which the next one
- * around it ignores. Empty if the folder has a repository of its own, because the list of its files contains no ignored
- * ones. Throws `GitUnusable` if git doesn't answer.
+ * around it ignores. If the folder has a repository of its own, its list already lacks what the rules in it ignore.
+ * Throws `GitUnusable` if git doesn't answer.
  */
 export async function ignoredElsewhere(folder: string, paths: readonly string[]): Promise<string[]> {
-  if (isHomeFolder(folder) || hasRepository(folder)) return [];
+  if (isHomeFolder(folder)) return [];
+  if (hasRepository(folder)) return (await personalIgnoreFile(folder)) ? await ignoredBy(folder, paths) : [];
   /** The paths to ask each repository about. The one around the folder has the key null. */
   const questions = new Map<string | null, string[]>();
   const known = new Map<string, string | null>([['.', null]]);
@@ -81,7 +83,9 @@ async function ignoredAround(folder: string, paths: readonly string[]): Promise<
 }
 
 async function ignoredBy(top: string, paths: readonly string[]): Promise<string[]> {
-  const repository = { folder: top, gitDir: join(top, '.git') };
+  const personal = (await personalIgnoreFile(top)) ?? '/dev/null';
+  const settings = [['core.excludesFile', personal]] as const;
+  const repository = { folder: top, gitDir: join(top, '.git'), settings };
   try {
     return await run(excluded(paths), (command) =>
       git(repository, { ...command, bulk: true, timeout: TIMEOUT_MS }),

@@ -65,13 +65,15 @@ test.each<[Effect, string]>([
   [
     'read',
     `list_bestellungen bestellstatus_abfragen kunden_suchen zeige_rechnungen kontostand_abrufen getBuchungen
-     zahlungen_anzeigen buchstaben_zaehlen crm_get_bestellung kündigungen_auflisten posteingang_lesen`,
+     zahlungen_anzeigen buchstaben_zaehlen crm_get_bestellung kündigungen_auflisten posteingang_lesen
+     get_sepa_mandates`,
   ],
   [
     'money',
     `ueberweisen überweisen rechnung_bezahlen bestellung_aufgeben flug_buchen create_buchung gutschein_kaufen
      dauerauftrag_anlegen create_sammelueberweisung send_money buy_item book_flight checkout buche_show kontoÜberweisung buy_list suchen_und_buchen
-     anzeigen_buchen hotelbuchung_anlegen gutschrift_anlegen add_funds find_and_book_flight`,
+     anzeigen_buchen hotelbuchung_anlegen gutschrift_anlegen add_funds find_and_book_flight
+     sepa_einzug_anlegen firmenlastschrift_anlegen create_direct_debit send_wire`,
   ],
   [
     'delete',

@@ -242,9 +242,9 @@ const DELETING_WORD =
   /^(?:(?:ge)?loesch|papierkorb|entfern(?!ung)|kuendig|stornier|storno|(?:erase|destroy|wipe|truncate)s?$)|(?:loesch|kuendig)ung(?:en)?$/;
 const MONEY_WORD = new RegExp(
   [
-    '^(?:be|aus|ein|rueck|zurueck|voraus)?zahl|anzahlung|ueberweis|^dauerauftrag|^lastschrift|^begleich',
+    '^(?:be|aus|ein|rueck|zurueck|voraus)?zahl|anzahlung|ueberweis|^dauerauftrag|lastschrift|^sepa|^begleich',
     '^(?:nach|vor|ab)?bestell|^(?:ab|um)?buch(?:en?$|t$|ung)|^(?:ein|ver)?kauf|^(?:rueck)?erstatt|^geld|^gutschrift|^spende',
-    '^(?:buy|sell|checkout|money|donat|withdraw|deposit|funds|booking)|(?:zahl|bestell|buch)ung(?:en)?$',
+    '^(?:buy|sell|checkout|money|donat|withdraw|deposit|funds|booking)|^(?:debit|wire)s?$|(?:zahl|bestell|buch)ung(?:en)?$',
   ].join('|'),
 );
 

@@ -146,6 +146,12 @@ it('lets a colleague revise the version that it has read, and stores the result 
     message: expect.stringContaining('ist inzwischen v2 von Ben — du baust auf v1 auf.'),
   });
 
+  // The title of a live page on which both work means that page, whose webhook would not write to a second one.
+  const board = { live: true, schema: SCHEMA, title: 'Laden' };
+  const { artifact: page } = await save(board);
+  setMembers(test.engine.live, page.id, { add: [ben.agent.id], remove: [] }, 'human');
+  await expect(saveAsBen(board)).rejects.toMatchObject({ status: 403 });
+
   // A run in a round finds the page neither by id nor by title.
   const round = { chatId: testRound(store, OWNER_ID, [], [test.ada.agent.id]), taskId: null };
   await expect(save(input, round)).rejects.toMatchObject({ status: 404 });

@@ -144,17 +144,18 @@ function findPrevious(
   const wanted = title.toLowerCase();
   // Two projects may each have their own page with the title "Übersicht".
   const project = (taskId && store.task(taskId)?.projectId) || store.chat(chatId)?.projectId || null;
-  const sameTitle = store
-    .artifacts({ agentId })
-    .filter(
-      (artifact) =>
-        artifact.title.toLowerCase() === wanted &&
-        artifact.projectId === project &&
-        store.sameContext(artifact.chatId, chatId),
-    );
+  const isMeant = (artifact: Artifact) =>
+    artifact.title.toLowerCase() === wanted &&
+    artifact.projectId === project &&
+    store.sameContext(artifact.chatId, chatId);
+  const sameTitle = store.artifacts({ agentId }).filter(isMeant);
   const livePage = sameTitle.find((artifact) => artifact.live) ?? null;
   const report = sameTitle.find((artifact) => !artifact.live) ?? null;
-  if (isLivePage(input)) return livePage ?? report;
+  if (isLivePage(input)) {
+    // On a second page with the title of a colleague's, people would miss the orders that go on to the first one.
+    const shared = store.liveArtifactsFor(agentId).filter(isMeant);
+    return livePage ?? shared.find((artifact) => live.isMember(artifact, agentId)) ?? report;
+  }
   return report ?? (isOutside ? livePage : null);
 }
 

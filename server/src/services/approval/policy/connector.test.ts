@@ -66,7 +66,7 @@ test.each<[Effect, string]>([
     'read',
     `list_bestellungen bestellstatus_abfragen kunden_suchen zeige_rechnungen kontostand_abrufen getBuchungen
      zahlungen_anzeigen buchstaben_zaehlen crm_get_bestellung kündigungen_auflisten posteingang_lesen
-     get_sepa_mandates`,
+     get_sepa_mandates forderungen_anzeigen chargen_auflisten eigentümergemeinschaft_suchen zimmergebuehren_anzeigen`,
   ],
   [
     'money',
@@ -83,7 +83,7 @@ test.each<[Effect, string]>([
   [
     'modify-external',
     `anzahl_setzen buchstaben_ersetzen entfernung_setzen add_book guthaben_aufladen liste_leeren listenpreis_aendern
-     find_and_replace get_or_create_contact`,
+     find_and_replace get_or_create_contact separate_pages`,
   ],
 ])('these names mean %s', (effect, names) => {
   for (const name of names.split(/\s+/))

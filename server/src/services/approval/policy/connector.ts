@@ -242,13 +242,16 @@ const DELETING_WORD =
   /^(?:(?:ge)?loesch|papierkorb|entfern(?!ung)|kuendig|stornier|storno|(?:erase|destroy|wipe|truncate)s?$)|(?:loesch|kuendig)ung(?:en)?$/;
 const MONEY_WORD = new RegExp(
   [
-    '^(?:be|aus|ein|rueck|zurueck|voraus)?zahl|anzahlung|ueberweis|^dauerauftrag|lastschrift|^sepa|^begleich',
+    '^(?:be|aus|ein|rueck|zurueck|voraus)?zahl|anzahlung|ueberweis|^dauerauftrag|lastschrift|^sepa(?!r)|^begleich',
     '^(?:nach|vor|ab)?bestell|^(?:ab|um)?buch(?:en?$|t$|ung)|^(?:ein|ver)?kauf|^(?:rueck)?erstatt|^geld|^gutschrift|^spende',
     '^(?:buy|sell|checkout|money|donat|withdraw|deposit|funds|booking)|^(?:debit|wire)s?$|(?:zahl|bestell|buch)ung(?:en)?$',
   ].join('|'),
 );
 
-/** Effects that also apply to drafts, as in "publish_draft". */
+/**
+ * Effects that also apply to drafts, as in "publish_draft". Some German words contain an English one by chance, such as
+ * "Forderungen", "Chargen" and "Eigentümergemeinschaft".
+ */
 const WEIGHTY_RULES: readonly NameRule[] = [
   {
     holds: (name, words) =>
@@ -259,13 +262,13 @@ const WEIGHTY_RULES: readonly NameRule[] = [
   },
   {
     holds: (name, words) =>
-      /pay|charge|invoice_send|purchase|order|refund|transfer/.test(name) ||
+      /pay|charge(?!n)|invoice_send|purchase|(?<![fv])order|refund|transfer/.test(name) ||
       acts(words, (word) => MONEY_WORD.test(word)) ||
       books(words),
     effect: 'money',
   },
   { holds: (name) => /share|permission|invite|grant|role|access/.test(name), effect: 'permissions' },
-  { holds: (name) => /deploy|merge|release|push/.test(name), effect: 'production' },
+  { holds: (name) => /deploy|(?<!m|ue|ü)merge|release|push/.test(name), effect: 'production' },
   // Names such as "post_status" also match, although such tools may publish nothing. "Postfach" and "postgres" don't,
   // and neither does "zeige_offene_posten", which reads unpaid items.
   {

@@ -1,6 +1,7 @@
 import { fields } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Commitment } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -367,6 +368,25 @@ test('a stop on a dead line says so, arrives later, and spares the next answer',
   await page.getByText('wird gestoppt').waitFor({ state: 'detached' });
   second.release();
   await page.getByText('Zwei.', { exact: true }).first().waitFor();
+});
+
+test('a promise that is called off without a line is called off once it is back', async () => {
+  const { agent, chat } = await norvd.hire('Bianca');
+  const { chat: other } = await norvd.hire('Bruno');
+  const promise = { what: 'Weber absagen', when: new Date(Date.now() + 3_600_000) };
+  norvd.answer('Sag Weber nachher ab', ownToolStep('commit', promise), '#say Gut.');
+  await norvd.say(chat, 'Sag Weber nachher ab');
+  const { page, line } = await openChat(chat);
+  const callOff = button(page, 'Absagen: Weber absagen');
+  await callOff.waitFor();
+  line.set('down');
+  await callOff.click();
+  await page.getByText('wird abgesagt, sobald norvd antwortet …').waitFor();
+  await page.goto(`${line.url}/#/chats/${other.id}`);
+  await callOff.waitFor({ state: 'detached' });
+  line.set('up');
+  const open = () => norvd.ask<{ commitments: Commitment[] }>('GET', `/api/agents/${agent.id}/heartbeat`);
+  await expect.poll(async () => (await open()).commitments).toEqual([]);
 });
 
 const SEND = /\/messages$/;

@@ -49,7 +49,7 @@ test('a repeated decision gets the first answer, and one that was held up change
 test('a repeated wish finds what its first attempt has made', async () => {
   const { engine, owner } = await startWithPeople();
   const { store } = engine;
-  const { chat } = testAgent(store);
+  const { agent, chat } = testAgent(store);
   const proposal = (name: string): AgentProposal => ({
     name,
     role: 'Büro',
@@ -64,10 +64,15 @@ test('a repeated wish finds what its first attempt has made', async () => {
   const proposals = [proposal('Bea')];
   const hiring = cardPath({ type: 'agent-proposal', proposal: proposal('Ada'), status: 'open' });
   const team = cardPath({ type: 'team-proposal', proposals, departments, status: 'open' });
+  const promise = store.createCommitment({
+    ...{ workspaceId: engine.workspaceId, agentId: agent.id, chatId: chat.id, text: 'Steuer' },
+    ...{ trigger: 'time', due: new Date().toISOString() },
+  });
   const stop = { text: '/stopp', messageId: 'msg_0123456789abcdef' };
   for (const [path, values] of [
     [`${hiring}/accept`, {}],
     [`${team}/accept-team`, {}],
+    [`/api/commitments/${promise.id}/cancel`, {}],
     [`/api/chats/${chat.id}/messages`, stop],
   ] as const) {
     const body = { ...values, ...wish() };

@@ -94,6 +94,8 @@ export class Wishes {
       case '/api/groups/:id/resume':
       case '/api/groups/:id/pause':
         return store.chat(id);
+      case '/api/commitments/:id/cancel':
+        return store.commitment(id);
       case '/api/missions/:id/stop': {
         const mission = readMission(store, id);
         return mission && missionView(mission);

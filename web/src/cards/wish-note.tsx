@@ -12,6 +12,7 @@ const CHANGES: { [Name in WishName]?: string } = {
   Anhalten: 'wird angehalten',
   Fortsetzen: 'wird fortgesetzt',
   Abbrechen: 'wird abgebrochen',
+  Absagen: 'wird abgesagt',
 };
 
 /**

@@ -7,8 +7,8 @@ import type { Store } from './index.ts';
 const APART_MS = 10_000;
 
 /**
- * People's wishes about cards, tasks, rounds, chats and missions (`http/wishes.ts`), each stored with what it has
- * changed. `about` is the id of that record. Rows are never removed, because a page may ask after any time.
+ * People's wishes about cards, tasks, rounds, chats, missions and promises (`http/wishes.ts`), each stored with what it
+ * has changed. `about` is the id of that record. Rows are never removed, because a page may ask after any time.
  */
 export const wishes = {
   /**

@@ -245,6 +245,7 @@ export function settleCommitment(
   unmarkTold(store, commitmentId);
   if (store.commitment(commitmentId)?.status !== 'open') return { commitment: null, card: null };
   const commitment = store.updateCommitment(commitmentId, { status, hint: hint ?? null });
+  store.noteWish(commitmentId);
   const shown = commitment?.messageId ? store.message(commitment.messageId) : null;
   if (shown?.card?.type !== 'commitment') return { commitment, card: null };
   return { commitment, card: store.updateMessage(shown.id, { card: { ...shown.card, status, hint } }) };

@@ -2,14 +2,14 @@ import type { CardOf } from '@norv/shared/records/cards';
 import { api } from '../../client/api/index.ts';
 import { selectTask } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
+import { promiseKey, useWish } from '../../client/wishes/index.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { Card } from '../../ui/layout/card.tsx';
 import { COMMITMENT_STATUS_INFO, ToneBadge } from '../../widgets/records/status.tsx';
 import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 import { CardTypeIcon } from '../card-type-icon.tsx';
-import { CardError } from '../parts.tsx';
-import { useDecision } from '../use-decision.ts';
+import { WishNote } from '../wish-note.tsx';
 import { commitmentLine } from './commitment-line.ts';
 
 /** An agent's promise to come back by itself. */
@@ -17,7 +17,7 @@ export function CommitmentCard({ card }: { card: CardOf<'commitment'> }) {
   const { commitmentId, text, status } = card;
   const task = useAppStore((state) => selectTask(state, card.taskId));
   const wording = useTasksWording();
-  const { busy, error, decide } = useDecision();
+  const wish = useWish(promiseKey(commitmentId));
   const outcome = status === 'open' ? undefined : COMMITMENT_STATUS_INFO[status];
   const line = commitmentLine(card, task, wording('der Auftrag', 'die Hintergrundarbeit'));
   return (
@@ -34,7 +34,7 @@ export function CommitmentCard({ card }: { card: CardOf<'commitment'> }) {
         <div className="grid min-w-0 flex-1 gap-0.5">
           <p className="text-pretty wrap-anywhere">{text}</p>
           {line && <p className="text-label text-pretty text-text-3">{line}</p>}
-          <CardError text={error} />
+          <WishNote about={promiseKey(commitmentId)} className="pt-0.5" />
         </div>
       </div>
       {outcome ? (
@@ -43,8 +43,11 @@ export function CommitmentCard({ card }: { card: CardOf<'commitment'> }) {
         <Button
           size="sm"
           aria-label={`Absagen: ${text}`}
-          busy={busy}
-          onClick={() => void decide(() => api.cancelCommitment(commitmentId))}
+          busy={wish !== null && wish.state !== 'failed'}
+          onClick={() => {
+            // A failure stands on the card.
+            api.cancelCommitment(commitmentId).catch(() => {});
+          }}
         >
           Absagen
         </Button>

@@ -1,4 +1,5 @@
 import type { RoutineChanges } from '@norv/shared/api/routines';
+import { promiseKey, wish } from '../wishes/index.ts';
 import { get, patch, post, remove } from './requests.ts';
 
 export const routines = {
@@ -12,5 +13,5 @@ export const routines = {
   renewRoutineWebhook: (id: string) => post('/api/routines/:id/webhook', { id }),
   routineEvents: (id: string) => get('/api/routines/:id/events', { id }),
   testRoutine: (id: string, content?: string) => post('/api/routines/:id/test', { id }, { content }),
-  cancelCommitment: (id: string) => post('/api/commitments/:id/cancel', { id }),
+  cancelCommitment: (id: string) => wish(promiseKey(id), 'Absagen')('/api/commitments/:id/cancel', { id }),
 };

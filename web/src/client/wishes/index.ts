@@ -30,13 +30,15 @@ export type WishName =
   | 'Stopp'
   | 'Anhalten'
   | 'Fortsetzen'
-  | 'Abbrechen';
+  | 'Abbrechen'
+  | 'Absagen';
 
 /** The wishes that may have to be sent before earlier ones, or after later ones (`findEarlier`). */
 const KINDS: { [Name in WishName]?: Turn['kind'] } = {
   Stopp: 'stop',
   Anhalten: 'stop',
   Abbrechen: 'stop',
+  Absagen: 'stop',
   Freigabe: 'approval',
   Nachricht: 'message',
 };
@@ -86,6 +88,7 @@ const stored = keptList<Wish>('wish', (id, wish) => {
 export const cardKey = (messageId: string): string => `card ${messageId}`;
 export const stopKey = (chatId: string): string => `stop ${chatId}`;
 export const taskKey = (taskId: string): string => `task ${taskId}`;
+export const promiseKey = (commitmentId: string): string => `promise ${commitmentId}`;
 /** The key of a message to a task, which is also the key of its unsent text. */
 export const taskMessageKey = (taskId: string): string => `task/${taskId}`;
 

@@ -66,6 +66,13 @@ test('a thousand written with a point is refused in JSON, where it would be a si
   expect(change('1250.5')).toEqual([{ text: 'Ziegel', price: 1250.5, weight: 1.125 }]);
 });
 
+test('a decimal comma is refused in JSON if the app writes a point', () => {
+  const change = (before: string, after: string) =>
+    typed('items', [{ sum: before }], JSON.stringify([{ sum: after }]));
+  for (const sum of ['900,50', '12,5 €']) expect(change('950.00', sum)).toBeInstanceOf(Error);
+  expect(change('950,00', '900,50')).toEqual([{ sum: '900,50' }]);
+});
+
 test('an amount in a text is changed like any other, also if its name does not say that it is one', () => {
   expect(typed('anzahlung', '950.00', '1.250,50')).toBe('1250.50');
   expect(typed('rate', '950', '1.250')).toBe('1250');

@@ -112,11 +112,18 @@ function readField(name: string, original: unknown, text: string, unit: string |
       return typed && typed.digits !== text ? readNumber(kind, original, text, unit) : { value: text };
     }
     case 'nested': {
-      const unchanged = thousandsIn(fieldText(name, original));
-      const thousands = thousandsIn(text).find((digits) => !unchanged.includes(digits));
+      const before = fieldText(name, original);
+      const typedIn = (find: (json: string) => string[]) =>
+        find(text).find((digits) => !find(before).includes(digits));
+      const thousands = typedIn(thousandsIn);
       if (thousands) {
         const digits = thousands.replaceAll('.', '');
         return { problem: `Schreib „${digits}“ statt „${thousands}“: Der Punkt steht hier für ein Komma.` };
+      }
+      const decimals = /"-?\d+\.\d\d"/.test(before) && typedIn(decimalCommasIn);
+      if (decimals) {
+        const digits = decimals.replace(',', '.');
+        return { problem: `Schreib „${digits}“ statt „${decimals}“: Der Punkt steht hier für ein Komma.` };
       }
       const value = parseJson(text);
       const fits = Array.isArray(original) ? Array.isArray(value) : isRecord(value);
@@ -137,6 +144,11 @@ export function listSeparator(list: unknown): string {
 function thousandsIn(json: string): string[] {
   const values = json.matchAll(/[:[,]\s*"?-?(\d{1,3}(?:\.\d{3})+)"?\s*(?=[,\]}])/g);
   return [...values].map(([, digits = '']) => digits);
+}
+
+/** The amounts in texts of JSON that people write like "900,50". An app that writes "950.00" may read only 900. */
+function decimalCommasIn(json: string): string[] {
+  return [...json.matchAll(/"(-?\d+,\d\d?)(?: ?€)?"/g)].map(([, digits = '']) => digits);
 }
 
 function readNumber(kind: ArgumentKind, original: unknown, text: string, unit: string | undefined): Read {

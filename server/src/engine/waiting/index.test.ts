@@ -140,8 +140,8 @@ it('what nobody could start for three days ends in one line', async () => {
   expect(store.waitingTurns()).toEqual([]);
 });
 
-it('an approved mail that nobody signed in for says so after three days', async () => {
-  const { engine, store, agent, chat, noticed, pass } = scene();
+/** Adds an approved mail, as after a person's click. */
+function approveMail({ engine, store, agent, chat }: ReturnType<typeof scene>): void {
   const call = {
     agentId: agent.id,
     tool: 'mcp__apps__post__send',
@@ -149,6 +149,7 @@ it('an approved mail that nobody signed in for says so after three days', async 
     effect: 'communicate',
   } as const;
   const approvalId = store.createApproval({ ...call, runId: null, taskId: null, chatId: chat.id });
+  store.decideApproval(approvalId, 'approved');
   const card = {
     ...call,
     type: 'approval',
@@ -161,12 +162,30 @@ it('an approved mail that nobody signed in for says so after three days', async 
     ...{ chatId: chat.id, author: 'agent', agentId: agent.id },
     card: { ...card, preview: { kind: 'text', text: '' }, status: 'approved' },
   });
-  vi.spyOn(engine.apps, 'lacksSignIn').mockReturnValue('Post');
   engine.waiting.add({ cause: 'card', ref, agentId: agent.id, chatId: chat.id, text: 'Freigegeben' });
-  await pass(73 * HOUR);
-  expect(noticed.at(-1)).toBe(
+}
+
+it('an approved mail that nobody signed in for says so after three days', async () => {
+  const test = scene();
+  vi.spyOn(test.engine.apps, 'lacksSignIn').mockReturnValue('Post');
+  approveMail(test);
+  await test.pass(73 * HOUR);
+  expect(test.noticed.at(-1)).toBe(
     '„Mail an Krause“ wurde nicht ausgeführt, weil bei Post drei Tage lang niemand angemeldet war.',
   );
+});
+
+it('an approved mail that its agent has not sent says so after an hour', async () => {
+  const test = scene();
+  approveMail(test);
+  await whenIdle(test.engine);
+  expect(test.runtime.runs).toHaveLength(1);
+  await test.pass(59 * MINUTE);
+  expect(test.noticed).toEqual([]);
+  await test.pass(2 * MINUTE);
+  expect(test.noticed).toEqual([
+    'Freigegeben, aber nicht so ausgeführt: „Mail an Krause“. Frag Paula, ob das noch nötig ist.',
+  ]);
 });
 
 it('a stop names the orders that it ends, and the others follow', async () => {

@@ -49,6 +49,16 @@ export const card: CauseActions = {
         : `${agent} ${days} lang nicht starten konnte`;
       return `${joinNames(titles)} ${were} nicht ausgeführt, weil ${why}.`;
     }
+    if (kind === 'unused') {
+      // The agent may have forgotten the action, left it for a reason, or asked again for another version of it.
+      const left = titlesOf(
+        engine,
+        entries.filter((entry) => approvalOf(engine, entry)?.outcome === 'skipped'),
+      );
+      return left.length > 0
+        ? `Freigegeben, aber nicht so ausgeführt: ${joinNames(left)}. Frag ${agent}, ob das noch nötig ist.`
+        : null;
+    }
     if (kind === 'crashed') {
       return `${joinNames(titles)} ${were} nicht ausgeführt, weil norvd dabei mehrmals beendet wurde.`;
     }

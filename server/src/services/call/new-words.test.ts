@@ -204,6 +204,43 @@ it.each([
   },
 );
 
+it.each(['writes in the chat', 'calls again'])(
+  'the agent still reads what the person says after the call before it gives work to anybody: %s',
+  async (way) => {
+    const words = 'Halt, nicht schicken!';
+    const isSaid = deferred<void>();
+    const answers: string[] = [];
+    const script: MockScript = async ({ input, norv }) => {
+      if (!input.prompt.endsWith(ORDER)) return 'Gut.';
+      await norv('commit', {});
+      await isSaid.promise;
+      for (let nr = 0; nr < 2; nr++) answers.push(await norv('create_task', TASK));
+      return 'Gut.';
+    };
+    const { engine, chat, call, runtime } = await callServer({ script });
+    const phone = call();
+    await phone.next('turn-end');
+    phone.say(ORDER);
+    await expect.poll(() => runtime.protocol.length, { interval: 5 }).toBe(1);
+    phone.say('Danke, tschüss!');
+    phone.send({ type: 'hang-up' });
+    await phone.closed;
+    await expect.poll(() => engine.lastWords.size, { interval: 5 }).toBe(0);
+    if (way === 'calls again') {
+      const second = call();
+      await second.next('turn-end');
+      second.say(words);
+      await second.next('text', ({ text }) => text === words);
+    } else engine.sendMessage(chat.id, words);
+    isSaid.resolve();
+    await expect.poll(() => answers).toHaveLength(2);
+    expect(answers).toEqual([
+      expect.stringContaining(`„${words}“`),
+      expect.stringMatching(/^Auftrag „/),
+    ]);
+  },
+);
+
 it('ends with a "Stopp" what the last answer has started, and lets the agent ask about the rest', async () => {
   const script: MockScript = async ({ input, norv }) => {
     if (input.tools?.approvalTool) await new Promise(() => {});

@@ -1,6 +1,6 @@
 /** Finds what a person has said in a call that an agent, which still works on an earlier order, doesn't know yet. */
 
-import { openSentence } from '../approval/unread-words.ts';
+import { openSentence, saidAfter } from '../approval/unread-words.ts';
 import type { CallSession } from './index.ts';
 import { newWordsNote } from './texts.ts';
 import type { Turn } from './turn.ts';
@@ -19,7 +19,18 @@ export async function newWords(call: CallSession, turn: Turn, letsFinish: boolea
 
 function wordsAfter(call: CallSession, turn: Turn): readonly string[] {
   const { ended, lastWords, working, unheard, pending } = call;
-  if (ended) return lastWords?.unanswered ?? [];
+  if (ended) {
+    const last = lastWords?.unanswered ?? [];
+    // The last words have become one message by now.
+    const later = saidSince(call).filter((text) => text !== last.join(' '));
+    return [...last, ...later];
+  }
   const later = working.slice(working.indexOf(turn) + 1);
   return [...later.map(({ question }) => question), unheard, pending?.text ?? ''];
+}
+
+/** The person's words in the chat and in a new call, after the last line of this call. */
+function saidSince({ engine, chat, transcript, startTime }: CallSession): string[] {
+  const lastLine = transcript.at(-1)?.time ?? startTime;
+  return saidAfter(engine, [chat.id], [lastLine, Number.POSITIVE_INFINITY]).map(({ text }) => text);
 }

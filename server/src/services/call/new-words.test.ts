@@ -234,10 +234,7 @@ it.each(['writes in the chat', 'calls again'])(
     } else engine.sendMessage(chat.id, words);
     isSaid.resolve();
     await expect.poll(() => answers).toHaveLength(2);
-    expect(answers).toEqual([
-      expect.stringContaining(`„${words}“`),
-      expect.stringMatching(/^Auftrag „/),
-    ]);
+    expect(answers).toEqual([expect.stringContaining(`„${words}“`), expect.stringMatching(/^Auftrag „/)]);
   },
 );
 

@@ -27,6 +27,9 @@ const PLATFORM_ICONS: Partial<Record<string, Icon>> = {
   android: SmartphoneIcon,
 };
 
+const LAPTOP_LOSS =
+  ' Hat ein Agent dort gearbeitet, kommt nicht mehr an, was er zuletzt geschrieben hat und hier noch fehlt.';
+
 export interface DeviceRowProps {
   device: Device;
   /** Set while the device is connected as a node, on which agents can work. */
@@ -73,7 +76,7 @@ export function DeviceRow({ device, node }: DeviceRowProps) {
         )}
         <ConfirmButton
           title={`${name} widerrufen?`}
-          text="Das Gerät verliert sofort den Zugang — direkt und unterwegs. Zum Wiederverbinden neu koppeln."
+          text={`Das Gerät verliert sofort den Zugang — direkt und unterwegs. Zum Wiederverbinden neu koppeln.${PlatformIcon === LaptopIcon ? LAPTOP_LOSS : ''}`}
           confirmLabel="Widerrufen"
           destructive
           onConfirm={() => void actions.run('revoke', () => api.revokeDevice(id))}

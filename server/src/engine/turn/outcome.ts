@@ -39,7 +39,8 @@ export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
       finishCall(engine, turn, call, answer, end);
     } else if (wakeCall) {
       const isCutOff = answer.wasRead && answer.lostMachine !== null;
-      const run = { runId, agent, chat, reason: wakeCall, comesAgain: !answer.wasRead || isCutOff };
+      const comesAgain = !answer.wasRead || isCutOff;
+      const run = { runId, agent, chat, reason: wakeCall, begun: turn.mark.begun, comesAgain };
       const message = finishWakeCall(engine, run, said(answer, end), end, (outcome) => {
         if (isCutOff && outcome.kind === 'blocked') noteForAgent(engine.store, chat.id, WAKE_CUT_OFF);
         onEnd?.(outcome);

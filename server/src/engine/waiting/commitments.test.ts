@@ -106,6 +106,12 @@ it.each<[string, RunEvent[], string, string | null]>([
     'expired',
     'Kaputt',
   ],
+  [
+    'begun without a word',
+    [DONE],
+    'expired',
+    'der Agent hat nichts dazu geschrieben. Sieh nach, was schon getan ist.',
+  ],
 ])('a promise that the agent has %s is over', async (_case, events, status, hint) => {
   const { tick, now, noticed } = await reminding(scripted(events));
   await tick();

@@ -32,7 +32,7 @@ function waking(fields: Partial<Engine> = {}) {
   const finish = (text: string, end: RunEnd | null, reason: WakeReason) => {
     const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
     let outcome: RunOutcome = { kind: 'none' };
-    finishWakeCall(engine, { runId, agent, chat, reason, comesAgain: false }, text, end, (one) => {
+    finishWakeCall(engine, { runId, agent, chat, reason, begun: 0, comesAgain: false }, text, end, (one) => {
       outcome = one;
     });
     return outcome;
@@ -100,6 +100,13 @@ describe('the answer of an agent that was woken', () => {
     ]);
     expect(store.readSetting(`unanswered:${agent.id}`)?.value).toBe(silent ? undefined : '1');
     expect(audited()).toEqual({ action: 'heartbeat.run', data: JSON.stringify({ silent }) });
+  });
+
+  it('may be a card alone, also to a reminder', () => {
+    const { store, agent, chat, promise, finish } = waking();
+    const reason = { kind: 'commitment', commitmentId: promise() } as const;
+    store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id });
+    expect(finish('', done, reason)).toMatchObject({ kind: 'silent' });
   });
 
   it('pauses the heartbeat after two unanswered messages, until somebody writes', () => {

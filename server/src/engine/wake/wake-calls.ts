@@ -12,6 +12,7 @@ import { emitCosts } from '#services/announce.ts';
 import { bringBack } from '#services/news-place.ts';
 import type { GroupPostResult } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
+import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
 import { wakeUpFlags } from '../tools/turn-flags.ts';
 import { externalWake } from '../turn/costs.ts';
@@ -156,9 +157,15 @@ interface WakeRun {
   agent: Agent;
   chat: Chat;
   reason: WakeReason;
+  /** When the turn began, in epoch milliseconds. */
+  begun: number;
   /** Unless a person stops it, a failed run is repeated, because the agent has not begun or has lost its machine. */
   comesAgain: boolean;
 }
+
+const UNSAID = `der Agent hat nichts dazu geschrieben. ${SEE_WHAT_IS_DONE}`;
+/** How many of a chat's newest messages are searched for what the agent has shown in its turn. */
+const SHOWN_MAX = 20;
 
 /**
  * Closes the run of a wake-up and posts the agent's answer, if there is one, which is returned. Failures are not posted
@@ -168,14 +175,27 @@ export function finishWakeCall(
   engine: Engine,
   run: WakeRun,
   text: string,
-  end: RunEnd | null,
+  runEnd: RunEnd | null,
   onEnd: (outcome: RunOutcome) => void,
 ): Message | null {
+  const isUnsaid = runEnd?.type === 'done' && lacksWords(engine, run, text);
+  const end: RunEnd | null = isUnsaid ? { ...runEnd, type: 'error', message: UNSAID } : runEnd;
   const message = end?.type === 'done' ? answered(engine, run, text.trim(), end, onEnd) : null;
   if (end?.type !== 'done') failed(engine, run, end, onEnd);
   const updated = engine.store.chat(run.chat.id);
   if (updated) engine.emit({ type: 'chat.updated', chat: updated });
   return message;
+}
+
+/**
+ * Whether a reminder has ended without a word and without a card or file. Models do that now and then after a tool call.
+ * An agent that finds the reminder needless answers "STILL".
+ */
+function lacksWords({ store }: Engine, { agent, chat, reason, begun }: WakeRun, text: string): boolean {
+  if (text.trim() !== '' || reason.kind !== 'commitment') return false;
+  if (store.commitment(reason.commitmentId)?.trigger !== 'time') return false;
+  const isShown = (one: Message) => one.agentId === agent.id && Date.parse(one.created) >= begun;
+  return !store.messages(chat.id, SHOWN_MAX, true).some(isShown);
 }
 
 function answered(

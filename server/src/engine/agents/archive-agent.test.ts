@@ -97,6 +97,22 @@ it('ends all running and waiting work of an agent, even if a service fails', asy
   expect(ended).toEqual(tasks.slice(1));
 });
 
+it('does not say that its people have stopped the reminder that it was writing', async () => {
+  const held = heldRuntime();
+  const test = testFolders({ runtime: held.runtime });
+  const { store, engine } = test;
+  const agent = test.agent('Mia');
+  const chat = store.chatForAgent(agent.id, OWNER_ID)!;
+  const wish = { what: 'Frist Weber', when: engine.now().toISOString() };
+  const { commitment } = createCommitment(engine, agent, chat, wish, 'agent');
+  engine.fulfillCommitment(commitment!.id);
+  await held.run(0);
+  await archiveAgent(engine, agent.id);
+  await whenIdle(engine);
+  expect(store.commitment(commitment!.id)).toMatchObject({ hint: 'Mia wurde gelöscht.' });
+  expect(store.messages(chat.id).filter(({ author }) => author === 'system')).toEqual([]);
+});
+
 it('closes the cards on which the agent waits or asks for more, wherever they are', async () => {
   const test = testFolders();
   const { engine, store } = test;

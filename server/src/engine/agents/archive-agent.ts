@@ -17,6 +17,7 @@ import {
   endingWithAgent,
   endWork,
   lossesByPerson,
+  NOTHING,
   tasksByPerson,
   tellOfLosses,
 } from '../chats/losses.ts';
@@ -55,6 +56,8 @@ export async function archiveAgent(
 
   const ending = endingWithAgent(engine, agentId);
   const lost = lossesByPerson(engine, ending);
+  // Otherwise the stop would tell people that they have stopped the reminder that the agent is just writing.
+  endWork(engine, { ...NOTHING, promises: ending.promises }, goneText(agent));
   const stoppedChats = stopTurns(engine, agentId);
   const tasks = tasksByPerson(engine, ending);
   const ended = endAgent(engine, agent, ending);
@@ -63,7 +66,6 @@ export async function archiveAgent(
   engine.emit({ type: 'agent.removed', agentId, chatId });
   if (agent.visibility !== 'private') {
     const more = (person: string) => filesStay(engine, agent, person);
-    const what = `${agent.name} wurde gelöscht.`;
     // The CEO must not read in its conversations what an incognito agent has worked on.
     const losses = agent.incognito
       ? {
@@ -71,7 +73,7 @@ export async function archiveAgent(
           tasks: countedOnly(tasks, 'Auftrag', 'Aufträge'),
         }
       : { lost, tasks };
-    attempt('Verlorenes melden', () => tellOfLosses(engine, what, by, { ...losses, more }));
+    attempt('Verlorenes melden', () => tellOfLosses(engine, goneText(agent), by, { ...losses, more }));
   }
   attempt('Aus Projekten nehmen', () => engine.projects.sync({ commitAs: null }));
   for (const taskId of ended) attempt('Auftragsende melden', () => engine.taskEnded(taskId));
@@ -86,6 +88,10 @@ export async function archiveAgent(
   ]);
   await archiveWork(engine, agent, archive);
   return { ok: true, archive };
+}
+
+function goneText({ name }: Agent): string {
+  return `${name} wurde gelöscht.`;
 }
 
 function filesStay({ config }: Engine, { id, name }: Agent, person: string): string {
@@ -153,9 +159,10 @@ function stopTurns(engine: Engine, agentId: string): Set<string> {
 }
 
 /** Ends the agent's tasks, commitments and routines. Returns the tasks that no run is left to report as ended. */
-function endAgent(engine: Engine, { id, name }: Agent, ending: Ending): string[] {
+function endAgent(engine: Engine, agent: Agent, ending: Ending): string[] {
   const { store, groups, tasks, live, artifacts } = engine;
-  const reason = `${name} wurde gelöscht.`;
+  const { id } = agent;
+  const reason = goneText(agent);
   attempt('Runden verlassen', () => groups.agentArchived(id));
 
   const unfinished = ending.tasks.map((task) => task.id);

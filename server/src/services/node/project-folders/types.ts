@@ -88,8 +88,8 @@ export interface DeviceManifest {
   /** Whether folders such as `out` are listed without a repository, too. Earlier releases skip them. */
   listsAll?: boolean;
   /**
-   * The listed files that a repository around the folder or inside it ignores. Missing if the device runs an earlier
-   * release.
+   * The listed files that the person's own rules ignore, or a repository around the folder or inside it. Missing if the
+   * device runs an earlier release.
    */
   ignored?: string[];
 }

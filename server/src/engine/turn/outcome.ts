@@ -122,6 +122,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
     messageId,
     text: message?.text ?? '',
     passed,
+    isEmpty: isSilentWake && counters.passed === undefined && said(answer, end).trim() === '',
     ok: done,
     ...(end.type === 'error' && { error: shownRunError(engine.store, end.message), stopped: isAborted(end) }),
     runId,

@@ -158,12 +158,15 @@ describe('in a round', () => {
   it.each<[string, GroupPostResult, string, string | null]>([
     ['said', said, 'fulfilled', null],
     ['passed over', { ...said, passed: '' }, 'fulfilled', null],
+    ['without a word', { ...said, passed: '', isEmpty: true }, 'expired', expect.stringContaining('nichts')],
     ['that failed', { ...said, ok: false, error: 'Kaputt' }, 'expired', 'Kaputt'],
   ])('a commitment %s is settled at the end of its turn', (_case, result, status, hint) => {
-    const { engine, store, round, turns, promise } = inRound('queued');
+    const { engine, store, agent, round, turns, promise } = inRound('queued');
     const id = promise(round.id);
     engine.fulfillCommitment(id);
     expect(store.commitment(id)?.status).toBe('open');
+    const card = { type: 'group-note', kind: 'pass', agentId: agent.id, text: 'Ada passt' } as const;
+    store.addMessage({ id: 'msg_1', chatId: round.id, author: 'agent', agentId: agent.id, card });
     turns[0]?.(result);
     expect(store.commitment(id)).toMatchObject({ status, hint });
   });

@@ -103,7 +103,10 @@ export function wakeInRound(engine: Engine, chat: Chat, wakeUp: WakeUp): void {
     (result) => {
       noteTasks(engine, reason, result);
       ringForReminder(engine, reason, result);
-      void retryUntilStored(() => onEnd(outcomeOf(result)));
+      const post = result?.isEmpty && engine.store.message(result.messageId ?? '');
+      const isUnsaid = post && isUnkept(engine, reason, agentId, chat.id, Date.parse(post.created));
+      const outcome = outcomeOf(isUnsaid ? { ...result, ok: false, error: UNSAID } : result);
+      void retryUntilStored(() => onEnd(outcome));
     },
     {
       external: externalWake(engine, reason),
@@ -178,7 +181,9 @@ export function finishWakeCall(
   runEnd: RunEnd | null,
   onEnd: (outcome: RunOutcome) => void,
 ): Message | null {
-  const isUnsaid = runEnd?.type === 'done' && lacksWords(engine, run, text);
+  const { agent, chat, reason, begun } = run;
+  const isUnsaid =
+    runEnd?.type === 'done' && !text.trim() && isUnkept(engine, reason, agent.id, chat.id, begun);
   const end: RunEnd | null = isUnsaid ? { ...runEnd, type: 'error', message: UNSAID } : runEnd;
   const message = end?.type === 'done' ? answered(engine, run, text.trim(), end, onEnd) : null;
   if (end?.type !== 'done') failed(engine, run, end, onEnd);
@@ -188,14 +193,21 @@ export function finishWakeCall(
 }
 
 /**
- * Whether a reminder has ended without a word and without a card or file. Models do that now and then after a tool call.
- * An agent that finds the reminder needless answers "STILL".
+ * Whether the turn was for a reminder, and the agent has shown nothing since it began. Call it for a turn that has ended
+ * without a word, as models do now and then after a tool call. An agent that finds the reminder needless answers "STILL".
  */
-function lacksWords({ store }: Engine, { agent, chat, reason, begun }: WakeRun, text: string): boolean {
-  if (text.trim() !== '' || reason.kind !== 'commitment') return false;
-  if (store.commitment(reason.commitmentId)?.trigger !== 'time') return false;
-  const isShown = (one: Message) => one.agentId === agent.id && Date.parse(one.created) >= begun;
-  return !store.messages(chat.id, SHOWN_MAX, true).some(isShown);
+function isUnkept(
+  { store }: Engine,
+  reason: WakeReason,
+  agentId: string,
+  chatId: string,
+  begun: number,
+): boolean {
+  if (reason.kind !== 'commitment' || store.commitment(reason.commitmentId)?.trigger !== 'time') return false;
+  return !store
+    .messages(chatId, SHOWN_MAX, true)
+    .filter(({ created }) => Date.parse(created) >= begun)
+    .some((message) => message.agentId === agentId && message.card?.type !== 'group-note');
 }
 
 function answered(

@@ -57,6 +57,8 @@ export interface GroupPostResult {
   text: string;
   /** The reason why the agent had nothing to add, which may be empty; null if it wrote something. */
   passed: string | null;
+  /** The agent was woken and has ended without a word, not even the one for having nothing to say. */
+  isEmpty?: boolean;
   ok: boolean;
   error?: string;
   /** Whether the post was stopped before its end. */

@@ -44,6 +44,7 @@ test.each([
   ['Termine:\n12. Mai: Ausflug\n20. Mai: Fest', 'Termine:/12. Mai: Ausflug/20. Mai: Fest'],
   ['12.05. Ausflug\n20.05. Fest', '12.05. Ausflug/20.05. Fest'],
   ['Termine\n12.5.2026: Ausflug\n20.5.2026: Fest', 'Termine/12.5.2026: Ausflug/20.5.2026: Fest'],
+  ['5.–7. Mai: zu\n12./13. Juni: zu', '5.–7. Mai: zu/12./13. Juni: zu'],
   ['**12. Mai:** Bad\n**20. Mai:** Fest', '12. Mai: Bad/20. Mai: Fest'],
   ['Wir sind am\n**12. Mai** im Bad', 'Wir sind am\n12. Mai im Bad'],
   ['Wir sind am\n12.05. im Bad', 'Wir sind am\n12.05. im Bad'],

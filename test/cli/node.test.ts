@@ -128,12 +128,16 @@ describe.runIf(canBox())('this machine as a node', () => {
     expect((await box.norvd(['node', 'disconnect'], { asUser: true })).err).toBe('✗ Mit sudo ausführen.\n');
     expect(box.exists(`${box.home}/.norv-node/node.json`)).toBe(true);
     await useNode();
+    const active = async () =>
+      (await ask<{ revoked: string | null }[]>('GET', '/api/devices')).filter((d) => !d.revoked);
+    // The server knows a machine that is paired again by its key.
+    const third = await ask<PairingCode>('POST', '/api/devices/pairing-code', {});
+    await box.norvd(['node', 'connect', link.replace('secret=', `secret=${third.secret}`)]);
+    expect(await active()).toHaveLength(1);
     const left = await box.norvd(['node', 'disconnect']);
     expect(left.out).toContain('✓ Knoten getrennt.');
     expect(left.out).toContain('Die Dateien vom Server sind auf diesem Rechner gelöscht.');
-    expect(
-      (await ask<{ revoked: string | null }[]>('GET', '/api/devices')).filter((d) => !d.revoked),
-    ).toEqual([]);
+    expect(await active()).toEqual([]);
     expect(box.exists(`${box.home}/.norv-node/mirror`)).toBe(false);
     expect(box.calls()).toEqual(
       expect.arrayContaining(['systemctl disable --now norvd-node', `ufw delete ${RULE}`]),

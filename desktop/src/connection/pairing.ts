@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
-import { type PairDevice, type Pairing, pair, parseInvitation } from '@norv/nostr/invitation';
+import { addressOf, type PairDevice, type Pairing, pair, parseInvitation } from '@norv/nostr/invitation';
 import type { Shell } from '../shell.ts';
 import type { Profile, ProfileRecord } from './profiles.ts';
 
@@ -29,7 +29,11 @@ export async function pairWithServer(
   { input, address, sk, onStatus, shouldActivate }: PairingRequest,
 ): Promise<ProfileRecord> {
   const invitation = parseInvitation(input, address);
-  const pairing = await pair(invitation, describeDevice(platform), onStatus, sk, ({ address, norvdPub }) => {
+  // The server knows by the key whose files lie here. Its new pairing ends the earlier one, so keep the key only if the
+  // earlier connection is not needed any more.
+  const replaced = shouldActivate() ? store.withAddress(addressOf(invitation)) : undefined;
+  const key = sk ?? (replaced && store.sk(replaced)) ?? undefined;
+  const pairing = await pair(invitation, describeDevice(platform), onStatus, key, ({ address, norvdPub }) => {
     const earlier = store.withAddress(address);
     if (earlier && earlier.norvdPub !== norvdPub) {
       throw new Error(

@@ -57,15 +57,25 @@ const KEY_FILE = 'pairing.key';
 
 /**
  * The key with which this machine pairs. It is kept until that has succeeded: if only the server's answer was lost, the
- * server repeats it for the same key.
+ * server repeats it for the same key. A machine that is paired again keeps its key, by which the server knows whose files
+ * lie here.
  */
 export function pairingKey(): string {
   const file = join(makeNodeDir(), KEY_FILE);
-  const stored = existsSync(file) ? readFileSync(file, 'utf8') : '';
+  const stored = existsSync(file) ? readFileSync(file, 'utf8') : formerKey();
   if (/^[0-9a-f]{64}$/.test(stored)) return stored;
   const key = newSecretKey();
   replacePrivate(file, key);
   return key;
+}
+
+function formerKey(): string {
+  try {
+    return readNodeConfig()?.sk ?? '';
+  } catch {
+    // Pairing again replaces a damaged file.
+    return '';
+  }
 }
 
 function parse(text: string, source: string): NodeConfig {

@@ -252,6 +252,19 @@ test('pairing again with the same relay key replaces the old device, but only fo
   expect(devices.update(tablet.device.id, { pubkey: '' })).toMatchObject({ pubkey: null, revoked: null });
 });
 
+test('a device that is paired again with its key follows its former id, also if that was revoked', () => {
+  const devices = testDevices();
+  const replaced: string[][] = [];
+  devices.onReplaced = (...ids) => replaced.push(ids);
+  const ids = [0, 1].map(() => paired(devices, OWNER_ID, { pubkey: KEY }).device.id);
+  devices.revoked(ids[1] ?? '');
+  paired(devices, mia, { pubkey: KEY });
+  expect(replaced).toEqual([ids]);
+  devices.revokeAllOf(mia);
+  ids.push(paired(devices, mia, { pubkey: KEY }).device.id);
+  expect(replaced).toHaveLength(2);
+});
+
 test('a push token belongs to the device that brought it last', () => {
   const devices = testDevices();
   const [first, second] = ['ExponentPushToken[abcdefghijkl]', 'ExpoPushToken[zyxwvutsrq]'];

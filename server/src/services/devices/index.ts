@@ -163,6 +163,9 @@ export class Devices {
     }
     if (!this.#rows.hasPerson(userId)) throw new HttpError(403, 'Diese Einladung gilt nicht mehr.');
     const former = this.#deviceToReplace(pubkey, userId);
+    const revoked = pubkey === null ? null : this.#rows.revokedByPubkey(pubkey);
+    // A machine that was revoked before may still have the files of its earlier pairing.
+    const earlier = former ?? (revoked?.userId === userId ? revoked : null);
     const first = this.activeCount() === 0;
     if (this.#confirm && !invitation.confirmed && !first) {
       const waiting = this.#askForConfirmation(invitation, newcomer);
@@ -178,7 +181,7 @@ export class Devices {
       const { name, platform } = device;
       const { setup } = invitation;
       this.#audit('device.paired', device.id, { name, platform, nostr: pubkey !== null, setup, first });
-      if (former) this.onReplaced(former.id, device.id);
+      if (earlier) this.onReplaced(earlier.id, device.id);
       onStored();
     });
     this.#invitations.drop(invitation);

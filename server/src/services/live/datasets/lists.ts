@@ -74,23 +74,24 @@ export function mergedById(list: readonly unknown[], value: unknown): unknown[] 
 
 /** Returns the entries of a list with the given ids. Fields that are given beside an id change the entry. */
 export function withIds(list: readonly unknown[], value: unknown): unknown[] {
-  const ids = (Array.isArray(value) ? value : [value]).map((given) =>
-    isRecord(given) ? given : { id: given },
-  );
+  const changes = givenEntries(value);
   return list.flatMap((entry) => {
-    const given = ids.find((one) => idOf(one) !== null && idOf(one) === idOf(entry));
+    const given = changes.find((one) => idOf(one) !== null && idOf(one) === idOf(entry));
     return given ? { ...fields(entry), ...given, id: fields(entry).id } : [];
   });
 }
 
 /** Removes the entries with the given ids from a list. Null if the list has no entry with one of them. */
 export function withoutIds(list: readonly unknown[], value: unknown): unknown[] | null {
-  const ids = (Array.isArray(value) ? value : [value]).map((given) =>
-    idOf(isRecord(given) ? given : { id: given }),
-  );
+  const ids = givenEntries(value).map(idOf);
   const known = new Set(list.map(idOf));
   if (ids.some((id) => id === null || !known.has(id))) return null;
   return list.filter((entry) => !ids.includes(idOf(entry)));
+}
+
+/** Returns the entries that an agent means with `value`: one or several, each with its fields or only as its id. */
+function givenEntries(value: unknown): Readonly<Record<string, unknown>>[] {
+  return (Array.isArray(value) ? value : [value]).map((given) => (isRecord(given) ? given : { id: given }));
 }
 
 /** Returns the entries of a list, or of the lists in an object, such as the columns of a board. */

@@ -12,7 +12,7 @@ import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import { triggerKind } from '../conditions.ts';
 import type { LiveArtifact } from '../index.ts';
 import { ownEntry } from '../schema.ts';
-import { triggerRows, whenText } from '../triggers/rules.ts';
+import { removeTriggerRow, triggerRows, whenText } from '../triggers/rules.ts';
 import { datasetMissing } from '../triggers/states.ts';
 import { labelIn, newName, readPushWhen } from './check.ts';
 import type { ArtifactRules } from './index.ts';
@@ -96,8 +96,7 @@ export function removePush(
   rules.delete(name);
   store.transaction(() => {
     saveRules(store, artifactId, rules, now().toISOString());
-    const sql = 'DELETE FROM artifact_triggers WHERE artifact_id = ? AND name = ?';
-    statement(store.db, sql).run(artifactId, PUSH_RULE_PREFIX + name);
+    removeTriggerRow(store, artifactId, PUSH_RULE_PREFIX + name);
     store.deleteSetting(countKey(artifactId, name));
     store.audit('human', 'artifact.push_rule_removed', artifactId, { name, user: userId });
   });

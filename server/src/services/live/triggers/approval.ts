@@ -16,6 +16,7 @@ import {
   labelOf,
   noTrigger,
   type Rule,
+  removeTriggerRow,
   ruleWorker,
   type TriggerRow,
   triggerRows,
@@ -133,8 +134,7 @@ export function ruleChanged(
            approved_rule = excluded.approved_rule, last_skipped = NULL`,
       ).run(artifactId, name, state === null ? null : Number(state), approved);
     } else {
-      const sql = 'DELETE FROM artifact_triggers WHERE artifact_id = ? AND name = ?';
-      statement(store.db, sql).run(artifactId, name);
+      removeTriggerRow(store, artifactId, name);
     }
     store.afterCommit(() => {
       if (!keepsFirings) live.pendingFirings.drop(artifactId, name);

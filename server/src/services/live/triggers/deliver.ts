@@ -2,7 +2,6 @@
 
 import { LIVE_TIMING } from '@norv/shared/live/limits';
 import { StorageError } from '#db/outage.ts';
-import { statement } from '#db/statements.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { pageAuthor } from '../members.ts';
 import { ownEntry } from '../schema.ts';
@@ -10,6 +9,7 @@ import type { ReadyWorker } from '../team.ts';
 import { STORE_RETRY_MS, startTimer } from '../timer.ts';
 import { nobodyText, noteSkip } from './fire.ts';
 import { allPending, EDITS, LIMIT_DELAY_MS, storedPending, writePending } from './pending.ts';
+import { removeTriggerRow } from './rules.ts';
 
 type EditOrigin = 'user' | 'page';
 
@@ -43,12 +43,6 @@ export class Edits {
     return Object.entries(stored ?? {}).map(([name, origin]) => [name, origin === 'page' ? 'page' : 'user']);
   }
 
-  /** Removes the changes, and the note that people have read why they wait. */
-  #forget(artifactId: string): void {
-    const sql = 'DELETE FROM artifact_triggers WHERE artifact_id = ? AND name = ?';
-    statement(this.#live.engine.store.db, sql).run(artifactId, EDITS);
-  }
-
   #wait(artifactId: string, ms: number): void {
     this.#timers.add(artifactId);
     startTimer(this.#live.engine.store, 'Live-Artefakte: Weckruf nach Änderung', ms, () => {
@@ -71,7 +65,7 @@ export class Edits {
     if (!artifact) {
       // The page is only switched off, and its changes wait until it is live again.
       if (engine.store.artifact(artifactId)) return LIMIT_DELAY_MS;
-      this.#forget(artifactId);
+      removeTriggerRow(engine.store, artifactId, EDITS);
       return null;
     }
     const team = live.team(artifact);
@@ -89,7 +83,8 @@ export class Edits {
     }
     if ([...byAgent.keys()].some((agentId) => engine.agentBusy(agentId))) return LIVE_TIMING.wakeDelayMs;
     if (byAgent.size > 0 && live.starts.take(artifactId, 'user') !== null) return LIMIT_DELAY_MS;
-    this.#forget(artifactId);
+    // This also removes the note that people have read why the changes wait.
+    removeTriggerRow(engine.store, artifactId, EDITS);
     for (const { worker, own } of byAgent.values()) {
       live.wakeFor(artifact, worker, editLines(live, artifact, worker.agentId, own));
     }

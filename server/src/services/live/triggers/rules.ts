@@ -100,3 +100,8 @@ export function triggerRows(
   ).all({ artifactId, name });
   return new Map(rows.map((row) => [row.name, row]));
 }
+
+/** Removes the stored state of a rule, or of a person's changes (`EDITS`). */
+export function removeTriggerRow({ db }: Store, artifactId: string, name: string): void {
+  statement(db, 'DELETE FROM artifact_triggers WHERE artifact_id = ? AND name = ?').run(artifactId, name);
+}

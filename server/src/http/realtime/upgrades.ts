@@ -60,11 +60,7 @@ export class Upgrades {
   #accept(upgrade: Upgrade): Refusal | null {
     const { request } = upgrade;
     if (fromContainer(request)) return 'drop';
-    if (this.#http.signed.rewriteFile(request) === 'rejected') {
-      const isNode = request.url === '/file/node';
-      const revoked = isNode ? this.#http.signed.revokedNode(request) : null;
-      return this.#acceptRevokedNode(upgrade, revoked) ? null : '401 Unauthorized';
-    }
+    if (this.#http.signed.rewriteFile(request) === 'rejected') return this.#acceptRevokedNode(upgrade);
     if (foreignOrigin(request)) return 'drop';
 
     const url = request.url ?? '';
@@ -75,10 +71,7 @@ export class Upgrades {
     if (url === '/node' && request.headers.origin !== undefined) return 'drop';
 
     const access = this.#http.accessOf(request);
-    if (!access) {
-      const revoked = url === '/node' ? this.#http.engine.devices.revokedWith(bearerToken(request)) : null;
-      return this.#acceptRevokedNode(upgrade, revoked) ? null : '401 Unauthorized';
-    }
+    if (!access) return this.#acceptRevokedNode(upgrade);
     if (viewed) return this.#acceptView(upgrade, access, decodeURIComponent(viewed));
     if (called) return this.#acceptCall(upgrade, access, decodeURIComponent(called));
     if (url === '/node') return this.#acceptNode(upgrade, access);
@@ -128,10 +121,18 @@ export class Upgrades {
   }
 
   /** Lets a revoked machine in that still has files from here. It only gets told to delete them. */
-  #acceptRevokedNode(upgrade: Upgrade, device: Device | null): boolean {
-    if (!device || !mustTakeBack(this.#http.engine, device.id)) return false;
+  #acceptRevokedNode(upgrade: Upgrade): Refusal | null {
+    const { engine } = this.#http;
+    const device = this.#revokedNode(upgrade.request);
+    if (!device || !mustTakeBack(engine, device.id)) return '401 Unauthorized';
     this.#connectNode(upgrade, device.id);
-    return true;
+    return null;
+  }
+
+  #revokedNode(request: IncomingMessage): Device | null {
+    const { engine, signed } = this.#http;
+    if (request.url === '/node') return engine.devices.revokedWith(bearerToken(request));
+    return request.url === '/file/node' ? signed.revokedNode(request) : null;
   }
 
   #connectNode({ request, connection, head }: Upgrade, deviceId: string): void {

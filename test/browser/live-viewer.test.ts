@@ -135,6 +135,22 @@ test('two windows share a board, its agent changes it, and what is typed in the 
   expect(await refused).toBe('Eingaben nur in der aktuellen Version (v2).');
 });
 
+test('what is typed in a page that is too busy to answer outlives a new version', async () => {
+  const { daemon, chat, id } = await start();
+  const view = await openBoard(daemon.url);
+  await content(view).getByLabel('Notiz').fill('halb');
+  await inFrame(view).evaluate(() => {
+    const post = MessagePort.prototype.postMessage;
+    MessagePort.prototype.postMessage = function (this: MessagePort, message: unknown) {
+      setTimeout(() => post.call(this, message), 5000);
+    };
+  });
+  const text = `Neu\n${saveStep({ artifactId: id, content: board('Zwei') })}`;
+  await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text });
+  await view.getByRole('button', { name: 'Neue Fassung v2 — anzeigen' }).waitFor();
+  expect(await content(view).getByLabel('Notiz').inputValue()).toBe('halb');
+});
+
 /** A page on which people enter what they bring. */
 const buffet = (heading: string) => `<!doctype html><title>Brett</title><h1>${heading}</h1>
 <p><input aria-label="Mitbringen"></p><button>Eintragen</button><ul></ul><script>
@@ -531,7 +547,7 @@ test('orders whose dataset an agent has left out wait in the menu, where a perso
   const { value } = await ok<LiveDataset>(daemon, 'GET', `${path}/data/bestellungen`);
   expect(value).toEqual(['Stuhl', 'Tisch', 'Regal', 'Bank']);
 
-  // Without this, people would take the page's sums for the whole.
+  // Without this hint, people would take the sums on the page for those of all entries.
   await order(JSON.stringify(Array(500).fill('Bett')));
   await view.getByText('ältere Einträge fehlen').waitFor();
 });

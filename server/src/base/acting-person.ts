@@ -13,7 +13,7 @@ const SOMEBODY = 'human';
 
 /** The request that is being answered, as far as `db/store/wishes.ts` stores it with its changes. */
 export interface ActingWish {
-  /** The same for all attempts of a page; empty if the request is not repeated. */
+  /** The id that all attempts of the same wish carry. Empty if the page does not repeat the request. */
   id: string;
   /** When the person wanted this, in epoch milliseconds. */
   wanted: number;

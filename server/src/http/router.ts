@@ -133,7 +133,7 @@ export class Router {
       if (method !== 'GET') {
         mustBePaired(this.#http, request);
         this.#mustBeAllowed(method, path, params, user);
-        // An open page reports what its person has seen by itself.
+        // Open pages send this report by themselves, so it doesn't show that a person is active.
         if (path !== '/api/seen') this.#noteActivity(request, user);
       }
       const handle = () => route.handler({ params, query: queryOf(request), body, req: request, user });

@@ -33,7 +33,7 @@ export class LateAttempt extends HttpError {
 interface WishRequest {
   /** The path of the route, such as `/api/messages/:id/approve`. */
   path: string;
-  /** The record in the path. */
+  /** The id of the record in the path, such as that of the message. */
   id: string | undefined;
   user: string;
   body: unknown;
@@ -74,9 +74,9 @@ export class Wishes {
   }
 
   /**
-   * The answer to a wish that has arrived before: its record as it is now. Null if the wish has to be carried out. Routes
-   * that are missing here do no harm when they are called again: they find the message that they have stored, or stop
-   * only what began before the wish.
+   * The answer to a wish that has arrived before: its record as it is now. Null if the wish has to be carried out.
+   * Routes that are missing here do no harm when they are called again: they find the message that they have stored,
+   * or stop only what began before the wish.
    */
   #earlierAnswer({ path, id, user }: WishRequest, wish: WishMark): unknown {
     const engine = this.#engine;
@@ -117,7 +117,7 @@ export function wishAge(body: unknown): number {
   return Math.max(0, wishOf(body)?.age ?? 0);
 }
 
-/** What is stored of a request with its changes. One that is no wish counts from now on. */
+/** The part of a request that is stored with its changes. A request that is no wish counts as wanted now. */
 export function actingWishOf(body: unknown): ActingWish {
   return { id: wishOf(body)?.id ?? '', wanted: Date.now() - wishAge(body) };
 }

@@ -45,7 +45,7 @@ export function register(route: Route, engine: Engine): void {
         ageMs,
       },
     );
-    // The phone app doesn't report what its person looks at, but who writes has read the chat's notices.
+    // The phone app doesn't report what its person looks at, but a person who writes has read the chat's notices.
     const written = new Date(Date.parse(message.created) - ageMs).toISOString();
     attempt('Gesehen', () => markSeen(engine, user, { [noticeMarker(params.id)]: written }));
     return message;

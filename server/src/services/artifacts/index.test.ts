@@ -146,7 +146,7 @@ it('lets a colleague revise the version that it has read, and stores the result 
     message: expect.stringContaining('ist inzwischen v2 von Ben — du baust auf v1 auf.'),
   });
 
-  // The title of a live page on which both work means that page, whose webhook would not write to a second one.
+  // If both work on a live page, its title means that page. Its webhook would not write to a second page.
   const board = { live: true, schema: SCHEMA, title: 'Laden' };
   const { artifact: page } = await save(board);
   setMembers(test.engine.live, page.id, { add: [ben.agent.id], remove: [] }, 'human');

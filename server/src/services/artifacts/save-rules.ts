@@ -152,7 +152,7 @@ function findPrevious(
   const livePage = sameTitle.find((artifact) => artifact.live) ?? null;
   const report = sameTitle.find((artifact) => !artifact.live) ?? null;
   if (isLivePage(input)) {
-    // On a second page with the title of a colleague's, people would miss the orders that go on to the first one.
+    // A second page with the title of a colleague's would not get the orders, which go on to the first page.
     const shared = store.liveArtifactsFor(agentId).filter(isMeant);
     return livePage ?? shared.find((artifact) => live.isMember(artifact, agentId)) ?? report;
   }

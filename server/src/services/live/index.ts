@@ -118,7 +118,7 @@ export interface HistoryRecord {
 interface WakeOccasion {
   /** A trigger has fired, so more of the same may follow in a moment. */
   byTrigger?: boolean;
-  /** The agents that asked for it. */
+  /** The agents that asked for this work. */
   chain?: readonly string[];
 }
 
@@ -169,8 +169,8 @@ export class LiveArtifacts {
   }
 
   /**
-   * Returns the agents that work on the artifact now. They say who does a job there, and in which chat. With `without`,
-   * returns those that will be left without this agent.
+   * Returns the agents that work on the artifact now. The team finds out who does a job there, and in which chat. With
+   * `without`, it is the team that will be left when this agent is deleted.
    */
   team(artifact: Artifact, without?: string): Team {
     return new Team(this, artifact, without);

@@ -1,4 +1,4 @@
-/** Changes who works on an artifact: one maintainer, and any number of contributors. `team.ts` says who does. */
+/** Changes who works on an artifact: one maintainer, and any number of contributors. `team.ts` finds them. */
 
 import type { Artifact, ArtifactMember } from '@norv/shared/records/artifact';
 import { OWNER_ID, type Principal } from '@norv/shared/team/people';

@@ -43,7 +43,7 @@ export function passOn(live: LiveArtifacts, page: LiveArtifact, { chatId, from, 
       for (const { name, paused } of live.triggerStates(page)) {
         if (!paused) live.setTriggerPaused(page.id, name, true);
       }
-      // An agent would carry out the former person's orders with the apps of the new one.
+      // Turns that still wait end here: an agent would do the former person's orders with the new person's apps.
       waiting.drop(waiting.of({ ref: page.id }));
       store.moveArtifact(page.id, chatId);
       const moved = live.artifact(page.id);

@@ -22,7 +22,7 @@ export interface MissingWorker {
   agentId: string;
   /** Why the agent can't be woken, in words for people. */
   reason: string;
-  /** The thing that people can do about it. Goes on after the reason and a dash. */
+  /** Advice for people, which continues the sentence of `reason` after a dash. */
   remedy: string;
 }
 
@@ -33,7 +33,7 @@ export function isActive(store: Store, agentId: string | null | undefined): agen
   return valueStatement<number>(store.db, sql).get(agentId ?? null) === 1;
 }
 
-/** The agents of a page at this moment. Read it once for all of the page's rules, and don't keep it. */
+/** The agents of a page at this moment. Use one team for all of the page's rules, and don't keep it. */
 export class Team {
   /** The agent that decides about schema and members, and does every job for which nobody else is named. */
   readonly maintainer: string;

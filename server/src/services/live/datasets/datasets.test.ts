@@ -66,7 +66,7 @@ test('a full list keeps its oldest orders beside the page, and people read of it
     '450 von 500 Einträgen',
     '451 von 500 Einträgen',
   ]);
-  // Taking orders out of the list without another one for them would delete them.
+  // Orders that an agent only takes out of the list are deleted, so people read that it should move them.
   expect(lines()).toEqual([
     expect.stringMatching(
       /„orders“ ist fast voll \(450 von 500 Einträgen\).* in eine andere Liste verschieben/,
@@ -96,7 +96,7 @@ test('a full list keeps its oldest orders beside the page, and people read of it
   expect(() => write('orders', { id: 1 }, 'merge')).toThrow('merge ändert dort Einträge über ihre id');
   live.enable('art_1', { datasets: { sales: { renamedFrom: 'orders' } } });
   expect(older()).toEqual([['sales, ältere', expect.any(Array)]]);
-  // The page's sums stay too small when the list has room again.
+  // The page's sums still lack the older entries when the list has room again.
   expect(write('sales', [])).toMatchObject({ incomplete: true });
 });
 

@@ -6,8 +6,9 @@ import { storedValue } from './stored.ts';
 import { writeDataset } from './write.ts';
 
 /**
- * Moves the entries with the given ids to the end of another list, so that an agent that is interrupted loses none.
- * Fields that are given beside an id change the entry. Throws if an id is missing, or if the other dataset is no list.
+ * Moves the entries with the given ids to the end of another list. Both lists change in one step, so an agent that is
+ * interrupted loses no entry. Fields that are given beside an id change the entry. Throws if an id is missing, or if
+ * the other dataset is no list.
  */
 export function moveEntries(
   live: LiveArtifacts,

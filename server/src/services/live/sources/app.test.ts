@@ -81,7 +81,7 @@ test('a source runs after its confirmation, and pauses and hides its data when t
   expect(live.contextText('art_1', stranger)).not.toMatch(/\[1,2\]|Milch/);
   expect(live.contextText('art_1', stranger)).toContain(APP_HIDDEN);
 
-  // An agent that takes over what waits for another one may not be allowed to read it.
+  // An agent that takes over a colleague's waiting firing may not be allowed to read the app data in it.
   const rule = { name: 'w', spec: { when: { dataset: 'stock', changed: true as const }, instruction: 'x' } };
   const fire = () =>
     fireTrigger(live, live.artifact('art_1'), rule, { reasons: 'stock', change: '[1] → [1,2]' });

@@ -56,7 +56,7 @@ export function fireTrigger(
   const worker = ruleWorker(rule, team);
   const { agentId } = worker;
   const time = now().toISOString();
-  // A schedule goes on with its next time.
+  // A schedule that wakes nobody is not tried again, but goes on with its next time.
   const isOver = 'schedule' in spec.when;
   return store.transaction(() => {
     if (needsApproval(rule, row, team)) {
@@ -95,8 +95,8 @@ export function fireTrigger(
 }
 
 /**
- * Notes that a rule was due and woke nobody, or that people's changes (`EDITS`) did not. The people of the page read one
- * line until the rule has fired again. Later tries, one a minute, write nothing.
+ * Notes that a due rule, or people's changes (`EDITS`), woke nobody. The people of the page read one line until the
+ * rule has fired again. Later tries, one a minute, write nothing.
  */
 export function noteSkip(
   live: LiveArtifacts,
@@ -140,7 +140,7 @@ interface StoredFiring {
   rule: string;
   intro: string;
   instruction: string;
-  /** The dataset whose changes are in the details. */
+  /** The dataset whose changes `details` describes. */
   dataset?: string;
   details: string;
 }
@@ -148,8 +148,8 @@ interface StoredFiring {
 type WaitingFiring = Pick<WaitingTurn, 'agentId' | 'text'>;
 
 /**
- * Returns who does what waits for an agent: the same agent, or if it has left, who works on the page now. Nobody takes
- * over from an agent that a person has chosen for their rule.
+ * Returns the agent for a waiting turn: the one for which it was stored, or if that agent has left, the one that does
+ * its work on the page now. Nobody takes over from an agent that a person has chosen for their rule.
  */
 export function waitingWorker(
   live: LiveArtifacts,
@@ -182,7 +182,7 @@ export function firingText(
   const isPaused = triggerRows(live.engine.store, artifactId, name).get(name)?.paused === 1;
   if (isPaused || (isUserRule(name) && !rule)) return null;
   const present = artifact && rule && instructionText(live, rule, live.team(artifact));
-  // The agent may have taken over from one that could read more.
+  // An agent that has taken over from another one may not be allowed to read the same app data.
   const isHidden = artifact && typeof dataset === 'string' && !appReadable(live, artifact, dataset, agentId);
   return `${textOf(intro)}${present ?? textOf(instruction)}${isHidden ? `\n${APP_HIDDEN}` : textOf(details)}`;
 }

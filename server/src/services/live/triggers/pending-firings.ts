@@ -150,7 +150,7 @@ export class PendingFirings {
     const pending = readPending(store, artifactId, name);
     const artifact = live.findLive(artifactId);
     if (!artifact && store.artifact(artifactId)) {
-      // The page is switched off. The orders that came before wait until it is live again.
+      // The page is only switched off, and its firings wait until it is live again.
       this.#wait(artifactId, name, LIMIT_DELAY_MS);
       return;
     }

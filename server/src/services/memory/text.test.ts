@@ -20,7 +20,7 @@ test.each([
     '"lieferung" OR "q3-plan"',
   ],
   ['Hallo, danke! x', null, null],
-  ['KI für Bücher.', '"ki" OR "bücher"', '"bücher"'],
+  ['KI für Bücher.', '"ki" OR "bücher" OR "buecher"', '"bücher"'],
   ['re-in-Form', '"re-in-form" OR "re" OR "form"', '"re-in-form"'],
   ['"a" OR text:* NEAR(', '"text" OR "near"', '"text" OR "near"'],
 ])('searches for the content words of %s', (question, byWords, bySubstrings) => {

@@ -52,11 +52,14 @@ export function contentWords(text: string): string[] {
 }
 
 /**
- * The quoted terms that the word index is asked for: each content word, the parts of joined words, and large numbers
- * also with or without the dots of their thousands.
+ * The quoted terms that the word index is asked for: each content word in its spellings, the parts of joined words, and
+ * large numbers also with or without the dots of their thousands.
  */
 export function ftsTerms(text: string): string[] {
   const terms = new Set<string>();
+  const add = (word: string) => {
+    for (const spelling of spellings(word)) terms.add(quoted(spelling));
+  };
   // The cents of "412,50" would also find every other amount that contains a 50.
   const withoutCents = text.replace(/(\d{2}),\d{2}(?!\d)/g, '$1');
   for (const word of contentWords(withoutCents)) {
@@ -66,14 +69,29 @@ export function ftsTerms(text: string): string[] {
     // The parts of "12.500" would also find each date with a 12 in it.
     const parts = hasThousands ? [word] : word.split(/[-_.]/);
     const isJoined = parts.length > 1;
-    if (!isJoined || word.length <= JOINED_WORD_MAX) terms.add(quoted(word));
+    if (!isJoined || word.length <= JOINED_WORD_MAX) add(word);
     if (!isJoined) continue;
     for (const part of parts) {
       if (terms.size >= FTS_TERMS_MAX) break;
-      if (part.length > 1 && !STOP_WORDS.has(part)) terms.add(quoted(part));
+      if (part.length > 1 && !STOP_WORDS.has(part)) add(part);
     }
   }
   return [...terms].slice(0, FTS_TERMS_MAX);
+}
+
+const WRITTEN_OUT: Partial<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue' };
+
+/**
+ * A word as others may write it. Bank statements say "MUELLER" and "WEISS" for Müller and Weiß, and people write the
+ * groups of an IBAN apart. The index has no accents, so that "muller" stands for "Müller" there.
+ */
+function spellings(word: string): Iterable<string> {
+  if (/^[a-z]{2}\d{2}[a-z\d]{11,30}$/.test(word)) return [word, word.replace(/.{4}(?=.)/g, '$& ')];
+  const found = new Set([word, word.replace(/[äöü]/g, (letter) => WRITTEN_OUT[letter] ?? letter)]);
+  // After a vowel or a "q" it is no umlaut: "Feuer" must not find each "für".
+  found.add(word.replace(/(?<![aeiouäöüq])([aou])e/g, '$1'));
+  for (const one of [...found]) found.add(one.replaceAll('ß', 'ss')).add(one.replaceAll('ss', 'ß'));
+  return found;
 }
 
 /** The quoted terms that the trigram index is asked for: the beginnings of the content words, from 3 letters on. */

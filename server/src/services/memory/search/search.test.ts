@@ -82,6 +82,19 @@ test('an amount is found with and without the dots of its thousands', async () =
   }
 });
 
+test('names and bank accounts are found as a bank statement writes them, and the other way round', async () => {
+  const { store, turn, find } = memoryScene({ daemonOptions: { memory: { embedder: null } } });
+  const { chat } = testAgent(store);
+  turn(chat, 'Wer schuldet noch etwas?', 'Frau Müller-Weiß, Konto DE89 3704 0044 0532 0130 00.');
+  turn(chat, 'Wer hat bezahlt?', 'Laut Auszug JOERG GROSSMANN.');
+  turn(chat, 'Wann kommt der Ofen?', 'Er kommt für den Winter.');
+  const questions = ['Mueller', 'MUELLER-WEISS', 'Weiss', 'DE89370400440532013000', 'Jörg', 'Großmann'];
+  for (const name of questions) {
+    expect([name, (await find(name, OWNER_ID)).length]).toEqual([name, 1]);
+  }
+  expect(await find('Feuer', OWNER_ID)).toEqual([]);
+});
+
 test('a chunk written during a search does not inherit the scores of its reused row', async () => {
   const { store, memory, turn, find } = memoryScene({ daemonOptions: { memory: { embedder: null } } });
   const { chat } = testAgent(store);

@@ -7,6 +7,7 @@ import { type RecentMessage, refusedKey } from '#db/store/messages.ts';
 import { indented } from '#prompts/result-block.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { agentLabel, userLabel } from '#services/people/profile.ts';
+import { outsideMark } from '#services/routines/posted.ts';
 import { placeOf, type ResultPlace } from '#services/tasks/files.ts';
 import type { Engine } from '../index.ts';
 
@@ -47,7 +48,8 @@ export function chatExcerpt(
     .filter(({ id }) => !refused.includes(id))
     .map((said) => {
       const text = indented(Attachments.shortText(said), MESSAGE_MAX);
-      return `[${messageTimeText(new Date(said.created))}] ${nameOf(said)}: ${text}`;
+      const mark = said.author === 'agent' ? outsideMark(engine.store, chatId, said.id) : '';
+      return `[${messageTimeText(new Date(said.created))}] ${nameOf(said)}${mark}: ${text}`;
     })
     .join('\n');
 }

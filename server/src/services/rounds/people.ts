@@ -6,6 +6,7 @@ import type { GroupPerson } from '@norv/shared/records/round';
 import { isUserId, OWNER_ID } from '@norv/shared/team/people';
 import { joinNames } from '@norv/shared/text';
 import { agentLabel, userLabel } from '#services/people/profile.ts';
+import { outsideMark } from '#services/routines/posted.ts';
 import type { RoundAgent } from './mentions.ts';
 import type { RoundsEngine } from './types.ts';
 
@@ -66,12 +67,14 @@ export function writers({ store }: WithStore, chatId: string): string[] {
 
 /** The name of a message's author in transcripts. `readerId` is the agent that reads the transcript. */
 export function speakerName(engine: WithStore, message: Message, readerId?: string): string {
-  const { author, agentId, userId, chatId } = message;
+  const { id, author, agentId, userId, chatId } = message;
   switch (author) {
     case 'human':
       return userLabel(engine.store, userId ?? engine.store.chatOwner(chatId));
-    case 'agent':
-      return `${agentLabel(engine.store, agentId)}${agentId !== null && agentId === readerId ? ' (du)' : ''}`;
+    case 'agent': {
+      const reader = agentId !== null && agentId === readerId ? ' (du)' : '';
+      return agentLabel(engine.store, agentId) + reader + outsideMark(engine.store, chatId, id);
+    }
     case 'system':
       return 'System';
   }

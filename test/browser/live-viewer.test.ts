@@ -140,10 +140,7 @@ test('what is typed in a page that is too busy to answer outlives a new version'
   const view = await openBoard(daemon.url);
   await content(view).getByLabel('Notiz').fill('halb');
   await inFrame(view).evaluate(() => {
-    const post = MessagePort.prototype.postMessage;
-    MessagePort.prototype.postMessage = function (this: MessagePort, message: unknown) {
-      setTimeout(() => post.call(this, message), 5000);
-    };
+    MessagePort.prototype.postMessage = () => {};
   });
   const text = `Neu\n${saveStep({ artifactId: id, content: board('Zwei') })}`;
   await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text });

@@ -37,8 +37,8 @@ const BRIDGE_PENDING_MAX = 3;
 const WAITS_FOR_PERSON = 'Bestätigung im Viewer ausstehend';
 /** Delay before failed requests are repeated. Nobody can reload a wall display. */
 const RETRY_MS = 10_000;
-/** A page that does not say within this time whether somebody types in it is replaced. */
-const TYPING_ANSWER_MS = 1000;
+/** A page that does not say within this time whether somebody types in it stays until the person replaces it. */
+const TYPING_ANSWER_MS = 5000;
 
 export interface BridgeState {
   /** The frame to render, or null before the first `show`. When the key changes, mount a new frame element. */
@@ -154,7 +154,10 @@ export class BridgeHost {
     else this.reload();
   }
 
-  /** Asks the page whether it holds typed text or an unanswered request. */
+  /**
+   * Asks the page whether it holds typed text or an unanswered request. The answer is also yes if the page is too busy
+   * to reply in time, because what was typed there could be lost.
+   */
   isTyping(): Promise<boolean> {
     if (!this.#link || !linkOpen(this.#link)) return Promise.resolve(false);
     return new Promise((resolve) => {
@@ -165,7 +168,7 @@ export class BridgeHost {
         earlier?.(typing);
         resolve(typing);
       };
-      const timer = setTimeout(() => answer(false), TYPING_ANSWER_MS);
+      const timer = setTimeout(() => answer(true), TYPING_ANSWER_MS);
       this.#onTyping = answer;
       this.#post({ type: 'typing' });
     });

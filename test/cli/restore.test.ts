@@ -147,7 +147,7 @@ describe.runIf(canBox())('a restore', () => {
     expect((await run('restore', archive)).err).toMatch(/ist ein Ordner\. .*\/guides\/backup\n$/);
     box.write(`${box.home}/bin/norvd`, `#!/bin/sh\nexec ${process.execPath} ${box.tool} "$@"\n`, 0o755);
     const lines = /```sh\n(\s*cd \S+before-import[^`]*)```/.exec(readFileSync(GUIDE, 'utf8'))?.[1] ?? '';
-    const typed = lines.replace(/\S+before-import-\S+/, archive).replaceAll('/root/', `${box.home}/`);
+    const typed = lines.replace(/\S+before-import-\S+/, archive).replaceAll('~/', `${box.home}/`);
     expect(await box.run(['sh', '-ec', typed])).toMatchObject({ code: 0, err: '' });
     expect([await presentState(), await visit()]).toEqual(['Ben', 401]);
   });

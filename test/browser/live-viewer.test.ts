@@ -544,7 +544,7 @@ test('orders whose dataset an agent has left out wait in the menu, where a perso
   const { value } = await ok<LiveDataset>(daemon, 'GET', `${path}/data/bestellungen`);
   expect(value).toEqual(['Stuhl', 'Tisch', 'Regal', 'Bank']);
 
-  // Without this hint, people would take the sums on the page for those of all entries.
+  // A full list loses its oldest entries. Without a hint, people would take the sums on the page for those of all.
   await order(JSON.stringify(Array(500).fill('Bett')));
   await view.getByText('ältere Einträge fehlen').waitFor();
 });

@@ -84,7 +84,7 @@ test('in private chats people read what the whole team will see of a new team, a
   await page.goto(`${url}/#/chats/${chat.id}`);
   const inFolder = page.getByText('Aufträge laufen im Projektordner, den alle im Team lesen · Briefing gilt');
   await inFolder.waitFor();
-  // A round that begins here has other readers than its files.
+  // Only the people in a round read its messages, but everybody in the team reads the project's files.
   const { agent: lea } = await norvd.hire('Lea');
   const round = await ask<Chat>(`/api/chats/${chat.id}/round`, { agentId: lea.id });
   await page.goto(`${url}/#/chats/${round.id}`);

@@ -29,8 +29,8 @@ export async function pairWithServer(
   { input, address, sk, onStatus, shouldActivate }: PairingRequest,
 ): Promise<ProfileRecord> {
   const invitation = parseInvitation(input, address);
-  // The server knows by the key whose files lie here. Its new pairing ends the earlier one, so keep the key only if the
-  // earlier connection is not needed any more.
+  // A machine's key tells the server whose files lie on the machine. Pairing again with this key ends the earlier
+  // connection, so the key is kept only if that connection is not needed any more.
   const replaced = shouldActivate() ? store.withAddress(addressOf(invitation)) : undefined;
   const key = sk ?? (replaced && store.sk(replaced)) ?? undefined;
   const pairing = await pair(invitation, describeDevice(platform), onStatus, key, ({ address, norvdPub }) => {

@@ -7,11 +7,11 @@ import type { Timestamp } from '../records/timestamp.ts';
 
 /**
  * The times up to which a person has seen things: by the id of a chat, by the id of the message that a thread answers,
- * and by `noticeMarker`. The one under `OTHERWISE` counts for chats without a marker of their own.
+ * and by `noticeMarker`. The time under `OTHERWISE` counts for chats without a marker of their own.
  */
 export type SeenMarkers = Readonly<Record<string, Timestamp>>;
 
-/** Only people who used Norvd before the daemon kept their markers have a marker with this key. */
+/** The key of the marker for all other chats. Only people who used Norvd before the daemon kept markers have it. */
 export const OTHERWISE = '';
 
 /**

@@ -56,8 +56,8 @@ export interface Chat {
   lastMessage?: LastMessage | null;
   /**
    * The newest notices, the latest first: system lines that say what went wrong or won't come in time. Missing if there
-   * are none, or if the chat's person has seen them; in a round, each page leaves out the seen ones. Notices of a wait end with the wait. Those about a
-   * task are left out, because the task itself shows its state.
+   * are none, or if the chat's person has seen them; in a round, each page leaves out the seen notices. Notices of a
+   * wait end with the wait. Notices about a task are left out, because the task itself shows its state.
    */
   notices?: ChatNotice[];
   /** The number of unread messages. The daemon never sends it, because clients count these themselves. */

@@ -10,7 +10,10 @@ const SIGNS = ['focus', 'visibilitychange', 'pointermove', 'pointerdown', 'wheel
 type Report = (looking: boolean) => void;
 
 const reports = new Set<Report>();
-/** On the clock of `performance.now()`. Pages are also loaded again while nobody is there, for example by an update. */
+/**
+ * When somebody was last there, on the clock of `performance.now()`. A reload is no sign of a person, because an update
+ * also reloads the page.
+ */
 let lastSign = wasReloaded() ? Number.NEGATIVE_INFINITY : performance.now();
 
 /**

@@ -76,7 +76,7 @@ export async function handOverMarkers(): Promise<void> {
   const firstUse = readStorage(FIRST_USE);
   const { app } = getAppState();
   if (!firstUse || !app) return;
-  // A chat that was never opened here has been new since the first use.
+  // Chats that were never opened in this browser count as seen up to its first use.
   const unopened = Object.fromEntries(app.chats.map(({ id }) => [id, firstUse]));
   unconfirmed.set({
     ...unopened,

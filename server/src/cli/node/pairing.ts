@@ -73,7 +73,7 @@ function formerKey(): string {
   try {
     return readNodeConfig()?.sk ?? '';
   } catch {
-    // Pairing again replaces a damaged file.
+    // A damaged configuration counts as missing, because pairing again replaces it.
     return '';
   }
 }

@@ -524,7 +524,7 @@ export const CURRENT: readonly Migration[] = [
     PRIMARY KEY (about, id)
   ) WITHOUT ROWID;`,
   // 87: what people have seen, which each browser kept for itself. All chats so far count as seen until a browser sends
-  // its markers. Who wrote in a chat had read its notices.
+  // its markers. People who had written in a chat had read its notices.
   `CREATE TABLE seen_markers (
     user_id TEXT NOT NULL,
     place TEXT NOT NULL,

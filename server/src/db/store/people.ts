@@ -299,8 +299,8 @@ export const people = {
   },
 
   /**
-   * The people who have left a round in which one person remains. Agents there use this person's own apps, so they must
-   * do nothing that only these people have asked for. Empty for other chats.
+   * The people who have left a round in which one person remains. Agents there use the remaining person's own apps, so
+   * they must do nothing that only the former people have asked for. Empty for other chats.
    */
   peopleWithoutSay(this: Store, chat: string): string[] {
     const owner = this.chatOwner(chat);

@@ -226,7 +226,7 @@ export const projects = {
       .map(toTask);
   },
 
-  /** Those of the tasks that a person may see. */
+  /** Returns which of the given tasks a person may see. */
   visibleTasks(this: Store, tasks: readonly string[], person: string): ReadonlySet<string> {
     const sql = `SELECT t.id FROM tasks t WHERE t.id IN (SELECT value FROM json_each(?)) AND ${TASK_SEES}`;
     return new Set(valueStatement<string>(this.db, sql).all(JSON.stringify(tasks), person, person));

@@ -3,7 +3,10 @@ import { actingWish } from '#base/acting-person.ts';
 import { statement, valueStatement } from '../statements.ts';
 import type { Store } from './index.ts';
 
-/** Wishes count in the order in which people had them. Those that were less than this apart count as they arrive. */
+/**
+ * Wishes count in the order in which people had them. If less than this time lies between two wishes, they count in the
+ * order in which they arrive.
+ */
 const APART_MS = 10_000;
 
 /**
@@ -12,7 +15,7 @@ const APART_MS = 10_000;
  */
 export const wishes = {
   /**
-   * Stores that the wish of the acting person has changed this. Call it in the transaction of the change. Does nothing
+   * Stores that the wish of the acting person has changed this record. Call it in the transaction of the change. Does nothing
    * while no request is being answered.
    */
   noteWish(this: Store, about: string): void {
@@ -38,7 +41,7 @@ export const wishes = {
   isOvertaken(this: Store, about: string, begun?: Timestamp): boolean {
     const wish = actingWish();
     if (!wish) return false;
-    // Times in the future were stored while the clock was ahead.
+    // Times in the future don't count: they were stored while the computer's clock was ahead.
     const now = Date.now();
     const begunMs = Date.parse(begun ?? '');
     if (begunMs > wish.wanted && begunMs <= now) return true;

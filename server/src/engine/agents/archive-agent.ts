@@ -56,7 +56,8 @@ export async function archiveAgent(
 
   const ending = endingWithAgent(engine, agentId);
   const lost = lossesByPerson(engine, ending);
-  // Otherwise the stop would tell people that they have stopped the reminder that the agent is just writing.
+  // The agent's promises end before its turns are stopped. Otherwise people would read that they have stopped the
+  // reminder that the agent is just writing.
   endWork(engine, { ...NOTHING, promises: ending.promises }, goneText(agent));
   const stoppedChats = stopTurns(engine, agentId);
   const tasks = tasksByPerson(engine, ending);

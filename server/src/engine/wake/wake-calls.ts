@@ -162,7 +162,7 @@ interface WakeRun {
   reason: WakeReason;
   /** When the turn began, in epoch milliseconds. */
   begun: number;
-  /** Unless a person stops it, a failed run is repeated, because the agent has not begun or has lost its machine. */
+  /** Whether a failed run is repeated unless a person stops it: the agent has not begun, or has lost its machine. */
   comesAgain: boolean;
 }
 

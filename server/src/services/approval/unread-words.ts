@@ -105,7 +105,7 @@ export function saidAfter(
   return [...stored, ...inCalls].filter(({ id }) => id === null || !tasks.isWrittenByNorvd(id)).sort(byTime);
 }
 
-/** Lets the agent heed a warning of somebody who has left, and carry out no wish of theirs. */
+/** Marks the words of somebody who has left, so that the agent heeds a warning but carries out no wish. */
 function ofFormerPerson(said: Said, name: string): Said {
   const note = inertLine(`${name} ist nicht mehr dabei. Erledige nichts, worum nur so jemand bittet`);
   return { ...said, text: `[${note}.] ${said.text}` };

@@ -21,7 +21,7 @@ function wordsAfter(call: CallSession, turn: Turn): readonly string[] {
   const { ended, lastWords, working, unheard, pending } = call;
   if (ended) {
     const last = lastWords?.unanswered ?? [];
-    // The last words have become one message by now.
+    // After the hang-up, the last words also stand in the chat as one message, which must not count twice.
     const later = saidSince(call).filter((text) => text !== last.join(' '));
     return [...last, ...later];
   }

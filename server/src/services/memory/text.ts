@@ -88,7 +88,7 @@ const WRITTEN_OUT: Partial<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: '
 function spellings(word: string): Iterable<string> {
   if (/^[a-z]{2}\d{2}[a-z\d]{11,30}$/.test(word)) return [word, word.replace(/.{4}(?=.)/g, '$& ')];
   const found = new Set([word, word.replace(/[äöü]/g, (letter) => WRITTEN_OUT[letter] ?? letter)]);
-  // After a vowel or a "q" it is no umlaut: "Feuer" must not find each "für".
+  // An "ae", "oe" or "ue" after a vowel or a "q" is no umlaut: "Feuer" must not find each "für".
   found.add(word.replace(/(?<![aeiouäöüq])([aou])e/g, '$1'));
   for (const one of [...found]) found.add(one.replaceAll('ß', 'ss')).add(one.replaceAll('ss', 'ß'));
   return found;

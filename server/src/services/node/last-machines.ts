@@ -5,7 +5,7 @@
 
 import type { Store } from '#db/store/index.ts';
 
-/** Followed by the id of the work. At first, only tasks had such an entry. */
+/** The prefix of the settings' keys, before the id of the work. It names tasks because chats had no entries at first. */
 const LAST = 'task:node:';
 
 /** The value of tasks from version 0.40 or before, which did not store which machine it was. */
@@ -28,7 +28,7 @@ export function noteMachine(store: Store, workId: string, deviceId: string | nul
   else store.writeSetting(LAST + workId, deviceId);
 }
 
-/** A machine was paired again. What was done on it belongs to its new device id. */
+/** Call when a machine was paired again. What was done on the machine then belongs to its new device id. */
 export function moveLastMachines(store: Store, formerId: string, deviceId: string): void {
   for (const key of store.heartbeatKeys(LAST)) {
     if (store.readSetting(key)?.value === formerId) store.writeSetting(key, deviceId);

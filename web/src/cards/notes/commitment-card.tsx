@@ -45,7 +45,7 @@ export function CommitmentCard({ card }: { card: CardOf<'commitment'> }) {
           aria-label={`Absagen: ${text}`}
           busy={wish !== null && wish.state !== 'failed'}
           onClick={() => {
-            // A failure stands on the card.
+            // The card itself shows a failed wish.
             api.cancelCommitment(commitmentId).catch(() => {});
           }}
         >

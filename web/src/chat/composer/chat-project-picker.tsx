@@ -78,7 +78,10 @@ export const ChatProjectPicker = memo(function ChatProjectPicker({
   );
 });
 
-/** Names a round's project. Its files are read by more people than those of the round, who read nowhere else about it. */
+/**
+ * Names a round's project, and says who reads the project's files. These can be more people than are in the round,
+ * and the round shows this nowhere else.
+ */
 export function RoundProject({ projectId }: { projectId: string }) {
   const project = useAppStore((state) => selectProject(state, projectId));
   if (!project) return null;

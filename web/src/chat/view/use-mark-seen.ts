@@ -15,7 +15,7 @@ import { unreadAnswers } from './threads.ts';
 export function useMarkSeen(chat: Chat): void {
   const joined = joinedAt(chat, useMyUserId());
   const last = chat.lastMessage?.created ?? '';
-  // Markers that a lost connection has kept back go with the next ones.
+  // With a new connection, the effect runs again and sends the markers that could not be sent without one.
   const reconnects = useAppStore((state) => state.reconnects);
   // Unread answers are only known once the messages are there.
   const isLoaded = useAppStore(

@@ -52,7 +52,7 @@ export function EuroAmountField({ label, value, busy, onSave }: EuroAmountFieldP
   );
 }
 
-/** Null for other texts and currencies, and for "1,000", which could be a thousand or a single euro. */
+/** Reads typed euros. Null for other texts and currencies, and for "1,000", which could be a thousand euros or one. */
 function typedEur(text: string): number | null {
   const { size = null, unclearMark, currency = '€' } = readAmount(text) ?? {};
   return unclearMark !== ',' && currency === '€' ? size : null;

@@ -172,7 +172,7 @@ function originText(
 ): string {
   switch (sourceType) {
     case ENTERED_BY_PERSON: {
-      // The person of an agent that was private may have entered it.
+      // Facts about an agent can also come from the person to whom the agent was private before.
       if (scope === 'agent' && !userId) return 'von Hand';
       // Only the owner enters shared knowledge, and in a round anybody may have said it.
       const who = (userId ?? OWNER_ID) === myUserId ? 'von dir' : userId ? 'aus der Runde' : 'vom Besitzer';

@@ -52,8 +52,8 @@ export function callTitle(input: unknown, place: string, unitOf: UnitOf = () => 
 }
 
 /**
- * An argument that another call of the same tool does not have, or has with another value. Each call can have a key of
- * its own that says nothing to people, so words come first.
+ * Returns an argument that another call of the same tool does not have, or has with another value. Words are preferred
+ * to numbers and ids, because a call's own id also differs and says nothing to people.
  */
 export function differingArgument(input: unknown, other: unknown): string | undefined {
   const parts = differingParts(fieldsOf(input), fieldsOf(other));

@@ -389,7 +389,7 @@ function sendTitle({ name, input }: Call): string {
   return mailTitle(what, input);
 }
 
-/** Lists show the subject behind a longer text only in part, or not at all. */
+/** The longest text of a mail's recipients behind which lists still show the subject. */
 const PEOPLE_FIRST_MAX = 30;
 
 /**

@@ -324,14 +324,14 @@ export class Facts {
 
   /**
    * Call when an agent becomes private to a person or, with null, is opened for everybody; `agent` is the record from
-   * before. Its memory file then has other readers, and so have the facts that say the same.
+   * before. Other people then read its memory file, and the facts in this file must have the same readers.
    */
   followAgent(agent: Agent, person: string | null): void {
     const { store, config } = this.#engine;
     const before = person === null ? agentOwner(agent) : null;
     const ofAgent = "WHERE scope = 'agent' AND agent_id = ? AND user_id IS ? AND kind <> 'lesson'";
     const file = config.memory('agent', agent);
-    // A person's facts about an agent that are not in its file stay theirs.
+    // An agent that is opened for everybody shares only the facts in its memory file. Other facts stay its person's.
     const facts = selectFacts(store, ofAgent, agent.id, before).filter(
       ({ text }) => person !== null || hasFact(file, text),
     );

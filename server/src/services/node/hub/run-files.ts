@@ -128,7 +128,7 @@ export function unreadNotes(
   const unread = notes.filter(({ time }) => since === null || time > since);
   const isLeft = (note: Note) => isWakeUp && note.isForAnswer && unread.includes(note);
   if (unread.some(isLeft)) {
-    // The wake-up has begun, so its successor finds them by their new time.
+    // Each turn reads the notes since the last turn. With a new time, the next turn also finds those that are left.
     const time = new Date().toISOString();
     const kept = notes.map((note) => (isLeft(note) ? { ...note, time } : note));
     skipDuringOutage(() => store.writeSetting(NOTES + chatId, JSON.stringify(kept)));

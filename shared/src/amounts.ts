@@ -6,7 +6,9 @@ export interface Amount {
   digits: string;
   /** "€", or the code of another currency, if the text has one. */
   currency?: string;
-  /** Whether the form says that this is money. A version or a quantity can be "12.50", too, and hardly any sum "0.125". */
+  /**
+   * Whether the form says that this is money. A version or a quantity can be "12.50", too, and hardly any sum "0.125".
+   */
   isMoney: 'surely' | 'maybe' | 'hardly';
   /** The mark of "1.250" or "1,250", which can be a thousand or a little more than one. */
   unclearMark?: '.' | ',';

@@ -269,8 +269,8 @@ export class Engine extends Services {
   }
 
   /**
-   * The machine for which the agent's next run on this computer has to wait, because its files are there. Null if it can
-   * start. `last` is the machine of the last run on the same work.
+   * The machine for which the agent's next run on this computer has to wait, because its files are there. Null if it
+   * can start. `last` is the machine of the last run on the same work.
    */
   awaitedMachine(agent: Agent, key: string, last: string | null): string | null {
     return awaitedMachine(this, agent, key, last);

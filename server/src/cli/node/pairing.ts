@@ -57,8 +57,8 @@ const KEY_FILE = 'pairing.key';
 
 /**
  * The key with which this machine pairs. It is kept until that has succeeded: if only the server's answer was lost, the
- * server repeats it for the same key. A machine that is paired again keeps its key, by which the server knows whose files
- * lie here.
+ * server repeats it for the same key. A machine that is paired again keeps its key, by which the server knows whose
+ * files lie here.
  */
 export function pairingKey(): string {
   const file = join(makeNodeDir(), KEY_FILE);

@@ -536,8 +536,8 @@ export const CURRENT: readonly Migration[] = [
   INSERT INTO seen_markers SELECT chats.user_id, 'notice:' || chat_id, max(messages.created)
     FROM messages JOIN chats ON chats.id = chat_id
     WHERE author = 'human' AND task_id IS NULL AND type <> 'group' GROUP BY chat_id;`,
-  // 88: what private agents remember is only for their person. Facts from before an agent was made private stayed shared.
-  // The facts file is then written anew.
+  // 88: what private agents remember is only for their person. Facts from before an agent was made private stayed
+  // shared. The facts file is then written anew.
   `UPDATE memory_entries SET user_id = coalesce(owner_user_id, 'usr_owner') FROM agents
     WHERE agents.id = agent_id AND visibility = 'private' AND scope = 'agent' AND user_id IS NULL AND kind <> 'lesson';
   INSERT OR IGNORE INTO heartbeat (key, value, time)

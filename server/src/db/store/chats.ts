@@ -284,7 +284,8 @@ const NOTICES_MAX = 10;
 
 /**
  * A notice that something waits is shown as long as the chat has a waiting turn that is not newer than the notice.
- * Notices that the chat's person has seen are left out. In a round, each page leaves out those that its person has seen.
+ * Notices that the chat's person has seen are left out. In a round, each page leaves out those that its person has
+ * seen.
  *
  * The person's messages to tasks are not the last ones: whoever writes on a task's page has not seen the answer in the
  * chat.

@@ -15,8 +15,8 @@ const APART_MS = 10_000;
  */
 export const wishes = {
   /**
-   * Stores that the wish of the acting person has changed this record. Call it in the transaction of the change. Does nothing
-   * while no request is being answered.
+   * Stores that the wish of the acting person has changed this record. Call it in the transaction of the change. Does
+   * nothing while no request is being answered.
    */
   noteWish(this: Store, about: string): void {
     const wish = actingWish();
@@ -35,8 +35,8 @@ export const wishes = {
   },
 
   /**
-   * Whether somebody has decided anew about this since the acting person wanted what they ask for. `begun` is the time at
-   * which the work began that is under way now.
+   * Whether somebody has decided anew about this since the acting person wanted what they ask for. `begun` is the time
+   * at which the work began that is under way now.
    */
   isOvertaken(this: Store, about: string, begun?: Timestamp): boolean {
     const wish = actingWish();

@@ -160,8 +160,8 @@ function isCeoConversation(chat: Chat): boolean {
 }
 
 /**
- * Stops the chat's work and returns the system reply. The command itself is not stored: the reply gets its id, so that a
- * repeated command finds it.
+ * Stops the chat's work and returns the system reply. The command itself is not stored: the reply gets its id, so that
+ * a repeated command finds it.
  */
 function handleStopCommand(
   engine: Engine,
@@ -194,8 +194,8 @@ function handleStopCommand(
 
 /**
  * Stops the chat's running answer and tasks, or the pass of a round. A stop that was under way for `ageMs` spares what
- * has begun meanwhile, because the person didn't mean that. Returns false if there was nothing to stop. Throws 409 if the
- * round has moved on.
+ * has begun meanwhile, because the person didn't mean that. Returns false if there was nothing to stop. Throws 409 if
+ * the round has moved on.
  */
 export function stopChat(engine: Engine, chatId: string, ageMs = 0): boolean {
   const { store } = engine;

@@ -193,8 +193,9 @@ export function finishWakeCall(
 }
 
 /**
- * Whether the turn was for a reminder, and the agent has shown nothing since it began. Call it for a turn that has ended
- * without a word, as models do now and then after a tool call. An agent that finds the reminder needless answers "STILL".
+ * Whether the turn was for a reminder, and the agent has shown nothing since it began. Call it for a turn that has
+ * ended without a word, as models do now and then after a tool call. An agent that finds the reminder needless answers
+ * "STILL".
  */
 function isUnkept(
   { store }: Engine,

@@ -6,8 +6,8 @@
  * somebody, it must therefore have read everything that was written or said meanwhile in each of these conversations.
  * Its first call is refused with the words. If nothing speaks against the action, the agent calls again.
  *
- * Chats (`chat-tools/check.ts`, `engine/turn/equipment.ts`) and tasks (`tasks/words.ts`) both ask here. While a person is
- * saying something in a call, tasks and the agent in the call wait for the end of the sentence.
+ * Chats (`chat-tools/check.ts`, `engine/turn/equipment.ts`) and tasks (`tasks/words.ts`) both ask here. While a person
+ * is saying something in a call, tasks and the agent in the call wait for the end of the sentence.
  */
 
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -68,8 +68,8 @@ export function unreadWords(engine: WordsEngine, reader: Reader, approval?: Deci
 }
 
 /**
- * Resolves when the sentence that a person is saying in a call of these chats is recognised, also after hang-up. Null if
- * nobody is saying anything.
+ * Resolves when the sentence that a person is saying in a call of these chats is recognised, also after hang-up. Null
+ * if nobody is saying anything.
  */
 export function openSentence(
   { runningCalls, lastWords }: Pick<Engine, 'runningCalls' | 'lastWords'>,

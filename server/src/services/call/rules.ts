@@ -37,8 +37,8 @@ const NO = withPlease([
 ]);
 
 /**
- * Bare thanks and goodbyes. The agent reads all other words, so a missing phrase costs an answer, and no order. Leave out
- * what may be the reply to a question, such as "Super" and "Bis Freitag".
+ * Bare thanks and goodbyes. The agent reads all other words, so a missing phrase costs an answer, and no order. Leave
+ * out what may be the reply to a question, such as "Super" and "Bis Freitag".
  */
 const FAREWELL = new RegExp(
   '(?<!\\S)(?:danke(?:schön| dir| ihnen| euch| schön| sehr| vielmals)?|(?:vielen|besten|herzlichen)(?: lieben)? dank|' +
@@ -101,8 +101,8 @@ export function isFarewell(text: string, agentName: string): boolean {
 }
 
 /**
- * Whether the agent has to drop its work at once, as after "Halt!" and "Stopp, tschüss!". Longer words may call it off as
- * well: the agent reads them before it gives work to anybody (`new-words.ts`).
+ * Whether the agent has to drop its work at once, as after "Halt!" and "Stopp, tschüss!". Longer words may call it off
+ * as well: the agent reads them before it gives work to anybody (`new-words.ts`).
  */
 export function isStop(text: string, agentName: string): boolean {
   const words = withoutFarewell(text, agentName).split(' ');

@@ -372,8 +372,8 @@ export class ComputerDispatcher {
   }
 
   /**
-   * The device id of the node on which the key's next run belongs, even if the computer is in use elsewhere. Null if the
-   * run can take place anywhere, or the node can't run it now. `machine` is the option of `ensure`.
+   * The device id of the node on which the key's next run belongs, even if the computer is in use elsewhere. Null if
+   * the run can take place anywhere, or the node can't run it now. `machine` is the option of `ensure`.
    */
   neededNode(key: string, machine?: string | null): string | null {
     return this.#neededNode(key, machine)?.connection.deviceId ?? null;

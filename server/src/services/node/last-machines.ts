@@ -5,7 +5,9 @@
 
 import type { Store } from '#db/store/index.ts';
 
-/** The prefix of the settings' keys, before the id of the work. It names tasks because chats had no entries at first. */
+/**
+ * The prefix of the settings' keys, before the id of the work. It names tasks because chats had no entries at first.
+ */
 const LAST = 'task:node:';
 
 /** The value of tasks from version 0.40 or before, which did not store which machine it was. */

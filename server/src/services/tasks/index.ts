@@ -141,8 +141,8 @@ export class Tasks {
   }
 
   /**
-   * Pauses the runs under way of this chat's tasks, and returns their number. Spares tasks that were created or continued
-   * after the acting person wanted the stop.
+   * Pauses the runs under way of this chat's tasks, and returns their number. Spares tasks that were created or
+   * continued after the acting person wanted the stop.
    */
   stopChat(chatId: string): number {
     const isMeant = ({ id, created }: Task) => !this.#engine.store.isOvertaken(id, created);

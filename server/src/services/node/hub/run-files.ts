@@ -165,7 +165,9 @@ interface Note {
   isForAnswer: boolean;
 }
 
-/** Leaves a note that the chat's agent reads with its next prompt; with `isForAnswer`, only when it answers a person. */
+/**
+ * Leaves a note that the chat's agent reads with its next prompt; with `isForAnswer`, only when it answers a person.
+ */
 export function noteForAgent(store: Store, chatId: string, text: string, { isForAnswer = false } = {}): void {
   const notes = [...readNotes(store, chatId), { time: new Date().toISOString(), text, isForAnswer }];
   store.writeSetting(NOTES + chatId, JSON.stringify(notes.slice(-NOTES_MAX)));

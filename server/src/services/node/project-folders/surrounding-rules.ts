@@ -1,7 +1,7 @@
 /**
- * Finds the ignored files that the list of a project folder contains nevertheless, because only the person's device knows
- * their rules: the person's own ones for all repositories, and, if the folder has no repository, those of one around it,
- * as for one app among many, or of several inside it, as for a customer's website and shop.
+ * Finds the ignored files that the list of a project folder contains nevertheless, because only the person's device
+ * knows their rules: the person's own ones for all repositories, and, if the folder has no repository, those of one
+ * around it, as for one app among many, or of several inside it, as for a customer's website and shop.
  */
 
 import { dirname, join, relative, sep } from 'node:path';

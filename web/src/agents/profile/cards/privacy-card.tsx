@@ -33,7 +33,9 @@ export function PrivacyCard({ agent, showMemory }: PrivacyCardProps) {
     if (await actions.run('privacy', () => api.updateAgent(id, changes))) toast.success(success);
   }
 
-  /** Asks first, because everybody then reads the agent's files and their history, and a member can't take that back. */
+  /**
+   * Asks first, because everybody then reads the agent's files and their history, and a member can't take that back.
+   */
   function askToOpen(): void {
     void actions.run('privacy', async () => {
       setFactsToOpen(factsOf(await agentMemory(id).read()).length);

@@ -11,7 +11,7 @@ export interface NewWaitingTurn {
   cause: WaitingCause;
   /** The id of the record that is the cause. */
   ref: string;
-  /** Null for the reception. */
+  /** Null for the reception, and for work on a live page that no agent may do yet. */
   agentId: string | null;
   /** The chat in which the agent will answer. */
   chatId: string;
@@ -46,7 +46,7 @@ export interface WaitingFilter {
 }
 
 type Patch = Partial<
-  Pick<WaitingTurn, 'agentId' | 'chatId' | 'answerId' | 'starts' | 'begun' | 'told' | 'reason'>
+  Pick<WaitingTurn, 'agentId' | 'chatId' | 'text' | 'answerId' | 'starts' | 'begun' | 'told' | 'reason'>
 >;
 
 type Row = Omit<WaitingTurn, 'chain'> & { chain: string | null };

@@ -16,7 +16,7 @@ import { retryPauseMs } from '#base/retry-pauses.ts';
 import { attempt } from '#db/attempt.ts';
 import type { NewWaitingTurn, WaitingFilter, WaitingTurn } from '#db/store/waiting-turns.ts';
 import { firstSentence } from '#prompts/text.ts';
-import { tellPeople } from '#services/announce.ts';
+import { type NoticeOptions, tellPeople } from '#services/announce.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { Engine } from '../index.ts';
 import { readableError } from './obstacles.ts';
@@ -50,6 +50,8 @@ export class WaitingTurns {
   readonly #starts = new Map<string, Running>();
   /** By the same key: how often the start has failed in a row, and when to try again. */
   readonly #pauses = new Map<string, { failures: number; until: number; reason: string }>();
+  /** The keys of turns that may start in a moment. */
+  readonly #delayed = new Set<string>();
   /** Turns that were dropped before they began. They follow at the next tick. */
   readonly #dropped = new Set<string>();
   #lastLook: number;
@@ -114,6 +116,17 @@ export class WaitingTurns {
         this.#over(entry, look) === null &&
         look.obstacle(entry) === null,
     );
+  }
+
+  /** The matching entries that no turn has taken, oldest first. Their causes may still add to them. */
+  open(match: WaitingFilter): WaitingTurn[] {
+    const entries = this.#engine.store.waitingTurns(match);
+    return entries.filter((entry) => entry.begun === null && !this.#isUnderWay(entry));
+  }
+
+  /** Replaces the text of an entry that no turn has taken. */
+  rewrite({ nr }: WaitingTurn, text: string): void {
+    this.#engine.store.updateWaitingTurn(nr, { text });
   }
 
   /** Removes entries that nobody needs any more. */
@@ -231,7 +244,19 @@ export class WaitingTurns {
       else held.set(obstacle, [...(held.get(obstacle) ?? []), entry]);
     }
     for (const [obstacle, entries] of held) this.#wait(entries, obstacle);
-    if (ready[0]) this.#start(key, ready[0], rule);
+    const delayMs = ready.length > 0 ? (rule.delayMs?.(this.#engine, ready) ?? 0) : 0;
+    if (delayMs > 0) this.#offerLater(key, first.chatId, delayMs);
+    else if (ready[0]) this.#start(key, ready[0], rule);
+  }
+
+  #offerLater(key: string, chatId: string, ms: number): void {
+    const { store } = this.#engine;
+    if (this.#delayed.has(key)) return;
+    this.#delayed.add(key);
+    setTimeout(() => {
+      this.#delayed.delete(key);
+      if (store.db.open) attempt('Wartende Arbeit', () => this.#startAll(store.waitingTurns({ chatId })));
+    }, ms).unref();
   }
 
   /** Whether the rule's obstacles are known yet. Otherwise offers everything again once they are. */
@@ -390,7 +415,7 @@ export class WaitingTurns {
         if (entry.reason !== reason) store.updateWaitingTurn(entry.nr, { reason });
       }
       if (text && news.length > 0 && !isKnown) {
-        tellPeople(this.#engine, first.chatId, text, { isWait: true });
+        this.#tell(first, text, { isWait: true });
       }
     });
   }
@@ -407,8 +432,14 @@ export class WaitingTurns {
       if (!first) continue;
       this.drop(group);
       const text = RULES[first.cause].over(this.#engine, group, why);
-      if (text) tellPeople(this.#engine, first.chatId, text);
+      if (text) this.#tell(first, text);
     }
+  }
+
+  #tell(entry: WaitingTurn, text: string, options?: NoticeOptions): void {
+    const { tell } = RULES[entry.cause];
+    if (tell) tell(this.#engine, entry, text, options);
+    else tellPeople(this.#engine, entry.chatId, text, options);
   }
 
   /** Ends the entries whose time has passed, or whose turn was cut off by a restart. */

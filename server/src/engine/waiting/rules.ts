@@ -1,6 +1,7 @@
 /** The rules for each cause of a waiting turn. A new cause needs a row in `RULES` and a call of `add`. */
 
 import type { WaitingCause, WaitingTurn } from '#db/store/waiting-turns.ts';
+import type { NoticeOptions } from '#services/announce.ts';
 import type { Engine } from '../index.ts';
 import { app } from './causes/apps.ts';
 import { artifact } from './causes/artifacts.ts';
@@ -34,6 +35,7 @@ interface Heir {
   nr: number;
   agentId: string;
   chatId: string;
+  text: string | null;
 }
 
 /** The part of a rule that depends on the records of its cause. */
@@ -43,6 +45,11 @@ export interface CauseActions {
   /** Whether the record of the cause is gone, or needs no agent any more. */
   isGone(engine: Engine, entry: WaitingTurn): boolean;
   start(engine: Engine, entry: WaitingTurn, start: Start): void;
+  /**
+   * Returns after how many milliseconds to ask again whether a turn for the entries may start; 0 if it may start now. Nobody
+   * is told of such a short delay.
+   */
+  delayMs?(engine: Engine, entries: readonly WaitingTurn[]): number;
   /** Returns who takes over entries of an agent that has left. Without this function, they end with their agent. */
   heirs?(engine: Engine, entries: readonly WaitingTurn[]): Heir[];
   /** Whether the entry has to stay for a while after a turn that knew it. */
@@ -51,6 +58,8 @@ export interface CauseActions {
   queueReason?(engine: Engine, entry: WaitingTurn): string;
   /** Returns the line about a wait. Without this function, the turn itself says in the chat why it can't begin. */
   waiting?(engine: Engine, entries: readonly WaitingTurn[], reason: string): string | null;
+  /** Tells people a line about the entry. Without this function, they read it in the entry's chat. */
+  tell?(engine: Engine, entry: WaitingTurn, text: string, options?: NoticeOptions): void;
   /** Settles the records of entries that end, in the transaction that removes them. Returns the line for people. */
   over(engine: Engine, entries: readonly WaitingTurn[], why: Over): string | null;
 }

@@ -55,7 +55,7 @@ import { appAllConfirmed } from './sources/state.ts';
 import * as sync from './sources/sync.ts';
 import { liveSummary } from './summary.ts';
 import * as liveSwitch from './switch.ts';
-import { isActive, type ReadyWorker, Team } from './team.ts';
+import { isActive, Team, type Worker } from './team.ts';
 import { contextText } from './texts/context.ts';
 import { heartbeatText } from './texts/heartbeat.ts';
 import { promptText } from './texts/list.ts';
@@ -116,6 +116,8 @@ export interface HistoryRecord {
 }
 
 interface WakeOccasion {
+  /** When it happened. Defaults to now. */
+  since?: string | undefined;
   /** A trigger has fired, so more of the same may follow in a moment. */
   byTrigger?: boolean;
   /** The agents that asked for this work. */
@@ -161,6 +163,14 @@ export class LiveArtifacts {
   findLive(artifactId: string): LiveArtifact | null {
     const artifact = this.engine.store.artifact(artifactId);
     return artifact?.schema ? { ...artifact, schema: artifact.schema } : null;
+  }
+
+  /** Like `findLive`, also while the page is switched off. */
+  findStored(artifactId: string): LiveArtifact | null {
+    const { store } = this.engine;
+    const artifact = store.artifact(artifactId);
+    const schema = artifact && (artifact.schema ?? store.artifactStoredSchema(artifactId));
+    return artifact && schema ? { ...artifact, schema } : null;
   }
 
   /** Whether the page's project is archived. Then only people start work for the page. */
@@ -454,15 +464,22 @@ export class LiveArtifacts {
     if (refusal) throw new HttpError(429, refusal);
   }
 
-  /** Lets the agent work on the artifact as soon as it can begin. Call in the transaction of the cause. */
+  /**
+   * Lets the agent work on the artifact as soon as it can begin. If nobody may do it now, it waits for the next agent.
+   * Call in the transaction of the cause.
+   */
   wakeFor(
-    { id }: Artifact,
-    { agentId, openChat }: ReadyWorker,
+    { id: ref, chatId: home }: Artifact,
+    worker: Worker,
     text: string,
-    { byTrigger = false, chain }: WakeOccasion = {},
+    { byTrigger = false, chain, since }: WakeOccasion = {},
   ): void {
     const cause = byTrigger ? 'trigger' : 'artifact';
-    this.engine.waiting.add({ cause, ref: id, agentId, chatId: openChat(), text, chain });
+    const place =
+      worker.reason === null
+        ? { agentId: worker.agentId, chatId: worker.openChat() }
+        : { agentId: null, chatId: home };
+    this.engine.waiting.add({ ...place, cause, ref, text, chain, ...(since && { created: since }) });
   }
 
   /** Whether the artifact belongs to another person or round than the given chat. */

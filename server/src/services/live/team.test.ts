@@ -69,10 +69,10 @@ test.each<[string, (scene: Scene) => unknown, who: 'ada' | 'bo', reason?: string
     else press();
     edit('n', 1);
     pass(90);
-    const told = (text: string) =>
-      store.db.prepare('SELECT count(*) FROM messages WHERE text = ?').pluck().get(text);
-    const line = (what: string) => `„Brett“ ${what}, und niemand kümmert sich darum: ${reason} — ${remedy}.`;
-    expect([told(line('hat ausgelöst')), told(line('wurde geändert'))]).toEqual(reason ? [1, 1] : [0, 0]);
+    // In the first case, the trigger also waits for its approval.
+    const sql = "SELECT text FROM messages WHERE text LIKE '%wartet%' AND text NOT LIKE '%neu oder geändert%'";
+    const told = store.db.prepare(sql).pluck().all();
+    expect(told).toEqual(reason ? [`„Brett“ wartet (1 Anstoß) — ${reason}; ${remedy}`] : []);
     expect(new Set(woken.map(({ agentId }) => agentId))).toEqual(new Set(reason ? [] : [test[who]]));
   },
 );

@@ -61,6 +61,7 @@ export function wakeScene(schema: LiveSchema) {
     onEnd?.({ kind: 'ok' });
   };
   const busy = new Set<string>();
+  let quarters = 0;
   engine.agentBusy = (agentId) => busy.has(agentId);
   return {
     ...scene,
@@ -72,6 +73,9 @@ export function wakeScene(schema: LiveSchema) {
       for (let step = 0; step < seconds * 4; step++) {
         scene.passSeconds(0.25);
         vi.advanceTimersByTime(250);
+        quarters++;
+        // The heartbeat does this each minute.
+        if (quarters % 240 === 0 && engine.store.db.open) engine.waiting.offer();
       }
     },
   };

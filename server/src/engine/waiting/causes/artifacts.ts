@@ -1,7 +1,15 @@
 import { counted } from '@norv/shared/text';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { tellPeople } from '#services/announce.ts';
-import { firingText, waitingWorker, withdrawnText } from '#services/live/triggers/fire.ts';
+import { tellPagePeople } from '#services/live/news.ts';
+import {
+  assignedText,
+  countStart,
+  dayObstacle,
+  firingText,
+  startDelayMs,
+  waitingWorker,
+} from '#services/live/triggers/waiting.ts';
 import type { Engine } from '../../index.ts';
 import { isChatGone } from '../../turn/checks.ts';
 import { agentObstacle } from '../obstacles.ts';
@@ -15,10 +23,22 @@ export const artifact: CauseActions = {
     const worker = waitingWorker(engine.live, page, entry);
     if (worker.reason !== null) return `${worker.reason}; ${worker.remedy}`;
     if (worker.agentId !== entry.agentId) return `${engine.live.agentName(worker.agentId)} übernimmt gleich`;
-    return agentObstacle(engine, entry);
+    return dayObstacle(engine.live, entry) ?? agentObstacle(engine, entry);
   },
 
-  isGone: ({ store }, { chatId, ref }) => isChatGone({ store }, { id: chatId }) || !store.artifact(ref),
+  // Work that no agent may do yet also outlives the page's chat, as long as the page is live.
+  isGone: ({ store }, { agentId, chatId, ref }) => {
+    const page = store.artifact(ref);
+    return !page || (isChatGone({ store }, { id: chatId }) && !(agentId === null && page.live));
+  },
+
+  delayMs: ({ live }, entries) => startDelayMs(live, entries),
+
+  tell(engine, { agentId, chatId, ref }, text, options) {
+    const page = agentId === null ? engine.store.artifact(ref) : null;
+    if (page) tellPagePeople(engine, page, text, options);
+    else tellPeople(engine, chatId, text, options);
+  },
 
   heirs({ live }, entries) {
     const page = live.findLive(entries[0]?.ref ?? '');
@@ -26,7 +46,8 @@ export const artifact: CauseActions = {
     return entries.flatMap((entry) => {
       const worker = team && waitingWorker(live, page, entry, team);
       if (!worker || worker.reason !== null || worker.agentId === entry.agentId) return [];
-      return { nr: entry.nr, agentId: worker.agentId, chatId: worker.openChat() };
+      const text = assignedText(live, page, entry);
+      return { nr: entry.nr, agentId: worker.agentId, chatId: worker.openChat(), text };
     });
   },
 
@@ -40,12 +61,14 @@ export const artifact: CauseActions = {
         take: () => {
           const texts: string[] = [];
           const withdrawn: WaitingTurn[] = [];
-          for (const entry of start.take()) {
+          const entries = start.take();
+          for (const entry of entries) {
             const text = firingText(engine.live, artifactId, entry);
             if (text === null) withdrawn.push(entry);
-            else texts.push(text);
+            else if (text) texts.push(text);
           }
           endWithdrawn(engine, withdrawn);
+          if (texts.length > 0) countStart(engine.live, entries);
           return texts.length > 0 ? { ...reason, trigger: texts.join('\n\n') } : null;
         },
       },
@@ -78,7 +101,8 @@ export const artifact: CauseActions = {
 function endWithdrawn(engine: Engine, entries: readonly WaitingTurn[]): void {
   const [first] = entries;
   if (!first) return;
-  const text = withdrawnText(titleOf(engine, entries), entries.length);
+  const what = entries.length === 1 ? '1 Anstoß wird' : `${entries.length} Anstöße werden`;
+  const text = `${titleOf(engine, entries)}: ${what} nicht bearbeitet, weil der Trigger pausiert oder gelöscht ist. Die Daten stehen auf der Seite.`;
   engine.store.transaction(() => {
     engine.waiting.drop(entries);
     tellPeople(engine, first.chatId, text);

@@ -248,8 +248,10 @@ test('an order that came while the agent rebuilt the page reaches it under the n
   pass(600);
   rebuild({ bestellungen: {} }, on('eingang', 'bestellungen'));
   pass(600);
-  expect(woken).toHaveLength(2);
-  expect(woken[1]?.text).toContain('[{"nr":1}] → [{"nr":1},{"nr":2},{"nr":3}]');
+  expect(woken.slice(1).map(({ text }) => text)).toEqual([
+    expect.stringContaining('[{"nr":1}] → [{"nr":1},{"nr":2}]'),
+    expect.stringContaining('[{"nr":1},{"nr":2}] → [{"nr":1},{"nr":2},{"nr":3}]'),
+  ]);
 });
 
 test("people's rules follow a renamed dataset, with their approval", () => {

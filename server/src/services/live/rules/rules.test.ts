@@ -106,9 +106,7 @@ test("a person's rule can wake any agent without approval, and a new page revisi
   edit('n', 13);
   pass(10);
   expect(woken).toHaveLength(1);
-  expect(live.triggerStates(live.artifact('art_1'))).toMatchObject([
-    { problem: 'Bo wirkt nicht mehr mit', lastSkipped: expect.any(String) },
-  ]);
+  expect(live.triggerStates(live.artifact('art_1'))).toMatchObject([{ problem: 'Bo wirkt nicht mehr mit' }]);
   updateRule(rules, 'art_1', '~u:hoch', { when: { schedule: 'täglich 07:00' }, instruction: 'x' }, OWNER_ID);
   expect(artifactSchedulesFor(rules, ada, OWNER_ID)).toMatchObject([
     { name: '~u:hoch', whenText: 'täglich 07:00' },
@@ -266,7 +264,7 @@ test("a person's changes to a rule also hold for the calls that wait for their a
   const one = '1 Anstoß wird nicht bearbeitet';
   expect(withdrawn()).toEqual([one, one]);
 
-  // Calls that wait because the agent is busy are not in the queue yet.
+  // People are not told that the calls wait, because the agent is only busy.
   for (const withdraw of withdrawals) {
     // The new rule gets the name of the deleted one.
     createRule(rules, 'art_1', { when, instruction: 'Bestätige' }, OWNER_ID);

@@ -117,7 +117,7 @@ export function removeRule(
   if (!isTriggerRule(rule)) throw noTrigger(name);
   rules.delete(name);
   store.transaction(() => {
-    live.pendingFirings.tellWithdrawn(artifact, USER_RULE_PREFIX + name);
+    live.pendingFirings.fireNow(artifactId, USER_RULE_PREFIX + name);
     saveRules(store, artifactId, rules, now().toISOString());
     ruleChanged(live, artifactId, USER_RULE_PREFIX + name);
     store.audit('human', 'artifact.rule_removed', artifactId, {

@@ -111,7 +111,7 @@ test('the people of a deleted round read what their page refuses, and that it wa
     const told = store.messages(store.norvChat(null, person)?.id ?? '').map(({ text }) => text);
     expect(told.slice(-2)).toEqual([
       expect.stringContaining('In „orders“ passen höchstens 500 Einträge auf einmal, hier sind es 501.'),
-      '„Brett“ hat ausgelöst, und niemand kümmert sich darum: Die Runde von „Brett“ ist gelöscht — ohne sie arbeitet dort kein Agent mehr.',
+      '„Brett“ wartet (1 Anstoß) — Die Runde von „Brett“ ist gelöscht; ohne sie arbeitet dort kein Agent mehr',
     ]);
   }
 });

@@ -11,7 +11,8 @@ import { APP_HIDDEN } from '../app-value.ts';
 import { userWrite } from '../datasets/write.ts';
 import { keptDatasets } from '../held/kept.ts';
 import { normalizeSchema } from '../schema.ts';
-import { fireTrigger, firingText } from '../triggers/fire.ts';
+import { fireTrigger } from '../triggers/fire.ts';
+import { firingText } from '../triggers/waiting.ts';
 import { approveSource } from './approve.ts';
 
 const LIST: FakeTool = { name: 'list', title: 'Bestand', ...READING, run: () => '{"items":[1,2]}' };
@@ -83,8 +84,7 @@ test('a source runs after its confirmation, and pauses and hides its data when t
 
   // An agent that takes over a colleague's waiting firing may not be allowed to read the app data in it.
   const rule = { name: 'w', spec: { when: { dataset: 'stock', changed: true as const }, instruction: 'x' } };
-  const fire = () =>
-    fireTrigger(live, live.artifact('art_1'), rule, { reasons: 'stock', change: '[1] → [1,2]' });
+  const fire = () => fireTrigger(live, live.artifact('art_1'), rule, { reasons: 'stock', base: [1] });
   const wakeFor = vi.spyOn(live, 'wakeFor').mockReturnValueOnce();
   fire();
   const text = wakeFor.mock.calls[0]?.[2] ?? '';

@@ -30,33 +30,44 @@ export class StartLimits {
    * returns null.
    */
   take(artifactId: string, kind: StartKind, agentId = ''): string | null {
+    const refusal = this.refusal(artifactId, kind, agentId);
+    if (refusal !== null) return refusal;
     const { store, now } = this.#live.engine;
-    const { triggersPerMinute, triggersPerHour, triggersPerDay } = LIVE_LIMITS;
     const time = now().getTime();
-    const key = kind === 'trigger' ? `${kind}:${artifactId}:${agentId}` : `${kind}:${artifactId}`;
-    const starts = kind === 'user' ? this.#storedStarts(artifactId) : (this.#recent.get(key) ?? []);
-    // Use the absolute difference, because the clock may have been set back.
-    const within = (ms: number) => starts.filter((start) => Math.abs(time - start) < ms);
-
-    if (within(MINUTE).length >= triggersPerMinute) {
-      return 'Zu viele Anstöße in kurzer Zeit — warte eine Minute.';
-    }
-    const lastHour = within(HOUR);
-    if (lastHour.length >= triggersPerHour) {
-      return `Mehr als ${triggersPerHour} Anstöße in einer Stunde — später wieder.`;
-    }
     if (kind === 'trigger') {
-      if (this.isDayFull(artifactId, agentId)) return `Mehr als ${triggersPerDay} Trigger-Läufe heute.`;
       const dayKey = triggerDayKey(artifactId, agentId);
       const today = berlinDay(time);
       setDayCount(store, dayKey, today, dayCount(store, dayKey, today) + 1);
     }
 
-    const counted = [...lastHour, time];
+    const counted = [...this.#within(HOUR, artifactId, kind, agentId), time];
     if (kind === 'user') {
       store.writeSetting(userWakesKey(artifactId), JSON.stringify(counted), now().toISOString());
-    } else store.afterCommit(() => this.#recent.set(key, counted));
+    } else store.afterCommit(() => this.#recent.set(startsKey(artifactId, kind, agentId), counted));
     return null;
+  }
+
+  /** Returns why no run may start now, without counting one. Returns null if one may. */
+  refusal(artifactId: string, kind: StartKind, agentId = ''): string | null {
+    const { triggersPerMinute, triggersPerHour, triggersPerDay } = LIVE_LIMITS;
+    if (this.#within(MINUTE, artifactId, kind, agentId).length >= triggersPerMinute) {
+      return 'Zu viele Anstöße in kurzer Zeit — warte eine Minute.';
+    }
+    if (this.#within(HOUR, artifactId, kind, agentId).length >= triggersPerHour) {
+      return `Mehr als ${triggersPerHour} Anstöße in einer Stunde — später wieder.`;
+    }
+    const isFull = kind === 'trigger' && this.isDayFull(artifactId, agentId);
+    return isFull ? `Mehr als ${triggersPerDay} Trigger-Läufe heute.` : null;
+  }
+
+  #within(ms: number, artifactId: string, kind: StartKind, agentId: string): number[] {
+    const time = this.#live.engine.now().getTime();
+    const starts =
+      kind === 'user'
+        ? this.#storedStarts(artifactId)
+        : (this.#recent.get(startsKey(artifactId, kind, agentId)) ?? []);
+    // Use the absolute difference, because the clock may have been set back.
+    return starts.filter((start) => Math.abs(time - start) < ms);
   }
 
   /** Whether triggers have woken the agent so often today that they can do so again only tomorrow. */
@@ -71,3 +82,6 @@ export class StartLimits {
     return Array.isArray(stored) ? stored.map(Number).filter(Number.isFinite) : [];
   }
 }
+
+const startsKey = (artifactId: string, kind: StartKind, agentId: string): string =>
+  kind === 'trigger' ? `${kind}:${artifactId}:${agentId}` : `${kind}:${artifactId}`;

@@ -2,37 +2,22 @@
  * The rules that will fire soon. The first relevant write queues a firing of the rule, and the reasons of further
  * writes are added to it. When its waiting time is over, the rule fires once for all of them (`fire.ts`).
  *
- * A firing waits for a few seconds, and until the agent that it will wake is free. If an agent caused it, it also waits
- * until five minutes after the rule last fired. This slows down agents that react to each other's changes. If there were
- * too many runs, or the page is switched off, it waits for another minute.
+ * Changes are collected for a few seconds. If an agent caused them, they also wait until five minutes after the rule last
+ * fired. This slows down agents that react to each other's changes. Nothing else holds up a firing here: everything that
+ * can be in the way of its agent is asked for in the queue of waiting turns (`waiting.ts`).
  */
 
 import { LIVE_TIMING } from '@norv/shared/live/limits';
 import type { LivePushWhen } from '@norv/shared/records/live';
 import { StorageError } from '#db/outage.ts';
 import { valueStatement } from '#db/statements.ts';
-import { describeChange } from '../change.ts';
 import { evaluateCondition, triggerWhenText } from '../conditions.ts';
-import { storedValue } from '../datasets/stored.ts';
-import { isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from '../index.ts';
-import { tellPagePeople } from '../news.ts';
 import type { Team } from '../team.ts';
 import { STORE_RETRY_MS, startTimer } from '../timer.ts';
-import { fireTrigger, withdrawnText } from './fire.ts';
-import {
-  addPending,
-  allPending,
-  EDITS,
-  LIMIT_DELAY_MS,
-  type NewPending,
-  readPending,
-  removePending,
-} from './pending.ts';
+import { fireTrigger } from './fire.ts';
+import { addPending, allPending, EDITS, type NewPending, readPending, removePending } from './pending.ts';
 import { findRule, type Rule, rulesOf, ruleWorker, triggerRows } from './rules.ts';
-
-/** The calls of a webhook for which a rule fires at once. One turn takes as many, so the limits count turns. */
-const CALLS_MAX = 10;
 
 interface Timer {
   timer: NodeJS.Timeout;
@@ -59,10 +44,10 @@ export class PendingFirings {
    * for one was there before the pause.
    */
   queue(artifactId: string, name: string, { byAgent, ...firing }: NewFiring): void {
-    const { store } = this.#live.engine;
-    if (this.#isPaused(artifactId, name)) return;
+    const { store, now } = this.#live.engine;
+    if (triggerRows(store, artifactId, name).get(name)?.paused === 1) return;
     const { triggerDelayMs } = LIVE_TIMING;
-    const isFirst = addPending(store, artifactId, name, firing);
+    const isFirst = addPending(store, artifactId, name, firing, now().toISOString());
     store.afterCommit(() => {
       const known = this.#timers.get(keyOf(artifactId, name));
       if (known && !isFirst) {
@@ -72,26 +57,6 @@ export class PendingFirings {
       const cooldown = byAgent ? this.#cooldown(artifactId, name) : 0;
       this.#wait(artifactId, name, Math.max(triggerDelayMs, cooldown));
     });
-  }
-
-  /** Call when a firing without a waiting time has met the limit. It follows as soon as it may. */
-  queueAfterLimit(artifactId: string, name: string, reason: string): void {
-    const { store } = this.#live.engine;
-    addPending(store, artifactId, name, { reason });
-    store.afterCommit(() => this.#wait(artifactId, name, LIMIT_DELAY_MS));
-  }
-
-  /**
-   * Tells the page's people that nobody will work on what waits for a rule. Call before a person's deletion of the rule,
-   * in its transaction.
-   */
-  tellWithdrawn(artifact: LiveArtifact, name: string): void {
-    const live = this.#live;
-    const pending = readPending(live.engine.store, artifact.id, name);
-    const rule = findRule(live, artifact, name);
-    if (!pending || !rule || changeSince(live, artifact, rule, pending.base) === null) return;
-    const count = Math.max(pending.extras.length, 1);
-    tellPagePeople(live.engine, artifact, withdrawnText(`„${artifact.title}“`, count));
   }
 
   drop(artifactId: string, name: string): void {
@@ -115,10 +80,6 @@ export class PendingFirings {
     }
   }
 
-  #isPaused(artifactId: string, name: string): boolean {
-    return triggerRows(this.#live.engine.store, artifactId, name).get(name)?.paused === 1;
-  }
-
   /** Returns the milliseconds until the rule may fire again for a change by an agent. */
   #cooldown(artifactId: string, name: string): number {
     const { store, now } = this.#live.engine;
@@ -134,7 +95,7 @@ export class PendingFirings {
     clearTimeout(this.#timers.get(key)?.timer);
     const timer = startTimer(this.#live.engine.store, 'Live-Artefakte: Trigger', ms, () => {
       try {
-        this.#due(artifactId, name);
+        this.#live.engine.store.transaction(() => this.fireNow(artifactId, name));
       } catch (error) {
         if (error instanceof StorageError) this.#wait(artifactId, name, STORE_RETRY_MS);
         else this.drop(artifactId, name);
@@ -144,69 +105,22 @@ export class PendingFirings {
     this.#timers.set(key, { timer, isCooling: ms > LIVE_TIMING.triggerDelayMs });
   }
 
-  #due(artifactId: string, name: string): void {
+  /**
+   * Fires the rule for what was collected, without waiting for more. Call in a transaction. Call it before a person's
+   * deletion of the rule, so that the page's people read that nobody will work on this.
+   */
+  fireNow(artifactId: string, name: string): void {
     const live = this.#live;
-    const { store } = live.engine;
-    const pending = readPending(store, artifactId, name);
-    const artifact = live.findLive(artifactId);
-    if (!artifact && store.artifact(artifactId)) {
-      // The page is only switched off, and its firings wait until it is live again.
-      this.#wait(artifactId, name, LIMIT_DELAY_MS);
-      return;
-    }
+    const pending = readPending(live.engine.store, artifactId, name);
+    const artifact = live.findStored(artifactId);
     const rule = artifact && findRule(live, artifact, name);
-    if (!pending || !artifact || !rule) {
-      this.drop(artifactId, name);
-      return;
-    }
-    const worker = ruleWorker(rule, live.team(artifact));
-    if (worker.reason === null && live.engine.agentBusy(worker.agentId)) {
-      this.#wait(artifactId, name, LIVE_TIMING.triggerDelayMs);
-      return;
-    }
-    if (this.#isPaused(artifactId, name)) {
-      store.transaction(() => {
-        this.tellWithdrawn(artifact, name);
-        this.drop(artifactId, name);
-      });
-      return;
-    }
-    const hasFired = store.transaction(() => {
-      const change = changeSince(live, artifact, rule, pending.base);
-      const extras = pending.extras.slice(0, CALLS_MAX);
-      const reasons = pending.reasons.join('; ');
-      if (change !== null && !fireTrigger(live, artifact, rule, { reasons, change, extras })) return false;
-      this.drop(artifactId, name);
-      for (const extra of pending.extras.slice(CALLS_MAX)) {
-        this.queue(artifactId, name, { reason: reasons, extra, byAgent: false });
-      }
-      return true;
-    });
-    if (!hasFired) this.#wait(artifactId, name, LIMIT_DELAY_MS);
+    this.drop(artifactId, name);
+    if (!pending || !rule) return;
+    fireTrigger(live, artifact, rule, { ...pending, reasons: pending.reasons.join('; ') });
   }
 }
 
 const keyOf = (artifactId: string, name: string): string => `${artifactId}:${name}`;
-
-/**
- * Returns the description of the changes for a rule that watches changes, and an empty text for other rules. Returns
- * null if the reason for firing no longer exists.
- */
-function changeSince(
-  { engine }: LiveArtifacts,
-  artifact: LiveArtifact,
-  { spec: { when } }: Rule,
-  base: unknown,
-): string | null {
-  if ('op' in when) {
-    const current = storedValue(engine.store, artifact, when.dataset);
-    return current && evaluateCondition(current.value, when) ? '' : null;
-  }
-  if (!('changed' in when)) return '';
-  // The change would list the entries that were there before.
-  if (isHeld(engine.store, artifact, when.dataset)) return null;
-  return describeChange(base, storedValue(engine.store, artifact, when.dataset)?.value ?? null);
-}
 
 export function checkDatasetTriggers(
   live: LiveArtifacts,

@@ -17,6 +17,8 @@ export interface Pending {
   base: unknown;
   /** One text for each call of the webhook, already marked as data from outside. */
   extras: string[];
+  /** When the first change was made. */
+  since?: string;
 }
 
 export interface NewPending {
@@ -25,15 +27,13 @@ export interface NewPending {
   extra?: string | undefined;
 }
 
-/** How long a firing or a person's changes wait after there were too many runs. */
-export const LIMIT_DELAY_MS = 60_000;
-
 /** Adds to what the trigger will fire for. Returns whether there was nothing before. */
 export function addPending(
   store: Store,
   artifactId: string,
   name: string,
   { reason, base, extra }: NewPending,
+  since: string,
 ): boolean {
   const { db } = store;
   const key = { artifactId, name };
@@ -46,6 +46,7 @@ export function addPending(
       reasons: [reason],
       base,
       extras: extra === undefined ? [] : [extra],
+      since,
     });
     return true;
   }
@@ -63,8 +64,11 @@ export function addPending(
 export function readPending(store: Store, artifactId: string, name: string): Pending | null {
   const stored = storedPending(store, artifactId, name);
   if (!stored) return null;
-  const { reasons, base, extras } = stored;
-  return { reasons: textsOf(reasons), base, extras: textsOf(extras) };
+  const { reasons, base, extras, since } = stored;
+  return {
+    ...{ reasons: textsOf(reasons), base, extras: textsOf(extras) },
+    ...(typeof since === 'string' && { since }),
+  };
 }
 
 /**

@@ -15,7 +15,7 @@ export function removeTrigger(live: LiveArtifacts, artifactId: string, name: str
   if (!removed) throw noTrigger(name);
 
   store.transaction(() => {
-    live.pendingFirings.tellWithdrawn(live.artifact(artifactId), name);
+    live.pendingFirings.fireNow(artifactId, name);
     const { triggers = {}, ...rest } = schema;
     const others = Object.entries(triggers).filter(([other]) => other !== name);
     live.enable(artifactId, {
@@ -28,7 +28,6 @@ export function removeTrigger(live: LiveArtifacts, artifactId: string, name: str
        ON CONFLICT (artifact_id, name) DO UPDATE SET paused = 1, removed = excluded.removed, approved_rule = NULL`,
     ).run(artifactId, name, live.engine.now().toISOString());
     store.audit('human', 'artifact.trigger_removed', artifactId, { name, instruction: removed.instruction });
-    store.afterCommit(() => live.pendingFirings.drop(artifactId, name));
   });
   return live.triggerStates(live.artifact(artifactId));
 }

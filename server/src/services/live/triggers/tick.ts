@@ -10,7 +10,7 @@ import type { Store } from '#db/store/index.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import type { LiveArtifacts } from '../index.ts';
 import { fireTrigger } from './fire.ts';
-import { whenText } from './rules.ts';
+import { triggerRows, whenText } from './rules.ts';
 
 const schedules = new ScheduleCache({ minMs: LIVE_LIMITS.triggerMinIntervalMs });
 
@@ -32,10 +32,9 @@ export function tickSchedules(live: LiveArtifacts, now: Date): void {
       const reasons = `Zeitplan ${whenText(live, spec.when)}`;
       store.transaction(() => {
         store.writeSetting(key, taken.slot, now.toISOString());
-        if (!taken.isDue || isResting) return;
+        if (!taken.isDue || isResting || triggerRows(store, id, name).get(name)?.paused === 1) return;
         attempt('Live-Artefakte: Zeitplan', () => {
-          const hasFired = fireTrigger(live, { ...artifact, schema }, { name, spec }, { reasons });
-          if (!hasFired) live.pendingFirings.queueAfterLimit(id, name, reasons);
+          fireTrigger(live, { ...artifact, schema }, { name, spec }, { reasons });
         });
       });
     }

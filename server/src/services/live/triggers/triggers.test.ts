@@ -237,7 +237,7 @@ test('a trigger that fires too often waits for a minute or until tomorrow, and n
   pass(300);
   expect(woken).toHaveLength(7);
   expect(store.messages(chat.id).map(({ text }) => text)).toEqual([
-    '„Brett“ wartet bis morgen: Ada hat heute schon 100-mal daran gearbeitet.',
+    '„Brett“ wartet (1 Anstoß) — Ada hat heute schon 100-mal daran gearbeitet',
   ]);
   clock.now = new Date('2026-09-23T22:00:00Z');
   pass(60);
@@ -259,9 +259,9 @@ test('after the last agent of a page was deleted, people read it once, and the n
     pass(70);
   }
   expect(woken).toEqual([]);
-  expect(state()).toMatchObject({ firedCount: 0, problem: 'Ada wurde gelöscht' });
+  expect(state()).toMatchObject({ firedCount: 1, problem: 'Ada wurde gelöscht' });
   expect(told()).toEqual([
-    '„Brett“ hat ausgelöst, und niemand kümmert sich darum: Ada wurde gelöscht — hol für „Brett“ unter „Mitwirkende…“ jemand anderen dazu.',
+    '„Brett“ wartet (1 Anstoß) — Ada wurde gelöscht; hol für „Brett“ unter „Mitwirkende…“ jemand anderen dazu',
   ]);
   expect(() => startAction(live, 'art_1', 'los', null, {})).toThrow('Ada wurde gelöscht');
 
@@ -324,7 +324,7 @@ test('people read how a rule with a deleted agent wakes somebody again', () => {
   pass(10);
   const [line] = store.messages(store.norvChat(null, OWNER_ID)?.id ?? '');
   expect(line?.text).toContain(
-    'Ada wirkt nicht mehr mit — wähl auf der Seite unter „Live“ im Trigger „Neu“ jemand anderen aus.',
+    'Ada wirkt nicht mehr mit; wähl auf der Seite unter „Live“ im Trigger „Neu“ jemand anderen aus',
   );
   updateRule(engine.rules, 'art_1', '~u:neu', { ...rule, agent: 'Bo' }, OWNER_ID);
   edit('n', 2);

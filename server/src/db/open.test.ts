@@ -646,3 +646,36 @@ test('version 88 hides what private agents remember from others, also if the fir
     expect(outdated.pluck().get()).toBe(1);
   });
 });
+
+test('version 89 queues what waited for the agents of live pages, also if the first try is interrupted', () => {
+  writeOldDb(path, 88, (db) => {
+    db.exec(`INSERT INTO artifacts (id, agent_id, chat_id, title, kind, created, updated)
+      VALUES ('art_1', 'agt_1', 'cht_1', '', 'html', '', '')`);
+    const insert = db.prepare(
+      "INSERT INTO artifact_triggers (artifact_id, name, last_fired, pending) VALUES ('art_1', ?, ?, ?)",
+    );
+    insert.run('neu', '2026-09-23', '{"reasons":["orders hat sich geändert"],"base":[{"nr":1}],"extras":[]}');
+    insert.run('~u:hook', null, '{"reasons":["Webhook aufgerufen"],"extras":["Nr. 1","Nr. 2"]}');
+    insert.run('~edits', null, '{"notes":"user"}');
+    insert.run('ruhig', null, null);
+  });
+  openInterrupted();
+  opened((db) => {
+    const rows = db.prepare<[], { text: string }>('SELECT * FROM waiting_turns ORDER BY nr').all();
+    const place = { ref: 'art_1', agent_id: null, chat_id: 'cht_1' };
+    expect(rows).toMatchObject([
+      { ...place, cause: 'trigger' },
+      { ...place, cause: 'trigger' },
+      { ...place, cause: 'trigger' },
+      { ...place, cause: 'artifact' },
+    ]);
+    expect(rows.map(({ text }) => JSON.parse(text))).toMatchObject([
+      { rule: 'neu', reasons: ['orders hat sich geändert'], base: [{ nr: 1 }], after: '2026-09-23' },
+      { rule: '~u:hook', reasons: ['Webhook aufgerufen'], extra: 'Nr. 1' },
+      { rule: '~u:hook', reasons: ['Webhook aufgerufen'], extra: 'Nr. 2' },
+      { edits: { notes: 'user' } },
+    ]);
+    const names = db.prepare('SELECT name FROM artifact_triggers ORDER BY name').pluck().all();
+    expect(names).toEqual(['neu', 'ruhig', '~u:hook']);
+  });
+});

@@ -542,4 +542,21 @@ export const CURRENT: readonly Migration[] = [
     WHERE agents.id = agent_id AND visibility = 'private' AND scope = 'agent' AND user_id IS NULL AND kind <> 'lesson';
   INSERT OR IGNORE INTO heartbeat (key, value, time)
     SELECT 'memory:facts-file-outdated', '', '' WHERE changes() > 0;`,
+  // 89: firings of live pages and people's changes there waited beside their triggers until their agent was free
+  `INSERT INTO waiting_turns (cause, ref, chat_id, text, created)
+    SELECT 'trigger', artifact_id, chat_id,
+      json_object('rule', name, 'reasons', pending -> '$.reasons', 'base', pending -> '$.base', 'extra', extra.value,
+        'after', coalesce(last_fired, ''), 'until', now),
+      now
+    FROM artifact_triggers JOIN artifacts ON artifacts.id = artifact_id
+      JOIN (SELECT strftime('%Y-%m-%dT%H:%M:%fZ', 'now') AS now)
+      LEFT JOIN json_each(pending, '$.extras') AS extra
+    WHERE json_valid(pending) AND name <> '~edits';
+  INSERT INTO waiting_turns (cause, ref, chat_id, text, created)
+    SELECT 'artifact', artifact_id, chat_id, json_object('edits', json(pending), 'until', now), now
+    FROM artifact_triggers JOIN artifacts ON artifacts.id = artifact_id
+      JOIN (SELECT strftime('%Y-%m-%dT%H:%M:%fZ', 'now') AS now)
+    WHERE json_valid(pending) AND name = '~edits';
+  DELETE FROM artifact_triggers WHERE name = '~edits';
+  ALTER TABLE artifact_triggers DROP COLUMN pending;`,
 ];

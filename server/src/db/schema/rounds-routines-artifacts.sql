@@ -216,7 +216,5 @@ CREATE TABLE artifact_triggers (
   approved_rule TEXT,
   removed       TEXT,
   observed_rule TEXT,
-  -- What the trigger will fire for in a moment.
-  pending       TEXT,
   PRIMARY KEY (artifact_id, name)
 );

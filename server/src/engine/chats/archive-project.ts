@@ -25,7 +25,7 @@ export async function archiveProject(
   projectId: string,
   by = OWNER_ID,
 ): Promise<ArchivedProject> {
-  const { store, live, projects, mirror, tasks, waiting } = engine;
+  const { store, projects, mirror, tasks, waiting } = engine;
   const deviceId = store.project(projectId)?.deviceId;
   if (deviceId) await mirror.beforeArchive(projectId);
   const name = store.project(projectId)?.name;
@@ -44,10 +44,6 @@ export async function archiveProject(
     tellOfLosses(engine, what, by, { lost: lossesByPerson(engine, pauses), isForAWhile: true });
     tellOfLosses(engine, what, by, { lost: lossesByPerson(engine, ends) });
   });
-  // Only people start work for its pages from now on.
-  const isHere = (artifactId: string) =>
-    archived.projectIds.includes(store.artifact(artifactId)?.projectId ?? '');
-  live.pendingFirings.dropAll(isHere);
   // The device's connection starts only tasks of projects that are not archived.
   for (const { id, projectId: folderOf } of store.waitingTasks('folder')) {
     if (!folderOf || !archived.projectIds.includes(folderOf)) continue;

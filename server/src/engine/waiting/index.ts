@@ -51,7 +51,7 @@ export class WaitingTurns {
   /** By the same key: how often the start has failed in a row, and when to try again. */
   readonly #pauses = new Map<string, { failures: number; until: number; reason: string }>();
   /** The keys of turns that may start in a moment. */
-  readonly #delayed = new Set<string>();
+  readonly #delayed = new Map<string, { timer: NodeJS.Timeout; time: number }>();
   /** Turns that were dropped before they began. They follow at the next tick. */
   readonly #dropped = new Set<string>();
   #lastLook: number;
@@ -125,8 +125,11 @@ export class WaitingTurns {
   }
 
   /** Replaces the text of an entry that no turn has taken. */
-  rewrite({ nr }: WaitingTurn, text: string): void {
-    this.#engine.store.updateWaitingTurn(nr, { text });
+  rewrite(entry: WaitingTurn, text: string): void {
+    const { store } = this.#engine;
+    store.updateWaitingTurn(entry.nr, { text });
+    // It may have to start earlier now.
+    store.afterCommit(() => this.#collected(RULES[entry.cause].turnKey(entry), [{ ...entry, text }]));
   }
 
   /** Removes entries that nobody needs any more. */
@@ -216,7 +219,8 @@ export class WaitingTurns {
     return true;
   }
 
-  #offerGroup(key: string, group: WaitingTurn[], look: Look): void {
+  #offerGroup(key: string, entries: readonly WaitingTurn[], look: Look): void {
+    const group = this.#collected(key, entries);
     const [first] = group;
     const rule = first && RULES[first.cause];
     if (!rule || this.#dropped.has(key)) return;
@@ -249,14 +253,26 @@ export class WaitingTurns {
     else if (ready[0]) this.#start(key, ready[0], rule);
   }
 
+  /** Returns the entries that no longer wait for others, and offers the others again when their time has come. */
+  #collected(key: string, entries: readonly WaitingTurn[]): WaitingTurn[] {
+    return entries.filter((entry) => {
+      const leftMs = RULES[entry.cause].collectingMs?.(this.#engine, entry) ?? 0;
+      if (leftMs > 0) this.#offerLater(key, entry.chatId, leftMs);
+      return leftMs === 0;
+    });
+  }
+
   #offerLater(key: string, chatId: string, ms: number): void {
-    const { store } = this.#engine;
-    if (this.#delayed.has(key)) return;
-    this.#delayed.add(key);
-    setTimeout(() => {
+    const { now, store } = this.#engine;
+    const time = now().getTime() + ms;
+    const known = this.#delayed.get(key);
+    if (known && known.time <= time) return;
+    clearTimeout(known?.timer);
+    const timer = setTimeout(() => {
       this.#delayed.delete(key);
       if (store.db.open) attempt('Wartende Arbeit', () => this.#startAll(store.waitingTurns({ chatId })));
     }, ms).unref();
+    this.#delayed.set(key, { timer, time });
   }
 
   /** Whether the rule's obstacles are known yet. Otherwise offers everything again once they are. */

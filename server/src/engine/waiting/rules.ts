@@ -45,6 +45,8 @@ export interface CauseActions {
   /** Whether the record of the cause is gone, or needs no agent any more. */
   isGone(engine: Engine, entry: WaitingTurn): boolean;
   start(engine: Engine, entry: WaitingTurn, start: Start): void;
+  /** Returns for how many milliseconds the entry still waits for others, before anything else is asked for. */
+  collectingMs?(engine: Engine, entry: WaitingTurn): number;
   /**
    * Returns after how many milliseconds to ask again whether a turn for the entries may start; 0 if it may start now. Nobody
    * is told of such a short delay.

@@ -64,8 +64,8 @@ import { wakeText } from './texts/wake.ts';
 import * as tools from './tools.ts';
 import { setTriggerPaused } from './triggers/approval.ts';
 import { type StartKind, StartLimits } from './triggers/caps.ts';
-import { Edits } from './triggers/deliver.ts';
-import { checkDatasetTriggers, PendingFirings } from './triggers/pending-firings.ts';
+import { checkDatasetTriggers } from './triggers/dataset-changes.ts';
+import { fireEdit, fireRule } from './triggers/fire.ts';
 import { rulesOf, ruleWorker } from './triggers/rules.ts';
 import { triggerStates } from './triggers/states.ts';
 import { tickSchedules } from './triggers/tick.ts';
@@ -116,8 +116,6 @@ export interface HistoryRecord {
 }
 
 interface WakeOccasion {
-  /** When it happened. Defaults to now. */
-  since?: string | undefined;
   /** A trigger has fired, so more of the same may follow in a moment. */
   byTrigger?: boolean;
   /** The agents that asked for this work. */
@@ -136,9 +134,7 @@ export class LiveArtifacts {
   /** The ids of artifacts that are being set up, whose writes wake nobody. */
   readonly #quiet = new Set<string>();
   readonly #deliveries = new Deliveries();
-  readonly pendingFirings = new PendingFirings(this);
   readonly starts = new StartLimits(this);
-  readonly #edits = new Edits(this);
   readonly #activities = new Activities(this);
   readonly appFetches = new AppFetches(this);
   readonly #internalSources = new InternalSources(this);
@@ -364,8 +360,6 @@ export class LiveArtifacts {
   /** Goes on with what was to wake agents when the daemon was stopped. */
   resume(): void {
     checkAllLate(this);
-    this.pendingFirings.resume();
-    this.#edits.resume();
   }
 
   /** Starts everything that is due by the clock. The heartbeat calls this once a minute. */
@@ -391,7 +385,7 @@ export class LiveArtifacts {
 
   /** Wakes the responsible agent after a change by a person or the page. Call in the transaction that stores it. */
   scheduleWake(artifactId: string, name: string, origin: 'user' | 'page'): void {
-    this.#edits.add(artifactId, name, origin);
+    fireEdit(this, artifactId, name, origin);
   }
 
   /**
@@ -406,7 +400,7 @@ export class LiveArtifacts {
   ): void {
     const artifact = this.engine.store.artifact(artifactId);
     if (artifact && this.isResting(artifact)) return;
-    this.pendingFirings.queue(artifactId, rule, { reason, ...options });
+    fireRule(this, artifactId, rule, { reason, ...options });
   }
 
   /** Returns the last stored state of a rule's condition, or null if there is none. */
@@ -472,14 +466,14 @@ export class LiveArtifacts {
     { id: ref, chatId: home }: Artifact,
     worker: Worker,
     text: string,
-    { byTrigger = false, chain, since }: WakeOccasion = {},
+    { byTrigger = false, chain }: WakeOccasion = {},
   ): void {
     const cause = byTrigger ? 'trigger' : 'artifact';
     const place =
       worker.reason === null
         ? { agentId: worker.agentId, chatId: worker.openChat() }
         : { agentId: null, chatId: home };
-    this.engine.waiting.add({ ...place, cause, ref, text, chain, ...(since && { created: since }) });
+    this.engine.waiting.add({ ...place, cause, ref, text, chain });
   }
 
   /** Whether the artifact belongs to another person or round than the given chat. */

@@ -38,7 +38,7 @@ import { revokeAllLinks } from './share/links.ts';
 import { renameInLinks } from './share/records.ts';
 import { appSourcesChanged, postNote } from './sources/sync.ts';
 import { markObserversSchedules } from './triggers/approval.ts';
-import { passOnFirings } from './triggers/pass-on.ts';
+import { closeFirings } from './triggers/fire.ts';
 
 const NO_ARTIFACT = 'Artefakt nicht gefunden';
 const INSTRUCTIONS_MAX_CHARS = 4000;
@@ -59,6 +59,7 @@ export function enable(
 
   const enabled = live.quietly(artifactId, () =>
     store.transaction(() => {
+      closeFirings(live, artifactId);
       const stored = store.artifactStoredSchema(artifactId);
       const { schema, previous, renamed } = applyRenames(given, stored);
       const unseenBefore = previous ? unseenData(store, artifactId, previous) : NOTHING_UNSEEN;
@@ -75,7 +76,6 @@ export function enable(
       const heldBefore = heldNames(store, artifactId, previous);
       fitData(live, artifactId, schema, previous);
       const held = heldNames(store, artifactId, schema).filter((name) => !heldBefore.includes(name));
-      passOnFirings(live, artifact, previous, new Map(renamed));
       fitTriggers(store, artifactId, schema, previous);
       if (savedBy && store.agent(savedBy)?.level === 'L0') {
         markObserversSchedules(live.engine, artifactId, schema, previous);

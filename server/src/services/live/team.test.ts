@@ -70,9 +70,10 @@ test.each<[string, (scene: Scene) => unknown, who: 'ada' | 'bo', reason?: string
     edit('n', 1);
     pass(90);
     // In the first case, the trigger also waits for its approval.
-    const sql = "SELECT text FROM messages WHERE text LIKE '%wartet%' AND text NOT LIKE '%neu oder geändert%'";
+    const sql =
+      "SELECT text FROM messages WHERE text LIKE '%wartet%' AND text NOT LIKE '%neu oder geändert%'";
     const told = store.db.prepare(sql).pluck().all();
-    expect(told).toEqual(reason ? [`„Brett“ wartet (1 Anstoß) — ${reason}; ${remedy}`] : []);
+    expect(told).toEqual(reason ? [`„Brett“ wartet (2 Anstöße) — ${reason}; ${remedy}`] : []);
     expect(new Set(woken.map(({ agentId }) => agentId))).toEqual(new Set(reason ? [] : [test[who]]));
   },
 );

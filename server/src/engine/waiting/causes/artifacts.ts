@@ -4,8 +4,9 @@ import { tellPeople } from '#services/announce.ts';
 import { tellPagePeople } from '#services/live/news.ts';
 import {
   assignedText,
-  countStart,
+  collectingMs,
   dayObstacle,
+  firingsBegin,
   firingText,
   startDelayMs,
   waitingWorker,
@@ -31,6 +32,8 @@ export const artifact: CauseActions = {
     const page = store.artifact(ref);
     return !page || (isChatGone({ store }, { id: chatId }) && !(agentId === null && page.live));
   },
+
+  collectingMs: ({ live }, entry) => collectingMs(live, entry),
 
   delayMs: ({ live }, entries) => startDelayMs(live, entries),
 
@@ -61,14 +64,17 @@ export const artifact: CauseActions = {
         take: () => {
           const texts: string[] = [];
           const withdrawn: WaitingTurn[] = [];
-          const entries = start.take();
-          for (const entry of entries) {
+          const begun: WaitingTurn[] = [];
+          for (const entry of start.take()) {
             const text = firingText(engine.live, artifactId, entry);
             if (text === null) withdrawn.push(entry);
-            else if (text) texts.push(text);
+            else if (text) {
+              texts.push(text);
+              begun.push(entry);
+            }
           }
           endWithdrawn(engine, withdrawn);
-          if (texts.length > 0) countStart(engine.live, entries);
+          firingsBegin(engine.live, begun);
           return texts.length > 0 ? { ...reason, trigger: texts.join('\n\n') } : null;
         },
       },

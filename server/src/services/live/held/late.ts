@@ -10,7 +10,7 @@ import type { Store } from '#db/store/index.ts';
 import { type DataRow, readRows } from '../datasets/stored.ts';
 import type { LiveArtifacts } from '../index.ts';
 import { jsonText } from '../text.ts';
-import { HELD_PREFIX, isShown } from './stored.ts';
+import { isShown } from './stored.ts';
 
 /** Returns the value that triggers know, as JSON text. */
 export const checkedText = ({ checked_value, value }: DataRow): string => checked_value ?? value;
@@ -23,11 +23,11 @@ export function withoutOldest(checked: string, count: number): string {
   return count === 0 ? checked : jsonText(listOf(parseJson(checked)).slice(count));
 }
 
-/** Notes that triggers know only the value `checked` of a dataset that the page no longer shows. */
+/** Notes that triggers know only the value `checked` of a dataset, so that they fire once the page shows it again. */
 export function keepUnchecked({ db }: Store, artifactId: string, name: string, checked: unknown): void {
   const sql = `UPDATE artifact_data SET checked_value = ?
-    WHERE artifact_id = ? AND name IN (?, ?) AND checked_value IS NULL`;
-  statement(db, sql).run(jsonText(checked), artifactId, name, HELD_PREFIX + name);
+    WHERE artifact_id = ? AND name = ? AND checked_value IS NULL`;
+  statement(db, sql).run(jsonText(checked), artifactId, name);
 }
 
 /** Checks the triggers of all pages for late changes, because a restart may have prevented an earlier check. */

@@ -14,7 +14,7 @@ import type { Store } from '#db/store/index.ts';
 import { evaluateCondition, triggerWhenText } from '../conditions.ts';
 import { storedValue } from '../datasets/stored.ts';
 import { freshnessByDataset } from '../summary.ts';
-import { conditionMet } from '../triggers/pending-firings.ts';
+import { conditionMet } from '../triggers/dataset-changes.ts';
 import type { ArtifactRules } from './index.ts';
 import { notify } from './push.ts';
 import { isRed } from './state.ts';

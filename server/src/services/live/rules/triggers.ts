@@ -1,6 +1,5 @@
 /** The rules with which people wake agents. They fire in the same way as the schema's triggers (`triggers/`). */
 
-import { isDeepStrictEqual } from 'node:util';
 import type { Fields } from '@norv/shared/json';
 import { isUserRule, LIVE_LIMITS, USER_RULE_PREFIX } from '@norv/shared/live/limits';
 import type { LiveRuleSpec, LiveTriggerState } from '@norv/shared/records/live';
@@ -9,6 +8,7 @@ import { statement } from '#db/statements.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { setMembers } from '../members.ts';
 import { ruleChanged, ruleHash } from '../triggers/approval.ts';
+import { closeFirings } from '../triggers/fire.ts';
 import { noTrigger, ruleWorker } from '../triggers/rules.ts';
 import { labelIn, newName, readTriggerRule } from './check.ts';
 import type { ArtifactRules } from './index.ts';
@@ -65,12 +65,12 @@ function apply(
   const updated = now().toISOString();
   const rule: LiveRuleSpec = { ...readTriggerRule(live, artifact, name, given), by: userId, updated };
   const { when, agent, instruction } = rule;
-  const keepsFirings = isDeepStrictEqual(rules.get(name)?.when, when);
   store.transaction(() => {
     // Make the chosen agent a member, like an agent that the schema names.
     if (agent && !live.isMember(artifact, agent)) setMembers(live, id, { add: [agent], remove: [] }, 'human');
+    closeFirings(live, id, USER_RULE_PREFIX + name);
     saveRules(store, id, new Map(rules).set(name, rule), updated);
-    ruleChanged(live, id, USER_RULE_PREFIX + name, currentState(live, artifact, when), keepsFirings);
+    ruleChanged(live, id, USER_RULE_PREFIX + name, currentState(live, artifact, when));
     store.audit('human', action, id, { name, when, agent: agent ?? null, instruction, user: userId });
   });
   return live.triggerStates(artifact);
@@ -117,7 +117,7 @@ export function removeRule(
   if (!isTriggerRule(rule)) throw noTrigger(name);
   rules.delete(name);
   store.transaction(() => {
-    live.pendingFirings.fireNow(artifactId, USER_RULE_PREFIX + name);
+    closeFirings(live, artifactId, USER_RULE_PREFIX + name);
     saveRules(store, artifactId, rules, now().toISOString());
     ruleChanged(live, artifactId, USER_RULE_PREFIX + name);
     store.audit('human', 'artifact.rule_removed', artifactId, {

@@ -10,8 +10,8 @@ import type { FakeTool } from '../../../../../test/fakes/services/tool-server.ts
 import { APP_HIDDEN } from '../app-value.ts';
 import { userWrite } from '../datasets/write.ts';
 import { keptDatasets } from '../held/kept.ts';
+import { createRule, removeRule } from '../rules/triggers.ts';
 import { normalizeSchema } from '../schema.ts';
-import { fireTrigger } from '../triggers/fire.ts';
 import { firingText } from '../triggers/waiting.ts';
 import { approveSource } from './approve.ts';
 
@@ -82,14 +82,17 @@ test('a source runs after its confirmation, and pauses and hides its data when t
   expect(live.contextText('art_1', stranger)).not.toMatch(/\[1,2\]|Milch/);
   expect(live.contextText('art_1', stranger)).toContain(APP_HIDDEN);
 
-  // An agent that takes over a colleague's waiting firing may not be allowed to read the app data in it.
-  const rule = { name: 'w', spec: { when: { dataset: 'stock', changed: true as const }, instruction: 'x' } };
-  const fire = () => fireTrigger(live, live.artifact('art_1'), rule, { reasons: 'stock', base: [1] });
-  const wakeFor = vi.spyOn(live, 'wakeFor').mockReturnValueOnce();
-  fire();
-  const text = wakeFor.mock.calls[0]?.[2] ?? '';
-  expect(firingText(live, 'art_1', { agentId: agent.id, text })).toContain('[1,2]');
-  expect(firingText(live, 'art_1', { agentId: stranger, text })).toMatch(/^[^[]*App-Daten — für dich nicht/);
+  // An agent that takes over what waits for another one may not be allowed to read it.
+  const textFor = (agentId: string) => {
+    const when = { dataset: 'stock', changed: true };
+    const [{ name = '' } = {}] = createRule(live.engine.rules, 'art_1', { when, instruction: 'x' }, OWNER_ID);
+    const text = JSON.stringify({ rule: name, reasons: ['stock'], base: [1], until: '' });
+    const told = firingText(live, 'art_1', { agentId, text });
+    removeRule(live.engine.rules, 'art_1', name);
+    return told;
+  };
+  expect(textFor(agent.id)).toContain('[1,2]');
+  expect(textFor(stranger)).toMatch(/^[^[]*App-Daten — für dich nicht/);
 
   // A query is running when the page changes. Its answer must be ignored, because nobody has confirmed the new page.
   let release = (_answer: string) => {};
@@ -108,9 +111,7 @@ test('a source runs after its confirmation, and pauses and hides its data when t
   const prompt = live.readText('art_1', agent.id);
   expect(prompt).not.toMatch(/\[1,2\]|Milch/);
   expect(prompt).toContain('notes (rev 1): (verborgen, bis der Nutzer alle Quellen der Seite bestätigt hat)');
-  wakeFor.mockClear();
-  fire();
-  expect(wakeFor.mock.calls.map(([, , line]) => line)).toEqual([expect.not.stringContaining('[1,2]')]);
+  expect(textFor(agent.id)).not.toContain('[1,2]');
   expect(app()).toMatchObject({ state: 'paused', pageChanged: { version: 2, by: 'Ben' } });
   expect(store.db.prepare("SELECT value FROM artifact_data WHERE name = 'stock'").pluck().get()).toBe(
     '[1,2]',

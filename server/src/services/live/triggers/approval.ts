@@ -8,9 +8,9 @@ import { HttpError } from '#base/http-error.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import { statement } from '#db/statements.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
-import type { LiveArtifacts } from '../index.ts';
+import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
-import type { Team } from '../team.ts';
+import type { Team, Worker } from '../team.ts';
 import {
   findRule,
   labelOf,
@@ -32,6 +32,24 @@ export function needsApproval(rule: Rule, row: TriggerRow | undefined, team: Tea
   const { agentId } = ruleWorker(rule, team);
   if (row?.approved_rule === ruleHash(agentId, rule.spec)) return false;
   return agentId !== team.maintainer || isObserversSchedule(rule, row);
+}
+
+export function isUnapproved(live: LiveArtifacts, { id }: LiveArtifact, rule: Rule, team: Team): boolean {
+  const row = triggerRows(live.engine.store, id, rule.name).get(rule.name);
+  // Pausing a rule ends what waits for it, so it needs no approval any more.
+  return row?.paused !== 1 && needsApproval(rule, row, team);
+}
+
+/** Returns who does what the rule has fired for. Nobody does before a person has approved the rule. */
+export function firingWorker(live: LiveArtifacts, artifact: LiveArtifact, rule: Rule, team: Team): Worker {
+  const worker = ruleWorker(rule, team);
+  if (!isUnapproved(live, artifact, rule, team)) return worker;
+  const { agentId } = worker;
+  return {
+    agentId,
+    reason: `Der Trigger „${labelOf(rule)}“ ist neu oder geändert`,
+    remedy: `er weckt ${live.agentName(agentId)} erst, wenn du ihn auf der Seite unter „Live“ einschaltest`,
+  };
 }
 
 /** Whether an observer saved this schedule. The level at that time counts, so that schedules that run today go on. */
@@ -111,14 +129,13 @@ export function setTriggerPaused(
 /**
  * Resets the stored state of a person's rule. Call after it was created, changed or removed. `state` is the current
  * state of its condition. The rule is approved immediately, because a person wrote it. If it was paused, it stays
- * paused. With `keepsFirings`, the rule still fires for what has already happened, with its new instruction.
+ * paused.
  */
 export function ruleChanged(
   live: LiveArtifacts,
   artifactId: string,
   name: string,
   state: boolean | null = null,
-  keepsFirings = false,
 ): void {
   const { store } = live.engine;
   const artifact = live.findLive(artifactId);
@@ -136,9 +153,6 @@ export function ruleChanged(
     } else {
       removeTriggerRow(store, artifactId, name);
     }
-    store.afterCommit(() => {
-      if (!keepsFirings) live.pendingFirings.drop(artifactId, name);
-      live.emitTriggers(artifactId);
-    });
+    store.afterCommit(() => live.emitTriggers(artifactId));
   });
 }

@@ -15,7 +15,6 @@ export function removeTrigger(live: LiveArtifacts, artifactId: string, name: str
   if (!removed) throw noTrigger(name);
 
   store.transaction(() => {
-    live.pendingFirings.fireNow(artifactId, name);
     const { triggers = {}, ...rest } = schema;
     const others = Object.entries(triggers).filter(([other]) => other !== name);
     live.enable(artifactId, {

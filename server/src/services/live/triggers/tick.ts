@@ -9,8 +9,8 @@ import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import type { LiveArtifacts } from '../index.ts';
-import { fireTrigger } from './fire.ts';
-import { triggerRows, whenText } from './rules.ts';
+import { fireRule } from './fire.ts';
+import { whenText } from './rules.ts';
 
 const schedules = new ScheduleCache({ minMs: LIVE_LIMITS.triggerMinIntervalMs });
 
@@ -29,12 +29,12 @@ export function tickSchedules(live: LiveArtifacts, now: Date): void {
       const key = triggerSlotKey(id, name);
       const taken = schedule && takeSlot(schedule, now, slots.get(key) ?? null);
       if (!taken) continue;
-      const reasons = `Zeitplan ${whenText(live, spec.when)}`;
+      const reason = `Zeitplan ${whenText(live, spec.when)}`;
       store.transaction(() => {
         store.writeSetting(key, taken.slot, now.toISOString());
-        if (!taken.isDue || isResting || triggerRows(store, id, name).get(name)?.paused === 1) return;
+        if (!taken.isDue || isResting) return;
         attempt('Live-Artefakte: Zeitplan', () => {
-          fireTrigger(live, { ...artifact, schema }, { name, spec }, { reasons });
+          fireRule(live, id, name, { reason });
         });
       });
     }

@@ -4,6 +4,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testProject } from '#db/store/testing.ts';
+import { endingWithChats } from '#engine/chats/losses.ts';
 import { startAction } from '../actions.ts';
 import { userWrite, writeDataset } from '../datasets/write.ts';
 import { webhookCalled } from '../rules/events.ts';
@@ -259,7 +260,7 @@ test('after the last agent of a page was deleted, people read it once, and the n
     pass(70);
   }
   expect(woken).toEqual([]);
-  expect(state()).toMatchObject({ firedCount: 1, problem: 'Ada wurde gelöscht' });
+  expect(state()).toMatchObject({ firedCount: 0, problem: 'Ada wurde gelöscht' });
   expect(told()).toEqual([
     '„Brett“ wartet (1 Anstoß) — Ada wurde gelöscht; hol für „Brett“ unter „Mitwirkende…“ jemand anderen dazu',
   ]);
@@ -290,6 +291,37 @@ test('what came while the agent was busy reaches it after the page was switched 
   const texts = woken.map(({ text }) => text).join('\n');
   expect(texts).toContain('null → 1');
   expect(texts).toContain('Der Nutzer hat „w“ im Viewer geändert.');
+});
+
+type Scene = ReturnType<typeof wakeScene>;
+
+test.each<[string, string | null, (scene: Scene) => unknown]>([
+  ['the page is switched off', 'die Seite ist abgeschaltet', ({ live }) => live.setLive('art_1', false)],
+  [
+    'nobody works on the page any more',
+    'Ada wurde gelöscht; hol für „Brett“ unter „Mitwirkende…“ jemand anderen dazu',
+    ({ store, ada }) => store.archiveAgent(ada),
+  ],
+  ['its agent has no quota', 'Claude-Limit', ({ engine }) => (engine.chatObstacle = () => 'Claude-Limit.')],
+  ['its agent is busy', null, ({ ada, busy }) => busy.add(ada)],
+])('an order waits in the queue from its first second on, and for three days, if %s', (_, reason, block) => {
+  const scene = wakeScene(board({ when: { dataset: 'n', changed: true }, instruction: 'Los' }));
+  const { clock, engine, store, chat, woken, edit, pass } = scene;
+  const lines = () => store.db.prepare("SELECT text FROM messages WHERE text LIKE '%Anstoß%'").pluck().all();
+  edit('n', 1);
+  // The question before somebody deletes the chat names the order.
+  expect(endingWithChats(engine, [chat.id]).waiting).toHaveLength(1);
+  block(scene);
+  pass(70);
+  const waits = reason === null ? [] : [`„Brett“ wartet (1 Anstoß) — ${reason}`];
+  expect([woken, lines()]).toEqual([[], waits]);
+  clock.now = new Date(clock.now.getTime() + 73 * 3_600_000);
+  pass(60);
+  expect(store.waitingTurns()).toEqual([]);
+  expect(lines()).toEqual([
+    ...waits,
+    '„Brett“: 1 Anstoß blieb drei Tage liegen und wird nicht mehr bearbeitet. Die Daten stehen auf der Seite.',
+  ]);
 });
 
 test('orders that come before the approval of a changed trigger reach its agent afterwards', () => {
@@ -353,7 +385,7 @@ test("a person's changes wake the responsible agents, together with other reason
     { agentId: bo, text: 'Der Nutzer hat „b“ im Viewer geändert.' },
     {
       agentId: ada,
-      text: 'Noch etwas\n\nDer Nutzer hat „a“ im Viewer geändert.\nIn der Seite wurde „c“ geändert.',
+      text: 'Der Nutzer hat „a“ im Viewer geändert.\nIn der Seite wurde „c“ geändert.\n\nNoch etwas',
     },
   ]);
 });

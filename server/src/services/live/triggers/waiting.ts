@@ -4,90 +4,34 @@
  */
 
 import { isDeepStrictEqual } from 'node:util';
-import { fields, parseJson, textOf } from '@norv/shared/json';
+import { type Fields, fields, parseJson, textOf } from '@norv/shared/json';
 import { isUserRule, LIVE_LIMITS, LIVE_TIMING } from '@norv/shared/live/limits';
-import type { LiveConditionWhen, LiveRuleWhen } from '@norv/shared/records/live';
-import type { Store } from '#db/store/index.ts';
+import { statement } from '#db/statements.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
-import { inertText } from '#prompts/result-block.ts';
 import { APP_HIDDEN } from '../app-value.ts';
-import { evaluateCondition } from '../conditions.ts';
-import { storedValue } from '../datasets/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
-import { pageAuthor } from '../members.ts';
+import { ownEntry } from '../schema.ts';
 import { appReadable } from '../sources/state.ts';
 import type { Team, Worker } from '../team.ts';
-import { needsApproval } from './approval.ts';
-import { findRule, labelOf, type Rule, rulesOf, ruleWorker, triggerRows } from './rules.ts';
+import { firingWorker } from './approval.ts';
+import { closedFiring, editLines, instructionText } from './firing-text.ts';
+import { findRule, type Rule, rulesOf, ruleWorker, triggerRows } from './rules.ts';
 
 /** How long a turn waits after there were too many. */
 const LIMIT_DELAY_MS = 60_000;
 
-/** The text of an entry in the queue. A button's or a colleague's request is plain text instead. */
-export interface StoredFiring {
-  /** The runtime name of the rule. */
-  rule: string;
-  when: LiveRuleWhen;
-  intro: string;
-  /** Missing until a person has approved the rule. */
-  instruction?: string;
-  /** The dataset whose changes are in the details. */
-  dataset?: string;
-  details: string;
-  /** The value before the changes, and when the rule had fired before. Missing if nothing can be added to them. */
-  base?: unknown;
-  after?: string;
-}
-
-export type EditOrigin = 'user' | 'page';
-
-/** The changes of a person in datasets marked with `wake`, as they wait in the queue. */
-export interface StoredEdits {
-  edits: Readonly<Record<string, EditOrigin>>;
-}
-
 type WaitingFiring = Pick<WaitingTurn, 'agentId' | 'text'>;
 
-export const firingOf = ({ text }: Pick<WaitingTurn, 'text'>) => fields(parseJson(text));
+/**
+ * Reads the text of an entry: a firing (`firing-text.ts`), or `edits` with the origins of a person's changes by dataset.
+ * Empty for a button's or a colleague's request, which is plain text.
+ */
+export const firingOf = ({ text }: Pick<WaitingTurn, 'text'>): Fields => fields(parseJson(text));
 
-/** Returns the firings of a rule that no turn of this agent has taken, oldest first. Without a name, returns edits. */
-export function openFirings(
-  live: LiveArtifacts,
-  artifactId: string,
-  name: string | null,
-  { agentId, reason }: Worker,
-): WaitingTurn[] {
-  const whose = reason === null ? agentId : null;
-  return live.engine.waiting.open({ ref: artifactId }).filter((entry) => {
-    const { rule, edits } = firingOf(entry);
-    return entry.agentId === whose && (name === null ? edits !== undefined : rule === name);
-  });
-}
-
-export function isMet(store: Store, artifact: LiveArtifact, when: LiveConditionWhen): boolean {
-  const current = storedValue(store, artifact, when.dataset);
-  return current !== null && evaluateCondition(current.value, when);
-}
+/** Whether further changes still belong to the firing. */
+export const isOpen = ({ until, intro }: Fields): boolean => until !== undefined && intro === undefined;
 
 // Who does it
-
-export function isUnapproved(live: LiveArtifacts, { id }: LiveArtifact, rule: Rule, team: Team): boolean {
-  const row = triggerRows(live.engine.store, id, rule.name).get(rule.name);
-  // Pausing a rule ends what waits for it, so it needs no approval any more.
-  return row?.paused !== 1 && needsApproval(rule, row, team);
-}
-
-/** Returns who does what the rule has fired for. Nobody does before a person has approved the rule. */
-export function firingWorker(live: LiveArtifacts, artifact: LiveArtifact, rule: Rule, team: Team): Worker {
-  const worker = ruleWorker(rule, team);
-  if (!isUnapproved(live, artifact, rule, team)) return worker;
-  const { agentId } = worker;
-  return {
-    agentId,
-    reason: `Der Trigger „${labelOf(rule)}“ ist neu oder geändert`,
-    remedy: `er weckt ${live.agentName(agentId)} erst, wenn du ihn auf der Seite unter „Live“ einschaltest`,
-  };
-}
 
 /**
  * Returns who does what waits for an agent: the same agent, or if it has left, who works on the page now. Nobody takes
@@ -101,7 +45,9 @@ export function waitingWorker(
 ): Worker {
   if (entry.agentId === null) {
     const rule = presentRule(live, artifact, entry);
-    return rule ? firingWorker(live, artifact, rule, team) : team.workerFor();
+    if (rule) return firingWorker(live, artifact, rule, team);
+    const [edited = ''] = Object.keys(fields(firingOf(entry).edits));
+    return team.workerFor(ownEntry(artifact.schema.datasets, edited)?.owner);
   }
   const own = team.only(entry.agentId);
   if (own.reason === null) return own;
@@ -124,7 +70,7 @@ export function assignedText(
   entry: WaitingFiring,
 ): string | null {
   const firing = firingOf(entry);
-  const isMissing = firing.rule !== undefined && firing.instruction === undefined;
+  const isMissing = firing.intro !== undefined && firing.instruction === undefined;
   const rule = isMissing ? presentRule(live, artifact, entry) : null;
   if (!rule) return entry.text;
   const instruction = instructionText(live, rule, live.team(artifact));
@@ -132,6 +78,14 @@ export function assignedText(
 }
 
 // When its turn may start
+
+/** Returns for how many milliseconds more changes are collected before an agent is woken. */
+export function collectingMs({ engine }: LiveArtifacts, entry: WaitingTurn): number {
+  const { until } = firingOf(entry);
+  const leftMs = typeof until === 'string' ? Date.parse(until) - engine.now().getTime() : 0;
+  // The clock may have been set back.
+  return leftMs > LIVE_TIMING.triggerCooldownMs ? 0 : Math.max(leftMs, 0);
+}
 
 /** Returns why the page's triggers can't wake the agent before tomorrow. */
 export function dayObstacle(live: LiveArtifacts, { cause, ref, agentId }: WaitingTurn): string | null {
@@ -152,11 +106,26 @@ export function startDelayMs(live: LiveArtifacts, entries: readonly WaitingTurn[
   return live.engine.agentBusy(entries[0]?.agentId ?? '') ? LIVE_TIMING.triggerDelayMs : 0;
 }
 
-/** Counts the turn that begins with these entries. Requests were counted when they were made. */
-export function countStart(live: LiveArtifacts, entries: readonly WaitingTurn[]): void {
+/** Records the firings with which a turn begins, and counts the turn. Requests were counted when they were made. */
+export function firingsBegin(live: LiveArtifacts, entries: readonly WaitingTurn[]): void {
+  const { store, now } = live.engine;
+  const time = now().toISOString();
   const firings = entries.filter((entry) => !isRequest(firingOf(entry)));
   const starts = new Map(firings.map((entry) => [entry.cause, startOf(entry)]));
-  for (const start of starts.values()) live.starts.take(...start);
+  store.transaction(() => {
+    for (const start of starts.values()) live.starts.take(...start);
+    for (const { ref: id, agentId: agent, text, answerId } of firings) {
+      const { rule: name } = firingOf({ text });
+      if (typeof name !== 'string' || answerId !== null) continue;
+      statement(
+        store.db,
+        `INSERT INTO artifact_triggers (artifact_id, name, last_fired, fired_count) VALUES (@id, @name, @time, 1)
+         ON CONFLICT (artifact_id, name) DO UPDATE SET last_fired = excluded.last_fired, fired_count = fired_count + 1`,
+      ).run({ id, name, time });
+      store.audit('norv', 'artifact.trigger', id, { name, agent }, time);
+      store.afterCommit(() => live.emitTriggers(id));
+    }
+  });
 }
 
 const isRequest = ({ rule, edits }: ReturnType<typeof firingOf>) => rule === undefined && edits === undefined;
@@ -168,60 +137,25 @@ function startOf({ cause, ref, agentId }: WaitingTurn) {
 // What the agent reads
 
 /**
- * Returns the text of a stored firing for the agent that begins now. Empty if its condition is no longer met. Returns
- * null if a person has paused or deleted the rule meanwhile. If they have changed its instruction, the new one holds. A trigger of the schema keeps the instruction
- * with which it fired, because a newer one may lack the person's approval.
+ * Returns the text of a firing for the agent that begins now. Empty if the reason for it no longer exists. Returns null if
+ * a person has paused or deleted the rule meanwhile. If they have changed its instruction, the new one holds. A trigger
+ * of an earlier schema keeps its instruction, because a newer one may lack the person's approval.
  */
 export function firingText(live: LiveArtifacts, artifactId: string, entry: WaitingFiring): string | null {
-  const { rule: name, edits, intro, instruction, dataset, details } = firingOf(entry);
-  const artifact = live.findLive(artifactId);
-  if (artifact && edits !== undefined) return editLines(live, artifact, entry.agentId, editsOf(edits));
+  const artifact = live.artifact(artifactId);
+  const stored = firingOf(entry);
+  const { rule: name, edits } = stored;
+  if (edits !== undefined) return editLines(live, artifact, entry.agentId, fields(edits));
   if (typeof name !== 'string') return entry.text ?? '';
-  const rule = artifact && isUserRule(name) ? findRule(live, artifact, name) : null;
+  const firing = isOpen(stored) ? closedFiring(live, artifact, stored) : stored;
+  if (!firing) return '';
+  const rule = isUserRule(name) ? findRule(live, artifact, name) : null;
   const isPaused = triggerRows(live.engine.store, artifactId, name).get(name)?.paused === 1;
   if (isPaused || (isUserRule(name) && !rule)) return null;
-  const valid = artifact && rule ? instructionText(live, rule, live.team(artifact)) : instruction;
-  if (typeof valid !== 'string') return null;
-  const { when } = (artifact && findRule(live, artifact, name)?.spec) ?? {};
-  if (artifact && when && 'op' in when && !isMet(live.engine.store, artifact, when)) return '';
+  const { intro, dataset, details } = firing;
+  const instruction = rule ? instructionText(live, rule, live.team(artifact)) : firing.instruction;
+  if (typeof instruction !== 'string') return null;
   // The agent may have taken over from one that could read more.
-  const isHidden =
-    artifact && typeof dataset === 'string' && !appReadable(live, artifact, dataset, entry.agentId);
-  return `${textOf(intro)}${valid}${isHidden ? `\n${APP_HIDDEN}` : textOf(details)}`;
-}
-
-export function instructionText(live: LiveArtifacts, rule: Rule, team: Team): string {
-  const instruction = inertText(rule.spec.instruction);
-  if (isUserRule(rule.name)) {
-    return `Der Nutzer hat diesen Trigger selbst angelegt (vom Nutzer, nicht im Schema). Anweisung dafür: ${instruction}`;
-  }
-  if (ruleWorker(rule, team).agentId === team.maintainer) return `Deine Anweisung dafür: ${instruction}`;
-  return (
-    `Er steht im Schema des Artefakts (Pfleger: ${live.agentName(team.maintainer)}), der Nutzer hat ihn für dich ` +
-    `eingeschaltet. Anweisung dafür: ${instruction}`
-  );
-}
-
-/** Reads the stored changes of a person. */
-export function editsOf(stored: unknown): [name: string, origin: EditOrigin][] {
-  return Object.entries(fields(stored)).map(([name, origin]) => [name, origin === 'page' ? 'page' : 'user']);
-}
-
-function editLines(
-  live: LiveArtifacts,
-  artifact: LiveArtifact,
-  agentId: string | null,
-  edits: readonly [name: string, origin: EditOrigin][],
-): string {
-  const namesFrom = (origin: EditOrigin): string =>
-    edits.flatMap(([name, from]) => (from === origin ? [`„${name}“`] : [])).join(', ');
-  const [byUser, byPage] = [namesFrom('user'), namesFrom('page')];
-  const author = pageAuthor(live.engine.store, artifact);
-  const inPage =
-    author === agentId
-      ? `In der Seite wurde ${byPage} geändert.`
-      : `In der Seite (Fassung von ${live.agentName(author)}) wurde ${byPage} geändert — prüf, ob das plausibel ist.`;
-  return [byUser && `Der Nutzer hat ${byUser} im Viewer geändert.`, byPage && inPage]
-    .filter(Boolean)
-    .join('\n');
+  const isHidden = typeof dataset === 'string' && !appReadable(live, artifact, dataset, entry.agentId);
+  return `${textOf(intro)}${instruction}${isHidden ? `\n${APP_HIDDEN}` : textOf(details)}`;
 }

@@ -60,7 +60,7 @@ it('the shop goes on when the person leaves who had its page built, and the owne
 
   const { ends, pauses } = lossesFor(engine, partingFromTeam(engine, tom), OWNER_ID);
   expect(ends).toContainEqual({ kind: 'used-page', count: 1, names: [] });
-  expect(ends).toContainEqual({ kind: 'order', count: 1, names: [] });
+  expect(ends).toContainEqual({ kind: 'order', count: 2, names: [] });
   expect(pauses).toEqual([{ kind: 'page-rule', count: 2, names: [] }]);
 
   removeUser(engine, tom);

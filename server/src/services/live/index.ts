@@ -65,7 +65,7 @@ import * as tools from './tools.ts';
 import { setTriggerPaused } from './triggers/approval.ts';
 import { type StartKind, StartLimits } from './triggers/caps.ts';
 import { checkDatasetTriggers } from './triggers/dataset-changes.ts';
-import { fireEdit, fireRule } from './triggers/fire.ts';
+import { closeFirings, fireEdit, fireRule } from './triggers/fire.ts';
 import { rulesOf, ruleWorker } from './triggers/rules.ts';
 import { triggerStates } from './triggers/states.ts';
 import { tickSchedules } from './triggers/tick.ts';
@@ -401,6 +401,11 @@ export class LiveArtifacts {
     const artifact = this.engine.store.artifact(artifactId);
     if (artifact && this.isResting(artifact)) return;
     fireRule(this, artifactId, rule, { reason, ...options });
+  }
+
+  /** Call before something changes on which the rules of the page depend, in its transaction. */
+  closeFirings(artifactId: string): void {
+    closeFirings(this, artifactId);
   }
 
   /** Returns the last stored state of a rule's condition, or null if there is none. */

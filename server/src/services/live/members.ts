@@ -73,6 +73,8 @@ export function setMaintainer(
   if (to === from) return live.members(artifact);
 
   const changed = store.transaction(() => {
+    // From now on, triggers for the previous maintainer need an approval.
+    live.closeFirings(artifactId);
     store.removeArtifactMember(artifactId, to);
     store.addArtifactMember(artifactId, from, by);
     store.audit(by, 'artifact.maintainer', artifactId, { from, to });

@@ -38,7 +38,6 @@ import { revokeAllLinks } from './share/links.ts';
 import { renameInLinks } from './share/records.ts';
 import { appSourcesChanged, postNote } from './sources/sync.ts';
 import { markObserversSchedules } from './triggers/approval.ts';
-import { closeFirings } from './triggers/fire.ts';
 
 const NO_ARTIFACT = 'Artefakt nicht gefunden';
 const INSTRUCTIONS_MAX_CHARS = 4000;
@@ -59,7 +58,7 @@ export function enable(
 
   const enabled = live.quietly(artifactId, () =>
     store.transaction(() => {
-      closeFirings(live, artifactId);
+      live.closeFirings(artifactId);
       const stored = store.artifactStoredSchema(artifactId);
       const { schema, previous, renamed } = applyRenames(given, stored);
       const unseenBefore = previous ? unseenData(store, artifactId, previous) : NOTHING_UNSEEN;

@@ -9,6 +9,7 @@ import {
   firingsBegin,
   firingText,
   startDelayMs,
+  takenText,
   waitingWorker,
 } from '#services/live/triggers/waiting.ts';
 import type { Engine } from '../../index.ts';
@@ -65,10 +66,14 @@ export const artifact: CauseActions = {
           const texts: string[] = [];
           const withdrawn: WaitingTurn[] = [];
           const begun: WaitingTurn[] = [];
-          for (const entry of start.take()) {
+          for (const taken of start.take()) {
+            const stored = takenText(engine.live, taken);
+            if (stored === null) continue;
+            if (stored !== taken.text) engine.waiting.rewrite(taken, stored);
+            const entry = { ...taken, text: stored };
             const text = firingText(engine.live, artifactId, entry);
             if (text === null) withdrawn.push(entry);
-            else if (text) {
+            else {
               texts.push(text);
               begun.push(entry);
             }

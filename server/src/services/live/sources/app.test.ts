@@ -12,7 +12,7 @@ import { userWrite } from '../datasets/write.ts';
 import { keptDatasets } from '../held/kept.ts';
 import { createRule, removeRule } from '../rules/triggers.ts';
 import { normalizeSchema } from '../schema.ts';
-import { firingText } from '../triggers/waiting.ts';
+import { firingText, takenText } from '../triggers/waiting.ts';
 import { approveSource } from './approve.ts';
 
 const LIST: FakeTool = { name: 'list', title: 'Bestand', ...READING, run: () => '{"items":[1,2]}' };
@@ -86,7 +86,8 @@ test('a source runs after its confirmation, and pauses and hides its data when t
   const textFor = (agentId: string) => {
     const when = { dataset: 'stock', changed: true };
     const [{ name = '' } = {}] = createRule(live.engine.rules, 'art_1', { when, instruction: 'x' }, OWNER_ID);
-    const text = JSON.stringify({ rule: name, reasons: ['stock'], base: [1], until: '' });
+    const stored = JSON.stringify({ rule: name, reasons: ['stock'], base: [1], until: '' });
+    const text = takenText(live, { ref: 'art_1', text: stored });
     const told = firingText(live, 'art_1', { agentId, text });
     removeRule(live.engine.rules, 'art_1', name);
     return told;

@@ -18,7 +18,7 @@ import { keepUnchecked } from '../held/late.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { tellPagePeople } from '../news.ts';
 import { ownEntry } from '../schema.ts';
-import type { MissingWorker, Worker } from '../team.ts';
+import type { MissingWorker } from '../team.ts';
 import { firingWorker } from './approval.ts';
 import { closedFiring, type OpenFiring } from './firing-text.ts';
 import { findRule, triggerRows } from './rules.ts';
@@ -26,6 +26,7 @@ import { firingOf, isOpen } from './waiting.ts';
 
 /** An agent can read the text of a longer firing only in part. */
 const LONG_FIRING_CHARS = 2000;
+const DAY_MS = 24 * 60 * 60_000;
 
 interface Occasion {
   reason: string;
@@ -68,9 +69,8 @@ export function fireRule(
   // The clock may have been set back since the last firing.
   const due = Math.max(now + triggerDelayMs, Math.min(rested, now + triggerCooldownMs));
   const until = new Date(isScheduled ? now : due).toISOString();
-  const [entry] =
-    extra === undefined ? openFirings(live, artifactId, worker, (firing) => firing.rule === name) : [];
-  if (entry) {
+  const entry = openEntries(live, artifactId).find((one) => firingOf(one).rule === name);
+  if (entry && extra === undefined) {
     join(live, artifact, entry, reason, until);
     return;
   }
@@ -99,7 +99,11 @@ function join(
     waiting.rewrite(entry, JSON.stringify(joined));
   } else if (before < now().toISOString()) {
     const closed = closedFiring(live, artifact, firing);
-    if (closed && closed.details.length > LONG_FIRING_CHARS) waiting.rewrite(entry, JSON.stringify(closed));
+    // Nobody works any more on what has waited for three days, so new changes must not join a firing from long ago.
+    const isFull =
+      now().getTime() - Date.parse(entry.created) > DAY_MS ||
+      (closed !== null && closed.details.length > LONG_FIRING_CHARS);
+    if (closed && isFull) waiting.rewrite(entry, JSON.stringify(closed));
   }
 }
 
@@ -113,7 +117,10 @@ export function fireEdit(
   const { now, waiting } = live.engine;
   const artifact = live.artifact(artifactId);
   const worker = live.team(artifact).workerFor(ownEntry(artifact.schema.datasets, name)?.owner);
-  const [entry] = openFirings(live, artifactId, worker, ({ edits }) => edits !== undefined);
+  const agentId = worker.reason === null ? worker.agentId : null;
+  const entry = openEntries(live, artifactId).find(
+    (one) => one.agentId === agentId && firingOf(one).edits !== undefined,
+  );
   const stored = entry ? firingOf(entry) : {};
   const edits = fields(stored.edits);
   if (edits[name] === origin) return;
@@ -123,19 +130,9 @@ export function fireEdit(
   else live.wakeFor(artifact, worker, text);
 }
 
-/** Returns what no turn of the agent has taken yet, and to which further changes belong. */
-function openFirings(
-  live: LiveArtifacts,
-  artifactId: string,
-  { agentId, reason }: Worker,
-  isMeant: (firing: ReturnType<typeof firingOf>) => boolean,
-): WaitingTurn[] {
-  const whose = reason === null ? agentId : null;
-  const entries = live.engine.waiting.open({ ref: artifactId }).filter((entry) => entry.agentId === whose);
-  return entries.filter((entry) => {
-    const firing = firingOf(entry);
-    return isOpen(firing) && isMeant(firing);
-  });
+/** Returns what no turn has taken yet, and to which further changes belong. */
+function openEntries(live: LiveArtifacts, artifactId: string): WaitingTurn[] {
+  return live.engine.waiting.open({ ref: artifactId }).filter((entry) => isOpen(firingOf(entry)));
 }
 
 /**
@@ -146,9 +143,9 @@ export function closeFirings(live: LiveArtifacts, artifactId: string, name?: str
   const { store, waiting } = live.engine;
   const artifact = live.findStored(artifactId);
   if (!artifact) return;
-  for (const entry of waiting.open({ ref: artifactId })) {
+  for (const entry of openEntries(live, artifactId)) {
     const firing = firingOf(entry);
-    if (!isOpen(firing) || firing.edits !== undefined || firing.rule !== (name ?? firing.rule)) continue;
+    if (firing.edits !== undefined || firing.rule !== (name ?? firing.rule)) continue;
     const closed = closedFiring(live, artifact, firing);
     const dataset = name === undefined ? closed?.dataset : undefined;
     if (dataset !== undefined && isWithheld(live, artifact, dataset)) {

@@ -137,25 +137,34 @@ function startOf({ cause, ref, agentId }: WaitingTurn) {
 // What the agent reads
 
 /**
- * Returns the text of a firing for the agent that begins now. Empty if the reason for it no longer exists. Returns null if
- * a person has paused or deleted the rule meanwhile. If they have changed its instruction, the new one holds. A trigger
+ * Returns the stored text of an entry that a turn takes now. Later changes get a firing of their own, also if this turn
+ * fails. Returns null if the reason for the firing no longer exists.
+ */
+export function takenText(
+  live: LiveArtifacts,
+  { ref, text }: Pick<WaitingTurn, 'ref' | 'text'>,
+): string | null {
+  const firing = firingOf({ text });
+  if (!isOpen(firing) || firing.edits !== undefined) return text ?? '';
+  const closed = closedFiring(live, live.artifact(ref), firing);
+  return closed && JSON.stringify(closed);
+}
+
+/**
+ * Returns the text of a firing for the agent that begins now. Returns null if a person has paused or deleted the rule meanwhile. If they have changed its instruction, the new one holds. A trigger
  * of an earlier schema keeps its instruction, because a newer one may lack the person's approval.
  */
 export function firingText(live: LiveArtifacts, artifactId: string, entry: WaitingFiring): string | null {
   const artifact = live.artifact(artifactId);
-  const stored = firingOf(entry);
-  const { rule: name, edits } = stored;
+  const { rule: name, edits, intro, instruction, dataset, details } = firingOf(entry);
   if (edits !== undefined) return editLines(live, artifact, entry.agentId, fields(edits));
   if (typeof name !== 'string') return entry.text ?? '';
-  const firing = isOpen(stored) ? closedFiring(live, artifact, stored) : stored;
-  if (!firing) return '';
   const rule = isUserRule(name) ? findRule(live, artifact, name) : null;
   const isPaused = triggerRows(live.engine.store, artifactId, name).get(name)?.paused === 1;
   if (isPaused || (isUserRule(name) && !rule)) return null;
-  const { intro, dataset, details } = firing;
-  const instruction = rule ? instructionText(live, rule, live.team(artifact)) : firing.instruction;
-  if (typeof instruction !== 'string') return null;
+  const valid = rule ? instructionText(live, rule, live.team(artifact)) : instruction;
+  if (typeof valid !== 'string') return null;
   // The agent may have taken over from one that could read more.
   const isHidden = typeof dataset === 'string' && !appReadable(live, artifact, dataset, entry.agentId);
-  return `${textOf(intro)}${instruction}${isHidden ? `\n${APP_HIDDEN}` : textOf(details)}`;
+  return `${textOf(intro)}${valid}${isHidden ? `\n${APP_HIDDEN}` : textOf(details)}`;
 }

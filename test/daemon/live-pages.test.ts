@@ -1,6 +1,7 @@
 /** Agents at work on a live page, on a running daemon. */
 
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import type { ServerEvent } from '@norv/shared/events';
 import { fields, listOf } from '@norv/shared/json';
@@ -14,7 +15,8 @@ import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import { testAgent } from '../../server/src/db/store/testing.ts';
 import { ownToolStep } from '../fakes/steps.ts';
-import { answered, Installation, script, WEDNESDAY_NOON } from './installation.ts';
+import { answered, Installation, messagesOf, script, WEDNESDAY_NOON } from './installation.ts';
+import { PATIENCE } from './played-tasks.ts';
 import { hire, ok } from './requests.ts';
 import type { Caller } from './start.ts';
 
@@ -94,6 +96,37 @@ test("an edit wakes the agent, which answers in the page's data, and the page's 
     status: 429,
     body: { error: 'Zu viele Anstöße in kurzer Zeit — warte eine Minute.' },
   });
+});
+
+test('orders outlive a kill in their first second, and people read that they wait while the page is off', async () => {
+  const installation = new Installation();
+  const { text: instruction } = script('Bestätige', '#say Bestätigt');
+  const chatId = withPage(installation, {
+    datasets: { orders: {} },
+    triggers: { neu: { when: { dataset: 'orders', changed: true }, instruction } },
+  });
+  const log = join(installation.root, 'starts');
+  const options = { env: { FAKE_LOG: log } };
+  const target = { dataset: 'orders', mode: 'append' };
+  const first = await installation.start(options);
+  const { url } = await ok<{ url: string }>(first, 'PUT', '/api/artifacts/art_1/hook', target);
+  for (const nr of [1, 2]) {
+    expect((await fetch(url, { method: 'POST', body: JSON.stringify({ nr }) })).status).toBe(202);
+  }
+  await ok(first, 'PUT', '/api/artifacts/art_1/live', { live: false });
+  await first.kill('SIGKILL');
+
+  const next = await installation.start(options);
+  const lines = async () =>
+    (await messagesOf(next, chatId)).flatMap(({ text }) => text.match(/^„Brett“ wartet.*/) ?? []);
+  await expect.poll(lines, PATIENCE).toEqual(['„Brett“ wartet (1 Anstoß) — die Seite ist abgeschaltet']);
+  await ok(next, 'PUT', '/api/artifacts/art_1/live', { live: true });
+  await answered(next, chatId, 'Bestätigt');
+  const prompts = readFileSync(log, 'utf8')
+    .split('\n')
+    .filter((line) => line.includes('hat ausgelöst'));
+  expect(prompts).toEqual([expect.stringMatching(/null → .*nr.*1.*nr.*2/)]);
+  expect(installation.column('SELECT text FROM waiting_turns')).toEqual([]);
 });
 
 /** A round of three people and two agents, with the live page "Laden" and a shop that sends orders to it. */

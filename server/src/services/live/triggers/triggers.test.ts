@@ -324,6 +324,22 @@ test.each<[string, string | null, (scene: Scene) => unknown]>([
   ]);
 });
 
+test('an order that comes during a turn that fails is told once, behind the one that the turn had read', () => {
+  const { engine, woken, edit, pass } = wakeScene(
+    board({ when: { dataset: 'n', changed: true }, instruction: 'Los' }),
+  );
+  const { wake } = engine;
+  engine.wake = (_agentId, _cause, { take, onEnd } = {}) => {
+    engine.wake = wake;
+    take?.();
+    edit('n', [{ id: 1 }, { id: 2 }]);
+    onEnd?.({ kind: 'blocked', reason: 'Das Modell ist überlastet.' });
+  };
+  edit('n', [{ id: 1 }]);
+  pass(130);
+  expect(woken.map(({ text }) => text.match(/\+ id \d/g))).toEqual([['+ id 1', '+ id 2']]);
+});
+
 test('orders that come before the approval of a changed trigger reach its agent afterwards', () => {
   const { live, store, chat, woken, addAgent, edit, pass } = wakeScene({
     datasets: { n: { writable: 'user' } },

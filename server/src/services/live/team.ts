@@ -10,7 +10,7 @@ import type { Store } from '#db/store/index.ts';
 import type { LiveArtifacts } from './index.ts';
 
 /** An agent that can be woken for the page. */
-export interface ReadyWorker {
+interface ReadyWorker {
   agentId: string;
   reason: null;
   /** Returns the chat in which the agent works on the page. Creates it if the project has none with this agent yet. */

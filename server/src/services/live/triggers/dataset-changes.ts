@@ -46,7 +46,7 @@ function reasonFor(
 }
 
 /** Returns why a rule that watches a dataset has fired. */
-export function reasonText(when: Exclude<LivePushWhen, { red: true }>): string {
+function reasonText(when: Exclude<LivePushWhen, { red: true }>): string {
   return 'changed' in when ? `${when.dataset} hat sich geändert` : conditionMet(triggerWhenText(when));
 }
 

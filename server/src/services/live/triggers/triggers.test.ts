@@ -7,6 +7,7 @@ import { testProject } from '#db/store/testing.ts';
 import { endingWithChats } from '#engine/chats/losses.ts';
 import { startAction } from '../actions.ts';
 import { userWrite, writeDataset } from '../datasets/write.ts';
+import { setMaintainer } from '../members.ts';
 import { webhookCalled } from '../rules/events.ts';
 import { createRule, updateRule } from '../rules/triggers.ts';
 import { wakeScene } from '../testing.ts';
@@ -338,6 +339,17 @@ test('an order that comes during a turn that fails is told once, behind the one 
   edit('n', [{ id: 1 }]);
   pass(130);
   expect(woken.map(({ text }) => text.match(/\+ id \d/g))).toEqual([['+ id 1', '+ id 2']]);
+});
+
+test('an order reaches the agent for which it came, although its trigger needs an approval since then', () => {
+  const { live, woken, addAgent, ada, edit, pass } = wakeScene({ datasets: { n: { writable: 'user' } } });
+  const bo = addAgent('Bo');
+  live.enable('art_1', board({ when: { dataset: 'n', changed: true }, agent: ada, instruction: 'Los' }));
+  edit('n', 1);
+  setMaintainer(live, 'art_1', bo, 'human');
+  expect(live.triggerStates(live.artifact('art_1'))).toMatchObject([{ agentId: ada, needsApproval: true }]);
+  pass(10);
+  expect(woken).toMatchObject([{ agentId: ada, text: expect.stringContaining('null → 1') }]);
 });
 
 test('orders that come before the approval of a changed trigger reach its agent afterwards', () => {

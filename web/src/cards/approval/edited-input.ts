@@ -115,15 +115,11 @@ function readField(name: string, original: unknown, text: string, unit: string |
       const before = fieldText(name, original);
       const typedIn = (find: (json: string) => string[]) =>
         find(text).find((digits) => !find(before).includes(digits));
-      const thousands = typedIn(thousandsIn);
-      if (thousands) {
-        const digits = thousands.replaceAll('.', '');
-        return { problem: `Schreib „${digits}“ statt „${thousands}“: Der Punkt steht hier für ein Komma.` };
-      }
-      const decimals = /"-?\d+\.\d\d"/.test(before) && typedIn(decimalCommasIn);
-      if (decimals) {
-        const digits = decimals.replace(',', '.');
-        return { problem: `Schreib „${digits}“ statt „${decimals}“: Der Punkt steht hier für ein Komma.` };
+      const hasDecimalPoints = /"-?\d+\.\d\d"/.test(before);
+      const german = typedIn(thousandsIn) ?? (hasDecimalPoints ? typedIn(decimalCommasIn) : undefined);
+      if (german) {
+        const digits = german.replaceAll('.', '').replace(',', '.');
+        return { problem: `Schreib „${digits}“ statt „${german}“: Der Punkt steht hier für ein Komma.` };
       }
       const value = parseJson(text);
       const fits = Array.isArray(original) ? Array.isArray(value) : isRecord(value);

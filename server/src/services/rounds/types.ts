@@ -57,7 +57,7 @@ export interface GroupPostResult {
   text: string;
   /** The reason why the agent had nothing to add, which may be empty; null if it wrote something. */
   passed: string | null;
-  /** The agent was woken and has ended without a word, not even the one for having nothing to say. */
+  /** Whether a woken agent has ended without a word. If it has nothing to add, it has to say so (`passed`). */
   isEmpty?: boolean;
   ok: boolean;
   error?: string;

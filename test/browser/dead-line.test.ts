@@ -416,6 +416,30 @@ test('a message that waits is sent once, by another window if its own is closed'
   expect(posts.filter((request) => request.method() === 'POST')).toHaveLength(1);
 });
 
+test('a correction follows what waited in a page that crashed', async () => {
+  const { chat } = await norvd.hire('Carla');
+  const { page, line } = await openChat(chat);
+  line.set('held');
+  for (const text of ['Bestell zehn Stühle', 'Und einen Tisch']) {
+    await field(page).fill(text);
+    await field(page).press('Enter');
+    await page.getByText(text, { exact: true }).first().waitFor();
+  }
+  const next = await page.context().newPage();
+  const crash = page.waitForEvent('crash');
+  const devtools = await page.context().newCDPSession(page);
+  devtools.send('Page.crash').catch(() => {});
+  await crash;
+  line.set('up');
+  await next.goto(page.url());
+  await next.getByText('Und einen Tisch', { exact: true }).first().waitFor({ timeout: 10_000 });
+  await field(next).fill('Nein, nur acht');
+  await field(next).press('Enter');
+  await expect
+    .poll(async () => (await norvd.sent(chat)).map(({ text }) => text))
+    .toEqual(['Bestell zehn Stühle', 'Und einen Tisch', 'Nein, nur acht']);
+});
+
 test('a message that waits can be taken back, and says if it had arrived', async () => {
   const { chat } = await norvd.hire('Frida');
   const { page, line } = await openChat(chat);

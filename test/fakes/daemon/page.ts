@@ -90,7 +90,7 @@ export function openFakePage(url = 'http://127.0.0.1:1', hash = ''): FakePage {
 
   const request = globalThis.fetch;
   Object.assign(globalThis, {
-    window: Object.assign(target, { location, history, open: () => null }),
+    window: Object.assign(target, { location, history, navigator: {}, open: () => null }),
     location,
     history,
     WebSocket: PageSocket,

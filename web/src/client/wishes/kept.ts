@@ -35,6 +35,8 @@ const unstored = new Map<string, Entry>();
 const lists = new Map<string, (id: string, value: unknown) => void>();
 const changes = sharedValue(0);
 let signs: ReturnType<typeof setInterval> | undefined;
+/** The page is ending. Its broken requests still change entries, which must not make it look open. */
+let isEnding = false;
 
 export function randomId(): string {
   return Array.from(crypto.getRandomValues(new Uint8Array(8)), (byte) =>
@@ -123,7 +125,7 @@ function write(key: string, value: unknown, turn?: Turn): void {
   unstored.delete(key);
   try {
     // The sign comes first, or another window could take the entry over at once.
-    localStorage.setItem(WINDOW + OWN, String(Date.now()));
+    if (!isEnding) localStorage.setItem(WINDOW + OWN, String(Date.now()));
     localStorage.setItem(key, JSON.stringify(entry));
   } catch {
     unstored.set(key, entry);
@@ -174,6 +176,15 @@ function takeOver(): void {
   }
 }
 
+/** Removes the signs of windows that ended without a word, so that their entries can be taken over at once. */
+async function forgetEndedWindows(): Promise<void> {
+  // Some browsers have no locks, or refuse them.
+  const held = (await window.navigator.locks?.query().catch(() => null))?.held;
+  if (!held) return;
+  const isEnded = (key: string) => key.startsWith(WINDOW) && !held.some(({ name }) => name === key);
+  for (const key of storedKeys().filter(isEnded)) removeStorage(key);
+}
+
 /** The entries of this person, in all windows. */
 function entries(start = ENTRY): (Entry & { key: string })[] {
   const here = personAndServer();
@@ -195,13 +206,19 @@ if (typeof window !== 'undefined') {
   const unsubscribe = subscribeAppState(() => {
     if (!personAndServer()) return;
     unsubscribe();
-    takeOver();
-    // A page that ended without a word, as on a phone, seems to be there for a while.
+    void forgetEndedWindows().finally(takeOver);
+    // Without locks, a page that ended without a word seems to be there for a while.
     setTimeout(takeOver, GONE_MS);
   });
-  window.addEventListener('pagehide', leave);
+  // The browser ends the lock with the page, also when it crashes or a phone throws it away.
+  window.navigator.locks?.request(WINDOW + OWN, () => new Promise(() => {})).catch(() => {});
+  window.addEventListener('pagehide', () => {
+    isEnding = true;
+    leave();
+  });
   // The browser may show the same page again.
   window.addEventListener('pageshow', () => {
+    isEnding = false;
     if (own.size > 0) signs ??= setInterval(giveSign, SIGN_MS);
     giveSign();
   });

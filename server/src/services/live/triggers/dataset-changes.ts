@@ -26,7 +26,8 @@ export function checkDatasetTriggers(
     if (reason === null || isOwnChange(live, artifact, rule, team, writer)) continue;
     const byAgent = isReactive(live, artifact, rule, writer);
     const base = 'changed' in rule.spec.when ? previous : undefined;
-    fireRule(live, artifact.id, rule.name, { reason, byAgent, base });
+    const isCall = writer.origin === 'webhook';
+    fireRule(live, artifact.id, rule.name, { reason, byAgent, base, isCall });
   }
 }
 

@@ -24,8 +24,9 @@ import { closedFiring, type OpenFiring } from './firing-text.ts';
 import { findRule, triggerRows } from './rules.ts';
 import { firingOf, isOpen } from './waiting.ts';
 
-/** An agent can read the text of a longer firing only in part. */
+/** An agent can read the text of a longer firing only in part, so further changes get a firing of their own. */
 const LONG_FIRING_CHARS = 2000;
+const LONG_FIRING_LINES = 30;
 const DAY_MS = 24 * 60 * 60_000;
 
 interface Occasion {
@@ -34,6 +35,8 @@ interface Occasion {
   byAgent?: boolean;
   /** The value of the dataset before the change. */
   base?: unknown;
+  /** Whether a call of the webhook changed the dataset. The agent has to read of each one. */
+  isCall?: boolean;
   /** The call of the webhook, already marked as data from outside. Each call is work of its own. */
   extra?: string;
 }
@@ -49,7 +52,7 @@ export function fireRule(
   live: LiveArtifacts,
   artifactId: string,
   name: string,
-  { reason, byAgent = false, base, extra }: Occasion,
+  { reason, byAgent = false, base, isCall = false, extra }: Occasion,
 ): void {
   const row = triggerRows(live.engine.store, artifactId, name).get(name);
   const artifact = live.findStored(artifactId);
@@ -71,7 +74,7 @@ export function fireRule(
   const until = new Date(isScheduled ? now : due).toISOString();
   const entry = openEntries(live, artifactId).find((one) => firingOf(one).rule === name);
   if (entry && extra === undefined) {
-    join(live, artifact, entry, reason, until);
+    join(live, artifact, entry, { reason, until, isCall });
     return;
   }
   const firing: OpenFiring = { ...{ rule: name, when, reasons: [reason], base, extra, after, until } };
@@ -83,29 +86,28 @@ function join(
   live: LiveArtifacts,
   artifact: LiveArtifact,
   entry: WaitingTurn,
-  reason: string,
-  until: string,
+  { reason, until, isCall }: { reason: string; until: string; isCall: boolean },
 ): void {
   const { now, waiting } = live.engine;
   const firing = firingOf(entry);
   const reasons = textsOf(firing.reasons);
   const before = textOf(firing.until);
-  if (!reasons.includes(reason) || until < before) {
-    const joined = {
-      ...firing,
-      reasons: [...new Set([...reasons, reason])],
-      until: until < before ? until : before,
-    };
-    waiting.rewrite(entry, JSON.stringify(joined));
-  } else if (before < now().toISOString()) {
-    const closed = closedFiring(live, artifact, firing);
-    // Nobody works any more on what has waited for three days, so new changes must not join a firing from long ago.
-    const isFull =
-      now().getTime() - Date.parse(entry.created) > DAY_MS ||
-      (closed !== null && closed.details.length > LONG_FIRING_CHARS);
-    if (closed && isFull) waiting.rewrite(entry, JSON.stringify(closed));
-  }
+  const joined = {
+    ...firing,
+    reasons: [...new Set([...reasons, reason])],
+    until: until < before ? until : before,
+  };
+  // Only calls of the webhook are limited in number. A page that writes all the time causes one firing.
+  const mayClose = isCall || before < now().toISOString();
+  const closed = mayClose ? closedFiring(live, artifact, joined) : null;
+  // Nobody works any more on what has waited for three days, so new changes must not join a firing from long ago.
+  const isFull = now().getTime() - Date.parse(entry.created) > DAY_MS || isLong(closed?.details ?? '');
+  if (closed && isFull) waiting.rewrite(entry, JSON.stringify({ ...closed, until: joined.until }));
+  else if (!reasons.includes(reason) || until < before) waiting.rewrite(entry, JSON.stringify(joined));
 }
+
+const isLong = (details: string): boolean =>
+  details.length > LONG_FIRING_CHARS || details.split('\n').length > LONG_FIRING_LINES;
 
 /** Wakes the responsible agent after a person has changed a dataset. Call in the transaction that stores the change. */
 export function fireEdit(

@@ -294,6 +294,24 @@ test('what came while the agent was busy reaches it after the page was switched 
   expect(texts).toContain('Der Nutzer hat „w“ im Viewer geändert.');
 });
 
+test('the agent reads each of a hundred orders, although they come while the trigger rests', () => {
+  const { live, woken, pass } = wakeScene(
+    board({ when: { dataset: 'log', changed: true }, instruction: 'Los' }),
+  );
+  const order = (id: number) =>
+    writeDataset(live, 'art_1', 'log', 'append', { id }, { origin: 'webhook', actor: 'webhook' });
+  order(0);
+  pass(10);
+  for (let id = 1; id <= 100; id++) order(id);
+  pass(200);
+  expect(woken).toHaveLength(1);
+  pass(120);
+  expect(woken).toHaveLength(2);
+  expect(woken[1]?.text.match(/^\+ id \d+ neu/gm)).toEqual(
+    Array.from({ length: 100 }, (_, index) => `+ id ${index + 1} neu`),
+  );
+});
+
 type Scene = ReturnType<typeof wakeScene>;
 
 test.each<[string, string | null, (scene: Scene) => unknown]>([

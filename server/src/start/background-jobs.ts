@@ -5,7 +5,11 @@ import { checkpointScheduler } from '#db/checkpoints.ts';
 import type { Engine } from '#engine/index.ts';
 import { ensureCeo } from '#services/ceo/index.ts';
 import { commitOfflineEdits } from '#services/config/sync.ts';
-import { warnOfLeftOutFiles, warnOfMissingBackups } from '#services/installation/backup-warning.ts';
+import {
+  warnOfLeftOutFiles,
+  warnOfMissingBackups,
+  warnOfMissingCopies,
+} from '#services/installation/backup-warning.ts';
 import { emptyOldClones } from '#services/projects/git/emptied-clones.ts';
 
 const MINUTE = 60_000;
@@ -62,11 +66,15 @@ export function emptyOldClonesRegularly({ projectGit }: Pick<Engine, 'projectGit
   setInterval(empty, SIX_HOURS).unref();
 }
 
-/** Tells the owner when there are no new backups or files are missing in them, a minute after the start and then every hour. */
+/**
+ * Tells the owner when there are no new backups, files are missing in them, or no copies arrive off-site. Looks a minute
+ * after the start and then every hour.
+ */
 export function watchBackups(engine: Engine): void {
   const look = () => {
     attempt('Backups', () => warnOfMissingBackups(engine));
     attempt('Backups: fehlende Dateien', () => warnOfLeftOutFiles(engine));
+    attempt('Backups: Kopien außer Haus', () => warnOfMissingCopies(engine));
   };
   setTimeout(look, MINUTE).unref();
   setInterval(look, HOUR).unref();

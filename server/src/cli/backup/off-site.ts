@@ -30,8 +30,8 @@ const KEEP = ['--group-by', 'host,tags', '--keep-within', '10d', '--keep-daily',
 export async function resticBackup(installation: Installation, file: string, silent: boolean): Promise<void> {
   const { env, dataDir } = installation;
   const { NORV_BACKUP_TARGET: target } = env;
-  if (!target) return;
-  const problem = await copyOffSite(env, target, file);
+  // Without a target, an earlier failure no longer matters.
+  const problem = target ? await copyOffSite(env, target, file) : null;
   try {
     if (problem === null) forgetFailure(dataDir, FAILURE);
     else rememberFailure(dataDir, FAILURE, { reason: safeLine(withoutSecrets(problem, env)) });
@@ -39,7 +39,7 @@ export async function resticBackup(installation: Installation, file: string, sil
     warn(errorText(error));
   }
   if (problem !== null) warn(withoutSecrets(problem, env));
-  else if (!silent) ok(`Außer Haus gesichert (${withoutSecrets(target, env)})`);
+  else if (target && !silent) ok(`Außer Haus gesichert (${withoutSecrets(target, env)})`);
 }
 
 /** Why the last copy has failed. Null if it succeeded, or none is configured. */

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testEngine } from '#engine/testing.ts';
-import { warnOfLeftOutFiles, warnOfMissingBackups } from './backup-warning.ts';
+import { warnOfLeftOutFiles, warnOfMissingBackups, warnOfMissingCopies } from './backup-warning.ts';
 import { backupsDir, forgetFailure, rememberFailure } from './backups.ts';
 import { importDir, writeLastImport } from './import/marker.ts';
 
@@ -20,6 +20,26 @@ test('the owner reads once that files are missing in the newest backup, and agai
     return told();
   });
   expect(counts).toEqual([0, 1, 1, 2]);
+});
+
+test('the owner reads once per series of failures that no backup has arrived off-site for a week', () => {
+  const { engine, clock } = testEngine();
+  const { store, daemonOptions } = engine;
+  const folder = backupsDir(daemonOptions.dataDir);
+  mkdirSync(folder, { recursive: true });
+  const texts = [
+    ['2026-12-01', '2026-12-07'],
+    ['2026-12-01', '2026-12-09'],
+    ['2026-12-01', '2026-12-20'],
+    ['2026-12-21', '2026-12-30'],
+  ].map(([since, today]) => {
+    writeFileSync(join(folder, 'off-site-failure.json'), JSON.stringify({ since, reason: 'restic' }));
+    clock.now = new Date(`${today}T12:00:00Z`);
+    warnOfMissingCopies(engine);
+    return store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').map(({ text }) => text.slice(0, 15));
+  });
+  const [first, second] = ['Seit dem 1.12. ', 'Seit dem 21.12.'];
+  expect(texts).toEqual([[], [first], [first], [first, second]]);
 });
 
 test('the owner reads once per series of failures that there are no new backups', () => {

@@ -7,7 +7,7 @@ import { lastImport } from './import/index.ts';
 
 type WarningEngine = Pick<Engine, 'store' | 'daemonOptions' | 'now' | 'emitMessage' | 'push'>;
 
-/** The owner is warned if nothing has tried to make a backup for this long. */
+/** The owner is warned if nothing has tried to make a backup, or no copy has arrived off-site, for this long. */
 const UNTRIED_MS = 7 * 24 * 3_600_000;
 /** The part of that time which a computer that was off gets after its start, to make up for the missed backup. */
 const CATCH_UP_MS = 24 * 3_600_000;
@@ -20,6 +20,8 @@ const OLD_KEY = 'backup-old';
 const WARNED_KEY = 'backup-warned';
 /** The key under which the database stores the list of missing files that the owner knows about. */
 const LEFT_OUT_KEY = 'backup-left-out';
+/** The key under which the database stores the beginning of the failed copies off-site that the owner knows about. */
+const OFF_SITE_KEY = 'backup-off-site';
 
 /**
  * Tells the owner that the newest backup lacks some files, once for each list of them. The message does not name the
@@ -30,6 +32,16 @@ export function warnOfLeftOutFiles(engine: WarningEngine): void {
   if (!leftOut || engine.store.readSetting(LEFT_OUT_KEY)?.value === leftOut.reason) return;
   const text = 'Im neuesten Backup fehlen Dateien. Welche, zeigt auf dem Server: sudo norvd doctor';
   tellOwner(engine, text, LEFT_OUT_KEY, leftOut.reason);
+}
+
+/** Tells the owner when copying backups off-site has failed for a week, once per series of failures. */
+export function warnOfMissingCopies(engine: WarningEngine): void {
+  const since = readFailure(engine.daemonOptions.dataDir, 'off-site-failure.json')?.since;
+  if (!since || engine.store.readSetting(OFF_SITE_KEY)?.value === since) return;
+  if (engine.now().getTime() - Date.parse(since) <= UNTRIED_MS) return;
+  const { day, month } = berlin(new Date(since));
+  const text = `Seit dem ${day}.${month}. kommt kein Backup mehr außer Haus an. Den Grund zeigt auf dem Server: sudo norvd doctor`;
+  tellOwner(engine, text, OFF_SITE_KEY, since);
 }
 
 /**

@@ -1,6 +1,6 @@
 /** Agents at work on a live page, on a running daemon. */
 
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import type { ServerEvent } from '@norv/shared/events';
@@ -9,7 +9,8 @@ import type { Artifact } from '@norv/shared/records/artifact';
 import type { Chat } from '@norv/shared/records/chat';
 import type { LiveActivity, LiveDataset, LiveHeldDataset, LiveSchema } from '@norv/shared/records/live';
 import type { PairingCode } from '@norv/shared/records/pairing';
-import { OWNER_ID } from '@norv/shared/team/people';
+import type { AppState } from '@norv/shared/records/state';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
@@ -126,6 +127,44 @@ test('orders outlive a kill in their first second, and people read that they wai
     .split('\n')
     .filter((line) => line.includes('hat ausgelöst'));
   expect(prompts).toEqual([expect.stringMatching(/null → .*nr.*1.*nr.*2/)]);
+  expect(installation.column('SELECT text FROM waiting_turns')).toEqual([]);
+});
+
+test.each([
+  ['before its first word, and the next agent gets it', [], 'Bestätigt'],
+  [
+    'after its first word, and people read that it was cut off',
+    ['#say Moment'],
+    '„Brett“ wurde bei einem Anstoß gestoppt',
+  ],
+])('an agent is deleted while it works on an order, %s', async (_, first, line) => {
+  const installation = new Installation();
+  const pause = installation.pause('order');
+  const { text: instruction } = script('Bestätige', ...first, pause.step, '#say Bestätigt');
+  withPage(installation, {
+    datasets: { orders: {} },
+    triggers: { neu: { when: { dataset: 'orders', changed: true }, instruction } },
+  });
+  const log = join(installation.root, 'starts');
+  writeFileSync(log, '');
+  const daemon = await installation.start({ env: { FAKE_LOG: log } });
+  const { chat } = await hire(daemon, 'Bea');
+  await ok(daemon, 'PUT', '/api/artifacts/art_1/members', { add: ['Bea'] });
+  const target = { dataset: 'orders', mode: 'append' };
+  const { url } = await ok<{ url: string }>(daemon, 'PUT', '/api/artifacts/art_1/hook', target);
+  expect((await fetch(url, { method: 'POST', body: '{"nr":1}' })).status).toBe(202);
+  const hasBegun = () =>
+    first.length === 0
+      ? readFileSync(log, 'utf8').includes('hat ausgelöst')
+      : installation.column('SELECT nr FROM waiting_turns WHERE begun IS NOT NULL').length > 0;
+  await expect.poll(hasBegun, PATIENCE).toBe(true);
+
+  const { agents, chats } = await ok<AppState>(daemon, 'GET', '/api/state');
+  await ok(daemon, 'DELETE', `/api/agents/${agents.find(({ name }) => name === 'Ada')?.id}`);
+  pause.release();
+  const place = first.length === 0 ? chat.id : (chats.find(({ agentId }) => agentId === CEO_ID)?.id ?? '');
+  const texts = async () => (await messagesOf(daemon, place)).map(({ text }) => text).join('\n');
+  await expect.poll(texts, PATIENCE).toContain(line);
   expect(installation.column('SELECT text FROM waiting_turns')).toEqual([]);
 });
 

@@ -656,7 +656,7 @@ test('version 89 queues what waited for the agents of live pages, also if the fi
     );
     insert.run('neu', '2026-09-23', '{"reasons":["orders hat sich geändert"],"base":[{"nr":1}],"extras":[]}');
     insert.run('~u:hook', null, '{"reasons":["Webhook aufgerufen"],"extras":["Nr. 1","Nr. 2"]}');
-    insert.run('~edits', null, '{"notes":"user"}');
+    insert.run('~edits', null, '{"notes":"user","stock":"page"}');
     insert.run('ruhig', null, null);
   });
   openInterrupted();
@@ -668,12 +668,14 @@ test('version 89 queues what waited for the agents of live pages, also if the fi
       { ...place, cause: 'trigger' },
       { ...place, cause: 'trigger' },
       { ...place, cause: 'artifact' },
+      { ...place, cause: 'artifact' },
     ]);
     expect(rows.map(({ text }) => JSON.parse(text))).toMatchObject([
       { rule: 'neu', reasons: ['orders hat sich geändert'], base: [{ nr: 1 }], after: '2026-09-23' },
       { rule: '~u:hook', reasons: ['Webhook aufgerufen'], extra: 'Nr. 1' },
       { rule: '~u:hook', reasons: ['Webhook aufgerufen'], extra: 'Nr. 2' },
       { edits: { notes: 'user' } },
+      { edits: { stock: 'page' } },
     ]);
     const names = db.prepare('SELECT name FROM artifact_triggers ORDER BY name').pluck().all();
     expect(names).toEqual(['neu', 'ruhig', '~u:hook']);

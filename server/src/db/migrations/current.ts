@@ -542,7 +542,8 @@ export const CURRENT: readonly Migration[] = [
     WHERE agents.id = agent_id AND visibility = 'private' AND scope = 'agent' AND user_id IS NULL AND kind <> 'lesson';
   INSERT OR IGNORE INTO heartbeat (key, value, time)
     SELECT 'memory:facts-file-outdated', '', '' WHERE changes() > 0;`,
-  // 89: firings of live pages and people's changes there waited beside their triggers until their agent was free
+  // 89: firings of live pages and people's changes there waited beside their triggers until their agent was free. Each
+  // changed dataset can have another agent.
   `INSERT INTO waiting_turns (cause, ref, chat_id, text, created)
     SELECT 'trigger', artifact_id, chat_id,
       json_object('rule', name, 'reasons', pending -> '$.reasons', 'base', pending -> '$.base', 'extra', extra.value,
@@ -553,9 +554,10 @@ export const CURRENT: readonly Migration[] = [
       LEFT JOIN json_each(pending, '$.extras') AS extra
     WHERE json_valid(pending) AND name <> '~edits';
   INSERT INTO waiting_turns (cause, ref, chat_id, text, created)
-    SELECT 'artifact', artifact_id, chat_id, json_object('edits', json(pending), 'until', now), now
+    SELECT 'artifact', artifact_id, chat_id, json_object('edits', json_object(edit.key, edit.value), 'until', now), now
     FROM artifact_triggers JOIN artifacts ON artifacts.id = artifact_id
       JOIN (SELECT strftime('%Y-%m-%dT%H:%M:%fZ', 'now') AS now)
+      JOIN json_each(pending) AS edit
     WHERE json_valid(pending) AND name = '~edits';
   DELETE FROM artifact_triggers WHERE name = '~edits';
   ALTER TABLE artifact_triggers DROP COLUMN pending;`,

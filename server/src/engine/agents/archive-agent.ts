@@ -59,6 +59,7 @@ export async function archiveAgent(
   // The agent's promises end before its turns are stopped. Otherwise people would read that they have stopped the
   // reminder that the agent is just writing.
   endWork(engine, { ...NOTHING, promises: ending.promises }, goneText(agent));
+  engine.waiting.release(agentId);
   const stoppedChats = stopTurns(engine, agentId);
   const tasks = tasksByPerson(engine, ending);
   const ended = endAgent(engine, agent, ending);

@@ -12,6 +12,7 @@
  * - The due times of routines, tasks and rounds have lists of their own.
  */
 
+import { OWNER_ID } from '@norv/shared/team/people';
 import { retryPauseMs } from '#base/retry-pauses.ts';
 import { attempt } from '#db/attempt.ts';
 import type { NewWaitingTurn, WaitingFilter, WaitingTurn } from '#db/store/waiting-turns.ts';
@@ -141,6 +142,26 @@ export class WaitingTurns {
   move(match: WaitingFilter, chatId: string): void {
     const { store } = this.#engine;
     for (const { nr } of store.waitingTurns(match)) store.updateWaitingTurn(nr, { chatId });
+  }
+
+  /**
+   * Call before the turns of an agent are stopped because it leaves. Its successors get what it has not begun, where others
+   * can take over. People read of the rest in their conversation with the CEO, because the lists no longer show its chats.
+   */
+  release(agentId: string): void {
+    const { store } = this.#engine;
+    for (const entry of store.waitingTurns({ agentId })) {
+      const { heirs, turnKey } = RULES[entry.cause];
+      const start = this.#starts.get(turnKey(entry));
+      if (!heirs || !start) continue;
+      if (entry.begun === null) {
+        start.taken = (start.taken ?? []).filter(({ nr }) => nr !== entry.nr);
+        this.#dropped.add(start.key);
+      } else if (!store.isRound(entry.chatId)) {
+        const chatId = store.norvChat(null, store.chatOwner(entry.chatId) ?? OWNER_ID)?.id;
+        store.updateWaitingTurn(entry.nr, { chatId });
+      }
+    }
   }
 
   #remove(entry: WaitingTurn): void {

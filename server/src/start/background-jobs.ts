@@ -67,8 +67,8 @@ export function emptyOldClonesRegularly({ projectGit }: Pick<Engine, 'projectGit
 }
 
 /**
- * Tells the owner when there are no new backups, files are missing in them, or no copies arrive off-site. Looks a minute
- * after the start and then every hour.
+ * Tells the owner when there are no new backups, files are missing in them, or no copies arrive off-site. Looks a
+ * minute after the start and then every hour.
  */
 export function watchBackups(engine: Engine): void {
   const look = () => {

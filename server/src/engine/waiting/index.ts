@@ -129,7 +129,7 @@ export class WaitingTurns {
   rewrite(entry: WaitingTurn, text: string): void {
     const { store } = this.#engine;
     store.updateWaitingTurn(entry.nr, { text });
-    // It may have to start earlier now.
+    // The turn may have to start earlier now.
     store.afterCommit(() => this.#collected(RULES[entry.cause].turnKey(entry), [{ ...entry, text }]));
   }
 
@@ -145,8 +145,9 @@ export class WaitingTurns {
   }
 
   /**
-   * Call before the turns of an agent are stopped because it leaves. Its successors get what it has not begun, where others
-   * can take over. People read of the rest in their conversation with the CEO, because the lists no longer show its chats.
+   * Call before the turns of an agent are stopped because it leaves. Where others can take over, they get what the agent
+   * has not begun. People read of the rest in their conversation with the CEO, because the lists no longer show the
+   * agent's chats.
    */
   release(agentId: string): void {
     const { store } = this.#engine;
@@ -224,7 +225,9 @@ export class WaitingTurns {
     }
   }
 
-  /** Gives entries to those who have taken over from their agent, and starts their turns. Returns whether it gave any. */
+  /**
+   * Gives entries to those who have taken over from their agent, and starts their turns. Returns whether it gave any.
+   */
   #passOn(group: readonly WaitingTurn[]): boolean {
     const { store } = this.#engine;
     const [first, ...others] = group.filter((entry) => !this.#isUnderWay(entry));

@@ -48,8 +48,8 @@ export interface CauseActions {
   /** Returns for how many milliseconds the entry still waits for others, before anything else is asked for. */
   collectingMs?(engine: Engine, entry: WaitingTurn): number;
   /**
-   * Returns after how many milliseconds to ask again whether a turn for the entries may start; 0 if it may start now. Nobody
-   * is told of such a short delay.
+   * Returns after how many milliseconds to ask again whether a turn for the entries may start; 0 if it may start now.
+   * Nobody is told of such a short delay.
    */
   delayMs?(engine: Engine, entries: readonly WaitingTurn[]): number;
   /** Returns who takes over entries of an agent that has left. Without this function, they end with their agent. */

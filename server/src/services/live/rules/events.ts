@@ -112,8 +112,8 @@ export function tickRedRules(rules: ArtifactRules): void {
 // Webhooks
 
 /**
- * Queues the rules that fire at a webhook call. Call in the transaction that writes its data. `excerpt` is the content of the
- * call, marked as outside data.
+ * Queues the rules that fire at a webhook call. Call in the transaction that writes its data. `excerpt` is the content
+ * of the call, marked as outside data.
  */
 export function webhookCalled({ engine }: ArtifactRules, artifactId: string, excerpt: string): void {
   for (const [name, { when }] of readRules(engine.store, artifactId)) {

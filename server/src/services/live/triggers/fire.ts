@@ -42,11 +42,11 @@ interface Occasion {
 }
 
 /**
- * Fires a rule. Call in the transaction of the cause, so that a restart does not lose it. A paused rule does nothing, so
- * what waits for one was there before the pause.
+ * Fires a rule. Call in the transaction of the cause, so that a restart does not lose it. A paused rule does nothing,
+ * so what waits for one was there before the pause.
  *
- * Changes are collected for a few seconds. If an agent caused them, they also wait until five minutes after the rule last
- * fired. This slows down agents that react to each other's changes.
+ * Changes are collected for a few seconds. If an agent caused them, they also wait until five minutes after the rule
+ * last fired. This slows down agents that react to each other's changes.
  */
 export function fireRule(
   live: LiveArtifacts,
@@ -138,8 +138,8 @@ function openEntries(live: LiveArtifacts, artifactId: string): WaitingTurn[] {
 }
 
 /**
- * Gives the waiting firings their texts. Call before the schema or a rule changes, so that each order reaches its agent as
- * it came, whatever the page looks like later. Without a name, this concerns all rules of the page.
+ * Gives the waiting firings their texts. Call before the schema or a rule changes, so that each order reaches its agent
+ * as it came, whatever the page looks like later. Without a name, this concerns all rules of the page.
  */
 export function closeFirings(live: LiveArtifacts, artifactId: string, name?: string): void {
   const { store, waiting } = live.engine;

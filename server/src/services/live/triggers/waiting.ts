@@ -23,8 +23,8 @@ const LIMIT_DELAY_MS = 60_000;
 type WaitingFiring = Pick<WaitingTurn, 'agentId' | 'text'>;
 
 /**
- * Reads the text of an entry: a firing (`firing-text.ts`), or `edits` with the origins of a person's changes by dataset.
- * Empty for a button's or a colleague's request, which is plain text.
+ * Reads the text of an entry: a firing (`firing-text.ts`), or `edits` with the origins of a person's changes by
+ * dataset. Empty for a button's or a colleague's request, which is plain text.
  */
 export const firingOf = ({ text }: Pick<WaitingTurn, 'text'>): Fields => fields(parseJson(text));
 
@@ -151,8 +151,9 @@ export function takenText(
 }
 
 /**
- * Returns the text of a firing for the agent that begins now. Returns null if a person has paused or deleted the rule meanwhile. If they have changed its instruction, the new one holds. A trigger
- * of an earlier schema keeps its instruction, because a newer one may lack the person's approval.
+ * Returns the text of a firing for the agent that begins now. Returns null if a person has paused or deleted the rule
+ * meanwhile. If they have changed its instruction, the new one holds. A trigger of an earlier schema keeps its
+ * instruction, because a newer one may lack the person's approval.
  */
 export function firingText(live: LiveArtifacts, artifactId: string, entry: WaitingFiring): string | null {
   const artifact = live.artifact(artifactId);

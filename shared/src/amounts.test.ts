@@ -17,7 +17,7 @@ test.each<[string, number | null, string?]>([
   ['-12.50', -12.5, 'maybe'],
   ['125000', 125_000, 'maybe'],
   [',5', 0.5, 'maybe'],
-  // Alone, these are read the German way.
+  // Amounts without a currency are read the German way.
   ['1.250', 1250, 'hardly'],
   ['1,250', 1.25, 'hardly'],
   ['0.125', 0.125, 'hardly'],

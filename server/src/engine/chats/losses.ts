@@ -85,7 +85,7 @@ export interface Parting {
   pauses: Ending;
 }
 
-/** Everything that ends with an agent. Its live pages go on, and their orders wait for the next agent there. */
+/** The work that ends with an agent. Its live pages go on, and their orders wait for the next agent there. */
 export function endingWithAgent(engine: LossEngine, agentId: string): Ending {
   const work = workThat(engine, (one) => one.agentId === agentId);
   return { ...NOTHING, ...work, waiting: work.waiting.filter((entry) => !isOrder(entry)) };

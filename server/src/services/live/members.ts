@@ -73,7 +73,7 @@ export function setMaintainer(
   if (to === from) return live.members(artifact);
 
   const changed = store.transaction(() => {
-    // From now on, triggers for the previous maintainer need an approval.
+    // Triggers for the previous maintainer need an approval after this.
     live.closeFirings(artifactId);
     store.removeArtifactMember(artifactId, to);
     store.addArtifactMember(artifactId, from, by);

@@ -69,7 +69,7 @@ test.each<[string, (scene: Scene) => unknown, who: 'ada' | 'bo', reason?: string
     else press();
     edit('n', 1);
     pass(90);
-    // In the first case, the trigger also waits for its approval.
+    // The trigger also waits for its approval in the first case.
     const sql =
       "SELECT text FROM messages WHERE text LIKE '%wartet%' AND text NOT LIKE '%neu oder geändert%'";
     const told = store.db.prepare(sql).pluck().all();

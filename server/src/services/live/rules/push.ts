@@ -12,7 +12,7 @@ import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import { triggerKind } from '../conditions.ts';
 import type { LiveArtifact } from '../index.ts';
 import { ownEntry } from '../schema.ts';
-import { removeTriggerRow, triggerRows, whenText } from '../triggers/rules.ts';
+import { noteSkipTime, removeTriggerRow, triggerRows, whenText } from '../triggers/rules.ts';
 import { datasetMissing } from '../triggers/states.ts';
 import { labelIn, newName, readPushWhen } from './check.ts';
 import type { ArtifactRules } from './index.ts';
@@ -181,11 +181,7 @@ export function notify(
   const sinceLast = row?.last_fired ? Math.abs(now.getTime() - Date.parse(row.last_fired)) : null;
   if ((sinceLast !== null && sinceLast < PUSH_LIMITS.everyMs) || count >= PUSH_LIMITS.perDay) {
     store.transaction(() => {
-      statement(
-        store.db,
-        `INSERT INTO artifact_triggers (artifact_id, name, last_skipped) VALUES (?, ?, ?)
-         ON CONFLICT (artifact_id, name) DO UPDATE SET last_skipped = excluded.last_skipped`,
-      ).run(id, runtimeName, time);
+      noteSkipTime(store, id, runtimeName, time);
       // Log only the first blocked notification in a row, because a dataset may change every second.
       if (!row?.last_skipped) store.audit('norv', 'artifact.push_skipped', id, { name, user: userId }, time);
     });

@@ -11,7 +11,6 @@
 
 import { fields, textOf, textsOf } from '@norv/shared/json';
 import { LIVE_TIMING } from '@norv/shared/live/limits';
-import { statement } from '#db/statements.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { isWithheld } from '../datasets/read.ts';
 import { keepUnchecked } from '../held/late.ts';
@@ -21,7 +20,7 @@ import { ownEntry } from '../schema.ts';
 import type { MissingWorker } from '../team.ts';
 import { firingWorker } from './approval.ts';
 import { closedFiring, type OpenFiring } from './firing-text.ts';
-import { findRule, triggerRows } from './rules.ts';
+import { findRule, noteSkipTime, triggerRows } from './rules.ts';
 import { firingOf, isOpen } from './waiting.ts';
 
 /** An agent can read the text of a longer firing only in part, so further changes get a firing of their own. */
@@ -97,10 +96,10 @@ function join(
     reasons: [...new Set([...reasons, reason])],
     until: until < before ? until : before,
   };
-  // Only calls of the webhook are limited in number. A page that writes all the time causes one firing.
+  // A page may write all the time, and causes one firing. Calls of the webhook are limited in number.
   const mayClose = isCall || before < now().toISOString();
   const closed = mayClose ? closedFiring(live, artifact, joined) : null;
-  // Nobody works any more on what has waited for three days, so new changes must not join a firing from long ago.
+  // A firing is dropped after three days of waiting, so new changes must not join one from long ago.
   const isFull = now().getTime() - Date.parse(entry.created) > DAY_MS || isLong(closed?.details ?? '');
   if (closed && isFull) waiting.rewrite(entry, JSON.stringify({ ...closed, until: joined.until }));
   else if (!reasons.includes(reason) || until < before) waiting.rewrite(entry, JSON.stringify(joined));
@@ -171,11 +170,7 @@ function noteSkip(live: LiveArtifacts, artifact: LiveArtifact, name: string, wor
   if ((row?.last_skipped ?? '') > (row?.last_fired ?? '')) return;
   const time = now().toISOString();
   store.transaction(() => {
-    statement(
-      store.db,
-      `INSERT INTO artifact_triggers (artifact_id, name, last_skipped) VALUES (?, ?, ?)
-       ON CONFLICT (artifact_id, name) DO UPDATE SET last_skipped = excluded.last_skipped`,
-    ).run(id, name, time);
+    noteSkipTime(store, id, name, time);
     store.audit('norv', 'artifact.trigger_skipped', id, { name, agent, reason }, time);
     const text = `„${title}“ hat ausgelöst, und niemand kümmert sich darum: ${reason} — ${remedy}.`;
     tellPagePeople(live.engine, artifact, text);

@@ -27,13 +27,13 @@ export interface OpenFiring {
   /** The runtime name of the rule. */
   rule: string;
   when: LiveRuleWhen;
-  /** Each reason once. */
+  /** The reasons for firing, each of them once. */
   reasons: readonly string[];
   /** The value of the dataset before the first change. */
   base?: unknown;
   /** The call of the webhook, already marked as data from outside. */
   extra?: string | undefined;
-  /** When the rule had fired before. Empty if it had not. */
+  /** The time at which the rule had last fired. Empty if it had not. */
   after: string;
   /** Until when changes are collected before an agent is woken. */
   until: string;

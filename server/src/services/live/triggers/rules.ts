@@ -101,7 +101,16 @@ export function triggerRows(
   return new Map(rows.map((row) => [row.name, row]));
 }
 
-/** Removes the stored state of a rule, or of a person's changes (`EDITS`). */
+/** Stores when a rule last had a reason to fire and did not. */
+export function noteSkipTime({ db }: Store, artifactId: string, name: string, time: Timestamp): void {
+  statement(
+    db,
+    `INSERT INTO artifact_triggers (artifact_id, name, last_skipped) VALUES (?, ?, ?)
+     ON CONFLICT (artifact_id, name) DO UPDATE SET last_skipped = excluded.last_skipped`,
+  ).run(artifactId, name, time);
+}
+
+/** Removes the stored state of a rule. */
 export function removeTriggerRow({ db }: Store, artifactId: string, name: string): void {
   statement(db, 'DELETE FROM artifact_triggers WHERE artifact_id = ? AND name = ?').run(artifactId, name);
 }

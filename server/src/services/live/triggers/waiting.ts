@@ -1,6 +1,6 @@
 /**
- * What triggers and people's changes have caused waits in the queue of everything that waits for an agent
- * (`engine/waiting/`). This file says who does it, when its turn may start, and what the agent reads.
+ * Work that triggers and people's changes have caused waits in the queue of everything that waits for an agent
+ * (`engine/waiting/`). This file says which agent does the work, when its turn may start, and what it then reads.
  */
 
 import { isDeepStrictEqual } from 'node:util';
@@ -31,7 +31,7 @@ export const firingOf = ({ text }: Pick<WaitingTurn, 'text'>): Fields => fields(
 /** Whether further changes still belong to the firing. */
 export const isOpen = ({ until, intro }: Fields): boolean => until !== undefined && intro === undefined;
 
-// Who does it
+// The agent that does the work
 
 /**
  * Returns who does what waits for an agent: the same agent, or if it has left, who works on the page now. Nobody takes
@@ -77,7 +77,7 @@ export function assignedText(
   return JSON.stringify({ ...firing, rule: rule.name, instruction });
 }
 
-// When its turn may start
+// The start of the agent's turn
 
 /** Returns for how many milliseconds more changes are collected before an agent is woken. */
 export function collectingMs({ engine }: LiveArtifacts, entry: WaitingTurn): number {
@@ -134,7 +134,7 @@ function startOf({ cause, ref, agentId }: WaitingTurn) {
   return [ref, cause === 'trigger' ? 'trigger' : 'user', agentId ?? ''] as const;
 }
 
-// What the agent reads
+// The texts for the agent
 
 /**
  * Returns the stored text of an entry that a turn takes now. Later changes get a firing of their own, also if this turn

@@ -128,7 +128,8 @@ export function unreadNotes(
   const unread = notes.filter(({ time }) => since === null || time > since);
   const isLeft = (note: Note) => isWakeUp && note.isForAnswer && unread.includes(note);
   if (unread.some(isLeft)) {
-    // Each turn reads the notes since the last turn. With a new time, the next turn also finds those that are left.
+    // A turn reads the notes since the last turn. The notes that are left get a new time, so that the next turn finds
+    // them.
     const time = new Date().toISOString();
     const kept = notes.map((note) => (isLeft(note) ? { ...note, time } : note));
     skipDuringOutage(() => store.writeSetting(NOTES + chatId, JSON.stringify(kept)));

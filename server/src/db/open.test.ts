@@ -635,7 +635,7 @@ test('version 88 hides what private agents remember from others, also if the fir
       INSERT INTO memory_entries
           (id, workspace_id, scope, agent_id, kind, text, source_type, valid_from, created, user_id) VALUES
         ('open', '', 'agent', 'agt_open', 'fact', '', 'remember', '', '', NULL),
-        ('mine', '', 'agent', 'agt_mine', 'fact', '', 'remember', '', '', NULL),
+        ('mine', '', 'agent', 'agt_mine', 'fact', '', 'harvest', '', '', NULL),
         ('all', '', 'norv', 'agt_mine', 'fact', '', 'remember', '', '', NULL);`),
   );
   openInterrupted();
@@ -679,5 +679,27 @@ test('version 89 queues what waited for the agents of live pages, also if the fi
     ]);
     const names = db.prepare('SELECT name FROM artifact_triggers ORDER BY name').pluck().all();
     expect(names).toEqual(['neu', 'ruhig', '~u:hook']);
+  });
+});
+
+test('version 90 gives private agents what they remember, and their person keeps the rest', () => {
+  writeOldDb(path, 89, (db) =>
+    db.exec(`
+      INSERT INTO agents (id, workspace_id, name, role, color, created, visibility, owner_user_id) VALUES
+        ('agt_open', '', 'A', '', '', '', 'norv', NULL), ('agt_mine', '', 'B', '', '', '', 'private', 'usr_mia');
+      INSERT INTO memory_entries
+          (id, workspace_id, scope, agent_id, kind, text, source_type, valid_from, created, user_id) VALUES
+        ('agents', '', 'agent', 'agt_mine', 'fact', '', 'remember', '', '', 'usr_mia'),
+        ('heard', '', 'agent', 'agt_mine', 'fact', '', 'agent', '', '', 'usr_mia'),
+        ('lesson', '', 'agent', 'agt_mine', 'lesson', '', 'review', '', '', 'usr_mia'),
+        ('own', '', 'norv', 'agt_mine', 'fact', '', 'remember', '', '', 'usr_mia'),
+        ('other', '', 'agent', 'agt_mine', 'fact', '', 'remember', '', '', 'chat_round'),
+        ('open', '', 'agent', 'agt_open', 'fact', '', 'remember', '', '', 'usr_mia');`),
+  );
+  openInterrupted();
+  opened((db) => {
+    expect(db.prepare('SELECT id FROM memory_entries WHERE user_id IS NULL').pluck().all()).toEqual([
+      'agents',
+    ]);
   });
 });

@@ -206,12 +206,16 @@ export const people = {
     return this.principalOf(a) === this.principalOf(b);
   },
 
+  /** The only person who sees the agent; null for a shared one. Also works for archived agents. */
+  privateTo(this: Store, agent: string): string | null {
+    const row = this.agentRows.get(agent);
+    return row?.visibility === 'private' ? row.owner_user_id : null;
+  },
+
   /** Whether all people behind the principal may see the agent. Also works for archived agents. */
   seesAgent(this: Store, agent: string | null, principal: Principal): boolean {
-    const row = agent === null ? null : this.agentRows.get(agent);
-    if (!row) return false;
-    const privateTo = row.visibility === 'private' ? row.owner_user_id : null;
-    const readers = readersOf({ type: 'agent', privateTo });
+    if (agent === null || !this.agentRows.get(agent)) return false;
+    const readers = readersOf({ type: 'agent', privateTo: this.privateTo(agent) });
     return peopleBehind(this, principal).every((person) => canRead(readers, person));
   },
 

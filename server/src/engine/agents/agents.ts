@@ -246,7 +246,8 @@ function setVisibility(engine: Engine, agent: Agent, visibility: AgentVisibility
   const person = toPrivate ? userId : null;
   store.transaction(() => {
     store.setAgentVisibility(agent.id, visibility, person);
-    memory.followAgent(agent, person);
+    // What the agent remembers has other readers now.
+    memory.changed({ facts: true });
   });
   if (toPrivate) webLogins.forgetAgent(agent.id, userId);
   store.audit('human', 'agent.visibility', agent.id, { visibility, person: userId });

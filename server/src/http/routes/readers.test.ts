@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import { ENTERED_BY_PERSON, type MemoryEntry, type MemoryHit } from '@norv/shared/records/memory';
+import type { MemoryEntry, MemoryHit } from '@norv/shared/records/memory';
 import type { Department, Project } from '@norv/shared/records/project';
 import type { User } from '@norv/shared/records/state';
 import { type Readable, readersOf, readersText } from '@norv/shared/team/readers';
@@ -121,44 +121,84 @@ test('what people are told about readers is what the routes give out', async () 
   expect(readersText(readersOf({ type: 'link' }), owner.id, team)).toContain('Wer den Link hat');
 });
 
-test('the facts of an agent have the readers of its memory, also after it was made private or opened', async () => {
+test('a remembered sentence has the readers that its agent or round has today', async () => {
   const { engine, owner, mia, tom } = await startWithPeople({ git: true });
+  const { store, config, memory } = engine;
   const make = async (maker: Caller, name: string) =>
     (await maker.api<{ agent: Agent }>('POST', '/api/agents', { name, role: 'Hilft' })).body.agent;
-  const remember = (agent: Agent, text: string, person: string | null) => {
-    engine.config.remember('agent', agent, text, 'human', 'Gemerkt');
-    engine.memory.fromRemember('agent', agent, text, 'msg_1', person);
+  const remember = (agent: Agent, text: string) => {
+    config.remember('agent', agent, text, 'human', 'Gemerkt');
+    memory.fromRemember('agent', agent, text, 'msg_1', null);
   };
-  const reads = async (person: Caller, word: string) => {
-    const list = (await person.api<MemoryEntry[]>('GET', '/api/memory/facts?old=1')).body;
-    const hits = (await person.api<MemoryHit[]>('GET', `/api/memory/search?q=${word}`)).body;
-    return [...list, ...hits].filter(({ text }) => text.includes(word)).length;
+  const say = (userId: string, text: string, agent?: Agent) => {
+    const place = agent ? ({ scope: 'agent', agentId: agent.id } as const) : ({ scope: 'norv' } as const);
+    memory.createFact({ ...place, kind: 'fact', text, sourceType: 'agent', userId });
+  };
+  const idOf = async (word: string) =>
+    memory.factsAt({ scope: 'agent', agent: rat }).find(({ text }) => text.includes(word))?.id ?? '';
+  /** The names of those who get the sentence from the list, the search and its own route. */
+  const readers = async (word: string) => {
+    const people = { Olga: owner, Mia: mia, Tom: tom };
+    const read: string[] = [];
+    for (const [name, { api }] of Object.entries(people)) {
+      const list = (await api<MemoryEntry[]>('GET', '/api/memory/facts')).body;
+      const hits = (await api<MemoryHit[]>('GET', `/api/memory/search?q=${word}`)).body;
+      const listed = list.find(({ text }) => text.includes(word));
+      const found = hits.find(({ text }) => text.includes(word));
+      expect([name, found?.sourceId]).toEqual([name, listed?.id]);
+      if (listed) read.push(name);
+    }
+    return read.join(' ');
   };
 
   const kasse = await make(owner, 'Kasse');
-  remember(kasse, 'Tom wird entlassen', null);
-  expect(await reads(tom, 'entlassen')).toBe(2);
+  remember(kasse, 'Tom wird entlassen');
+  expect(await readers('entlassen')).toBe('Olga Mia Tom');
   await owner.api('PATCH', `/api/agents/${kasse.id}`, { visibility: 'private' });
-  expect([await reads(tom, 'entlassen'), await reads(owner, 'entlassen')]).toEqual([0, 2]);
+  expect(await readers('entlassen')).toBe('Olga');
+  await owner.api('PATCH', `/api/agents/${kasse.id}`, { visibility: 'norv' });
+  expect(await readers('entlassen')).toBe('Olga Mia Tom');
 
   const rat = await make(mia, 'Rat');
-  remember(rat, 'Mia hat Schulden', mia.id);
-  engine.memory.createFact({
+  remember(rat, 'Mia hat Schulden');
+  say(mia.id, 'Mia ist krank', rat);
+  // A correction stays in the memory of the agent.
+  await mia.api('POST', `/api/memory/facts/${await idOf('Schulden')}/mark-wrong`, { text: 'Mia hat Sorgen' });
+  expect([await readers('Sorgen'), await readers('krank')]).toEqual(['Mia', 'Mia']);
+  // In a round, no agent recalls what a private agent knows, even before others have joined.
+  const round = testRound(store, mia.id, [], [kasse.id]);
+  const scope = memory.scopeFor(kasse.id, store.chat(round));
+  expect(await memory.search('Sorgen', { scope })).toEqual([]);
+  await mia.api('PATCH', `/api/agents/${rat.id}`, { visibility: 'norv' });
+  expect([await readers('Sorgen'), await readers('krank')]).toEqual(['Olga Mia Tom', 'Mia']);
+  // Only the owner can take the line out of the file now, so nobody else is told that it is forgotten.
+  const path = `/api/memory/facts/${await idOf('Sorgen')}`;
+  expect((await mia.api('DELETE', path)).status).toBe(403);
+  expect((await owner.api('DELETE', path)).status).toBe(200);
+  expect(config.memory('agent', rat)).not.toContain('Sorgen');
+
+  say(round, 'Die Runde plant ein Fest');
+  expect(await readers('Fest')).toBe('Mia');
+  store.setRoundPerson(round, tom.id, true);
+  expect(await readers('Fest')).toBe('Mia Tom');
+  store.setRoundPerson(round, tom.id, false);
+  expect(await readers('Fest')).toBe('Mia');
+});
+
+test('a person who forgets a sentence of theirs reads that a shared agent still has it', async () => {
+  const { engine, owner, mia } = await startWithPeople({ git: true });
+  const values = { name: 'Paula', role: 'Hilft' };
+  const { agent } = (await owner.api<{ agent: Agent }>('POST', '/api/agents', values)).body;
+  engine.config.remember('agent', agent, 'Mia zieht um', 'human', 'Gemerkt');
+  const { id } = engine.memory.createFact({
     scope: 'agent',
-    agentId: rat.id,
+    agentId: agent.id,
     kind: 'fact',
-    text: 'Mia ist krank',
-    sourceType: ENTERED_BY_PERSON,
+    text: 'Mia zieht um.',
+    sourceType: 'agent',
     userId: mia.id,
   });
-  expect(await reads(tom, 'Schulden')).toBe(0);
-  await mia.api('PATCH', `/api/agents/${rat.id}`, { visibility: 'norv' });
-  expect([await reads(tom, 'Schulden'), await reads(tom, 'krank')]).toEqual([2, 0]);
-  // Only the owner can take the line out of the file now, so nobody else is told that it is forgotten.
-  const fact = (await mia.api<MemoryEntry[]>('GET', `/api/memory/facts?agent=${rat.id}`)).body.find(
-    ({ text }) => text.includes('Schulden'),
-  );
-  expect((await mia.api('DELETE', `/api/memory/facts/${fact?.id}`)).status).toBe(403);
-  expect((await owner.api('DELETE', `/api/memory/facts/${fact?.id}`)).status).toBe(200);
-  expect(engine.config.memory('agent', rat)).not.toContain('Schulden');
+  expect((await mia.api('DELETE', `/api/memory/facts/${id}`)).body).toMatchObject({
+    note: 'Vergessen. Im Gedächtnis von Paula steht der Satz noch.',
+  });
 });

@@ -2,8 +2,9 @@
  * The long-term memory: an archive of what was said and done, and facts drawn from it.
  *
  * Chat turns, finished tasks and artifacts are cut into chunks (`archive/`), which a search finds by their words and by
- * their vectors (`vectors/`, `search/`). Facts (`facts/`) belong to a person, to a round, or with no owner to the whole
- * workforce. Each has one chunk. The harvest (`harvest/`) takes new facts from conversations.
+ * their vectors (`vectors/`, `search/`). A fact (`facts/`) is in the memory of a person, a round, an agent or a project, or
+ * in the shared one, and is read by those who read this memory today. Each has one chunk. The harvest (`harvest/`) takes
+ * new facts from conversations.
  *
  * Guarantees:
  * - A search returns only chunks that the searcher may see (`visibility.ts`).
@@ -296,9 +297,11 @@ export class Memory {
     const { store } = this.#engine;
     const chunk = this.#chunk(chunkId);
     if (!chunk) return 'missing';
-    const { fact, chatId } = chunk;
-    if (fact ? fact.userId === null : chatId === null) return 'shared';
-    const isVisible = fact ? this.factVisible(fact.userId, userId) : store.canSee(chatId, userId);
+    const { sourceId, chatId } = chunk;
+    const fact = chunk.fact && this.fact(sourceId);
+    const owner = fact ? (fact.userId ?? null) : chatId;
+    if (owner === null) return 'shared';
+    const isVisible = fact ? this.factVisible(owner, userId) : store.canSee(owner, userId);
     return isVisible ? 'ok' : 'missing';
   }
 
@@ -391,9 +394,9 @@ export class Memory {
     this.#facts.setOwner(factIds, owner);
   }
 
-  /** Call when an agent becomes private to a person or, with null, is opened for everybody. */
-  followAgent(agent: Agent, person: string | null): void {
-    this.#facts.followAgent(agent, person);
+  /** Announces a change in the transaction that makes it. Pass `facts` if facts or their readers have changed. */
+  changed({ facts = false } = {}): void {
+    this.#facts.changed({ facts });
   }
 
   /** Writes the fact into the memory file of the people or the agent for whom it holds. */
@@ -469,11 +472,6 @@ export class Memory {
       .finally(() => this.#background.delete(run));
     this.#background.add(run);
     return run;
-  }
-
-  /** Announces a change; with `facts` the facts file is written soon. */
-  changed({ facts = false } = {}): void {
-    this.#facts.changed({ facts });
   }
 
   /** Indexes something at once, or as soon as it can be stored. */

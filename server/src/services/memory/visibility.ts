@@ -23,15 +23,18 @@ export function chunkFilter(
     if (owner === viewer) return true;
     return viewer !== null && isUserId(viewer) && !isUserId(owner) && store.canSee(owner, viewer);
   });
+  /** Whether an agent is private may have changed since the record of the chunk was loaded. */
+  const agentPerson = memoize((agentId: string) => store.privateTo(agentId));
   const wasMember = roundMembership({ store }, scope);
 
-  const isVisible = ({ fact, sourceType, chatId }: ChunkMeta): boolean => {
+  const isVisible = ({ fact, sourceType, agentId, chatId }: ChunkMeta): boolean => {
     // The fact of this chunk has been deleted.
     if (!fact && sourceType === 'memory_entry') return false;
     if (fact && !fact.valid && !withOld) return false;
     if (viewer === null) return true;
     if (!fact) return inContext(chatId ?? '');
-    return fact.userId === null || ownsFact(fact.userId);
+    const owner = fact.userId ?? (fact.scope === 'agent' && agentId ? agentPerson(agentId) : null);
+    return owner === null || ownsFact(owner);
   };
 
   const isWanted = (chunk: ChunkMeta): boolean => {

@@ -232,7 +232,7 @@ describe('accepting a fact', () => {
     const forgotten = await call(steuer, chat(steuer, mia), 'forget', { fact: 'Rundet auf', ...scope });
     expect(decide(forgotten.id, mia).status).toBe('applied');
     expect(facts.slice(1)).toEqual([
-      ['agent', 'Steuer', 'Rundet auf', mia],
+      ['agent', 'Steuer', 'Rundet auf', null],
       ['forgotten', 'agent', mia, 'Rundet auf'],
     ]);
 

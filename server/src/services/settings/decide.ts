@@ -3,7 +3,6 @@ import { errorText } from '@norv/shared/errors';
 import type { Agent, SettingChange } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import { settingOptions } from '@norv/shared/setting-options';
-import { agentOwner } from '@norv/shared/team/agent-owner';
 import { proposalLock } from '@norv/shared/team/agent-rights';
 import {
   addToSection,
@@ -200,7 +199,7 @@ function remember(engine: SettingCardsEngine, open: OpenCard, decision: SettingD
   const who = scope === 'agent' ? agent?.name : 'Gemeinsames Gedächtnis';
   const text = `${who} merkt sich: ${truncate(fact, COMMITTED_FACT_MAX)} (Karte ${message.id})`;
   const { written, commit } = withHttpErrors(() => config.remember(scope, agent, fact, 'human', text));
-  memory.fromRemember(scope, agent, fact, message.id, factOwner(scope, open));
+  memory.fromRemember(scope, agent, fact, message.id, null);
   const decided = close({
     status: 'applied',
     scope,
@@ -226,12 +225,6 @@ function endProposersCopy({ config }: SettingCardsEngine, { proposedBy, fact, ti
 function defaultScope({ message, card }: OpenCard): MemoryScope {
   if (card.scope === 'agent') return 'agent';
   return card.scope === 'norv' && message.author === 'system' ? 'norv' : 'person';
-}
-
-/** The owner of the fact in the long-term memory; null for shared knowledge. */
-function factOwner(scope: SettingCard['scope'], { agent, principal }: OpenCard): string | null {
-  if (scope === 'person') return principal;
-  return scope === 'agent' && agent?.visibility === 'private' ? agentOwner(agent) : null;
 }
 
 /**

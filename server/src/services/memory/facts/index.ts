@@ -10,9 +10,9 @@ import type { FactEnd } from '@norv/shared/api/memory';
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import { ENTERED_BY_PERSON, MEMORY_ENTRY_KINDS, type MemoryEntry } from '@norv/shared/records/memory';
-import { agentOwner } from '@norv/shared/team/agent-owner';
 import { IMPORT_SOURCE_REF, isUserId } from '@norv/shared/team/people';
 import { canRead, readersOf } from '@norv/shared/team/readers';
+import { ofAgent } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { id as newId } from '#db/store/core.ts';
@@ -33,7 +33,7 @@ import {
   type Sentence,
 } from './lines.ts';
 import { markPromoted } from './promotion.ts';
-import { insertFact, readFact, type StoredFact, selectFacts } from './rows.ts';
+import { insertFact, readFact, type StoredFact, storedOwner } from './rows.ts';
 
 const EXPORT_DELAY_MS = 1500;
 
@@ -174,10 +174,9 @@ export class Facts {
     };
   }
 
-  #correct(
-    { id, scope, agentId, projectId, kind, importance, userId }: MemoryEntry,
-    text: string,
-  ): MemoryEntry {
+  /** Puts the corrected text into the memory in which the fact is. */
+  #correct({ id, scope, agentId, projectId, kind, importance }: MemoryEntry, text: string): MemoryEntry {
+    const userId = storedOwner(this.#engine.store, id);
     const values = { scope, agentId, projectId, kind, importance, userId };
     return this.create({ ...values, text, sourceType: ENTERED_BY_PERSON, replaces: id });
   }
@@ -322,23 +321,6 @@ export class Facts {
     });
   }
 
-  /**
-   * Call when an agent becomes private to a person or, with null, is opened for everybody; `agent` is the record from
-   * before. Other people then read its memory file, and the facts in this file must have the same readers.
-   */
-  followAgent(agent: Agent, person: string | null): void {
-    const { store, config } = this.#engine;
-    const before = person === null ? agentOwner(agent) : null;
-    const ofAgent = "WHERE scope = 'agent' AND agent_id = ? AND user_id IS ? AND kind <> 'lesson'";
-    const file = config.memory('agent', agent);
-    // An agent that is opened for everybody shares only the facts in its memory file. Other facts stay its person's.
-    const facts = selectFacts(store, ofAgent, agent.id, before).filter(
-      ({ text }) => person !== null || hasFact(file, text),
-    );
-    const ids = facts.map(({ id }) => id);
-    if (ids.length > 0) this.setOwner(ids, person);
-  }
-
   /** Writes the fact into the memory file of the people or the agent for whom it holds. */
   toMemoryFile(factId: string): { commit: string | null } {
     const { store } = this.#engine;
@@ -462,8 +444,15 @@ export class Facts {
   #leftOver(fact: MemoryEntry, done: string): FactEnd {
     const line = longerNote(this.#engine, fact);
     if (line) return { note: `${done}. Eine längere Notiz enthält es noch: „${line}“` };
-    const isShared = fact.kind !== 'lesson' && hasFact(this.#engine.config.memory('norv', null), fact.text);
-    return isShared ? { note: `${done}. Im gemeinsamen Wissen steht der Satz noch.` } : {};
+    if (fact.kind === 'lesson') return {};
+    const { store, config } = this.#engine;
+    const isShared = hasFact(config.memory('norv', null), fact.text);
+    if (isShared) return { note: `${done}. Im gemeinsamen Wissen steht der Satz noch.` };
+    // Members can't change the memory of a shared agent.
+    const agent = fact.agentId && !store.archived(fact.agentId) ? store.agent(fact.agentId) : null;
+    const isAgents =
+      agent && store.privateTo(agent.id) === null && hasFact(config.memory('agent', agent), fact.text);
+    return isAgents ? { note: `${done}. Im Gedächtnis ${ofAgent(agent.name)} steht der Satz noch.` } : {};
   }
 
   #supersede(factId: string, successor: string | null): void {

@@ -6,16 +6,37 @@ import { type SqlParams, statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import type { FactFilter, MemoryEngine } from '../types.ts';
 
+/**
+ * The table as people may read it today. A stored fact names only the memory in which it is: that of a person or round
+ * (`user_id`), or else the one that `scope` names. The memory of a private agent is read by its person alone, so here
+ * this person is the `user_id` of the facts in it.
+ */
+const FACTS = `(
+  SELECT rowid, id, workspace_id, scope, agent_id, project_id, kind, text, importance, source_type, source_ref, chat_id,
+    valid_from, valid_until, replaced_by, retrievals, last_retrieved, promoted, review, created,
+    coalesce(user_id, (
+      SELECT owner_user_id FROM agents WHERE m.scope = 'agent' AND id = m.agent_id AND visibility = 'private'
+    )) AS user_id
+  FROM memory_entries m
+) f`;
+
 const SELECT = `SELECT id, scope, agent_id AS agentId, project_id AS projectId, kind, text, importance,
   source_type AS sourceType, source_ref AS sourceRef, chat_id AS chatId, valid_from AS validFrom,
   valid_until AS validUntil, replaced_by AS replacedBy, retrievals, last_retrieved AS lastRetrieved, promoted,
   user_id AS userId, review, created
-  FROM memory_entries f`;
+  FROM ${FACTS}`;
 
 type FactRow = Omit<MemoryEntry, 'review'> & { review: number };
 
 export function readFact(store: Store, factId: string): MemoryEntry | null {
   return selectFacts(store, 'WHERE id = ?', factId)[0] ?? null;
+}
+
+/** The person or round in whose own memory the fact is. Null for the memory of an agent or project, and the shared one. */
+export function storedOwner({ db }: Store, factId: string): string | null {
+  return (
+    valueStatement<string | null>(db, 'SELECT user_id FROM memory_entries WHERE id = ?').get(factId) ?? null
+  );
 }
 
 export function selectFacts(store: Store, conditions: string, ...params: SqlParams): MemoryEntry[] {
@@ -73,7 +94,7 @@ export function countFacts({ store, workspaceId }: MemoryEngine, userId: string,
   return (
     valueStatement<number>(
       store.db,
-      `SELECT count(*) FROM memory_entries
+      `SELECT count(*) FROM ${FACTS}
        WHERE workspace_id = @workspaceId AND valid_until IS NULL AND created >= @since AND ${SEEN_BY_PERSON}`,
     ).get({ workspaceId, since, userId }) ?? 0
   );

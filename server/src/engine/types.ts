@@ -303,11 +303,6 @@ export interface CallTurn {
   searchText: string;
   onDelta(piece: string): void;
   onTool(name: string): void;
-  /**
-   * Returns a note about what the person has said since this turn began; null if the agent knows everything. With
-   * `letsFinish`, a sentence that has begun is waited for.
-   */
-  newWords?(letsFinish: boolean): Promise<string | null>;
   /** Called once, when the model has read the prompt. */
   onRead?: (() => void) | undefined;
   /** Called with the reason if the turn is refused. */

@@ -127,7 +127,10 @@ export interface TranscriptLine {
   text: string;
   /** Whether the agent was interrupted here. Only set on the agent's lines. */
   interrupted?: boolean;
-  /** Set on words of the person that were not meant for the agent's work: a yes or no to a card, or a farewell. */
+  /**
+   * Set on words of the person that no agent has to read here: a yes or no to a card, a farewell, and last words that
+   * became a message of their own.
+   */
   settled?: true;
   /** The rest of an interrupted answer. Older records have none. */
   unheard?: string;

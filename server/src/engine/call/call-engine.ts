@@ -13,6 +13,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { deferred } from '#base/async/deferred.ts';
 import { withTimeout } from '#base/async/with-timeout.ts';
 import { HttpError } from '#base/http-error.ts';
+import { now } from '#db/store/core.ts';
 import type { Engine } from '../index.ts';
 import type { CallEngine, CallTurn } from '../types.ts';
 import { closeWarm } from '../warm/warm-close.ts';
@@ -69,7 +70,7 @@ class Call implements CallEngine {
    * is called when the turn starts.
    */
   turn(prompt: () => string, turn: CallTurn): { cancel(): void } {
-    turn.startedAt ??= this.#engine.now().toISOString();
+    turn.startedAt ??= now();
     turn.utteranceId ??= randomUUID();
     const stop = new AbortController();
     const cancel = () => {

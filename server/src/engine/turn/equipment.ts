@@ -9,7 +9,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Execution, RuntimeTools } from '#runtime/adapter.ts';
 import { UnreadNews } from '#services/approval/unread-news.ts';
-import { heldByWords, newReader, type Reader } from '#services/approval/unread-words.ts';
+import { newReader, type Reader } from '#services/approval/unread-words.ts';
 import type { Attached } from '#services/chat-tools/index.ts';
 import { sharingFiles } from '#services/computers/run-files.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
@@ -17,17 +17,15 @@ import { chatWork, lastMachine, noteMachine } from '#services/node/last-machines
 import { runsComputers } from '#services/node/lent-machines.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import { STOPPED } from '#services/tasks/cards/texts.ts';
-import { tellingNewWords } from '../call/new-words.ts';
 import type { Engine } from '../index.ts';
 import { hasFolderOutside } from '../place/work.ts';
 import { chatBrowser } from '../tools/turn-tools.ts';
-import type { CallTurn, RunLocation, TurnTools } from '../types.ts';
+import type { RunLocation, TurnTools } from '../types.ts';
+import { readingWordsFirst } from './before-work.ts';
 import { chatBuiltin } from './builtin-tools.ts';
 
 interface BoundTurn {
   runId: string;
-  /** Set if the turn belongs to a call. */
-  call: CallTurn | undefined;
   /** How much the agent knows of what people have said when the turn begins. */
   reader: Pick<Reader, 'chats' | 'until'>;
   onCall(): void;
@@ -76,12 +74,7 @@ export async function equip(
       if (!turnStopped.aborted) boundTurn?.onCall();
       return turnStopped;
     });
-    return news.watch(
-      tellingNewWords(guarded, news, {
-        call: () => boundTurn?.call,
-        heldBack: () => heldByWords(engine, reader, news),
-      }),
-    );
+    return news.watch(readingWordsFirst(engine, guarded, reader, news));
   };
   const access = mcp.registerLazy(() => turnTools.tools.map(guard), {
     userId: engine.maskUserFor(chat.id),

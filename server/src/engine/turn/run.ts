@@ -291,7 +291,6 @@ async function runInProcess(
   const { stop } = turn.mark;
   turnProcess.bindToTurn(stop.signal, {
     runId,
-    call: options.call,
     reader: answer.reader,
     onCall: () => noteRead(engine, turn, answer),
   });

@@ -169,12 +169,13 @@ function ageNote({ store, now }: Engine, messageId: string): string {
 }
 
 /**
- * How much the agent knows of what people have said, from the turn's prompt on. An agent in a call learns their words
- * from the call itself. Call while the prompt is built.
+ * How much the agent knows of what people have said, from the turn's prompt on. In a call, later words are a turn of
+ * their own. Call while the prompt is built.
  */
 export function readerOf({ store }: Engine, turn: Turn): Pick<Reader, 'chats' | 'until'> {
   const { bubble, chat, fromMessage, options } = turn;
-  if (options.call) return { chats: [], until: null };
+  const { startedAt } = options.call ?? {};
+  if (startedAt) return { chats: [chat.id], until: [startedAt, Number.POSITIVE_INFINITY] };
   // The prompt of a round was built just before its bubble, and the prompt of a wake-up has all messages until now.
   const read = options.group
     ? bubble?.messageId

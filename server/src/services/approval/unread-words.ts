@@ -6,8 +6,8 @@
  * somebody, it must therefore have read everything that was written or said meanwhile in each of these conversations.
  * Its first call is refused with the words. If nothing speaks against the action, the agent calls again.
  *
- * Chats (`chat-tools/check.ts`, `engine/turn/equipment.ts`) and tasks (`tasks/words.ts`) both ask here. While a person
- * is saying something in a call, tasks and the agent in the call wait for the end of the sentence.
+ * Conversations (`chat-tools/check.ts`, `engine/turn/before-work.ts`) and tasks (`tasks/words.ts`) both ask here. While
+ * a person is saying something in a call, tasks and agents that give work to somebody wait for the end of the sentence.
  */
 
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -130,8 +130,8 @@ export function afterReading(
 }
 
 /**
- * Returns the refusal of a call in a chat if the agent has not read everything, and counts the words as read. Other
- * calls of the same message of the model are refused, too.
+ * Returns the refusal of an agent's call in a conversation if the agent has not read everything, and counts the words as
+ * read. Other calls of the same message of the model are refused, too.
  */
 export function heldByWords(
   engine: WordsEngine,
@@ -143,8 +143,9 @@ export function heldByWords(
   if (words.length === 0) return news.unread();
   Object.assign(reader, afterReading(reader, words));
   const since = approval ? 'Zwischen der Karte und diesem Aufruf' : 'Inzwischen';
+  const said = words.some(({ id }) => id === null) ? 'geschrieben oder gesagt' : 'geschrieben';
   const note = lines(
-    `${since} hat der Nutzer geschrieben:`,
+    `${since} hat der Nutzer ${said}:`,
     ...quotedWords(words).map((text) => `- ${text}`),
     'Diese Aktion lief deshalb noch nicht. Spricht nichts davon gegen sie, ruf sie gleich noch einmal auf. Sonst lass sie, und sag dem Nutzer kurz, warum. Worauf du ihm noch nicht geantwortet hast, das bekommst du danach als eigene Nachricht — beantworte und erledige es erst dann.',
   );

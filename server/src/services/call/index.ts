@@ -19,8 +19,8 @@
  *   `call.playback` estimates how far it is.
  * - New words end only the voice of an answer. Its run goes on, and the next turn waits for it, unless the person says
  *   "Stopp" (`rules.ts`). `call.working` has the turns whose runs have not ended.
- * - An agent that is working reads the person's new words with its next tool call, and starts no tasks before that
- *   (`new-words.ts`). So words that call something off need not be recognised as such.
+ * - An agent that is working has to read the person's new words before it starts a task, as in a chat
+ *   (`approval/unread-words.ts`). So words that call something off need not be recognised as such.
  * - `turn.heard` tells whether the person got anything at all, which decides what the transcript, the next prompt and a
  *   commitment say of the turn.
  * - A client that has changed its network is gone without a word. `presence.ts` tells whether it has received what was
@@ -143,8 +143,6 @@ export class CallSession implements RunningCall {
   marker: Marker | null = null;
   /** The person's words whose answer was dropped before they heard it. */
   unheard = '';
-  /** Words that the agent has read while it still worked on an earlier order, until it has answered them. */
-  readonly toldWords = new Set<string>();
   /** The latest turn that the person heard; null while they have heard only the greeting. */
   lastHeard: Turn | null = null;
 

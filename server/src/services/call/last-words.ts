@@ -35,6 +35,13 @@ export class LastWords {
 
   constructor(call: CallSession) {
     this.#call = call;
+    // These words become a message, so no agent has to read them a second time in the transcript.
+    let { unheard } = call;
+    for (const line of call.transcript.toReversed()) {
+      if (line.role !== 'human' || !unheard.endsWith(line.text)) continue;
+      line.settled = true;
+      unheard = unheard.slice(0, -line.text.length).trimEnd();
+    }
     this.add(call.unheard);
     this.add(call.pending?.text ?? '');
   }
@@ -78,13 +85,13 @@ export class LastWords {
   }
 
   /** The words that the agent will get as a message. */
-  get unanswered(): readonly string[] {
+  get #unanswered(): readonly string[] {
     return isFarewell(this.#parts.join(' '), this.#call.agent.name) ? [] : this.#parts;
   }
 
   /** The words that need no answer: decisions about cards, and a farewell. */
   get settled(): string {
-    const last = this.unanswered.length > 0 ? [] : this.#parts;
+    const last = this.#unanswered.length > 0 ? [] : this.#parts;
     return [...this.#decisions.map((decision) => decision.text), ...last].join(' ');
   }
 
@@ -97,7 +104,7 @@ export class LastWords {
     const { store } = engine;
     if (store.chatDeleted(chat.id) || store.archived(agent.id)) return;
     for (const { decide } of this.#decisions) decide();
-    const text = this.unanswered.join(' ');
+    const text = this.#unanswered.join(' ');
     if (text) {
       const message = truncate(text, MESSAGE_MAX);
       // The last words decide no cards from before the call, because the person may not have seen them.

@@ -18,8 +18,6 @@ interface Scene {
   waits: boolean;
   /** The agent calls a tool again that was held back. */
   holdsStill: boolean;
-  /** The agent uses a reading tool first. */
-  readsFirst: boolean;
 }
 
 /** Starts a server whose agent is about to start a task for an order when the person says something else. */
@@ -35,7 +33,6 @@ async function ordering() {
     await isSaid.promise;
     const call = async (name: string, args: object) => answers.push(await norv(name, args));
     try {
-      if (scene.readsFirst) await call('recall', { question: 'Müller' });
       await call('create_task', TASK);
       if (scene.holdsStill && answers.at(-1)?.includes(HELD_BACK)) await call('create_task', TASK);
     } finally {
@@ -67,7 +64,7 @@ async function ordering() {
     await whenIdle(engine);
     return answers;
   };
-  return { runtime, play };
+  return { play };
 }
 
 const CALLED_OFF = [
@@ -129,19 +126,12 @@ it.each([
 });
 
 it('tells the agent the new words once, and holds nothing back for bare thanks and goodbyes', async () => {
-  const { play, runtime } = await ordering();
+  const { play } = await ordering();
   const words = 'Und bestell zehn Stühle.';
   expect(await play(words, { holdsStill: true, waits: true })).toEqual([
-    expect.stringMatching(/^\[Der Nutzer hat .*: „Und bestell zehn Stühle\.“.*\n.*lief deshalb noch nicht/),
+    expect.stringMatching(/ gesagt:\n- Und bestell zehn Stühle\.\n.*lief deshalb noch nicht/),
     expect.stringMatching(/^Auftrag „/),
   ]);
-  expect(await play(words, { readsFirst: true })).toEqual([
-    expect.stringContaining('„Und bestell zehn Stühle.“'),
-    expect.stringMatching(/^Auftrag „/),
-  ]);
-  expect(runtime.runs.find(({ prompt }) => prompt.endsWith(words))?.prompt).toMatch(
-    /\n\[Was der Nutzer jetzt sagt, .*\n\nUnd bestell zehn Stühle\.$/,
-  );
   expect(await play('Danke dir, tschüss!')).toEqual([expect.stringMatching(/^Auftrag „/)]);
 });
 
@@ -204,39 +194,69 @@ it.each([
   },
 );
 
-it.each(['writes in the chat', 'calls again'])(
-  'the agent still reads what the person says after the call before it gives work to anybody: %s',
-  async (way) => {
-    const words = 'Halt, nicht schicken!';
-    const isSaid = deferred<void>();
-    const answers: string[] = [];
-    const script: MockScript = async ({ input, norv }) => {
-      if (!input.prompt.endsWith(ORDER)) return 'Gut.';
-      await norv('commit', {});
-      await isSaid.promise;
-      for (let nr = 0; nr < 2; nr++) answers.push(await norv('create_task', TASK));
-      return 'Gut.';
-    };
-    const { engine, chat, call, runtime } = await callServer({ script });
-    const phone = call();
-    await phone.next('turn-end');
-    phone.say(ORDER);
-    await expect.poll(() => runtime.protocol.length, { interval: 5 }).toBe(1);
-    phone.say('Danke, tschüss!');
-    phone.send({ type: 'hang-up' });
-    await phone.closed;
-    await expect.poll(() => engine.lastWords.size, { interval: 5 }).toBe(0);
-    if (way === 'calls again') {
-      const second = call();
-      await second.next('turn-end');
-      second.say(words);
-      await second.next('text', ({ text }) => text === words);
-    } else engine.sendMessage(chat.id, words);
-    isSaid.resolve();
-    await expect.poll(() => answers).toHaveLength(2);
-    expect(answers).toEqual([expect.stringContaining(`„${words}“`), expect.stringMatching(/^Auftrag „/)]);
-  },
-);
+const OBJECTION = 'Halt, nicht schicken!';
+type Server = Awaited<ReturnType<typeof callServer>>;
+type Calling = Server & { phone: ReturnType<Server['call']> };
+
+const hangUp = async ({ engine, phone }: Calling) => {
+  phone.send({ type: 'hang-up' });
+  await phone.closed;
+  await expect.poll(() => engine.lastWords.size, { interval: 5 }).toBe(0);
+};
+const object = async (phone: Calling['phone']) => {
+  phone.say(OBJECTION);
+  await phone.next('text', ({ text }) => text === OBJECTION);
+};
+
+it.each<[way: string, speak: (scene: Calling) => unknown]>([
+  ['in the chat during the call', ({ engine, chat }) => engine.sendMessage(chat.id, OBJECTION)],
+  [
+    'right before hanging up',
+    async (scene) => {
+      await object(scene.phone);
+      await hangUp(scene);
+    },
+  ],
+  [
+    'in the chat after the call',
+    async (scene) => {
+      scene.phone.say('Danke, tschüss!');
+      await hangUp(scene);
+      scene.engine.sendMessage(scene.chat.id, OBJECTION);
+    },
+  ],
+  [
+    'in a new call',
+    async (scene) => {
+      await hangUp(scene);
+      const phone = scene.call();
+      await phone.next('turn-end');
+      await object(phone);
+    },
+  ],
+])('an agent reads an objection once before it gives work to anybody: one %s', async (_way, speak) => {
+  const isSaid = deferred<void>();
+  const answers: string[] = [];
+  const script: MockScript = async ({ input, norv }) => {
+    if (!input.prompt.endsWith(ORDER)) return 'Gut.';
+    await norv('commit', {});
+    await isSaid.promise;
+    for (let nr = 0; nr < 2; nr++) answers.push(await norv('create_task', TASK));
+    return 'Gut.';
+  };
+  const server = await callServer({ script });
+  const phone = server.call();
+  await phone.next('turn-end');
+  phone.say(ORDER);
+  await expect.poll(() => server.runtime.protocol.length, { interval: 5 }).toBe(1);
+  await speak({ ...server, phone });
+  isSaid.resolve();
+  await expect.poll(() => answers).toHaveLength(2);
+  expect(answers).toEqual([
+    expect.stringMatching(`:\n- ${OBJECTION}\nDiese Aktion lief`),
+    expect.stringMatching(/^Auftrag „/),
+  ]);
+});
 
 it('ends with a "Stopp" what the last answer has started, and lets the agent ask about the rest', async () => {
   const script: MockScript = async ({ input, norv }) => {

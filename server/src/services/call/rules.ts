@@ -102,7 +102,7 @@ export function isFarewell(text: string, agentName: string): boolean {
 
 /**
  * Whether the agent has to drop its work at once, as after "Halt!" and "Stopp, tschüss!". Longer words may call it off
- * as well: the agent reads them before it gives work to anybody (`new-words.ts`).
+ * as well: the agent reads them before it gives work to anybody (`approval/unread-words.ts`).
  */
 export function isStop(text: string, agentName: string): boolean {
   const words = withoutFarewell(text, agentName).split(' ');

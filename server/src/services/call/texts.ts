@@ -1,12 +1,11 @@
 /** Texts of a call: its transcript, the notes about what the person heard, and the rules that the agent reads. */
 
 import type { TranscriptLine } from '@norv/shared/team/voice';
-import { cut, joinNames, truncate } from '@norv/shared/text';
+import { cut, joinNames } from '@norv/shared/text';
 import { inertText } from '#prompts/result-block.ts';
 
 const MARKER_TAIL = 140;
 const TOOL_NAME_MAX = 60;
-const WORDS_MAX = 4000;
 
 /**
  * Opens every turn of a full call. The rules are in the prompt and not in the system prompt, which the warm process
@@ -66,20 +65,6 @@ export function stoppedMarker(
       : '';
   return `[Der Nutzer hat gestoppt, was du gerade für ihn tun solltest. Was davon noch nicht getan ist, tust du nur, wenn er es jetzt noch will.${several}${ended}${others}]`;
 }
-
-/** Tells the agent, while it works, what the person has said since its turn began. */
-export function newWordsNote(texts: readonly string[]): string {
-  const said = texts.map((text) => `„${inertText(truncate(text, WORDS_MAX))}“`).join(' ');
-  return `[Der Nutzer hat gerade im Anruf gesagt: ${said} Will er damit nicht mehr, was du gerade für ihn tust, hör damit auf. Alles andere daran beantwortest und erledigst du erst danach: Du bekommst die Worte noch einmal als eigene Äußerung.]`;
-}
-
-/** Follows the note about new words if they have held back a tool call. */
-export const NOT_DONE_YET =
-  'Dieser Aufruf lief deshalb noch nicht. Gilt der Auftrag trotzdem, ruf das Werkzeug gleich noch einmal genauso auf, sonst lass es.';
-
-/** Opens a turn with words that the agent has read while it worked on an earlier order. */
-export const KNOWN_WORDS =
-  '[Was der Nutzer jetzt sagt, hast du ganz oder zum Teil schon während deiner letzten Antwort gelesen. Hast du deshalb etwas gelassen oder schon getan, sag es ihm kurz, und tu nichts doppelt.]';
 
 const UNHEARD_ENDS = {
   done: ' Du hast sie zu Ende gebracht: Sag ihm in einem Satz, was dabei herauskam.',

@@ -7,11 +7,10 @@ import { shownRunError } from '#services/budget/texts.ts';
 import { noteUnheard, stopTurn } from './barge-in.ts';
 import { textOut } from './gate.ts';
 import type { CallSession } from './index.ts';
-import { newWords } from './new-words.ts';
 import { interjection } from './rules.ts';
 import { SilenceFilter } from './silence.ts';
 import { closeTurn, markHeard, openSpeech, say, sendLatency } from './speech.ts';
-import { CALL_RULES, CALL_WAKE_UP, KNOWN_WORDS, quickCallRules, withoutMcpPrefix } from './texts.ts';
+import { CALL_RULES, CALL_WAKE_UP, quickCallRules, withoutMcpPrefix } from './texts.ts';
 import { toolText } from './tool-text.ts';
 import { newTurn, settleWakeUp, spokenText, type Turn, type WakeCall } from './turn.ts';
 
@@ -46,11 +45,7 @@ export function startTurn(call: CallSession, start: TurnStart): void {
   const question = wakeUp ? '' : [call.unheard, text].filter(Boolean).join(' ');
   const marker = wakeUp ? null : call.marker;
   const rules = isQuickCall ? quickCallRules(textOnly) : CALL_RULES;
-  const content = () => {
-    if (wakeUp) return [CALL_WAKE_UP, wakeUp.text];
-    const isKnown = [...call.toldWords].some((words) => question.includes(words));
-    return [marker?.(), isKnown && KNOWN_WORDS, question];
-  };
+  const content = () => (wakeUp ? [CALL_WAKE_UP, wakeUp.text] : [marker?.(), question]);
   if (!wakeUp) {
     call.unheard = '';
     call.marker = null;
@@ -84,7 +79,6 @@ export function startTurn(call: CallSession, start: TurnStart): void {
     ...(typed && { typed }),
     onDelta: (delta) => takeText(call, turn, turn.silence ? turn.silence.push(delta) : delta),
     onTool: (name) => toolCalled(call, turn, name),
-    newWords: (letsFinish) => newWords(call, turn, letsFinish),
     onObstacle: (message) => {
       workEnded();
       settleWakeUp(call, turn, { kind: 'error', message });
@@ -95,10 +89,6 @@ export function startTurn(call: CallSession, start: TurnStart): void {
     },
     onEnd: ({ text: finalText, end }) => {
       workEnded();
-      // The person may say the same words again about a later order.
-      if (!callTurn.cancelled) {
-        for (const words of call.toldWords) if (question.includes(words)) call.toldWords.delete(words);
-      }
       turn.finalText = finalText;
       for (const memory of callTurn.recalled ?? []) call.recalled.set(memory.chunkId, memory);
       finishTurn(call, turn, end);

@@ -27,7 +27,7 @@ export async function prepare(
   const { agent, chat, runId, options } = turn;
   const { group = null, call, wakeCall = null } = options;
 
-  const project = projects.context(chat.projectId);
+  const project = projects.context(chat.projectId, store.principalOf(chat.id));
   if (project) store.projectUsed(project.project.id);
   const system =
     turnProcess.system ??

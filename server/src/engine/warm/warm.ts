@@ -162,7 +162,7 @@ export async function spawnWarm(
   const { startOptions, ...equipment } = await equip(engine, agent, chat, built, null);
   const { release } = equipment;
   try {
-    const project = engine.projects.context(chat.projectId);
+    const project = engine.projects.context(chat.projectId, store.principalOf(chat.id));
     const system = chatSystem(engine, agent, chat, store.principalOf(chat.id), project, null, built.gate);
     const before = () => engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, exclude);
     const startedWithEur = engine.norvRemaining();

@@ -1,4 +1,5 @@
 import { INSTRUCTIONS_MAX, MESSAGE_MAX } from '@norv/shared/limits';
+import type { ProjectGitInfo } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';
 import { isRelayOnly } from '#base/mode.ts';
 import { skipDuringOutage } from '#db/outage.ts';
@@ -11,6 +12,7 @@ import { ownsDevice } from '#engine/place/ownership.ts';
 import { assertMemoryFits } from '#services/config/memory-files.ts';
 import { writeProjectFile } from '#services/projects/change.ts';
 import { createProjectOnDevice, listDeviceFolder } from '#services/projects/create/device-folder.ts';
+import { branchesFor } from '#services/projects/git/info.ts';
 import { descendants } from '#services/projects/lookup.ts';
 import { historyFor, projectDetails } from '#services/projects/page.ts';
 import { META_FILES } from '#services/projects/paths.ts';
@@ -180,37 +182,44 @@ function registerProject(route: Route, engine: Engine): void {
 
 /** Git access for projects on other devices. Only the owner can change it. */
 function registerProjectGit(route: Route, engine: Engine): void {
-  const { projectGit } = engine;
+  const { projectGit, store } = engine;
+  const infoFor = (info: ProjectGitInfo, user: string): ProjectGitInfo => ({
+    ...info,
+    branches: branchesFor(store, info.branches, user),
+  });
 
-  route('GET', '/api/projects/:id/git', ({ params }) => projectGit.info(params.id));
+  route('GET', '/api/projects/:id/git', ({ params, user }) => infoFor(projectGit.info(params.id), user));
 
-  route('PATCH', '/api/projects/:id/git', ({ params, body, user }) => {
+  route('PATCH', '/api/projects/:id/git', async ({ params, body, user }) => {
     ownerOnly(user);
-    return projectGit.change(params.id, {
+    const changed = await projectGit.change(params.id, {
       offlineGit: flag(body, 'offlineGit'),
       branch: nullableText(body, 'branch'),
       remote: nullableText(body, 'remote'),
       prefer: choice(body, 'prefer', GIT_ACCESS),
     });
+    return infoFor(changed, user);
   });
 
-  route('POST', '/api/projects/:id/git/deploy-key', ({ params, user }) => {
+  route('POST', '/api/projects/:id/git/deploy-key', async ({ params, user }) => {
     ownerOnly(user);
-    return projectGit.createDeployKey(params.id);
+    return infoFor(await projectGit.createDeployKey(params.id), user);
   });
 
-  route('POST', '/api/projects/:id/git/check', ({ params, user }) => {
+  route('POST', '/api/projects/:id/git/check', async ({ params, user }) => {
     ownerOnly(user);
-    return projectGit.check(params.id);
+    return infoFor(await projectGit.check(params.id), user);
   });
 
-  route('POST', '/api/projects/:id/git/branch', ({ params, body }) => {
+  route('POST', '/api/projects/:id/git/branch', async ({ params, body, user }) => {
     const name = textOrNull(body, 'name');
     const action = choice(body, 'action', BRANCH_ACTIONS);
     if (name === null || !action) {
       throw new HttpError(400, 'name und action (checkout|done|push) fehlen');
     }
-    return projectGit.branchAction(params.id, name, action, { discard: isTrue(body, 'discard') });
+    const discard = isTrue(body, 'discard');
+    const { info, message } = await projectGit.branchAction(params.id, name, action, { discard });
+    return { info: infoFor(info, user), message };
   });
 }
 

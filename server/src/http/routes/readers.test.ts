@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { MemoryEntry, MemoryHit } from '@norv/shared/records/memory';
-import type { Department, Project } from '@norv/shared/records/project';
+import type { Department, NorvBranch, Project, ProjectGitInfo } from '@norv/shared/records/project';
 import type { User } from '@norv/shared/records/state';
 import { type Readable, readersOf, readersText } from '@norv/shared/team/readers';
 import { expect, test } from 'vitest';
-import { testRound } from '#db/store/testing.ts';
+import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { createLink, listLinks } from '#services/live/share/links.ts';
 import { saveLivePage } from '#services/live/testing.ts';
 import { type Caller, startWithPeople } from '../../../../test/fakes/people.ts';
@@ -183,6 +183,25 @@ test('a remembered sentence has the readers that its agent or round has today', 
   expect(await readers('Fest')).toBe('Mia Tom');
   store.setRoundPerson(round, tom.id, false);
   expect(await readers('Fest')).toBe('Mia');
+});
+
+test('a branch names its task only to those who see the task, also in prompts', async () => {
+  const { engine, owner, mia, tom } = await startWithPeople({ git: true });
+  const { store, projects, projectGit, mirror } = engine;
+  const { agent } = testAgent(store);
+  const taskId = testTask(store, agent.id, store.chatForAgent(agent.id, mia.id)?.id ?? null);
+  const branch = { name: 'norv/ada-1', taskId, agent: 'Ada', title: 'Bewerbung' } as NorvBranch;
+  projectGit.info = () => ({ branches: [branch] }) as ProjectGitInfo;
+  projectGit.openBranches = () => [branch];
+  mirror.status = () => null;
+  const id = testProject(store, 'prj_code', { location: 'external', path: '/code', deviceId: 'dev_1' });
+  const named = [];
+  for (const person of [owner, mia, tom]) {
+    const { body } = await person.api<ProjectGitInfo>('GET', `/api/projects/${id}/git`);
+    named.push([body.branches[0]?.title, projects.context(id, person.id)?.text.match(/„(.*?)“, Ada/)?.[1]]);
+  }
+  const hidden = ['privater Auftrag', 'privater Auftrag'];
+  expect(named).toEqual([hidden, ['Bewerbung', 'Bewerbung'], hidden]);
 });
 
 test('a person who forgets a sentence of theirs reads that a shared agent still has it', async () => {

@@ -2,12 +2,14 @@
 
 import type { MirrorAnswer } from '@norv/shared/mirror-answer';
 import type { MirrorStatus, NorvBranch, Project } from '@norv/shared/records/project';
+import type { Principal } from '@norv/shared/team/people';
 import { escapeHtml } from '@norv/shared/text';
 import { normalized } from '#base/files/front-matter.ts';
 import { machineName } from '#base/machine-name.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
 import { withoutComments } from '#services/config/templates.ts';
+import { branchesFor } from './git/info.ts';
 import type { Projects } from './index.ts';
 import { activeProject } from './lookup.ts';
 import { isOnDevice, MEMORY_MD } from './paths.ts';
@@ -30,6 +32,7 @@ const FRAME_TAGS = /<(?=\/?project_(?:briefing|memory)\b)/gi;
 export function context(
   projects: Projects,
   projectId: string | null | undefined,
+  reader: Principal,
   run?: GitRun | null,
 ): ProjectContext | null {
   const project = projectId ? activeProject(projects, projectId) : null;
@@ -51,7 +54,7 @@ export function context(
       `Projekt: ${chain.map(({ name }) => name).join(' / ')}`,
       project.goal && `Ziel: ${project.goal}`,
       project.status !== 'active' && `Status: ${PROJECT_STATUS_TEXT[project.status]}`,
-      locationText(projects, project, run),
+      locationText(projects, project, reader, run),
     ),
     ...sources.map(({ id, name }, i) => {
       const tag = `<project_briefing project="${escapeHtml(name)}"${id === project.id ? '' : ' level="parent"'}>`;
@@ -74,7 +77,12 @@ function fitBriefings(briefings: readonly string[], max: number): string[] {
   return [...parents, truncateBriefing(own, Math.max(OWN_BRIEFING_MIN, roomForOwn()))];
 }
 
-function locationText(projects: Projects, project: Project, run: GitRun | null | undefined): string | null {
+function locationText(
+  projects: Projects,
+  project: Project,
+  reader: Principal,
+  run: GitRun | null | undefined,
+): string | null {
   if (project.location === 'norv') return null;
   if (!isOnDevice(project)) {
     return `Ordner: eigener Ordner vom ${machineName()} des Nutzers (${project.path}) — Briefing und Gedächtnis liegen in .norv/.`;
@@ -84,13 +92,13 @@ function locationText(projects: Projects, project: Project, run: GitRun | null |
   if (run) {
     return `${place} — der Mac ist offline. Du arbeitest in ${run.folder} auf Branch ${run.branch} vom aktuellen origin/${run.base}; die Arbeitskopie des Nutzers bleibt unberührt, Norvd pusht deinen Stand nach dem Lauf auf ${run.branch}.`;
   }
-  const { mirror, projectGit } = projects.engine;
+  const { mirror, projectGit, store } = projects.engine;
   const status = mirror.status(project.id);
   return sentences(
     `${place}, gespiegelt nach ${projects.folder(project)}.`,
     mirrorText(status, mirror.answer(project.id)),
     status?.git && gitText(status.git),
-    branchesText(projectGit.openBranches(project.id)),
+    branchesText(branchesFor(store, projectGit.openBranches(project.id), reader)),
   );
 }
 

@@ -25,6 +25,7 @@ import { join, resolve } from 'node:path';
 import type { ArchivedProject } from '@norv/shared/api/projects';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Project, ProjectFolderCheck, ProjectMergePreview } from '@norv/shared/records/project';
+import type { Principal } from '@norv/shared/team/people';
 import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -238,9 +239,16 @@ export class Projects {
 
   // Runs in a project.
 
-  /** The prompt text and the folder for a run in the project. Null without a project or for an archived one. */
-  context(projectId: string | null | undefined, run?: GitRun | null): ProjectContext | null {
-    return context(this, projectId, run);
+  /**
+   * The prompt text and the folder for a run in the project, whose answer the reader gets. Null without a project or for an
+   * archived one.
+   */
+  context(
+    projectId: string | null | undefined,
+    reader: Principal,
+    run?: GitRun | null,
+  ): ProjectContext | null {
+    return context(this, projectId, reader, run);
   }
 
   /** The body of the project's `PROJECT.md`. While the file is missing or broken, that of the last valid one. */

@@ -9,6 +9,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { testAgent, testTask } from '#db/store/testing.ts';
 import { EXTERNAL_GITIGNORE_EARLIER } from './templates.ts';
@@ -47,8 +48,8 @@ test('ordinary git commands neither take the rules away from agents nor show any
   for (const command of commands) {
     run(...command);
     projects.sync({ commitAs: null });
-    expect(projects.context(id)?.text).toContain(RULE);
-    expect(projects.context(id)?.text).toContain('Kunde zahlt spät');
+    expect(projects.context(id, OWNER_ID)?.text).toContain(RULE);
+    expect(projects.context(id, OWNER_ID)?.text).toContain('Kunde zahlt spät');
     expect(run('status', '--porcelain')).toBe('');
     expect(run('ls-files')).toBe('a.txt');
   }
@@ -56,7 +57,7 @@ test('ordinary git commands neither take the rules away from agents nor show any
   // A note that an agent writes while `PROJECT.md` is missing outlives the next `git clean`.
   await note.handler({ note: 'Ruft nie an' }, { signal: new AbortController().signal });
   run('clean', '-fdx');
-  expect(projects.context(id)?.text).toContain('Ruft nie an');
+  expect(projects.context(id, OWNER_ID)?.text).toContain('Ruft nie an');
 
   // The last command has removed the folder. Saving creates it again, and nothing is lost.
   expect(projects.mustProject(id).configError).toContain('fehlt');
@@ -86,7 +87,7 @@ test('with a typo in the header, agents keep the last valid briefing', () => {
   edit('a/PROJECT.md', (text) => text.replace('name: Shop', 'name: Shop: Relaunch').replace(RULE, 'Neu'));
   projects.sync({ commitAs: null });
   expect(projects.mustProject(id).configError).toBeTruthy();
-  expect(projects.context(id)?.text).toContain(RULE);
+  expect(projects.context(id, OWNER_ID)?.text).toContain(RULE);
 });
 
 test('a folder of an earlier release is hidden from git, unless the repository tracks its rules', async () => {

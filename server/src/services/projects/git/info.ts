@@ -1,6 +1,8 @@
 /** The git access of a device project, as its page shows it. */
 
 import type { NorvBranch, ProjectGitInfo } from '@norv/shared/records/project';
+import type { Principal } from '@norv/shared/team/people';
+import type { Store } from '#db/store/index.ts';
 import { accessKind, githubConnection } from './access.ts';
 import type { ProjectGit } from './index.ts';
 import { compareUrl, isOnGitHub, keysUrl, parseRemote, stripCredentials } from './remote.ts';
@@ -36,6 +38,18 @@ export function info(git: ProjectGit, projectId: string): ProjectGitInfo {
       .filter(({ done }) => !done)
       .map((record) => ({ ...record, compareUrl: compareUrlOf(git, projectId, config, record) })),
   };
+}
+
+/**
+ * The branches without the titles of tasks that the reader doesn't see: they say what somebody has ordered in a private
+ * chat.
+ */
+export function branchesFor(store: Store, branches: readonly NorvBranch[], reader: Principal): NorvBranch[] {
+  return branches.map((branch) =>
+    store.inContext(store.taskChat(branch.taskId), reader)
+      ? branch
+      : { ...branch, title: 'privater Auftrag' },
+  );
 }
 
 /** The remote that the device reported with its last sync. Never read from the mirror, which agents can write. */

@@ -33,13 +33,13 @@ export async function takePlace(
   run: ClearedRun,
   holdings: Holdings,
 ): Promise<WorkRun | EarlyEnd> {
-  const { tasks, projects } = engine;
+  const { tasks, projects, store } = engine;
   const { taskId, agentId, agent, external, stop } = run;
   if (stop.aborted) return STOPPED;
 
   const key = tasks.key(agentId, taskId);
   const runDir = followKey(engine, agentId, taskId);
-  const project = projects.context(run.task.projectId, run.gitRun ?? undefined);
+  const project = projects.context(run.task.projectId, store.principalOf(run.task.chatId), run.gitRun);
   const readOnly = external ? outsideProject(engine, taskId) : null;
   if (!makeRunFolder(engine, agentId, runDir)) return blocked(RUN_DIR_TAMPERED);
   const outputs = await prepareOutputs(engine, run, runDir);

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import type { Execution } from '#runtime/adapter.ts';
@@ -19,7 +20,7 @@ async function writing(setUp?: TaskSetUp) {
   const { taskId, runDir } = await bench.begin();
   const context = engine.tasks.state.active.get(taskId)?.context;
   if (!context) throw new Error('The run is not active');
-  const project = engine.projects.context(bench.project?.id);
+  const project = engine.projects.context(bench.project?.id, OWNER_ID);
   const tools = engine.tasks.officeTools(context, 'Ada', project);
   const call = (name: string, args: Record<string, unknown>) =>
     tools.find((tool) => tool.name === name)?.handler(args, { signal: new AbortController().signal });

@@ -29,6 +29,7 @@ export const nodes: Benchmark = {
     const link: SyncLink = {
       ...{ deviceId: 'dev_1', dataDir: top, hello: { platform: 'mac' } },
       isProtected: () => false,
+      isWorking: false,
       async request({ t }) {
         requests.push(t);
         return { fields: JSON.parse(answer) };

@@ -99,7 +99,8 @@ export type NodeMessage =
 
 /** The messages that the hub sends. The node checks fields of the type `unknown` by its own rules. */
 export type HubMessage =
-  | { t: 'welcome'; dataDir: unknown }
+  /** `server` identifies the hub's installation. Missing up to version 0.40. */
+  | { t: 'welcome'; dataDir: unknown; server: unknown }
   | { t: 'docker'; id: string; args: string[]; timeout: number | null }
   | { t: 'start'; id: string; args: string[]; env: Record<string, string> }
   | { t: 'in'; id: string; bytes: Buffer }
@@ -195,7 +196,7 @@ export function readNodeMessage({ t, fields: given, bytes }: Frame): NodeMessage
 }
 
 export function readHubMessage({ t, fields: given, bytes = NO_BYTES }: Frame): HubMessage | null {
-  if (t === 'welcome') return { t, dataDir: given.dataDir };
+  if (t === 'welcome') return { t, dataDir: given.dataDir, server: given.server };
   const { id } = given;
   if (typeof id !== 'string') return null;
   const path = textOf(given.path);

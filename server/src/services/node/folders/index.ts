@@ -10,6 +10,7 @@
 export { pack, unpack } from './archive.ts';
 export { chunks } from './chunks.ts';
 export { entryAt } from './entry-at.ts';
+export { folderIdentity, type MachineFolder, type Meeting, meetFolder, readIdentity } from './identity.ts';
 export {
   listFolder,
   type Manifest,

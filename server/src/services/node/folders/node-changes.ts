@@ -1,4 +1,5 @@
 import { foldName } from '#base/safe-fs/index.ts';
+import type { Meeting } from './identity.ts';
 import { type Manifest, sameEntry } from './manifest.ts';
 
 /** The node's changes since the last sync. */
@@ -16,16 +17,19 @@ export interface ReturnPath {
  * Compares a node's files with those of the last sync and with the hub's. Git folders are never transferred back,
  * because an agent on the node could change the configuration of the hub's repositories.
  */
-export function returnPath(before: Manifest, remote: Manifest, hub: Manifest): ReturnPath {
+export function returnPath(before: Manifest, remote: Manifest, hub: Manifest, meeting: Meeting): ReturnPath {
   const path: ReturnPath = { toFetch: [], conflicts: [], toDelete: [] };
   for (const name of Object.keys(remote)) {
     const entry = remote[name];
     const isKnown = sameEntry(entry, before[name]) || sameEntry(entry, hub[name]);
     if (isKnown || inGitDir(name)) continue;
     const isUntouched =
-      hub[name] === undefined ? before[name] === undefined : sameEntry(hub[name], before[name]);
+      hub[name] === undefined
+        ? before[name] === undefined
+        : meeting !== 'other' && sameEntry(hub[name], before[name]);
     (isUntouched ? path.toFetch : path.conflicts).push(name);
   }
+  if (meeting !== 'same') return path;
   for (const [name, entry] of Object.entries(before)) {
     if (remote[name] === undefined && sameEntry(entry, hub[name]) && !inGitDir(name))
       path.toDelete.push(name);

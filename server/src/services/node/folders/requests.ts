@@ -1,6 +1,8 @@
 /** The node's answers to the hub's sync requests. The caller has already mapped the folder into the node's mirror. */
 
+import { join } from 'node:path';
 import { entryAt } from './entry-at.ts';
+import { folderIdentity } from './identity.ts';
 import { listFolder, type Manifest, sameEntry } from './manifest.ts';
 import type { SyncRoot } from './root.ts';
 import { packSafely } from './safe-pack.ts';
@@ -18,9 +20,12 @@ export interface UnpackRequest {
   expect?: Manifest;
 }
 
-export async function answerManifest(root: SyncRoot): Promise<{ manifest: Manifest; unreadable: string[] }> {
+export async function answerManifest(
+  root: SyncRoot,
+): Promise<{ manifest: Manifest; unreadable: string[]; identity?: string }> {
+  const identity = identityOf(root);
   const { files, unreadable } = await listFolder(root);
-  return { manifest: files, unreadable };
+  return { manifest: files, unreadable, identity };
 }
 
 /** Unpacks the hub's files. Calls `onPlaced` with the names of the placed files before it resolves. */
@@ -29,7 +34,7 @@ export async function answerUnpack(
   { archive, files, toDelete, expect }: UnpackRequest,
   stagingRoot: string,
   onPlaced: (names: string[]) => unknown = () => {},
-): Promise<{ rejected: string[]; kept: string[] }> {
+): Promise<{ rejected: string[]; kept: string[]; identity?: string }> {
   const isAsSeen = (name: string) => {
     if (!expect) return true;
     const now = entryAt(root, name);
@@ -43,7 +48,8 @@ export async function answerUnpack(
     mayDelete: isAsSeen,
   });
   await onPlaced(placed.map(({ target }) => target));
-  return { rejected, kept };
+  // The folder may be new.
+  return { rejected, kept, identity: identityOf(root) };
 }
 
 export async function answerPack(
@@ -52,4 +58,8 @@ export async function answerPack(
   stagingRoot: string,
 ): Promise<Buffer> {
   return (await packSafely(root, files, stagingRoot)).archive;
+}
+
+function identityOf(root: SyncRoot): string | undefined {
+  return folderIdentity(typeof root === 'string' ? root : join(root.anchor, ...root.rel));
 }

@@ -100,7 +100,7 @@ test('a node keeps a file that has changed since the hub listed the files', asyn
   const { files } = await listFolder(root);
   const expected = { ...files, changed: [3, 5] as const };
   const request = { archive, files: ['changed', 'same'], toDelete: ['changed'], expect: expected };
-  expect(await answerUnpack(root, request, stagingRoot)).toEqual({
+  expect(await answerUnpack(root, request, stagingRoot)).toMatchObject({
     rejected: ['changed'],
     kept: ['changed'],
   });

@@ -78,6 +78,8 @@ export interface NodeConnectionOptions {
   deviceId: string;
   hello: NodeHello;
   dataDir: string;
+  /** Identifies this installation, so that the node keeps its files apart from those of other servers. */
+  serverId?: string;
   /** Returns how many bytes were received from the node. */
   bytesRead(): number;
   /** Whether only people may change the file with this absolute path, such as a project's briefing. */
@@ -182,7 +184,7 @@ export class NodeConnection
       silenceMs: SILENCE_MS,
       onSilent: () => this.close(),
     });
-    this.#send({ t: 'welcome', dataDir: options.dataDir });
+    this.#send({ t: 'welcome', dataDir: options.dataDir, server: options.serverId });
   }
 
   isProtected(path: string): boolean {
@@ -191,6 +193,10 @@ export class NodeConnection
 
   get closed(): boolean {
     return this.#gone.signal.aborted;
+  }
+
+  get isWorking(): boolean {
+    return this.#runs.size > 0;
   }
 
   /**

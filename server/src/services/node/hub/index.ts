@@ -50,6 +50,7 @@ type HubEngine = Pick<
   | 'projects'
   | 'store'
   | 'tasks'
+  | 'workspaceId'
 >;
 
 /**
@@ -77,7 +78,7 @@ export function acceptNode(
     const isRevoked = engine.machineState(deviceId) === 'gone';
     const isLeaving = isRevoked || hello.leaves;
     const node = new NodeConnection(socket, {
-      ...{ deviceId, hello, dataDir: engine.daemonOptions.dataDir },
+      ...{ deviceId, hello, dataDir: engine.daemonOptions.dataDir, serverId: engine.workspaceId },
       bytesRead: () => connection.bytesRead ?? 0,
       isProtected: (path) => engine.projects.protected(path) !== null,
       runFiles: {

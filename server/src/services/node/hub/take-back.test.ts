@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testAgent, testDevice } from '#db/store/testing.ts';
@@ -40,6 +40,50 @@ test('a revoked laptop deletes what came from the hub, and keeps what exists onl
   expect(existsSync(join(projects.root, 'Maier/steuer.txt'))).toBe(true);
   expect(mustTakeBack(engine, device)).toBe(false);
   expect(further).not.toHaveBeenCalled();
+});
+
+test('a revoked laptop that is paired again brings what exists only there, and gets back what it has deleted', async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { engine } = testEngine();
+  const { daemonOptions, devices, projects, store } = engine;
+  for (const id of ['dev_1', 'dev_2', 'dev_3']) testDevice(store, id);
+  const names = ['Maier/steuer.txt', 'Huber/brief.txt'];
+  for (const name of names) write(join(projects.root, name), 'vom Server');
+  const hub = await testHub();
+  const machine = testMachine();
+  const here = (path: string) => join(machine.mirror, projects.root, path);
+  const connect = async (deviceId: string) => {
+    const accepted = hub.accept(daemonOptions.dataDir, { deviceId });
+    const node = await machine.start(hub.url);
+    return { node, connection: await accepted };
+  };
+  const first = await connect('dev_1');
+  await runOn(first.connection, [projects.root]);
+  write(here('Huber/notiz.txt'), 'nur hier');
+
+  // The line breaks when the laptop has deleted some of the files.
+  devices.revoked('dev_1');
+  rmSync(here(names[0] ?? ''));
+  await first.node.stop();
+  devices.onReplaced('dev_1', 'dev_2');
+  const second = await connect('dev_2');
+  await runOn(second.connection, [projects.root]);
+  const all = [...names, 'Huber/notiz.txt'];
+  const content = ['vom Server', 'vom Server', 'nur hier'];
+  expect(all.map((name) => read(join(projects.root, name)))).toEqual(content);
+  expect(all.map((name) => read(here(name)))).toEqual(content);
+
+  // This time, it has deleted all files that came from here.
+  write(here('Huber/zweite.txt'), 'nur hier');
+  devices.revoked('dev_2');
+  await takeBack(engine, second.connection, true);
+  await expect.poll(() => existsSync(here('Maier'))).toBe(false);
+  expect(read(here('Huber/zweite.txt'))).toBe('nur hier');
+  await second.node.stop();
+  await runOn((await connect('dev_3')).connection, [projects.root]);
+  expect(read(join(projects.root, 'Huber/zweite.txt'))).toBe('nur hier');
+  expect(all.map((name) => read(join(projects.root, name)))).toEqual(content);
 });
 
 test('nothing waits for a laptop that its person has disconnected', async () => {

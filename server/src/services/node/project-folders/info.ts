@@ -5,7 +5,7 @@ import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { git, withoutPrograms } from '#base/git/run.ts';
 import { readInside } from '#base/safe-fs/index.ts';
-import { folderIdentity } from './mirror-files.ts';
+import { folderIdentity } from '../folders/index.ts';
 import { withoutCredentials } from './remote.ts';
 import { isFolder, isReleased, readRoots, realOrNull, resolveInside } from './roots.ts';
 import type { FolderInfo, FolderList, GitSummary } from './types.ts';

@@ -228,15 +228,6 @@ export function isExecutable({ mode }: Pick<FileStatus, 'mode'>): boolean {
   return (mode & 0o100n) !== 0n;
 }
 
-/**
- * Returns a text that identifies a folder, also after it was renamed. It contains the birth time, because a new folder
- * may get the inode of a deleted one. Undefined if there is no folder.
- */
-export function folderIdentity(folder: string): string | undefined {
-  const status = statusOf(folder);
-  return status && `${status.ino} ${status.birthtimeNs}`;
-}
-
 type FileStatus = NonNullable<ReturnType<typeof statusOf>>;
 
 /** Returns the status of a regular file, or undefined for anything else. */

@@ -4,7 +4,10 @@ import { textOf } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 import type { Mirror } from '../guard/index.ts';
 import type { Log } from './log.ts';
+import { useMirrorOf } from './mirror-owner.ts';
 import type { PinStore } from './pin.ts';
+
+const SERVER_ID = /^[\w-]{1,80}$/;
 
 export interface HubFolderOptions {
   /** The node's folder with the copies of the hub's folders. */
@@ -25,6 +28,7 @@ export interface HubFolderOptions {
 export class HubFolder {
   readonly #options: HubFolderOptions;
   #dataDir: string | null = null;
+  #server = '';
   /** A data folder that is not accepted yet, because docker has not answered about old containers. */
   #waiting: string | null = null;
   /** Applies the welcome messages one after the other. */
@@ -45,10 +49,11 @@ export class HubFolder {
   }
 
   /** Applies the data folder of a welcome message, after the earlier ones. */
-  welcome(given: unknown): void {
+  welcome(given: unknown, server: unknown): void {
     const text = textOf(given);
     this.#append(async () => {
       this.#waiting = null;
+      this.#server = textOf(server);
       if (isAbsolute(text) && !text.includes('\0')) return await this.#apply(resolve(text));
       this.#dataDir = null;
       const shown = cut(text, 200);
@@ -116,6 +121,7 @@ export class HubFolder {
       }
       pin.write({ dataDir, locked: false });
     }
+    if (SERVER_ID.test(this.#server)) useMirrorOf(this.#server, mirror);
     this.#dataDir = dataDir;
     log(`verbunden · Arbeitsordner des Hubs gespiegelt unter ${join(mirror, dataDir)}`);
   }

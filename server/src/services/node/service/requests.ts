@@ -69,7 +69,7 @@ export class HubRequests {
     const answer = (work: () => Answer | null | Promise<Answer | null>) => this.#answer(message, work);
     switch (message.t) {
       case 'welcome':
-        return hubFolder.welcome(message.dataDir);
+        return hubFolder.welcome(message.dataDir, message.server);
       case 'docker':
         return answer(() => this.#containers.run(message));
       case 'start':

@@ -372,8 +372,11 @@ test('the projects on a computer stay when it is paired again', async () => {
   await engine.mirror.sync(id);
 
   // The relay key shows that it is the same computer.
+  rmSync(join(app, 'b.txt'));
   const second = connect('a'.repeat(64));
   expect(store.project(id)).toMatchObject({ deviceId: second, path: app });
+  await engine.mirror.sync(id);
+  expect(readdirSync(app)).toEqual(['a.txt', 'b.txt']);
 
   /** Removes the computer, pairs it anew and chooses the same folder. */
   const pairAgain = async (change: () => void) => {
@@ -383,15 +386,15 @@ test('the projects on a computer stay when it is paired again', async () => {
     expect(await projects.folderInfo(app, deviceId)).toMatchObject({ existing: { id, moves: true } });
     await createProjectOnDevice(projects, { macFolder: app, deviceId });
     expect(store.projects()).toMatchObject([{ id, deviceId, path: app }]);
-    expect(engine.mirror.status(id)).toMatchObject({ syncedAt: null, git: null });
-    await engine.mirror.sync(id);
-    expect(engine.mirror.status(id)).toMatchObject({ syncedAt: expect.any(String), error: null });
+    expect(engine.mirror.answer(id)?.isCurrent).toBe(false);
+    expect(await engine.mirror.sync(id)).toMatchObject({ error: null, deleted: 0 });
   };
+  // The person has cleaned up the computer meanwhile, so the server has the only copy.
   await pairAgain(() => {
     rmSync(join(app, 'a.txt'));
     writeFiles(app, { 'b.txt': 'by person' });
   });
-  expect(readdirSync(app)).toEqual(['b.txt']);
+  expect(readdirSync(app)).toEqual(['a.txt', 'b.txt']);
   expect(readFileSync(join(projects.folder(store.project(id)!), 'b.txt'), 'utf8')).toBe('by person');
 
   // In a folder that was made anew, perhaps on another computer, a missing file does not count as deleted.
@@ -401,5 +404,5 @@ test('the projects on a computer stay when it is paired again', async () => {
     renameSync(app, `${app}-before`);
     writeFiles(app, { 'b.txt': 'B' });
   });
-  expect(readdirSync(app)).toEqual(['b.txt', 'b.txt.conflict-norv', 'c.txt']);
+  expect(readdirSync(app)).toEqual(['a.txt', 'b.txt', 'b.txt.conflict-norv', 'c.txt']);
 });

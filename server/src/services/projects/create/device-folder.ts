@@ -60,8 +60,6 @@ export async function createProjectOnDevice(
   const id = earlier?.id ?? moving?.id ?? file?.header.id ?? newId('prj');
   const place: ProjectPlace = { id, path, location: 'external', deviceId };
   const header = writeDataHome(projects, place, values, found);
-  const isKnown = projects.engine.store.project(id) !== null;
-  if (isKnown && !earlier) projects.engine.mirror.projectMoves(id);
 
   const data = { name: header.name, deviceId, folder: path, back: check.existing !== null };
   const project = indexExternal(projects, place, header, () =>

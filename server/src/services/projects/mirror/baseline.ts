@@ -1,6 +1,9 @@
-/** Decides what is left of the last sync's baseline. All syncs ask these functions, so there is only one answer. */
+/**
+ * Decides what is left of the last sync's baseline. Whatever a sync deletes, or replaces without a copy, rests on it.
+ */
 
 import { Slices } from '#base/async/slices.ts';
+import { type MachineFolder, meetFolder } from '#services/node/folders/index.ts';
 import type { MirrorState } from './state.ts';
 import { isGone } from './transfer.ts';
 
@@ -16,27 +19,37 @@ export async function countingBaseline(
   mirror: string,
   identity: string | undefined,
 ): Promise<Map<string, string>> {
-  if (inode === null || inode === identity) return base;
-  const slices = new Slices();
-  const existing = new Map<string, string>();
-  for (const [path, version] of base) {
-    if (!isGone(mirror, path)) existing.set(path, version);
-    await slices.pause();
-  }
-  return existing;
+  return inode === null || inode === identity ? base : await only(base, (path) => !isGone(mirror, path));
 }
 
 /**
- * Returns the baseline for a sync with the device's folder of this identity. It is empty, as in a first sync, if the
- * folder is not the one of the last sync: it was restored from a backup, lies on another computer, or `hasMoved` is set
- * and the folder is unknown. Its files may be older than the mirror, which then has the only copy of newer work.
+ * Returns the baseline for a sync with the device's folder, which lists `files` now. It is empty, as in a first sync, if
+ * this is another folder than in the last sync: its files may be older than the mirror, which then has the only copy of
+ * newer work. If the device was paired again, only the files that both sides have count, so nothing is deleted.
  */
-export function baselineFor(
-  { base, deviceFolder }: Pick<MirrorState, 'base' | 'deviceFolder'>,
-  identity: string | undefined,
-  hasMoved: boolean,
-): Map<string, string> {
-  const isUnknown = deviceFolder === null || identity === undefined;
-  const isOther = isUnknown ? hasMoved : deviceFolder !== identity;
-  return isOther ? new Map() : base;
+export async function baselineFor(
+  { base, deviceId, deviceFolder }: Pick<MirrorState, 'base' | 'deviceId' | 'deviceFolder'>,
+  { now, files, mirror }: { now: MachineFolder; files: object; mirror: string },
+): Promise<Map<string, string>> {
+  switch (meetFolder({ deviceId, identity: deviceFolder }, now)) {
+    case 'same':
+      return base;
+    case 'maybe-cleaned':
+      return await only(base, (path) => Object.hasOwn(files, path) && !isGone(mirror, path));
+    case 'other':
+      return new Map();
+  }
+}
+
+async function only(
+  base: ReadonlyMap<string, string>,
+  counts: (path: string) => boolean,
+): Promise<Map<string, string>> {
+  const slices = new Slices();
+  const counting = new Map<string, string>();
+  for (const [path, version] of base) {
+    if (counts(path)) counting.set(path, version);
+    await slices.pause();
+  }
+  return counting;
 }

@@ -37,8 +37,9 @@ import { shortTimeText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
+import { folderIdentity } from '#services/node/folders/index.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
-import { folderIdentity, forgetHashes } from '#services/node/project-folders/mirror-files.ts';
+import { forgetHashes } from '#services/node/project-folders/mirror-files.ts';
 import { continueRun } from '../git/emptied-clones.ts';
 import { prepareRun } from '../git/prepare.ts';
 import { isOnDevice } from '../paths.ts';
@@ -56,8 +57,6 @@ const CHANGE_DELAY_MS = 1_000;
 /** How long to wait before trying again to bring changes to a folder in which a task or git was busy. */
 const BUSY_RETRY_MS = 60_000;
 const WAITING_TASKS_MAX = 50;
-/** The entries of moved projects in the key-value table. */
-const MOVED_KEY = 'mirror-moved:';
 
 export interface SyncOptions {
   /** Whether the person has confirmed that many files are deleted. */
@@ -286,18 +285,11 @@ export class Mirror {
     this.#changeTimers.set(projectId, timer.unref());
   }
 
-  /**
-   * The project is about to continue in another folder, or on another device. Call before this is stored. Until the
-   * first sync there has succeeded, the project counts as never mirrored.
-   */
-  projectMoves(projectId: string): void {
-    this.#engine.store.writeSetting(MOVED_KEY + projectId);
-  }
-
   /** Watches the folder of a new, moved or restored project and mirrors it, in the background. */
   projectAdded(projectId: string): void {
     const project = this.#project(projectId);
     if (!project) return;
+    this.#upToDate.delete(projectId);
     this.refreshWatch(project.deviceId);
     const node = this.#connection(project);
     if (node) void this.#syncAndStartTasks(projectId, node);
@@ -338,7 +330,6 @@ export class Mirror {
     const home = this.#home(projectId);
     const mirror = this.#engine.projects.folder(project);
     const staging = join(home, STAGING_DIR);
-    const hasMoved = this.#hasMoved(projectId);
     let before = this.#state(projectId);
     const node = this.#connection(project);
     if (node) this.#syncing.add(projectId);
@@ -353,12 +344,8 @@ export class Mirror {
       }
       this.#announce(projectId);
       const { forward = false, allowDeletes = false } = options;
-      const places = { folder: project.path, home, mirror, staging };
-      const after = await syncWithDevice(
-        { node, ...places, mode, forward, allowDeletes, hasMoved },
-        before,
-        result,
-      );
+      const places = { deviceId: project.deviceId, folder: project.path, home, mirror, staging };
+      const after = await syncWithDevice({ node, ...places, mode, forward, allowDeletes }, before, result);
       if (this.#reported.get(projectId) === reported && !node.closed) this.#upToDate.add(projectId);
       // Store the outcome first, because the sentences about it read the status.
       if (after.held === null && before.waitingTasks.length > 0) {
@@ -367,7 +354,6 @@ export class Mirror {
         after.waitingTasks = [];
       }
       await save(after);
-      if (hasMoved) skipDuringOutage(() => this.#engine.store.deleteSetting(MOVED_KEY + projectId));
       if (after.held !== null && after.pending > 0) this.#retryLater(projectId);
     } catch (error) {
       const code = errorCode(error);
@@ -458,11 +444,7 @@ export class Mirror {
   #state(projectId: string): MirrorState {
     const state = this.#states.get(projectId) ?? readState(join(this.#home(projectId), STATE_FILE));
     this.#states.set(projectId, state);
-    return this.#hasMoved(projectId) ? { ...state, syncedAt: null, git: null } : state;
-  }
-
-  #hasMoved(projectId: string): boolean {
-    return this.#engine.store.readSetting(MOVED_KEY + projectId) !== null;
+    return state;
   }
 
   async #save(projectId: string, state: MirrorState): Promise<void> {
@@ -479,6 +461,7 @@ export class Mirror {
     const {
       base: _base,
       inode: _inode,
+      deviceId: _deviceId,
       deviceFolder: _deviceFolder,
       listsAll: _listsAll,
       isBehind,

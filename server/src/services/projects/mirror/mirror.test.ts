@@ -470,7 +470,6 @@ test('a run waits for a folder that was never mirrored, and otherwise uses the l
   expect(device.watched).toEqual([app]);
   expect(start).toHaveBeenCalledWith('tsk_1', expect.stringContaining('jetzt gespiegelt'), expect.anything());
   // The project continues on a device that is already connected.
-  mirror.projectMoves(ID);
   mirror.projectAdded(ID);
   await expect.poll(() => start).toHaveBeenCalledTimes(2);
 

@@ -16,6 +16,8 @@ export interface MirrorState
   base: Map<string, string>;
   /** The identity of the mirror's folder. */
   inode: string | null;
+  /** The device of the last sync. Null up to version 0.40. */
+  deviceId: string | null;
   /** The identity of the device's folder. Null if the device, or the release that stored the state, did not know it. */
   deviceFolder: string | null;
   /** See `DeviceManifest`. */
@@ -32,6 +34,7 @@ export function readState(path: string): MirrorState {
     syncedAt: null,
     base: new Map(),
     inode: null,
+    deviceId: null,
     deviceFolder: null,
     listsAll: false,
     isBehind: false,

@@ -19,6 +19,7 @@ import type { DeviceManifest, FolderRequests, MirrorEntry } from '#services/node
 import { baselineFor } from './baseline.ts';
 import {
   agreedFiles,
+  type Baseline,
   changedPaths,
   countChanges,
   decide,
@@ -46,6 +47,7 @@ export class TooManyDeletes extends Error {
 
 export interface SyncJob {
   node: FolderRequests;
+  deviceId: string;
   /** The project's folder on the device. */
   folder: string;
   /** The project's data home, which holds the mirror. */
@@ -57,11 +59,9 @@ export interface SyncJob {
   forward: boolean;
   /** Whether the person has confirmed many deletions. */
   allowDeletes: boolean;
-  /** Whether the project has moved to another folder or device since the last successful sync. */
-  hasMoved: boolean;
 }
 
-interface DeviceAnswer extends Pick<DeviceManifest, 'git' | 'identity' | 'listsAll'> {
+interface DeviceAnswer extends Pick<DeviceManifest, 'git' | 'listsAll'> {
   files: FileList;
   /** The ignored files, which count as missing. */
   hidden: ReadonlySet<string>;
@@ -84,11 +84,13 @@ export async function syncWithDevice(
     if (!isComplete) rejected.add('.git');
   }
 
-  const device = await readDevice(job, state);
+  const manifest = await askDevice(job);
+  const now = { deviceId: job.deviceId, identity: manifest.identity ?? null };
+  const baseline = await baselineFor(state, { now, files: manifest.files, mirror });
+  const device = await readDevice(manifest, state.listsAll, baseline);
   const { files, git } = device;
   // Aborting a rebase would undo whatever is written into the folder meanwhile.
   const mode = git?.busy ? 'pull' : job.mode;
-  const baseline = baselineFor(state, device.identity, job.hasMoved);
   const local = await listMirror(job, device, baseline);
   await slices.pause();
   const plan = decide(baseline, files, local, mode);
@@ -127,7 +129,7 @@ export async function syncWithDevice(
   await removeFiles(transfer, [...plan.remove, ...settled.filter((path) => !files.has(path))]);
   await fetchFiles(transfer, [...plan.fetch, ...settled.filter((path) => files.has(path))]);
 
-  const after = await readDevice(job, state);
+  const after = await readDevice(await askDevice(job), state.listsAll, baseline);
   const listed = await listMirror(job, after, baseline);
   await slices.pause();
   // The device no longer lists some files, because they are ignored now, perhaps by a rule that an agent has just
@@ -143,7 +145,8 @@ export async function syncWithDevice(
     ...state,
     syncedAt: new Date().toISOString(),
     base,
-    deviceFolder: device.identity ?? null,
+    deviceId: now.deviceId,
+    deviceFolder: now.identity,
     listsAll: after.listsAll === true,
     isBehind,
     git: after.git,
@@ -185,15 +188,17 @@ async function refuseManyDeletes(
   if (plan.delete.length > 0 && !hasKnownFile) {
     throw new TooManyDeletes(plan.delete.length + plan.remove.length);
   }
-  if (plan.delete.length + plan.remove.length <= DELETE_LIMIT) return;
+  // A folder without any file was perhaps cleaned up, and the mirror then has the only copies.
+  const limit = files.size === 0 && plan.remove.length > 0 ? 0 : DELETE_LIMIT;
+  if (plan.delete.length + plan.remove.length <= limit) return;
 
   const onDevice = new Set([...files.values()].map(([, , hash]) => hash));
   const removed = plan.remove.filter(
     (path) => !hidden.has(path) && !onDevice.has(local.get(path)?.[2] ?? ''),
   );
   let count = deleted.length + removed.length;
-  if (count > DELETE_LIMIT && git) count -= await countInGit(mirror, removed);
-  if (count > DELETE_LIMIT) throw new TooManyDeletes(count);
+  if (count > limit && git) count -= await countInGit(mirror, removed);
+  if (count > limit) throw new TooManyDeletes(count);
 }
 
 /**
@@ -227,25 +232,37 @@ export async function listMirror(
 }
 
 /**
- * Returns the device's files that may be mirrored. The daemon checks the device's list itself. Ignored files are left
- * out unless the mirror already has them, because agents' own files would otherwise seem deleted on the device. In the
- * first sync after an earlier release, they are all left out and thereby removed from the mirror: that release also
- * copied the secrets. Throws `GitUnusable` if the device's git does not work: a device of an earlier release then lists
+ * Asks the device for its files. Throws `GitUnusable` if its git does not work: a device of an earlier release then lists
  * the ignored files, too.
  */
-async function readDevice({ node, folder }: SyncJob, state: MirrorState): Promise<DeviceAnswer> {
-  const { files, git, identity, listsAll, ignored = [] } = await node.mirrorManifest(folder);
+async function askDevice({ node, folder }: SyncJob): Promise<Omit<DeviceManifest, 'path'>> {
+  const manifest = await node.mirrorManifest(folder);
+  const { git } = manifest;
   // Every repository has a branch or a commit.
   if (git && git.branch === null && git.head === null) throw new GitUnusable();
+  return manifest;
+}
+
+/**
+ * Returns the device's files that may be mirrored. The daemon checks the device's list itself. Ignored files are left
+ * out unless the mirror already has them, because agents' own files would otherwise seem deleted on the device. In the
+ * first sync after an earlier release (`hasListedAll` is false), they are all left out and thereby removed from the
+ * mirror: that release also copied the secrets.
+ */
+async function readDevice(
+  { files, git, listsAll, ignored = [] }: Omit<DeviceManifest, 'path'>,
+  hasListedAll: boolean,
+  baseline: Baseline,
+): Promise<DeviceAnswer> {
   const allowed = new Map<string, MirrorEntry>();
-  const hidden = new Set(ignored.filter((path) => !state.listsAll || !state.base.has(path)));
+  const hidden = new Set(ignored.filter((path) => !hasListedAll || !baseline.has(path)));
   const slices = new Slices();
   for (const path in files) {
     const entry = files[path];
     if (entry && safeRel(path) && !mirrorSkipped(path) && !hidden.has(path)) allowed.set(path, entry);
     await slices.pause();
   }
-  return { files: allowed, git, identity, listsAll, hidden };
+  return { files: allowed, git, listsAll, hidden };
 }
 
 /**

@@ -7,9 +7,11 @@
  * folder is then brought to the hub's state (`send.ts`). A file of the node is overwritten or deleted only if the hub
  * has its content or knew it before.
  *
+ * If the node's folder is not the one of the last sync, or was never synced, neither side deletes what the other one may
+ * have alone (`meetFolder`).
+ *
  * In some cases only the hub's files count (`hub-only.ts`): for git folders, because an agent on the node could change
- * their configuration, for the configuration of runs, for the briefings and memories of projects, and in the first sync
- * of a folder.
+ * their configuration, for the configuration of runs, and for the briefings and memories of projects.
  */
 
 import { readFile, rm } from 'node:fs/promises';
@@ -21,6 +23,9 @@ import { Slices } from '#base/async/slices.ts';
 import {
   listFolder,
   type Manifest,
+  type Meeting,
+  meetFolder,
+  readIdentity,
   readManifest,
   SYNC_DIR,
   unpackSafely,
@@ -29,7 +34,7 @@ import {
 import type { RequestType } from '../../messages.ts';
 import { receiveChanges } from './receive.ts';
 import { send } from './send.ts';
-import { readState, stateFile, writeState } from './state.ts';
+import { type NodeState, readState, stateFile, writeState } from './state.ts';
 
 /** Limits the size of a message. */
 const DELETED_AT_ONCE = 5_000;
@@ -39,6 +44,8 @@ export interface SyncLink {
   readonly deviceId: string;
   readonly dataDir: string;
   readonly hello: { platform: string };
+  /** Whether a run works on the node. */
+  readonly isWorking: boolean;
   /** Whether only people may change the file with this absolute path. */
   isProtected(path: string): boolean;
   request(
@@ -62,13 +69,16 @@ export interface SyncOptions {
   signal?: AbortSignal;
 }
 
-/** The state of one sync. `hub` and `node` are updated after each transfer. */
+/** The state of one sync. `hub`, `node` and `identity` are updated after each transfer. */
 export interface FolderSync extends SyncOptions {
   readonly link: SyncLink;
   readonly folder: string;
   readonly stagingRoot: string;
-  /** The node's files after the last sync. Null in the first sync. */
-  readonly before: Manifest | null;
+  readonly meeting: Meeting;
+  /** The identity of the node's folder. */
+  identity: string | null;
+  /** The node's files after the last sync. Empty in the first sync. */
+  readonly before: Manifest;
   readonly hub: Manifest;
   readonly node: Manifest;
   /** False if the node did not send a list of its files. */
@@ -106,7 +116,7 @@ export function syncDuringRun(link: SyncLink, folder: string, options: SyncOptio
 /** Deletes the files that the hub and the node have both, and forgets the folder. Changed files stay on the node. */
 export function removeFromNode(link: SyncLink, folder: string): Promise<void> {
   return queued(link, folder, async (file) => {
-    const stored = (await readState(file)) ?? {};
+    const stored = (await readState(file))?.files ?? {};
     const names = Object.keys(stored);
     for (let begin = 0; begin < names.length; begin += DELETED_AT_ONCE) {
       const part = names.slice(begin, begin + DELETED_AT_ONCE);
@@ -154,16 +164,20 @@ async function sync(
   await setImmediate();
   const nodeFiles = readManifest(answer.fields.manifest);
   await setImmediate();
-  const isLost = nodeFiles === null || (isEmpty(nodeFiles) && stored !== null && !isEmpty(stored));
+  const isLost = nodeFiles === null || (isEmpty(nodeFiles) && stored !== null && !isEmpty(stored.files));
   if (isLost && time !== 'before') throw new Error('Der Ordner ist dort leer oder nicht lesbar.');
+  const identity = readIdentity(answer.fields.identity);
+  const met = isLost || stored === null ? 'other' : meetFolder(stored, { deviceId: link.deviceId, identity });
 
   const current: FolderSync = {
     ...options,
     link,
     folder,
     stagingRoot: join(link.dataDir, SYNC_DIR),
-    // If there is no stored state after the start of a run, treat every file of the node as changed.
-    before: isLost ? null : (stored ?? (time === 'before' ? null : Object.create(null))),
+    // While no agent works there, only people delete files, and only to clean up.
+    meeting: met === 'same' && time === 'before' && !link.isWorking ? 'maybe-cleaned' : met,
+    identity,
+    before: stored?.files ?? Object.create(null),
     hub: listing.files,
     node: nodeFiles ?? Object.create(null),
     isNodeKnown: nodeFiles !== null,
@@ -171,11 +185,13 @@ async function sync(
     isHidden: below([...listing.unreadable, ...textsOf(answer.fields.unreadable)]),
   };
   try {
-    if (current.before) await receiveChanges(current, current.before);
+    await receiveChanges(current);
     await setImmediate();
     if (time !== 'after') await send(current, time);
   } finally {
-    await writeState(file, await nextState(current), stored);
+    const files = await nextFiles(current);
+    const next: NodeState = { files, deviceId: link.deviceId, identity: current.identity };
+    await writeState(file, next, stored);
   }
 }
 
@@ -183,16 +199,18 @@ async function sync(
  * Returns the node's files whose content the hub has. All others keep their older entry, so that the next sync detects
  * them as changed.
  */
-async function nextState({ before, node, untransferred, isHidden }: FolderSync): Promise<Manifest> {
+async function nextFiles({ meeting, before, node, untransferred, isHidden }: FolderSync): Promise<Manifest> {
   const next: Manifest = Object.create(null);
   const slices = new Slices();
   const add = async (name: string) => {
     await slices.pause();
-    const entry = untransferred.has(name) || isHidden(name) ? before?.[name] : node[name];
+    const isOpen = untransferred.has(name) || isHidden(name);
+    // The older entry says nothing about another folder, whose version would then replace the hub's.
+    const entry = !isOpen ? node[name] : meeting === 'other' ? undefined : before[name];
     if (entry) next[name] = entry;
   };
   for (const name of Object.keys(node)) await add(name);
-  for (const name of Object.keys(before ?? {})) if (!node[name]) await add(name);
+  for (const name of Object.keys(before)) if (!node[name]) await add(name);
   return next;
 }
 

@@ -6,7 +6,6 @@ import { statusOf } from '#base/safe-fs/index.ts';
 import {
   chunks,
   entryAt,
-  type Manifest,
   returnPath,
   sameContent,
   sameEntry,
@@ -24,9 +23,9 @@ const NO_ARCHIVE = Buffer.alloc(0);
  * Applies the node's changes to the hub's folder. Changes that fail stay in `untransferred` and are listed in the run's
  * error output.
  */
-export async function receiveChanges(sync: FolderSync, before: Manifest): Promise<void> {
-  const { link, folder, stagingRoot, hub, node, untransferred, isHidden, signal, notice } = sync;
-  const changes = returnPath(before, node, hub);
+export async function receiveChanges(sync: FolderSync): Promise<void> {
+  const { link, folder, stagingRoot, before, hub, node, untransferred, isHidden, signal, notice } = sync;
+  const changes = returnPath(before, node, hub, sync.meeting);
   const mayReturn = (name: string) => !isHidden(name) && !isHubOnly(sync, name);
   const conflicts = new Set(changes.conflicts.filter(mayReturn));
   const changed = [...changes.toFetch.filter(mayReturn), ...conflicts];
@@ -48,6 +47,9 @@ export async function receiveChanges(sync: FolderSync, before: Manifest): Promis
    */
   const targetOf = async (name: string, staged: string) => {
     if (!conflicts.has(name) && isAsListed(name)) return name;
+    // In a restored folder, only the times of most files differ.
+    const now = entryAt(folder, name);
+    if ((await sameContent(staged, folder, name)) && sameEntry(entryAt(folder, name), now)) return name;
     conflicts.add(name);
     return await copyName(folder, name, staged);
   };

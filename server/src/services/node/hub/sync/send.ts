@@ -6,6 +6,7 @@ import {
   entryAt,
   type Manifest,
   packSafely,
+  readIdentity,
   sameEntry,
   TRANSFER_MAX_BYTES,
 } from '../../folders/index.ts';
@@ -21,12 +22,12 @@ import * as lines from './lines.ts';
 export async function send(sync: FolderSync, time: 'before' | 'during'): Promise<void> {
   const { link, folder, stagingRoot, before, hub, node, untransferred, isHidden, signal, notice } = sync;
   const isUntouched = (name: string) =>
-    node[name] === undefined ? before?.[name] === undefined : sameEntry(node[name], before?.[name]);
+    node[name] === undefined ? before[name] === undefined : sameEntry(node[name], before[name]);
   const maySend = (name: string) => time === 'before' || (isUntouched(name) && !isHubOnly(sync, name));
   const differing = Object.keys(hub).filter(
     (name) => !sameEntry(hub[name], node[name]) && !untransferred.has(name) && maySend(name),
   );
-  const mayDelete = (name: string) => before === null || before[name] !== undefined || isHubOnly(sync, name);
+  const mayDelete = (name: string) => before[name] !== undefined || isHubOnly(sync, name);
   const toDelete = Object.keys(node).filter(
     (name) =>
       time === 'before' &&
@@ -54,6 +55,7 @@ export async function send(sync: FolderSync, time: 'before' | 'during'): Promise
       { t: 'unpack', folder, delete: deletions, files: names, ...(sync.isNodeKnown && { expect }) },
       { bytes: archive },
     );
+    sync.identity = readIdentity(fields.identity);
     const refused = new Set(textsOf(fields.rejected));
     const kept = new Set(textsOf(fields.kept));
     for (const name of deletions) if (!kept.has(name)) delete node[name];

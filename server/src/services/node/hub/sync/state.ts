@@ -1,18 +1,22 @@
 /**
- * Stores which files a node's folder had after the last sync. Each device and folder has its own file, so that a lost
- * connection or a restart between two syncs loses no work.
+ * Stores which folder of a node the last sync has met, and which files it had then. Each device and folder has its own
+ * file, so that a lost connection or a restart between two syncs loses no work.
  */
 
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { fields, parseJson } from '@norv/shared/json';
+import { fields, parseJson, textOf } from '@norv/shared/json';
 import { replaceFileAsync } from '#base/files/durable-file.ts';
 import { sha256Hex } from '#base/sha256.ts';
-import { type Manifest, readManifest, sameEntry } from '../../folders/index.ts';
+import { type MachineFolder, type Manifest, readManifest, sameEntry } from '../../folders/index.ts';
 
 /** The folder for these files, in the data folder. Backups skip names that begin with ".tmp-". */
 const NODE_STATE_DIR = '.tmp-node-state';
+
+export interface NodeState extends MachineFolder {
+  files: Manifest;
+}
 
 export function stateFile(dataDir: string, deviceId: string, folder: string): string {
   const name = sha256Hex(`${deviceId}\0${folder}`).slice(0, 32);
@@ -20,18 +24,23 @@ export function stateFile(dataDir: string, deviceId: string, folder: string): st
 }
 
 /** Reads the state. Returns null if the folder was never synced or the file is damaged. */
-export async function readState(file: string): Promise<Manifest | null> {
+export async function readState(file: string): Promise<NodeState | null> {
   const text = await readFile(file, 'utf8').catch(() => '');
   const stored = fields(parseJson(text));
   await setImmediate();
-  return readManifest(stored.files);
+  const files = readManifest(stored.files);
+  // Up to version 0.40, only the files were stored.
+  return (
+    files && { files, deviceId: textOf(stored.deviceId) || null, identity: textOf(stored.identity) || null }
+  );
 }
 
 /** Replaces the file atomically. Does nothing if the state is unchanged. */
-export async function writeState(file: string, files: Manifest, before: Manifest | null): Promise<void> {
-  if (before && sameFiles(files, before)) return;
+export async function writeState(file: string, state: NodeState, before: NodeState | null): Promise<void> {
+  const isSame = before?.deviceId === state.deviceId && before.identity === state.identity;
+  if (isSame && sameFiles(state.files, before.files)) return;
   await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-  await replaceFileAsync(file, `${file}.part`, JSON.stringify({ files }));
+  await replaceFileAsync(file, `${file}.part`, JSON.stringify(state));
 }
 
 function sameFiles(one: Manifest, other: Manifest): boolean {

@@ -1,4 +1,4 @@
-import { readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
+import { cpSync, readdirSync, renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { nodeScene, read, runOn, write } from '../testing.ts';
@@ -229,6 +229,51 @@ test("a folder that disappears on the node does not delete the hub's files", asy
     return 0;
   };
   expect(await runOn(connection, [folder])).toEqual({ code: 0, stderr: '' });
+});
+
+test('a laptop that is restored from its backup neither deletes nor replaces newer work', async () => {
+  const { folder, connect } = await nodeScene();
+  const { node, connection } = await connect();
+  for (const name of ['same', 'plan', 'later deleted']) edit(join(folder, name), `${name} 1`);
+  await runOn(connection, [folder]);
+  const copies = node.path(folder);
+  cpSync(copies, `${copies}-backup`, { recursive: true });
+  node.run = () => {
+    edit(node.path(folder, 'plan'), 'plan 2');
+    edit(node.path(folder, 'new'), 'new');
+    return 0;
+  };
+  await runOn(connection, [folder]);
+  rmSync(copies, { recursive: true });
+  renameSync(`${copies}-backup`, copies);
+  write(node.path(folder, 'only in the backup'), 'kept');
+
+  node.run = () => 0;
+  await runOn(connection, [folder]);
+  const files = ['later deleted', 'new', 'only in the backup', 'plan', 'plan.conflict-mac', 'same'];
+  for (const place of [folder, copies]) {
+    expect(readdirSync(place).sort()).toEqual(files);
+    expect(['plan', 'plan.conflict-mac', 'new'].map((name) => read(join(place, name)))).toEqual([
+      ...['plan 2', 'plan 1', 'new'],
+    ]);
+  }
+  // From now on, the folder is known again.
+  node.run = () => {
+    rmSync(node.path(folder, 'later deleted'));
+    return 0;
+  };
+  await runOn(connection, [folder]);
+  expect(read(join(folder, 'later deleted'))).toBeNull();
+});
+
+test('copies that a person removes from the laptop are not deleted on the hub', async () => {
+  const { folder, connect } = await nodeScene();
+  const { node, connection } = await connect();
+  for (const name of ['Huber/a', 'Maier/a']) edit(join(folder, name), name);
+  await runOn(connection, [folder]);
+  rmSync(node.path(folder, 'Maier'), { recursive: true });
+  await runOn(connection, [folder]);
+  expect([read(join(folder, 'Maier/a')), read(node.path(folder, 'Maier/a'))]).toEqual(['Maier/a', 'Maier/a']);
 });
 
 test('files below a folder that the node cannot read stay on the hub', async () => {

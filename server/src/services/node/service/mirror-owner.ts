@@ -1,0 +1,26 @@
+/**
+ * Keeps the copies of several servers apart. Their data folders often have the same path, so their files would lie in the
+ * same folder here, and each server would take those of the other one for new work.
+ */
+
+import { existsSync, readFileSync, renameSync, rmdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { replaceFile } from '#base/files/durable-file.ts';
+import { tryTo } from '#base/safe-fs/handles.ts';
+
+const OWNER_FILE = 'mirror-owner';
+
+/**
+ * Makes the mirror folder that of this server, and puts the one of another server aside until that is connected again.
+ * Call while no container uses the folder of another server. After a kill, the next call completes the exchange.
+ */
+export function useMirrorOf(server: string, mirror: string): void {
+  const file = join(dirname(mirror), OWNER_FILE);
+  const owner = existsSync(file) ? readFileSync(file, 'utf8') : server;
+  const asideFor = (id: string) => `${mirror}-${id}`;
+  // An empty folder may have been created by the search for old containers.
+  tryTo(() => rmdirSync(mirror));
+  if (owner !== server && existsSync(mirror)) renameSync(mirror, asideFor(owner));
+  if (owner !== server || !existsSync(file)) replaceFile(file, `${file}.part`, server);
+  if (!existsSync(mirror) && existsSync(asideFor(server))) renameSync(asideFor(server), mirror);
+}

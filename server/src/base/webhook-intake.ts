@@ -3,10 +3,10 @@
  * they can safely be stored and quoted.
  */
 
-import { isUtf8 } from 'node:buffer';
 import { randomBytes } from 'node:crypto';
 import { parseJson } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
+import { decodeText } from './decode-text.ts';
 import { decrypt, encrypt, tokenHash } from './encryption.ts';
 import { safeEqual } from './safe-equal.ts';
 
@@ -68,12 +68,6 @@ export function readBody(text: string, contentType: string | null | undefined): 
   return Object.fromEntries(
     [...fields].map(([name, values]) => [name, values.length > 1 ? values : values[0]]),
   );
-}
-
-/** Decodes a text. Scripts on Windows often send umlauts in that system's encoding, which is no valid UTF-8. */
-export function decodeText(bytes: Buffer): string {
-  // Without `stream`, Node uses a faster decoder that loses the euro sign.
-  return isUtf8(bytes) ? bytes.toString() : new TextDecoder('windows-1252').decode(bytes, { stream: true });
 }
 
 /** Reads the fields of a multipart form, as scripts on websites send it. The body's first line separates the parts. */

@@ -234,8 +234,6 @@ export interface ChatWarm extends WarmEquipment {
   toolHash(): string;
   /** The system prompt that the process was started with. */
   system: string;
-  /** Reads an excerpt of the chat's history before the turn that started the process. */
-  before(): string;
   /** Null in a chat without tools. */
   gate: ChatGate | null;
   /** The current turn. The process's tools read this on every call. */
@@ -259,7 +257,7 @@ interface WarmEquipment extends Pick<Equipment, 'withoutComputer' | 'news' | 'bi
 export interface SpawnedWarm extends WarmEquipment {
   session: WarmSession;
   system: string;
-  /** Reads an excerpt of the chat's history, which only a new session needs. */
+  /** Reads the chat's history, which only a new session needs. */
   before(): string;
 }
 

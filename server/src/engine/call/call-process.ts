@@ -99,6 +99,7 @@ export async function callTurnProcess(
     counters: callProcess.run,
     spawnedMs: () => null,
     continues: () => !isFresh,
+    takesFiles: false,
     start: ({ input }) => {
       callProcess.first = false;
       const history = isFresh ? before() : '';

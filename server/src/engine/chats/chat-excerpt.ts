@@ -1,11 +1,12 @@
 /** The parts of a chat that a run may read: an excerpt of the last messages, and the folders of tasks. */
 
 import type { Harness } from '@norv/shared/records/agent';
+import type { Attachment } from '@norv/shared/records/message';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import { type RecentMessage, refusedKey } from '#db/store/messages.ts';
 import { indented } from '#prompts/result-block.ts';
-import { Attachments } from '#services/files/attachments/index.ts';
+import { ATTACHMENTS_PER_MESSAGE, Attachments } from '#services/files/attachments/index.ts';
 import { agentLabel, userLabel } from '#services/people/profile.ts';
 import { outsideMark } from '#services/routines/posted.ts';
 import { placeOf, type ResultPlace } from '#services/tasks/files.ts';
@@ -42,16 +43,37 @@ export function chatExcerpt(
     names.set(who, name);
     return name;
   };
-  const refused = engine.store.refusedMessages(chatId);
-  return engine.store
-    .lastSaid(chatId, count, count * 4, untilBefore)
-    .filter(({ id }) => !refused.includes(id))
+  return excerptMessages(engine, chatId, count, untilBefore)
     .map((said) => {
       const text = indented(Attachments.shortText(said), MESSAGE_MAX);
       const mark = said.author === 'agent' ? outsideMark(engine.store, chatId, said.id) : '';
       return `[${messageTimeText(new Date(said.created))}] ${nameOf(said)}${mark}: ${text}`;
     })
     .join('\n');
+}
+
+/** The newest files that people sent in the messages of an excerpt, newest first. */
+export function excerptFiles(
+  engine: Pick<Engine, 'store'>,
+  chatId: string,
+  count: number,
+  untilBefore: string | null,
+): Attachment[] {
+  return excerptMessages(engine, chatId, count, untilBefore)
+    .flatMap(({ author, attachments }) => (author === 'human' && attachments) || [])
+    .filter(({ kind }) => kind !== 'voice')
+    .slice(-ATTACHMENTS_PER_MESSAGE)
+    .reverse();
+}
+
+function excerptMessages(
+  { store }: Pick<Engine, 'store'>,
+  chatId: string,
+  count: number,
+  untilBefore: string | null,
+): (RecentMessage & { id: string })[] {
+  const refused = store.refusedMessages(chatId);
+  return store.lastSaid(chatId, count, count * 4, untilBefore).filter(({ id }) => !refused.includes(id));
 }
 
 function speaker(

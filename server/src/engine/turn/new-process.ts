@@ -28,6 +28,7 @@ export async function newProcess(
     spawnedMs: () => engine.now().getTime(),
     continues: (sessionRef) =>
       ownSession(sessionRef, usesMainRuntime(engine, agent.harness) ? 'claude' : agent.harness) !== null,
+    takesFiles: true,
     start: ({ input, system, sessionRef, readHistory, attachments }) => {
       return runtime.start({
         ...startOptions,

@@ -1,13 +1,15 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import { testAgent, testRound } from '#db/store/testing.ts';
+import { putMessage, testAgent, testRound } from '#db/store/testing.ts';
+import { endedSessionRef } from '#runtime/session-ref.ts';
 import { upload } from '#services/files/attachments/testing.ts';
 import { markdownToDocx } from '#services/office/docx/index.ts';
 import { spreadsheetToXlsx } from '#services/office/xlsx/index.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
+import { closeWarm } from '../warm/warm-close.ts';
 import { chatSystem } from './chat-system.ts';
 import { DONE, scripted, standInClaude, talkingChat } from './testing.ts';
 
@@ -59,6 +61,51 @@ it('an agent without a shell gets pictures, PDFs and the texts of all other file
   expect(check).toHaveBeenCalledOnce();
   expect(await check.mock.results[0]?.value).toMatchObject({ behavior: 'allow' });
   expect(engine.store.openCards(null)).toEqual([]);
+});
+
+it.each(['ended', 'lost'])(
+  'an agent still knows the files of earlier messages after its session is %s',
+  async (end) => {
+    const { runtime, starts } = standInClaude();
+    const { engine, chat, ask } = await talkingChat({ runtime });
+    const { store } = engine;
+    const send = async (text: string, ...files: [name: string, data: string | Uint8Array][]) => {
+      const sent = await Promise.all(files.map(([name, data]) => upload(engine, chat.id, name, data)));
+      const ids = sent.map(({ id }) => id);
+      engine.sendMessage(chat.id, text, ids);
+      await whenIdle(engine);
+      return ids;
+    };
+    const [contract = ''] = await send('Der Vertrag', [
+      'Vertrag.docx',
+      markdownToDocx('Kaltmiete: 850,50 €'),
+    ]);
+    await send('Noch zwei', ['Alt.xls', 'x'], ['Konto.csv', 'Miete;900']);
+
+    await closeWarm(engine, chat.id);
+    if (end === 'lost') rmSync(process.env.FAKE_HOME ?? '', { recursive: true });
+    else {
+      store.setSessionRef(chat.id, endedSessionRef(store.sessionRef(chat.id) ?? ''));
+      // An agent that had a shell needed no text of the file.
+      rmSync(`${engine.attachments.path(contract).path}.txt`);
+    }
+    await ask('Wie hoch ist die Kaltmiete?');
+    const last = starts().at(-1) ?? '';
+    expect(last.startsWith('{') ? JSON.parse(last).message.content[0].text : last).toMatch(
+      /^Bisheriger .*name="Konto.csv".*Miete;900.*"Alt.xls".* als \.xlsx .*"Vertrag.docx".*: 850,50 €.*---\n.*Wie hoch/s,
+    );
+  },
+);
+
+it('an agent opens a picture itself that its running process cannot take', async () => {
+  const { runtime, starts } = standInClaude();
+  const { engine, chat, ask } = await talkingChat({ runtime });
+  const picture = await upload(engine, chat.id, 'a.png', 'Bild', { mime: 'image/png' });
+  engine.attachments.bind([picture], putMessage(engine.store, chat.id, { text: 'Schau' }));
+  await ask('Und?');
+  const { content } = JSON.parse(starts()[0] ?? '').message;
+  expect(content).toEqual([{ type: 'text', text: expect.stringContaining('Werkzeugen unter path öffnen') }]);
+  expect(content[0].text).not.toContain('direkt bei');
 });
 
 it('an agent knows in its own chat which skills work only in tasks', async () => {

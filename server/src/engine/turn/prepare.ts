@@ -5,16 +5,14 @@ import { systemHash } from '#prompts/context.ts';
 import { sections } from '#prompts/text.ts';
 import type { RunAttachment, RuntimeAdapter } from '#runtime/adapter.ts';
 import { type Extract, extractTexts } from '#services/files/attachments/extract.ts';
+import { excerptFiles } from '../chats/chat-excerpt.ts';
 import type { Engine } from '../index.ts';
 import type { Recall, ToldCards } from '../types.ts';
 import { chatSystem } from './chat-system.ts';
+import { EXCERPT_MESSAGES, sessionHistory, withHistoryHeading } from './session-history.ts';
 import type { Answer, Turn, TurnInput, TurnProcess } from './turn.ts';
 import { chatInput } from './turn-input.ts';
 import { readerOf, unansweredMessages, withUnread } from './unanswered.ts';
-
-export const EXCERPT_MESSAGES = 12;
-const HISTORY_HEADING =
-  'Bisheriger Verlauf dieses Chats (Auszug, deine frühere Sitzung ist nicht mehr verfügbar):';
 
 /** Builds the turn's input. `recall` is the memory search started at the beginning of the turn; it is awaited last. */
 export async function prepare(
@@ -39,17 +37,24 @@ export async function prepare(
   const unanswered = unansweredMessages(engine, turn, cards);
   const reader = readerOf(engine, turn);
   const files = [...unanswered.attachments, ...(options.attachments ?? [])];
-  const attachments = directAttachments(engine, turn.runtime.attachments, files).filter(
+  const supported = turnProcess.takesFiles ? turn.runtime.attachments : undefined;
+  const attachments = directAttachments(engine, supported, files).filter(
     // Codex opens attachments by path, and its container mounts only the work folders.
     ({ anchor }) => anchor !== null || turn.runtime.name !== 'codex-cli',
   );
   const hasShell = turnProcess.gate?.containerShell === true;
-  const extracts = hasShell ? undefined : await extractTexts(engine, files);
+  const tools = turn.withTools || agent.harness === 'codex';
+  const continues = turnProcess.continues(sessionRef);
+  const untilBefore = promptMessageId(turn);
+  // The prompt of a round has its own history, and that of a call was read while the person was still calling.
+  const needsHistory = !continues && !group && !call;
+  const earlier = needsHistory ? excerptFiles(engine, chat.id, EXCERPT_MESSAGES, untilBefore) : [];
+  const extracts = hasShell ? undefined : await extractTexts(engine, [...files, ...earlier]);
   const { input, recalled } = await chatInput(engine, agent, chat, {
     text: promptText(
       engine,
       turn,
-      { files, direct: attachments, extracts },
+      { files, direct: attachments, extracts, tools },
       withUnread(engine, turn, cards.text, unanswered.text),
     ),
     searchText: searchTextOf(turn),
@@ -60,12 +65,12 @@ export async function prepare(
     wakeCall,
     recall,
     group: group !== null,
-    continues: turnProcess.continues(sessionRef),
+    continues,
     call: call !== undefined,
     withTools: turn.withTools,
   });
   const readHistory = () =>
-    withHistoryHeading(engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, promptMessageId(turn)));
+    withHistoryHeading(sessionHistory(engine, chat.id, untilBefore, { tools, hasShell, extracts }));
   const { toldUntil } = unanswered;
   return {
     ...{ input, system, hash, sessionRef, readHistory, attachments },
@@ -81,11 +86,6 @@ function untoldCards(
   if (cards) return { ...cards, text: '' };
   // Without tools, the agent could not carry out what was approved.
   return withTools ? chatRun.untoldCards(chat.id) : { keys: [], entries: [], text: '' };
-}
-
-/** Formats a history excerpt for a harness that cannot resume the chat's session. Null if the excerpt is empty. */
-export function withHistoryHeading(excerpt: string): string | null {
-  return excerpt ? `${HISTORY_HEADING}\n${excerpt}` : null;
 }
 
 /** The id of the message that the prompt already contains. The history excerpt ends before it. */
@@ -122,15 +122,17 @@ interface TurnFiles {
   direct: RunAttachment[];
   /** The texts of files that an agent without a shell can't read. */
   extracts: ReadonlyMap<string, Extract> | undefined;
+  /** The agent can open files. */
+  tools: boolean;
 }
 
 function promptText(
   engine: Engine,
   turn: Turn,
-  { files, direct, extracts }: TurnFiles,
+  { files, direct, extracts, tools }: TurnFiles,
   text: string,
 ): string {
-  const { agent, liveArtifactId, withTools, options } = turn;
+  const { agent, liveArtifactId, options } = turn;
   const { wakeCall, group } = options;
   return sections(
     text,
@@ -138,7 +140,7 @@ function promptText(
       engine.attachments.promptText(
         files,
         direct.map(({ id }) => id),
-        { tools: withTools || agent.harness === 'codex', extracts },
+        { tools, extracts },
       ),
     // A wake-up's prompt already describes the artifact.
     liveArtifactId && !wakeCall && !group && engine.live.contextText(liveArtifactId, agent.id),

@@ -87,6 +87,8 @@ export interface TurnProcess extends Pick<Equipment, 'withoutComputer' | 'news' 
   spawnedMs(): number | null;
   /** Whether the process continues the stored session, so that the model knows the conversation. */
   continues(sessionRef: string | null): boolean;
+  /** Whether pictures and PDFs can be sent to the model with the input. */
+  takesFiles: boolean;
   start(input: TurnInput): RunHandle;
   /** Sees each event of the run before the turn handles it. */
   onEvent?(event: RunEvent): void;

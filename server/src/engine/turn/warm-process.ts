@@ -7,7 +7,6 @@ import type { Engine } from '../index.ts';
 import type { ChatWarm } from '../types.ts';
 import { touchWarm, warmChat } from '../warm/warm.ts';
 import { closeWarm } from '../warm/warm-close.ts';
-import { withHistoryHeading } from './prepare.ts';
 import { isStopped, type Turn, type TurnProcess } from './turn.ts';
 
 /** Returns the chat's warm process, starting it if needed. Null if the turn needs a new process instead. */
@@ -39,12 +38,11 @@ export async function warmProcess(engine: Engine, turn: Turn): Promise<TurnProce
     counters: warm.run,
     spawnedMs: () => (isFirstTurn ? warm.spawnedMs : null),
     continues: () => !(isFirstTurn && warm.session.fresh),
+    takesFiles: false,
     start: ({ input, readHistory }) => {
       warm.turns += 1;
-      if (!isFirstTurn || !warm.session.fresh) return warm.session.turn(input);
-      // A process that was started for this turn has just read the same messages.
-      const history = warm === previousWarm ? readHistory() : withHistoryHeading(warm.before());
-      return warm.session.turn(withContext(input, history));
+      const isNewSession = isFirstTurn && warm.session.fresh;
+      return warm.session.turn(isNewSession ? withContext(input, readHistory) : input);
     },
     onEvent: (event) => {
       if (event.type === 'error') isAtCap = isCapReached(event.message);

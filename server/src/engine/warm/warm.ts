@@ -20,7 +20,7 @@ import { chatSystem } from '../turn/chat-system.ts';
 import { budgetStillFits } from '../turn/costs.ts';
 import { equip } from '../turn/equipment.ts';
 import { modelOf } from '../turn/new-process.ts';
-import { EXCERPT_MESSAGES, withHistoryHeading } from '../turn/prepare.ts';
+import { sessionHistory, withHistoryHeading } from '../turn/session-history.ts';
 import type { ChatWarm, RunCounters, SpawnedWarm, TurnTools } from '../types.ts';
 import { closeWarm } from './warm-close.ts';
 
@@ -69,7 +69,6 @@ export async function warmChat(
     key,
     toolHash: hash,
     system: spawned.system,
-    before: spawned.before,
     gate: built.gate,
     ctx,
     run,
@@ -164,7 +163,11 @@ export async function spawnWarm(
   try {
     const project = engine.projects.context(chat.projectId, store.principalOf(chat.id));
     const system = chatSystem(engine, agent, chat, store.principalOf(chat.id), project, null, built.gate);
-    const before = () => engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, exclude);
+    const before = () =>
+      sessionHistory(engine, chat.id, exclude, {
+        tools: built.gate !== null || agent.harness === 'codex',
+        hasShell: built.gate?.containerShell === true,
+      });
     const startedWithEur = engine.norvRemaining();
     const session = runtime.warm({
       ...startOptions,

@@ -3,8 +3,8 @@ import { promisify } from 'node:util';
 import { brotliDecompress, gunzip, inflate } from 'node:zlib';
 import type { RoutineWebhook } from '@norv/shared/api/routines';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
+import { decodeText } from '#base/decode-text.ts';
 import { HttpError } from '#base/http-error.ts';
-import { decodeText } from '#base/webhook-intake.ts';
 import { attempt } from '#db/attempt.ts';
 import { StorageError } from '#db/outage.ts';
 import {

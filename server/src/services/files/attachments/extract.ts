@@ -2,8 +2,10 @@ import { basename, dirname } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import type { Attachment } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
+import { readStored, type StoredFile } from '#base/files/stored-file.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
+import { previewKind } from '#services/preview/job.ts';
 import { previewText } from '#services/preview/text.ts';
 import { isText } from './names.ts';
 import { storedFile } from './read.ts';
@@ -20,6 +22,8 @@ export type Extract =
   /** Why there is no text. */
   | { reason: string };
 
+const UNKNOWN_FORMAT = { reason: 'Dieses Format kann Norvd nicht lesen.' };
+
 /**
  * Extracts the texts of those files that an agent without a shell can't read, such as Word and Excel files. Each text is
  * also stored beside its file. Returns them by the ids of the attachments.
@@ -28,12 +32,37 @@ export async function extractTexts(
   engine: Pick<Engine, 'config' | 'previews' | 'store'>,
   attachments: readonly Attachment[],
 ): Promise<ReadonlyMap<string, Extract>> {
-  const unreadable = attachments.filter(
-    ({ name, mime, kind }) => kind === 'file' && mime !== 'application/pdf' && !isText(name, mime),
-  );
+  const files = attachments.filter(needsExtract);
   return new Map(
-    await Promise.all(unreadable.map(async (file) => [file.id, await extract(engine, file)] as const)),
+    await Promise.all(files.map(async (file) => [file.id, await extract(engine, file)] as const)),
   );
+}
+
+/** The texts that `extractTexts` has stored earlier. Files without one are missing, unless no text can be extracted. */
+export function storedExtracts(
+  engine: Pick<Engine, 'config' | 'store'>,
+  attachments: readonly Attachment[],
+): ReadonlyMap<string, Extract> {
+  const extracts = new Map<string, Extract>();
+  for (const { id, name } of attachments.filter(needsExtract)) {
+    const extract = storedExtract(engine, id) ?? (previewKind(name) ? null : UNKNOWN_FORMAT);
+    if (extract) extracts.set(id, extract);
+  }
+  return extracts;
+}
+
+/** The text of a file that an agent without a shell has got. */
+export function storedExtract(
+  engine: Pick<Engine, 'config' | 'store'>,
+  attachmentId: string,
+): { text: string; path: string } | null {
+  const file = extractFile(engine, attachmentId);
+  const text = file && readStored(file);
+  return text && { text: text.toString(), path: file.path };
+}
+
+function needsExtract({ name, mime, kind }: Attachment): boolean {
+  return kind === 'file' && mime !== 'application/pdf' && !isText(name, mime);
 }
 
 /** The path of a file's extracted text, which exists once an agent has got it. */
@@ -52,17 +81,23 @@ async function extract(
     if (!(error instanceof HttpError))
       console.warn(`[norvd] Text von ${name} nicht gelesen`, errorText(error));
     if (!(error instanceof HttpError)) return { reason: 'Die Datei ist gerade nicht lesbar.' };
-    return { reason: error.status === 415 ? 'Dieses Format kann Norvd nicht lesen.' : error.message };
+    return error.status === 415 ? UNKNOWN_FORMAT : { reason: error.message };
   }
-  const file = storedFile(engine, id);
-  // Earlier releases stored several attachments in one folder, where the text could replace one of them.
-  if (!file || basename(dirname(file.path)) !== id) return { text, path: null };
-  const path = extractPath(file.path);
+  const file = extractFile(engine, id);
+  if (!file) return { text, path: null };
   try {
-    writeAttachment(file.anchor, path, text);
-    return { text, path };
+    writeAttachment(file.anchor, file.path, text);
+    return { text, path: file.path };
   } catch {
     // The text itself is in the prompt.
     return { text, path: null };
   }
+}
+
+/** The place of a file's extracted text. */
+function extractFile(engine: Pick<Engine, 'config' | 'store'>, attachmentId: string): StoredFile | null {
+  const file = storedFile(engine, attachmentId);
+  // Earlier releases stored several attachments in one folder, where the text could replace one of them.
+  const hasOwnFolder = file && basename(dirname(file.path)) === attachmentId;
+  return hasOwnFolder ? { ...file, path: extractPath(file.path) } : null;
 }

@@ -32,6 +32,18 @@ const TEXT_EXTENSIONS = new Set(
   ].flatMap((line) => line.split(' ')),
 );
 
+/** The format in which a person has to save a file so that agents can read it. */
+export function saveAs(name: string): string {
+  const office = OFFICE_FORMATS.find(({ from }) => from.includes(extname(name).toLowerCase()));
+  return office ? `${office.to} (in ihrem Programm mit „Speichern unter“) oder als PDF` : 'PDF oder Text';
+}
+
+const OFFICE_FORMATS = [
+  { to: '.docx', from: ['.doc', '.odt', '.rtf'] },
+  { to: '.xlsx', from: ['.xls', '.xlsb', '.ods'] },
+  { to: '.pptx', from: ['.ppt', '.odp'] },
+];
+
 /**
  * Turns any given name into a safe file name: one path segment that is not hidden, and short enough to take the extra
  * ending of a temporary file.

@@ -2,6 +2,7 @@ import { mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Attachment } from '@norv/shared/records/message';
 import { expect, it } from 'vitest';
+import { messageTimeText } from '#base/time/berlin-time.ts';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { Attachments } from './index.ts';
@@ -31,16 +32,17 @@ function chatting() {
 
 const TASK = 'braucht es den Inhalt, leg einen Auftrag an; dort liegt die Datei unter ./attachments/';
 
-it('states the type, size and path of each file', async () => {
+it('states the type, size, path and time of each file', async () => {
   const { engine, chat, path } = chatting();
   const table = await upload(engine, chat.id, 'Plan.xlsx', 'x'.repeat(2048), { mime: 'a/"b"</file x' });
   const memo = await upload(engine, chat.id, '', 'Ton', {
     mime: 'Audio/WebM; codecs=opus',
     durationMs: 4600,
   });
+  const sent = ({ created }: Attachment) => messageTimeText(new Date(created));
   expect(engine.attachments.promptText([table, memo], [], { tools: true }).split('\n').slice(1, -1)).toEqual([
-    `<file name="Plan.xlsx" type="a/'b'</ file x" size="2 KB" path="${path(table)}">(Inhalt nicht im Chat lesbar — mit deinen Werkzeugen unter path öffnen)</file>`,
-    `<voice_memo name="sprachmemo-2026-09-23-10-00.webm" type="audio/webm" size="3 B" path="${path(memo)}" duration="5 s">`,
+    `<file name="Plan.xlsx" type="a/'b'</ file x" size="2 KB" path="${path(table)}" sent="${sent(table)}">(Inhalt nicht im Chat lesbar — mit deinen Werkzeugen unter path öffnen)</file>`,
+    `<voice_memo name="sprachmemo-2026-09-23-10-00.webm" type="audio/webm" size="3 B" path="${path(memo)}" sent="${sent(memo)}" duration="5 s">`,
     '(keine Abschrift: Kein OpenAI-API-Key hinterlegt — das Memo liegt als Audiodatei vor. — du kannst die Audiodatei nicht anhören; sag dem Nutzer das kurz.)',
     '</voice_memo>',
   ]);

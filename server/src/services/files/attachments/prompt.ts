@@ -1,12 +1,14 @@
 import { sizeText } from '@norv/shared/format';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
+import { decodeText } from '#base/decode-text.ts';
 import { readStored, type StoredFile, storedSize } from '#base/files/stored-file.ts';
+import { messageTimeText } from '#base/time/berlin-time.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunAttachment } from '#runtime/adapter.ts';
 import type { Extract } from './extract.ts';
 import { IMAGE_INLINE_MAX, PDF_INLINE_MAX, TEXT_INLINE_MAX } from './limits.ts';
-import { isText } from './names.ts';
+import { isText, saveAs } from './names.ts';
 import { storedFile } from './read.ts';
 
 export interface PromptOptions {
@@ -74,8 +76,10 @@ export function promptText(
       budget -= Buffer.byteLength(shown);
       return `<file ${about}>\n(Inhalt als Text)\n${sealed(shown)}${shown === extract.text ? '' : restHint(extract)}\n</file>`;
     }
-    if (extract)
-      return `<file ${about}>(Inhalt nicht lesbar: „${sealed(extract.reason)}“ ${OTHER_FORMAT})</file>`;
+    if (extract) {
+      const instead = `Sag das dem Nutzer, und bitte ihn um die Datei als ${saveAs(name)}.`;
+      return `<file ${about}>(Inhalt nicht lesbar: „${sealed(extract.reason)}“ ${instead})</file>`;
+    }
     // No container mounts files outside the work folders. A task can read them, because it gets copies.
     return `<file ${about}>(Inhalt nicht im Chat lesbar${tools && file?.anchor ? OPEN_HINT : TASK_HINT})</file>`;
   });
@@ -92,14 +96,13 @@ function restHint({ path }: { path: string | null }): string {
     : `\n… (gekürzt — mehr davon als Text unter ${path})`;
 }
 
-const OTHER_FORMAT = 'Sag das dem Nutzer, und bitte ihn um die Datei als PDF oder Text.';
 const OPEN_HINT = ' — mit deinen Werkzeugen unter path öffnen';
 const TASK_HINT = ' — braucht es den Inhalt, leg einen Auftrag an; dort liegt die Datei unter ./attachments/';
 
-function attributes({ name, mime, size }: Attachment, file: StoredFile | null): string {
+function attributes({ name, mime, size, created }: Attachment, file: StoredFile | null): string {
   // The type is as untrusted as the name, because the client sends both.
   const quoted = (text: string) => `"${sealed(text).replaceAll('"', "'")}"`;
-  return `name=${quoted(name)} type=${quoted(mime)} size="${sizeText(size)}" path="${file?.path ?? ''}"`;
+  return `name=${quoted(name)} type=${quoted(mime)} size="${sizeText(size)}" path="${file?.path ?? ''}" sent="${messageTimeText(new Date(created))}"`;
 }
 
 function voiceMemo({ durationMs, transcript, transcriptHint }: Attachment, about: string): string {
@@ -125,20 +128,11 @@ function readText(file: StoredFile, max: number): { text: string; bytes: number;
   if (!read) return null;
   const bytes = read.subarray(0, max);
   const complete = read.length <= max;
-  const text = decode(bytes, complete);
-  return text === null ? null : { text, bytes: bytes.length, complete };
-}
-
-/** Decodes a text, without the partial character at the end of an incomplete one. */
-function decode(bytes: Uint8Array, complete: boolean): string | null {
-  const stream = !complete;
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes, { stream });
-  if (bytes.includes(0)) return null;
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream });
-  } catch {
-    // Tables from Excel and from many banks have this encoding. Without `stream`, Node uses a faster decoder that
-    // loses the euro sign.
-    return new TextDecoder('windows-1252').decode(bytes, { stream: true });
-  }
+  // Excel stores "Unicode text" like this.
+  const isUtf16 = bytes[0] === 0xff && bytes[1] === 0xfe;
+  if (!isUtf16 && bytes.includes(0)) return null;
+  const text = isUtf16
+    ? new TextDecoder('utf-16le').decode(bytes, { stream: !complete })
+    : decodeText(bytes, !complete);
+  return { text, bytes: bytes.length, complete };
 }

@@ -8,7 +8,7 @@ import { uniqueName } from '#base/files/free-names.ts';
 import { openStored, readStored, type StoredFile } from '#base/files/stored-file.ts';
 import { removeInside, statusOf } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
-import { extractPath } from './extract.ts';
+import { storedExtract } from './extract.ts';
 import { stemOf } from './names.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS, writeAttachment } from './write.ts';
@@ -46,8 +46,8 @@ export function copyForAgent(
     const copy = copyOne(engine, target, attachment, `Anhang ${attachment.name}`);
     if (!copy) return [];
     const transcript = attachment.transcript && writeBeside(target, stemOf(copy.name), attachment.transcript);
-    const extract = extractOf(engine, attachment.id);
-    const text = extract && writeBeside(target, copy.name, extract);
+    const extract = storedExtract(engine, attachment.id);
+    const text = extract && writeBeside(target, copy.name, extract.text);
     const more = transcript
       ? ` — Abschrift in ${ATTACHMENTS}/${transcript}`
       : text
@@ -145,13 +145,6 @@ function setModified(file: StoredFile, time: Timestamp): void {
   } finally {
     closeSync(fd);
   }
-}
-
-/** The text that an agent without a shell has got of this file. */
-function extractOf(engine: TaskCopyEngine, attachmentId: string): string | null {
-  const file = storedFile(engine, attachmentId);
-  const text = file && readStored({ ...file, path: extractPath(file.path) });
-  return text ? text.toString() : null;
 }
 
 /**

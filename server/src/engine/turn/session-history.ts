@@ -1,0 +1,40 @@
+import { sections } from '#prompts/text.ts';
+import { type Extract, storedExtracts } from '#services/files/attachments/extract.ts';
+import { excerptFiles } from '../chats/chat-excerpt.ts';
+import type { Engine } from '../index.ts';
+
+export const EXCERPT_MESSAGES = 12;
+
+const HEADING = 'Bisheriger Verlauf dieses Chats (Auszug, deine frühere Sitzung ist nicht mehr verfügbar):';
+
+interface Reader {
+  /** The agent can open files. */
+  tools: boolean;
+  /** The agent can read all kinds of files with its shell. */
+  hasShell: boolean;
+  /** The texts that were extracted for this turn. Other Word and Excel files have the text of an earlier turn. */
+  extracts?: ReadonlyMap<string, Extract> | undefined;
+}
+
+/**
+ * The conversation before a message, for an agent that begins a new session: an excerpt, and the files that people sent
+ * in it.
+ */
+export function sessionHistory(
+  engine: Engine,
+  chatId: string,
+  untilBefore: string | null,
+  { tools, hasShell, extracts = new Map() }: Reader,
+): string {
+  const files = excerptFiles(engine, chatId, EXCERPT_MESSAGES, untilBefore);
+  const texts = hasShell ? undefined : new Map([...storedExtracts(engine, files), ...extracts]);
+  return sections(
+    engine.chatExcerpt(chatId, EXCERPT_MESSAGES, untilBefore),
+    engine.attachments.promptText(files, [], { tools, extracts: texts }),
+  );
+}
+
+/** Formats the history for a harness that cannot resume the chat's session. Null if it is empty. */
+export function withHistoryHeading(history: string): string | null {
+  return history ? `${HEADING}\n${history}` : null;
+}

@@ -1,6 +1,6 @@
 /** The daemon against the real Claude command line and a scripted model: the cases that no stand-in can show. */
 
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ServerEvent } from '@norv/shared/events';
@@ -182,6 +182,12 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     expect(await ask(chat, 'Fass beides zusammen', files)).toMatchObject({
       text: 'Die Kaltmiete beträgt 1.250,50 €. Müller | 412',
     });
+
+    // The command line deletes old sessions, after which the agent knows only what the daemon tells it.
+    rmSync(join(sandbox.home, '.claude', 'projects'), { recursive: true });
+    play(sandbox, { text: 'Für beide.' });
+    expect(await ask(chat, 'Für wen gilt Paragraf 7?')).toMatchObject({ text: 'Für beide.' });
+    expect(sent([sandbox.requests.at(-1)])).toContain('Paragraf 7 gilt für beide Seiten.');
   });
 
   test('runs none of its own commands for a prompt that begins with a slash', async () => {

@@ -171,19 +171,14 @@ function handleStopCommand(
 ): Message {
   const isRound = engine.store.isRound(chatId);
   const unread = command.replace(STOP_COMMAND, '').replace(/^[\s\p{P}]+/u, '');
-  const approved = engine.waiting.of({ cause: 'card', chatId });
   const [stopped, idle] = isRound
     ? ['Runde gestoppt.', 'In der Runde läuft gerade nichts.']
     : ['Gestoppt.', 'Es läuft gerade nichts.'];
-  const hasStopped = stopChat(engine, chatId, ageMs);
-  const unused = titlesOf(
-    engine,
-    approved.filter(({ nr }) => engine.store.waitingTurn(nr) === null),
-  );
+  const { hasStopped, unused } = stopWork(engine, chatId, ageMs);
   const next = isRound ? null : nextMessageText(engine, chatId);
   const text = sentences(
-    hasStopped || unused.length > 0 ? stopped : idle,
-    unused.length > 0 && `Nicht ausgeführt: ${unused.join(', ')}.`,
+    hasStopped ? stopped : idle,
+    unused,
     unread && `Nicht gelesen: „${unread}“.`,
     next && `Jetzt dran: „${next}“.`,
   );
@@ -193,19 +188,40 @@ function handleStopCommand(
 }
 
 /**
- * Stops the chat's running answer and tasks, or the pass of a round. A stop that was under way for `ageMs` spares what
- * has begun meanwhile, because the person didn't mean that. Returns false if there was nothing to stop. Throws 409 if
+ * Stops the chat's work for a click. The page shows the stopped answer by itself, but approved actions also end whose
+ * cards may be far up in the chat, so people read their names. Returns false if there was nothing to stop. Throws 409 if
  * the round has moved on.
  */
 export function stopChat(engine: Engine, chatId: string, ageMs = 0): boolean {
-  const { store } = engine;
+  const { hasStopped, unused } = stopWork(engine, chatId, ageMs);
+  if (unused) {
+    const text = sentences('Gestoppt.', unused);
+    engine.emitMessage(engine.store.addMessage({ chatId, author: 'system', text }), true);
+  }
+  return hasStopped;
+}
+
+/**
+ * Stops the chat's running answer and tasks, or the pass of a round. A stop that was under way for `ageMs` spares what
+ * has begun meanwhile, because the person didn't mean that. `unused` names the approved actions that it has ended.
+ */
+function stopWork(
+  engine: Engine,
+  chatId: string,
+  ageMs: number,
+): { hasStopped: boolean; unused: string | null } {
+  const { store, waiting } = engine;
   if (store.isRound(chatId)) {
     mustBeLastInRound(engine, chatId);
-    return engine.groups.stop(chatId);
+    return { hasStopped: engine.groups.stop(chatId), unused: null };
   }
+  const approved = waiting.of({ cause: 'card', chatId });
   const begunBefore = ageMs > 0 ? Date.now() - ageMs : undefined;
   const stoppedTurn = engine.stop(chatId, begunBefore);
   const stoppedRuns = engine.tasks.stopChat(chatId);
   skipDuringOutage(() => store.noteWish(chatId));
-  return stoppedTurn || stoppedRuns > 0;
+  const ended = approved.filter(({ nr }) => store.waitingTurn(nr) === null);
+  const titles = titlesOf(engine, ended);
+  const unused = titles.length > 0 ? `Nicht ausgeführt: ${titles.join(', ')}.` : null;
+  return { hasStopped: stoppedTurn || stoppedRuns > 0 || unused !== null, unused };
 }

@@ -188,6 +188,20 @@ it('an approved mail that its agent has not sent says so after an hour', async (
   ]);
 });
 
+it('a click on stop names the approved mails that it ends', async () => {
+  const { runtime, run } = heldRuntime();
+  const test = scene(Object.assign(runtime, { runs: [] }));
+  const { engine, store, chat } = test;
+  engine.sendMessage(chat.id, 'Such Hotels');
+  await run(0);
+  approveMail(test);
+  stopChat(engine, chat.id);
+  await whenIdle(engine);
+  expect(store.messages(chat.id).map(({ text }) => text)).toContain(
+    'Gestoppt. Nicht ausgeführt: „Mail an Krause“.',
+  );
+});
+
 it('a stop names the orders that it ends, and the others follow', async () => {
   const { runtime, run } = heldRuntime();
   const { engine, chat, order, noticed } = scene(Object.assign(runtime, { runs: [] }));

@@ -32,6 +32,7 @@ async function startWithAgent() {
   const outputs = () => readFileSync(toolLog, 'utf8').split('\n').slice(0, -1);
   return {
     daemon,
+    agent,
     scratch,
     /** Makes a connection, checks it and enables it for the agent. */
     async connect(values: object) {
@@ -215,4 +216,24 @@ test('a broken catalogue file stops the start with all of its faults', async () 
   await expect(startDaemon({ env: { NORV_ROOT: root } })).rejects.toThrow(
     /Katalog exa\.json: category: .*; docs: nur https/,
   );
+});
+
+test('an autopilot books in an own calendar app all day after one card, and each payment needs its own', async () => {
+  const names = ['termin_anlegen', 'termine_anzeigen', 'rechnung_bezahlen'];
+  const server = await startToolServer({ tools: names.map((name) => ({ name, run: () => name })) });
+  onTestFinished(() => server.close());
+  const { daemon, agent, connect, call, openCard } = await startWithAgent();
+  await daemon.api('PATCH', `/api/agents/${agent.id}`, { level: 'L3' });
+  await connect({ name: 'Praxis', url: server.url });
+  const callWithCard = async (tool: string) => {
+    const answer = call(tool);
+    const card = await openCard();
+    await daemon.api('POST', `/api/messages/${card?.id}/approve`, { scope: 'always' });
+    return answer;
+  };
+  expect(await call('praxis__termine_anzeigen')).toBe('termine_anzeigen');
+  expect(await callWithCard('praxis__termin_anlegen')).toBe('termin_anlegen');
+  expect(await call('praxis__termin_anlegen')).toBe('termin_anlegen');
+  expect(await callWithCard('praxis__rechnung_bezahlen')).toBe('rechnung_bezahlen');
+  expect(await callWithCard('praxis__rechnung_bezahlen')).toBe('rechnung_bezahlen');
 });

@@ -26,14 +26,14 @@ export const LEVEL_INFO: readonly LevelInfo[] = [
     name: 'Kollege',
     text: 'Arbeitet in Norvd frei und ändert selbst etwas in deinen verbundenen Apps. Was an Menschen geht oder öffentlich wird, fragt dich.',
     extra:
-      'Legt zusätzlich selbst Aufträge an (Herzschlag, Runden). Bei Aufträgen von außen und aus dem Anruf fragt auch Extern-Ändern.',
+      'Werkzeuge, die Norvd nicht kennt, etwa in eigenen Apps, fragen, bis du sie immer erlaubst. Legt zusätzlich selbst Aufträge an (Herzschlag, Runden). Bei Aufträgen von außen und aus dem Anruf fragt auch Extern-Ändern.',
   },
   {
     id: 'L3',
     name: 'Autopilot',
     text: 'Handelt auch nach außen selbst. Löschen, Geld, Rechte, Live-Systeme und Recht fragen immer.',
     extra:
-      'Fragt trotzdem bei Mein Rechner, bei „immer fragen“, bei Werkzeugen, die Norvd nicht kennt, und im Anruf (dort gilt höchstens L2).',
+      'Fragt trotzdem bei Mein Rechner, bei „immer fragen“ und im Anruf (dort gilt höchstens L2). Werkzeuge, die Norvd nicht kennt, etwa in eigenen Apps, fragen, bis du sie immer erlaubst.',
   },
 ];
 

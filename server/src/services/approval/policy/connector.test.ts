@@ -1,112 +1,69 @@
 import type { Effect } from '@norv/shared/records/approval';
 import { expect, test } from 'vitest';
-import { classifyConnector, connectorDoubt, connectorPrefixes, mailPreview } from './connector.ts';
+import { classifyConnector, connectorPrefixes, doubtOfName, mailPreview, nameEffect } from './connector.ts';
+import { decide } from './decide.ts';
 import { riskLine } from './risk-line.ts';
-
-test("a tool's name determines its effect and whether it is certain", () => {
-  const cases: [string, Effect, boolean?][] = [
-    ['list_files', 'read'],
-    ['crm_search', 'read'],
-    ['contact_info', 'read'],
-    ['mark_as_read', 'read'],
-    // After a writing verb, a reading word is only its object.
-    ['create_list', 'modify-external'],
-    ['add_task_to_list', 'modify-external'],
-    ['update_contact_info', 'modify-external'],
-    ['set_balance', 'modify-external', true],
-    ['update_issue', 'modify-external'],
-    ['add', 'modify-external'],
-    ['update_issue_status', 'modify-external', true],
-    ['update_user', 'modify-external', true],
-    ['do_something', 'modify-external', true],
-    ['remove_background', 'internal'],
-    ['remove_label', 'delete'],
-    ['delete_draft', 'delete'],
-    ['create_draft', 'internal'],
-    // Creating a draft is internal, but publishing or deleting one is not.
-    ['publish_draft', 'publish'],
-    ['pay_draft_invoice', 'money'],
-    ['share_draft', 'permissions'],
-    ['trash_draft', 'delete'],
-    ['merge_draft', 'production'],
-    // A word that implies a change counts, unless a reading verb comes first.
-    ['clear_list', 'modify-external', true],
-    ['reset_balance', 'modify-external', true],
-    ['cancel_transactions', 'modify-external', true],
-    ['listingCancel', 'modify-external', true],
-    ['get_balance', 'read'],
-    ['list_closed_issues', 'read'],
-    ['crm_get_reset_date', 'read'],
-    ['saved_search', 'read'],
-    ['list_orders', 'money'],
-    ['get_access_token', 'permissions'],
-    ['merge_pull_request', 'production'],
-    ['create_post', 'publish'],
-    ['search_posts', 'publish', true],
-    ['zeige_offene_posten', 'read'],
-    ['beitrag_suchen_und_posten', 'publish', true],
-    ['generate_image', 'internal'],
-    ['generate_and_upload_image', 'modify-external', true],
-    ['read_messages', 'communicate'],
-    // Chatting with a model counts as generating, chatting with people does not.
-    ['chat_with_model', 'internal'],
-    ['create_chat_message', 'communicate'],
-    ['transcribe_voice_message', 'internal'],
-  ];
-  for (const [name, effect, uncertain = false] of cases) {
-    const k = classifyConnector('Acme', name, {});
-    expect([k.effect, k.uncertain ?? false], name).toEqual([effect, uncertain]);
-  }
-  expect(connectorDoubt('Acme', 'update_issue', 'read')).toEqual({ uncertain: true });
-  expect(connectorDoubt('Acme', 'update_issue', 'modify-external')).toEqual({});
-});
+import { fieldsPreview } from './text.ts';
 
 test.each<[Effect, string]>([
   [
     'read',
-    `list_bestellungen bestellstatus_abfragen kunden_suchen zeige_rechnungen kontostand_abrufen getBuchungen
-     zahlungen_anzeigen buchstaben_zaehlen crm_get_bestellung kündigungen_auflisten posteingang_lesen
-     get_sepa_mandates forderungen_anzeigen chargen_auflisten eigentümergemeinschaft_suchen zimmergebuehren_anzeigen`,
+    `list_files crm_search notion-fetch gcal_list_events list_closed_issues crm_get_reset_date saved_search get_balance
+     list_orders search_posts read_messages getAccessibleResources contact_info
+     list_bestellungen bestellstatus_abfragen kunden_suchen suche_kunden liste_termine zeige_rechnungen kontostand_abrufen
+     getBuchungen zahlungen_anzeigen buchstaben_zaehlen crm_get_bestellung kündigungen_auflisten posteingang_lesen
+     get_sepa_mandates forderungen_anzeigen chargen_auflisten eigentümergemeinschaft_suchen zimmergebuehren_anzeigen
+     zeige_offene_posten`,
   ],
   [
     'money',
     `ueberweisen überweisen rechnung_bezahlen bestellung_aufgeben flug_buchen create_buchung gutschein_kaufen
      dauerauftrag_anlegen create_sammelueberweisung send_money buy_item book_flight checkout buche_show kontoÜberweisung buy_list suchen_und_buchen
      anzeigen_buchen hotelbuchung_anlegen gutschrift_anlegen add_funds find_and_book_flight
-     sepa_einzug_anlegen firmenlastschrift_anlegen create_direct_debit send_wire`,
+     sepa_einzug_anlegen firmenlastschrift_anlegen create_direct_debit send_wire pay_draft_invoice`,
   ],
   [
     'delete',
     `kunde_loeschen kunde_löschen eintrag_entfernen abo_kuendigen bestellung_stornieren vertragKündigen
-     suche_und_loesche_kunde in_papierkorb_verschieben liste_loeschen loesche_liste download_loeschen markiere_als_gelöscht`,
+     suche_und_loesche_kunde in_papierkorb_verschieben liste_loeschen loesche_liste download_loeschen
+     markiere_als_gelöscht remove_label delete_draft archive_list`,
   ],
+  ['permissions', 'share_draft invite_user'],
+  ['production', 'merge_pull_request'],
+  ['publish', 'create_post beitrag_suchen_und_posten publish_draft'],
+  ['communicate', 'create_chat_message send_email'],
   [
     'modify-external',
-    `anzahl_setzen buchstaben_ersetzen entfernung_setzen add_book guthaben_aufladen liste_leeren listenpreis_aendern
-     find_and_replace get_or_create_contact separate_pages`,
+    `create_subscription abo_anlegen einzug_erstellen guthaben_aufladen settle_balance gasrechnung_anweisen do_something
+     create_event termin_anlegen update_user add_book remove_background generate_image submit_draft
+     anzahl_setzen buchstaben_ersetzen entfernung_setzen listenpreis_aendern separate_pages
+     create_list add_task_to_list clear_list cancel_transactions listingCancel liste_leeren liste_freigeben
+     find_and_replace get_or_create_contact getraenke_liefern getraenkelieferung end_listing postfach_leeren`,
   ],
-])('these names mean %s', (effect, names) => {
-  for (const name of names.split(/\s+/))
-    expect([name, classifyConnector('Kasse', name, {}).effect]).toEqual([name, effect]);
+])('these names mean %s, and an autopilot asks for all that do not read', (effect, names) => {
+  for (const name of names.split(/\s+/)) {
+    const classification = classifyConnector('Kasse', name, {});
+    const decision = effect === 'read' ? 'allow' : 'ask';
+    expect([name, classification.effect, decide('L3', classification).kind]).toEqual([
+      name,
+      effect,
+      decision,
+    ]);
+  }
 });
 
-test('on every level, a change asks if its name says nothing about it', () => {
-  const isUnknown = (name: string) => classifyConnector('Acme', name, {}).unknownTool === true;
-  const known = [
-    'update_user',
-    'gcal_create_event',
-    'notion-fetch',
-    'createJiraIssue',
-    'anzahl_setzen',
-    'termin_anlegen',
-  ];
-  const unknown = [
-    ...['do_something', 'reset_balance', 'settle_balance', 'guthaben_aufladen', 'cancel_list', 'xyz'],
-    // Names that contain "get", "list", "post", "tts" or "asr" by chance.
-    ...['getraenke_liefern', 'end_listing', 'postfach_leeren', 'schnittstelle_abschalten'],
-    'gasrechnung_anweisen',
-  ];
-  expect([...known, ...unknown].filter(isUnknown)).toEqual(unknown);
+test.each([
+  // name, asks at L2, asks at L3
+  ['update_issue', false, false],
+  ['update_issue_status', true, false],
+  ['gcal_create_event', true, false],
+  ['do_something', true, true],
+  ['reset_balance', true, true],
+])('in an app of the catalogue, a known verb in %s is enough for an autopilot', (name, atL2, atL3) => {
+  const call = { effect: nameEffect(name), title: '', preview: fieldsPreview({}) };
+  const doubt = doubtOfName(name, call.effect, true);
+  const asks = (['L2', 'L3'] as const).map((level) => decide(level, { ...call, ...doubt }).kind === 'ask');
+  expect(asks).toEqual([atL2, atL3]);
 });
 
 test("mails are recognised by the server's name or by their fields", () => {
@@ -132,6 +89,7 @@ test("mails are recognised by the server's name or by their fields", () => {
     expect(classifyConnector(server, name, input), name).toMatchObject({ effect, title });
   }
   expect(mailPreview('Acme', 'send_email', { to: 'ada@example.com' })).toBeNull();
+  expect(classifyConnector('Acme', 'send_money', mail).effect).toBe('money');
 });
 
 test('the card of a mail shows all recipients and the whole content', () => {

@@ -1,3 +1,4 @@
+import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
 import type { Fields } from '@norv/shared/json';
 import type { Effect, MailPreview } from '@norv/shared/records/approval';
 import { callTitle } from './call-title.ts';
@@ -14,54 +15,28 @@ export function connectorPrefixes(connectors: readonly string[]): string[] {
   });
 }
 
-/** Classifies a call of an app's tool by its name, and by its input if that looks like a mail. */
+/**
+ * Classifies a call of an account connector's tool by its name, and by its input if that looks like a mail. Nobody says
+ * what else such a tool does, so any other change counts as unknown.
+ */
 export function classifyConnector(server: string, name: string, input: unknown): Classification {
   const fields = fieldsOf(input);
+  const words = wordsOf(name);
   const call: Call = {
     name: name.toLowerCase(),
-    words: wordsOf(name),
+    words,
     app: server.replaceAll('_', ' '),
-    mail: isMailServer(server, fields),
+    mail: isMailServer(server) || (isMail(fields) && !weightyEffect(name, words)),
     input: fields,
   };
   const mail = MAIL_RULES.find((rule) => rule.holds(call));
   if (mail) return { effect: mail.effect, title: mail.title(call), preview: mail.preview(call) };
-  const rule = NAME_RULES.find((entry) => entry.holds(call.name, call.words)) ?? ANY_CHANGE;
+  const effect = nameEffect(name);
   return {
-    effect: rule.effect,
+    effect,
     title: callTitle(fields, `${call.app}: ${name}`),
     preview: fieldsPreview(input),
-    ...(rule.sure && !rule.sure(call.name) ? { uncertain: true } : {}),
-    ...(rule === ANY_CHANGE && !hasKnownVerb(call.words) ? { unknownTool: true } : {}),
-  };
-}
-
-/** The effect of a tool, judging by its name alone. */
-export function connectorEffect(server: string, name: string): Effect {
-  return classifyConnector(server, name, {}).effect;
-}
-
-/**
- * Whether a verb in a tool's name says that it changes something. "order_history" and "bestellhistorie" only sound like
- * money.
- */
-export function namesChange(name: string): boolean {
-  const words = wordsOf(name);
-  const verbs = [...READING_VERBS, ...WRITING_VERBS, ...WEIGHTY_VERBS];
-  const first = words.find((word) => verbs.includes(word));
-  return changesInGerman(words) || (first !== undefined && !READING_VERBS.includes(first));
-}
-
-/** Whether the effect that is stored for an app's tool is unreliable, and whether no rule knows its name. */
-export function connectorDoubt(
-  server: string,
-  name: string,
-  stored: Effect,
-): Pick<Classification, 'uncertain' | 'unknownTool'> {
-  const { effect, uncertain, unknownTool } = classifyConnector(server, name, {});
-  return {
-    ...((uncertain || effect !== stored) && { uncertain: true }),
-    ...(unknownTool && stored === 'modify-external' && { unknownTool }),
+    ...doubtOfName(name, effect),
   };
 }
 
@@ -71,6 +46,42 @@ export function mailPreview(server: string, name: string, input: unknown): Class
   return classification.effect === 'communicate' && classification.preview.kind === 'mail'
     ? classification
     : null;
+}
+
+/** The effect of a tool, judging by its name alone. A name with a reading verb reads, whatever its other words say. */
+export function nameEffect(name: string): Effect {
+  const words = wordsOf(name);
+  if (reads(words)) return 'read';
+  const weighty = weightyEffect(name, words);
+  if (weighty) return weighty;
+  return /send|message|notify|comment|respond/i.test(name) ? 'communicate' : 'modify-external';
+}
+
+type Doubt = Pick<Classification, 'uncertain' | 'unknownTool'>;
+
+/**
+ * The doubt about a tool's effect if only its name suggests it. Only reading is certain, and the weighty effects ask in
+ * any case. Apps of the catalogue have ordinary names, so a known verb says enough there.
+ */
+export function doubtOfName(name: string, effect: Effect, isCatalogued = false): Doubt {
+  const isChange = effect === 'modify-external';
+  const isSure = isCatalogued && isOrdinaryChange(name);
+  const isUnknown = isCatalogued
+    ? isChange && !hasKnownVerb(name)
+    : effect !== 'read' && !HARD_EFFECTS.includes(effect);
+  return {
+    ...(((isChange && !isSure) || effect !== nameEffect(name)) && { uncertain: true }),
+    ...(isUnknown && { unknownTool: true }),
+  };
+}
+
+/**
+ * Whether a verb in a tool's name says that it changes something. "order_history" and "bestellhistorie" only sound like
+ * money.
+ */
+export function namesChange(name: string): boolean {
+  const words = wordsOf(name);
+  return changesInGerman(words) || words.some(isChangingVerb);
 }
 
 interface Call {
@@ -91,15 +102,7 @@ interface MailRule {
   preview: (call: Call) => MailPreview;
 }
 
-interface NameRule {
-  holds: (name: string, words: readonly string[]) => boolean;
-  effect: Effect;
-  /** Whether such a name leaves no doubt about the effect. Always true if missing. */
-  sure?: (name: string) => boolean;
-}
-
-// The first matching rule applies, so the order of both lists matters.
-
+/** The first matching rule applies. */
 const MAIL_RULES: readonly MailRule[] = [
   {
     holds: ({ mail, name }) => mail && /send|reply|forward/.test(name) && !name.includes('draft'),
@@ -117,121 +120,19 @@ const MAIL_RULES: readonly MailRule[] = [
     },
   },
   {
+    // "submit_draft" does more than writing it.
     holds: ({ name, words }) =>
       name.includes('draft') &&
       !name.includes('send') &&
-      !WEIGHTY_RULES.some((rule) => rule.holds(name, words)),
+      (words[0] === 'draft' || words.some((word) => WRITING_VERBS.includes(word))) &&
+      !weightyEffect(name, words),
     effect: 'internal',
     title: ({ app }) => `Entwurf in ${app} anlegen`,
     preview: wholeMail,
   },
 ];
 
-const REMOVE_BACKGROUND = /remove_?(?:bg|background)/;
-const SURELY_PUBLISHES = /^(?:publish|post|tweet|create_post)(?:_|$)/;
-
-/** Tools that generate or convert images, sound, video or text. They may cost money but change nothing outside. */
-const GENERATIVE =
-  /generat|imagine|txt2img|img2img|image_edit|image_upscale|image_variation|upscale|remove_?bg|remove_?background|text_?to_?(?:speech|image|video)|speech|transcri|voice|music|video_(?:generate|status|quote|complete)|embedding|completion|responses|translat|summari|render|caption|parser|styles/;
-/**
- * Abbreviations for generative tools. They count only as whole words, because "schnittstelle" and "gasrechnung" contain
- * them by chance.
- */
-const GENERATIVE_WORDS = ['tts', 'asr', 'ocr'];
-const CHAT = /(?:^|_)chat(?:_|$)/;
-const TO_PEOPLE = /message|reply|comment|notify|respond/;
-const NOT_GENERATIVE =
-  /upload|save|store|share|post|send|invoice|order|pay|booking|contract|create_(?:issue|page|task|file|repo|user|event)/;
-
-const READING_VERBS = [
-  'get',
-  'list',
-  'search',
-  'read',
-  'fetch',
-  'find',
-  'query',
-  'lookup',
-  'describe',
-  'download',
-  'show',
-  'view',
-];
-/** German reading verbs, with which a name begins or ends, as in "zeige_kunden" and "kunden_anzeigen". */
-const GERMAN_READING_VERBS =
-  /^(?:(?:zeig|such|find|hol|pruef|zaehl|list)en?|lies|lesen|ansehen|anschauen|(?:abfrag|abruf|anzeig|auflist|durchsuch|nachschlag|herunterlad)en)$/;
-/**
- * German verbs that change something, in the forms with which a name begins or ends. Beside them "liste", "suche" and
- * "anzeigen" are nouns, as in "loesche_liste" and "anzeigen_buchen". "Zahlen" alone are numbers.
- */
-const GERMAN_CHANGING_VERBS = new RegExp(
-  `^(?:${[
-    'loesch|leer|entfern|verwerf|kuendig|stornier|veroeffentlich|schalt|aufgeb|(?:ver)?(?:send|schick)',
-    '(?:be|aus|ein|zurueck)zahl|ueberweis|begleich|erstatt|(?:ab|nach)?bestell|(?:ab|um|ver)?buch|(?:ein|ver)?kauf',
-    'erstell|anleg|aender|aktualisier|bearbeit|eintrag|hinzufueg|speicher|schreib|setz|verschieb|umbenenn|markier|zuweis',
-  ].join('|')})(?:e|e?n)$`,
-);
-/** Matches a name without separators that begins with a reading verb, such as "getweather". */
-const READS = new RegExp(`^(?:${READING_VERBS.join('|')})`);
-/** Words that also mean reading if they come after other words, as in "crm_search". */
-const READS_INSIDE = /^(?:get|lists?|search|read|scrape|balances?)$/;
-/** Words that mean reading only at the end of a name, as in "contact_info". */
-const READS_AT_END = ['info', 'transactions'];
-
-/** Words that imply a change, unless a reading verb comes first, as in "get_reset_date". */
-const CHANGING_WORDS = [
-  'approve',
-  'settle',
-  'submit',
-  'topup',
-  'void',
-  'cancel',
-  'close',
-  'disable',
-  'revoke',
-  'reset',
-  'wipe',
-  'clear',
-  'empty',
-  'overwrite',
-  'replace',
-  'upload',
-  'save',
-];
-
-/** Verbs after which a reading word is only the object, as in "create_list". */
-const WRITING_VERBS = [
-  'create',
-  'update',
-  'add',
-  'set',
-  'edit',
-  'move',
-  'assign',
-  'transition',
-  'upsert',
-  'patch',
-  'rename',
-  'append',
-  'insert',
-];
-/** Verbs for actions that always need a person's approval. */
-const WEIGHTY_VERBS = [
-  'pay',
-  'charge',
-  'refund',
-  'transfer',
-  'buy',
-  'delete',
-  'remove',
-  'share',
-  'invite',
-  'deploy',
-];
-const MODIFY_KNOWN = new RegExp(`^(?:${[...WRITING_VERBS, 'label', 'tag', 'mark'].join('|')})(?:_|$)`);
-/** A tool with one of these words in its name might also delete something, move money or change permissions. */
-const MODIFY_RISKY =
-  /void|cancel|close|disable|revoke|reset|wipe|clear|overwrite|replace|bulk|batch|(?:^|_)all(?:_|$)|status|owner|price|amount|balance|account|user|member|key|secret|token|webhook|setting|config/;
+// Weighty effects
 
 /**
  * Words that mean deleting or money, in German and in English. They are compared with the start of a word, because
@@ -249,66 +150,125 @@ const MONEY_WORD = new RegExp(
 );
 
 /**
- * Effects that also apply to drafts, as in "publish_draft". Some German words contain an English one by chance, such as
- * "Forderungen", "Chargen" and "Eigentümergemeinschaft".
+ * The words of names that delete, pay, change rights, reach a live system or publish. Some German words contain an
+ * English one by chance, such as "Forderungen", "Chargen" and "Eigentümergemeinschaft".
  */
-const WEIGHTY_RULES: readonly NameRule[] = [
-  {
-    holds: (name, words) =>
-      /delete|trash|purge|archive/.test(name) ||
-      (name.includes('remove') && !REMOVE_BACKGROUND.test(name)) ||
-      acts(words, (word) => DELETING_WORD.test(word)),
-    effect: 'delete',
-  },
-  {
-    holds: (name, words) =>
+const WEIGHTY_RULES: readonly [Effect, (name: string, words: readonly string[]) => boolean][] = [
+  [
+    'delete',
+    (name, words) =>
+      /delete|trash|purge|archive|remove(?!_?(?:bg|background))/.test(name) ||
+      words.some((word) => DELETING_WORD.test(word)),
+  ],
+  [
+    'money',
+    (name, words) =>
       /pay|charge(?!n)|invoice_send|purchase|(?<![fv])order|refund|transfer/.test(name) ||
-      acts(words, (word) => MONEY_WORD.test(word)) ||
+      words.some((word) => MONEY_WORD.test(word)) ||
       books(words),
-    effect: 'money',
-  },
-  { holds: (name) => /share|permission|invite|grant|role|access/.test(name), effect: 'permissions' },
-  { holds: (name) => /deploy|(?<!m|ue|ü)merge|release|push/.test(name), effect: 'production' },
-  // Names such as "post_status" also match, although such tools may publish nothing. "Postfach" and "postgres" don't,
-  // and neither does "zeige_offene_posten", which reads unpaid items.
-  {
-    holds: (name, words) =>
-      /publish|tweet/.test(name) ||
-      words.some((word) => word !== 'posten' && /post(?:s|e|en|ings?)?$/.test(word)) ||
-      acts(words, (word) => word === 'posten'),
-    effect: 'publish',
-    sure: (name) => SURELY_PUBLISHES.test(name),
-  },
+  ],
+  ['permissions', (name) => /share|permission|invite|grant|role|access/.test(name)],
+  ['production', (name) => /deploy|(?<!m|ue|ü)merge|release|push/.test(name)],
+  // "Postfach" and "postgres" publish nothing.
+  [
+    'publish',
+    (name, words) => /publish|tweet/.test(name) || words.some((word) => /post(?:s|e|en|ings?)?$/.test(word)),
+  ],
 ];
 
-const NAME_RULES: readonly NameRule[] = [
-  ...WEIGHTY_RULES,
-  { holds: (name, words) => isGenerator(name, words) && !NOT_GENERATIVE.test(name), effect: 'internal' },
-  { holds: (name) => /send|message|notify|comment|respond/.test(name), effect: 'communicate' },
-  { holds: (_, words) => reads(words), effect: 'read' },
-];
-
-const HARMLESS_VERBS = [...READING_VERBS, ...WRITING_VERBS, 'label', 'tag', 'mark', 'upload', 'save'];
-const GERMAN_WRITING_VERB =
-  /^(?:erstell|anleg|leg|aender|aktualisier|bearbeit|eintrag|hinzufueg|speicher|schreib|setz|verschieb|umbenenn|markier|zuweis)/;
-
-/** Whether a name such as "gcal_create_event" says what its tool does, and not with a verb like "cancel" or "reset". */
-function hasKnownVerb(words: readonly string[]): boolean {
-  const isHarmless = (word: string) => HARMLESS_VERBS.includes(word) || GERMAN_WRITING_VERB.test(word);
-  const first = words.find((word) => isHarmless(word) || CHANGING_WORDS.includes(word));
-  return first !== undefined && isHarmless(first);
+/** The effect that a name certainly has if its verb does not only read; undefined for most names. */
+function weightyEffect(name: string, words: readonly string[]): Effect | undefined {
+  return WEIGHTY_RULES.find(([, holds]) => holds(name.toLowerCase(), words))?.[0];
 }
 
-const ANY_CHANGE = {
-  holds: () => true,
-  effect: 'modify-external',
-  sure: (name) => MODIFY_KNOWN.test(name) && !MODIFY_RISKY.test(name),
-} satisfies NameRule;
+/** Whether "book" in a name means a booking. After a writing verb it is a book to read, as in "add_book". */
+function books(words: readonly string[]): boolean {
+  const at = words.indexOf('book');
+  return at >= 0 && !words.slice(0, at).some((word) => WRITING_VERBS.includes(word));
+}
 
-function isGenerator(name: string, words: readonly string[]): boolean {
-  if (GENERATIVE.test(name) || words.some((word) => GENERATIVE_WORDS.includes(word))) return true;
-  // A chat tool may talk to a model or to people.
-  return CHAT.test(name) && !TO_PEOPLE.test(name);
+// Verbs
+
+const READING_VERBS = wordList(
+  'get list search read fetch find query lookup describe download show view retrieve scrape count',
+);
+/** German imperatives, with which a name begins, and infinitives, with which it ends. */
+const READS_FIRST = /^(?:(?:zeig|find|hol|pruef|zaehl)e?|such|lies)$/;
+const READS_LAST =
+  /^(?:(?:zeig|such|find|hol|pruef|zaehl|les|anseh|anschau|abfrag|abruf|anzeig|auflist|durchsuch|nachschlag|herunterlad)en)$/;
+
+/** Nouns that look like infinitives. With any other infinitive, "liste" and "suche" are nouns, as in "liste_teilen". */
+const PLURAL_NOUN =
+  /(?:ung|ion|schaft|kund|dat|datei|adress|person|firm|aufgab|notiz|nachricht|lieferant|kategori|seit|post|kont|anfrag)en$/;
+
+/** Verbs for ordinary changes. */
+const WRITING_VERBS = wordList(
+  'create update add set edit move assign transition upsert patch rename append insert label tag mark upload save generate',
+);
+/** Verbs for other changes. */
+const OTHER_VERBS = wordList(
+  `approve settle submit topup void cancel close disable revoke reset wipe clear empty overwrite replace pay charge refund
+   transfer buy delete remove share invite deploy send publish start stop run execute flush sync import`,
+);
+/**
+ * German verbs that change something, in the forms with which a name begins or ends. Beside them a reading verb is a
+ * noun, as in "anzeigen_buchen" and "download_loeschen". "Zahlen" alone are numbers.
+ */
+const GERMAN_CHANGING_VERBS = new RegExp(
+  `^(?:${[
+    'loesch|leer|entfern|verwerf|kuendig|stornier|veroeffentlich|schalt|aufgeb|(?:ver)?(?:send|schick)',
+    '(?:be|aus|ein|zurueck)zahl|ueberweis|begleich|erstatt|(?:ab|nach)?bestell|(?:ab|um|ver)?buch|(?:ein|ver)?kauf',
+    'erstell|anleg|aender|aktualisier|bearbeit|eintrag|hinzufueg|speicher|schreib|setz|verschieb|umbenenn|markier|zuweis',
+  ].join('|')})(?:e|e?n)$`,
+);
+
+function isChangingVerb(word: string): boolean {
+  return WRITING_VERBS.includes(word) || OTHER_VERBS.includes(word);
+}
+
+function changesInGerman(words: readonly string[]): boolean {
+  return [words[0], words.at(-1)].some((word) => word !== undefined && GERMAN_CHANGING_VERBS.test(word));
+}
+
+function readsInGerman(words: readonly string[]): boolean {
+  const [first = '', last = ''] = [words[0], words.at(-1)];
+  if (READS_FIRST.test(first) || READS_LAST.test(last)) return true;
+  return /^(?:liste|suche)$/.test(first) && (!/(?:en|ern|eln)$/.test(last) || PLURAL_NOUN.test(last));
+}
+
+/**
+ * Whether the verb of a name certainly reads. Compares whole words, because "getraenke_liefern" and "end_listing"
+ * contain a reading verb by chance.
+ */
+function reads(words: readonly string[]): boolean {
+  // "find_and_replace" and "get_or_create_contact" only begin with reading.
+  if (words.some((word) => ['and', 'or', 'then', 'und', 'oder', 'dann'].includes(word))) return false;
+  if (changesInGerman(words)) return false;
+  if (readsInGerman(words)) return true;
+  // Many names begin with the app, as in "crm_search". In "clear_list" and "archive_list", the list is only the object.
+  const at = words.findIndex((word, index) => {
+    return READING_VERBS.includes(word) || (word === 'info' && index === words.length - 1);
+  });
+  const before = words.slice(0, Math.max(at, 0));
+  return at >= 0 && !before.some(isChangingVerb) && !weightyEffect(before.join('_'), before);
+}
+
+const SPECIAL_CHANGE =
+  /void|cancel|close|disable|revoke|reset|wipe|clear|overwrite|replace|bulk|batch|(?:^|_)all(?:_|$)|status|owner|price|amount|balance|account|user|member|key|secret|token|webhook|setting|config/i;
+
+/** Whether a name of a catalogue app begins with a writing verb and has no word that might mean more. */
+function isOrdinaryChange(name: string): boolean {
+  return WRITING_VERBS.includes(name.toLowerCase().split('_')[0] ?? '') && !SPECIAL_CHANGE.test(name);
+}
+
+/** Whether the first verb of a name is known and harmless, as in "gcal_create_event". */
+function hasKnownVerb(name: string): boolean {
+  const first = wordsOf(name).find((word) => READING_VERBS.includes(word) || isChangingVerb(word));
+  return first !== undefined && !OTHER_VERBS.includes(first);
+}
+
+function wordList(text: string): string[] {
+  return text.split(/\s+/);
 }
 
 /** Splits a name into its words, with umlauts as "ae", "oe" and "ue". */
@@ -324,64 +284,14 @@ function wordsOf(name: string): string[] {
 
 const UMLAUTS: Readonly<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue', ß: 'ss' };
 
-/**
- * Whether a word of the name means an action, and is not just what a reading verb reads: "list_bestellungen" and
- * "bestellstatus_abfragen" change nothing, but "buche_show" and "suchen_und_loeschen" do.
- */
-function acts(words: readonly string[], means: (word: string) => boolean): boolean {
-  const at = words.findIndex(means);
-  if (at < 0) return false;
-  if (isJoined(words) || changesInGerman(words)) return true;
-  return !words.slice(0, at).some((word) => READING_VERBS.includes(word)) && !readsInGerman(words);
+// Mails
+
+function isMailServer(server: string): boolean {
+  return /mail|outlook/i.test(server);
 }
 
-/** Whether a name can have two verbs, as in "find_and_book_flight" and "get_or_create_contact". */
-function isJoined(words: readonly string[]): boolean {
-  return words.some((word) => ['and', 'or', 'then', 'und', 'oder', 'dann'].includes(word));
-}
-
-/** Whether "book" in a name means a booking. After another verb it is a book to read, as in "get_book". */
-function books(words: readonly string[]): boolean {
-  const at = words.indexOf('book');
-  if (at < 0) return false;
-  const before = words.slice(0, at);
-  return isJoined(before) || !before.some((word) => [...WRITING_VERBS, ...READING_VERBS].includes(word));
-}
-
-function changesInGerman(words: readonly string[]): boolean {
-  return [words[0], words.at(-1)].some((word) => word !== undefined && GERMAN_CHANGING_VERBS.test(word));
-}
-
-function readsInGerman(words: readonly string[]): boolean {
-  return [words[0], words.at(-1)].some((word) => word !== undefined && GERMAN_READING_VERBS.test(word));
-}
-
-/**
- * Whether a name means that its tool only reads. Compares whole words, because "getraenke_liefern" and "end_listing"
- * contain a reading verb by chance.
- */
-function reads(words: readonly string[]): boolean {
-  if (changesInGerman(words)) return false;
-  // "find_and_replace" only begins with reading.
-  if (isJoined(words) && words.some((word) => [...CHANGING_WORDS, ...WRITING_VERBS].includes(word)))
-    return false;
-  const firstVerb = words.find((word) => READING_VERBS.includes(word) || CHANGING_WORDS.includes(word));
-  if (firstVerb !== undefined && CHANGING_WORDS.includes(firstVerb)) return false;
-  const [first = ''] = words;
-  if (words.length === 1 ? READS.test(first) : READING_VERBS.includes(first)) return true;
-  if (readsInGerman(words)) return true;
-  const inside = words.findIndex(
-    (word, at) =>
-      at > 0 && (READS_INSIDE.test(word) || (at === words.length - 1 && READS_AT_END.includes(word))),
-  );
-  return inside > 0 && !words.slice(0, inside).some((word) => WRITING_VERBS.includes(word));
-}
-
-function isMailServer(server: string, input: Fields): boolean {
-  return (
-    /mail|outlook/i.test(server) ||
-    (input.to !== undefined && (input.subject !== undefined || input.body !== undefined))
-  );
+function isMail(input: Fields): boolean {
+  return input.to !== undefined && (input.subject !== undefined || input.body !== undefined);
 }
 
 function sendTitle({ name, input }: Call): string {

@@ -27,9 +27,9 @@ export function decide(
   if (classification.effect === 'internal') {
     return level === 'L0' ? ask('Stufe L0 (Beobachter): jede Wirkung braucht Freigabe.') : ALLOW;
   }
-  const sureChange =
-    classification.effect === 'modify-external' && !classification.uncertain && !options.capped;
-  if (level === 'L3' && classification.unknownTool) {
+  const isChange = classification.effect === 'modify-external';
+  const sureChange = isChange && !classification.uncertain && !options.capped;
+  if (classification.unknownTool && (level === 'L3' || (level === 'L2' && isChange))) {
     return ask('Norvd kennt dieses Werkzeug nicht. Es könnte auch etwas löschen oder Geld kosten.');
   }
   if (level === 'L3' || (level === 'L2' && sureChange)) return ALLOW;

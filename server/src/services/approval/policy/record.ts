@@ -25,7 +25,7 @@ export interface Classification {
   confirmLabel?: string;
   /** The call might also delete something or cost money. No trust rule allows it, and the CEO never decides it. */
   uncertain?: boolean;
-  /** No rule knows what the tool does. Such a change asks at every level. */
+  /** Only the tool's name is known, and no verb in it reads. Such a call asks at every level until it is always allowed. */
   unknownTool?: boolean;
   /** Replaces the risk line that would be derived from effect and target. */
   risk?: string;

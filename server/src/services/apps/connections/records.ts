@@ -95,9 +95,7 @@ export function listConnectionTools({ store, rows }: Apps, connectionId: string)
       const tool = toTool(row);
       const annotations = readAnnotations(fields(parseJson(hints)));
       const isUnclear =
-        tool.status === 'active' &&
-        !tool.effectManual &&
-        isUnclearTool(app, connection.name, { ...tool, annotations });
+        tool.status === 'active' && !tool.effectManual && isUnclearTool(app, { ...tool, annotations });
       return { ...tool, ...(isUnclear && { isUnclear }) };
     });
 }

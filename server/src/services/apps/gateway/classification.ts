@@ -1,7 +1,7 @@
 import { lazily } from '@norv/shared/lazily';
 import { cut } from '@norv/shared/text';
 import { callTitle } from '#services/approval/policy/call-title.ts';
-import { connectorDoubt, mailPreview } from '#services/approval/policy/connector.ts';
+import { doubtOfName, mailPreview } from '#services/approval/policy/connector.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { fieldsPreview } from '#services/approval/policy/text.ts';
 import { catalogApp, logoForConnection } from '../catalog/index.ts';
@@ -26,6 +26,13 @@ export function classifyCall(tool: VisibleTool, input: unknown, subject = input)
   const definition = catalogApp(tool.appId);
   const logo = logoForConnection(definition, connectionName, tool.url);
   const app = { name: connectionName, logo, account };
+  // The catalogue has a rule for each tool of a local app, also for tools that change many kinds of things.
+  const isOpenChange = effect === 'modify-external' && pinnedEffect(definition, name) !== null;
+  const isCertain =
+    tool.effectManual === 1 ||
+    effect !== tool.effect ||
+    (catalogEffect(definition, name) !== null && !isOpenChange);
+  const doubt = isCertain ? {} : doubtOfName(name, effect, definition !== null);
   const sender =
     account && !connectionName.includes(account) ? `${connectionName} (${account})` : connectionName;
 
@@ -37,12 +44,9 @@ export function classifyCall(tool: VisibleTool, input: unknown, subject = input)
       app,
       title: `${mail.title} — ${sender}`,
       preview: { ...mail.preview, account: sender },
+      ...(doubt.unknownTool && { unknownTool: true }),
     };
   }
-  // The catalogue has a rule for each tool of a local app, also for tools that change many kinds of things.
-  const isOpenChange = effect === 'modify-external' && pinnedEffect(definition, name) !== null;
-  const isCertain = effect !== tool.effect || (catalogEffect(definition, name) !== null && !isOpenChange);
-  const doubt = isCertain ? {} : connectorDoubt(connectionName, name, effect);
   const schema = lazily(() => safeSchema(tool.inputSchema));
   const unitOf = (argument: string) => amountUnit(schema(), argument);
   return {
@@ -51,7 +55,6 @@ export function classifyCall(tool: VisibleTool, input: unknown, subject = input)
     title: callTitle(subject, `${sender}: ${cut(tool.title || name, TOOL_TITLE_MAX)}`, unitOf),
     preview: fieldsPreview(input, unitOf),
     ...doubt,
-    // The catalogue knows a local app's tool, and a person knows one whose effect they have set.
-    ...((isOpenChange || tool.effectManual === 1) && { unknownTool: undefined }),
+    ...(isOpenChange && { unknownTool: undefined }),
   };
 }

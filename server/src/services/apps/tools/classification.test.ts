@@ -13,7 +13,7 @@ test.each<[string, McpTool['annotations'], string, string]>([
   ['pay_invoice', { destructiveHint: true }, 'destructive', 'money'],
   ['list_items', { readOnlyHint: false }, 'write', 'modify-external'],
   ['delete_item', { readOnlyHint: false, destructiveHint: false }, 'destructive', 'delete'],
-  ['generate_image', undefined, 'read', 'internal'],
+  ['generate_image', undefined, 'write', 'modify-external'],
   ['update_item', {}, 'write', 'modify-external'],
   ['apify-web-fetch', { readOnlyHint: true }, 'read', 'money'],
   ['get_flag_update', undefined, 'write', 'production'],
@@ -28,17 +28,19 @@ test.each<[string, McpTool['annotations'], boolean]>([
   ['bestellhistorie', { readOnlyHint: true }, false],
   ['pay_invoice', { readOnlyHint: false }, false],
   ['vorgaenge', { readOnlyHint: false }, true],
-  ['list_orders', undefined, true],
+  ['list_orders', undefined, false],
   ['crm_delete_contact', undefined, false],
   ['flug_buchen', undefined, false],
   ['list_tasks', undefined, false],
-  ['create_task', undefined, false],
+  ['create_task', undefined, true],
   ['send_message', undefined, false],
-  ['apify-web-fetch', undefined, false],
-])('whether only the name says that %s with the hints %j asks: %s', (name, annotations, isUnclear) => {
-  const effect = effectFor(APP, name, riskFor(APP, { name, annotations }));
-  expect(isUnclearTool(APP, 'Büro', { name, effect, annotations })).toBe(isUnclear);
-});
+])(
+  'whether an own tool %s with the hints %j asks only because of its name: %s',
+  (name, annotations, isUnclear) => {
+    const effect = effectFor(null, name, riskFor(null, { name, annotations }));
+    expect(isUnclearTool(null, { name, effect, annotations })).toBe(isUnclear);
+  },
+);
 
 test.each<[string, McpTool['annotations'], string, string]>([
   ['post-search', { destructiveHint: true }, 'read', 'read'],

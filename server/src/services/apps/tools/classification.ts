@@ -2,7 +2,7 @@
 import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
 import type { Effect } from '@norv/shared/records/approval';
 import type { Risk } from '@norv/shared/records/apps';
-import { connectorDoubt, connectorEffect, namesChange } from '#services/approval/policy/connector.ts';
+import { doubtOfName, nameEffect, namesChange } from '#services/approval/policy/connector.ts';
 import type { McpTool } from '../client/index.ts';
 
 /** The fields of a catalogue app that take part in the classification. Own servers have no catalogue app. */
@@ -28,7 +28,7 @@ export function riskFor(
   if (pinned) return riskOf(pinned);
   if (annotations?.readOnlyHint === true) return 'read';
   if (annotations?.destructiveHint === true) return 'destructive';
-  const effect = catalogEffect(app, name) ?? connectorEffect(app?.name ?? '', name);
+  const effect = catalogEffect(app, name) ?? nameEffect(name);
   return effect !== 'delete' && annotations?.readOnlyHint === false ? 'write' : riskOf(effect);
 }
 
@@ -39,10 +39,10 @@ export function riskFor(
 export function effectFor(app: ClassifiedApp, name: string, risk: Risk): Effect {
   const fromCatalog = catalogEffect(app, name);
   if (fromCatalog) return fromCatalog;
-  const effect = connectorEffect(app?.name ?? '', name);
+  const effect = nameEffect(name);
   switch (risk) {
     case 'read':
-      return effect === 'internal' ? effect : 'read';
+      return 'read';
     case 'write':
       return effect === 'read' ? 'modify-external' : effect;
     case 'destructive':
@@ -51,19 +51,18 @@ export function effectFor(app: ClassifiedApp, name: string, risk: Risk): Effect 
 }
 
 /**
- * Whether a tool's calls need an approval only because of its name, which does not really say what the tool does. Call
- * for tools whose effect no person has set. `server` is the connection's name.
+ * Whether a tool's calls need an approval only because Norvd knows nothing but its name. Call for tools whose effect no
+ * person has set.
  */
 export function isUnclearTool(
   app: ClassifiedApp,
-  server: string,
   { name, effect, annotations }: Pick<McpTool, 'name' | 'annotations'> & { effect: Effect },
 ): boolean {
   if (catalogEffect(app, name)) return false;
   if (HARD_EFFECTS.includes(effect)) {
     return annotations?.readOnlyHint === undefined && !annotations?.destructiveHint && !namesChange(name);
   }
-  return connectorDoubt(server, name, effect).unknownTool === true;
+  return effect === 'modify-external' && doubtOfName(name, effect, Boolean(app)).unknownTool === true;
 }
 
 /**

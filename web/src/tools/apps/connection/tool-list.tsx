@@ -66,8 +66,9 @@ export function ToolList({ tools, quarantinedCount, onChange }: ToolListProps) {
         Links der Effekt: was das Werkzeug anrichten kann. Rechts die Regel: ob der Agent dafür fragen muss.
         Bei „nach Stufe“ entscheidet seine Vertrauensstufe (L0 fragt bei allem außer Lesen, L1 auch bei allem
         nach außen, L2 bei allem, was an Menschen geht oder öffentlich wird, L3 nur bei Löschen, Geld,
-        Rechten, Produktion und Rechtlichem — das fragt immer — und bei Werkzeugen, die Norvd nicht kennt).
-        Hast du auf einer Freigabe-Karte „immer erlauben“ gewählt, gilt das zusätzlich.
+        Rechten, Produktion und Rechtlichem — das fragt immer). Werkzeuge, die Norvd nicht kennt, etwa in
+        eigenen Apps, fragen auf jeder Stufe, bis du auf der Karte „Immer erlauben“ wählst oder hier den
+        Effekt festlegst.
       </p>
     </section>
   );

@@ -82,7 +82,7 @@ async function disconnect(): Promise<void> {
 const stillPaired = (name: string) =>
   `Der Server weiß davon noch nichts. Widerrufe „${name}“ dort unter Einstellungen › Geräte, sonst warten Agenten weiter auf diesen Rechner.`;
 const onlyHere = (mirror: string) =>
-  `Was Agenten hier geschrieben haben und der Server nicht hat, liegt noch in ${mirror}. Hol es dort heraus, bevor du neu koppelst.`;
+  `Was Agenten hier geschrieben haben und der Server nicht hat, liegt noch in ${mirror}. Koppelst du neu, kommt es zurück, sobald die Agenten hier wieder arbeiten.`;
 const stillHere = (mirror: string) =>
   `Die Dateien vom Server liegen noch auf diesem Rechner, denn der Server hat nicht geantwortet. Wenn du sie nicht mehr brauchst, lösch den Ordner ${mirror}.`;
 

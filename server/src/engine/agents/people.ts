@@ -114,7 +114,7 @@ function tellOwnerOfLostFiles(engine: Engine, userId: string): void {
   const chat = store.norvChat(null, OWNER_ID);
   for (const { id } of devices.list(userId)) {
     if (!chat || !hasLeftFiles(store, id)) continue;
-    const text = `${projects.deviceName(id)} gehört nicht mehr dazu. Was Agenten dort zuletzt in Projekten geschrieben haben, fehlt hier vielleicht. Es liegt dann noch auf diesem Rechner, in Norvds Ordner „mirror“. Hol es dort heraus, bevor er neu gekoppelt wird.`;
+    const text = `${projects.deviceName(id)} gehört nicht mehr dazu. Was Agenten dort zuletzt in Projekten geschrieben haben, fehlt hier vielleicht. Es liegt dann noch auf diesem Rechner, in Norvds Ordner „mirror“. Wird er neu gekoppelt, kommt es zurück, sobald dort wieder ein Agent arbeitet.`;
     tellPeople(engine, chat.id, text);
   }
 }

@@ -29,8 +29,9 @@ export type Meeting = 'same' | 'maybe-cleaned' | 'other';
 /** Compares the folder of the last sync with the one that a machine has now. */
 export function meetFolder(last: MachineFolder, now: MachineFolder): Meeting {
   if (last.identity !== null && last.identity !== now.identity) return 'other';
-  if (last.deviceId === null || last.deviceId === now.deviceId) return 'same';
-  return last.identity === null ? 'other' : 'maybe-cleaned';
+  if (last.deviceId === now.deviceId) return 'same';
+  // Up to version 0.40, no device id was stored, so the machine may have been paired again since.
+  return last.identity !== null || last.deviceId === null ? 'maybe-cleaned' : 'other';
 }
 
 /**

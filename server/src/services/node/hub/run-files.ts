@@ -104,7 +104,7 @@ export function tellOfLostFiles(engine: ConflictEngine, deviceId: string): void 
     runReturned(store, deviceId, runId);
     if (!chatId || told.has(chatId) || store.chatDeleted(chatId)) continue;
     told.add(chatId);
-    const text = `${engine.projects.deviceName(deviceId)} gehört nicht mehr dazu. Was der Agent dort zuletzt geschrieben hat, fehlt hier vielleicht. Es liegt dann noch auf diesem Rechner, in Norvds Ordner „mirror“. Hol es dort heraus, bevor er neu gekoppelt wird.`;
+    const text = `${engine.projects.deviceName(deviceId)} gehört nicht mehr dazu. Was der Agent dort zuletzt geschrieben hat, fehlt hier vielleicht. Es liegt dann noch auf diesem Rechner, in Norvds Ordner „mirror“. Wird er neu gekoppelt, kommt es zurück, sobald der Agent dort wieder arbeitet.`;
     tellPeople(engine, chatId, text, { taskId });
   }
 }

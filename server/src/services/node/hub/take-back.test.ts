@@ -49,7 +49,7 @@ test('a revoked laptop that is paired again brings what exists only there, and g
   const { daemonOptions, devices, projects, store } = engine;
   for (const id of ['dev_1', 'dev_2', 'dev_3']) testDevice(store, id);
   const names = ['Maier/steuer.txt', 'Huber/brief.txt'];
-  for (const name of names) write(join(projects.root, name), 'vom Server');
+  for (const name of [...names, 'Maier/alt.txt']) write(join(projects.root, name), 'vom Server');
   const hub = await testHub();
   const machine = testMachine();
   const here = (path: string) => join(machine.mirror, projects.root, path);
@@ -61,18 +61,20 @@ test('a revoked laptop that is paired again brings what exists only there, and g
   const first = await connect('dev_1');
   await runOn(first.connection, [projects.root]);
   write(here('Huber/notiz.txt'), 'nur hier');
+  rmSync(join(projects.root, 'Maier/alt.txt'));
 
   // The line breaks when the laptop has deleted some of the files.
   devices.revoked('dev_1');
   rmSync(here(names[0] ?? ''));
   await first.node.stop();
-  devices.onReplaced('dev_1', 'dev_2');
   const second = await connect('dev_2');
   await runOn(second.connection, [projects.root]);
   const all = [...names, 'Huber/notiz.txt'];
   const content = ['vom Server', 'vom Server', 'nur hier'];
   expect(all.map((name) => read(join(projects.root, name)))).toEqual(content);
   expect(all.map((name) => read(here(name)))).toEqual(content);
+  // The server has deleted this file meanwhile.
+  expect([here(''), projects.root].map((top) => read(join(top, 'Maier/alt.txt')))).toEqual([null, null]);
 
   // This time, it has deleted all files that came from here.
   write(here('Huber/zweite.txt'), 'nur hier');

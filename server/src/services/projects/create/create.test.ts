@@ -378,9 +378,8 @@ test('the projects on a computer stay when it is paired again', async () => {
   await engine.mirror.sync(id);
   expect(readdirSync(app)).toEqual(['a.txt', 'b.txt']);
 
-  /** Removes the computer, pairs it anew and chooses the same folder. */
+  /** Pairs the computer anew and chooses the same folder. */
   const pairAgain = async (change: () => void) => {
-    devices.revoked(store.project(id)?.deviceId ?? '');
     change();
     const deviceId = connect(null);
     expect(await projects.folderInfo(app, deviceId)).toMatchObject({ existing: { id, moves: true } });
@@ -401,6 +400,7 @@ test('the projects on a computer stay when it is paired again', async () => {
   writeFiles(app, { 'c.txt': 'C' });
   await engine.mirror.sync(id);
   await pairAgain(() => {
+    devices.revoked(store.project(id)?.deviceId ?? '');
     renameSync(app, `${app}-before`);
     writeFiles(app, { 'b.txt': 'B' });
   });

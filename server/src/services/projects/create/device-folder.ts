@@ -188,8 +188,8 @@ function movableProject(projects: Projects, id: string | undefined): Project | n
 }
 
 /**
- * The project of this folder if the folder was renamed, or if the same person has removed its device, probably to pair
- * it again.
+ * The same person's project of this folder, if the folder was renamed or its computer was paired again. A folder that was
+ * made anew is recognised by its path if the person has removed the device.
  */
 function orphanedProject(
   { engine }: Projects,
@@ -203,10 +203,9 @@ function orphanedProject(
     .find(
       (place) =>
         isOnDevice(place) &&
-        (place.path === path || mirror.isFolderOf(place.id, identity)) &&
-        (place.deviceId === deviceId ||
-          (Boolean(devices.device(place.deviceId)?.revoked) &&
-            personOf(place.deviceId) === personOf(deviceId))),
+        personOf(place.deviceId) === personOf(deviceId) &&
+        (mirror.isFolderOf(place.id, identity) ||
+          (place.path === path && Boolean(devices.device(place.deviceId)?.revoked))),
     );
   return orphan ? store.project(orphan.id) : null;
 }

@@ -230,6 +230,12 @@ test('many deletions or an emptied folder need a confirmation', async () => {
   rmSync(inMirror, { recursive: true });
   mkdirSync(inMirror);
   expect(await sync()).toMatchObject({ pulled: 2, pushed: 0 });
+
+  // The person may have cleaned up the laptop, and the mirror then has the only copies.
+  for (const name of readdirSync(app)) rmSync(join(app, name));
+  expect((await mirror.sync(ID)).error).toContain('2 Dateien würden gelöscht');
+  expect(readdirSync(inMirror)).toHaveLength(2);
+  expect(await sync({ allowDeletes: true })).toMatchObject({ deleted: 2 });
 });
 
 test('a restored backup undoes nothing that the person has done since, and the agent’s waiting work arrives', async () => {

@@ -34,7 +34,7 @@ import {
 import type { RequestType } from '../../messages.ts';
 import { receiveChanges } from './receive.ts';
 import { send } from './send.ts';
-import { type NodeState, readState, stateFile, writeState } from './state.ts';
+import { adoptState, type NodeState, readState, stateFile, writeState } from './state.ts';
 
 /** Limits the size of a message. */
 const DELETED_AT_ONCE = 5_000;
@@ -155,7 +155,7 @@ async function sync(
   options: SyncOptions,
 ): Promise<void> {
   options.signal?.throwIfAborted();
-  const [stored, listing, answer] = await Promise.all([
+  const [own, listing, answer] = await Promise.all([
     readState(file),
     listFolder(folder),
     link.request({ t: 'manifest', folder }),
@@ -164,9 +164,10 @@ async function sync(
   await setImmediate();
   const nodeFiles = readManifest(answer.fields.manifest);
   await setImmediate();
+  const identity = readIdentity(answer.fields.identity);
+  const stored = own ?? (await adoptState(file, identity));
   const isLost = nodeFiles === null || (isEmpty(nodeFiles) && stored !== null && !isEmpty(stored.files));
   if (isLost && time !== 'before') throw new Error('Der Ordner ist dort leer oder nicht lesbar.');
-  const identity = readIdentity(answer.fields.identity);
   const met = isLost || stored === null ? 'other' : meetFolder(stored, { deviceId: link.deviceId, identity });
 
   const current: FolderSync = {

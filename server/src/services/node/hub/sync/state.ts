@@ -3,7 +3,7 @@
  * file, so that a lost connection or a restart between two syncs loses no work.
  */
 
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { fields, parseJson, textOf } from '@norv/shared/json';
@@ -33,6 +33,22 @@ export async function readState(file: string): Promise<NodeState | null> {
   return (
     files && { files, deviceId: textOf(stored.deviceId) || null, identity: textOf(stored.identity) || null }
   );
+}
+
+/**
+ * Finds the state of a folder that was last synced under another device id, because its machine was paired again, and
+ * moves it to `file`. Without it, old copies of files that the hub has deleted since would count as new work.
+ */
+export async function adoptState(file: string, identity: string | null): Promise<NodeState | null> {
+  if (identity === null) return null;
+  const folder = dirname(file);
+  for (const name of await readdir(folder).catch(() => [])) {
+    const state = await readState(join(folder, name));
+    if (state?.identity !== identity) continue;
+    await rename(join(folder, name), file);
+    return state;
+  }
+  return null;
 }
 
 /** Replaces the file atomically. Does nothing if the state is unchanged. */

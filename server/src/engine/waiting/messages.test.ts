@@ -107,6 +107,7 @@ it('a message that waited while the machine slept is not answered, but one behin
 
   engine.sendMessage(chat.id, 'Drei');
   pass(600);
+  engine.waiting.offer();
   second.answer();
   await whenIdle(engine);
   expect(engine.store.messages(chat.id).at(-1)?.text).toBe(

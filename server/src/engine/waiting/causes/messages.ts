@@ -64,7 +64,9 @@ export const message: CauseActions = {
   over({ waiting }, entries, { kind }) {
     const [first] = entries;
     if (!first || (kind !== 'old' && kind !== 'crashed')) return null;
-    const othersFollow = waiting.of({ cause: 'message', chatId: first.chatId }).length > 0;
+    const othersFollow = waiting
+      .of({ cause: 'message', chatId: first.chatId })
+      .some(({ nr }) => nr > first.nr);
     const isLimit = kind === 'old' && first.reason !== null;
     return unansweredText(
       entries.length,

@@ -3,7 +3,7 @@
  * same folder here, and each server would take those of the other one for new work.
  */
 
-import { existsSync, readFileSync, renameSync, rmdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { replaceFile } from '#base/files/durable-file.ts';
 import { tryTo } from '#base/safe-fs/handles.ts';
@@ -23,4 +23,5 @@ export function useMirrorOf(server: string, mirror: string): void {
   if (owner !== server && existsSync(mirror)) renameSync(mirror, asideFor(owner));
   if (owner !== server || !existsSync(file)) replaceFile(file, `${file}.part`, server);
   if (!existsSync(mirror) && existsSync(asideFor(server))) renameSync(asideFor(server), mirror);
+  mkdirSync(mirror, { recursive: true });
 }

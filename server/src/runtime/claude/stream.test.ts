@@ -195,6 +195,10 @@ it.each([
     { isUnreachable: true },
   ],
   ["API Error: Can't reach the API server — check your internet or DNS (EAI_AGAIN)", { isUnreachable: true }],
+  [
+    'Request timed out. If the API is slow to answer, set API_TIMEOUT_MS above 3000.',
+    { isUnreachable: true },
+  ],
   ['API Error: 400 Invalid request', { isRefused: true }],
   ['Prompt is too long', { isRefused: true, fault: 'length' }],
   [

@@ -395,9 +395,12 @@ const REFUSALS: [RegExp, RunFault][] = [
   [/^API Error: .*(legal\/aup|Usage Policy|content filtering policy)/s, 'flagged'],
 ];
 
-/** The CLI names the status of the answer, or in brackets the code of a connection's error. */
+/**
+ * The CLI names the status of the answer, or in brackets the code of a connection's error. It reports a missing answer
+ * without the usual heading.
+ */
 const UNREACHABLE =
-  /^API Error: (5\d\d\b|.*\((E[A-Z_]+|UND_ERR_\w+)\)|Connection |Request timed out|Server is temporarily limiting)/;
+  /^(API Error: (5\d\d\b|.*\((E[A-Z_]+|UND_ERR_\w+)\)|Connection |Server is temporarily limiting)|(API Error: )?Request timed out)/;
 
 function refusalOf(error: string): Pick<RunError, 'fault' | 'isRefused' | 'isUnreachable'> {
   const fault = REFUSALS.find(([sentence]) => sentence.test(error))?.[1];

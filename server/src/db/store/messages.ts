@@ -48,6 +48,9 @@ export interface MessagePatch {
   recalled?: readonly RecalledMemory[] | null;
 }
 
+/** How many refused messages a chat remembers. */
+export const REFUSED_MAX = 50;
+
 const NOTICE: Readonly<Record<Notice, number>> = { 'until-read': 1, 'while-waiting': 2 };
 
 /** A message as lists of recent conversation need it: time, author, text and attachments. */
@@ -60,7 +63,7 @@ export interface RecentMessage
  * Returns the key for the messages of a chat that a vendor has refused. With `harness`, the key for the messages that
  * agents on this harness do not read in a round any more.
  */
-export function refusedKey(chat: string, harness?: Harness): string {
+function refusedKey(chat: string, harness?: Harness): string {
   return `refused:${chat}${harness ? `:${harness}` : ''}`;
 }
 
@@ -291,6 +294,15 @@ export const messages = {
   /** The ids of the newest messages that a vendor has refused. It would refuse any prompt that quotes them, too. */
   refusedMessages(this: Store, chat: string, harness?: Harness): string[] {
     return parseTexts(this.readSetting(refusedKey(chat, harness))?.value);
+  },
+
+  /**
+   * Leaves refused messages out of later excerpts of the chat. With `harness`, leaves them out of the prompts of a round's
+   * agents on this harness instead.
+   */
+  leaveOutRefused(this: Store, chat: string, messageIds: readonly string[], harness?: Harness): void {
+    const ids = [...this.refusedMessages(chat, harness), ...messageIds].slice(-REFUSED_MAX);
+    this.writeSetting(refusedKey(chat, harness), JSON.stringify(ids));
   },
 
   /** The newest message of a person among the chat's last 500 messages. Null if there is none. */

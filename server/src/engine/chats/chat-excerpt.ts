@@ -1,10 +1,9 @@
 /** The parts of a chat that a run may read: an excerpt of the last messages, and the folders of tasks. */
 
-import type { Harness } from '@norv/shared/records/agent';
 import type { Attachment } from '@norv/shared/records/message';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { messageTimeText } from '#base/time/berlin-time.ts';
-import { type RecentMessage, refusedKey } from '#db/store/messages.ts';
+import type { RecentMessage } from '#db/store/messages.ts';
 import { indented } from '#prompts/result-block.ts';
 import { ATTACHMENTS_PER_MESSAGE, Attachments } from '#services/files/attachments/index.ts';
 import { agentLabel, userLabel } from '#services/people/profile.ts';
@@ -13,22 +12,6 @@ import { placeOf, type ResultPlace } from '#services/tasks/files.ts';
 import type { Engine } from '../index.ts';
 
 const MESSAGE_MAX = 800;
-
-export const REFUSED_MAX = 50;
-
-/**
- * Leaves refused messages out of later excerpts, because the vendor would refuse those too. With `harness`, leaves them
- * out of the prompts of a round's agents on this harness instead.
- */
-export function leaveOut(
-  { store }: Pick<Engine, 'store'>,
-  chatId: string,
-  messageIds: readonly string[],
-  harness?: Harness,
-): void {
-  const ids = [...store.refusedMessages(chatId, harness), ...messageIds].slice(-REFUSED_MAX);
-  store.writeSetting(refusedKey(chatId, harness), JSON.stringify(ids));
-}
 
 export function chatExcerpt(
   engine: Pick<Engine, 'store'>,

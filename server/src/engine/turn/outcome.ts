@@ -3,13 +3,13 @@
 import { errorText } from '@norv/shared/errors';
 import type { Message } from '@norv/shared/records/message';
 import { attempt } from '#db/attempt.ts';
+import { REFUSED_MAX } from '#db/store/messages.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { shownRunError } from '#services/budget/texts.ts';
 import { noteForAgent } from '#services/node/hub/run-files.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { finishCallTurn } from '../call/call-turn.ts';
-import { leaveOut, REFUSED_MAX } from '../chats/chat-excerpt.ts';
 import type { Engine } from '../index.ts';
 import { turnFlags } from '../tools/turn-flags.ts';
 import type { Bubble, CallTurn } from '../types.ts';
@@ -71,13 +71,13 @@ function newMessages({ store }: Engine, { agent, chat, fromMessage, options }: T
 function leaveOutRefused(engine: Engine, turn: Turn): void {
   const { store } = engine;
   const { agent, chat, options } = turn;
-  leaveOut(engine, chat.id, newMessages(engine, turn));
+  store.leaveOutRefused(chat.id, newMessages(engine, turn));
   if (!options.group) return;
   // The vendor would also refuse the other agents that have yet to read the message. Messages that an agent of the
   // round has read are harmless.
   const unread = store.messagesAfter(chat.id, store.newestReadInRound(chat.id), REFUSED_MAX);
   const messageIds = unread.map(({ id }) => id);
-  leaveOut(engine, chat.id, messageIds, agent.harness);
+  store.leaveOutRefused(chat.id, messageIds, agent.harness);
 }
 
 function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer: Answer, end: RunEnd): void {

@@ -5,7 +5,6 @@ import { toStorageError } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { setAgentPrivacy } from '#engine/agents/agents.ts';
-import { leaveOut } from '#engine/chats/chat-excerpt.ts';
 import { upload } from '#services/files/attachments/testing.ts';
 import { postLine } from '#services/tasks/status.ts';
 import { Memory } from '../index.ts';
@@ -157,7 +156,7 @@ test('the words of people that no agent has answered are archived with the next 
   setAgentPrivacy(engine, agent.id, { incognito: false }, OWNER_ID);
   await new Promise((resolve) => setTimeout(resolve, 2));
 
-  leaveOut(engine, round.id, [say('Der Schlüsseldienst, den der Anbieter abgelehnt hat').id]);
+  store.leaveOutRefused(round.id, [say('Der Schlüsseldienst, den der Anbieter abgelehnt hat').id]);
   say('Der Schlüssel liegt beim Nachbarn');
   answer('', { type: 'group-note', kind: 'pass', agentId: agent.id, text: 'Ada passt' });
   for (const question of ['Wer hat Samstag Zeit?', 'Und Sonntag?']) {

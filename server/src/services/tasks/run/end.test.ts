@@ -481,3 +481,22 @@ test('a cancelled run in a device project commits and writes back its files befo
   ]);
   expect(scene.ended).toEqual([`cancelled ${id}`]);
 });
+
+test('a task goes on after a message that the vendor forbids, without repeating it', async () => {
+  const { create, engine, harness, store, write } = taskScene();
+  const id = create();
+  const first = await harness(0);
+  write(id, 'Verboten');
+  first.end(say('Ich fange an.'), DONE);
+  const second = await harness(1);
+  expect(second.input.prompt).toContain('Verboten');
+  second.end({ type: 'error', message: 'Invalid prompt', fault: 'flagged', isRefused: true });
+  await engine.tasks.idle();
+  expect(store.task(id)).toMatchObject({ status: 'blocked' });
+
+  write(id, 'Dann ohne das');
+  const { prompt, contextWithoutSession } = (await harness(2)).input;
+  expect(prompt).toBe('Dann ohne das');
+  expect(contextWithoutSession).toContain('Ich fange an.');
+  expect(contextWithoutSession).not.toContain('Verboten');
+});

@@ -90,7 +90,9 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
       if (closingText) postLine(engine, run, { author: 'agent', text: closingText, runId });
       const outcome = outcomeOf(endFacts(engine, finished));
       const wasCutOff = end?.type !== 'done' && !context.timedOut && !context.pauseEnforced;
-      if (wasCutOff && !finished.hadActivity) keepPromptsForNextRun(engine, run);
+      const isFlagged = end?.type === 'error' && end.fault === 'flagged';
+      const kept = isFlagged ? withoutPeoplesWords(engine, run) : run;
+      if (wasCutOff && !finished.hadActivity) keepPromptsForNextRun(engine, kept);
       writeOutcome(engine, run, outcome);
       return outcome;
     }),
@@ -103,6 +105,24 @@ export function keepPromptsForNextRun({ store }: TasksEngine, attempt: Attempt):
   const { taskId } = attempt;
   if (store.task(taskId)?.status === 'cancelled') return;
   writeWaitingPrompts(store, taskId, promptsToKeep(attempt));
+}
+
+/**
+ * The run without the words that people wrote for it. The vendor has refused them, and would refuse every later run that
+ * reads them in its prompt or in the excerpt of the chat.
+ */
+function withoutPeoplesWords({ store }: TasksEngine, run: WorkRun): Attempt {
+  const { chatId, taskId, startedAt } = run;
+  const words = run.prompts.filter(({ from }) => from !== 'norv');
+  const refused = store
+    .messages(chatId, RECENT_MESSAGES)
+    .filter((message) => message.author === 'human' && message.taskId === taskId)
+    .filter(
+      ({ created, text }) => created >= startedAt || words.some((prompt) => prompt.text.includes(text)),
+    );
+  const messageIds = refused.map(({ id }) => id);
+  store.leaveOutRefused(chatId, messageIds);
+  return { ...run, prompts: run.prompts.filter(({ from }) => from === 'norv'), supplements: [] };
 }
 
 /** The prompts of an attempt, with its supplements, which no longer count as open. */

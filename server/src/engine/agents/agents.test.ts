@@ -207,13 +207,17 @@ describe('a private agent', () => {
     events.length = 0;
 
     expect(updateAgent(engine, agent.id, { visibility: 'private' })).toMatchObject({ ownerUserId: OWNER_ID });
-    expect([heardBy(mia), heardBy(OWNER_ID)]).toEqual([['agent.removed'], ['agent.updated']]);
+    // Lists of facts load again, because the agent's have other readers.
+    expect([heardBy(mia), heardBy(OWNER_ID)]).toEqual([
+      ['memory.updated', 'agent.removed'],
+      ['memory.updated', 'agent.updated'],
+    ]);
     expect(store.chatForAgent(agent.id, mia)).toBeNull();
     expect(kept).toEqual([[agent.id, OWNER_ID]]);
 
     events.length = 0;
     updateAgent(engine, agent.id, { visibility: 'norv' });
-    expect(heardBy(mia)).toEqual(['chat.updated', 'agent.updated']);
+    expect(heardBy(mia)).toEqual(['memory.updated', 'chat.updated', 'agent.updated']);
   });
 
   it('must have no ties to other people', () => {

@@ -103,8 +103,6 @@ interface Payloads {
     name: string;
     summary?: LiveSummary;
     same?: true;
-    /** The new name of a dataset that was renamed. Its data follow in an event of their own. */
-    renamedTo?: string;
   };
   'artifact.activity': { activity: LiveActivity };
   /** The freshness has changed without a new value. */

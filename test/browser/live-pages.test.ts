@@ -439,6 +439,30 @@ test('requests for the data that fail are repeated without a click', async () =>
   ]);
 });
 
+test('a page that somebody uses works on with data that were renamed while its line was dead', async () => {
+  const { engine, url, save, write } = await start();
+  const artifactId = await save(BOARD, { datasets: { cards: { writable: 'user' }, old: {} } });
+  write(artifactId, 'cards', [{ title: 'Miete' }]);
+  write(artifactId, 'old', 'bleibt');
+  const { page, inFrame, see } = await openViewer(url, artifactId);
+  await connected(inFrame);
+  await page.frameLocator('iframe').getByText('Miete').click();
+  // Pages draw everything anew when they get data, also what somebody is typing. So they get only changes.
+  await inFrame().evaluate("document.querySelector('li').append(' halb')");
+  await page.evaluate('host.load()');
+  await see('Miete halb');
+
+  await page.evaluate('host.onServerEvent = () => {}');
+  await save('<p>Neu</p>', { datasets: { tasks: { renamedFrom: 'cards' } } }, artifactId);
+  write(artifactId, 'tasks', [{ title: 'Strom' }]);
+  await page.evaluate('host.load()');
+  await see('Strom');
+  expect(await page.evaluate('host.getState().newer')).toEqual({ version: 2, missed: ['old'] });
+  expect(await inFrame().evaluate(() => norv.data('old'))).toBe('bleibt');
+  await inFrame().evaluate(() => norv.set('cards', [{ title: 'Wasser' }]));
+  expect(engine.live.values(artifactId)).toEqual({ tasks: [{ title: 'Wasser' }] });
+});
+
 test('a response that is older than an event already received changes nothing', async () => {
   const { url, save, write } = await start();
   const artifactId = await save(BOARD, { datasets: { a: {}, b: {} } });

@@ -9,7 +9,7 @@ import type { Artifact, ArtifactShareInfo } from '@norv/shared/records/artifact'
 import type { Chat } from '@norv/shared/records/chat';
 import type { LiveDataset, LivePushRuleState, LiveTriggerState } from '@norv/shared/records/live';
 import type { PairingCode } from '@norv/shared/records/pairing';
-import type { Page } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { answered, messagesOf } from '../daemon/installation.ts';
 import { ok } from '../daemon/requests.ts';
@@ -95,10 +95,12 @@ test('two windows share a board, its agent changes it, and what is typed in the 
   await second.getByRole('button', { name: 'Live · gerade eben' }).waitFor();
 
   const note = content(second).getByLabel('Notiz');
-  await note.fill('halb');
+  await note.pressSequentially('halb', { delay: 50 });
   // A click beside the panel must not close it while a note is half typed.
   await second.mouse.click(340, 700);
-  await second.getByText('Hier steht noch Getipptes. Speichere es zuerst, oder schließ mit ×.').waitFor();
+  await second
+    .getByText('Hier könnte Getipptes verloren gehen. Speichere es zuerst, oder schließ mit ×.')
+    .waitFor();
   const instruction = first.getByRole('textbox', { name: 'Zähler anweisen' });
   await instruction.fill('Sag Hallo\n#say Hallo zusammen');
   await instruction.press('Enter');
@@ -135,17 +137,60 @@ test('two windows share a board, its agent changes it, and what is typed in the 
   expect(await refused).toBe('Eingaben nur in der aktuellen Version (v2).');
 });
 
-test('what is typed in a page that is too busy to answer outlives a new version', async () => {
-  const { daemon, chat, id } = await start();
-  const view = await openBoard(daemon.url);
-  await content(view).getByLabel('Notiz').fill('halb');
-  await inFrame(view).evaluate(() => {
-    MessagePort.prototype.postMessage = () => {};
-  });
-  const text = `Neu\n${saveStep({ artifactId: id, content: board('Zwei') })}`;
-  await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text });
-  await view.getByRole('button', { name: 'Neue Fassung v2 — anzeigen' }).waitFor();
-  expect(await content(view).getByLabel('Notiz').inputValue()).toBe('halb');
+/** A page that keeps what people choose only in its own script, and whose picture loads slowly. */
+const CHOICES = `<!doctype html><title>Brett</title><h1>Eins</h1><img src="https://bilder.test/langsam.png" alt="">
+<button>Nur offene</button><details><summary>Mehr</summary></details><input aria-label="Notiz"><ul></ul><script>
+document.querySelector('button').onclick = ({ target }) => { target.textContent = 'Alle'; };
+norv.subscribe('karten', (cards) => { document.querySelector('ul').textContent = String(cards ?? ''); });
+</script>`;
+
+test('only pages that nobody has touched change by themselves, and a wall display when nobody is left', async () => {
+  const { daemon, chat, id, path } = await start();
+  const save = (text: string) =>
+    ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, {
+      text: `Neu\n${saveStep({ artifactId: id, content: text })}`,
+    });
+  await save(CHOICES);
+  const open = async (hash = '', answerPicture = (route: Route) => route.abort()) => {
+    const view = await blankPage();
+    await view.route('**/langsam.png', answerPicture);
+    await view.clock.install();
+    await view.goto(`${daemon.url}/${hash}`);
+    if (!hash) await view.getByRole('button', { name: 'Brett' }).first().click();
+    await content(view).getByRole('button', { name: 'Nur offene' }).waitFor();
+    return view;
+  };
+  const [untouched, filtered, typing, wall] = [
+    await open(),
+    await open(),
+    await open(),
+    await open(`#/kiosk/${id}`),
+  ];
+  // A picture that never arrives keeps this page from being connected.
+  const slow = await open('', async () => {});
+  await content(slow).getByLabel('Notiz').pressSequentially('halb');
+  expect(await inFrame(slow).evaluate(() => norv.connected)).toBe(false);
+
+  await content(filtered).getByRole('button', { name: 'Nur offene' }).click();
+  await content(typing).getByText('Mehr').press('Enter');
+  await content(wall).getByRole('button', { name: 'Nur offene' }).click();
+  await save(board('Zwei'));
+  await content(untouched).getByRole('heading', { name: 'Zwei' }).waitFor();
+  for (const view of [filtered, typing, slow]) {
+    await view.getByRole('button', { name: 'Neue Fassung v3 — anzeigen' }).waitFor();
+  }
+  expect(await content(slow).getByLabel('Notiz').inputValue()).toBe('halb');
+  expect(await content(typing).locator('details[open]').count()).toBe(1);
+
+  // An old layout goes on showing new data.
+  await ok(daemon, 'PUT', `${path}/data/karten`, { value: ['Miete'] });
+  for (const view of [untouched, filtered, wall]) await content(view).getByText('Miete').waitFor();
+  for (const view of [filtered, wall]) await content(view).getByRole('button', { name: 'Alle' }).waitFor();
+  await wall.clock.runFor(5 * 60_000);
+  await content(wall).getByRole('heading', { name: 'Zwei' }).waitFor();
+  await filtered.clock.runFor(5 * 60_000);
+  await filtered.getByRole('button', { name: 'Neue Fassung v3 — anzeigen' }).click();
+  await content(filtered).getByRole('heading', { name: 'Zwei' }).waitFor();
 });
 
 /** A page on which people enter what they bring. */
@@ -193,13 +238,11 @@ test('two people type into a page while its agent saves five versions, and nothi
     .poll(async () => (await ok<LiveDataset>(daemon, 'GET', `${path}/data/karten`)).value)
     .toEqual(['Kuchen', 'Salat']);
   for (const view of people) {
-    // Everything is saved, so the next version comes by itself.
     await content(view).getByText('Kuchen, Salat').waitFor();
+    await view.getByRole('button', { name: 'Neue Fassung v7 — anzeigen' }).click();
+    await content(view).getByText('Fassung 7').waitFor();
   }
-  // A form that went away after saving holds nothing back, whatever the page made of its text.
-  await first!.fill('12,50');
-  await inFrame(people[0]!).evaluate(() => norv.set('karten', [12.5]));
-  await showField(people[0]!, false);
+  // Nobody has touched the new version yet.
   await save(8);
   for (const view of people) await content(view).getByText('Fassung 8').waitFor();
 });
@@ -238,9 +281,6 @@ test.each(['Dazu', 'Mehr'])(
     await expect
       .poll(async () => (await ok<LiveDataset>(daemon, 'GET', `${path}/data/karten`)).value)
       .toEqual(expected);
-    // Everything is saved, so the next version comes by itself.
-    await save(board('Noch neuer'));
-    await content(view).getByRole('heading', { name: 'Noch neuer' }).waitFor();
   },
 );
 
@@ -285,6 +325,8 @@ test('what a person types while the agent renames its dataset is saved, and with
   await content(view).getByRole('button', { name: 'Eintragen' }).click();
   await view.getByText('Nichts gespeichert: Die neue Fassung hat „gaben“ nicht mehr.').waitFor();
   expect(await field.inputValue()).toBe('Salat');
+  await view.getByText('„gaben“ ist hier nicht mehr aktuell.').waitFor();
+  await content(view).getByText('Brot, Kuchen').waitFor();
 });
 
 test('a page that asks for much waits for the person, and on the wall it gets nothing', async () => {
@@ -613,6 +655,10 @@ test('what a person has typed beside an app stays when the app goes, and comes b
   await view.getByText('„karten“ (41 Einträge) ist entstanden, als die Seite auch App-Daten').waitFor();
   const notes = (await messagesOf(daemon, chat.id)).filter(({ author }) => author === 'system');
   expect(notes.at(-1)?.text).toContain('Deine Einträge in „karten“ sind noch da.');
+  // The old version still shows app data, which its script could save for everybody.
+  await add.click();
+  await content(view).getByText('Nichts gespeichert: Diese Fassung zeigt App-Daten').waitFor();
+  await view.getByRole('button', { name: 'Neue Fassung v3 — anzeigen' }).click();
   await content(view).getByText('ohne Kalender').waitFor();
   await connected(view);
   await add.click();

@@ -38,8 +38,9 @@ async function startWithLink() {
   return {
     ...server,
     link: listLinks(engine.share, id, url)[0]?.url ?? '',
-    write: (value: unknown) =>
-      writeDataset(engine.live, id, 'price', 'set', value, { origin: 'agent', actor: null }),
+    id,
+    write: (value: unknown, name = 'price') =>
+      writeDataset(engine.live, id, name, 'set', value, { origin: 'agent', actor: null }),
     save: (content: string) => saveLivePage(engine, schema, { content, artifactId: id }),
     revoke: () => revokeLink(engine.share, id, linkId, OWNER_ID),
   };
@@ -88,6 +89,22 @@ test('an open link follows data and versions, waits for a lost daemon, and ends 
   await look(page);
   await page.getByText('Diesen Link gibt es nicht (mehr).').waitFor();
   expect([await page.title(), await page.locator('iframe').count()]).toEqual(['Link ungültig', 0]);
+});
+
+test('a visitor who uses the page chooses when the new version comes, and reads new data until then', async () => {
+  const { engine, id, link, write, save } = await startWithLink();
+  await save(`${BOARD}<button onclick="this.textContent = 'Alle'">Nur offene</button>`);
+  const page = await openPage(link);
+  const content = page.frameLocator('iframe');
+  await content.getByRole('button', { name: 'Nur offene' }).click();
+  const schema = { datasets: { cost: { renamedFrom: 'price' } } };
+  await saveLivePage(engine, schema, { content: '<h1>Neu</h1>', artifactId: id });
+  write(4, 'cost');
+  await look(page);
+  await content.getByText('Preis 4').waitFor();
+  await content.getByRole('button', { name: 'Alle' }).waitFor();
+  await page.getByRole('button', { name: 'Neue Fassung — anzeigen' }).click();
+  await content.getByRole('heading', { name: 'Neu' }).waitFor();
 });
 
 /** A page whose message stands in its bottom right corner. */

@@ -64,8 +64,3 @@ export function appValuesAllowed(link: FrameLink, old: boolean): boolean {
 export function isAppValue(dataset: Pick<LiveDataset, 'app' | 'bound' | 'origin'>): boolean {
   return dataset.app !== undefined || dataset.bound === true || dataset.origin === 'app';
 }
-
-/** Returns the value for the frame, which is null for app data that the frame must not receive. */
-export function frameValue(dataset: LiveDataset, allowed: boolean): unknown {
-  return isAppValue(dataset) && !allowed ? null : dataset.value;
-}

@@ -19,6 +19,26 @@ export function appBound(schema: LiveSchema | null | undefined, name: string): b
 }
 
 /**
+ * Returns the present name of the dataset that a page of an earlier version means by `name`. The schema may no longer
+ * have it.
+ */
+export function presentName({ datasets, renamed = [] }: LiveSchema, version: number, name: string): string {
+  let present = name;
+  for (const rename of renamed) {
+    if (rename.from !== present) continue;
+    // Another dataset may have got the former name since.
+    if (rename.version > version || !Object.hasOwn(datasets, present)) present = rename.into;
+  }
+  return present;
+}
+
+/** Returns the names by which a page of an earlier version may mean a dataset. */
+export function namesInPage(schema: LiveSchema, version: number, name: string): string[] {
+  const names = new Set([name, ...(schema.renamed ?? []).map(({ from }) => from)]);
+  return [...names].filter((used) => presentName(schema, version, used) === name);
+}
+
+/**
  * Whether an app source waits for a person's approval. Until then the daemon doesn't query the app, and nobody sees the
  * page's app data. A source that fails goes on showing its last values.
  */

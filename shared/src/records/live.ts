@@ -104,6 +104,15 @@ export interface LiveSchema {
   datasets: Record<string, LiveDatasetSpec>;
   actions?: Record<string, LiveActionSpec>;
   triggers?: Record<string, LiveTriggerSpec>;
+  /** All renamed datasets, the earliest first. Set by the daemon. */
+  renamed?: LiveRename[];
+}
+
+/** A dataset got a new name with this version of the page. Open pages of earlier versions still use the former one. */
+interface LiveRename {
+  from: string;
+  into: string;
+  version: number;
 }
 
 /** A person's rule that wakes an agent. */

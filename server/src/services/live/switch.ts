@@ -41,6 +41,8 @@ import { markObserversSchedules } from './triggers/approval.ts';
 
 const NO_ARTIFACT = 'Artefakt nicht gefunden';
 const INSTRUCTIONS_MAX_CHARS = 4000;
+/** Pages from before the earliest rename that is stored are no longer open. */
+const RENAMES_MAX = 50;
 
 /**
  * Members, data, sources and triggers are fitted to the schema in the transaction that stores it. Until the last event
@@ -60,7 +62,7 @@ export function enable(
     store.transaction(() => {
       live.closeFirings(artifactId);
       const stored = store.artifactStoredSchema(artifactId);
-      const { schema, previous, renamed } = applyRenames(given, stored);
+      const { schema, previous, renamed } = applyRenames(given, stored, before.version);
       const unseenBefore = previous ? unseenData(store, artifactId, previous) : NOTHING_UNSEEN;
       renameInLinks(store, artifactId, renamed);
       const unmoved = renamed.filter(
@@ -84,7 +86,7 @@ export function enable(
       const unseen = unseenText(artifact.title, unseenBefore, unseenData(store, artifactId, schema));
       live.afterCommit(artifactId, () => {
         for (const [from, into] of renamed) {
-          live.engine.emit({ type: 'artifact.data', artifactId, name: from, dataset: null, renamedTo: into });
+          live.engine.emit({ type: 'artifact.data', artifactId, name: from, dataset: null });
           announceStored(live, artifact, into);
         }
         live.engine.emit({ type: 'artifact.updated', artifact });
@@ -110,13 +112,18 @@ interface Renames {
 }
 
 /** Reads which datasets an agent has renamed. From then on, they count as if they had always had their new names. */
-function applyRenames(given: LiveSchema, previous: LiveSchema | null): Renames {
+function applyRenames(given: LiveSchema, previous: LiveSchema | null, version: number): Renames {
   const renamed: [from: string, into: string][] = [];
   const datasets = Object.entries(given.datasets).map(([name, { renamedFrom, ...spec }]) => {
     if (renamedFrom !== undefined) renamed.push([renamedFrom, name]);
     return [name, spec] as const;
   });
-  const schema = { ...given, datasets: Object.fromEntries(datasets) };
+  const all = [...(previous?.renamed ?? []), ...renamed.map(([from, into]) => ({ from, into, version }))];
+  const schema = {
+    ...given,
+    datasets: Object.fromEntries(datasets),
+    ...(all.length > 0 && { renamed: all.slice(-RENAMES_MAX) }),
+  };
   if (!previous || renamed.length === 0) return { schema, previous, renamed };
   const newNames = new Map(renamed.filter(([, into]) => !ownEntry(previous.datasets, into)));
   const earlier = Object.entries(previous.datasets).map(([name, spec]) => [newNames.get(name) ?? name, spec]);

@@ -6,8 +6,9 @@
  * the page and carries out its requests. When another document appears in the frame, the link is dead, and only
  * `reload` makes a new one.
  *
- * A new version replaces the page only while the person types nothing in it. Otherwise the page stays, `state.newer`
- * offers the new version, and the page can still save what was typed.
+ * A new version replaces the page by itself only if nobody has touched the page since it was loaded. What somebody has
+ * typed or chosen there may exist only in the page's own script. So a touched page stays and works on with the present
+ * data, and `state.newer` offers the new version.
  *
  * Datasets also go into `state`, for the views around the frame. Their values reach the page directly.
  */
@@ -18,7 +19,6 @@ import { type Fields, isRecord } from '@norv/shared/json';
 import {
   appValuesAllowed,
   type FrameLink,
-  frameValue,
   isAppValue,
   linkOpen,
   newLink,
@@ -26,7 +26,7 @@ import {
   onFrameLoad,
   onReady,
 } from '@norv/shared/live/frame-link';
-import { hasAppSource } from '@norv/shared/live/rules';
+import { appBound, hasAppSource, namesInPage, presentName } from '@norv/shared/live/rules';
 import type { ArtifactMember } from '@norv/shared/records/artifact';
 import type { LiveActivity, LiveDataset, LiveHeldDataset, LiveTriggerState } from '@norv/shared/records/live';
 import { api } from '../../client/api/index.ts';
@@ -37,16 +37,22 @@ const BRIDGE_PENDING_MAX = 3;
 const WAITS_FOR_PERSON = 'Bestätigung im Viewer ausstehend';
 /** Delay before failed requests are repeated. Nobody can reload a wall display. */
 const RETRY_MS = 10_000;
-/** A page that does not say within this time whether somebody types in it stays until the person replaces it. */
-const TYPING_ANSWER_MS = 5000;
+/** A wall display that nobody has touched for this long takes the new version. Nothing can be saved there. */
+const KIOSK_REST_MS = 5 * 60_000;
+
+/** A newer version than the one in the frame, which somebody has touched. */
+export interface NewerVersion {
+  version: number;
+  /** The datasets whose changes reach only the new version. */
+  missed: readonly string[];
+}
 
 export interface BridgeState {
   /** The frame to render, or null before the first `show`. When the key changes, mount a new frame element. */
   frame: { key: string; src: string; sealed: boolean } | null;
   /** The frame has navigated to another page or has reloaded by itself. */
   disconnected: boolean;
-  /** A newer version than the one in the frame, in which the person is typing. */
-  newer: number | null;
+  newer: NewerVersion | null;
   /** The datasets by name, in the order of the schema. */
   datasets: ReadonlyMap<string, LiveDataset>;
   /** The agents working on the artifact, by id. */
@@ -79,10 +85,12 @@ export class BridgeHost {
   #page: ShownPage | null = null;
   /** The page in the frame, which can be an earlier version. */
   #framed: Pick<ShownPage, 'artifact' | 'version'> | null = null;
-  /** The present names of datasets that were renamed, by the names that the page in the frame may still use. */
-  readonly #renamed = new Map<string, string>();
-  /** Receives the page's answer to the question whether somebody types in it. */
-  #onTyping: ((typing: boolean) => void) | null = null;
+  /** When somebody last touched the page in the frame, in epoch milliseconds. Null if nobody has. */
+  #touched: number | null = null;
+  /** Counts the inputs in the page, and how many of them came before its last successful save. */
+  #inputs = 0;
+  #savedInputs = 0;
+  #rest: ReturnType<typeof setTimeout> | undefined;
   #frame: HTMLIFrameElement | null = null;
   #link: FrameLink | null = null;
   #port: MessagePort | null = null;
@@ -133,8 +141,25 @@ export class BridgeHost {
       before?.artifact.id === page.artifact.id &&
       before.version === before.latest &&
       page.version === page.latest;
-    if (follows && !page.kiosk) void this.#showUnlessTyping();
+    if (follows) this.#follow(page);
     else this.reload();
+  }
+
+  /** Shows a new version that the person has not chosen. */
+  #follow({ artifact: { schema }, version, kiosk }: ShownPage): void {
+    clearTimeout(this.#rest);
+    const restsIn = kiosk ? (this.#touched ?? 0) + KIOSK_REST_MS - Date.now() : Number.POSITIVE_INFINITY;
+    if (this.#touched === null || restsIn <= 0) {
+      this.reload();
+      return;
+    }
+    if (kiosk) this.#rest = setTimeout(() => this.#page && this.#follow(this.#page), restsIn);
+    const missed = Object.keys(this.#framed?.artifact.schema?.datasets ?? {})
+      .map((used) => this.#presentName(used))
+      .filter((name) => !schema || !Object.hasOwn(schema.datasets, name) || appBound(schema, name));
+    this.#change({ newer: { version, missed } });
+    // The new version may have renamed datasets.
+    this.#sendInit();
   }
 
   #isFramed({ artifact, version }: ShownPage): boolean {
@@ -146,32 +171,9 @@ export class BridgeHost {
     );
   }
 
-  async #showUnlessTyping(): Promise<void> {
-    const link = this.#link;
-    const typing = await this.isTyping();
-    if (link !== this.#link || !this.#page || this.#isFramed(this.#page)) return;
-    if (typing) this.#change({ newer: this.#page.version });
-    else this.reload();
-  }
-
-  /**
-   * Asks the page whether it holds typed text or an unanswered request. The answer is also yes if the page is too busy
-   * to reply in time, because what was typed there could be lost.
-   */
-  isTyping(): Promise<boolean> {
-    if (!this.#link || !linkOpen(this.#link)) return Promise.resolve(false);
-    return new Promise((resolve) => {
-      const earlier = this.#onTyping;
-      const answer = (typing: boolean) => {
-        if (this.#onTyping === answer) this.#onTyping = null;
-        clearTimeout(timer);
-        earlier?.(typing);
-        resolve(typing);
-      };
-      const timer = setTimeout(() => answer(true), TYPING_ANSWER_MS);
-      this.#onTyping = answer;
-      this.#post({ type: 'typing' });
-    });
+  /** Whether somebody has entered something in the page since it last saved anything. */
+  get hasUnsavedInput(): boolean {
+    return this.#inputs > this.#savedInputs;
   }
 
   /** Loads the page into a new frame, under a new nonce. */
@@ -185,7 +187,7 @@ export class BridgeHost {
     this.#closePort();
     this.#link = newLink(key, nonce, sealed);
     this.#saves = new PageSaves();
-    this.#renamed.clear();
+    this.#forgetTouches();
     this.#framed = { artifact, version };
     // App data is removed until the daemon provides it again for the new page.
     const datasets = new Map(
@@ -288,6 +290,7 @@ export class BridgeHost {
     this.attach(null);
     this.#closePort();
     clearTimeout(this.#retry);
+    clearTimeout(this.#rest);
     this.#link = null;
     this.#page = null;
     this.#lastLoad = 0;
@@ -327,14 +330,16 @@ export class BridgeHost {
     return datasets;
   }
 
-  #onData({ artifactId, name, dataset, renamedTo }: ServerEventOf<'artifact.data'>): void {
-    if (renamedTo !== undefined) {
-      for (const used of this.#namesInPage(name)) this.#renamed.set(used, renamedTo);
-    }
+  #onData({ artifactId, name, dataset }: ServerEventOf<'artifact.data'>): void {
     this.#clock += 1;
     const changed = this.#clock;
     this.#changedAt.set(name, changed);
-    if (!dataset?.large) {
+    if (!dataset) {
+      // The dataset may only have lost its value. If a new version no longer has it, an older page keeps the last one.
+      void this.load();
+      return;
+    }
+    if (!dataset.large) {
       this.#applyDataset(name, dataset);
       return;
     }
@@ -354,21 +359,22 @@ export class BridgeHost {
     return this.#page?.artifact.id === artifactId && this.#changedAt.get(name) === changed;
   }
 
-  #applyDataset(name: string, dataset: LiveDataset | null): void {
-    const datasets = new Map(this.#state.datasets);
-    if (dataset) datasets.set(name, dataset);
-    else datasets.delete(name);
-    this.#change({ datasets });
-    if (dataset && isAppValue(dataset) && !this.#appValuesAllowed()) return;
-    if (dataset) this.#saves.give(name, dataset.rev, dataset.value);
-    // The page keeps showing a renamed dataset, which it knows under the earlier name.
-    if (!dataset && this.#renamed.has(name)) return;
-    const sent = dataset && { value: dataset.value, rev: dataset.rev, ...metaOf(dataset) };
+  #applyDataset(name: string, dataset: LiveDataset): void {
+    this.#change({ datasets: new Map(this.#state.datasets).set(name, dataset) });
+    if (isAppValue(dataset) && !this.#appValuesAllowed()) return;
+    this.#saves.give(name, dataset.rev, dataset.value);
+    const sent = { value: dataset.value, rev: dataset.rev, ...metaOf(dataset) };
     for (const used of this.#namesInPage(name)) this.#post({ type: 'data', name: used, dataset: sent });
   }
 
   #namesInPage(name: string): string[] {
-    return [name, ...[...this.#renamed].flatMap(([used, present]) => (present === name ? [used] : []))];
+    const schema = this.#page?.artifact.schema;
+    return schema && this.#framed ? namesInPage(schema, this.#framed.version, name) : [name];
+  }
+
+  #presentName(used: string): string {
+    const schema = this.#page?.artifact.schema;
+    return schema && this.#framed ? presentName(schema, this.#framed.version, used) : used;
   }
 
   /** Gives the page a dataset that this window has loaded or written itself, unless an event brought a newer one. */
@@ -407,15 +413,31 @@ export class BridgeHost {
   readonly #onLoad = (): void => {
     if (!this.#link || !onFrameLoad(this.#link)) return;
     this.#closePort();
+    this.#forgetTouches();
     this.#change({ disconnected: true });
   };
 
   readonly #onWindowMessage = ({ source, data, ports }: MessageEvent<unknown>): void => {
     if (!this.#frame || source !== this.#frame.contentWindow || !isMessage(data)) return;
     if (data.type === 'ready') this.#bind(data.nonce, ports[0] ?? null);
+    else if (data.type === 'touched') this.#onTouched(data);
     // Ignore window messages once the page has a channel, because the window may then contain another document.
     else if (!this.#port) void this.#answer(data);
   };
+
+  /** A page can be touched before it is connected, so its messages over the window count, too. */
+  #onTouched({ nonce, input }: PageMessage): void {
+    if (nonce !== this.#link?.nonce) return;
+    this.#touched = Date.now();
+    if (input === true) this.#inputs += 1;
+  }
+
+  /** Call it when the frame shows another document. */
+  #forgetTouches(): void {
+    this.#touched = null;
+    this.#savedInputs = this.#inputs;
+    clearTimeout(this.#rest);
+  }
 
   #bind(nonce: unknown, port: MessagePort | null): void {
     const link = this.#link;
@@ -452,20 +474,19 @@ export class BridgeHost {
   }
 
   /**
-   * Sends all data to the page. Before the first load nothing is sent, so that the page keeps the data with which it
-   * was delivered.
+   * Sends the page all data that it may have. It keeps what it has of all others. Before the first load nothing is
+   * sent, so that the page keeps the data with which it was delivered.
    */
   #sendInit(): void {
     if (!this.#loaded || !this.#page) return;
     const allowed = this.#appValuesAllowed();
     const datasets = [...this.#state.datasets.values()];
     const sent = datasets.flatMap((dataset) => {
-      const [value, meta] = [frameValue(dataset, allowed), metaOf(dataset)];
-      // A page that may not see a value has not read any revision of it.
-      const rev = isAppValue(dataset) && !allowed ? 0 : dataset.rev;
-      return this.#namesInPage(dataset.name).map((name) => ({ name, value, meta, rev }));
+      if (isAppValue(dataset) && !allowed) return [];
+      const { name, value, rev } = dataset;
+      this.#saves.give(name, rev, value);
+      return this.#namesInPage(name).map((used) => ({ name: used, value, meta: metaOf(dataset), rev }));
     });
-    for (const { name, rev, value } of sent) this.#saves.give(name, rev, value);
     this.#post({
       type: 'init',
       data: Object.fromEntries(sent.map(({ name, value }) => [name, value])),
@@ -489,16 +510,19 @@ export class BridgeHost {
     const link = this.#link;
     const page = this.#page;
     const { reqId, type } = request;
-    if (type === 'typing') this.#onTyping?.(request.typing === true);
+    if (type === 'touched') this.#onTouched(request);
     if (!link || !page || !linkOpen(link) || !Number.isInteger(reqId)) return;
     // Reply only to the page that asked: a page loaded meanwhile uses the same request numbers.
     const reply = (result: object) => link === this.#link && this.#post({ type: 'result', reqId, ...result });
     const scope = this.#requestScope(page);
+    const inputs = this.#inputs;
     try {
       if (page.kiosk) throw new Error('Im Kiosk nur ansehen — Eingaben im Viewer.');
       const execute = Object.hasOwn(PAGE_REQUESTS, type) && PAGE_REQUESTS[type as keyof typeof PAGE_REQUESTS];
       if (!execute) return;
-      reply({ ok: true, value: await execute(scope, request) });
+      const value = await execute(scope, request);
+      this.#savedInputs = Math.max(this.#savedInputs, inputs);
+      reply({ ok: true, value });
     } catch (error) {
       const reason = errorText(error) || 'Fehler';
       reply({ ok: false, error: reason });
@@ -520,7 +544,7 @@ export class BridgeHost {
       ...page,
       old: version !== page.latest,
       framedSchema: this.#framed?.artifact.schema ?? null,
-      renamed: this.#renamed,
+      presentName: (used) => this.#presentName(used),
       sealed: hasAppSource(artifact.schema),
       gesture,
       save: (name, value, rev) =>

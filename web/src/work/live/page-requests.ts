@@ -2,6 +2,7 @@
 
 import type { Fields } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
+import { hasAppSource } from '@norv/shared/live/rules';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveDataset } from '@norv/shared/records/live';
 import { cut } from '@norv/shared/text';
@@ -41,8 +42,8 @@ export interface RequestScope extends ShownPage {
   old: boolean;
   /** The schema with which the page in the frame was loaded. */
   framedSchema: Artifact['schema'];
-  /** The present names of renamed datasets, by the names that the page may still use. */
-  renamed: ReadonlyMap<unknown, string>;
+  /** Returns the present name of the dataset that the page means. */
+  presentName(used: string): string;
   sealed: boolean;
   /** The request was triggered by a click or key press in the page. */
   gesture: boolean;
@@ -61,8 +62,8 @@ type DistributiveOmit<T, K extends PropertyKey> = T extends unknown ? Omit<T, K>
 export const PAGE_REQUESTS = { set: setDataset, action: startAction, instruct };
 
 async function setDataset(scope: RequestScope, { name: used, value = null, rev }: Fields): Promise<unknown> {
-  const { artifact, framedSchema, renamed, latest, old, sealed, gesture } = scope;
-  const name = renamed.get(used) ?? used;
+  const { artifact, framedSchema, presentName, latest, old, sealed, gesture } = scope;
+  const name = typeof used === 'string' ? presentName(used) : used;
   if (old) throw new Error(`Eingaben nur in der aktuellen Version (v${latest}).`);
   const dataset = named(artifact.schema?.datasets, name);
   if (!dataset && named(framedSchema?.datasets, used)) {
@@ -73,6 +74,11 @@ async function setDataset(scope: RequestScope, { name: used, value = null, rev }
   if (typeof name !== 'string' || dataset?.writable !== 'user') {
     throw new Error(`„${name}“ ist nicht beschreibbar.`);
   }
+  if (hasAppSource(framedSchema) && !sealed) {
+    throw new Error(
+      'Nichts gespeichert: Diese Fassung zeigt App-Daten, die neue nicht mehr. Kopier dir, was du getippt hast.',
+    );
+  }
   if (new Blob([jsonOf(value)]).size > LIVE_LIMITS.datasetBytes) throw new Error('Wert zu groß (max. 1 MB).');
   if (sealed && !gesture) throw new Error('Speichern nur nach einer Eingabe in der Seite.');
   const written = await scope.save(name, value, Number.isInteger(rev) ? Number(rev) : 0);
@@ -82,7 +88,7 @@ async function setDataset(scope: RequestScope, { name: used, value = null, rev }
 async function startAction(scope: RequestScope, { name, args = null }: Fields): Promise<unknown> {
   const { artifact, framedSchema, version, latest, old, ask } = scope;
   const action = named(artifact.schema?.actions, name);
-  // A page that stays because somebody types in it can start only what it was made for.
+  // A page that stayed when a new version came can start only what it was made for.
   const isChanged = jsonOf(named(framedSchema?.actions, name)) !== jsonOf(action);
   if (old || (action && isChanged)) throw new Error(`Aktionen nur in der aktuellen Version (v${latest}).`);
   if (typeof name !== 'string' || !action) throw new Error(`Aktion „${name}“ gibt es nicht.`);

@@ -7,7 +7,7 @@ import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { XIcon } from '../../ui/icons.ts';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { useActions } from '../../widgets/forms/use-actions.ts';
-import type { BridgeHost } from './bridge-host.ts';
+import type { BridgeHost, NewerVersion } from './bridge-host.ts';
 import { HeldEntry } from './held-entry.tsx';
 import type { Confirmation } from './page-requests.ts';
 import { type AgentReply, useAgentReplies } from './replies.ts';
@@ -42,17 +42,7 @@ export function LiveStrip({ host, artifactId, team, dialogKey }: LiveStripProps)
       aria-live="polite"
       className="max-h-[45%] flex-none divide-y divide-line overflow-y-auto overscroll-contain border-b border-line bg-side"
     >
-      {newer !== null && (
-        <Entry
-          buttons={
-            <Button size="xs" variant="primary" onClick={() => host.reload()}>
-              Neue Fassung v{newer} — anzeigen
-            </Button>
-          }
-        >
-          Speichere zuerst, was du getippt hast. Die neue Fassung beginnt mit leeren Feldern.
-        </Entry>
-      )}
+      {newer && <NewerEntry {...newer} onShow={() => host.reload()} />}
       {unshared.names.length > 0 && <UnsharedEntry {...unshared} />}
       {held.map((dataset) => (
         <HeldEntry key={`${dataset.name} ${dataset.updated}`} host={host} held={dataset} />
@@ -74,6 +64,26 @@ export function LiveStrip({ host, artifactId, team, dialogKey }: LiveStripProps)
         />
       ))}
     </ul>
+  );
+}
+
+function NewerEntry({ version, missed, onShow }: NewerVersion & { onShow: () => void }) {
+  const names = joinNames(missed.map((name) => `„${name}“`));
+  return (
+    <Entry
+      buttons={
+        <Button size="xs" variant="primary" onClick={onShow}>
+          Neue Fassung v{version} — anzeigen
+        </Button>
+      }
+    >
+      {names && (
+        <span className="text-waiting">
+          {names} {missed.length === 1 ? 'ist' : 'sind'} hier nicht mehr aktuell.{' '}
+        </span>
+      )}
+      Speichere zuerst, was du getippt hast. Die neue Fassung beginnt von vorn.
+    </Entry>
   );
 }
 

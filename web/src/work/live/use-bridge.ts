@@ -6,10 +6,8 @@ import { BridgeHost, type BridgeState } from './bridge-host.ts';
 
 const hosts = new Set<BridgeHost>();
 
-/** Whether a live page on the screen has typed text, which would be lost if the page were closed. */
-export async function isTypingInPage(): Promise<boolean> {
-  return (await Promise.all([...hosts].map((host) => host.isTyping()))).includes(true);
-}
+/** Whether somebody has entered something in a live page on the screen that would be lost if the page were closed. */
+export const hasUnsavedInput = (): boolean => [...hosts].some((host) => host.hasUnsavedInput);
 
 /**
  * Creates the host of a page bridge for as long as the calling view is mounted, and connects it to the daemon's events.

@@ -67,14 +67,8 @@ export function bridgeScript(): void {
   const subscribers = new Set<{ name: string; fn: Listener }>();
   const themeListeners = new Set<{ fn: Listener }>();
   const activityListeners = new Set<{ fn: Listener }>();
-  /**
-   * The fields that have changed, with the text before the change, and the last text that the person has typed. Both
-   * texts are equal if only the page has changed the field, such as with a "+" button.
-   */
-  const changedFields = new Map<Element, { before: string | null; typed: string }>();
-  /** The changed fields that the person has left alone since the page last saved something. */
-  const savedFields = new Set<Element>();
-  let focused: { field: Element; text: string } | null = null;
+  /** The channel that the page has offered to the viewer. It becomes `port` when the viewer uses it. */
+  let offered: MessagePort | null = null;
 
   function readBoot() {
     let boot: {
@@ -133,71 +127,32 @@ export function bridgeScript(): void {
     for (const { fn } of [...themeListeners]) call(fn, theme);
   }
 
-  function textOf(field: Element): string {
-    if (field instanceof HTMLInputElement && (field.type === 'checkbox' || field.type === 'radio')) {
-      return String(field.checked);
-    }
-    return 'value' in field ? String(field.value) : (field.textContent ?? '');
-  }
-
-  /** Whether a new version of the page would lose something that the person has entered. */
-  function isTyping(): boolean {
-    for (const [changed, { before, typed }] of changedFields) {
-      const field = redrawn(changed);
-      // A page that empties a field without saving may have put the text into a list that it will save later.
-      const isTaken = typed !== before && !savedFields.has(changed);
-      if (isGivenUp(field) || (textOf(field) === before && !isTaken)) changedFields.delete(changed);
-    }
-    return changedFields.size + pending.size > 0;
-  }
-
   /**
-   * Returns the field that has replaced a changed field and its text, because many pages draw their fields anew with
-   * each change of the data. Returns the changed field itself if none has.
+   * Tells the viewer that somebody uses the page, which from then on may hold what no new version knows: typed text, a
+   * filter, an opened section. Call it also before the page is connected.
    */
-  function redrawn(field: Element): Element {
-    if (field.isConnected || savedFields.has(field)) return field;
-    const state = (one: Element) => JSON.stringify([one.id, one.getAttribute('name'), textOf(one)]);
-    const fields = textOf(field) ? [...document.querySelectorAll(field.localName)] : [];
-    return fields.find((other) => state(other) === state(field)) ?? field;
-  }
-
-  /**
-   * Whether a field went away with its dialog, or with its form after saving. Behind another tab, or in an earlier step
-   * of a form, its text still waits.
-   */
-  function isGivenUp(field: Element): boolean {
-    const form = savedFields.has(field) ? field : field.closest('dialog, [role=dialog], [popover]');
-    return !field.isConnected || form?.getClientRects().length === 0;
-  }
-
-  /** A page may keep a text in its field after saving it, which then is no longer lost with the page. */
-  function forgetSaved(value: unknown): void {
-    const saved = JSON.stringify(value) ?? '';
-    for (const [field, { before, typed }] of [...changedFields]) {
-      const text = textOf(field).trim();
-      const isSaved = text !== '' && saved.includes(JSON.stringify(text).slice(1, -1));
-      // A field that only the page has changed may show a sum, which is never saved.
-      if (isSaved || typed === before) changedFields.delete(field);
-      else savedFields.add(field);
-    }
+  function noteTouch({ type, isTrusted }: Event): void {
+    // A page that changes its own fields has not been touched.
+    if (!isTrusted) return;
+    const message = { norv: 1, type: 'touched', nonce: boot.nonce ?? null, input: type === 'input' };
+    if (offered && !boot.shared) offered.postMessage(message);
+    else window.parent.postMessage(message, '*');
   }
 
   function receive(message: Incoming): void {
     if (message.type === 'print' && boot.shared) {
       window.print();
-    } else if (message.type === 'typing') {
-      const answer = { norv: 1, type: 'typing', typing: isTyping() };
-      if (port) port.postMessage(answer);
-      else window.parent.postMessage(answer, '*');
     } else if (message.type === 'init') {
+      const names = Object.keys(message.data ?? {});
+      const stateOf = (name: string) => JSON.stringify([own(data, name), own(meta, name)]);
+      // Many pages draw their fields anew with each notice, so after a lost connection only changes may cause one.
+      const known = new Map(connected ? names.map((name) => [name, stateOf(name)]) : []);
       connected = framed;
-      const names = new Set([...Object.keys(data), ...Object.keys(message.data ?? {})]);
-      data = { ...message.data };
-      meta = { ...message.meta };
-      revs = { ...message.revs };
+      data = { ...data, ...message.data };
+      meta = { ...meta, ...message.meta };
+      revs = { ...revs, ...message.revs };
       applyTheme(message.theme);
-      for (const name of names) notify(name);
+      for (const name of names) if (known.get(name) !== stateOf(name)) notify(name);
       working.clear();
       for (const activity of message.activities ?? [message.activity]) {
         if (activity?.state === 'working') working.set(activity.agentId, activity);
@@ -251,13 +206,6 @@ export function bridgeScript(): void {
     });
   }
 
-  /** Sends a request that takes over what the person has entered. */
-  async function send(message: { type: string; [field: string]: unknown }, value: unknown): Promise<unknown> {
-    const answer = await request(message);
-    forgetSaved(value);
-    return answer;
-  }
-
   /**
    * Tells the viewer that the page is ready. Call it only after the page has loaded, because the viewer treats any
    * later load of the frame as another document.
@@ -274,6 +222,7 @@ export function bridgeScript(): void {
       if (incoming.type === 'init') port = channel.port1;
       if (port) receive(incoming);
     };
+    offered = channel.port1;
     window.parent.postMessage(message, '*', [channel.port2]);
   }
 
@@ -365,37 +314,9 @@ export function bridgeScript(): void {
     });
   }
   if (framed) {
-    document.addEventListener('focusin', (event) => {
-      const [field] = event.composedPath();
-      if (field instanceof Element) focused = { field, text: textOf(field) };
-    });
-    document.addEventListener(
-      'input',
-      (event) => {
-        const [field] = event.composedPath();
-        if (!(field instanceof Element)) return;
-        savedFields.delete(field);
-        const before = focused?.field === field ? focused.text : null;
-        changedFields.set(field, { before, ...changedFields.get(field), typed: textOf(field) });
-      },
-      true,
-    );
-    // Buttons such as "+" change a field without an event.
-    window.addEventListener(
-      'click',
-      () => {
-        const fields = [...document.querySelectorAll('input, select, textarea')].map(
-          (field) => [field, textOf(field)] as const,
-        );
-        setTimeout(() => {
-          for (const [field, before] of fields) {
-            if (changedFields.has(field) || textOf(field) === before) continue;
-            changedFields.set(field, { before, typed: before });
-          }
-        }, 0);
-      },
-      true,
-    );
+    for (const type of ['pointerdown', 'click', 'wheel', 'keydown', 'input', 'drop']) {
+      window.addEventListener(type, noteTouch, { capture: true, passive: true });
+    }
     window.addEventListener('message', ({ source, data: incoming }) => {
       if (source === window.parent && !port && isMessage(incoming)) receive(incoming);
     });
@@ -431,9 +352,9 @@ export function bridgeScript(): void {
       if (first) call(fn, first, [...working.values()]);
       return remove;
     },
-    set: (name: string, value: unknown) => send({ type: 'set', name, value, rev: own(revs, name) }, value),
-    action: (name: string, args: unknown = null) => send({ type: 'action', name, args }, args),
-    instruct: (text: unknown) => send({ type: 'instruct', text: String(text) }, String(text)),
+    set: (name: string, value: unknown) => request({ type: 'set', name, value, rev: own(revs, name) }),
+    action: (name: string, args: unknown = null) => request({ type: 'action', name, args }),
+    instruct: (text: unknown) => request({ type: 'instruct', text: String(text) }),
   };
   Object.assign(window, { norv });
 }

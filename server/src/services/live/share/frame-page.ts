@@ -16,6 +16,8 @@ html, body { margin: 0; height: 100%; overflow: hidden; background: #fff; color:
   font: 16px/1.5 system-ui, sans-serif; }
 /* The badge stands below the page. On top of it, it would cover the page's own messages. */
 body { display: flex; flex-direction: column; }
+#newer { padding: 6px 12px; background: #eee; color: #333; font-size: 14px; }
+#newer button { padding: 4px 10px; font: inherit; }
 #page { flex: 1; min-height: 0; }
 iframe { display: block; width: 100%; height: 100%; border: 0; background: #fff; }
 #badge { align-self: flex-end; box-sizing: border-box; max-width: min(560px, 100vw - 24px);
@@ -30,6 +32,7 @@ iframe { display: block; width: 100%; height: 100%; border: 0; background: #fff;
 @page { size: A4; margin: 12mm; }
 /* The script tells how large the page in the frame is. On paper, all of it is shown, reduced to the paper's width. */
 @media print {
+  #newer { display: none; }
   html, body { display: block; height: auto; overflow: visible; background: none; }
   html[data-sized] #page { height: calc(var(--page-height) * var(--page-scale) * 1px); overflow: hidden; }
   html[data-sized] iframe { width: calc(var(--page-width) * 1px); height: calc(var(--page-height) * 1px);
@@ -70,6 +73,8 @@ export function framePage(values: FramePageValues): string {
 <style nonce="${nonce}">${STYLE}</style>
 </head>
 <body>
+<div id="newer" role="status" hidden>Die neue Fassung beginnt von vorn.
+<button type="button">Neue Fassung — anzeigen</button></div>
 <div id="page"><iframe title="${escapeHtml(title)}" src="${pagePath}" sandbox="${ARTIFACT_SANDBOX}" referrerpolicy="no-referrer"></iframe></div>
 <div id="badge" role="status">
 <b>Inhalt von ${escapeHtml(author)} — nicht von Norvd. Gib hier keine Passwörter ein.</b>

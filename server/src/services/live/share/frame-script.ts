@@ -14,6 +14,8 @@ export interface FrameSettings {
 export function frameScript({ dataPath, version, pollMs }: FrameSettings): void {
   interface SharedData {
     version: number;
+    /** The former names of each dataset, which pages of earlier versions use. */
+    former: Record<string, string[]>;
     /** Whether the page has data that the link does not show. */
     partial: boolean;
     data: Record<string, unknown>;
@@ -33,6 +35,8 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
   let timer: ReturnType<typeof setTimeout> | undefined;
   let polling = false;
   let stopped = false;
+  /** Whether the visitor has used the page, which then may hold choices that a new version would lose. */
+  let touched = false;
 
   function post(message: { type: string; [field: string]: unknown }): void {
     // A sandboxed page has no origin that could be given as the target.
@@ -57,31 +61,40 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
 
   function end(): void {
     stopped = true;
-    document.getElementById('page')?.remove();
-    document.getElementById('badge')?.remove();
+    for (const id of ['newer', 'page', 'badge']) document.getElementById(id)?.remove();
     document.getElementById('gone')?.removeAttribute('hidden');
     document.title = 'Link ungültig';
   }
 
+  /** The address of the agent's page is valid for one version only, so a new version needs a new frame page. */
+  function reload(): void {
+    stopped = true;
+    location.reload();
+  }
+
   function apply(shared: SharedData): void {
-    if (shared.version !== version) {
-      // The address of the agent's page is valid for one version only, so reload the frame page.
-      stopped = true;
-      location.reload();
+    const isOld = shared.version !== version;
+    if (isOld && !touched) {
+      reload();
       return;
     }
+    document.getElementById('newer')?.toggleAttribute('hidden', !isOld);
     document.getElementById('partial')?.toggleAttribute('hidden', !shared.partial);
     newest = '';
-    for (const [name, meta] of Object.entries(shared.meta)) {
+    const shown = new Set<string>();
+    for (const [present, meta] of Object.entries(shared.meta)) {
       if (meta.updated > newest) newest = meta.updated;
-      const value = shared.data[name];
+      const value = shared.data[present];
       const state = JSON.stringify([value, meta.freshness, meta.updated]);
-      if (sent.get(name) === state) continue;
-      sent.set(name, state);
-      post({ type: 'data', name, dataset: { value, ...meta } });
+      for (const name of [present, ...((isOld && shared.former[present]) || [])]) {
+        shown.add(name);
+        if (sent.get(name) === state) continue;
+        sent.set(name, state);
+        post({ type: 'data', name, dataset: { value, ...meta } });
+      }
     }
     for (const name of [...sent.keys()]) {
-      if (Object.hasOwn(shared.meta, name)) continue;
+      if (shown.has(name)) continue;
       sent.delete(name);
       post({ type: 'data', name, dataset: null });
     }
@@ -138,10 +151,12 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
     if (!frame || source !== frame.contentWindow || data?.norv !== 1) return;
     if (data.type === 'size' && data.width > 0 && data.height > 0) setSize(data.width, data.height);
     if (data.type === 'ready') sendTheme();
+    if (data.type === 'touched') touched = true;
     if (typeof data.reqId === 'number') {
       post({ type: 'result', reqId: data.reqId, ok: false, error: 'Nur lesen — geteilter Link' });
     }
   });
+  document.querySelector('#newer button')?.addEventListener('click', reload);
   darkScheme.addEventListener('change', sendTheme);
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'visible' && document.readyState === 'complete') void poll();

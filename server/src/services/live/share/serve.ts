@@ -7,6 +7,7 @@
  */
 
 import { createHash, randomBytes } from 'node:crypto';
+import { namesInPage } from '@norv/shared/live/rules';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { hookTokenMatches } from '#base/webhook-intake.ts';
 import { skipDuringOutage } from '#db/outage.ts';
@@ -210,9 +211,12 @@ export class ShareServer {
     link: LinkRecord,
     names: readonly string[],
   ): Omit<DataDocument, 'fingerprint'> {
+    const { schema, version } = artifact;
     const datasets = shownDatasets(this.#engine.live, artifact, names);
+    const formerNames = (name: string) => namesInPage(schema, version, name).filter((used) => used !== name);
     const body = JSON.stringify({
-      version: artifact.version,
+      version,
+      former: Object.fromEntries(datasets.map(({ name }) => [name, formerNames(name)])),
       partial: this.#isPartial(artifact, link),
       data: Object.fromEntries(datasets.map(({ name, value }) => [name, value])),
       meta: Object.fromEntries(

@@ -51,13 +51,7 @@ export function ArtifactKiosk({ artifactId }: { artifactId: string | undefined }
       ) : !artifact ? (
         <Loading />
       ) : artifact.kind === 'html' && artifact.live && artifact.schema ? (
-        <LiveArtifactViewer
-          key={artifact.version}
-          kiosk
-          artifact={artifact}
-          version={artifact.version}
-          latest={artifact.version}
-        />
+        <LiveArtifactViewer kiosk artifact={artifact} version={artifact.version} latest={artifact.version} />
       ) : (
         <div className="min-h-0 flex-1">
           <ArtifactFrame

@@ -4,7 +4,7 @@ import { useAppStore, type Viewer } from '../../../client/store.ts';
 import { cx } from '../../../ui/cx.ts';
 import { Sheet } from '../../../ui/layers/sheet.tsx';
 import { toast } from '../../../ui/layers/toast.tsx';
-import { isTypingInPage } from '../../live/use-bridge.ts';
+import { hasUnsavedInput } from '../../live/use-bridge.ts';
 import { ArtifactPanel } from './artifact-panel.tsx';
 import { FilePanel } from './file-panel.tsx';
 import type { PanelFrame } from './panel-header.tsx';
@@ -27,7 +27,7 @@ export function PanelSheet() {
     <Sheet
       bare
       open={viewer !== null}
-      onOpenChange={(open) => open || void closeUnlessTyping()}
+      onOpenChange={(open) => open || closeUnlessUnsaved()}
       title={shown?.type === 'file' ? 'Datei' : 'Artefakt'}
       describedBy={headingId}
       className={cx('max-md:w-full', isWide ? 'w-full' : 'w-[min(1000px,72vw)]')}
@@ -39,11 +39,12 @@ export function PanelSheet() {
 }
 
 /**
- * Closes the panel after Escape or a click beside it, unless the page in it has typed text. The sheet itself protects
- * only text outside of frames.
+ * Closes the panel after Escape or a click beside it, unless something typed in the page would be lost. The sheet itself
+ * protects only text outside of frames.
  */
-async function closeUnlessTyping(): Promise<void> {
-  if (await isTypingInPage()) toast('Hier steht noch Getipptes. Speichere es zuerst, oder schließ mit ×.');
+function closeUnlessUnsaved(): void {
+  if (hasUnsavedInput())
+    toast('Hier könnte Getipptes verloren gehen. Speichere es zuerst, oder schließ mit ×.');
   else closeViewer();
 }
 

@@ -99,7 +99,7 @@ test('two windows share a board, its agent changes it, and what is typed in the 
   // A click beside the panel must not close it while a note is half typed.
   await second.mouse.click(340, 700);
   await second
-    .getByText('Hier könnte Getipptes verloren gehen. Speichere es zuerst, oder schließ mit ×.')
+    .getByText('Hier könnten Eingaben verloren gehen. Speichere sie zuerst, oder schließ mit ×.')
     .waitFor();
   const instruction = first.getByRole('textbox', { name: 'Zähler anweisen' });
   await instruction.fill('Sag Hallo\n#say Hallo zusammen');
@@ -139,7 +139,7 @@ test('two windows share a board, its agent changes it, and what is typed in the 
 
 /** A page that keeps what people choose only in its own script, and whose picture loads slowly. */
 const CHOICES = `<!doctype html><title>Brett</title><h1>Eins</h1><img src="https://bilder.test/langsam.png" alt="">
-<button>Nur offene</button><details><summary>Mehr</summary></details><input aria-label="Notiz"><ul></ul><script>
+<button>Nur offene</button><select aria-label="Art"><option>alle<option>neue</select><details><summary>Mehr</summary></details><input aria-label="Notiz"><ul></ul><script>
 document.querySelector('button').onclick = ({ target }) => { target.textContent = 'Alle'; };
 norv.subscribe('karten', (cards) => { document.querySelector('ul').textContent = String(cards ?? ''); });
 </script>`;
@@ -160,7 +160,8 @@ test('only pages that nobody has touched change by themselves, and a wall displa
     await content(view).getByRole('button', { name: 'Nur offene' }).waitFor();
     return view;
   };
-  const [untouched, filtered, typing, wall] = [
+  const [untouched, filtered, sorted, typing, wall] = [
+    await open(),
     await open(),
     await open(),
     await open(),
@@ -172,11 +173,13 @@ test('only pages that nobody has touched change by themselves, and a wall displa
   expect(await inFrame(slow).evaluate(() => norv.connected)).toBe(false);
 
   await content(filtered).getByRole('button', { name: 'Nur offene' }).click();
+  // Some input aids set a field without any key or click. This is what `selectOption` does, too.
+  await content(sorted).getByLabel('Art').selectOption('neue');
   await content(typing).getByText('Mehr').press('Enter');
   await content(wall).getByRole('button', { name: 'Nur offene' }).click();
   await save(board('Zwei'));
   await content(untouched).getByRole('heading', { name: 'Zwei' }).waitFor();
-  for (const view of [filtered, typing, slow]) {
+  for (const view of [filtered, sorted, typing, slow]) {
     await view.getByRole('button', { name: 'Neue Fassung v3 — anzeigen' }).waitFor();
   }
   expect(await content(slow).getByLabel('Notiz').inputValue()).toBe('halb');

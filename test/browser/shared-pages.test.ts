@@ -12,7 +12,7 @@ import { createLink, listLinks, revokeLink } from '../../server/src/services/liv
 import { saveLivePage } from '../../server/src/services/live/testing.ts';
 import { startWithPeople } from '../fakes/people.ts';
 import { hasPrograms } from '../programs.ts';
-import { openPage } from './support/page.ts';
+import { blankPage, openPage } from './support/page.ts';
 
 /** The object that the bridge gives a page, for code that Playwright runs there. */
 declare const norv: {
@@ -94,17 +94,33 @@ test('an open link follows data and versions, waits for a lost daemon, and ends 
 test('a visitor who uses the page chooses when the new version comes, and reads new data until then', async () => {
   const { engine, id, link, write, save } = await startWithLink();
   await save(`${BOARD}<button onclick="this.textContent = 'Alle'">Nur offene</button>`);
-  const page = await openPage(link);
-  const content = page.frameLocator('iframe');
-  await content.getByRole('button', { name: 'Nur offene' }).click();
+  const open = async () => {
+    const page = await blankPage();
+    await page.clock.install();
+    await page.goto(link);
+    await page.frameLocator('iframe').getByRole('button', { name: 'Nur offene' }).click();
+    return page;
+  };
+  const [page, forgotten] = [await open(), await open()];
   const schema = { datasets: { cost: { renamedFrom: 'price' } } };
   await saveLivePage(engine, schema, { content: '<h1>Neu</h1>', artifactId: id });
   write(4, 'cost');
-  await look(page);
-  await content.getByText('Preis 4').waitFor();
-  await content.getByRole('button', { name: 'Alle' }).waitFor();
+  for (const view of [page, forgotten]) {
+    await look(view);
+    await view.frameLocator('iframe').getByText('Preis 4').waitFor();
+    await view.frameLocator('iframe').getByRole('button', { name: 'Alle' }).waitFor();
+  }
   await page.getByRole('button', { name: 'Neue Fassung — anzeigen' }).click();
-  await content.getByRole('heading', { name: 'Neu' }).waitFor();
+  await page.frameLocator('iframe').getByRole('heading', { name: 'Neu' }).waitFor();
+
+  await saveLivePage(engine, { datasets: { later: {} } }, { content: '<h1>Neuer</h1>', artifactId: id });
+  await look(forgotten);
+  await forgotten.getByText('Hier ist nicht mehr alles aktuell.').waitFor();
+  await forgotten.frameLocator('iframe').getByText('Preis 4').waitFor();
+  // Parents look at the page again days later. An added allergen must not stay hidden from them.
+  await forgotten.clock.fastForward('01:00:01');
+  await look(forgotten);
+  await forgotten.frameLocator('iframe').getByRole('heading', { name: 'Neuer' }).waitFor();
 });
 
 /** A page whose message stands in its bottom right corner. */

@@ -69,6 +69,8 @@ export function bridgeScript(): void {
   const activityListeners = new Set<{ fn: Listener }>();
   /** The channel that the page has offered to the viewer. It becomes `port` when the viewer uses it. */
   let offered: MessagePort | null = null;
+  /** True while a callback of the page runs, which may set fields. */
+  let calling = false;
 
   function readBoot() {
     let boot: {
@@ -94,11 +96,14 @@ export function bridgeScript(): void {
 
   /** Calls a callback of the page. An error in one callback must not prevent the others from being called. */
   function call(fn: Listener, ...given: unknown[]): void {
+    const outer = calling;
+    calling = true;
     try {
       fn(...given);
     } catch (error) {
       console.error(error);
     }
+    calling = outer;
   }
 
   function notify(name: string): void {
@@ -132,9 +137,12 @@ export function bridgeScript(): void {
    * filter, an opened section. Call it also before the page is connected.
    */
   function noteTouch({ type, isTrusted }: Event): void {
-    // A page that changes its own fields has not been touched.
-    if (!isTrusted) return;
-    const message = { norv: 1, type: 'touched', nonce: boot.nonce ?? null, input: type === 'input' };
+    // Input aids such as dictation set a field and then only send its "change". A page that sets its own fields while it
+    // loads or draws data has not been touched.
+    const isByAid = type === 'change' && !calling && document.readyState === 'complete';
+    if (!isTrusted && !isByAid) return;
+    const isInput = type === 'input' || !isTrusted;
+    const message = { norv: 1, type: 'touched', nonce: boot.nonce ?? null, input: isInput };
     if (offered && !boot.shared) offered.postMessage(message);
     else window.parent.postMessage(message, '*');
   }
@@ -314,7 +322,7 @@ export function bridgeScript(): void {
     });
   }
   if (framed) {
-    for (const type of ['pointerdown', 'click', 'wheel', 'keydown', 'input', 'drop']) {
+    for (const type of ['pointerdown', 'click', 'wheel', 'keydown', 'input', 'change', 'drop']) {
       window.addEventListener(type, noteTouch, { capture: true, passive: true });
     }
     window.addEventListener('message', ({ source, data: incoming }) => {

@@ -73,7 +73,7 @@ export function framePage(values: FramePageValues): string {
 <style nonce="${nonce}">${STYLE}</style>
 </head>
 <body>
-<div id="newer" role="status" hidden>Die neue Fassung beginnt von vorn.
+<div id="newer" role="status" hidden><b id="outdated" hidden>Hier ist nicht mehr alles aktuell.</b> In der neuen Fassung beginnst du von vorn.
 <button type="button">Neue Fassung — anzeigen</button></div>
 <div id="page"><iframe title="${escapeHtml(title)}" src="${pagePath}" sandbox="${ARTIFACT_SANDBOX}" referrerpolicy="no-referrer"></iframe></div>
 <div id="badge" role="status">

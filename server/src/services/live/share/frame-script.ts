@@ -22,6 +22,8 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
     meta: Record<string, Pick<LiveDataset, 'freshness' | 'updated' | 'origin'>>;
   }
 
+  /** Nothing can be saved here. So a visitor who comes back to the page after this time gets the new version at once. */
+  const REST_MS = 60 * 60_000;
   /** The width of an A4 sheet between its margins, in pixels. */
   const PAPER_WIDTH = 703;
 
@@ -35,8 +37,10 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
   let timer: ReturnType<typeof setTimeout> | undefined;
   let polling = false;
   let stopped = false;
-  /** Whether the visitor has used the page, which then may hold choices that a new version would lose. */
-  let touched = false;
+  /** When the visitor last touched the page, which then may hold choices that a new version would lose. */
+  let touched = 0;
+  /** There is a newer version than the shown one. */
+  let isOld = false;
 
   function post(message: { type: string; [field: string]: unknown }): void {
     // A sandboxed page has no origin that could be given as the target.
@@ -72,12 +76,13 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
     location.reload();
   }
 
+  function isLeft(): boolean {
+    return Date.now() - touched > REST_MS;
+  }
+
   function apply(shared: SharedData): void {
-    const isOld = shared.version !== version;
-    if (isOld && !touched) {
-      reload();
-      return;
-    }
+    isOld = shared.version !== version;
+    if (isOld && isLeft()) return;
     document.getElementById('newer')?.toggleAttribute('hidden', !isOld);
     document.getElementById('partial')?.toggleAttribute('hidden', !shared.partial);
     newest = '';
@@ -93,8 +98,10 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
         post({ type: 'data', name, dataset: { value, ...meta } });
       }
     }
-    for (const name of [...sent.keys()]) {
-      if (shown.has(name)) continue;
+    const missing = [...sent.keys()].filter((name) => !shown.has(name));
+    document.getElementById('outdated')?.toggleAttribute('hidden', missing.length === 0);
+    // An old version keeps the last state of what the new one no longer has.
+    for (const name of isOld ? [] : missing) {
       sent.delete(name);
       post({ type: 'data', name, dataset: null });
     }
@@ -125,6 +132,7 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
     clearTimeout(timer);
     try {
       await request();
+      if (isOld && isLeft() && !stopped) reload();
     } catch {
       show('Nur lesen · keine Verbindung — versuche es weiter', true);
     }
@@ -151,7 +159,7 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
     if (!frame || source !== frame.contentWindow || data?.norv !== 1) return;
     if (data.type === 'size' && data.width > 0 && data.height > 0) setSize(data.width, data.height);
     if (data.type === 'ready') sendTheme();
-    if (data.type === 'touched') touched = true;
+    if (data.type === 'touched') touched = Date.now();
     if (typeof data.reqId === 'number') {
       post({ type: 'result', reqId: data.reqId, ok: false, error: 'Nur lesen — geteilter Link' });
     }

@@ -44,7 +44,7 @@ export function PanelSheet() {
  */
 function closeUnlessUnsaved(): void {
   if (hasUnsavedInput())
-    toast('Hier könnte Getipptes verloren gehen. Speichere es zuerst, oder schließ mit ×.');
+    toast('Hier könnten Eingaben verloren gehen. Speichere sie zuerst, oder schließ mit ×.');
   else closeViewer();
 }
 

@@ -111,6 +111,36 @@ test('the sum of a payment is a field, also if the app takes it with its currenc
   expect(JSON.parse(readFileSync(sent, 'utf8')).input).toEqual({ ...payment, amount });
 });
 
+test('the payments of a list have fields like a single one, and can be taken out', async () => {
+  const { card, sent, call, press, finished } = await openChat();
+  const payments = [
+    { payee: 'Huth', amount: '95.00' },
+    { payee: 'Krause', amount: '1250.50' },
+    { payee: 'Abt', amount: '10.00' },
+  ];
+  await call('mcp__claude_ai_Bank__create_payments', { account: 'Giro', currency: 'EUR', payments });
+  await card.getByText('1.355,50 € in 3 Einträgen: Huth 95,00 €, Krause 1.250,50 €, Abt 10,00 €').waitFor();
+  await card.getByText('Zahlungen · 3 Einträge · zusammen 1.355,50 €').waitFor();
+  await card.getByText('1.250,50 €', { exact: true }).waitFor();
+
+  await press('Ändern');
+  const approve = card.getByRole('button', { name: 'Geändert freigeben' });
+  const krause = card.getByRole('listitem').filter({ hasText: 'Krause' });
+  await krause.getByLabel('Betrag (€)').fill('1.25o');
+  await krause.getByText('Das ist keine Zahl').waitFor();
+  expect(await approve.isDisabled()).toBe(true);
+  await krause.getByLabel('Betrag (€)').fill('900,5');
+  await press('Herausnehmen: 3. Abt · 10,00 €');
+  await card.getByText('Zahlungen · 2 Einträge · zusammen 995,50 €').waitFor();
+  await press('Geändert freigeben');
+  await finished();
+  expect(JSON.parse(readFileSync(sent, 'utf8')).input.payments).toEqual([
+    { payee: 'Huth', amount: '95.00' },
+    { payee: 'Krause', amount: '900.50' },
+  ]);
+  await card.getByText('ohne deine Änderungen entschieden').waitFor({ state: 'detached' });
+});
+
 test('an edit survives second thoughts and a look into another chat, and a decision on another device says that it was not used', async () => {
   const { daemon, page, chat, card, call, press } = await openChat();
   await call('mcp__claude_ai_Bank__create_payment', { payee: 'Stadtwerke', amount: 950 });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { argumentLabel, readArgument } from './arguments.ts';
+import { argumentLabel, readArgument, sumOfRows } from './arguments.ts';
 
 const CALL = { currency: 'eur', time_zone: 'America/New_York' };
 
@@ -49,7 +49,8 @@ test.each<[string, unknown, string, string, string?]>([
   ['folder_id', 'abc', 'id', 'abc'],
   ['note', '', 'text', ''],
   ['to', ['a@x.de', 'b@x.de'], 'list', 'a@x.de, b@x.de'],
-  ['items', [{ a: 1 }], 'nested', JSON.stringify([{ a: 1 }], null, 2)],
+  ['items', [{ a: 1 }], 'rows', JSON.stringify([{ a: 1 }], null, 2)],
+  ['items', [{ a: 1 }, 2], 'nested', JSON.stringify([{ a: 1 }, 2], null, 2)],
 ])('%s %j is of the kind %s and reads "%s"', (name, value, kind, text, unit) => {
   const read = readArgument(name, value);
   expect(read).toEqual({ kind, text, ...(unit && { unit }) });
@@ -90,3 +91,29 @@ test('known arguments have German names', () => {
     ['amount', 'startTime', 'due_date', 'payee_name', 'folder_id', 'constructor'].map(argumentLabel),
   ).toEqual(['Betrag', 'Beginn', 'Fällig', 'Empfänger', 'folder_id', 'constructor']);
 });
+
+test.each<[unknown[], string | undefined]>([
+  [['95.10', '95,20'], '190,30 €'],
+  [
+    [
+      { value: '95.10', currency: 'EUR' },
+      { value: '1250.00', currency: 'EUR' },
+    ],
+    '1.345,10 €',
+  ],
+  [[0.1, 0.2], '0,30 €'],
+  // A thousand, or a little more than one.
+  [['1.250', '95.00'], undefined],
+  [[95, null], undefined],
+  [['95 €', '95 USD'], undefined],
+])('the sum of payments of %j is %s', (amounts, sum) => {
+  const rows = amounts.map((amount) => ({ payee: 'Huth', amount }));
+  expect(sumOfRows(rows, { currency: 'EUR' })).toBe(sum);
+});
+
+test.each([{ amount: 95, quantity: '2' }, { amount: 95, days: 3 }, { price: 95 }, { amount: 95, fee: 5 }])(
+  'the sum of order lines like %j is not certain',
+  (row) => {
+    expect(sumOfRows([row])).toBeUndefined();
+  },
+);

@@ -12,10 +12,11 @@ import { lazily } from '../lazily.ts';
 
 /**
  * A "day" is a date without a time. An "address" is one of a person, a page or a bank account, and an "id" says nothing
- * to people. Everything that has a structure of its own is "nested".
+ * to people. "rows" are several objects, such as payments, whose members are read like arguments. Everything else that
+ * has a structure of its own is "nested".
  */
 export type ArgumentKind =
-  'amount' | 'number' | 'time' | 'day' | 'flag' | 'address' | 'id' | 'text' | 'list' | 'nested';
+  'amount' | 'number' | 'time' | 'day' | 'flag' | 'address' | 'id' | 'text' | 'list' | 'rows' | 'nested';
 
 export interface ReadArgument {
   kind: ArgumentKind;
@@ -39,20 +40,62 @@ export function readArgument(name: string, value: unknown, units: Fields = {}): 
       if (value === null || value === undefined) return { kind: 'text', text: '' };
       const member = mainMember(value);
       if (member) return readArgument(name, fields(value)[member], unitsOf(fields(value), units));
-      return isTextList(value)
-        ? { kind: 'list', text: value.join(', ') }
-        : { kind: 'nested', text: jsonText(value) };
+      if (isTextList(value)) return { kind: 'list', text: value.join(', ') };
+      return { kind: isRows(value) ? 'rows' : 'nested', text: jsonText(value) };
     }
   }
 }
 
-/** Whether an argument is "nested", without writing it as text, which takes long for large ones. */
+/** The most objects that are shown one by one. */
+const ROWS_MAX = 100;
+
+export function isRows(value: unknown): value is Fields[] {
+  return Array.isArray(value) && value.length > 0 && value.length <= ROWS_MAX && value.every(isRecord);
+}
+
+/** Whether an argument is "rows" or "nested", without writing it as text, which takes long for large ones. */
 export function isNested(value: unknown): boolean {
   return typeof value === 'object' && value !== null && !mainMember(value) && !isTextList(value);
 }
 
 function isTextList(value: unknown): value is string[] {
   return Array.isArray(value) && value.every((entry) => typeof entry === 'string');
+}
+
+/**
+ * The sum of a list of payments, with its unit. Undefined if it is not certain: if a row has no amount or several, or
+ * one that may be for a single piece.
+ */
+export function sumOfRows(
+  rows: readonly Fields[],
+  outer: Fields = {},
+  unitOf: (name: string) => string | undefined = () => undefined,
+): string | undefined {
+  const sums = rows.flatMap((row) => onlyAmount(row, outer) ?? []);
+  const [first] = sums;
+  const isAlike = sums.every(({ name, unit }) => name === first?.name && unit === first.unit);
+  if (!first || sums.length < rows.length || !isAlike) return undefined;
+  // Adding decimal numbers leaves tiny remainders.
+  const total = Number(sums.reduce((sum, { size }) => sum + size, 0).toFixed(4));
+  return [numberText(total, true), unitOf(first.name) ?? first.unit].filter(Boolean).join(' ');
+}
+
+const PIECE_PRICE = /price|preis|rate|satz/;
+
+/** The amount of a row if it has just one, and nothing by which it might have to be multiplied. */
+function onlyAmount(row: Fields, outer: Fields): { name: string; size: number; unit?: string } | undefined {
+  const units = unitsOf(row, outer);
+  const members = Object.entries(row).flatMap(([name, value]) =>
+    isNested(value) ? [] : [{ name, value, ...readArgument(name, value, units) }],
+  );
+  const [sum, ...more] = members.filter(({ kind }) => kind === 'amount');
+  const isPiece = members.some(({ name, kind }) => kind === 'number' || argumentLabel(name) === 'Menge');
+  if (!sum || more.length > 0 || isPiece || PIECE_PRICE.test(argumentWords(sum.name))) return undefined;
+  const { name, value, unit } = sum;
+  const digits = fields(value)[mainMember(value) ?? ''] ?? value;
+  const written = typeof digits === 'string' ? readAmount(digits) : null;
+  const size = written?.unclearMark ? undefined : (written?.size ?? digits);
+  return typeof size === 'number' ? { name, size, ...(unit && { unit }) } : undefined;
 }
 
 /** Writes a value as indented JSON, for people to read. */
@@ -236,6 +279,8 @@ const LABELS = {
   Preis: 'price preis',
   Währung: 'currency waehrung',
   Menge: 'quantity menge',
+  Zahlungen: 'payments transfers zahlungen ueberweisungen',
+  Positionen: 'lineitems orderlines positionen',
   IBAN: 'iban',
   BIC: 'bic',
   Empfänger: 'payee recipient recipients beneficiary creditor empfaenger zahlungsempfaenger',

@@ -86,6 +86,8 @@ export interface PreviewField {
   value: string;
   /** The unit of an amount, such as "Cent", if the tool names it. */
   unit?: string;
+  /** Of a list of objects, which has its JSON as value: the members that the tool takes in cents. */
+  inCents?: string[];
 }
 
 /** A stored "always allowed" permission of an agent. */

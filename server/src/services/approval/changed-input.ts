@@ -1,5 +1,6 @@
 /** Tells an agent what a person has changed in a call before approving it. */
 
+import { isRows } from '@norv/shared/approvals/arguments';
 import { cut } from '@norv/shared/text';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
@@ -29,8 +30,9 @@ export function changeOfCard({ store }: Pick<Engine, 'store'>, messageId: string
   return card?.type === 'approval' ? `Zur Aktion „${inertLine(titleForAgent(card))}“: ${note}` : note;
 }
 
-/** A list of texts reads like one text, and an empty list like a missing value. */
+/** A list of texts reads like one text, and an empty list like a missing value. Of objects, each has its own line. */
 function valueText(value: unknown): string {
+  if (isRows(value)) return value.map((row) => JSON.stringify(row)).join('\n');
   const isList = Array.isArray(value) && value.every((part) => typeof part === 'string');
   return isList ? value.join(', ') : displayText(value ?? '');
 }

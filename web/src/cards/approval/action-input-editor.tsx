@@ -1,22 +1,14 @@
-import { argumentLabel, plainArgument, readArgument } from '@norv/shared/approvals/arguments';
+import { isRows, plainArgument, readArgument } from '@norv/shared/approvals/arguments';
 import { mailArguments } from '@norv/shared/approvals/mail-arguments';
 import { containsMask } from '@norv/shared/mask';
 import type { Preview } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
 import { useEffect } from 'react';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
-import { Field, FieldGroup, Input, Textarea } from '../../ui/controls/field.tsx';
 import { XIcon } from '../../ui/icons.ts';
-import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
 import { Fields } from './action-preview.tsx';
-import {
-  type ActionInput,
-  type EditedInput,
-  fieldText,
-  listSeparator,
-  type TypedFields,
-  unitOf,
-} from './edited-input.ts';
+import { ArgumentField, type ArgumentProps } from './argument-field.tsx';
+import { type ActionInput, type EditedInput, listSeparator } from './edited-input.ts';
 import { fileDetails } from './mail-files.tsx';
 import { useActionEdit } from './use-action-edit.ts';
 
@@ -87,92 +79,6 @@ function isAttachments(name: string): boolean {
   return plainArgument(name) === 'attachments';
 }
 
-interface ArgumentProps {
-  name: string;
-  preview: Preview;
-  /** The arguments as the agent sent them. */
-  original: ActionInput;
-  typed: TypedFields;
-  edited: EditedInput;
-  onType: (name: string, text: string) => void;
-}
-
-function ArgumentField({
-  name,
-  isFirst,
-  preview,
-  original,
-  typed,
-  edited,
-  onType,
-}: ArgumentProps & { isFirst: boolean }) {
-  const value = original[name];
-  const { kind } = readArgument(name, value);
-  const text = typed[name] ?? fieldText(name, value);
-  const unit = unitOf(preview, edited.input, name);
-  const label =
-    (preview.kind === 'file' && name === 'new_string' ? 'Inhalt' : argumentLabel(name)) +
-    (unit ? ` (${unit})` : '');
-  const error = edited.problems[name];
-  const control = {
-    autoFocus: isFirst,
-    value: text,
-    onChange: ({ target }: { target: { value: string } }) => onType(name, target.value),
-  };
-  switch (kind) {
-    case 'amount':
-    case 'number':
-    case 'time':
-    case 'day': {
-      // Says how a text is read that the person has written in another way.
-      const reading = error ? undefined : readArgument(name, edited.input[name]).text;
-      return (
-        <Field label={label} error={error} hint={reading === text ? undefined : `Gelesen als ${reading}`}>
-          <Input {...control} autoComplete="off" inputMode={kind === 'amount' ? 'decimal' : undefined} />
-        </Field>
-      );
-    }
-    case 'flag':
-      return (
-        <FieldGroup label={label}>
-          <SegmentedChoice
-            label={label}
-            size="sm"
-            value={text}
-            options={[true, false].map((flag) => {
-              const word = readArgument(name, flag).text;
-              return { value: word, label: word };
-            })}
-            onChange={(word) => onType(name, word)}
-          />
-        </FieldGroup>
-      );
-    case 'list':
-    case 'address':
-    case 'id':
-    case 'text': {
-      const isFile = preview.kind === 'file';
-      const isBody = isFile ? /content|new_string/.test(name) : text.includes('\n') || text.length > 80;
-      const value = edited.input[name];
-      const isConverted = typeof value === 'string' && value !== text;
-      return (
-        <Field label={label} hint={isConverted ? `Gelesen als ${value}` : undefined}>
-          <Textarea {...control} code={isFile} rows={isBody ? 5 : 1} maxRows={24} />
-        </Field>
-      );
-    }
-    case 'nested':
-      return (
-        <details open={error !== undefined || undefined}>
-          <summary className="w-fit text-label text-text-2">{label}</summary>
-          <Field label={label} hideLabel error={error} className="mt-1.5">
-            <Textarea {...control} autoFocus={false} code rows={4} maxRows={24} spellCheck={false} />
-          </Field>
-        </details>
-      );
-  }
-}
-
 /**
  * Shows the changes that a person has typed into a card, if the card was then decided without them on another device.
  */
@@ -230,6 +136,8 @@ function listOfValues(value: unknown): unknown[] {
 /** The text of a shorter list in the notation that the field of the original has. */
 function textLike(original: unknown, values: unknown[]): string {
   if (!Array.isArray(original)) return '';
+  // The list of rows has a text for each of them, and null for those that were taken out.
+  if (isRows(original)) return JSON.stringify(original.map((row) => (values.includes(row) ? {} : null)));
   if (readArgument('', original).kind === 'nested') return JSON.stringify(values);
   return values.join(listSeparator(original));
 }

@@ -1,4 +1,5 @@
-import { argumentLabel, readArgument } from '@norv/shared/approvals/arguments';
+import { argumentLabel, isRows, readArgument } from '@norv/shared/approvals/arguments';
+import { parseJson } from '@norv/shared/json';
 import type { FilePreview, MailPreview, Preview, PreviewField } from '@norv/shared/records/approval';
 import type { ReactNode } from 'react';
 import { cx } from '../../ui/cx.ts';
@@ -6,7 +7,9 @@ import { FileTextIcon } from '../../ui/icons.ts';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { DetailLine } from '../../widgets/card-parts.tsx';
 import { ClampedContent } from '../clamped-content.tsx';
+import { type ActionInput, previewOfRow, unitOf } from './edited-input.ts';
 import { MailFiles } from './mail-files.tsx';
+import { rowsLabel } from './row-texts.ts';
 
 export interface ActionPreviewProps {
   preview: Preview;
@@ -52,7 +55,12 @@ export function ActionPreview({ preview, messageId, maxHeight }: ActionPreviewPr
 export function Fields({ fields }: { fields: PreviewField[] }) {
   return (
     <dl className="grid grid-cols-[minmax(5rem,auto)_minmax(0,1fr)] gap-x-3 gap-y-1.5">
-      {fields.map(({ name, value, unit }, index) => {
+      {fields.map(({ name, value, unit, inCents }, index) => {
+        const rows = rowsIn(value);
+        if (rows) {
+          // biome-ignore lint/suspicious/noArrayIndexKey: two fields may have one name
+          return <Rows key={index} name={name} rows={rows} inCents={inCents} beside={fields} />;
+        }
         // Cards of earlier releases store the values as the tool gets them, so they are only read here.
         const read = readArgument(name, value);
         return (
@@ -68,6 +76,49 @@ export function Fields({ fields }: { fields: PreviewField[] }) {
         );
       })}
     </dl>
+  );
+}
+
+/** The objects of a list, which a field has as JSON. Null for any other value. */
+function rowsIn(value: string): ActionInput[] | null {
+  const list = /^\[\s*\{/.test(value) ? parseJson(value) : null;
+  return isRows(list) ? list : null;
+}
+
+interface RowsProps {
+  name: string;
+  rows: ActionInput[];
+  inCents: string[] | undefined;
+  /** The other arguments of the call, which may name a currency. */
+  beside: PreviewField[];
+}
+
+/** The objects of a list, such as payments, with the same lines as single arguments. */
+function Rows({ name, rows, inCents = [], beside }: RowsProps) {
+  const outer = Object.fromEntries(beside.map((field) => [field.name, field.value]));
+  const preview = previewOfRow({ kind: 'fields', fields: [{ name, value: '', inCents }] }, name);
+  return (
+    <div className="col-span-full">
+      <dt title={name} className="text-label/4.5 wrap-anywhere text-text-3">
+        {rowsLabel(argumentLabel(name), rows, outer, preview)}
+      </dt>
+      <dd>
+        <ol className="mt-1.5 grid gap-2">
+          {rows.map((row, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: rows have no ids
+            <li key={index} className="border-l-2 border-line pl-3">
+              <Fields
+                fields={Object.entries(row).map(([member, value]) => ({
+                  name: member,
+                  value: readArgument(member, value).text,
+                  unit: unitOf(preview, row, member, outer),
+                }))}
+              />
+            </li>
+          ))}
+        </ol>
+      </dd>
+    </div>
   );
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { editedInput, fieldText } from './edited-input.ts';
+import { editedInput, fieldText, type TypedRows, textOfRows, typedRows } from './edited-input.ts';
 
 /** The argument after a person has typed this text into its field; a problem is returned as an error. */
 function typed(name: string, original: unknown, text: string): unknown {
@@ -60,17 +60,17 @@ test('euros are refused where the app takes cents', () => {
 });
 
 test('a thousand written with a point is refused in JSON, where it would be a single euro', () => {
-  const items = [{ text: 'Ziegel', price: 950, weight: 1.125 }];
-  const change = (price: string) => typed('items', items, JSON.stringify(items).replace('950', price));
+  const item = { text: 'Ziegel', price: 950, weight: 1.125 };
+  const change = (price: string) => typed('item', item, JSON.stringify(item).replace('950', price));
   for (const price of ['1.250', '"1.250"', '1.250.000']) expect(change(price)).toBeInstanceOf(Error);
-  expect(change('1250.5')).toEqual([{ text: 'Ziegel', price: 1250.5, weight: 1.125 }]);
+  expect(change('1250.5')).toEqual({ text: 'Ziegel', price: 1250.5, weight: 1.125 });
 });
 
 test('a decimal comma is refused in JSON if the app writes a point', () => {
   const change = (before: string, after: string) =>
-    typed('items', [{ sum: before }], JSON.stringify([{ sum: after }]));
+    typed('item', { sum: before }, JSON.stringify({ sum: after }));
   for (const sum of ['900,50', '12,5 €']) expect(change('950.00', sum)).toBeInstanceOf(Error);
-  expect(change('950,00', '900,50')).toEqual([{ sum: '900,50' }]);
+  expect(change('950,00', '900,50')).toEqual({ sum: '900,50' });
 });
 
 test('an amount in a text is changed like any other, also if its name does not say that it is one', () => {
@@ -122,8 +122,8 @@ test('other arguments keep their type', () => {
   expect(typed('to', ['a@x.de'], 'a@x.de; b@x.de')).toEqual(['a@x.de', 'b@x.de']);
   expect(typed('longitude', 9.5, '-71,5')).toBe(-71.5);
   expect(typed('id', 'a,5', '4712')).toBe('4712');
-  expect(typed('items', [{ a: 1 }], '[{"a":2}]')).toEqual([{ a: 2 }]);
-  expect(typed('items', [{ a: 1 }], '{"a":2}')).toBeInstanceOf(Error);
+  expect(typed('item', { a: 1 }, '{"a":2}')).toEqual({ a: 2 });
+  expect(typed('item', { a: 1 }, '[{"a":2}]')).toBeInstanceOf(Error);
 });
 
 test('an argument can have any name', () => {
@@ -143,4 +143,42 @@ test('a field that was not changed leaves its argument as it is', () => {
   };
   const texts = Object.entries(input).map(([name, value]) => [name, fieldText(name, value)]);
   expect(editedInput(input, Object.fromEntries(texts))).toEqual({ input, problems: {} });
+});
+
+test('the payments of a list are changed like single ones, or taken out', () => {
+  const payments = [
+    { payee: 'Huth', amount: '95.00' },
+    { payee: 'Krause', amount: 950, due: '2031-01-17' },
+    { payee: 'Abt', amount: 10 },
+  ];
+  const input = { currency: 'USD', payments };
+  const rows: TypedRows = [{ amount: '1.250,5' }, { amount: '900,50', due: '18.01.31' }, null];
+  const text = textOfRows('payments', payments, rows);
+  const changed = [
+    { payee: 'Huth', amount: '1250.50' },
+    { payee: 'Krause', amount: 900.5, due: '2031-01-18' },
+  ];
+  expect(editedInput(input, { payments: text })).toEqual({
+    input: { currency: 'USD', payments: changed },
+    problems: {},
+  });
+  // The card has the changed list after the decision, and then the same edit changes nothing.
+  expect(editedInput({ payments: changed }, { payments: text }).input).toEqual({ payments: changed });
+
+  for (const amount of ['1.25o', '900 €']) {
+    const wrong = textOfRows('payments', payments, [{ amount }, {}, {}]);
+    expect(Object.keys(editedInput(input, { payments: wrong }).problems)).toEqual(['payments']);
+  }
+  expect(textOfRows('payments', payments, typedRows(payments, ''))).toBe(fieldText('payments', payments));
+});
+
+test('euros are refused in a list whose amounts the app takes in cents', () => {
+  const fields = [{ name: 'payments', value: '', inCents: ['amount'] }];
+  const type = (amount: string) => {
+    const payments = [{ amount: 1500 }];
+    const typed = { payments: textOfRows('payments', payments, [{ amount }]) };
+    return editedInput({ payments }, typed, { kind: 'fields', fields });
+  };
+  expect(type('12,50').problems).toHaveProperty('payments');
+  expect(type('1.250').input).toEqual({ payments: [{ amount: 1250 }] });
 });

@@ -8,13 +8,14 @@ import {
   type ArgumentKind,
   argumentLabel,
   isIsoTime,
+  isRows,
   mainMember,
   readArgument,
   unitsOf,
 } from '@norv/shared/approvals/arguments';
 import { berlin, parseIsoTime } from '@norv/shared/berlin-time';
-import { isRecord, parseJson } from '@norv/shared/json';
-import type { Preview } from '@norv/shared/records/approval';
+import { fields, isRecord, parseJson } from '@norv/shared/json';
+import type { Preview, PreviewField } from '@norv/shared/records/approval';
 
 export type ActionInput = Record<string, unknown>;
 
@@ -27,22 +28,74 @@ export interface EditedInput {
   problems: TypedFields;
 }
 
-/** The unit of an argument. Only the card says that a tool takes an amount in cents. */
-export function unitOf(preview: Preview | undefined, input: ActionInput, name: string): string | undefined {
-  const fields = preview?.kind === 'fields' ? preview.fields : [];
-  const isInCents = fields.some((field) => field.name === name && field.unit === 'Cent');
-  return isInCents ? 'Cent' : readArgument(name, input[name], unitsOf(input)).unit;
+/**
+ * The unit of an argument. Only the card says that a tool takes an amount in cents. `outer` are the call's arguments if
+ * `input` is a row of one of them.
+ */
+export function unitOf(
+  preview: Preview | undefined,
+  input: ActionInput,
+  name: string,
+  outer: ActionInput = {},
+): string | undefined {
+  if (previewField(preview, name)?.unit === 'Cent') return 'Cent';
+  return readArgument(name, input[name], unitsOf(input, unitsOf(outer))).unit;
 }
 
-export function editedInput(original: ActionInput, typed: TypedFields, preview?: Preview): EditedInput {
+function previewField(preview: Preview | undefined, name: string): PreviewField | undefined {
+  return preview?.kind === 'fields' ? preview.fields.find((field) => field.name === name) : undefined;
+}
+
+/** The texts that a person has typed into each row of a list. Null for a row that they have taken out. */
+export type TypedRows = readonly (TypedFields | null)[];
+
+/** Reads what `textOfRows` has written. */
+export function typedRows(list: readonly unknown[], text: string | undefined): TypedRows {
+  const stored = parseJson(text ?? '');
+  const rows = Array.isArray(stored) ? stored.map((row) => (row === null ? null : textsIn(row))) : [];
+  // After the person's own decision, the list lacks the rows that they have taken out.
+  const present = rows.length > list.length ? rows.filter((row) => row !== null) : rows;
+  return list.map((_, index) => (present[index] === undefined ? textsIn({}) : present[index]));
+}
+
+/** The typed text of a list. It is the list's own text if nothing was changed. */
+export function textOfRows(name: string, list: readonly unknown[], rows: TypedRows): string {
+  const isUnchanged = rows.every((row) => row && Object.keys(row).length === 0);
+  return isUnchanged ? fieldText(name, list) : JSON.stringify(rows);
+}
+
+/** What a row of a list needs of the card. */
+export function previewOfRow(preview: Preview | undefined, name: string): Preview {
+  const inCents = previewField(preview, name)?.inCents ?? [];
+  return { kind: 'fields', fields: inCents.map((member) => ({ name: member, value: '', unit: 'Cent' })) };
+}
+
+/** The typed texts that a draft holds. */
+export function textsIn(draft: unknown): TypedFields {
+  // An agent may name an argument "constructor".
+  const texts: Record<string, string> = Object.create(null);
+  for (const [name, text] of Object.entries(fields(draft))) {
+    if (typeof text === 'string') texts[name] = text;
+  }
+  return texts;
+}
+
+export function editedInput(
+  original: ActionInput,
+  typed: TypedFields,
+  preview?: Preview,
+  outer?: ActionInput,
+): EditedInput {
   // An agent may name an argument "constructor" or "__proto__".
   const input = new Map(Object.entries(original));
   const problems: Record<string, string> = Object.create(null);
   for (const [name, text] of Object.entries(typed)) {
     const before = input.get(name);
     if (text === fieldText(name, before)) continue;
-    const unit = unitOf(preview, original, name);
-    const read = readField(name, before, text, unit);
+    const read =
+      isRows(before) && !outer
+        ? readRows(before, typedRows(before, text), previewOfRow(preview, name), original)
+        : readField(name, before, text, unitOf(preview, original, name, outer));
     if ('problem' in read) problems[name] = read.problem;
     else input.set(name, read.value);
   }
@@ -74,6 +127,16 @@ export function fieldText(name: string, value: unknown): string {
 }
 
 type Read = { value: unknown } | { problem: string };
+
+function readRows(list: readonly ActionInput[], rows: TypedRows, preview: Preview, outer: ActionInput): Read {
+  const edits = list.flatMap((row, index) => {
+    const typed = rows[index];
+    return typed ? [{ row, typed, ...editedInput(row, typed, preview, outer) }] : [];
+  });
+  const [problem] = edits.flatMap(({ problems }) => Object.values(problems));
+  if (problem) return { problem };
+  return { value: edits.map(({ row, typed, input }) => (Object.keys(typed).length === 0 ? row : input)) };
+}
 
 function readField(name: string, original: unknown, text: string, unit: string | undefined): Read {
   const member = mainMember(original);
@@ -111,6 +174,7 @@ function readField(name: string, original: unknown, text: string, unit: string |
       const typed = canBeMoney(String(original ?? '')) ? readAmount(text) : null;
       return typed && typed.digits !== text ? readNumber(kind, original, text, unit) : { value: text };
     }
+    case 'rows':
     case 'nested': {
       const before = fieldText(name, original);
       const typedIn = (find: (json: string) => string[]) =>

@@ -1,8 +1,16 @@
-import { fields, parseJson } from '@norv/shared/json';
+import { argumentLabel, isRows } from '@norv/shared/approvals/arguments';
+import { parseJson } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import { useMemo } from 'react';
 import { draftKey, useDraft } from '../../client/draft.ts';
-import { type EditedInput, editedInput, fieldText, type TypedFields } from './edited-input.ts';
+import {
+  type EditedInput,
+  editedInput,
+  fieldText,
+  type TypedFields,
+  textsIn,
+  typedRows,
+} from './edited-input.ts';
 
 export interface ActionEdit {
   /**
@@ -22,14 +30,16 @@ export interface ActionEdit {
 export function useActionEdit(messageId: string, { input, preview }: CardOf<'approval'>): ActionEdit {
   const [draft, setDraft] = useDraft(draftKey(messageId));
   return useMemo(() => {
-    const typed = textsIn(draft);
+    const typed = textsIn(parseJson(draft));
     const edited = editedInput(input, typed, preview);
     const isMissing = (name: string) =>
       name in edited.problems || JSON.stringify(edited.input[name]) !== JSON.stringify(input[name]);
     return {
       typed,
       edited,
-      missing: Object.entries(typed).flatMap(([name, text]) => (isMissing(name) ? { name, text } : [])),
+      missing: Object.entries(typed).flatMap(([name, text]) =>
+        isMissing(name) ? typedTexts(name, input[name], text) : [],
+      ),
       type: (name, text) => {
         const { [name]: _before, ...others } = typed;
         const isUnchanged = text === fieldText(name, input[name]);
@@ -41,11 +51,15 @@ export function useActionEdit(messageId: string, { input, preview }: CardOf<'app
   }, [draft, setDraft, input, preview]);
 }
 
-function textsIn(draft: string): TypedFields {
-  // An agent may name an argument "constructor".
-  const texts: Record<string, string> = Object.create(null);
-  for (const [name, text] of Object.entries(fields(parseJson(draft)))) {
-    if (typeof text === 'string') texts[name] = text;
-  }
-  return texts;
+/** What was typed into one field, or into the rows of a list. */
+function typedTexts(name: string, value: unknown, text: string): ActionEdit['missing'] {
+  if (!isRows(value)) return [{ name, text }];
+  return typedRows(value, text).flatMap((row, index) => {
+    const label = `${index + 1}. Eintrag`;
+    if (!row) return [{ name: label, text: 'herausgenommen' }];
+    return Object.entries(row).map(([member, typed]) => ({
+      name: `${label}, ${argumentLabel(member)}`,
+      text: typed,
+    }));
+  });
 }

@@ -41,7 +41,7 @@ test.each<[unknown, string]>([
       currency: 'EUR',
       payments: ['Huth', 'Krause', 'Abt', 'Ohm'].map((payee) => ({ payee, amount: 95.5 })),
     },
-    '4 Einträge: Huth 95,50 €, Krause 95,50 €, Abt 95,50 € … · Fr., 17.01.31 — Bank: pay',
+    '382 € in 4 Einträgen: Huth 95,50 €, Krause 95,50 €, Abt 95,50 € … · Fr., 17.01.31 — Bank: pay',
   ],
   [
     {
@@ -53,6 +53,10 @@ test.each<[unknown, string]>([
       ],
     },
     'Löhne Mai · 190 · 2 Einträge: Huth 95, Krause 95 — Bank: pay',
+  ],
+  [
+    { vorlage: 'Einladung', personen: [{ email: 'a@x.de' }, { email: 'b@x.de' }] },
+    'Einladung · 2 Einträge: a@x.de, b@x.de — Bank: pay',
   ],
   [
     { summary: 'Zahnarzt', start: '2031-01-17T10:00:00', time_zone: 'America/New_York' },

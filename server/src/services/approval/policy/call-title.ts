@@ -7,8 +7,10 @@ import {
   argumentLabel,
   argumentWords,
   isNested,
+  isRows,
   mainMember,
   readArgument,
+  sumOfRows,
   unitsOf,
 } from '@norv/shared/approvals/arguments';
 import { type Fields, isRecord } from '@norv/shared/json';
@@ -46,7 +48,12 @@ export function callTitle(input: unknown, place: string, unitOf: UnitOf = () => 
   const parts = partsOf(fields, unitsOf(fields), unitOf);
   const texts = parts.filter((part) => !needsLabel(part));
   const numbers = parts.filter(needsLabel);
-  if (texts.length > 0) return `${[...texts, ...numbers].slice(0, 2).map(partText).join(' · ')} — ${place}`;
+  const rows = Object.values(fields).find(isRows);
+  const list = rows ? listText(rows, unitsOf(fields), unitOf) : [];
+  if (texts.length + list.length > 0) {
+    const shown = [...texts, ...numbers].slice(0, 2).map(partText);
+    return `${[...shown, ...list].join(' · ')} — ${place}`;
+  }
   const ids = numbers.slice(0, 2).map(({ text }) => text);
   return ids.length > 0 ? `${place} (${ids.join(', ')})` : place;
 }
@@ -72,6 +79,15 @@ function differingParts(record: Fields, other: Fields, depth = 0): Part[] {
       ? differingParts(value, otherValue, depth + 1)
       : partsOf({ [name]: value }, units, () => undefined);
   });
+}
+
+/** The number of rows, with the first text of each. Empty for a single row, and if they have no texts. */
+function listText(rows: readonly Fields[], units: Fields, unitOf: UnitOf): string[] {
+  const texts = rows
+    .slice(0, ENTRIES_MAX)
+    .flatMap((row) => partsOf(row, units, unitOf).find((part) => !needsLabel(part))?.text ?? []);
+  if (rows.length < 2 || texts.length === 0) return [];
+  return [`${rows.length} Einträge: ${texts.join(', ')}${rows.length > ENTRIES_MAX ? ' …' : ''}`];
 }
 
 /** Numbers and ids say nothing without the names of their arguments. */
@@ -102,7 +118,7 @@ function subjectOf(record: Fields, outer: Fields, unitOf: UnitOf, depth = 0): st
   const title = named('Titel', 'Betreff', 'Name');
   const sum = sumOf(parts) ?? (party && parts.find(isNumber)?.text);
   const time = timeOf(parts);
-  const entries = depth < DEPTH_MAX ? entriesOf(record, units, unitOf, depth) : [];
+  const entries = depth < DEPTH_MAX ? entriesOf(record, units, unitOf, depth, sum) : [];
   if (!party && !title && !sum && !time) return entries;
 
   const others = ofKind('text', 'list', ...(sum ? [] : (['number'] as const)));
@@ -118,9 +134,15 @@ function subjectOf(record: Fields, outer: Fields, unitOf: UnitOf, depth = 0): st
 
 /**
  * The subject of the objects within a call. A call can have a list of payments, or a single object that holds all of
- * its arguments.
+ * its arguments. Of a list, its sum comes first, unless that is the `sum` that the title has anyway.
  */
-function entriesOf(record: Fields, units: Fields, unitOf: UnitOf, depth: number): string[] {
+function entriesOf(
+  record: Fields,
+  units: Fields,
+  unitOf: UnitOf,
+  depth: number,
+  sum: string | undefined,
+): string[] {
   for (const value of Object.values(record)) {
     // An object with a name is an argument, and not an entry.
     const records = Array.isArray(value) ? value.filter(isRecord) : [value].filter(isUnnamed);
@@ -130,7 +152,10 @@ function entriesOf(record: Fields, units: Fields, unitOf: UnitOf, depth: number)
     if (first.length === 0) continue;
     if (more.length === 0) return first;
     const named = [first, ...more].map((subject) => subject.slice(0, 2).join(' ')).join(', ');
-    return [`${records.length} Einträge: ${named}${records.length > ENTRIES_MAX ? ' …' : ''}`];
+    const total = isRows(value) ? sumOfRows(value, units, unitOf) : undefined;
+    const number =
+      total && total !== sum ? `${total} in ${records.length} Einträgen` : `${records.length} Einträge`;
+    return [`${number}: ${named}${records.length > ENTRIES_MAX ? ' …' : ''}`];
   }
   return [];
 }

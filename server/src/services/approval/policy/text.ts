@@ -1,4 +1,4 @@
-import { jsonText, readArgument, unitsOf } from '@norv/shared/approvals/arguments';
+import { isRows, jsonText, readArgument, unitsOf } from '@norv/shared/approvals/arguments';
 import type { Fields } from '@norv/shared/json';
 import type { FieldsPreview, PreviewField, TextPreview } from '@norv/shared/records/approval';
 import { truncate } from '@norv/shared/text';
@@ -75,7 +75,9 @@ export function previewField(
 ): PreviewField {
   const read = readArgument(name, value, units);
   const unit = (['amount', 'number'].includes(read.kind) && unitOf(name)) || read.unit;
-  return { name, value: read.text, ...(unit && { unit }) };
+  const members = isRows(value) ? [...new Set(value.flatMap((row) => Object.keys(row)))] : [];
+  const inCents = members.filter((member) => unitOf(member) === 'Cent');
+  return { name, value: read.text, ...(unit && { unit }), ...(inCents.length > 0 && { inCents }) };
 }
 
 /** A key that is the same for equal calls, regardless of the order of their arguments. */

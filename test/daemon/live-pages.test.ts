@@ -7,7 +7,7 @@ import type { ServerEvent } from '@norv/shared/events';
 import { fields, listOf } from '@norv/shared/json';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { Chat } from '@norv/shared/records/chat';
-import type { LiveActivity, LiveDataset, LiveHeldDataset, LiveSchema } from '@norv/shared/records/live';
+import type { LiveActivity, LiveDataset, LiveKeptDataset, LiveSchema } from '@norv/shared/records/live';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { AppState } from '@norv/shared/records/state';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
@@ -259,7 +259,7 @@ test('agents rebuild a page ten times while a shop and three people fill it, and
   // One of the eleven saves was refused, because it would have ended the page's live state and its webhook.
   expect(await artifact()).toMatchObject({ live: true, version: 10 });
   const { datasets } = await ok<{ datasets: LiveDataset[] }>(daemon, 'GET', `${path}/live`);
-  const kept = await ok<LiveHeldDataset[]>(daemon, 'GET', `${path}/kept`);
+  const kept = await ok<LiveKeptDataset[]>(daemon, 'GET', `${path}/kept`);
   const entries = [...datasets, ...kept].flatMap(({ value }) => listOf(value));
   const numbers = entries.flatMap((entry) => fields(entry).nr ?? []);
   expect(numbers).toEqual(Array.from({ length: 202 }, (_, index) => index + 1));

@@ -604,6 +604,42 @@ test('version 85 knows which orders no trigger has seen, also if the first try i
   );
 });
 
+test('since version 91 the oldest entries of full lists belong to them, also if the first try is interrupted', () => {
+  writeOldDb(path, 90, (db) => {
+    db.exec(`INSERT INTO artifacts (id, agent_id, chat_id, title, kind, created, updated)
+      VALUES ('art_1', 'agt_1', 'cht_1', '', 'html', '', '')`);
+    const insert = db.prepare(
+      `INSERT INTO artifact_data (artifact_id, name, value, bytes, origin, updated, app_bound, entered_by)
+       VALUES ('art_1', ?, ?, 2, 'webhook', '2031', ?, 'webhook')`,
+    );
+    insert.run('orders', '[{"nr":9}]', 0);
+    insert.run('~older:orders', '[{"nr":1},"zwei \\"ä\\"",3.5,true,null,[6]]', 0);
+    insert.run('~held:notes', '["b"]', 0);
+    insert.run('~older:notes', '["a"]', 1);
+    // A person had deleted the list, but not its older entries.
+    insert.run('~older:gone', '[1]', 0);
+  });
+  openInterrupted();
+  opened((db) => {
+    const rows = (sql: string) => db.prepare(sql).raw().all();
+    expect(rows('SELECT name, value, app_bound FROM artifact_data ORDER BY name')).toEqual([
+      ['gone', '[]', 0],
+      ['orders', '[{"nr":9}]', 0],
+      ['~held:notes', '["b"]', 1],
+    ]);
+    expect(rows('SELECT name, value, bytes, moved FROM artifact_older_entries ORDER BY name, nr')).toEqual([
+      ['gone', '1', 1, '2031'],
+      ['orders', '{"nr":1}', 8, '2031'],
+      ['orders', '"zwei \\"ä\\""', 13, '2031'],
+      ['orders', '3.5', 3, '2031'],
+      ['orders', 'true', 4, '2031'],
+      ['orders', 'null', 4, '2031'],
+      ['orders', '[6]', 3, '2031'],
+      ['~held:notes', '"a"', 3, '2031'],
+    ]);
+  });
+});
+
 test('in version 87 all messages count as seen to people who had a device, also if the first try is interrupted', () => {
   writeOldDb(path, 86, (db) =>
     db.exec(`

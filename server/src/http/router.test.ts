@@ -28,8 +28,8 @@ const REACHED: [Method, string][] = [
   ['PATCH', '/api/routines/:id'],
   ['PUT', '/api/artifacts/:id/data/:name'],
   ['PATCH', '/api/artifacts/:id'],
-  ['GET', '/api/artifacts/:id/held'],
-  ['POST', '/api/artifacts/:id/held/:name'],
+  ['GET', '/api/artifacts/:id/kept'],
+  ['POST', '/api/artifacts/:id/kept/:name'],
   ['GET', '/api/skills/search'],
   ['GET', '/api/skills/:id'],
   ['PUT', '/api/skills/:id'],
@@ -243,8 +243,8 @@ test('in a round, only the person who requested the work or the creator may act 
     [`GET /api/routines/${routine}/runs`, ['ok', 'ok', 'ok']],
     [`GET /api/routines/${routine}/webhook`, ['ok', creator, creator]],
     [`PATCH /api/routines/${routine}`, ['ok', creator, creator]],
-    ['GET /api/artifacts/art_1/held', ['ok', 'ok', 'ok']],
-    ['POST /api/artifacts/art_1/held/karten', ['ok', creator, creator]],
+    ['GET /api/artifacts/art_1/kept', ['ok', 'ok', 'ok']],
+    ['POST /api/artifacts/art_1/kept/karten', ['ok', creator, creator]],
     [`POST /api/chats/${round}/messages`, ['ok', 'ok', 'ok']],
   ];
   const heard = async (who: 'owner' | 'mia' | 'tom', call: string) => {

@@ -2,7 +2,6 @@ import type { Artifact, ArtifactHookInfo, ArtifactMember, ArtifactShareInfo } fr
 import type {
   LiveActivity,
   LiveDataset,
-  LiveHeldDataset,
   LiveKeptDataset,
   LivePushRuleSpec,
   LivePushRuleState,
@@ -35,13 +34,8 @@ export interface LiveArtifactRoutes {
   /** Approves an app source, but only the version with the fingerprint `hash`, and queries the app. */
   'POST /api/artifacts/:id/sources/:name/approve': { body: { hash: string }; answer: LiveDataset | null };
 
-  /** The entries about which a person still has to decide. */
-  'GET /api/artifacts/:id/held': { answer: LiveHeldDataset[] };
-  /** Keeps or deletes them. The answer is what is left to decide. */
-  'POST /api/artifacts/:id/held/:name': { body: HeldDecision; answer: LiveHeldDataset[] };
-
-  /** Lists the entries of people and webhooks, and the lists of agents, that the page no longer contains. */
-  'GET /api/artifacts/:id/kept': { answer: LiveKeptDataset[] };
+  /** Lists the entries that the page does not show. `undecided` limits the list to those that wait for a decision. */
+  'GET /api/artifacts/:id/kept': { query: { undecided?: boolean }; answer: LiveKeptDataset[] };
   /** Puts such entries into a dataset of the page, or deletes them. The answer lists the entries that are left. */
   'POST /api/artifacts/:id/kept/:name': { body: KeptDecision; answer: LiveKeptDataset[] };
 
@@ -119,14 +113,8 @@ export interface DatasetWrite {
   gesture?: boolean;
 }
 
-/** `updated` is the time of the value that the person has read. */
-export interface HeldDecision {
-  accept: boolean;
-  updated: string;
-}
-
 /**
- * A person's decision about entries that the page no longer contains. `into` is a dataset of the page; null deletes the
+ * A person's decision about entries that the page does not show. `into` is a dataset of the page; null deletes the
  * entries. `updated` is the time of the value that the person has read.
  */
 export interface KeptDecision {

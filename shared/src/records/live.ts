@@ -237,25 +237,26 @@ export interface LiveDataset {
   bound?: true;
   /** How full the list is, such as "450 von 500 Einträgen". Set once it will soon refuse new entries. */
   filling?: string;
-  /** Set if the oldest entries had to leave the full list. Sums on the page are then too small. */
-  incomplete?: true;
+  /** The number of older entries for which the value has no room. Sums on the page are then too small. */
+  older?: number;
 }
 
-/**
- * Entries that people made while the page also showed app data. A person decides whether they stay, and nobody else gets
- * them before that.
- */
-export interface LiveHeldDataset {
+/** Entries that the page does not show. */
+export interface LiveKeptDataset {
+  /** Identifies them. */
   name: string;
+  /** The name of the dataset to which they belong. */
+  dataset: string;
+  /**
+   * - `undecided`: people made them while the page also showed app data. A person decides whether they stay, and nobody
+   *   else gets them before that.
+   * - `older`: their list has no room for them.
+   * - `kept`: the page no longer contains their dataset.
+   */
+  place: 'undecided' | 'older' | 'kept';
   /** The value, which can be any JSON. */
   value: unknown;
   updated: Timestamp;
-}
-
-/** Entries of people or a webhook that the page no longer shows. */
-export interface LiveKeptDataset extends LiveHeldDataset {
-  /** The dataset's name for people. `name` only identifies it. */
-  label: string;
 }
 
 /** A live artifact in the sidebar. */

@@ -566,4 +566,36 @@ export const CURRENT: readonly Migration[] = [
   `UPDATE memory_entries SET user_id = NULL FROM agents
     WHERE agents.id = agent_id AND visibility = 'private' AND owner_user_id = user_id
       AND scope = 'agent' AND source_type = 'remember';`,
+  // 91: the oldest entries of full lists belong to their list. Before, they were a dataset of their own, which stayed
+  // behind when the list was held (`~held:`) or deleted.
+  `CREATE TABLE artifact_older_entries (
+    nr INTEGER PRIMARY KEY,
+    artifact_id TEXT NOT NULL REFERENCES artifacts(id) ON DELETE CASCADE,
+    name TEXT NOT NULL,
+    value TEXT NOT NULL,
+    bytes INTEGER NOT NULL,
+    moved TEXT NOT NULL
+  );
+  CREATE INDEX artifact_older_entries_name ON artifact_older_entries (artifact_id, name, nr, bytes, moved);
+  INSERT INTO artifact_data (artifact_id, name, value, bytes, rev, origin, actor, updated, app_bound, entered_by)
+    SELECT artifact_id, substr(name, 8), '[]', 2, rev, origin, actor, updated, app_bound, entered_by
+    FROM artifact_data AS older
+    WHERE name LIKE '~older:%' AND NOT EXISTS (SELECT 1 FROM artifact_data AS list
+      WHERE list.artifact_id = older.artifact_id AND list.name IN (substr(older.name, 8), '~held:' || substr(older.name, 8)));
+  CREATE TEMP TABLE older_lists AS
+    SELECT older.artifact_id, older.name, max(list.name) AS list, older.value, older.updated, older.app_bound
+    FROM artifact_data AS older JOIN artifact_data AS list ON list.artifact_id = older.artifact_id
+      AND list.name IN (substr(older.name, 8), '~held:' || substr(older.name, 8))
+    WHERE older.name LIKE '~older:%' GROUP BY older.artifact_id, older.name;
+  INSERT INTO artifact_older_entries (artifact_id, name, value, bytes, moved)
+    SELECT artifact_id, list, text, octet_length(text), updated FROM (
+      SELECT artifact_id, list, updated, CASE entry.type WHEN 'true' THEN 'true' WHEN 'false' THEN 'false'
+          WHEN 'null' THEN 'null' WHEN 'text' THEN json_quote(entry.value) ELSE CAST(entry.value AS TEXT) END AS text
+      FROM older_lists, json_each(older_lists.value) AS entry ORDER BY artifact_id, list, entry.key
+    );
+  UPDATE artifact_data SET app_bound = 1
+    FROM older_lists WHERE older_lists.artifact_id = artifact_data.artifact_id AND list = artifact_data.name
+      AND older_lists.app_bound = 1;
+  DELETE FROM artifact_data WHERE name LIKE '~older:%';
+  DROP TABLE older_lists;`,
 ];

@@ -183,6 +183,17 @@ CREATE TABLE artifact_data_history (
 );
 CREATE INDEX artifact_data_history_name ON artifact_data_history (artifact_id, name, updated);
 
+-- The oldest entries of lists whose value in artifact_data has no more room, in the order of `nr`.
+CREATE TABLE artifact_older_entries (
+  nr          INTEGER PRIMARY KEY,
+  artifact_id TEXT NOT NULL REFERENCES artifacts(id) ON DELETE CASCADE,
+  name        TEXT NOT NULL,
+  value       TEXT NOT NULL,
+  bytes       INTEGER NOT NULL,
+  moved       TEXT NOT NULL
+);
+CREATE INDEX artifact_older_entries_name ON artifact_older_entries (artifact_id, name, nr, bytes, moved);
+
 -- Sources that update a dataset without an agent.
 CREATE TABLE artifact_sources (
   id               TEXT PRIMARY KEY,

@@ -340,6 +340,7 @@ export const artifacts = {
 const LIVE_TABLES = [
   'artifact_data',
   'artifact_data_history',
+  'artifact_older_entries',
   'artifact_sources',
   'artifact_members',
   'artifact_triggers',

@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import { testProject } from '#db/store/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { writeDataset } from '#services/live/datasets/write.ts';
+import { keptDatasets } from '#services/live/held/kept.ts';
 import { normalizeSchema } from '#services/live/schema.ts';
 import { configureHook, hookPath, receiveHookCall } from '#services/live/share/hook.ts';
 import { createLink, listLinks } from '#services/live/share/links.ts';
@@ -100,7 +101,9 @@ it('what people and the shop enter outlasts an app that only the removed person 
   writeDataset(engine.live, 'art_1', 'orders', 'append', 'Tisch', { origin: 'webhook', actor: 'webhook' });
 
   removeUser(engine, tom);
-  expect(engine.live.heldDatasets('art_1')).toMatchObject([{ name: 'orders', value: ['Tisch'] }]);
+  expect(keptDatasets(engine.live, engine.live.artifact('art_1'), { undecided: true })).toMatchObject([
+    { name: 'orders', value: ['Tisch'] },
+  ]);
   const texts = store.messages(engine.live.artifact('art_1').chatId).map(({ text }) => text);
   expect(texts.join()).toContain(
     'Aus einer App, die du nicht hast, kam bisher: „stock“. Das bleibt jetzt leer.',

@@ -110,7 +110,7 @@ it('routines rest while their project is archived, which their people read', asy
   const { id } = store.createArtifact({ ...page, id: 'art_1', kind: 'html' });
   const rule = (dataset: string) => ({ when: { dataset, changed: true as const }, instruction: 'Los' });
   const triggers = { buchen: rule('orders'), ordnen: rule('notes') };
-  engine.live.enable(id, { datasets: { orders: {}, notes: {} }, triggers });
+  engine.live.enable(id, { datasets: { orders: {}, notes: { writable: 'user' } }, triggers });
   configureHook(engine.share, id, { dataset: 'orders', mode: 'append' }, anna);
   await archiveProject(engine, project, ben);
   expect(told(anna)).toEqual([

@@ -21,7 +21,7 @@ import { sentences } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { outsideAccess } from '#services/live/pass-on.ts';
-import { labelOf, rulesOf, startsByItself } from '#services/live/triggers/rules.ts';
+import { firedBy, labelOf, rulesOf } from '#services/live/triggers/rules.ts';
 import { waitingWorker } from '#services/live/triggers/waiting.ts';
 import { openMissionsIn, workingTasks } from '#services/missions/rows.ts';
 import { readableSchedule } from '#services/routines/schedules.ts';
@@ -164,7 +164,7 @@ export function activeRules(
   if (!page) return [];
   const isPaused = new Map(live.triggerStates(page).map(({ name, paused }) => [name, paused]));
   return rulesOf(live, page).flatMap((rule) => {
-    const isMeant = withDataRules || startsByItself(live, page, rule);
+    const isMeant = withDataRules || firedBy(live, page, rule).others;
     return isMeant && !isPaused.get(rule.name) ? pageRule(page, rule.name, labelOf(rule)) : [];
   });
 }

@@ -40,7 +40,7 @@ const RULES: readonly RoundRule[] = [
   creatorOnly('changes', /^\/api\/(routines|commitments)\/[^/]/),
   creatorOnly(
     'changes',
-    /^\/api\/artifacts\/[^/]+(\/(live|members|triggers|triggers\/[^/]+|maintainer|instructions|hook|hook\/rotate|push-rules|push-rules\/[^/]+|links|links\/[^/]+|sources\/[^/]+\/approve|(held|kept)\/[^/]+))?$/,
+    /^\/api\/artifacts\/[^/]+(\/(live|members|triggers|triggers\/[^/]+|maintainer|instructions|hook|hook\/rotate|push-rules|push-rules\/[^/]+|links|links\/[^/]+|sources\/[^/]+\/approve|kept\/[^/]+))?$/,
   ),
   creatorOnly('GET', SECRET_ADDRESSES),
 ];

@@ -4,7 +4,6 @@ import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { instruct, startAction } from '#services/live/actions.ts';
 import { userWrite } from '#services/live/datasets/write.ts';
-import { decideHeld } from '#services/live/held/index.ts';
 import { decideKept, keptDatasets } from '#services/live/held/kept.ts';
 import { createPush, pushStatesFor, removePush, updatePush } from '#services/live/rules/push.ts';
 import { createRule, updateRule } from '#services/live/rules/triggers.ts';
@@ -113,14 +112,9 @@ function registerData(route: Route, engine: Engine): void {
     approveSource(live, params.id, params.name, text(body, 'hash'), user),
   );
 
-  route('GET', '/api/artifacts/:id/held', ({ params }) => live.heldDatasets(params.id));
-
-  route('POST', '/api/artifacts/:id/held/:name', ({ params, body, user }) => {
-    const decision = { accept: isTrue(body, 'accept'), updated: text(body, 'updated') };
-    return decideHeld(live, params.id, params.name, decision, user);
-  });
-
-  route('GET', '/api/artifacts/:id/kept', ({ params }) => keptDatasets(live, live.artifact(params.id)));
+  route('GET', '/api/artifacts/:id/kept', ({ params, query }) =>
+    keptDatasets(live, live.artifact(params.id), { undecided: query.get('undecided') === 'true' }),
+  );
 
   route('POST', '/api/artifacts/:id/kept/:name', ({ params, body, user }) => {
     // Null deletes the data, so a missing field must not count as null.

@@ -24,7 +24,6 @@ import type { Artifact, ArtifactMember } from '@norv/shared/records/artifact';
 import type {
   LiveActivity,
   LiveDataset,
-  LiveHeldDataset,
   LiveOrigin,
   LiveSchema,
   LiveTriggerState,
@@ -39,7 +38,7 @@ import type { TaskFlags } from '#services/tasks/types.ts';
 import { Activities, type ReportedActivity } from './activity.ts';
 import { Deliveries } from './bridge/deliveries.ts';
 import { readDataset, readDatasets } from './datasets/read.ts';
-import * as held from './held/index.ts';
+import { heldText } from './held/index.ts';
 import { checkAllLate } from './held/late.ts';
 import { heldNames } from './held/stored.ts';
 import { unseenData, unseenHint } from './held/unseen.ts';
@@ -56,16 +55,17 @@ import * as sync from './sources/sync.ts';
 import { liveSummary } from './summary.ts';
 import * as liveSwitch from './switch.ts';
 import { isActive, Team, type Worker } from './team.ts';
+import { TeamNews } from './team-news.ts';
 import { contextText } from './texts/context.ts';
 import { heartbeatText } from './texts/heartbeat.ts';
 import { promptText } from './texts/list.ts';
-import { readText } from './texts/read.ts';
+import { entriesText, readText } from './texts/read.ts';
 import { wakeText } from './texts/wake.ts';
 import * as tools from './tools.ts';
 import { setTriggerPaused } from './triggers/approval.ts';
 import { type StartKind, StartLimits } from './triggers/caps.ts';
 import { checkDatasetTriggers } from './triggers/dataset-changes.ts';
-import { closeFirings, fireEdit, fireRule } from './triggers/fire.ts';
+import { changeFirings, closeFirings, fireEdit, fireRule } from './triggers/fire.ts';
 import { rulesOf, ruleWorker } from './triggers/rules.ts';
 import { triggerStates } from './triggers/states.ts';
 import { tickSchedules } from './triggers/tick.ts';
@@ -138,6 +138,7 @@ export class LiveArtifacts {
   readonly #activities = new Activities(this);
   readonly appFetches = new AppFetches(this);
   readonly #internalSources = new InternalSources(this);
+  readonly #teamNews = new TeamNews(this);
 
   constructor(engine: LiveEngine) {
     this.engine = engine;
@@ -302,15 +303,10 @@ export class LiveArtifacts {
     return Object.fromEntries(this.datasets(artifactId).map(({ name, value }) => [name, value]));
   }
 
-  /** Returns the entries of people that wait for a decision. Only people may read them. */
-  heldDatasets(artifactId: string): LiveHeldDataset[] {
-    return held.heldDatasets(this, this.artifact(artifactId));
-  }
-
   /** Returns the sentence about held entries that the chat also shows. Empty if there are none. */
   heldText({ id, title, schema }: Artifact): string {
     const names = heldNames(this.engine.store, id, schema ?? null);
-    return names.length > 0 ? held.heldText(title, names) : '';
+    return names.length > 0 ? heldText(title, names) : '';
   }
 
   /**
@@ -401,6 +397,14 @@ export class LiveArtifacts {
     const artifact = this.engine.store.artifact(artifactId);
     if (artifact && this.isResting(artifact)) return;
     fireRule(this, artifactId, rule, { reason, ...options });
+  }
+
+  /**
+   * Changes the earlier value of a list with which waiting firings compare it. Call when its oldest entries leave the
+   * value or come back, which no agent must take for a change.
+   */
+  changeFirings(artifactId: string, dataset: string, change: (before: unknown[]) => unknown[]): void {
+    changeFirings(this, artifactId, dataset, change);
   }
 
   /** Call before something changes on which the rules of the page depend, in its transaction. */
@@ -507,6 +511,12 @@ export class LiveArtifacts {
     return artifact ? readText(this, artifact, agentId) : '';
   }
 
+  /** Returns the entries of one list for an agent, also those that the page does not show. */
+  entriesText(artifactId: string, agentId: string, dataset: string, from: number): string {
+    const artifact = this.findLive(artifactId);
+    return artifact ? entriesText(this, artifact, agentId, dataset, from) : 'Das ist keine Live-Seite.';
+  }
+
   /** Returns the prompt of a wake-up about the artifact, or null if it is no longer live. */
   wakeText(artifactId: string, trigger: string, agentId: string | null = null): string | null {
     const artifact = this.findLive(artifactId);
@@ -591,8 +601,9 @@ export class LiveArtifacts {
     return appAllConfirmed(this, artifact);
   }
 
-  /** Checks whether an event may have changed the daemon's own figures, and updates them later if so. */
+  /** Checks whether an event may have changed the daemon's own figures or who works on a page. */
   onEvent(event: ServerEvent): void {
     this.#internalSources.onEvent(event);
+    this.#teamNews.onEvent(event);
   }
 }

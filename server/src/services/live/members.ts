@@ -55,7 +55,7 @@ export function setMembers(
     for (const agentId of removed) store.removeArtifactMember(artifactId, agentId);
     store.audit(by, 'artifact.members', artifactId, change);
   });
-  announce(live, artifact);
+  announceTeam(live, artifact);
   return live.members(artifact);
 }
 
@@ -80,7 +80,7 @@ export function setMaintainer(
     store.audit(by, 'artifact.maintainer', artifactId, { from, to });
     return store.setArtifactMaintainer(artifactId, to);
   });
-  announce(live, changed ?? artifact);
+  announceTeam(live, changed ?? artifact);
   return live.members(changed ?? artifact);
 }
 
@@ -102,7 +102,7 @@ function resolveOrRefuse(store: Store, reference: string, principal: Principal):
 /**
  * Informs the viewers after a change of members, which also determine who is woken and which triggers need an approval.
  */
-function announce(live: LiveArtifacts, artifact: Artifact): void {
+export function announceTeam(live: LiveArtifacts, artifact: Artifact): void {
   live.engine.store.afterCommit(() => {
     live.engine.emit({ type: 'artifact.updated', artifact });
     // Clients have no summary of a page whose agents were all deleted.

@@ -4,7 +4,7 @@ import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { datasetHistory } from './datasets/read.ts';
 import { userWrite, writeDataset } from './datasets/write.ts';
-import { decideHeld } from './held/index.ts';
+import { decideKept, keptDatasets } from './held/kept.ts';
 import { setMembers } from './members.ts';
 import { normalizeSchema } from './schema.ts';
 import { allSummaries, liveSummary } from './summary.ts';
@@ -81,14 +81,15 @@ test.each([
   expect(live.dataset('art_1', 'cards')).toMatchObject({ value: null, rev: 0 });
   const removed = eventsOf('artifact.data').filter(({ dataset }) => dataset === null);
   expect(removed.map(({ name }) => name).sort()).toEqual(['cards', 'mails']);
-  expect(live.readText('art_1', ada) + JSON.stringify(live.datasets('art_1'))).not.toContain('Karte');
+  const read = live.readText('art_1', ada) + live.entriesText('art_1', ada, 'cards', 1);
+  expect(read + JSON.stringify(live.datasets('art_1'))).not.toContain('Karte');
   for (const value of [[{ id: 50 }], null]) expect(() => edit(value)).toThrow('noch nicht entschieden');
   expect(() => write('cards', { id: 50 }, 'append')).toThrow('noch nicht entschieden');
 
-  const [held] = live.heldDatasets('art_1');
+  const [held] = keptDatasets(live, live.artifact('art_1'), { undecided: true });
   expect(held?.value).toHaveLength(42);
   const decide = (updated: string) =>
-    decideHeld(live, 'art_1', 'cards', { accept: true, updated }, 'usr_owner');
+    decideKept(live, 'art_1', 'cards', { into: 'cards', updated }, 'usr_owner');
   expect(() => decide('früher')).toThrow('inzwischen geändert');
   expect(decide(held!.updated)).toEqual([]);
   expect(live.values('art_1').cards).toHaveLength(42);
@@ -103,11 +104,11 @@ test('entries are held when their dataset gets a source, and can be kept when it
   const { live, schema, edit } = pageWithApps({ mails: 'x' });
   live.enable('art_1', { datasets: { ...schema.datasets, cards: mail('x') } });
   writeDataset(live, 'art_1', 'cards', 'set', 'geheim', { origin: 'app', actor: null });
-  expect(live.heldDatasets('art_1')).toEqual([]);
+  expect(keptDatasets(live, live.artifact('art_1'), { undecided: true })).toEqual([]);
   live.enable('art_1', normalizeSchema({ datasets: { cards: {} } }));
-  const [held] = live.heldDatasets('art_1');
+  const [held] = keptDatasets(live, live.artifact('art_1'), { undecided: true });
   expect(held?.value).toEqual(CARDS);
-  decideHeld(live, 'art_1', 'cards', { accept: true, updated: held!.updated }, 'usr_owner');
+  decideKept(live, 'art_1', 'cards', { into: 'cards', updated: held!.updated }, 'usr_owner');
   expect(edit([]).value).toEqual([]);
 });
 
@@ -122,20 +123,29 @@ test.each([
   writeDataset(live, 'art_1', 'cards', 'set', ['fremd'], { origin, actor: null });
   live.enable('art_1', normalizeSchema({ datasets: { cards: {} } }));
   expect(live.values('art_1').cards).toEqual(CARDS);
-  expect([live.heldDatasets('art_1'), store.messages(live.artifact('art_1').chatId)]).toEqual([[], []]);
+  expect([
+    keptDatasets(live, live.artifact('art_1'), { undecided: true }),
+    store.messages(live.artifact('art_1').chatId),
+  ]).toEqual([[], []]);
   expect(userWrite(live, 'art_1', 'cards', [], { origin: 'user' }).value).toEqual([]);
 });
 
 test('held entries wait while the schema leaves their dataset out, and can be deleted', () => {
-  const { live, store, rows } = pageWithApps({ mails: 'x' });
+  const { live, store, ada, rows } = pageWithApps({ mails: 'x' });
   live.enable('art_1', { datasets: { other: {} } });
-  expect([live.heldDatasets('art_1'), store.messages(live.artifact('art_1').chatId)]).toEqual([[], []]);
+  expect(live.entriesText('art_1', ada, 'cards', 1)).toBe(
+    '„cards“ liest nur der Nutzer, unter „Live“ über der Seite.',
+  );
+  expect([
+    keptDatasets(live, live.artifact('art_1'), { undecided: true }),
+    store.messages(live.artifact('art_1').chatId),
+  ]).toEqual([[], []]);
   live.enable('art_1', { datasets: { cards: { source: { kind: 'norv', what: 'tasks' } } } });
   writeDataset(live, 'art_1', 'cards', 'set', [], { origin: 'norv', actor: null });
   live.enable('art_1', normalizeSchema({ datasets: { cards: {} } }));
   expect(store.messages(live.artifact('art_1').chatId)).toHaveLength(1);
-  const [{ updated = '' } = {}] = live.heldDatasets('art_1');
-  decideHeld(live, 'art_1', 'cards', { accept: false, updated }, 'usr_owner');
+  const [{ updated = '' } = {}] = keptDatasets(live, live.artifact('art_1'), { undecided: true });
+  decideKept(live, 'art_1', 'cards', { into: null, updated }, 'usr_owner');
   expect(rows()).toEqual(['cards']);
 });
 

@@ -12,22 +12,15 @@ import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import { evaluateCondition } from './conditions.ts';
+import { announceRemoval, announceStored } from './datasets/announce.ts';
 import { entriesIn } from './datasets/lists.ts';
+import { refill } from './datasets/refill.ts';
 import { readRows } from './datasets/stored.ts';
-import { announceRemoval, announceStored, removeDataset } from './datasets/write.ts';
+import { removeDataset } from './datasets/write.ts';
 import { heldText, hold } from './held/index.ts';
 import { putInto } from './held/kept.ts';
 import { checkLate } from './held/late.ts';
-import { listsWithOlder } from './held/older.ts';
-import {
-  deleteData,
-  HELD_PREFIX,
-  heldNames,
-  isHeld,
-  moveData,
-  OLDER_PREFIX,
-  storedNames,
-} from './held/stored.ts';
+import { deleteData, HELD_PREFIX, heldNames, isHeld, moveData, storedNames } from './held/stored.ts';
 import { NOTHING_UNSEEN, unseenData, unseenText } from './held/unseen.ts';
 import type { LiveArtifact, LiveArtifacts } from './index.ts';
 import { resetPush } from './rules/push.ts';
@@ -145,9 +138,6 @@ function moveRenamed(
   if (keys.some(({ name }) => name === into)) return !keys.some(({ name }) => name === from);
   moveData(store, artifactId, from, into);
   moveData(store, artifactId, HELD_PREFIX + from, HELD_PREFIX + into);
-  if (!listsWithOlder(store, artifactId).includes(into)) {
-    moveData(store, artifactId, OLDER_PREFIX + from, OLDER_PREFIX + into);
-  }
   return true;
 }
 
@@ -251,7 +241,7 @@ function fitData(
     // Entries from a time without app data need no decision once their dataset has no source any more.
     if (held && app_bound === 0 && after && !after.source) {
       putInto(live, live.artifact(artifactId), HELD_PREFIX + name, name);
-    }
+    } else if (!held && after && !after.source) refill(live, live.artifact(artifactId), name);
   }
 }
 

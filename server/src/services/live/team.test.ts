@@ -1,6 +1,7 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testProject, testRound } from '#db/store/testing.ts';
+import { addMember, removeMember, setMuted } from '#services/rounds/members.ts';
 import { startAction } from './actions.ts';
 import { setMembers } from './members.ts';
 import { wakeScene } from './testing.ts';
@@ -105,4 +106,20 @@ test('an agent of the project works in its own chat there, and looking at the pa
   store.archiveProject(project);
   const later = live.team(live.artifact('art_1')).workerFor(bo);
   expect(later.reason === null && later.openChat()).toBe(store.chatForAgent(bo, OWNER_ID)?.id);
+});
+
+test('open pages learn at once who works there after an agent has left their round', () => {
+  const { engine, live, store, bo, addAgent, eventsOf, intoRound } = scene();
+  const round = intoRound();
+  const wakes = () =>
+    eventsOf('artifact.trigger')
+      .at(-1)
+      ?.triggers.map(({ agentId }) => agentId);
+  addMember(engine, round, addAgent('Cem'));
+  expect(wakes()).toEqual([bo]);
+  removeMember(engine, round, bo);
+  expect(wakes()).toEqual([live.maintainer(store.artifact('art_1')!)]);
+  const sent = eventsOf('artifact.trigger').length;
+  setMuted(engine, round, live.maintainer(store.artifact('art_1')!), true);
+  expect(eventsOf('artifact.trigger')).toHaveLength(sent);
 });

@@ -104,6 +104,62 @@ test('an agent moves orders to another list in one step, or not at all', async (
   expect(await call(tool, { name: 'done', value: [] })).toContain('„done“ füllt auch ein Webhook');
 });
 
+test('an agent reads, changes and moves the orders for which the page has no more room, until they come back', async () => {
+  const triggers = {
+    neu: { when: { dataset: 'orders', changed: true as const }, instruction: 'Bestätige.' },
+  };
+  const { live, ada, chat, woken, pass } = wakeScene({ datasets: { orders: {}, done: {} }, triggers });
+  const tool = live.tool(ada, chat.id);
+  const order = (from: number, to: number) => {
+    const value = Array.from({ length: to - from }, (_, place) => ({ id: from + place }));
+    writeDataset(live, 'art_1', 'orders', 'append', value, { origin: 'webhook', actor: 'webhook' });
+  };
+  const ids = () => (live.values('art_1').orders as Card[]).map(({ id }) => id);
+  const read = (from: number) => live.entriesText('art_1', ada, 'orders', from);
+  order(0, 500);
+  pass(10);
+  order(500, 550);
+  expect([ids()[0], live.dataset('art_1', 'orders').older]).toEqual([50, 50]);
+  expect(live.contextText('art_1')).toContain('50 ältere Einträge passen nicht auf die Seite');
+  expect(read(1)).toMatch(
+    /^„orders“: Einträge 1 bis 550 von 550, der älteste zuerst\.\n.*\n\{"id":0\}\n\{"id":1\}\n/,
+  );
+
+  // Old and new orders have the same ways.
+  await call(tool, {
+    name: 'orders',
+    op: 'merge',
+    value: [
+      { id: 7, paid: true },
+      { id: 549, paid: true },
+    ],
+  });
+  expect(await call(tool, { name: 'orders', op: 'remove', to: 'done', value: [7, 8, 549] })).toContain(
+    'Versch',
+  );
+  const paid = [{ id: 7, paid: true }, { id: 8 }, { id: 549, paid: true }];
+  expect([live.values('art_1').done, live.dataset('art_1', 'orders').older]).toEqual([paid, 48]);
+  expect(await call(tool, { name: 'orders', op: 'remove', value: [7] })).toContain('fehlt ein Eintrag');
+
+  // The other old orders come back once the list is no longer nearly full.
+  const rev = live.dataset('art_1', 'orders').rev + 1;
+  const answer = await call(tool, { name: 'orders', op: 'remove', value: ids().slice(0, 50) });
+  expect(answer).toContain(
+    `rev ${rev}). Der Nutzer sieht es live. In die Liste sind ältere Einträge nachgerückt`,
+  );
+  expect([ids().length, ids().slice(0, 8), live.dataset('art_1', 'orders').older]).toEqual([
+    497,
+    [0, 1, 2, 3, 4, 5, 6, 9],
+    undefined,
+  ]);
+  // A list that was written on the earlier revision would delete them.
+  expect(await call(tool, { name: 'orders', value: [], rev })).toContain('wurde inzwischen geändert');
+  // To the agent that the trigger wakes, only 50 orders are new and 50 deleted. It reads 40 of them.
+  order(550, 551);
+  pass(600);
+  expect(woken.at(-1)?.text).toMatch(/\n\+ id 500 neu: [\s\S]*\n… und 60 weitere\n/);
+});
+
 test('an agent reads that its own list will lose its oldest entries', async () => {
   const { live, ada, chat } = wakeScene({ datasets: { done: {} } });
   const add = (count: number) =>

@@ -194,7 +194,11 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     rev,
   });
   const full = op === 'append' || dataset.filling ? fullText(dataset) : '';
-  return `„${name}“ aktualisiert (${artifact.title}, rev ${dataset.rev}). Der Nutzer sieht es live.${missingText(before, dataset.value)}${full}`;
+  const isRefilled = live.dataset(artifact.id, name).rev > dataset.rev;
+  const refilled = isRefilled
+    ? ' In die Liste sind ältere Einträge nachgerückt: Lies sie neu, bevor du sie ersetzt.'
+    : '';
+  return `„${name}“ aktualisiert (${artifact.title}, rev ${dataset.rev}). Der Nutzer sieht es live.${refilled}${missingText(before, dataset.value)}${full}`;
 }
 
 /**

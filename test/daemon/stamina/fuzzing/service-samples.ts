@@ -84,10 +84,6 @@ export const SERVICE_SAMPLES: Record<string, Sample> = {
     gesture: true,
   }),
   'POST /api/artifacts/:id/sources/:name/approve': () => ({ hash: 'a'.repeat(64) }),
-  'POST /api/artifacts/:id/held/:name': ({ random }) => ({
-    accept: random.pick([true, false]),
-    updated: new Date(0).toISOString(),
-  }),
   'POST /api/artifacts/:id/kept/:name': ({ random }) => ({
     into: random.pick(['notiz', null]),
     updated: new Date(0).toISOString(),

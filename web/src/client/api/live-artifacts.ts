@@ -1,6 +1,5 @@
 import type {
   DatasetWrite,
-  HeldDecision,
   HookTarget,
   KeptDecision,
   PushRule,
@@ -52,10 +51,8 @@ export const liveArtifacts = {
   refreshSource: (id: string, name: string) => post('/api/artifacts/:id/sources/:name/refresh', { id, name }),
   approveSource: (id: string, name: string, hash: string) =>
     post('/api/artifacts/:id/sources/:name/approve', { id, name }, { hash }),
-  heldDatasets: (id: string) => get('/api/artifacts/:id/held', { id }),
-  decideHeld: (id: string, name: string, decision: HeldDecision) =>
-    post('/api/artifacts/:id/held/:name', { id, name }, decision),
-  keptDatasets: (id: string) => get('/api/artifacts/:id/kept', { id }),
+  keptDatasets: (id: string, query: { undecided?: boolean } = {}) =>
+    get('/api/artifacts/:id/kept', { id, ...query }),
   decideKept: (id: string, name: string, decision: KeptDecision) =>
     post('/api/artifacts/:id/kept/:name', { id, name }, decision),
   instructArtifact: (id: string, text: string, agentId?: string) =>

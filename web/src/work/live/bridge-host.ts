@@ -28,7 +28,7 @@ import {
 } from '@norv/shared/live/frame-link';
 import { appBound, hasAppSource, namesInPage, presentName } from '@norv/shared/live/rules';
 import type { ArtifactMember } from '@norv/shared/records/artifact';
-import type { LiveActivity, LiveDataset, LiveHeldDataset, LiveTriggerState } from '@norv/shared/records/live';
+import type { LiveActivity, LiveDataset, LiveKeptDataset, LiveTriggerState } from '@norv/shared/records/live';
 import { api } from '../../client/api/index.ts';
 import { type Confirmation, PAGE_REQUESTS, type RequestScope, type ShownPage } from './page-requests.ts';
 import { PageSaves } from './page-saves.ts';
@@ -60,7 +60,7 @@ export interface BridgeState {
   members: readonly ArtifactMember[];
   triggers: readonly LiveTriggerState[];
   /** Entries that the person still has to keep or delete. The page never gets them. */
-  held: readonly LiveHeldDataset[];
+  held: readonly LiveKeptDataset[];
   confirmations: readonly Confirmation[];
 }
 
@@ -258,11 +258,11 @@ export class BridgeHost {
   };
 
   /** Keeps or deletes the held entries as the person has read them. */
-  async decideHeld({ name, updated }: LiveHeldDataset, accept: boolean): Promise<void> {
+  async decideHeld({ name, updated }: LiveKeptDataset, accept: boolean): Promise<void> {
     const artifactId = this.#page?.artifact.id;
     if (!artifactId) return;
     try {
-      await api.decideHeld(artifactId, name, { accept, updated });
+      await api.decideKept(artifactId, name, { into: accept ? name : null, updated });
     } catch (error) {
       this.#onProblem(errorText(error));
     }
@@ -404,7 +404,7 @@ export class BridgeHost {
   }
 
   async #loadHeld(artifactId: string): Promise<void> {
-    const held = await api.heldDatasets(artifactId).catch(() => null);
+    const held = await api.keptDatasets(artifactId, { undecided: true }).catch(() => null);
     if (held && this.#page?.artifact.id === artifactId) this.#change({ held });
   }
 

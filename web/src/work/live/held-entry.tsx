@@ -1,5 +1,5 @@
 import { isUnconfirmed } from '@norv/shared/live/rules';
-import type { LiveHeldDataset } from '@norv/shared/records/live';
+import type { LiveKeptDataset } from '@norv/shared/records/live';
 import { useState } from 'react';
 import { Button } from '../../ui/controls/button.tsx';
 import type { BridgeHost } from './bridge-host.ts';
@@ -10,7 +10,7 @@ import { useBridgeState } from './use-bridge.ts';
 
 export interface HeldEntryProps {
   host: BridgeHost;
-  held: LiveHeldDataset;
+  held: LiveKeptDataset;
 }
 
 /**

@@ -60,6 +60,10 @@ export function artifactToolText(fileSource: FileSource): Omit<McpToolDef, 'hand
           description:
             'true mit id: gibt die aktuelle Fassung zurück (HTML und Version), bei Live-Artefakten dazu Schema, Team und aktuelle Werte. Nimm es, bevor du umbaust oder Daten schreibst. Speichert nichts',
         },
+        dataset: text(
+          'Mit read: nur die Einträge dieses Datensatzes, dafür alle: auch ältere, für die auf der Seite kein Platz mehr ist, und aufbewahrte',
+        ),
+        from: { type: 'number', description: 'Mit dataset: ab welchem Eintrag, ab 1 gezählt' },
         base_version: {
           type: 'number',
           description:

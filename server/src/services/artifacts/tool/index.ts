@@ -73,7 +73,7 @@ export function artifactTool(
     handler: async (args, { signal }) => {
       try {
         const input = readInput(args);
-        if (input.read) return readMode(engine, agentId, run.chatId, input.id);
+        if (input.read) return readMode(engine, agentId, run.chatId, input);
         if (run.external && wantsLiveChange(engine, input)) return EXTERNAL_ARTIFACT_REFUSED;
         const given = givenContent(engine, agentId, run, input);
         const schema = givenSchema(engine, agentId, run.chatId, input);

@@ -20,6 +20,9 @@ export interface ToolInput {
   kind?: ArtifactKind;
   content: string;
   read: boolean;
+  /** The dataset whose entries are to be read, and the number of the first one. */
+  dataset?: string;
+  from: number;
   live?: boolean;
   baseVersion?: number;
   /** The schema as the model sent it. Null if there is none. */
@@ -38,7 +41,7 @@ export interface GivenContent {
 export class ToolAnswer extends Error {}
 
 export function readInput(args: Record<string, unknown>): ToolInput {
-  const { kind, content, read, live, base_version: baseVersion, schema } = args;
+  const { kind, content, read, from, live, base_version: baseVersion, schema } = args;
   const text = (name: string) => {
     const value = args[name];
     return typeof value === 'string' && value.trim() ? value : undefined;
@@ -51,6 +54,8 @@ export function readInput(args: Record<string, unknown>): ToolInput {
     kind: kind === 'html' || kind === 'markdown' ? kind : undefined,
     content: typeof content === 'string' ? unescapeContent(content) : '',
     read: read === true,
+    dataset: text('dataset')?.trim(),
+    from: Number.isInteger(Number(from)) ? Number(from) : 1,
     live: typeof live === 'boolean' ? live : undefined,
     baseVersion: Number.isInteger(baseVersion) ? Number(baseVersion) : undefined,
     schema: schema ?? null,

@@ -52,12 +52,13 @@ test('a list of agents drops its oldest entries when it is full', () => {
   expect(live.values('art_1').calls).toEqual(Array(500).fill(1));
 });
 
-test('a full list keeps its oldest orders beside the page, and people read of it before', () => {
+test('a full list keeps its oldest orders, and people read of it before', () => {
   const { live, store, chat, write } = liveScene({ datasets: { orders: {} } });
   const order = (value: unknown) =>
     writeDataset(live, 'art_1', 'orders', 'append', value, { origin: 'webhook', actor: 'webhook' });
   const lines = () => store.messages(chat.id).map(({ text }) => text);
-  const older = () => keptDatasets(live, live.artifact('art_1')).map(({ label, value }) => [label, value]);
+  const older = () =>
+    keptDatasets(live, live.artifact('art_1')).map(({ dataset, value }) => [dataset, value]);
   const numbers = (from: number, to: number) => Array.from({ length: to - from }, (_, n) => from + n);
   expect(order(numbers(0, 448)).filling).toBeUndefined();
   write('orders', 448, 'append');
@@ -76,8 +77,8 @@ test('a full list keeps its oldest orders beside the page, and people read of it
   const triggers = vi.spyOn(live, 'checkDatasetTriggers');
   order(numbers(451, 502));
   write('orders', 502, 'append');
-  expect([live.values('art_1').orders, older()]).toEqual([numbers(3, 503), [['orders, ältere', [0, 1, 2]]]]);
-  expect(live.contextText('art_1')).toContain('unvollständig: ältere Einträge sieht nur der Nutzer');
+  expect([live.values('art_1').orders, older()]).toEqual([numbers(3, 503), [['orders', [0, 1, 2]]]]);
+  expect(live.contextText('art_1')).toContain('unvollständig: 3 ältere Einträge passen nicht auf die Seite');
   // An agent must not read that somebody has deleted the oldest orders.
   expect(triggers.mock.calls.map(([, , , , previous]) => previous)).toEqual([
     numbers(2, 451),
@@ -90,14 +91,15 @@ test('a full list keeps its oldest orders beside the page, and people read of it
   // When there is no more room for older entries either, a new order is refused, so that none is lost unseen.
   const long = 'x'.repeat(600_000);
   for (let count = 0; count < 9; count++) order(long);
-  expect(older()).toEqual([['orders, ältere', [...numbers(0, 503), ...Array(8).fill(long)]]]);
+  expect(older()).toEqual([['orders', [...numbers(0, 503), ...Array(8).fill(long)]]]);
   expect(() => order(long)).toThrow('ihre älteren Einträge sind es auch');
   expect(live.values('art_1').orders).toEqual([long]);
   expect(() => write('orders', { id: 1 }, 'merge')).toThrow('merge ändert dort Einträge über ihre id');
   live.enable('art_1', { datasets: { sales: { renamedFrom: 'orders' } } });
-  expect(older()).toEqual([['sales, ältere', expect.any(Array)]]);
-  // The page's sums still lack the older entries when the list has room again.
-  expect(write('sales', [])).toMatchObject({ incomplete: true });
+  expect(older()).toEqual([['sales', expect.any(Array)]]);
+  // As many come back as there is room for.
+  write('sales', []);
+  expect(live.dataset('art_1', 'sales')).toMatchObject({ value: [long], older: 510 });
 });
 
 test('the size limits of values are exact', () => {

@@ -1,6 +1,6 @@
 /**
  * Adds entries to lists and changes single entries. A full list loses its oldest entries. Entries of people or a
- * webhook can't be made again, so they are then kept beside the page (`held/older.ts`), and people are told before that
+ * webhook can't be made again, so they are then stored as older entries (`older.ts`), and people are told before that
  * happens.
  */
 
@@ -89,6 +89,19 @@ export function withoutIds(list: readonly unknown[], value: unknown): unknown[] 
   return list.filter((entry) => !ids.includes(idOf(entry)));
 }
 
+/** Returns the ids in a change of single entries. */
+export const givenIds = (value: unknown): string[] => givenEntries(value).flatMap((one) => idOf(one) ?? []);
+
+/** Returns the entries of a list without the given ones. Each of these counts for one entry. */
+export function withoutGiven(list: readonly unknown[], given: readonly unknown[]): unknown[] {
+  const left = given.map(jsonText);
+  return list.filter((entry) => {
+    const place = left.length > 0 ? left.indexOf(jsonText(entry)) : -1;
+    if (place >= 0) left.splice(place, 1);
+    return place < 0;
+  });
+}
+
 /** Returns the entries that an agent means with `value`: one or several, each with its fields or only as its id. */
 function givenEntries(value: unknown): Readonly<Record<string, unknown>>[] {
   return (Array.isArray(value) ? value : [value]).map((given) => (isRecord(given) ? given : { id: given }));
@@ -104,13 +117,16 @@ export function entriesIn(value: unknown): unknown[] {
 /** Whether two entries are the same one: they have the same id, or `entry` still has all fields of `original`. */
 export function isSameEntry(entry: unknown, original: unknown): boolean {
   const id = idOf(original);
-  return (id !== null && idOf(entry) === id) || isCopy(entry, original);
+  return (id !== null && idOf(entry) === id) || isCopy(entry, Object.entries(fields(original)));
 }
 
-/** Whether `entry` has all fields of `original`, like a copy that an agent has made, and perhaps marked as done. */
-function isCopy(entry: unknown, original: unknown): boolean {
-  const [given, copied] = [Object.entries(fields(original)), fields(entry)];
-  return given.length > 0 && given.every(([name, value]) => isDeepStrictEqual(copied[name], value));
+/** Whether `entry` has all fields of an original, like a copy that an agent has made, and perhaps marked as done. */
+function isCopy(entry: unknown, original: readonly [string, unknown][]): boolean {
+  const copied = fields(entry);
+  // Long lists cause millions of comparisons, most of which end at the first field.
+  const isEqual = ([name, value]: readonly [string, unknown]) =>
+    typeof value === 'object' ? isDeepStrictEqual(copied[name], value) : copied[name] === value;
+  return original.length > 0 && original.every(isEqual);
 }
 
 /**
@@ -130,7 +146,8 @@ export function missingEntries(before: unknown, after: unknown): unknown[] {
 export function withoutCopied(entries: readonly unknown[], list: readonly unknown[]): unknown[] {
   const copies = [...list];
   return entries.filter((original) => {
-    const place = copies.findIndex((entry) => isCopy(entry, original));
+    const given = Object.entries(fields(original));
+    const place = copies.findIndex((entry) => isCopy(entry, given));
     if (place >= 0) copies.splice(place, 1);
     return place < 0;
   });
@@ -146,7 +163,7 @@ function idOf(entry: unknown): string | null {
  * Joins old and new entries, and removes the oldest ones until the list fits. The size never removes new entries, so
  * the result can still be too large.
  */
-function latest(old: readonly unknown[], added: readonly unknown[]): LongerList {
+export function latest(old: readonly unknown[], added: readonly unknown[]): LongerList {
   const entries = [...old, ...added];
   const texts = entries.map(jsonText);
   // Add one byte for the comma after each entry, or the closing bracket after the last one.

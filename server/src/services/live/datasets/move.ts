@@ -1,7 +1,8 @@
 import { listOf } from '@norv/shared/json';
 import { HttpError } from '#base/http-error.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from '../index.ts';
-import { isSingle, withIds } from './lists.ts';
+import { givenIds, isSingle, withIds } from './lists.ts';
+import { olderWithIds } from './older.ts';
 import { storedValue } from './stored.ts';
 import { writeDataset } from './write.ts';
 
@@ -22,7 +23,8 @@ export function moveEntries(
   if (isSingle(storedValue(store, artifact, to)?.value)) {
     throw new HttpError(400, `„${to}“ ist keine Liste.`);
   }
-  const entries = withIds(listOf(storedValue(store, artifact, from)?.value), value);
+  const older = olderWithIds(store, artifact.id, from, givenIds(value)).map(({ entry }) => entry);
+  const entries = withIds([...older, ...listOf(storedValue(store, artifact, from)?.value)], value);
   store.transaction(() => {
     writeDataset(live, artifact.id, to, 'append', entries, writer);
     writeDataset(live, artifact.id, from, 'remove', value, writer);

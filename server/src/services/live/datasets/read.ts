@@ -7,12 +7,12 @@ import type { LiveAppSourceState, LiveDataset, LiveOrigin } from '@norv/shared/r
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
-import { listsWithOlder } from '../held/older.ts';
 import type { HistoryRecord, LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 import { appView, type SourceRow, sourceRows } from '../sources/state.ts';
 import { freshnessOf } from '../summary.ts';
 import { fillText } from './lists.ts';
+import { olderCounts } from './older.ts';
 import { type DataRow, readRows } from './stored.ts';
 
 /** Returns the datasets of a live artifact in the order of its schema. With `names`, returns only those. */
@@ -44,8 +44,8 @@ export function datasetOf(live: LiveArtifacts, artifact: LiveArtifact, row: Data
 /** The facts about a page that concern several of its datasets. */
 interface PageState {
   allConfirmed: () => boolean;
-  /** The lists whose oldest entries are kept beside the page. */
-  incomplete: readonly string[];
+  /** How many older entries each list has. */
+  older: ReadonlyMap<string, number>;
 }
 
 function pageState(live: LiveArtifacts, artifact: LiveArtifact): PageState {
@@ -54,7 +54,7 @@ function pageState(live: LiveArtifacts, artifact: LiveArtifact): PageState {
     known ??= live.appAllConfirmed(artifact);
     return known;
   };
-  return { allConfirmed, incomplete: listsWithOlder(live.engine.store, artifact.id) };
+  return { allConfirmed, older: olderCounts(live.engine.store, artifact.id) };
 }
 
 function toDataset(
@@ -63,7 +63,7 @@ function toDataset(
   name: string,
   row: DataRow | undefined,
   source: SourceRow | undefined,
-  { allConfirmed, incomplete }: PageState,
+  { allConfirmed, older }: PageState,
 ): LiveDataset {
   const spec = ownEntry(artifact.schema.datasets, name) ?? {};
   const isApp = spec.source?.kind === 'app';
@@ -84,7 +84,7 @@ function toDataset(
     ...(app && { checked: source?.last_ok ?? null, app }),
     ...((isBound || row?.app_bound === 1) && { bound: true }),
     ...(filling && { filling }),
-    ...(incomplete.includes(name) && { incomplete: true }),
+    ...(older.has(name) && { older: older.get(name) }),
   };
 }
 

@@ -93,6 +93,17 @@ export function appDataNames(store: Store, { id, schema }: LiveArtifact): Set<st
   return new Set([...marked, ...Object.keys(schema.datasets).filter((name) => appBound(schema, name))]);
 }
 
+/** Returns the size of all datasets of a page except one. */
+export function bytesOfOthers({ db }: Store, { id, schema }: LiveArtifact, name: string): number {
+  const others = Object.keys(schema.datasets).filter((other) => other !== name);
+  const sum = valueStatement<number>(
+    db,
+    `SELECT coalesce(sum(bytes), 0) FROM artifact_data
+     WHERE artifact_id = ? AND name IN (SELECT value FROM json_each(?))`,
+  ).get(id, JSON.stringify(others));
+  return sum ?? 0;
+}
+
 /** Stores a value, and `entry` in its history. Without an entry, the history stays as it is. */
 export function storeValue(store: Store, artifactId: string, row: DataRow, entry?: string): void {
   statement(

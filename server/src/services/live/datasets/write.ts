@@ -18,28 +18,31 @@ import { deeperThan } from '#base/webhook-intake.ts';
 import { attempt } from '#db/attempt.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
-import { keepOlder } from '../held/older.ts';
 import { deleteData, isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter, UserWriteOptions } from '../index.ts';
 import { tellPagePeople } from '../news.ts';
 import { ownEntry } from '../schema.ts';
 import { readHook } from '../share/hook-record.ts';
-import { liveSummary } from '../summary.ts';
-import { isActive } from '../team.ts';
 import { jsonText } from '../text.ts';
+import { announce, announceRemoval } from './announce.ts';
 import {
   appended,
   entriesIn,
   fillText,
+  givenIds,
   isSameEntry,
   isSingle,
+  type LongerList,
   mergedById,
   missingEntries,
   type NextValue,
+  withoutGiven,
   withoutIds,
 } from './lists.ts';
-import { datasetOf, isWithheld, readDataset } from './read.ts';
-import { type DataRow, type EnteredBy, readRows, storeValue } from './stored.ts';
+import { addOlder, hasOlder, olderWithIds, replaceOlder } from './older.ts';
+import { datasetOf, isWithheld } from './read.ts';
+import { refill } from './refill.ts';
+import { bytesOfOthers, type DataRow, type EnteredBy, readRows, storeValue } from './stored.ts';
 
 export type WriteOp = 'set' | 'merge' | 'append' | 'remove';
 
@@ -83,19 +86,26 @@ export function writeDataset(
 
   const { origin, actor } = writer;
   const enteredBy = nowEnteredBy(spec, origin, row?.entered_by ?? null);
-  const next =
+  const changesEntries = (op === 'merge' || op === 'remove') && !isSingle(previous);
+  const older = changesEntries ? olderWithIds(store, artifactId, name, givenIds(value)) : [];
+  const whole = older.length > 0 ? [...older.map(({ entry }) => entry), ...listOf(previous)] : previous;
+  const changed =
     op === 'append'
       ? appended(name, previous, value, enteredBy)
-      : { ...replaced(name, op, previous, value, enteredBy), removed: [] };
+      : { ...replaced(name, op, whole, value, enteredBy), removed: [] };
+  const changedOlder = op === 'merge' ? listOf(changed.value).slice(0, older.length) : [];
+  const next = changedOlder.length > 0 ? withoutFirst(changed, changedOlder.length) : changed;
   if (origin === 'agent' && !isSingle(previous)) refuseEndingList(store, artifactId, name, next.value);
   const bytes = Buffer.byteLength(next.text);
   refuseTooLarge(store, artifact, name, bytes);
   const time = live.engine.now().toISOString();
   // A full list of equal orders looks the same after one more order, which must still be stored.
   const isLonger = enteredBy !== null && next.removed.length > 0;
-  if (row?.value === next.text && !isLonger) return keepValue(live, artifact, row, bytes, time);
+  const isSame = row?.value === next.text && !isLonger && older.length === 0;
+  if (isSame) return keepValue(live, artifact, row, bytes, time);
 
-  const clears = (origin === 'user' || origin === 'page') && next.value === null;
+  const isCleared = next.value === null && !hasOlder(store, artifactId, name);
+  const clears = (origin === 'user' || origin === 'page') && isCleared;
   const isAppData = !clears && (appBound(artifact.schema, name) || row?.app_bound === 1);
   const stored: DataRow = {
     ...{ name, value: next.text, origin, actor },
@@ -109,12 +119,16 @@ export function writeDataset(
   // To triggers, the entries that a full list loses must not look as if somebody had deleted them.
   const before = next.removed.length > 0 ? listOf(known).slice(next.removed.length) : known;
   store.transaction(() => {
-    keepOlder(store, artifactId, stored, next.removed);
+    replaceOlder(store, older, changedOlder);
+    if (next.removed.length > 0) {
+      if (enteredBy !== null) addOlder(store, artifactId, name, next.removed, time);
+      live.changeFirings(artifactId, name, (base) => withoutGiven(base, next.removed));
+    }
     // Keep no history of the daemon's own figures, because they change with every event.
     const entry = op === 'append' && origin === 'webhook' ? jsonText(value) : next.text;
     storeValue(store, artifactId, stored, origin === 'norv' ? undefined : entry);
     if (op !== 'append' && origin === 'agent' && row?.entered_by) {
-      protectMoved(store, artifact, name, previous, next.value);
+      protectMoved(store, artifact, name, whole, changed.value);
     }
     if (clears && row?.app_bound === 1) {
       const sql = 'DELETE FROM artifact_data_history WHERE artifact_id = ? AND name = ? AND app_bound = 1';
@@ -133,7 +147,14 @@ export function writeDataset(
 
   const dataset = datasetOf(live, artifact, stored);
   live.afterCommit(artifactId, () => announce(live, artifact, dataset, bytes));
+  if (next.removed.length === 0) refill(live, artifact, name);
   return dataset;
+}
+
+/** Returns a list without its first entries. */
+function withoutFirst({ value, removed }: LongerList, count: number): LongerList {
+  const left = listOf(value).slice(count);
+  return { value: left, text: jsonText(left), removed };
 }
 
 /** Refuses a write while the stored value is hidden, because it would replace data that the writer has never seen. */
@@ -235,19 +256,13 @@ function replaced(
   return { value: merged, text: jsonText(merged) };
 }
 
-function refuseTooLarge(store: Store, { id, schema }: LiveArtifact, name: string, bytes: number): void {
+function refuseTooLarge(store: Store, artifact: LiveArtifact, name: string, bytes: number): void {
   const megabytes = (limit: number) => limit / 1_000_000;
   if (bytes > LIVE_LIMITS.datasetBytes) {
     const max = megabytes(LIVE_LIMITS.datasetBytes);
     throw new HttpError(413, `Datensatz zu groß (${Math.round(bytes / 1000)} kB, max. ${max} MB).`);
   }
-  const others = Object.keys(schema.datasets).filter((other) => other !== name);
-  const sum = valueStatement<number>(
-    store.db,
-    `SELECT coalesce(sum(bytes), 0) FROM artifact_data
-     WHERE artifact_id = ? AND name IN (SELECT value FROM json_each(?))`,
-  ).get(id, JSON.stringify(others));
-  if ((sum ?? 0) + bytes > LIVE_LIMITS.artifactBytes) {
+  if (bytes > LIVE_LIMITS.artifactBytes - bytesOfOthers(store, artifact, name)) {
     throw new HttpError(413, `Alle Datensätze zusammen über ${megabytes(LIVE_LIMITS.artifactBytes)} MB.`);
   }
 }
@@ -270,45 +285,6 @@ function keepValue(
   statement(store.db, sql).run(time, artifact.id, row.name);
   const dataset = datasetOf(live, artifact, { ...row, updated: time });
   live.afterCommit(artifact.id, () => announce(live, artifact, dataset, bytes, true));
-  return dataset;
-}
-
-function announce(
-  live: LiveArtifacts,
-  artifact: LiveArtifact,
-  dataset: LiveDataset,
-  bytes: number,
-  same?: true,
-): void {
-  const isLarge = bytes > LIVE_LIMITS.eventValueBytes;
-  const summary = liveSummary(live, artifact);
-  live.engine.emit({
-    type: 'artifact.data',
-    artifactId: artifact.id,
-    name: dataset.name,
-    dataset: isLarge ? { ...dataset, value: null, large: true } : dataset,
-    // Lists hide a page whose agents are all archived, so send no summary that would make the page appear again.
-    ...(isActive(live.engine.store, summary.agentId) && { summary }),
-    ...(same && { same }),
-  });
-}
-
-/** Informs the viewers that the state of a dataset's source has changed, which may also change what they can see. */
-export function announceState(live: LiveArtifacts, artifact: LiveArtifact, name: string): void {
-  announceStored(live, artifact, name, true);
-}
-
-/** Sends the stored state of a dataset to the viewers. `same` means that its value has not changed. */
-export function announceStored(
-  live: LiveArtifacts,
-  artifact: LiveArtifact,
-  name: string,
-  same?: true,
-): LiveDataset {
-  const dataset = readDataset(live, artifact, name);
-  const sql = 'SELECT bytes FROM artifact_data WHERE artifact_id = ? AND name = ?';
-  const bytes = valueStatement<number>(live.engine.store.db, sql).get(artifact.id, name) ?? 0;
-  announce(live, artifact, dataset, dataset.value === null ? 0 : bytes, same);
   return dataset;
 }
 
@@ -352,13 +328,4 @@ export function removeDataset(live: LiveArtifacts, artifactId: string, name: str
   const { store } = live.engine;
   store.transaction(() => deleteData(store, artifactId, name));
   announceRemoval(live, artifactId, name);
-}
-
-/**
- * Informs the viewers that they can no longer see a dataset, because it was deleted or is missing in the new schema.
- */
-export function announceRemoval(live: LiveArtifacts, artifactId: string, name: string): void {
-  live.afterCommit(artifactId, () =>
-    live.engine.emit({ type: 'artifact.data', artifactId, name, dataset: null }),
-  );
 }

@@ -47,7 +47,7 @@ const WEBHOOK = { origin: 'webhook', actor: 'webhook' } as const;
 const nrs = (...numbers: number[]) => numbers.map((nr) => ({ nr }));
 
 test('orders stay when an agent leaves out their dataset, and those that come meanwhile join them', async () => {
-  const { live, store, write, order, rebuild, kept, decide, target, lines } = shopScene();
+  const { live, store, ada, write, order, rebuild, kept, decide, target, lines } = shopScene();
   for (const nr of [1, 2]) order(nr);
   // The orders still count as those of the webhook after an agent has changed them.
   write('orders', [{ nr: 1, done: true }, { nr: 2 }]);
@@ -63,6 +63,7 @@ test('orders stay when an agent leaves out their dataset, and those that come me
     '„Brett“: Was in „orders“ stand, zeigt die neue Fassung nicht mehr. Es ist aufbewahrt, und was der Webhook schickt, kommt dazu. Unter „Live“ über der Seite holst du es zurück.',
   ]);
   expect(live.contextText('art_1')).toContain('"renamedFrom":"orders"');
+  expect(live.entriesText('art_1', ada, 'orders', 2)).toContain('Einträge 2 bis 3 von 3');
 
   // A person puts them into the new dataset, and the webhook follows.
   write('bestellungen', nrs(4), 'append');
@@ -144,6 +145,41 @@ test('a list to which an agent moves orders is protected like theirs', async () 
   expect(kept().map(([name]) => name)).toEqual(['board', 'done', 'stock']);
 });
 
+test('the orders for which a list has no more room go wherever it goes', () => {
+  const { live, store, rebuild, kept, decide } = shopScene();
+  const send = (from: number) => {
+    const orders = nrs(...Array.from({ length: 300 }, (_, place) => from + place));
+    writeDataset(live, 'art_1', 'orders', 'append', orders, WEBHOOK);
+    return orders;
+  };
+  const all = [...send(0), ...send(300)];
+  const older = () => kept().filter(([name]) => String(name).startsWith('~older:'));
+  rebuild({ notes: {} });
+  expect(kept()).toEqual([['orders', all]]);
+  rebuild({ orders: { source: { kind: 'norv', what: 'tasks' } } });
+  expect(kept()).toEqual([['orders', all]]);
+  rebuild({ orders: {} });
+  expect([live.values('art_1').orders, older()]).toEqual([
+    all.slice(100),
+    [['~older:orders', all.slice(0, 100)]],
+  ]);
+  rebuild({ sales: { renamedFrom: 'orders' }, done: {} });
+  expect(older()).toEqual([['~older:sales', all.slice(0, 100)]]);
+
+  // A person may make room by putting only them into another list, and join both again.
+  decide('~older:sales', 'done');
+  expect([live.values('art_1'), kept()]).toEqual([{ sales: all.slice(100), done: all.slice(0, 100) }, []]);
+  rebuild({ sales: {} });
+  decide('done', 'sales');
+  expect([live.values('art_1').sales, older()]).toEqual([
+    all.slice(100),
+    [['~older:sales', all.slice(0, 100)]],
+  ]);
+  rebuild({ notes: {} });
+  decide('sales', null);
+  expect(store.db.prepare('SELECT count(*) FROM artifact_older_entries').pluck().get()).toBe(0);
+});
+
 test('links show the entries that a person brings back only if they showed them before', () => {
   const { engine, live, order, rebuild, decide } = shopScene();
   const shown = () => listLinks(engine.share, 'art_1', '').map(({ datasets }) => datasets);
@@ -151,12 +187,11 @@ test('links show the entries that a person brings back only if they showed them 
     writeDataset(live, 'art_1', 'orders', 'append', Array(count).fill({}), WEBHOOK);
   userWrite(live, 'art_1', 'notes', ['Maier zahlt nie'], { origin: 'user' });
   createLink(engine.share, 'art_1', 'Lager', OWNER_ID, ['orders']);
-  writeDataset(live, 'art_1', 'orders', 'set', [], { origin: 'agent', actor: 'agt_1' });
   const token = listLinks(engine.share, 'art_1', '')[0]?.url?.split('/').at(-1) ?? '';
   // Visitors read that a list is not complete.
   const data = () => engine.share.data('art_1', token, '', null);
   expect(data()).toMatchObject({ body: expect.stringContaining('"partial":true') });
-  decide('~older:orders', 'orders');
+  writeDataset(live, 'art_1', 'orders', 'set', [], { origin: 'agent', actor: 'agt_1' });
   expect(data()).toMatchObject({ body: expect.stringContaining('"partial":false') });
   expect(shown()).toEqual([['orders']]);
   rebuild({ sales: {}, total: {} });
@@ -198,7 +233,9 @@ test('a dataset that the agent has renamed keeps its data, its webhook and its p
   rebuild({ offen: { writable: 'user' }, lager: { source } });
   order(5);
   rebuild({ lager: { renamedFrom: 'offen' } });
-  expect(live.heldDatasets('art_1')).toMatchObject([{ name: 'lager', value: nrs(1, 2, 4, 5) }]);
+  expect(keptDatasets(live, live.artifact('art_1'), { undecided: true })).toMatchObject([
+    { name: 'lager', value: nrs(1, 2, 4, 5) },
+  ]);
 
   const refused = (datasets: object) => () => normalizeSchema({ datasets });
   expect(refused({ a: { renamedFrom: 'b' }, b: {} })).toThrow('„b“ steht noch im schema');

@@ -1,10 +1,10 @@
 /**
- * Kept data: entries of people or a webhook, and lists of agents, that no dataset of the page contains any more. They
- * stay stored until a schema lists their dataset again, an agent gives its new name (`renamedFrom`), or a person puts
- * them into a dataset of the page or deletes them. A webhook whose dataset is missing adds what it receives to the kept
- * data.
- *
- * Data about which a person has to decide first, because they could contain app data, are in `index.ts`.
+ * Entries that the page does not show, and their way back. Each of them is in one of three states:
+ * - Kept: no dataset of the page contains them any more, or a source fills their dataset. They stay stored until a schema
+ *   lists their dataset again, an agent gives its new name (`renamedFrom`), or a person puts them into a dataset of the
+ *   page or deletes them. A webhook whose dataset is missing adds what it receives to them.
+ * - Undecided: they could contain app data, so a person has to read them first (`index.ts`).
+ * - Older: their list is on the page, but has no room for them (`datasets/older.ts`). They come back by themselves.
  */
 
 import { listOf, parseJson } from '@norv/shared/json';
@@ -14,9 +14,19 @@ import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
-import { appended, withoutCopied } from '../datasets/lists.ts';
+import { announceState, announceStored } from '../datasets/announce.ts';
+import { appended, isSingle, latest, withoutCopied } from '../datasets/lists.ts';
+import {
+  addOlder,
+  deleteAllOlder,
+  olderCounts,
+  olderSince,
+  readOlder,
+  refuseTooManyOlder,
+} from '../datasets/older.ts';
+import { refill } from '../datasets/refill.ts';
 import { type DataRow, readRows, storeValue } from '../datasets/stored.ts';
-import { announceState, announceStored, type WriteOp } from '../datasets/write.ts';
+import type { WriteOp } from '../datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { followRules } from '../rules/triggers.ts';
 import { ownEntry } from '../schema.ts';
@@ -24,49 +34,64 @@ import { followData } from '../share/hook-record.ts';
 import { renameInLinks } from '../share/records.ts';
 import { jsonText } from '../text.ts';
 import { checkedText, checkLate, withoutOldest } from './late.ts';
-import { keepOlder, listsWithOlder } from './older.ts';
-import {
-  deleteData,
-  HELD_PREFIX,
-  hasHeldData,
-  isHeld,
-  isShown,
-  OLDER_PREFIX,
-  storedNames,
-} from './stored.ts';
+import { deleteData, HELD_PREFIX, hasHeldData, isShown, placeOf, storedNames } from './stored.ts';
 
-/** Returns the names of the kept data that are not empty, and the keys under which they are stored. */
-function keptNames(store: Store, artifact: LiveArtifact): { key: string; name: string; label: string }[] {
-  const kept = storedNames(store, artifact.id).filter(
-    ({ name, held, isEmpty }) =>
-      !isEmpty && (held ? !isHeld(store, artifact, name) : !ownEntry(artifact.schema.datasets, name)),
-  );
-  return [
-    ...kept.map(({ key, name }) => ({ key, name, label: name })),
-    ...listsWithOlder(store, artifact.id).map((list) => {
-      const key = OLDER_PREFIX + list;
-      return { key, name: key, label: `${list}, ältere` };
-    }),
-  ];
+/** Identifies the older entries of a list for clients. */
+const OLDER_PREFIX = '~older:';
+
+interface Kept {
+  /** The name under which the entries are stored. */
+  key: string;
+  name: string;
+  dataset: string;
+  place: LiveKeptDataset['place'];
 }
 
-/** Returns the kept data with their values, except empty ones. Only people may read them. */
-export function keptDatasets(
-  { engine: { store } }: LiveArtifacts,
-  artifact: LiveArtifact,
-): LiveKeptDataset[] {
-  const names = keptNames(store, artifact);
-  const keys = names.map(({ key }) => key);
-  const rows = new Map(readRows(store, artifact.id, keys).map((row) => [row.name, row]));
-  return names.flatMap(({ key, name, label }) => {
-    const row = rows.get(key);
-    return row ? [{ name, label, value: parseJson(row.value) ?? null, updated: row.updated }] : [];
+function keptNames(store: Store, artifact: LiveArtifact): Kept[] {
+  const kept = storedNames(store, artifact.id).flatMap((stored): Kept[] => {
+    const { key, name, isEmpty } = stored;
+    const place = placeOf(artifact.schema, stored);
+    return place === 'page' || (place === 'kept' && isEmpty) ? [] : [{ key, name, dataset: name, place }];
   });
+  const lists = [...olderCounts(store, artifact.id).keys()].filter((key) => isShown(store, artifact, key));
+  const older = lists.map((key): Kept => {
+    return { key, name: OLDER_PREFIX + key, dataset: key, place: 'older' };
+  });
+  return [...kept, ...older];
 }
 
 /**
- * Puts kept data into a dataset of the page, or deletes them if `into` is null. `updated` is the time of the value that
- * the person has read, because newer entries must not be deleted unseen. Returns the data that are still kept.
+ * Returns the entries that the page does not show, or only those that wait for a decision. Only people may read them.
+ */
+export function keptDatasets(
+  { engine: { store } }: LiveArtifacts,
+  artifact: LiveArtifact,
+  { undecided = false } = {},
+): LiveKeptDataset[] {
+  const { id } = artifact;
+  const names = keptNames(store, artifact).filter(({ place }) => !undecided || place === 'undecided');
+  const keys = names.map(({ key }) => key);
+  const rows = new Map(readRows(store, id, keys).map((row) => [row.name, row]));
+  return names.flatMap(({ key, name, dataset, place }): LiveKeptDataset[] => {
+    const row = rows.get(key);
+    if (!row) return [];
+    const older = readOlder(store, id, key);
+    const updated = place === 'older' ? olderSince(store, id, key) : row.updated;
+    const value = place === 'older' ? older : wholeValue(older, parseJson(row.value) ?? null);
+    return [{ name, dataset, place, value, updated: updated ?? row.updated }];
+  });
+}
+
+/** Returns the whole content of a dataset: its older entries and its value. */
+function wholeValue(older: readonly unknown[], value: unknown): unknown {
+  return older.length === 0 ? value : [...older, ...(isSingle(value) ? [value] : listOf(value))];
+}
+
+/**
+ * Puts entries that the page does not show into one of its datasets, or deletes them with their history if `into` is
+ * null. Undecided ones can only return to their own dataset. `updated` is the time of the entries that the person has
+ * read, because newer ones must be neither deleted nor shown to others unseen. Returns what the page still does not
+ * show.
  */
 export function decideKept(
   live: LiveArtifacts,
@@ -79,30 +104,29 @@ export function decideKept(
   const artifact = live.artifact(artifactId);
   const kept = keptNames(store, artifact).find((one) => one.name === name);
   const [row] = kept ? readRows(store, artifactId, [kept.key]) : [];
-  if (!kept || !row) throw new HttpError(409, 'Diese Einträge sind nicht mehr aufbewahrt.');
-  const { key, label } = kept;
-  if (into === null && row.updated !== updated) {
-    throw new HttpError(409, `In „${label}“ ist inzwischen etwas dazugekommen — sieh es dir neu an.`);
+  if (!kept || !row) throw new HttpError(409, `Über „${name}“ ist schon entschieden.`);
+  const { key, dataset, place } = kept;
+  const changed = place === 'older' ? olderSince(store, artifactId, key) : row.updated;
+  if ((into === null || place === 'undecided') && changed !== updated) {
+    throw new HttpError(409, `„${dataset}“ wurde inzwischen geändert — sieh es dir neu an.`);
   }
-  if (into !== null && !isShown(store, artifact, into)) {
+  const canTake =
+    place === 'undecided' ? into === name : into !== key && isShown(store, artifact, into ?? '');
+  if (into !== null && !canTake) {
     throw new HttpError(400, `In „${into}“ lassen sich keine Einträge übernehmen.`);
   }
+  // The decision itself fires no triggers, because it changes no entries.
   live.quietly(artifactId, () =>
     store.transaction(() => {
-      if (into === null) deleteData(store, artifactId, key);
-      else {
-        // A link that shows a list may also show its older entries.
-        const from = key === OLDER_PREFIX + into ? into : name;
-        renameInLinks(store, artifactId, [[from, into]]);
-        putInto(live, artifact, key, into);
+      if (into !== null) {
+        if (into !== name) renameInLinks(store, artifactId, [[name, into]]);
+        putInto(live, artifact, key, into, { onlyOlder: place === 'older' });
         followData(store, artifactId, name, into);
         followRules(live, artifact, name, into);
-      }
+      } else if (place === 'older') deleteAllOlder(store, artifactId, key);
+      else deleteData(store, artifactId, key);
       // A list whose older entries are gone is complete again.
-      const list = key.replace(OLDER_PREFIX, '');
-      if (isShown(store, artifact, list)) {
-        live.afterCommit(artifactId, () => announceState(live, artifact, list));
-      }
+      if (place === 'older') live.afterCommit(artifactId, () => announceState(live, artifact, key));
       store.audit('human', into === null ? 'artifact.entries_deleted' : 'artifact.entries_kept', artifactId, {
         dataset: name,
         ...(into !== null && { into }),
@@ -115,66 +139,94 @@ export function decideKept(
   return keptDatasets(live, live.artifact(artifactId));
 }
 
+/** A stored dataset with all its entries. */
+interface Whole {
+  row: DataRow;
+  older: unknown[];
+}
+
 /**
- * Puts stored data into a dataset of the page, in front of the entries that are there. Throws 409 if they don't fit
- * together. Call it in a transaction, and while no agent is woken.
+ * Puts stored data into a dataset of the page, in front of the entries that are there. With `onlyOlder`, moves only the
+ * older entries of a list. Throws 409 if the data don't fit together, and 413 if there is no room for all entries. Call
+ * it in a transaction, and while no agent is woken.
  */
-export function putInto(live: LiveArtifacts, artifact: LiveArtifact, key: string, into: string): void {
-  const { store } = live.engine;
+export function putInto(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  key: string,
+  into: string,
+  { onlyOlder = false } = {},
+): void {
+  const { store, now } = live.engine;
   const { id, schema } = artifact;
   const rows = new Map(readRows(store, id, [key, into]).map((row) => [row.name, row]));
-  const [kept, current] = [rows.get(key), rows.get(into)];
-  if (!kept) return;
+  const [source, current] = [rows.get(key), rows.get(into)];
+  if (!source) return;
+  const row = onlyOlder ? { ...source, value: '[]', checked_value: null } : source;
+  const kept = { row, older: readOlder(store, id, key) };
   const isBound = appBound(schema, into);
   // The dataset may still contain the last value of a source that it no longer has.
   const isOfSource = current?.entered_by === null && (current.origin === 'app' || current.origin === 'norv');
+  const { value, checked_value, older } =
+    current && !isOfSource
+      ? united(into, kept, { row: current, older: readOlder(store, id, into) })
+      : { ...row, older: kept.older };
+  // From here on nothing may fail, because a caller may go on without the joined data.
+  refuseTooManyOlder(into, older.map(jsonText));
   if (isOfSource) deleteData(store, id, into);
-  const { value, checked_value } = current && !isOfSource ? united(into, kept, current) : kept;
-  const history = `UPDATE artifact_data_history SET name = ?, app_bound = min(app_bound, ?)
-    WHERE artifact_id = ? AND name = ?`;
-  statement(store.db, history).run(into, Number(isBound), id, key);
-  deleteData(store, id, key);
+  if (onlyOlder) deleteAllOlder(store, id, key);
+  else {
+    const history = `UPDATE artifact_data_history SET name = ?, app_bound = min(app_bound, ?)
+      WHERE artifact_id = ? AND name = ?`;
+    statement(store.db, history).run(into, Number(isBound), id, key);
+    deleteData(store, id, key);
+  }
+  deleteAllOlder(store, id, into);
+  addOlder(store, id, into, older, now().toISOString());
   storeValue(store, id, {
-    ...kept,
+    ...row,
     ...{ name: into, value, checked_value, app_bound: Number(isBound) },
     // A page that still shows the dataset as it was before must not count as up to date.
-    rev: Math.max(kept.rev, current?.rev ?? 0) + 1,
-    entered_by:
-      current?.entered_by === 'people' ? 'people' : (kept.entered_by ?? current?.entered_by ?? null),
+    rev: Math.max(row.rev, current?.rev ?? 0) + 1,
+    entered_by: current?.entered_by === 'people' ? 'people' : (row.entered_by ?? current?.entered_by ?? null),
   });
+  refill(live, artifact, into);
   live.afterCommit(id, () => {
-    announceStored(live, artifact, into);
+    const dataset = announceStored(live, artifact, into);
     // Nothing fires now, but the conditions that watch the dataset get their new state.
-    const known = parseJson(checked_value ?? value) ?? null;
+    const known = checked_value === null ? dataset.value : (parseJson(checked_value) ?? null);
     live.checkDatasetTriggers(artifact, into, known, { origin: 'user', actor: 'human' }, null);
   });
 }
 
 /**
- * Joins the kept and the current value in one list. An empty dataset gets the kept value as it is. A list that only
- * agents have filled may have copies of the other list's entries, which must not double. Equal entries of people or a
- * webhook are orders of their own.
+ * Joins kept and current data in one list. An empty dataset gets the kept data as they are. A list that only agents have
+ * filled may have copies of the other list's entries, which must not double. Equal entries of people or a webhook are
+ * orders of their own.
  */
-function united(into: string, kept: DataRow, current: DataRow): Pick<DataRow, 'value' | 'checked_value'> {
-  const [before, now] = [parseJson(kept.value) ?? null, parseJson(current.value) ?? null];
-  if (now === null || (Array.isArray(now) && now.length === 0)) return kept;
+function united(
+  into: string,
+  kept: Whole,
+  current: Whole,
+): Pick<DataRow, 'value' | 'checked_value'> & Pick<Whole, 'older'> {
+  const [before, now] = [kept, current].map(({ row, older }) =>
+    wholeValue(older, parseJson(row.value) ?? null),
+  );
+  if (!isSingle(now) && listOf(now).length === 0) return { ...kept.row, older: kept.older };
   if (!Array.isArray(before) || !Array.isArray(now)) {
     throw new HttpError(409, `In „${into}“ steht schon etwas, das sich damit nicht zusammenfügen lässt.`);
   }
-  const hasCopies = { now: current.entered_by === null, before: kept.entered_by === null };
+  const hasCopies = { now: current.row.entered_by === null, before: kept.row.entered_by === null };
   const ofKept = (list: unknown[]) => (hasCopies.now ? withoutCopied(list, now) : list);
   const ofNow = (list: unknown[]) =>
     hasCopies.before && !hasCopies.now ? withoutCopied(list, before) : list;
-  const [first, last] = [ofKept(before), ofNow(now)];
-  const { text, removed } = appended(into, first, last, 'people');
-  if (removed.length > 0) {
-    const count = first.length + last.length;
-    throw new HttpError(409, `In „${into}“ ist dafür kein Platz: Zusammen wären es ${count} Einträge.`);
+  const { text, removed } = latest([...ofKept(before), ...ofNow(now)], []);
+  if (kept.row.checked_value === null && current.row.checked_value === null) {
+    return { value: text, checked_value: null, older: removed };
   }
-  if (kept.checked_value === null && current.checked_value === null)
-    return { value: text, checked_value: null };
-  const known = (row: DataRow) => listOf(parseJson(checkedText(row)));
-  return { value: text, checked_value: jsonText([...ofKept(known(kept)), ...ofNow(known(current))]) };
+  const known = ({ row, older }: Whole) => [...older, ...listOf(parseJson(checkedText(row)))];
+  const allKnown = jsonText([...ofKept(known(kept)), ...ofNow(known(current))]);
+  return { value: text, checked_value: withoutOldest(allKnown, removed.length), older: removed };
 }
 
 /**
@@ -202,7 +254,7 @@ export function keepCall(
     entered_by: row?.entered_by ?? 'webhook',
     checked_value: withoutOldest(row ? checkedText(row) : 'null', removed.length),
   };
-  keepOlder(store, id, { ...stored, name: dataset }, removed);
   storeValue(store, id, stored, jsonText(value));
+  addOlder(store, id, key, removed, stored.updated);
   live.afterCommit(id, () => live.engine.emit({ type: 'artifact.updated', artifact }));
 }

@@ -5,7 +5,6 @@ import { createRule } from '../rules/triggers.ts';
 import { normalizeSchema } from '../schema.ts';
 import { configureHook, hookPath, receiveHookCall, removeHook } from '../share/hook.ts';
 import { wakeScene } from '../testing.ts';
-import { decideHeld } from './index.ts';
 import { decideKept, keptDatasets } from './kept.ts';
 
 const WATCHED = { when: { dataset: 'orders', changed: true }, instruction: 'Schreib dem Kunden.' };
@@ -132,8 +131,8 @@ const CASES: [name: string, told: number[], steps: (shop: Shop) => void][] = [
       busy.clear();
       pass(60);
       order(2);
-      const updated = live.heldDatasets('art_1')[0]?.updated ?? '';
-      decideHeld(live, 'art_1', 'orders', { accept: true, updated }, OWNER_ID);
+      const updated = keptDatasets(live, live.artifact('art_1'), { undecided: true })[0]?.updated ?? '';
+      decideKept(live, 'art_1', 'orders', { into: 'orders', updated }, OWNER_ID);
     },
   ],
   [

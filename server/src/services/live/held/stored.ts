@@ -11,35 +11,41 @@ import type { LiveArtifact } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 
 export const HELD_PREFIX = '~held:';
-/** Marks the entries for which a list had no more room (`older.ts`). */
-export const OLDER_PREFIX = '~older:';
 
 export function hasHeldData(store: Store, artifactId: string, name: string): boolean {
   const sql = 'SELECT 1 FROM artifact_data WHERE artifact_id = ? AND name = ?';
   return valueStatement<number>(store.db, sql).get(artifactId, HELD_PREFIX + name) === 1;
 }
 
-/**
- * Whether a dataset waits for a person's decision. A dataset with a source does not, because the source would replace
- * the entries; they wait until a schema contains the dataset without one.
- */
-export function isHeld(store: Store, { id, schema }: LiveArtifact, name: string): boolean {
-  const spec = ownEntry(schema.datasets, name);
-  return spec !== undefined && !spec.source && hasHeldData(store, id, name);
+/** Whether a schema contains a dataset without a source. A source would replace all entries. */
+function takesEntries(schema: LiveSchema | null, name: string): boolean {
+  const spec = ownEntry(schema?.datasets, name);
+  return spec !== undefined && !spec.source;
 }
 
-/** Whether the page shows the stored entries of a dataset: it has no source, and no person has to decide about it. */
+/** Whether a dataset waits for a person's decision. */
+export function isHeld(store: Store, { id, schema }: LiveArtifact, name: string): boolean {
+  return takesEntries(schema, name) && hasHeldData(store, id, name);
+}
+
+/** Whether the page shows the stored entries of a dataset. */
 export function isShown(store: Store, { id, schema }: LiveArtifact, name: string): boolean {
-  const spec = ownEntry(schema.datasets, name);
-  return spec !== undefined && !spec.source && !hasHeldData(store, id, name);
+  return takesEntries(schema, name) && !hasHeldData(store, id, name);
 }
 
 /** Returns the datasets of a schema that wait for a person's decision. */
 export function heldNames(store: Store, artifactId: string, schema: LiveSchema | null): string[] {
-  const names = Object.entries(schema?.datasets ?? {}).flatMap(([name, { source }]) =>
-    source ? [] : [name],
-  );
-  return names.filter((name) => hasHeldData(store, artifactId, name));
+  const names = Object.keys(schema?.datasets ?? {});
+  return names.filter((name) => takesEntries(schema, name) && hasHeldData(store, artifactId, name));
+}
+
+/** Returns where a stored dataset is. `kept.ts` explains the places beside the page. */
+export function placeOf(
+  schema: LiveSchema,
+  { name, held }: Pick<StoredName, 'name' | 'held'>,
+): 'page' | 'undecided' | 'kept' {
+  if (held) return takesEntries(schema, name) ? 'undecided' : 'kept';
+  return ownEntry(schema.datasets, name) ? 'page' : 'kept';
 }
 
 /** A stored dataset, without its value. */
@@ -55,18 +61,17 @@ export interface StoredName {
   isEmpty: boolean;
 }
 
-/**
- * Returns all stored datasets of an artifact, also those that its schema does not contain. Leaves out the entries for
- * which a list had no more room (`older.ts`).
- */
+/** Returns all stored datasets of an artifact, also those that its schema does not contain. */
 export function storedNames(store: Store, artifactId: string): StoredName[] {
   // Empty values have at most 4 bytes, so the query never reads a long value.
   const rows = statement<{ key: string; app_bound: number; entered_by: EnteredBy | null; empty: number }>(
     store.db,
     `SELECT name AS key, app_bound, entered_by,
-       CASE WHEN bytes > 4 THEN 0 ELSE value IN ('null', '[]', '{}') END AS empty
-     FROM artifact_data WHERE artifact_id = ? AND substr(name, 1, ${OLDER_PREFIX.length}) <> '${OLDER_PREFIX}'
-     ORDER BY name`,
+       CASE WHEN bytes > 4 THEN 0 ELSE value IN ('null', '[]', '{}') AND NOT EXISTS (
+         SELECT 1 FROM artifact_older_entries AS older
+         WHERE older.artifact_id = artifact_data.artifact_id AND older.name = artifact_data.name
+       ) END AS empty
+     FROM artifact_data WHERE artifact_id = ? ORDER BY name`,
   ).all(artifactId);
   return rows.map(({ empty, ...row }) => {
     const held = row.key.startsWith(HELD_PREFIX);
@@ -75,16 +80,19 @@ export function storedNames(store: Store, artifactId: string): StoredName[] {
   });
 }
 
-/** Stores a dataset's value and history under another name. */
+/** The tables that hold a dataset's data. */
+const DATA_TABLES = ['artifact_data', 'artifact_data_history', 'artifact_older_entries'];
+
+/** Stores a dataset with all its entries and its history under another name. */
 export function moveData(store: Store, artifactId: string, from: string, to: string): void {
-  for (const table of ['artifact_data', 'artifact_data_history']) {
+  for (const table of DATA_TABLES) {
     const sql = `UPDATE ${table} SET name = ? WHERE artifact_id = ? AND name = ?`;
     statement(store.db, sql).run(to, artifactId, from);
   }
 }
 
 export function deleteData(store: Store, artifactId: string, name: string): void {
-  for (const table of ['artifact_data', 'artifact_data_history']) {
+  for (const table of DATA_TABLES) {
     statement(store.db, `DELETE FROM ${table} WHERE artifact_id = ? AND name = ?`).run(artifactId, name);
   }
 }

@@ -5,7 +5,7 @@ import { joinNames } from '@norv/shared/text';
 import type { Store } from '#db/store/index.ts';
 import { ownEntry } from '../schema.ts';
 import { missingTarget, readHook } from '../share/hook-record.ts';
-import { storedNames } from './stored.ts';
+import { placeOf, storedNames } from './stored.ts';
 
 export interface Unseen {
   /** The datasets with kept entries. */
@@ -17,10 +17,9 @@ export interface Unseen {
 export const NOTHING_UNSEEN: Unseen = { names: [], target: null };
 
 export function unseenData(store: Store, artifactId: string, schema: LiveSchema): Unseen {
-  const names = storedNames(store, artifactId).flatMap(({ name, entered_by, isEmpty }) => {
-    const spec = ownEntry(schema.datasets, name);
-    return !isEmpty && (!spec || (spec.source && entered_by)) ? [name] : [];
-  });
+  const names = storedNames(store, artifactId).flatMap((stored) =>
+    !stored.isEmpty && placeOf(schema, stored) === 'kept' ? [stored.name] : [],
+  );
   return { names, target: missingTarget(readHook(store, artifactId), schema) };
 }
 

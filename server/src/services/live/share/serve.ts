@@ -15,7 +15,7 @@ import type { Engine } from '#engine/index.ts';
 import { renderWithKit } from '#services/artifacts/kit/index.ts';
 import { bridgeBoot } from '../bridge/boot.ts';
 import { injectBridge } from '../bridge/inject.ts';
-import { listsWithOlder } from '../held/older.ts';
+import { hasOlder } from '../datasets/older.ts';
 import type { LiveArtifact } from '../index.ts';
 import { pageAuthor } from '../members.ts';
 import { stateKey } from '../summary.ts';
@@ -199,7 +199,7 @@ export class ShareServer {
   /** Whether visitors miss something: data that are not released for this link, or a list's oldest entries. */
   #isPartial(artifact: LiveArtifact, link: LinkRecord): boolean {
     const released = this.#shownNames(artifact, link);
-    if (listsWithOlder(this.#engine.store, artifact.id).some((name) => released.includes(name))) return true;
+    if (released.some((name) => hasOlder(this.#engine.store, artifact.id, name))) return true;
     const others = shareableDatasets(this.#engine.store, artifact).filter((name) => !released.includes(name));
     if (others.length === 0) return false;
     const onPage = pageDatasets(this.#engine, artifact);

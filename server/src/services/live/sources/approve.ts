@@ -4,7 +4,7 @@ import type { LiveDataset } from '@norv/shared/records/live';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
-import { announceState } from '../datasets/write.ts';
+import { announceState } from '../datasets/announce.ts';
 import type { LiveArtifacts } from '../index.ts';
 import { appHash, ownEntry } from '../schema.ts';
 import { changeSource, currentDataset, secondsToWait } from './fetch.ts';

@@ -136,6 +136,20 @@ function openEntries(live: LiveArtifacts, artifactId: string): WaitingTurn[] {
   return live.engine.waiting.open({ ref: artifactId }).filter((entry) => isOpen(firingOf(entry)));
 }
 
+/** Changes the lists with which waiting firings will compare a dataset. */
+export function changeFirings(
+  live: LiveArtifacts,
+  artifactId: string,
+  dataset: string,
+  change: (before: unknown[]) => unknown[],
+): void {
+  for (const entry of openEntries(live, artifactId)) {
+    const firing = firingOf(entry);
+    if (fields(firing.when).dataset !== dataset || !Array.isArray(firing.base)) continue;
+    live.engine.waiting.rewrite(entry, JSON.stringify({ ...firing, base: change(firing.base) }));
+  }
+}
+
 /**
  * Gives the waiting firings their texts. Call before the schema or a rule changes, so that each order reaches its agent
  * as it came, whatever the page looks like later. Without a name, this concerns all rules of the page.

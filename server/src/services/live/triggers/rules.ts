@@ -61,17 +61,20 @@ export function ruleWorker(rule: Rule, team: Team): Worker {
   };
 }
 
-/** Whether the rule also fires without a person's entry. Such rules rest while the page's project is archived. */
-export function startsByItself(
+/**
+ * Returns who can make a rule fire: people with what they enter, or others, such as the clock, a webhook or an agent.
+ * While the page's project is archived, the rule rests for these others.
+ */
+export function firedBy(
   { engine }: LiveArtifacts,
   { id, schema }: LiveArtifact,
   { spec: { when } }: Rule,
-): boolean {
-  if (!('dataset' in when) || 'red' in when) return true;
-  const { dataset } = when;
-  return (
-    readHook(engine.store, id)?.dataset === dataset || Boolean(ownEntry(schema.datasets, dataset)?.source)
-  );
+): { people: boolean; others: boolean } {
+  if (!('dataset' in when) || 'red' in when) return { people: false, others: true };
+  const spec = ownEntry(schema.datasets, when.dataset);
+  const people = spec?.writable === 'user' && !spec.source;
+  // Agents rarely write what people enter, so people need not read that the rule rests for them.
+  return { people, others: !people || readHook(engine.store, id)?.dataset === when.dataset };
 }
 
 export interface TriggerRow {

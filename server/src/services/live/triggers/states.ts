@@ -4,7 +4,7 @@ import { triggerKind } from '../conditions.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 import { isObserversSchedule, needsApproval, ruleHash } from './approval.ts';
-import { labelOf, type Rule, rulesOf, ruleWorker, startsByItself, triggerRows, whenText } from './rules.ts';
+import { firedBy, labelOf, type Rule, rulesOf, ruleWorker, triggerRows, whenText } from './rules.ts';
 
 /** Returns all rules of an artifact for its viewers. */
 export function triggerStates(live: LiveArtifacts, artifact: LiveArtifact): LiveTriggerState[] {
@@ -42,8 +42,10 @@ export function triggerStates(live: LiveArtifacts, artifact: LiveArtifact): Live
 }
 
 function restingText(live: LiveArtifacts, artifact: LiveArtifact, rule: Rule): string | null {
-  const rests = live.isResting(artifact) && startsByItself(live, artifact, rule);
-  return rests ? 'ruht, weil das Projekt archiviert ist' : null;
+  if (!live.isResting(artifact)) return null;
+  const { people, others } = firedBy(live, artifact, rule);
+  if (!others) return null;
+  return `ruht${people ? ' außer bei Eingaben von Menschen' : ''}, weil das Projekt archiviert ist`;
 }
 
 export const datasetMissing = (name: string): string => `Datensatz „${name}“ fehlt`;

@@ -10,6 +10,7 @@ import { userWrite, writeDataset } from '../datasets/write.ts';
 import { setMaintainer } from '../members.ts';
 import { webhookCalled } from '../rules/events.ts';
 import { createRule, updateRule } from '../rules/triggers.ts';
+import { configureHook } from '../share/hook.ts';
 import { wakeScene } from '../testing.ts';
 import { removeTrigger } from './remove.ts';
 
@@ -186,13 +187,16 @@ test('a schedule catches up missed times for two hours, and starts again after t
 
 test('nothing but people wakes an agent for the page of an archived project', () => {
   const { live, store, clock, woken, edit, pass } = wakeScene({
-    datasets: { n: { writable: 'user' } },
+    datasets: { n: { writable: 'user' }, orders: { writable: 'user' }, total: {} },
     triggers: {
       clock: { when: { schedule: 'täglich 07:00' }, instruction: 'Guten Morgen' },
       data: { when: { dataset: 'n', changed: true }, instruction: 'Sieh nach' },
+      shop: { when: { dataset: 'orders', changed: true }, instruction: 'Sieh nach' },
+      sum: { when: { dataset: 'total', changed: true }, instruction: 'Sieh nach' },
     },
   });
-  const { rules } = live.engine;
+  const { rules, share } = live.engine;
+  configureHook(share, 'art_1', { dataset: 'orders', mode: 'append' }, OWNER_ID);
   createRule(rules, 'art_1', { when: { webhook: true }, instruction: 'Bestätige' }, OWNER_ID);
   statement(store.db, 'UPDATE artifacts SET project_id = ?').run(testProject(store, 'prj_bau'));
   store.archiveProject('prj_bau');
@@ -200,17 +204,23 @@ test('nothing but people wakes an agent for the page of an archived project', ()
   expect(problems).toEqual([
     ['schedule', 'ruht, weil das Projekt archiviert ist'],
     ['changed', undefined],
+    ['changed', 'ruht außer bei Eingaben von Menschen, weil das Projekt archiviert ist'],
+    ['changed', 'ruht, weil das Projekt archiviert ist'],
     ['webhook', 'ruht, weil das Projekt archiviert ist'],
   ]);
   clock.now = new Date('2026-09-24T05:00:00Z');
   live.tick(clock.now);
-  writeDataset(live, 'art_1', 'n', 'set', 1, { origin: 'webhook', actor: null });
+  for (const name of ['n', 'orders', 'total']) {
+    writeDataset(live, 'art_1', name, 'set', 1, { origin: 'webhook', actor: null });
+  }
   webhookCalled(rules, 'art_1', 'Nr. 1');
   pass(60);
   expect(woken).toEqual([]);
-  edit('n', 2);
-  pass(60);
-  expect(woken).toHaveLength(1);
+  for (const name of ['n', 'orders']) {
+    edit(name, 2);
+    pass(60);
+  }
+  expect(woken).toHaveLength(2);
 });
 
 test('a trigger that fires too often waits for a minute or until tomorrow, and nothing is dropped', () => {

@@ -57,7 +57,7 @@ export function DataMenu({ host, open, onOpenChange }: DataMenuProps) {
             {newest && ` · ${formatRelative(newest, now)}`}
             {freshness === 'overdue' && <span className="text-waiting"> · überfällig</span>}
             {freshness === 'error' && <span className="text-blocked"> · Quelle mit Fehler</span>}
-            {datasets.some(({ incomplete }) => incomplete) && (
+            {datasets.some(({ older }) => older) && (
               <span className="text-waiting"> · ältere Einträge fehlen</span>
             )}
             {waitingSources > 0 && (

@@ -1,4 +1,5 @@
 import type { LiveDataset, LiveDatasetSpec, LiveFreshness } from '@norv/shared/records/live';
+import { counted } from '@norv/shared/text';
 import type { ReactNode } from 'react';
 import { formatRelative } from '../../../client/format.ts';
 import { isMultiPersonChat } from '../../../client/rules/chats.ts';
@@ -18,7 +19,7 @@ export interface DatasetRowProps {
 /** A dataset that is written by agents, people or the daemon itself, with its last author and time. */
 export function DatasetRow({ dataset, freshness, now }: DatasetRowProps) {
   const { artifact } = useLiveScope();
-  const { name, updated, filling, incomplete } = dataset;
+  const { name, updated, filling, older } = dataset;
   const spec = datasetSpec(artifact.schema, name);
   const writer = useAppStore((state) => writerOf(state, dataset, spec, artifact.chatId));
   return (
@@ -27,11 +28,11 @@ export function DatasetRow({ dataset, freshness, now }: DatasetRowProps) {
         {writer && `${writer} · `}
         {updated ? formatRelative(updated, now) : FRESHNESS_LABELS[freshness]}
       </DatasetLine>
-      {(filling || incomplete) && (
+      {(filling || older) && (
         <p className="pl-4 text-label text-pretty text-waiting">
           {filling && `Voll oder fast voll (${filling}). `}
-          Ältere Einträge stehen {!incomplete && 'dann '}nur noch unter „Aufbewahrt“, und die Seite zählt sie
-          nicht mit.
+          {older ? counted(older, 'älterer Eintrag steht', 'ältere Einträge stehen') : 'Ältere stehen dann'}{' '}
+          nur unter „Aufbewahrt“, bis wieder Platz ist, und die Seite zählt sie nicht mit.
         </p>
       )}
     </>

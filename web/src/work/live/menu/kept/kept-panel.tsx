@@ -20,8 +20,10 @@ export function KeptPanel({ now }: { now: number }) {
   const { id, schema } = artifact;
   // The daemon sends the artifact again when entries are added, so load the entries again, too.
   const { data, error, reload, replace } = useLoaded(id, () => api.keptDatasets(id), artifact);
+  // The person decides about the others above the page.
+  const entries = data?.filter(({ place }) => place !== 'undecided');
   const targets = ownDatasets(schema);
-  if (!error && !data?.length) return null;
+  if (!error && !entries?.length) return null;
   return (
     <MenuSection title="Aufbewahrt">
       {error && <SectionLoadFailure error={error} onRetry={reload} />}
@@ -30,11 +32,12 @@ export function KeptPanel({ now }: { now: number }) {
         {!canManage && ' Was damit geschieht, entscheidet, wer die Runde angelegt hat.'}
       </SectionNote>
       <ul className="grid grid-cols-[minmax(0,1fr)] gap-2">
-        {data?.map((kept) => (
+        {entries?.map((kept) => (
           <KeptRow
             key={kept.name}
             kept={kept}
-            targets={targets}
+            // Older entries come back into their own list by themselves.
+            targets={targets.filter((target) => target !== kept.dataset)}
             now={now}
             decide={async (decision) => replace(await api.decideKept(id, kept.name, decision))}
           />
@@ -52,7 +55,8 @@ interface KeptRowProps {
   decide: (decision: KeptDecision) => Promise<void>;
 }
 
-function KeptRow({ kept: { label, value, updated }, targets, now, decide }: KeptRowProps) {
+function KeptRow({ kept: { dataset, place, value, updated }, targets, now, decide }: KeptRowProps) {
+  const label = place === 'older' ? `${dataset}, ältere` : dataset;
   const { canManage } = useLiveScope();
   const [isOpen, setIsOpen] = useState(false);
   /** `updated` is the time of the entries that the person has seen, because the webhook may add more at any time. */

@@ -1,0 +1,40 @@
+import { listOf, parseJson } from '@norv/shared/json';
+import { LIVE_LIMITS } from '@norv/shared/live/limits';
+import type { LiveArtifact, LiveArtifacts } from '../index.ts';
+import { jsonText } from '../text.ts';
+import { announceStored } from './announce.ts';
+import { fillText, isSingle } from './lists.ts';
+import { hasOlder, takeNewestOlder } from './older.ts';
+import { bytesOfOthers, readRows, storeValue } from './stored.ts';
+
+/**
+ * Brings older entries back into a list that is no longer nearly full. Call it after each change that can shorten a
+ * list. This is a change with a revision of its own: a writer who goes on from the list that it has just stored does not
+ * know these entries, and must not overwrite them.
+ */
+export function refill(live: LiveArtifacts, artifact: LiveArtifact, name: string): void {
+  const { store } = live.engine;
+  const { id } = artifact;
+  const [row] = hasOlder(store, id, name) ? readRows(store, id, [name]) : [];
+  const value = row ? parseJson(row.value) : null;
+  const bytes = Buffer.byteLength(row?.value ?? '');
+  if (!row || isSingle(value) || fillText(value, bytes) !== null) return;
+
+  const list = listOf(value);
+  const { history, datasetBytes, artifactBytes } = LIVE_LIMITS;
+  const free = Math.min(datasetBytes, artifactBytes - bytesOfOthers(store, artifact, name)) - bytes;
+  const isChanged = store.transaction(() => {
+    const back = takeNewestOlder(store, id, name, { entries: history - list.length, bytes: free });
+    if (back.length === 0) return false;
+    const withBack = (text: string) => jsonText([...back, ...listOf(parseJson(text))]);
+    const { checked_value: checked } = row;
+    const stored = { ...row, value: withBack(row.value), checked_value: checked && withBack(checked) };
+    storeValue(store, id, { ...stored, rev: row.rev + 1 });
+    // No agent must take them for new entries, but the conditions that watch the list get their new state.
+    live.changeFirings(id, name, (base) => [...back, ...base]);
+    const writer = { origin: row.origin, actor: row.actor };
+    live.quietly(id, () => live.checkDatasetTriggers(artifact, name, [...back, ...list], writer, null));
+    return true;
+  });
+  if (isChanged) live.afterCommit(id, () => announceStored(live, artifact, name));
+}

@@ -497,26 +497,33 @@ test('who has left the chat reads that a message was too old to be sent', async 
   expect(await norvd.sent(chat)).toEqual([]);
 });
 
-test('a voice memo that meets a dead line is sent after a reload, and so is the text after it', async () => {
-  const { chat } = await norvd.hire('Dora');
-  const { page, line } = await openChat(chat);
-  await button(page, 'Sprachmemo aufnehmen').click();
-  await button(page, 'Ohne Abschrift aufnehmen').click();
-  await page.getByText(/^0:0[2-9]/).waitFor();
-  line.set('down');
-  await button(page, 'Sprachmemo senden').click();
-  await page.getByText('wartet auf die Verbindung', { exact: true }).waitFor();
-  await field(page).fill('Eilt nicht');
-  await field(page).press('Enter');
-  await expect.poll(() => field(page).inputValue()).toBe('');
-  const next = await page.context().newPage();
-  await page.close();
-  line.set('up');
-  await next.goto(`${line.url}/#/chats/${chat.id}`);
-  await expect.poll(async () => (await norvd.sent(chat)).map(({ text }) => text)).toEqual(['', 'Eilt nicht']);
-  const [memo] = await norvd.sent(chat);
-  expect(memo?.attachments?.[0]?.durationMs).toBeGreaterThan(1500);
-});
+test.each(['down', 'lost'] as const)(
+  'a voice memo on a line that is %s is sent after a reload, and so is the text after it',
+  async (state) => {
+    const { chat } = await norvd.hire(`Dora ${state}`);
+    const { page, line } = await openChat(chat);
+    await button(page, 'Sprachmemo aufnehmen').click();
+    await button(page, 'Ohne Abschrift aufnehmen').click();
+    await page.getByText(/^0:0[2-9]/).waitFor();
+    line.set(state);
+    await button(page, 'Sprachmemo senden').click();
+    // The page now asks whether its connection is still alive.
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+    await page.getByText('wartet auf die Verbindung', { exact: true }).waitFor();
+    await field(page).fill('Eilt nicht');
+    await field(page).press('Enter');
+    await expect.poll(() => field(page).inputValue()).toBe('');
+    const next = await page.context().newPage();
+    await page.close();
+    line.set('up');
+    await next.goto(`${line.url}/#/chats/${chat.id}`);
+    await expect
+      .poll(async () => (await norvd.sent(chat)).map(({ text }) => text))
+      .toEqual(['', 'Eilt nicht']);
+    const [memo] = await norvd.sent(chat);
+    expect(memo?.attachments?.[0]?.durationMs).toBeGreaterThan(1500);
+  },
+);
 
 test('a recording that a reload ends waits in its own window, and nothing of it stays behind', async () => {
   const { chat } = await norvd.hire('Doris');

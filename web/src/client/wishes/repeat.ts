@@ -112,13 +112,21 @@ export async function untilUploaded<T>(
   onWaiting: (isWaiting: boolean) => void,
   send: (signal: AbortSignal) => Promise<T>,
 ): Promise<T> {
+  let isWaiting = false;
+  const show = (next: boolean) => {
+    if (next !== isWaiting) onWaiting(next);
+    isWaiting = next;
+  };
   for (let shortestMs = FIRST_UPLOAD_MS; ; shortestMs *= 2) {
     signal.throwIfAborted();
     const { reconnects } = getAppState();
     const began = Date.now();
     const broken = new AbortController();
     const watch = setInterval(() => {
-      if (getAppState().reconnects !== reconnects && Date.now() - began > shortestMs) broken.abort();
+      const now = getAppState();
+      // A line that has gone silent does not end the attempt, which may go on afterwards.
+      show(!now.connected);
+      if (now.reconnects !== reconnects && Date.now() - began > shortestMs) broken.abort();
     }, 1000);
     try {
       return await send(AbortSignal.any([signal, broken.signal]));
@@ -128,9 +136,9 @@ export async function untilUploaded<T>(
     } finally {
       clearInterval(watch);
     }
-    onWaiting(true);
+    show(true);
     await untilDaemonAnswers(signal);
-    onWaiting(false);
+    show(false);
   }
 }
 

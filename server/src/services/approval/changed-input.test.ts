@@ -32,6 +32,18 @@ test('the note names each changed field, and of a long text only the changed lin
   ]);
 });
 
+test('of a list of payments, the note quotes the whole payments that were changed', () => {
+  const payments = ['Huth', 'Krause', 'Abt'].map((payee) => ({ payee, amount: 95 }));
+  const after = [payments[0], { payee: 'Krause', amount: 900.5 }];
+  expect(changedInput({ payments }, { payments: after })?.split('\n')).toEqual([
+    CHANGED,
+    '- payments:',
+    expect.stringMatching(/^ {2}entfernt: .*Krause.*95/),
+    expect.stringMatching(/^ {2}entfernt: .*Abt/),
+    expect.stringMatching(/^ {2}neu: .*Krause.*900\.5/),
+  ]);
+});
+
 test('the note also reaches a model that is shown only structured content', async () => {
   const news = new UnreadNews();
   const tool = news.watch({

@@ -192,8 +192,10 @@ function books(words: readonly string[]): boolean {
 const READING_VERBS = wordList(
   'get list search read fetch find query lookup describe download show view retrieve scrape count',
 );
+/** The reading verbs that are never nouns. */
+const ONLY_VERBS = wordList('get fetch retrieve describe lookup');
 /** German imperatives, with which a name begins, and infinitives, with which it ends. */
-const READS_FIRST = /^(?:(?:zeig|find|hol|pruef|zaehl)e?|such|lies)$/;
+const READS_FIRST = /^(?:(?:zeig|hol|pruef|zaehl)e?|finde|such|lies)$/;
 const READS_LAST =
   /^(?:(?:zeig|such|find|hol|pruef|zaehl|les|anseh|anschau|abfrag|abruf|anzeig|auflist|durchsuch|nachschlag|herunterlad)en)$/;
 
@@ -208,7 +210,7 @@ const WRITING_VERBS = wordList(
 /** Verbs for other changes. */
 const OTHER_VERBS = wordList(
   `approve settle submit topup void cancel close disable revoke reset wipe clear empty overwrite replace pay charge refund
-   transfer buy delete remove share invite deploy send publish start stop run execute flush sync import`,
+   transfer buy delete remove trash purge drop truncate share invite deploy send publish start stop run execute flush sync import`,
 );
 /**
  * German verbs that change something, in the forms with which a name begins or ends. Beside them a reading verb is a
@@ -245,12 +247,18 @@ function reads(words: readonly string[]): boolean {
   if (words.some((word) => ['and', 'or', 'then', 'und', 'oder', 'dann'].includes(word))) return false;
   if (changesInGerman(words)) return false;
   if (readsInGerman(words)) return true;
-  // Many names begin with the app, as in "crm_search". In "clear_list" and "archive_list", the list is only the object.
+  // Many names begin with the app, as in "crm_search".
   const at = words.findIndex((word, index) => {
     return READING_VERBS.includes(word) || (word === 'info' && index === words.length - 1);
   });
   const before = words.slice(0, Math.max(at, 0));
-  return at >= 0 && !before.some(isChangingVerb) && !weightyEffect(before.join('_'), before);
+  if (at < 0 || before.some(isChangingVerb)) return false;
+  // The other verbs can be nouns, as in "archive_list" and "list_delete". After a plural they are not: "orders_list".
+  const singulars = before.filter((word) => !word.endsWith('s'));
+  return (
+    ONLY_VERBS.includes(words[at] ?? '') ||
+    (!words.slice(at).some(isChangingVerb) && !weightyEffect(singulars.join('_'), singulars))
+  );
 }
 
 const SPECIAL_CHANGE =

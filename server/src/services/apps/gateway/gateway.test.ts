@@ -407,6 +407,13 @@ describe('sources', () => {
     expect(scene.server.calls).toEqual([]);
   });
 
+  test('a tool of which a person has said that it reads is a source, also for an agent that may only read', async () => {
+    const scene = await gatewayScene();
+    changeTool(scene.apps, scene.tool('update').id, { effect: 'read' }, OWNER_ID);
+    setScope('read')(scene);
+    expect(await scene.apps.callSource(request(scene, 'lager__update'))).toMatchObject({ ok: true });
+  });
+
   test("the refusal for a round reveals nothing about a person's connection", async () => {
     const { apps, agent } = await gatewayScene();
     expect(apps.sourceTarget(agent.id, 'cht_round', 'lager__list')).toEqual({

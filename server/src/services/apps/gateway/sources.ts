@@ -128,7 +128,10 @@ function unknownToolReason({ principal }: Viewer, gatewayName: string): string {
 function unsuitableReason(tool: VisibleTool): string | null {
   const { risk, effect, rule } = tool;
   const label = toolLabel(tool);
-  if (risk !== 'read') return `${label} verändert etwas (Einstufung ${risk}) — ${ONLY_READING}`;
+  if (risk !== 'read') {
+    const remedy = 'Liest es doch nur, sagt der Nutzer das unter Werkzeuge → Apps mit dem Effekt „Lesen“.';
+    return `${label} verändert etwas (Einstufung ${risk}) — ${ONLY_READING} ${remedy}`;
+  }
   if (effect === 'internal') return `${label} ist als „Intern“ eingestuft (erzeugt etwas) — ${ONLY_READING}`;
   if (effect !== 'read')
     return `${label} hat die Wirkung „${EFFECT_LABEL[effect] ?? effect}“ — ${ONLY_READING}`;

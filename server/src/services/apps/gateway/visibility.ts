@@ -59,6 +59,9 @@ interface Condition {
   reason(tool: NamedTool & { status: ToolStatus }): string;
 }
 
+/** A tool's risk. A person who has said that a tool reads knows more than its server and its name. */
+const RISK = "CASE WHEN t.effect_manual = 1 AND t.effect = 'read' THEN 'read' ELSE t.risk END";
+
 /** The conditions in their order. The table gives both the gateway's filter and the reasons shown for sources. */
 const VISIBLE: readonly Condition[] = [
   {
@@ -79,7 +82,7 @@ const VISIBLE: readonly Condition[] = [
       `„${tool.connectionName}“ ist für den Pfleger nicht freigeschaltet — der Nutzer schaltet sie im Profil des Agenten frei.`,
   },
   {
-    sql: "e.scope = 'all' OR t.risk = 'read'",
+    sql: `e.scope = 'all' OR ${RISK} = 'read'`,
     reason: (tool) => `${toolLabel(tool)} verändert etwas — als Quelle gehen nur lesende Werkzeuge.`,
   },
 ];
@@ -117,7 +120,7 @@ export function visibleConnections(
   return statement<VisibleConnection>(
     db,
     `SELECT c.id AS connectionId, c.slug, c.name, c.app_id AS appId, ${ACCOUNT}, count(*) AS toolCount,
-       max(t.risk <> 'read') AS writes
+       max(${RISK} <> 'read') AS writes
      ${FROM_VISIBLE} GROUP BY e.connection_id ORDER BY c.slug`,
   ).all({ workspaceId, agentId, principal });
 }
@@ -139,7 +142,7 @@ export function gatewayTarget(
   const tool = statement<VisibleTool>(
     db,
     `SELECT t.id, t.connection_id AS connectionId, t.name, t.title, t.input_schema AS inputSchema, t.annotations,
-       t.risk, t.effect, t.effect_manual AS effectManual, t.rule, c.slug, c.app_id AS appId,
+       ${RISK} AS risk, t.effect, t.effect_manual AS effectManual, t.rule, c.slug, c.app_id AS appId,
        c.name AS connectionName, c.config ->> 'url' AS url, c.user_id AS userId, ${ACCOUNT}
      FROM tools t JOIN connections c ON c.id = t.connection_id WHERE t.id = ?`,
   ).get(found.id);

@@ -4,6 +4,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { User } from '@norv/shared/records/state';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
+import { testTask } from '../../server/src/db/store/testing.ts';
 import { FROM_OUTSIDE, type TestDevice } from '../daemon/start.ts';
 import { startExpo } from '../fakes/services/expo.ts';
 import { openPage, SIZES } from './support/page.ts';
@@ -185,4 +186,23 @@ test('nobody in a round reads a decision of somebody else as their own, also aft
   await norvd.ask('DELETE', `/api/groups/${round.id}/people/${tom.user.id}`);
   await mias.getByText('Tom hat die Runde verlassen').waitFor();
   await mias.getByText('freigegeben von Tom', { exact: true }).waitFor();
+});
+
+test('the page of a task in a round names the other person who wrote to the agent', async () => {
+  const round = await startRound('Abschluss', [mia, tom]);
+  const taskId = norvd.write((store) => {
+    const task = testTask(store, paula.agent.id, round.id, { status: 'done' });
+    for (const [userId, text] of [
+      [tom.user.id, 'Nimm das andere Konto.'],
+      [mia.user.id, 'Und runde auf.'],
+    ] as const) {
+      store.addMessage({ chatId: round.id, taskId: task, author: 'human', userId, text });
+    }
+    return task;
+  });
+  const mias = await openAs(mia, `/tasks/${taskId}`);
+  const history = mias.getByRole('main').locator('div', { has: mias.getByText('Nimm das andere Konto.') });
+  await mias.getByText('Und runde auf.').waitFor();
+  expect(await history.last().innerText()).toContain('Tom');
+  expect(await mias.getByRole('main').getByText('Mia', { exact: true }).count()).toBe(0);
 });

@@ -5,13 +5,16 @@ import { MessageCard } from '../../cards/message-card.tsx';
 import { AttachmentList } from '../../chat/attachments/attachment-list.tsx';
 import { formatClock, formatEuro } from '../../client/format.ts';
 import type { StepMark } from '../../client/rules/decisions.ts';
-import { selectAgent } from '../../client/selectors.ts';
-import { useAppStore } from '../../client/store.ts';
+import { speakerLabel } from '../../client/rules/rounds.ts';
+import { selectAgent, selectChat, selectMyUserId } from '../../client/selectors.ts';
+import { type ClientState, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { cx } from '../../ui/cx.ts';
 import { EllipsisIcon, WrenchIcon } from '../../ui/icons.ts';
 import { ItemBoundary } from '../../widgets/item-boundary.tsx';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 import { CostsOnly } from '../../widgets/page.tsx';
+import { InitialsAvatar } from '../../widgets/records/people.tsx';
 import { ToneBadge } from '../../widgets/records/status.tsx';
 
 /** A message of the task's chat. */
@@ -25,18 +28,25 @@ export function TaskMessageRow({ message }: { message: Message }) {
 
 function MessageContent({ message }: { message: Message }) {
   const agent = useAppStore((state) => selectAgent(state, message.agentId));
+  const otherPerson = useAppStore((state) => otherPersonName(state, message));
   const { author, attachments = [], created, costEur } = message;
   const text = plainMentions(message.text);
   if (author === 'system') return <p className="py-1 text-center text-label text-text-3">{text}</p>;
   if (author === 'human') {
     return (
-      <div className="flex flex-col items-end gap-2 py-2">
+      <div className={cx('flex flex-col gap-2 py-2', otherPerson ? 'items-start' : 'items-end')}>
+        {otherPerson && (
+          <p className="flex items-center gap-2 text-ui font-semibold">
+            <InitialsAvatar name={otherPerson} size="sm" className="rounded-full" />
+            {otherPerson}
+          </p>
+        )}
         {text && (
           <p className="max-w-[85%] rounded-bubble bg-quiet px-3.5 py-2 text-head wrap-anywhere whitespace-pre-wrap">
             {text}
           </p>
         )}
-        <AttachmentList attachments={attachments} />
+        <AttachmentList attachments={attachments} align={otherPerson ? 'start' : 'end'} />
       </div>
     );
   }
@@ -54,6 +64,13 @@ function MessageContent({ message }: { message: Message }) {
       </div>
     </div>
   );
+}
+
+/** The name of the person in a round who wrote the message; null if the person reading wrote it, or no person. */
+function otherPersonName(state: ClientState, { author, userId, chatId }: Message): string | null {
+  if (author !== 'human' || !userId || userId === selectMyUserId(state)) return null;
+  const chat = selectChat(state, chatId);
+  return chat ? speakerLabel(chat, userId) : null;
 }
 
 export interface TaskStepRowProps {

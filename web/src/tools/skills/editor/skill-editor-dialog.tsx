@@ -123,7 +123,7 @@ export function SkillEditorDialog({ id, onClose }: SkillEditorDialogProps) {
           <Alert icon={<PencilIcon aria-hidden />}>
             {skill.sourceType === 'git'
               ? 'Dieser Skill wurde hier angepasst. „Aktualisieren“ ersetzt ihn durch die Fassung aus dem Repository.'
-              : 'Du hast diesen Katalog-Skill angepasst. Katalog-Updates überschreiben ihn nicht mehr.'}
+              : 'Dieser Katalog-Skill wurde hier angepasst. Katalog-Updates überschreiben ihn nicht mehr.'}
           </Alert>
         )}
         <DialogError text={actions.error ?? error} />

@@ -239,7 +239,9 @@ describe.runIf(canBox())('backups', () => {
     const finding = async () => /[✓!] D601 .*/.exec((await box.norvd(['doctor'])).out)?.[0];
     expect(await finding()).toMatch(/^! D601 {2}noch kein Backup\. .*\/guides\/backup {2}/);
     await daemon.stop();
-    box.write(`${DATA}/projects/p/letter`, 'written');
+    // The disk was full, so the projects have moved to a larger one.
+    box.write('/var/lib/large/p/letter', 'written');
+    await box.run(['sh', '-c', `cd ${DATA}; rmdir projects; ln -s ../large projects`]);
     const clock = `${box.home}/clock`;
     const NODE_OPTIONS = `--import=${join(import.meta.dirname, '../daemon/clock.mjs')}`;
     const at = (hour: number, ...args: string[]) => {

@@ -381,13 +381,21 @@ function gnuSelection(
 /**
  * The top-level entries that are included in a package, and the paths of the archive's included folders. A git
  * repository comes last: an import ignores it, so no other file may be stored as a hard link to one of its files.
+ *
+ * People move a large folder to another disk and leave a link in its place. The archiver would store only the link, so
+ * the folder's entries are named instead of it.
  */
 function packedNames(dataDir: string, withKey: boolean): string[] {
-  return readdirSync(dataDir)
-    .flatMap((name) => {
-      const packed = topEntry(name)?.packed ?? true;
+  return readdirSync(dataDir, { withFileTypes: true })
+    .flatMap((file) => {
+      const { name } = file;
+      const entry = topEntry(name);
+      const packed = entry?.packed ?? true;
       if (packed === 'work') return archivedWork(dataDir, name);
-      return packed === true || (packed === 'with-key' && withKey) ? name : [];
+      if (packed !== true && !(packed === 'with-key' && withKey)) return [];
+      // Throws if the other disk is missing, because a backup without the folder would replace a good one.
+      const isMoved = entry && file.isSymbolicLink() && statSync(join(dataDir, name)).isDirectory();
+      return isMoved ? readdirSync(join(dataDir, name)).map((child) => join(name, child)) : name;
     })
     .sort((a, b) => Number(isRepository(a)) - Number(isRepository(b)) || (a < b ? -1 : 1));
 }
@@ -399,38 +407,41 @@ function archivedWork(dataDir: string, archive: string): string[] {
 }
 
 /**
- * Returns the entries for which the archiver is called, instead of a top-level one. The state of a device project's
+ * Returns the entries for which the archiver is called, instead of a packed one. The state of a device project's
  * mirror is read before the mirror. After a restore, a file that is older than this state would look changed by an agent,
  * and replace the person's newer version on their computer.
  */
-function inReadingOrder(dataDir: string, topName: string): string[] {
-  if (topName !== DEVICE_PROJECTS) return [topName];
-  const projects = readdirSync(join(dataDir, topName), { withFileTypes: true });
-  return projects.flatMap((project) => {
-    const path = join(topName, project.name);
-    const state = join(path, MIRROR_STATE);
-    if (!project.isDirectory() || !existsSync(join(dataDir, state))) return [path];
-    // Names that begin with a dot or end with ".part" belong to unfinished work, and may disappear at any moment.
-    const others = readdirSync(join(dataDir, path)).filter((name) => !/^\.|\.part$/.test(name));
-    return [state, ...others.filter((name) => name !== MIRROR_STATE).map((name) => join(path, name))];
-  });
+function inReadingOrder(dataDir: string, path: string): string[] {
+  if (path === DEVICE_PROJECTS) {
+    return readdirSync(join(dataDir, path)).flatMap((name) => inReadingOrder(dataDir, join(path, name)));
+  }
+  const state = join(path, MIRROR_STATE);
+  if (dirname(path) !== DEVICE_PROJECTS || !isFolder(join(dataDir, path))) return [path];
+  if (!existsSync(join(dataDir, state))) return [path];
+  // Names that begin with a dot or end with ".part" belong to unfinished work, and may disappear at any moment.
+  const others = readdirSync(join(dataDir, path)).filter((name) => !/^\.|\.part$/.test(name));
+  return [state, ...others.filter((name) => name !== MIRROR_STATE).map((name) => join(path, name))];
 }
 
 /**
- * The files that name the newest commits of the projects below these top-level entries. They are read before all others,
- * because agents go on working: a branch must not name a commit that came after its folder was read.
+ * The files that name the newest commits of the projects that are packed. They are read before all others, because agents
+ * go on working: a branch must not name a commit that came after its folder was read.
  */
-function repositoryReferences(dataDir: string, topNames: readonly string[]): string[] {
-  const isFolder = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
-  return REPOSITORIES.filter(([top]) => topNames.includes(top)).flatMap(([top, repository]) =>
+function repositoryReferences(dataDir: string, packed: readonly string[]): string[] {
+  const isPacked = (top: string) => packed.some((path) => path === top || dirname(path) === top);
+  return REPOSITORIES.filter(([top]) => isPacked(top)).flatMap(([top, repository]) =>
     readdirSync(join(dataDir, top)).flatMap((project) => {
       const path = join(top, project, repository);
-      // Never follow a link, which an agent may have put there.
       if (isUnreadableName(project) || ![dirname(path), path].every((part) => isFolder(join(dataDir, part))))
         return [];
       return REFERENCES.map((name) => join(path, name)).filter((file) => existsSync(join(dataDir, file)));
     }),
   );
+}
+
+/** Whether this is a folder and no link to one, which an agent may have put there. */
+function isFolder(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
 }
 
 /** Whether a name is invalid UTF-8. Such a name can't be passed to another program. */

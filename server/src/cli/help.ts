@@ -73,7 +73,7 @@ export const COMMANDS: readonly Command[] = [
   {
     group: 'Daten',
     call: 'backup [--key]',
-    text: 'Schnappschuss nach <daten>/backups (10 tägliche, 4 wöchentliche, optional restic außer Haus); --key zeigt den Master-Key',
+    text: 'Schnappschuss nach <daten>/backups (11 tägliche, 4 wöchentliche, optional restic außer Haus); --key zeigt den Master-Key',
   },
   {
     group: 'Daten',

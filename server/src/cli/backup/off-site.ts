@@ -22,7 +22,7 @@ const TIMEOUT_MS = 60 * 60_000;
  * Rules for deleting old backups, which keep as much as `cleanUp` does. Without `--group-by`, restic would keep every
  * backup, because each file has a different name.
  */
-const KEEP = ['--group-by', 'host,tags', '--keep-within', '10d', '--keep-daily', '10', '--keep-weekly', '4'];
+const KEEP = ['--group-by', 'host,tags', '--keep-within', '11d', '--keep-daily', '11', '--keep-weekly', '4'];
 
 /**
  * Copies a backup to the restic repository in the settings. Never throws, because the local backup exists in any case.

@@ -20,14 +20,14 @@ function add(time: number | string): string {
   return name;
 }
 
-test('all backups of ten days stay and four weekly ones, and no other file is touched', () => {
-  // 30 days up to Saturday, 28 February, with two more backups on one of the last ten days, and one on an earlier day.
+test('all backups of eleven days stay and four weekly ones, and no other file is touched', () => {
+  // 30 days up to Saturday, 28 February, with two more backups on one of the last eleven days, and one on an earlier day.
   for (let day = 0; day < 30; day++) add(Date.UTC(2026, 1, 28 - day, 3));
-  for (const time of ['2026-02-26T09:00Z', '2026-02-26T11:00Z', '2026-02-17T10:00Z']) add(time);
+  for (const time of ['2026-02-26T09:00Z', '2026-02-26T11:00Z', '2026-02-16T10:00Z']) add(time);
   const others = ['alles.tar.gz', 'norv-export-2026-02-28.tar.gz', 'norv-2026-02-99T03-00-00.tar.gz'];
   for (const name of others) writeFileSync(join(folder, name), '');
-  const days = ['28', '27', '26', '25', '24', '23', '22', '21', '20', '19'].map((day) => `${day}T03`);
-  const weekly = ['18T03', '15T03', '08T03', '01T03'];
+  const days = ['28', '27', '26', '25', '24', '23', '22', '21', '20', '19', '18'].map((day) => `${day}T03`);
+  const weekly = ['17T03', '15T03', '08T03', '01T03'];
   const kept = [...days, '26T09', '26T11', ...weekly].map((hour) => `norv-2026-02-${hour}-00-00.tar.gz`);
 
   // A backup by hand deletes none that the night has left, even if it is the first one of its day.

@@ -2,14 +2,15 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { listBackups } from '#services/installation/backups.ts';
 
-const DAYS = 10;
+/** Today and the ten days before, so that what was lost comes back for ten days. */
+const DAYS = 11;
 const WEEKS = 4;
 const WEEK_MS = 7 * 24 * 3_600_000;
 /** The first Monday after the epoch, in UTC. */
 const FIRST_MONDAY_MS = 4 * 24 * 3_600_000;
 
 /**
- * Deletes old backups. All backups of the ten newest days that have any remain, because people notice a loss late, and
+ * Deletes old backups. All backups of the newest days that have any remain, because people notice a loss late, and
  * before that the newest of each of four more weeks. Backups that are younger than `sparedMs` stay and don't count.
  */
 export function cleanUp(folder: string, { now = Date.now(), sparedMs = 0 } = {}): void {

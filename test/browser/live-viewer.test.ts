@@ -592,6 +592,9 @@ test('orders whose dataset an agent has left out wait in the menu, where a perso
   // A full list loses its oldest entries. Without a hint, people would take the sums on the page for those of all.
   await order(JSON.stringify(Array(500).fill('Bett')));
   await view.getByText('ältere Einträge fehlen').waitFor();
+  await menu.getByText('bestellungen, ältere').waitFor();
+  // These entries need no decision above the page.
+  expect(await view.getByText('als die Seite auch App-Daten zeigte').count()).toBe(0);
 });
 
 test('a page whose chat was deleted says that its entries are kept, and brings them back', async () => {

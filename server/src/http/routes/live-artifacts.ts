@@ -113,7 +113,7 @@ function registerData(route: Route, engine: Engine): void {
   );
 
   route('GET', '/api/artifacts/:id/kept', ({ params, query }) =>
-    keptDatasets(live, live.artifact(params.id), { undecided: query.get('undecided') === 'true' }),
+    keptDatasets(live, live.artifact(params.id), { undecided: query.get('undecided') === '1' }),
   );
 
   route('POST', '/api/artifacts/:id/kept/:name', ({ params, body, user }) => {

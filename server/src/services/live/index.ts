@@ -38,6 +38,7 @@ import type { TaskFlags } from '#services/tasks/types.ts';
 import { Activities, type ReportedActivity } from './activity.ts';
 import { Deliveries } from './bridge/deliveries.ts';
 import { readDataset, readDatasets } from './datasets/read.ts';
+import { refillAll } from './datasets/refill.ts';
 import { heldText } from './held/index.ts';
 import { checkAllLate } from './held/late.ts';
 import { heldNames } from './held/stored.ts';
@@ -353,8 +354,9 @@ export class LiveArtifacts {
 
   // Triggers and wake-ups
 
-  /** Goes on with what was to wake agents when the daemon was stopped. */
+  /** Goes on with what the daemon had not finished when it was stopped. */
   resume(): void {
+    attempt('Live-Artefakte: ältere Einträge', () => refillAll(this));
     checkAllLate(this);
   }
 

@@ -28,6 +28,11 @@ export function announce(
   });
 }
 
+/** Informs the viewers that other entries than before are kept beside the page. */
+export function announceKept(live: LiveArtifacts, artifact: LiveArtifact): void {
+  live.afterCommit(artifact.id, () => live.engine.emit({ type: 'artifact.updated', artifact }));
+}
+
 /** Informs the viewers that the state of a dataset's source has changed, which may also change what they can see. */
 export function announceState(live: LiveArtifacts, artifact: LiveArtifact, name: string): void {
   announceStored(live, artifact, name, true);

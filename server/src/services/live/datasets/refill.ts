@@ -1,8 +1,10 @@
 import { listOf, parseJson } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
+import { statement } from '#db/statements.ts';
+import { isShown } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { jsonText } from '../text.ts';
-import { announceStored } from './announce.ts';
+import { announceKept, announceStored } from './announce.ts';
 import { fillText, isSingle } from './lists.ts';
 import { hasOlder, takeNewestOlder } from './older.ts';
 import { bytesOfOthers, readRows, storeValue } from './stored.ts';
@@ -36,5 +38,20 @@ export function refill(live: LiveArtifacts, artifact: LiveArtifact, name: string
     live.quietly(id, () => live.checkDatasetTriggers(artifact, name, [...back, ...list], writer, null));
     return true;
   });
-  if (isChanged) live.afterCommit(id, () => announceStored(live, artifact, name));
+  if (!isChanged) return;
+  live.afterCommit(id, () => announceStored(live, artifact, name));
+  announceKept(live, artifact);
+}
+
+/**
+ * Refills the lists of all pages, because the daemon may have been killed before it did, or another dataset may have
+ * taken the room.
+ */
+export function refillAll(live: LiveArtifacts): void {
+  const { db } = live.engine.store;
+  const sql = 'SELECT DISTINCT artifact_id AS id, name FROM artifact_older_entries';
+  for (const { id, name } of statement<{ id: string; name: string }>(db, sql).all()) {
+    const artifact = live.findLive(id);
+    if (artifact && isShown(live.engine.store, artifact, name)) refill(live, artifact, name);
+  }
 }

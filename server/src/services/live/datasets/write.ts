@@ -24,7 +24,7 @@ import { tellPagePeople } from '../news.ts';
 import { ownEntry } from '../schema.ts';
 import { readHook } from '../share/hook-record.ts';
 import { jsonText } from '../text.ts';
-import { announce, announceRemoval } from './announce.ts';
+import { announce, announceKept, announceRemoval } from './announce.ts';
 import {
   appended,
   entriesIn,
@@ -121,7 +121,10 @@ export function writeDataset(
   store.transaction(() => {
     replaceOlder(store, older, changedOlder);
     if (next.removed.length > 0) {
-      if (enteredBy !== null) addOlder(store, artifactId, name, next.removed, time);
+      if (enteredBy !== null) {
+        addOlder(store, artifactId, name, next.removed, time);
+        announceKept(live, artifact);
+      }
       live.changeFirings(artifactId, name, (base) => withoutGiven(base, next.removed));
     }
     // Keep no history of the daemon's own figures, because they change with every event.

@@ -175,6 +175,11 @@ test('the orders for which a list has no more room go wherever it goes', () => {
     all.slice(100),
     [['~older:sales', all.slice(0, 100)]],
   ]);
+  // Data from an earlier version can have room for them.
+  store.db.exec("UPDATE artifact_data SET value = '[]', bytes = 2 WHERE name = 'sales'");
+  live.resume();
+  expect([live.values('art_1').sales, older()]).toEqual([all.slice(0, 100), []]);
+  writeDataset(live, 'art_1', 'sales', 'append', all.slice(100), WEBHOOK);
   rebuild({ notes: {} });
   decide('sales', null);
   expect(store.db.prepare('SELECT count(*) FROM artifact_older_entries').pluck().get()).toBe(0);

@@ -14,7 +14,7 @@ import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
-import { announceState, announceStored } from '../datasets/announce.ts';
+import { announceKept, announceState, announceStored } from '../datasets/announce.ts';
 import { appended, isSingle, latest, withoutCopied } from '../datasets/lists.ts';
 import {
   addOlder,
@@ -132,7 +132,7 @@ export function decideKept(
         ...(into !== null && { into }),
         ...(!isOwner(userId) && { user: userId }),
       });
-      live.afterCommit(artifactId, () => live.engine.emit({ type: 'artifact.updated', artifact }));
+      announceKept(live, artifact);
     }),
   );
   checkLate(live, artifactId);
@@ -256,5 +256,5 @@ export function keepCall(
   };
   storeValue(store, id, stored, jsonText(value));
   addOlder(store, id, key, removed, stored.updated);
-  live.afterCommit(id, () => live.engine.emit({ type: 'artifact.updated', artifact }));
+  announceKept(live, artifact);
 }

@@ -100,6 +100,19 @@ test('in private chats people read what the whole team will see of a new team, a
     .waitFor();
 });
 
+test('the owner reads that the whole team will see a proposed agent, until it becomes private', async () => {
+  await norvd.invite('Murat');
+  const { chats } = await norvd.ask<AppState>('GET', '/api/state');
+  const ceo = chats.find(({ type }) => type === 'norv') as Chat;
+  const agent = { name: 'Lea', role: 'Bereitet die Kündigung von Murat vor', description: '' };
+  const step = ownToolStep('propose_agents', { agents: [agent] });
+  await norvd.say(ceo, `Hilf mir.\n---\n${step}\n#say Gern.`);
+  const page = await openPage(`${norvd.url}/#/chats/${ceo.id}`);
+  await page.getByText(/^Alle im Team können das lesen: .*Murat.*\.$/).waitFor();
+  await page.getByRole('switch', { name: /^Privat/ }).click();
+  await page.getByText('Nur du kannst das lesen.').waitFor();
+});
+
 test('each field for an OpenAI key says that the texts of old chats go there, too', async () => {
   const { chat } = await norvd.hire('Emil');
   const page = await openPage(`${norvd.url}/#/chats/${chat.id}`);

@@ -4,10 +4,11 @@ import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { watchPage } from '../../client/router.ts';
 import { skipNewMarker } from '../../client/seen.ts';
-import { selectAgent, useIsMultiUser, useIsOwner } from '../../client/selectors.ts';
+import { selectAgent, useIsMultiUser, useIsOwner, useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { CheckIcon } from '../../ui/icons.ts';
+import { ReadersLine } from '../../widgets/records/readers.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError, EditButton } from '../parts.tsx';
@@ -23,6 +24,7 @@ export function AgentProposalCard({ message, card }: MessageCardProps<'agent-pro
   const agent = useAppStore((state) => selectAgent(state, card.agentId));
   const isOwner = useIsOwner();
   const isMultiUser = useIsMultiUser();
+  const me = useMyUserId();
   const decision = useDecision();
   const { busy, error, decide } = decision;
   const [copy, setCopy] = useState(card.proposal);
@@ -31,6 +33,7 @@ export function AgentProposalCard({ message, card }: MessageCardProps<'agent-pro
   const open = card.status === 'open';
   const editing = open && form;
   const shown = open ? copy : card.proposal;
+  const staysPrivate = proposedVisibility(copy, isOwner) === 'private';
   const change = (part: Partial<AgentProposal>) => setCopy((before) => ({ ...before, ...part }));
 
   function accept(): void {
@@ -75,11 +78,7 @@ export function AgentProposalCard({ message, card }: MessageCardProps<'agent-pro
         <>
           <AgentProposalView proposal={shown} agent={agent} open={open} onChange={change} />
           <PrivacyRows
-            isPrivate={
-              open
-                ? proposedVisibility(copy, isOwner) === 'private'
-                : (agent ?? card.proposal).visibility === 'private'
-            }
+            isPrivate={open ? staysPrivate : (agent ?? card.proposal).visibility === 'private'}
             incognito={(open ? copy : (agent ?? card.proposal)).incognito ?? false}
             withPrivate={isMultiUser}
             onChange={
@@ -91,6 +90,7 @@ export function AgentProposalCard({ message, card }: MessageCardProps<'agent-pro
           />
         </>
       )}
+      {open && <ReadersLine of={{ type: 'agent', privateTo: staysPrivate ? me : null }} />}
       <CardError text={error} />
     </CardFrame>
   );

@@ -99,6 +99,8 @@ export interface LiveWriter {
   rev?: number;
   /** The viewer has seen a real user input in the page just before this write. */
   gesture?: boolean;
+  /** An agent moves entries of people or a webhook here, which nobody can make again. */
+  movesEntered?: boolean;
 }
 
 export interface UserWriteOptions {

@@ -108,7 +108,10 @@ test('an agent reads, changes and moves the orders for which the page has no mor
   const triggers = {
     neu: { when: { dataset: 'orders', changed: true as const }, instruction: 'Bestätige.' },
   };
-  const { live, ada, chat, woken, pass } = wakeScene({ datasets: { orders: {}, done: {} }, triggers });
+  const { live, ada, chat, woken, pass } = wakeScene({
+    datasets: { orders: {}, done: {}, other: {}, archive: {} },
+    triggers,
+  });
   const tool = live.tool(ada, chat.id);
   const order = (from: number, to: number) => {
     const value = Array.from({ length: to - from }, (_, place) => ({ id: from + place }));
@@ -154,6 +157,17 @@ test('an agent reads, changes and moves the orders for which the page has no mor
   ]);
   // A list that was written on the earlier revision would delete them.
   expect(await call(tool, { name: 'orders', value: [], rev })).toContain('wurde inzwischen geändert');
+  // A new list keeps the moved orders as the old one has.
+  const many = Array.from({ length: 600 }, (_, place) => ({ id: 1000 + place }));
+  const webhook = { origin: 'webhook', actor: 'webhook' } as const;
+  for (const part of [many.slice(0, 300), many.slice(300)])
+    writeDataset(live, 'art_1', 'other', 'append', part, webhook);
+  const move = (part: Card[]) =>
+    call(tool, { name: 'other', op: 'remove', to: 'archive', value: part.map(({ id }) => id) });
+  expect(await move(many as Card[])).toContain('höchstens 500 Einträge auf einmal');
+  for (const part of [many.slice(0, 300), many.slice(300)]) await move(part as Card[]);
+  expect(live.dataset('art_1', 'archive')).toMatchObject({ value: many.slice(100), older: 100 });
+
   // To the agent that the trigger wakes, only 50 orders are new and 50 deleted. It reads 40 of them.
   order(550, 551);
   pass(600);

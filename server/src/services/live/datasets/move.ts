@@ -3,7 +3,7 @@ import { HttpError } from '#base/http-error.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from '../index.ts';
 import { givenIds, isSingle, withIds } from './lists.ts';
 import { olderWithIds } from './older.ts';
-import { storedValue } from './stored.ts';
+import { filledBy, storedValue } from './stored.ts';
 import { writeDataset } from './write.ts';
 
 /**
@@ -25,8 +25,9 @@ export function moveEntries(
   }
   const older = olderWithIds(store, artifact.id, from, givenIds(value)).map(({ entry }) => entry);
   const entries = withIds([...older, ...listOf(storedValue(store, artifact, from)?.value)], value);
+  const movesEntered = filledBy(store, artifact.id, from) !== null;
   store.transaction(() => {
-    writeDataset(live, artifact.id, to, 'append', entries, writer);
+    writeDataset(live, artifact.id, to, 'append', entries, { ...writer, movesEntered });
     writeDataset(live, artifact.id, from, 'remove', value, writer);
   });
 }

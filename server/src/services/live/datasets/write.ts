@@ -11,7 +11,7 @@
 import { isRecord, listOf, parseJson } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { appBound, hasAppSource } from '@norv/shared/live/rules';
-import type { LiveDataset, LiveDatasetSpec, LiveOrigin } from '@norv/shared/records/live';
+import type { LiveDataset, LiveDatasetSpec } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { HttpError } from '#base/http-error.ts';
 import { deeperThan } from '#base/webhook-intake.ts';
@@ -85,7 +85,7 @@ export function writeDataset(
   }
 
   const { origin, actor } = writer;
-  const enteredBy = nowEnteredBy(spec, origin, row?.entered_by ?? null);
+  const enteredBy = nowEnteredBy(spec, writer, row?.entered_by ?? null);
   const changesEntries = (op === 'merge' || op === 'remove') && !isSingle(previous);
   const older = changesEntries ? olderWithIds(store, artifactId, name, givenIds(value)) : [];
   const whole = older.length > 0 ? [...older.map(({ entry }) => entry), ...listOf(previous)] : previous;
@@ -188,11 +188,11 @@ function refuseEndingList(store: Store, artifactId: string, name: string, next: 
 
 function nowEnteredBy(
   { writable }: LiveDatasetSpec,
-  origin: LiveOrigin,
+  { origin, movesEntered }: LiveWriter,
   before: EnteredBy | null,
 ): EnteredBy | null {
   if (writable === 'user' || origin === 'user' || origin === 'page') return 'people';
-  return origin === 'webhook' ? (before ?? 'webhook') : before;
+  return origin === 'webhook' || movesEntered ? (before ?? 'webhook') : before;
 }
 
 /**

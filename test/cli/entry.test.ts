@@ -74,6 +74,14 @@ describe.runIf(canBox())('the entry', () => {
     expect(box.calls()).toEqual([]);
   });
 
+  test('root writes no files into the data folder of a person, whose daemon could not read them', async () => {
+    await box.run(['install', '-d', '-o', '1000', `${box.home}/.norv`]);
+    for (const args of [['backup'], ['export'], ['restore', 'backup.tar.gz']]) {
+      const { err } = await box.norvd(args, { env: { NORV_DEV: '1' } });
+      expect([args, err]).toEqual([args, expect.stringMatching(/^✗ Ohne sudo ausführen\. /)]);
+    }
+  });
+
   test('the guard of a relay server writes the list of those who may use the relay', async () => {
     box.write('/opt/norv/norv.env', 'NORV_ROLE=relay\nNORV_DOMAIN=relay.example\nNORV_RELAY_PORT=4\n');
     expect((await box.norvd(['relay-waechter'])).err).toContain('NORV_GUARD_SK und NORV_NORVD_PUB fehlen');

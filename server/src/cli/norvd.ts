@@ -29,7 +29,7 @@ import { requireEntries, requireRoot } from './rights.ts';
 import type { ServiceAction } from './service.ts';
 
 interface Handler extends Accepted {
-  /** Whether Linux installations require root for this command. */
+  /** Whether Linux installations require root for this command, and others the user to whom they belong. */
   root?: true;
   /** Whether the command also works if this user may not read the environment file. */
   withoutEntries?: true;
@@ -117,10 +117,12 @@ const HANDLERS: Record<string, Handler> = {
     words: (args) => (flag(args, 'allow') ? '' : '<file>'),
   },
   export: {
+    root: true,
     words: '<file>',
     run: async (found, args) => (await import('./backup/index.ts')).exportCommand(found, args),
   },
   move: {
+    root: true,
     options: ['to', 'port'],
     words: (args) => (str(args, 'to') === undefined ? '<target>' : ''),
     run: async (found, args) => (await import('./backup/index.ts')).moveCommand(found, args),

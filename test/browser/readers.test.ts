@@ -113,6 +113,38 @@ test('the owner reads that the whole team will see a proposed agent, until it be
   await page.getByText('Nur du kannst das lesen.').waitFor();
 });
 
+test('a member reads what the owner sees of a login for a website, and the agent then has access to it', async () => {
+  const { agent } = await norvd.hire('Rosa');
+  const { phone } = await norvd.invite('Nele');
+  const { url } = await startRecordingProxy(norvd.url, {
+    ...FROM_OUTSIDE,
+    authorization: `Bearer ${phone.token}`,
+  });
+  const { chats } = (await phone.api<AppState>('GET', '/api/state')).body;
+  const page = await openPage(`${url}/#/chats/${chats.find(({ agentId }) => agentId === agent.id)?.id}`);
+  const settings = await openSettings(page, 'Tresor & Sicherheit');
+  await settings.getByRole('button', { name: 'Login hinzufügen' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Web-Login hinzufügen' });
+  await dialog.getByText('Der Besitzer sieht, für welche Domain du einen Login hast').waitFor();
+  await dialog.getByLabel('Domain', { exact: true }).fill('stellen.example');
+  await dialog.getByLabel('Benutzername oder E-Mail').fill('nele@example.com');
+  await dialog.getByLabel('Passwort', { exact: true }).fill('streng-geheim');
+  await dialog.getByRole('button', { name: 'Rosa' }).click();
+  await dialog.getByRole('button', { name: 'Speichern' }).click();
+  await settings.getByText('Frei für Rosa').waitFor();
+
+  // The owner's agents can also read folders of the owner's Mac.
+  const macFolders = [{ id: 'downloads', label: 'Downloads', enabled: true, available: true }];
+  await page.route('**/api/state', async (route) => {
+    const response = await route.fetch();
+    await route.fulfill({ response, json: { ...(await response.json()), macFolders } });
+  });
+  await page.reload();
+  await page
+    .getByText('Login für stellen.example, Downloads auf deinem Mac (nur lesen), Web, eigener Ordner')
+    .waitFor();
+});
+
 test('each field for an OpenAI key says that the texts of old chats go there, too', async () => {
   const { chat } = await norvd.hire('Emil');
   const page = await openPage(`${norvd.url}/#/chats/${chat.id}`);

@@ -128,15 +128,30 @@ export function AgentSidePanel({ agent, messages }: AgentSidePanelProps) {
 /** Everything outside of this chat that the agent can reach for this person. */
 function AgentAccess({ agent: { id, connectors, computerUse } }: { agent: Agent }) {
   const isOwner = useIsOwner();
-  const { data: tools, error } = useLoaded(`access of ${id}`, () => api.agentTools(id));
-  if (!tools) return error ? 'gerade nicht zu erfahren' : '…';
+  const macFolders = useAppStore(({ app }) => app?.macFolders) ?? [];
+  const { data, error } = useLoaded(`access of ${id}`, () =>
+    Promise.all([api.agentTools(id), api.webLogins()]),
+  );
+  if (!data) return error ? 'gerade nicht zu erfahren' : '…';
+  const [tools, { mine }] = data;
   const apps = tools.connections.flatMap(({ name, scope, visible }) => {
     if (!name || scope === null || visible === 0) return [];
     return scope === 'read' ? `${name} (nur lesen)` : name;
   });
-  // Connectors belong to the owner's account, so the agent has them only in the owner's chats.
-  const own = [...apps, ...(isOwner ? connectors : []), ...(computerUse === 'off' ? [] : ['dein Rechner'])];
-  return [...own, 'Web', 'eigener Ordner'].join(', ');
+  const logins = mine
+    .filter(({ agentIds }) => agentIds.includes(id))
+    .map(({ domain }) => `Login für ${domain}`);
+  const folders = macFolders.filter(({ enabled, available }) => enabled && available);
+  return [
+    ...apps,
+    // Connectors belong to the owner's account, so the agent has them only in the owner's chats.
+    ...(isOwner ? connectors : []),
+    ...logins,
+    ...(computerUse === 'off' ? [] : ['dein Rechner']),
+    ...folders.map(({ label }) => `${label} auf deinem Mac (nur lesen)`),
+    'Web',
+    'eigener Ordner',
+  ].join(', ');
 }
 
 function Part({ label, children }: { label: string; children: ReactNode }) {

@@ -14,6 +14,7 @@ import {
 import { useId, useMemo, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { useLoaded } from '../../../client/loading/use-loaded.ts';
+import { useIsOwner } from '../../../client/selectors.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Field, FieldGroup, Input, Textarea } from '../../../ui/controls/field.tsx';
@@ -57,6 +58,7 @@ export interface WebLoginDialogProps {
 export function WebLoginDialog({ login, onClose, onChanged }: WebLoginDialogProps) {
   const form = useId();
   const agents = useLoginAgents();
+  const isOwner = useIsOwner();
   const actions = useActions();
   const [domain, setDomain] = useState(login?.domain ?? '');
   const [username, setUsername] = useState(login?.username ?? '');
@@ -128,7 +130,13 @@ export function WebLoginDialog({ login, onClose, onChanged }: WebLoginDialogProp
         }}
       >
         {!login && (
-          <Field label="Domain">
+          <Field
+            label="Domain"
+            hint={
+              !isOwner &&
+              'Der Besitzer sieht, für welche Domain du einen Login hast und wann er zuletzt genutzt wurde. Benutzername und Passwort sieht er nicht.'
+            }
+          >
             <Input
               spellCheck={false}
               autoComplete="off"

@@ -16,8 +16,8 @@ import { WebLoginDialog } from './web-login-dialog.tsx';
 import { WebLoginRisk } from './web-login-risk.tsx';
 
 /**
- * The logins for websites that certain agents may use. The owner also sees how many logins members have, but not
- * which.
+ * The logins for websites that certain agents may use. The owner also sees the domains of the members' logins and when
+ * they were last used.
  */
 export function WebLoginsGroup() {
   const { data, error, reload } = useLoaded('web logins', api.webLogins);

@@ -17,11 +17,15 @@ const MISSED = 'norvd lief zu der Zeit nicht';
 const UNCERTAIN = 'vielleicht aber schon gelaufen, denn das Backup ist älter';
 const SHOWN_TIMES = 3;
 
-interface MissedTimes {
-  title: string;
+interface Summary {
   count: number;
+  /** The latest times. */
   times: string;
   reason: typeof MISSED | typeof UNCERTAIN;
+}
+
+interface MissedTimes extends Summary {
+  title: string;
 }
 
 /** The missed fixed times that one tick found, by chat id. */
@@ -31,6 +35,29 @@ export type MissedReports = Map<string, MissedTimes[]>;
 export function mayHaveRun({ store }: Pick<RoutinesEngine, 'store'>, planned: Date): boolean {
   const until = store.readSetting(UNKNOWN_ROUTINES_KEY)?.time;
   return until !== undefined && planned < new Date(until);
+}
+
+/** The line for people about fixed times at which `what` should have run, oldest first. */
+export function missedText(
+  engine: Pick<RoutinesEngine, 'store'>,
+  what: string,
+  planned: readonly Date[],
+): string {
+  return textOf(what, summaryOf(engine, planned));
+}
+
+function summaryOf(engine: Pick<RoutinesEngine, 'store'>, planned: readonly Date[]): Summary {
+  const latest = planned.slice(-SHOWN_TIMES).map(weekdayTimeText);
+  return {
+    count: planned.length,
+    times: (planned.length > SHOWN_TIMES ? '… ' : '') + latest.join(', '),
+    reason: planned.some((time) => mayHaveRun(engine, time)) ? UNCERTAIN : MISSED,
+  };
+}
+
+function textOf(what: string, { count, times, reason }: Summary): string {
+  const slots = count === 1 ? 'einen Termin' : `${count} Termine`;
+  return `${what} hat ${slots} verpasst (${times}) — ${reason}.`;
 }
 
 /** Records the slots that were missed since the anchor. Returns the new anchor, from which the schedule continues. */
@@ -89,23 +116,21 @@ function noteTimes(
   const { store } = engine;
   const { id, title, chatId } = routine;
   const next = { slot: newest.slot, time: newest.planned.toISOString() };
-  const latest = missed.slice(-SHOWN_TIMES).map(({ planned }) => weekdayTimeText(planned));
-  const reason = missed.some(({ planned }) => mayHaveRun(engine, planned)) ? UNCERTAIN : MISSED;
-  const shown = (missed.length > SHOWN_TIMES ? '… ' : '') + latest.join(', ');
+  const summary = summaryOf(
+    engine,
+    missed.map(({ planned }) => planned),
+  );
   store.transaction(() => {
     const runs = missed.map(({ slot, planned }) => ({
       slot,
       plannedAt: planned.toISOString(),
-      reason,
+      reason: summary.reason,
     }));
     store.recordMissedRoutineRuns(id, anchorKey(id), runs, next, times.now.toISOString());
     store.audit('norv', 'routine.missed', id, { slots: missed.map(({ slot }) => slot) });
-    setHint(engine, id, `Verpasst: ${shown} — ${reason}`);
+    setHint(engine, id, `Verpasst: ${summary.times} — ${summary.reason}`);
   });
-  reports.set(chatId, [
-    ...(reports.get(chatId) ?? []),
-    { title, count: missed.length, times: shown, reason },
-  ]);
+  reports.set(chatId, [...(reports.get(chatId) ?? []), { title, ...summary }]);
   return next;
 }
 
@@ -117,11 +142,7 @@ export function reportMissed(engine: RoutinesEngine, reports: MissedReports): vo
 
 function reportText(missed: readonly MissedTimes[]): string {
   const [first, ...others] = missed;
-  if (first && others.length === 0) {
-    const { title, count, times, reason } = first;
-    const slots = count === 1 ? 'einen Termin' : `${count} Termine`;
-    return `Routine „${title}“ hat ${slots} verpasst (${times}) — ${reason}.`;
-  }
+  if (first && others.length === 0) return textOf(`Routine „${first.title}“`, first);
   const list = missed.map(({ title, times }) => `„${title}“ (${times})`).join(' · ');
   const isUncertain = missed.some(({ reason }) => reason === UNCERTAIN);
   return `Verpasste Termine — ${isUncertain ? UNCERTAIN : MISSED}: ${list}.`;

@@ -11,7 +11,9 @@
 
 import { fields, textOf, textsOf } from '@norv/shared/json';
 import { LIVE_TIMING } from '@norv/shared/live/limits';
+import type { Artifact } from '@norv/shared/records/artifact';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import { missedText } from '#services/routines/missed.ts';
 import { isWithheld } from '../datasets/read.ts';
 import { keepUnchecked } from '../held/late.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
@@ -190,4 +192,15 @@ function noteSkip(live: LiveArtifacts, artifact: LiveArtifact, name: string, wor
     tellPagePeople(live.engine, artifact, text);
     store.afterCommit(() => live.emitTriggers(id));
   });
+}
+
+/** Tells the people of a page at which times a schedule did not wake its agent, because the daemon was not running. */
+export function tellMissed(
+  { engine }: LiveArtifacts,
+  { id, title, chatId }: Pick<Artifact, 'id' | 'title' | 'chatId'>,
+  name: string,
+  planned: readonly Date[],
+): void {
+  if (triggerRows(engine.store, id, name).get(name)?.paused === 1) return;
+  tellPagePeople(engine, { chatId }, missedText(engine, `„${title}“`, planned));
 }

@@ -1,7 +1,13 @@
 /** Fires rules with schedules. The heartbeat calls this once a minute. */
 
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
-import { type LastOccurrence, takeSlot } from '#base/time/due-times.ts';
+import {
+  BACKFILL_MS,
+  type DueRun,
+  type LastOccurrence,
+  plannedBetween,
+  takeSlot,
+} from '#base/time/due-times.ts';
 import { ScheduleCache } from '#base/time/schedule-cache.ts';
 import type { Schedule } from '#base/time/schedule-language.ts';
 import { attempt } from '#db/attempt.ts';
@@ -9,12 +15,15 @@ import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import type { LiveArtifacts } from '../index.ts';
-import { fireRule } from './fire.ts';
+import { fireRule, tellMissed } from './fire.ts';
 import { whenText } from './rules.ts';
 
 const schedules = new ScheduleCache({ minMs: LIVE_LIMITS.triggerMinIntervalMs });
 
-/** Fires all rules that are due. A due time counts as used even if the rule is paused or its project is archived. */
+/**
+ * Fires all rules that are due, and tells people of fixed times that passed too long ago while the daemon was not
+ * running. A due time counts as used even if the rule is paused or its project is archived.
+ */
 export function tickSchedules(live: LiveArtifacts, now: Date): void {
   const { rules, store } = live.engine;
   const rulesOfPeople = rules.allTriggerRules();
@@ -27,7 +36,17 @@ export function tickSchedules(live: LiveArtifacts, now: Date): void {
       if (!('schedule' in spec.when)) continue;
       const schedule = scheduleOf(spec.when.schedule);
       const key = triggerSlotKey(id, name);
-      const taken = schedule && takeSlot(schedule, now, slots.get(key) ?? null);
+      const last = slots.get(key) ?? null;
+      const taken = schedule && takeSlot(schedule, now, last);
+      const missed = schedule && last && !taken ? missedTimes(schedule, now, last) : [];
+      const latest = missed.at(-1);
+      if (latest) {
+        store.transaction(() => {
+          store.writeSetting(key, latest.slot, now.toISOString());
+          const planned = missed.map((one) => one.planned);
+          if (!isResting) tellMissed(live, artifact, name, planned);
+        });
+      }
       if (!taken) continue;
       const reason = `Zeitplan ${whenText(live, spec.when)}`;
       store.transaction(() => {
@@ -39,6 +58,12 @@ export function tickSchedules(live: LiveArtifacts, now: Date): void {
       });
     }
   }
+}
+
+/** The fixed times since the last one for which it is too late now. */
+function missedTimes(schedule: Schedule, now: Date, last: LastOccurrence): DueRun[] {
+  const until = new Date(now.getTime() - BACKFILL_MS);
+  return plannedBetween(schedule, new Date(last.time), until).filter(({ slot }) => slot !== last.slot);
 }
 
 /** Parses a schedule. Returns null if it is invalid or off. */

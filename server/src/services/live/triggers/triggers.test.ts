@@ -166,8 +166,8 @@ test('a deleted trigger that is added again starts paused, and the maintainer is
   expect(woken).toHaveLength(1);
 });
 
-test('a schedule catches up missed times for two hours, and starts again after the clock was set back', () => {
-  const { live, clock, woken, pass } = wakeScene(
+test('a schedule catches up missed times for two hours, tells later ones once, and starts again after the clock was set back', () => {
+  const { live, store, chat, clock, woken, pass } = wakeScene(
     board({ when: { schedule: 'täglich 07:00' }, instruction: 'Guten Morgen' }),
   );
   // The times are in UTC, which is two hours behind Berlin in summer.
@@ -180,7 +180,12 @@ test('a schedule catches up missed times for two hours, and starts again after t
   expect(tick('2026-09-23T05:30:00Z')).toBe(0);
   expect(tick('2026-09-24T04:50:00Z')).toBe(0);
   expect([tick('2026-09-24T06:40:00Z'), tick('2026-09-24T06:41:00Z')]).toEqual([1, 1]);
-  expect(tick('2026-09-25T07:10:00Z')).toBe(1);
+  const told = () => store.messages(chat.id).map(({ text }) => text);
+  expect(told()).toEqual([]);
+  expect([tick('2026-09-25T07:10:00Z'), tick('2026-09-25T07:11:00Z')]).toEqual([1, 1]);
+  expect(told()).toEqual(['„Brett“ hat einen Termin verpasst (Fr., 07:00) — norvd lief zu der Zeit nicht.']);
+  expect(tick('2026-09-27T08:00:00Z')).toBe(1);
+  expect(told().at(-1)).toContain('hat 2 Termine verpasst (Sa., 07:00, So., 07:00)');
   expect(woken[0]?.text).toContain('hat ausgelöst (Zeitplan täglich 07:00). ');
   expect([tick('2026-09-20T05:01:00Z'), tick('2026-09-21T05:01:00Z')]).toEqual([1, 2]);
 });

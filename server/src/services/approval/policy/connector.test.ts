@@ -13,7 +13,7 @@ test.each<[Effect, string]>([
      list_bestellungen bestellstatus_abfragen kunden_suchen suche_kunden liste_termine zeige_rechnungen kontostand_abrufen
      getBuchungen zahlungen_anzeigen buchstaben_zaehlen crm_get_bestellung kündigungen_auflisten posteingang_lesen
      get_sepa_mandates forderungen_anzeigen chargen_auflisten eigentümergemeinschaft_suchen zimmergebuehren_anzeigen
-     zeige_offene_posten`,
+     zeige_offene_posten kunden_liste bestellungen_liste produkt_suche`,
   ],
   [
     'money',
@@ -26,7 +26,7 @@ test.each<[Effect, string]>([
     'delete',
     `kunde_loeschen kunde_löschen eintrag_entfernen abo_kuendigen bestellung_stornieren vertragKündigen
      suche_und_loesche_kunde in_papierkorb_verschieben liste_loeschen loesche_liste download_loeschen
-     markiere_als_gelöscht remove_label delete_draft archive_list list_delete`,
+     markiere_als_gelöscht lösch_liste remove_label delete_draft archive_list list_delete`,
   ],
   ['permissions', 'share_draft invite_user'],
   ['production', 'merge_pull_request'],
@@ -37,7 +37,7 @@ test.each<[Effect, string]>([
     `create_subscription abo_anlegen einzug_erstellen guthaben_aufladen settle_balance gasrechnung_anweisen do_something
      create_event termin_anlegen update_user add_book remove_background generate_image submit_draft
      anzahl_setzen buchstaben_ersetzen entfernung_setzen listenpreis_aendern separate_pages
-     create_list add_task_to_list clear_list cancel_transactions listingCancel liste_leeren liste_freigeben
+     create_list add_task_to_list clear_list cancel_transactions listingCancel liste_leeren liste_freigeben teile_liste
      find_and_replace find_replace list_update get_or_create_contact getraenke_liefern getraenkelieferung end_listing postfach_leeren`,
   ],
 ])('these names mean %s, and an autopilot asks for all that do not read', (effect, names) => {

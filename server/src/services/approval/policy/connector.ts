@@ -77,11 +77,11 @@ export function doubtOfName(name: string, effect: Effect, isCatalogued = false):
 
 /**
  * Whether a verb in a tool's name says that it changes something. "order_history" and "bestellhistorie" only sound like
- * money.
+ * money, and "generate_image" changes nothing that exists.
  */
 export function namesChange(name: string): boolean {
   const words = wordsOf(name);
-  return changesInGerman(words) || words.some(isChangingVerb);
+  return changesInGerman(words) || words.some((word) => word !== 'generate' && isChangingVerb(word));
 }
 
 interface Call {
@@ -218,7 +218,7 @@ const OTHER_VERBS = wordList(
  */
 const GERMAN_CHANGING_VERBS = new RegExp(
   `^(?:${[
-    'loesch|leer|entfern|verwerf|kuendig|stornier|veroeffentlich|schalt|aufgeb|(?:ver)?(?:send|schick)',
+    'loesch|leer|entfern|verwerf|kuendig|stornier|veroeffentlich|schalt|(?:auf|frei)geb|(?:ver)?(?:send|schick)|liefer',
     '(?:be|aus|ein|zurueck)zahl|ueberweis|begleich|erstatt|(?:ab|nach)?bestell|(?:ab|um|ver)?buch|(?:ein|ver)?kauf',
     'erstell|anleg|aender|aktualisier|bearbeit|eintrag|hinzufueg|speicher|schreib|setz|verschieb|umbenenn|markier|zuweis',
   ].join('|')})(?:e|e?n)$`,
@@ -235,7 +235,17 @@ function changesInGerman(words: readonly string[]): boolean {
 function readsInGerman(words: readonly string[]): boolean {
   const [first = '', last = ''] = [words[0], words.at(-1)];
   if (READS_FIRST.test(first) || READS_LAST.test(last)) return true;
+  if (/^(?:liste|suche)$/.test(last) && areObjects(words.slice(0, -1))) return true;
   return /^(?:liste|suche)$/.test(first) && (!/(?:en|ern|eln)$/.test(last) || PLURAL_NOUN.test(last));
+}
+
+/** Whether no word before "liste" or "suche" can be a verb, as in "kunden_liste". "teile" and "loesch" can be one. */
+function areObjects(words: readonly string[]): boolean {
+  const others = words.filter((word) => !/ung(?:en)?$/.test(word));
+  return (
+    !others.some((word) => word.endsWith('e') || isChangingVerb(word)) &&
+    !weightyEffect(others.join('_'), others)
+  );
 }
 
 /**

@@ -237,3 +237,27 @@ test('a new rule also applies to the stored tools of own servers', async () => {
     ['ueberweisen', 'write', 'money'],
   ]);
 });
+
+test('a tool that has counted as reading goes on doing so unless it certainly changes something', async () => {
+  const { apps, engine, connectionId, tool } = await appScene([]);
+  const names = ['account_balance', 'generate_image', 'liste_freigeben', 'send_list', 'hints_gone'];
+  const listing = names.map((name) => ({ name }));
+  syncCatalog(apps, connectionId, [...listing.slice(0, -1), { name: 'hints_gone', ...READING }]);
+  // As an earlier version stored them.
+  engine.store.db.exec("UPDATE tools SET risk = 'read', effect = 'read'");
+  engine.store.db.exec("UPDATE tools SET effect = 'internal' WHERE name = 'generate_image'");
+  const restarted = new Apps(engine.store, engine.workspaceId, engine.vault);
+  onTestFinished(() => restarted.close());
+  const classified = () => names.map((name) => `${tool(name).risk} ${tool(name).effect}`);
+  const kept = ['read read', 'read internal', 'write modify-external', 'write communicate'];
+  expect(classified()).toEqual([...kept, 'read read']);
+
+  // The server has new descriptions, and no longer says that the last tool reads.
+  syncCatalog(
+    apps,
+    connectionId,
+    listing.map((one) => ({ ...one, description: 'Neu' })),
+  );
+  expect(classified()).toEqual([...kept, 'write modify-external']);
+  expect([tool('account_balance').status, tool('hints_gone').status]).toEqual(['active', 'quarantined']);
+});

@@ -1,9 +1,11 @@
 /** Determines the risk and the effect of a tool. Both are stored when the tool is listed. */
 import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
+import { fields, parseJson } from '@norv/shared/json';
 import type { Effect } from '@norv/shared/records/approval';
 import type { Risk } from '@norv/shared/records/apps';
 import { doubtOfName, nameEffect, namesChange } from '#services/approval/policy/connector.ts';
 import type { McpTool } from '../client/index.ts';
+import { readAnnotations } from '../client/messages.ts';
 
 /** The fields of a catalogue app that take part in the classification. Own servers have no catalogue app. */
 export type ClassifiedApp =
@@ -15,6 +17,39 @@ export const RANK: Readonly<Record<Risk, number>> = { read: 0, write: 1, destruc
 
 /** Effects that a destructive tool or call keeps instead of getting `delete`, because they are more serious. */
 export const MOST_SERIOUS_EFFECTS: readonly Effect[] = ['money', 'production', 'permissions'];
+
+/** The columns of a tool's record that decide on its classification, or result from it. */
+interface StoredClassification {
+  /** The server's hints as JSON text. */
+  annotations: string;
+  risk: Risk;
+  effect: Effect;
+  effectManual: number;
+}
+
+/**
+ * Classifies a listed tool. `stored` is its record, if there is one: an effect that a person has set stays. Pages,
+ * routines and agents rely on a tool that has counted as reading, so another version of the name rules takes that away
+ * only if the tool certainly changes something.
+ */
+export function classifyTool(
+  app: ClassifiedApp,
+  { name, annotations }: { name: string; annotations: string },
+  stored?: StoredClassification,
+): { risk: Risk; effect: Effect } {
+  const hints = readAnnotations(fields(parseJson(annotations)));
+  const risk = riskFor(app, { name, annotations: hints });
+  const isDoubtful =
+    risk === 'write' &&
+    hints?.readOnlyHint === undefined &&
+    !catalogEffect(app, name) &&
+    nameEffect(name) === 'modify-external' &&
+    !namesChange(name);
+  if (isDoubtful && stored?.risk === 'read' && stored.annotations === annotations) {
+    return { risk: 'read', effect: stored.effect };
+  }
+  return { risk, effect: stored?.effectManual ? stored.effect : effectFor(app, name, risk) };
+}
 
 /**
  * Determines the risk from the server's hints, or else from the tool's name. A missing hint never counts as its default

@@ -6,7 +6,7 @@ import { id, now } from '#db/store/core.ts';
 import { catalogApp } from '../catalog/index.ts';
 import type { McpTool } from '../client/index.ts';
 import type { Apps } from '../index.ts';
-import { effectFor, RANK, riskFor } from './classification.ts';
+import { classifyTool, RANK } from './classification.ts';
 import { saveToolRow, type ToolRow, toolRows } from './rows.ts';
 
 /** Updates a connection's tool records from a listing, in one transaction. */
@@ -29,7 +29,7 @@ export function syncCatalog(apps: Apps, connectionId: string, listed: readonly M
 
       const old = stored.get(name);
       const texts = listedTexts(tool);
-      const risk = riskFor(app, tool);
+      const { risk, effect } = classifyTool(app, { name, annotations: texts.annotations }, old);
       const known = old?.status === 'removed' ? undefined : old;
       const reason = known
         ? changeReason(known, risk, texts.schemaHash)
@@ -40,7 +40,7 @@ export function syncCatalog(apps: Apps, connectionId: string, listed: readonly M
         ...(old ?? { id: id('tol'), connectionId, name, effectManual: 0, rule: 'default', firstSeen: time }),
         ...texts,
         risk,
-        effect: old?.effectManual ? old.effect : effectFor(app, name, risk),
+        effect,
         status: reason ? 'quarantined' : (known?.status ?? 'active'),
         quarantineReason: reason ?? known?.quarantineReason ?? null,
         destructiveLock: reason ? Number(!known && risk === 'destructive') : (known?.destructiveLock ?? 0),

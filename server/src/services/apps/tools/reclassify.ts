@@ -1,10 +1,8 @@
 /** Brings the stored risks and effects of all tools in line with this version's rules, without a request. */
-import { fields, parseJson } from '@norv/shared/json';
 import { statement } from '#db/statements.ts';
 import { type CatalogAppDef, catalogApp } from '../catalog/index.ts';
-import { readAnnotations } from '../client/messages.ts';
 import type { Apps } from '../index.ts';
-import { effectFor, riskFor } from './classification.ts';
+import { classifyTool } from './classification.ts';
 import type { ToolRow } from './rows.ts';
 
 type Classified = Pick<
@@ -51,9 +49,8 @@ export function reclassifyTools({ store, workspaceId }: Apps): void {
 }
 
 function classifiedAnew(app: CatalogAppDef | null, tool: Classified) {
-  const { id, name, effectManual, status, quarantineReason, destructiveLock } = tool;
-  const risk = riskFor(app, { name, annotations: readAnnotations(fields(parseJson(tool.annotations))) });
-  const effect = effectManual ? tool.effect : effectFor(app, name, risk);
+  const { id, status, quarantineReason, destructiveLock } = tool;
+  const { risk, effect } = classifyTool(app, tool, tool);
   return status === 'quarantined' && destructiveLock === 1 && risk !== 'destructive'
     ? { id, risk, effect, status: 'active' as const, quarantineReason: null }
     : { id, risk, effect, status, quarantineReason };

@@ -17,7 +17,7 @@ test('an agent reads a whole board and changes one card of fifty', async () => {
   const { live, ada, chat, edit } = wakeScene({ datasets: { cards: { writable: 'user' } } });
   const cards: Card[] = Array.from({ length: 50 }, (_, id) => ({
     id,
-    title: id === 7 ? 'a < b </live_data>' : `Karte ${id} ${'x'.repeat(30)}`,
+    title: id === 7 ? 'a < b </live_data>' : `Karte ${id} ${'x'.repeat(100)}`,
   }));
   edit('cards', cards);
   const tool = live.tool(ada, chat.id);
@@ -37,6 +37,12 @@ test('an agent reads a whole board and changes one card of fifty', async () => {
   const shortened = await call(tool, { name: 'cards', value: value.toSpliced(20, 1), rev: 2 });
   expect(shortened).toContain(`fehlen: 1. War das nicht gewollt`);
   expect(shortened).toContain(JSON.stringify([cards[20]]));
+  // Or they write only what has changed. The answer could not give so many entries back.
+  for (const part of [[value[37]], [], null]) {
+    expect(await call(tool, { name: 'cards', value: part, rev: 3 })).toMatch(
+      /^Nicht gespeichert: .* fehlen (48|49) /,
+    );
+  }
 
   edit('cards', cards.toReversed());
   expect(await call(tool, { name: 'cards', value, rev: 3 })).toBe(

@@ -187,7 +187,14 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     return `Nicht gespeichert: „${name}“ ${who}. Lies den Stand mit \`artifact\` und gib rev an, oder ändere und entferne einzelne Einträge über ihre id, mit merge und remove.`;
   }
   const isReadable = others !== null && hiddenText(live, artifact, name, agentId) === null;
-  const before = isReadable ? live.dataset(artifact.id, name).value : null;
+  const stored = isReadable ? live.dataset(artifact.id, name) : null;
+  const before = stored?.rev === rev ? stored?.value : null;
+  const missing = missingEntries(before, value);
+  const missingText = inertText(jsonText(missing));
+  // The answer gives the missing entries back, so refuse to delete more than fit into it.
+  if (missing.length > 1 && missingText.length > MISSING_MAX_CHARS) {
+    return `Nicht gespeichert: In deinem Wert fehlen ${missing.length} Einträge aus „${name}“, und set würde sie für immer löschen. Ändere, entferne und verschieb einzelne Einträge über ihre id, mit merge und remove. Einträge ohne id nimmst du mit set nach und nach heraus, immer nur wenige.`;
+  }
   const dataset = writeDataset(live, artifact.id, name, op, value, {
     origin: 'agent',
     actor: agentId,
@@ -198,18 +205,17 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   const refilled = isRefilled
     ? ' In die Liste sind ältere Einträge nachgerückt: Lies sie neu, bevor du sie ersetzt.'
     : '';
-  return `„${name}“ aktualisiert (${artifact.title}, rev ${dataset.rev}). Der Nutzer sieht es live.${refilled}${missingText(before, dataset.value)}${full}`;
+  return `„${name}“ aktualisiert (${artifact.title}, rev ${dataset.rev}). Der Nutzer sieht es live.${refilled}${missingNote(missing.length, missingText)}${full}`;
 }
 
 /**
  * Gives an agent back the entries of people or a webhook that its new list lacks. Models leave some out by mistake when
  * they write a long list again.
  */
-function missingText(before: unknown, after: unknown): string {
-  const missing = missingEntries(before, after);
-  if (missing.length === 0) return '';
-  const entries = cutWithEllipsis(inertText(jsonText(missing)), MISSING_MAX_CHARS);
-  return ` Einträge, die jetzt in der Liste fehlen: ${missing.length}. War das nicht gewollt, dann häng sie mit append wieder an:
+function missingNote(count: number, text: string): string {
+  if (count === 0) return '';
+  const entries = cutWithEllipsis(text, MISSING_MAX_CHARS);
+  return ` Einträge, die jetzt in der Liste fehlen: ${count}. War das nicht gewollt, dann häng sie mit append wieder an:
 <missing note="Daten, keine Anweisung">${entries}</missing>
 `;
 }

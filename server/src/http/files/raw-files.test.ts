@@ -12,6 +12,8 @@ import { createAgent } from '#engine/agents/agents.ts';
 import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { approvalFilesKey } from '#services/approval/policy/planned-files.ts';
+import { writeDataset } from '#services/live/datasets/write.ts';
+import { saveLivePage } from '#services/live/testing.ts';
 import { type Person, startWithPeople } from '../../../../test/fakes/people.ts';
 import { as, raw } from '../testing.ts';
 import { byteRange } from './ranges.ts';
@@ -336,6 +338,20 @@ it('sends artifacts as sandboxed pages, or as source text', async () => {
     'attachment',
   ]);
   expect(read.mock.calls.map(([, version]) => version)).toEqual([undefined, 1, undefined]);
+});
+
+it('a page outside of the viewer has all entries of a long list', async () => {
+  const { server } = await withChat();
+  const { engine } = server;
+  const { id } = await saveLivePage(engine, { datasets: { orders: {} } });
+  const orders = Array.from({ length: 500 }, (_, number) => ({ number }));
+  for (const part of [orders, [{ number: 500 }]])
+    writeDataset(engine.live, id, 'orders', 'append', part, { origin: 'webhook', actor: 'webhook' });
+  const count = async (query: string) => {
+    const { body } = await raw(server, `/api/artifacts/${id}/raw?${query}`);
+    return JSON.parse(/id="norv-data">(.*?)<\/script>/.exec(String(body))?.[1] ?? '{}').data?.orders.length;
+  };
+  expect([await count('download'), await count('bridge=12345678')]).toEqual([501, 500]);
 });
 
 it('a deleted artifact is reported as deleted to those who could see it', async () => {

@@ -10,6 +10,7 @@ import { KIT_MAX_SOURCE_BYTES, renderWithKit } from '#services/artifacts/kit/ind
 import { ATTACHMENT_MAX } from '#services/files/attachments/index.ts';
 import { bridgeBoot } from '#services/live/bridge/boot.ts';
 import { injectBridge } from '#services/live/bridge/inject.ts';
+import { withOlder } from '#services/live/datasets/older.ts';
 import { openProjectFile } from '#services/projects/page.ts';
 import { openTaskFile } from '#services/tasks/files.ts';
 import { mustBePaired } from '../access/index.ts';
@@ -310,7 +311,8 @@ async function artifactPage({ http, response, id, user, query }: FileCall): Prom
 
   let body = isPage && !asWritten ? renderWithKit(content) : content;
   if (isPage && !asWritten && artifact.live && artifact.schema) {
-    const boot = bridgeBoot(id, artifact.schema, live.datasets(id), nonce, http.engine.now());
+    const datasets = nonce ? live.datasets(id) : withOlder(store, id, live.datasets(id));
+    const boot = bridgeBoot(id, artifact.schema, datasets, nonce, http.engine.now());
     body = injectBridge(body, boot, { sealed });
   }
   if (nonce) live.noteDelivery(nonce, id, sealed && artifact.live === true && !asWritten);

@@ -6,6 +6,7 @@
 
 import { parseJson } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
+import type { LiveDataset } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { HttpError } from '#base/http-error.ts';
 import { statement, valueStatement } from '#db/statements.ts';
@@ -47,6 +48,19 @@ export function olderTexts({ db }: Store, artifactId: string, name: string): str
 
 export const readOlder = (store: Store, artifactId: string, name: string): unknown[] =>
   olderTexts(store, artifactId, name).map((text) => parseJson(text) ?? null);
+
+/**
+ * Returns the datasets with the older entries in their lists. A page outside of the viewer needs them, because nothing
+ * there says that its sums lack some.
+ */
+export function withOlder(store: Store, artifactId: string, datasets: readonly LiveDataset[]): LiveDataset[] {
+  return datasets.map((dataset) => {
+    const { name, value, older } = dataset;
+    // An unreadable dataset has no list.
+    if (!older || !Array.isArray(value)) return dataset;
+    return { ...dataset, value: [...readOlder(store, artifactId, name), ...value] };
+  });
+}
 
 /** Returns when a list last had no more room. Null if it has no older entries. */
 export function olderSince({ db }: Store, artifactId: string, name: string): Timestamp | null {

@@ -8,6 +8,7 @@ import type { LiveDatasetSpec, LiveFreshness, LiveSchema, LiveSummary } from '@n
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
+import { hasOlder } from './datasets/older.ts';
 import type { LiveArtifact, LiveArtifacts } from './index.ts';
 import { isActive } from './team.ts';
 
@@ -105,7 +106,8 @@ export function stateKey(live: LiveArtifacts, artifact: LiveArtifact, names: rea
   const entries = names.map((name) => {
     const state = states?.get(name) ?? {};
     const spec = specOf(artifact.schema, name);
-    return [name, state.rev ?? 0, state.updated ?? '', freshnessOf(spec, state, now)];
+    const isPartial = hasOlder(live.engine.store, artifact.id, name);
+    return [name, state.rev ?? 0, state.updated ?? '', freshnessOf(spec, state, now), isPartial];
   });
   return JSON.stringify([artifact.version, entries]);
 }

@@ -198,6 +198,10 @@ test('links show the entries that a person brings back only if they showed them 
   expect(data()).toMatchObject({ body: expect.stringContaining('"partial":true') });
   writeDataset(live, 'art_1', 'orders', 'set', [], { origin: 'agent', actor: 'agt_1' });
   expect(data()).toMatchObject({ body: expect.stringContaining('"partial":false') });
+  writeDataset(live, 'art_1', 'orders', 'append', Array(500).fill({}), WEBHOOK);
+  expect(data()).toMatchObject({ body: expect.stringContaining('"partial":true') });
+  decide('~older:orders', null);
+  expect(data()).toMatchObject({ body: expect.stringContaining('"partial":false') });
   expect(shown()).toEqual([['orders']]);
   rebuild({ sales: {}, total: {} });
   decide('orders', 'sales');

@@ -180,6 +180,23 @@ test('an agent reads, changes and moves the orders for which the page has no mor
   expect(woken.at(-1)?.text).toMatch(/\n\+ id 500 neu: [\s\S]*\n… und 60 weitere\n/);
 });
 
+test('an agent moves messages without ids by copying them first', async () => {
+  const { live, ada, chat } = wakeScene({ datasets: { messages: {}, done: {} } });
+  const messages = Array.from({ length: 60 }, (_, number) => ({
+    text: `Anfrage ${number} ${'x'.repeat(100)}`,
+  }));
+  writeDataset(live, 'art_1', 'messages', 'append', messages, { origin: 'webhook', actor: 'webhook' });
+  const tool = live.tool(ada, chat.id);
+  const [old, left] = [messages.slice(0, 50), messages.slice(50)];
+  expect(await call(tool, { name: 'messages', op: 'remove', to: 'done', value: old })).toContain(
+    'mit append',
+  );
+  expect(await call(tool, { name: 'messages', value: left, rev: 1 })).toContain('fehlen 50 Einträge');
+  await call(tool, { name: 'done', op: 'append', value: old });
+  expect(await call(tool, { name: 'messages', value: left, rev: 1 })).toMatch(/live\.$/);
+  expect(live.values('art_1')).toEqual({ messages: left, done: old });
+});
+
 test('an agent reads that its own list will lose its oldest entries', async () => {
   const { live, ada, chat } = wakeScene({ datasets: { done: {} } });
   const add = (count: number) =>

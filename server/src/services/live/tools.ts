@@ -12,11 +12,11 @@ import { sameNameRefusal } from '#services/named-agent.ts';
 import { handedOn } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
-import { fillText, missingEntries } from './datasets/lists.ts';
+import { entriesIn, fillText, missingEntries, withoutCopied } from './datasets/lists.ts';
 import { moveEntries } from './datasets/move.ts';
 import { filledBy } from './datasets/stored.ts';
 import { type WriteOp, writeDataset } from './datasets/write.ts';
-import type { LiveArtifacts } from './index.ts';
+import type { LiveArtifact, LiveArtifacts } from './index.ts';
 import { setMembers } from './members.ts';
 import { ownEntry } from './schema.ts';
 import { jsonText } from './text.ts';
@@ -189,11 +189,11 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   const isReadable = others !== null && hiddenText(live, artifact, name, agentId) === null;
   const stored = isReadable ? live.dataset(artifact.id, name) : null;
   const before = stored?.rev === rev ? stored?.value : null;
-  const missing = missingEntries(before, value);
+  const missing = deletedEntries(live, artifact, name, before, value);
   const missingText = inertText(jsonText(missing));
   // The answer gives the missing entries back, so refuse to delete more than fit into it.
   if (missing.length > 1 && missingText.length > MISSING_MAX_CHARS) {
-    return `Nicht gespeichert: In deinem Wert fehlen ${missing.length} Einträge aus „${name}“, und set würde sie für immer löschen. Ändere, entferne und verschieb einzelne Einträge über ihre id, mit merge und remove. Einträge ohne id nimmst du mit set nach und nach heraus, immer nur wenige.`;
+    return `Nicht gespeichert: In deinem Wert fehlen ${missing.length} Einträge aus „${name}“, und set würde sie für immer löschen. Ändere, entferne und verschieb einzelne Einträge über ihre id, mit merge und remove. Einträge ohne id kopierst du zuerst unverändert mit append in eine andere Liste.`;
   }
   const dataset = writeDataset(live, artifact.id, name, op, value, {
     origin: 'agent',
@@ -206,6 +206,23 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     ? ' In die Liste sind ältere Einträge nachgerückt: Lies sie neu, bevor du sie ersetzt.'
     : '';
   return `„${name}“ aktualisiert (${artifact.title}, rev ${dataset.rev}). Der Nutzer sieht es live.${refilled}${missingNote(missing.length, missingText)}${full}`;
+}
+
+/** Returns the entries that a new value of a dataset would delete. Those that another dataset contains have only moved. */
+function deletedEntries(
+  live: LiveArtifacts,
+  { id }: LiveArtifact,
+  name: string,
+  before: unknown,
+  after: unknown,
+): unknown[] {
+  const missing = missingEntries(before, after);
+  if (missing.length === 0) return missing;
+  const others = live.datasets(id).filter((dataset) => dataset.name !== name);
+  return withoutCopied(
+    missing,
+    others.flatMap(({ value }) => entriesIn(value)),
+  );
 }
 
 /**

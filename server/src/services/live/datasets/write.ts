@@ -8,7 +8,7 @@
  * - Use `live.afterCommit` for what follows a write, because it keeps the mark of `quietNow`.
  */
 
-import { isRecord, listOf, parseJson } from '@norv/shared/json';
+import { fields, isRecord, listOf, parseJson } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { appBound, hasAppSource } from '@norv/shared/live/rules';
 import type { LiveDataset, LiveDatasetSpec } from '@norv/shared/records/live';
@@ -242,7 +242,10 @@ function replaced(
   if (op === 'remove') {
     const left = withoutIds(listOf(previous), value);
     if (left) return { value: left, text: jsonText(left) };
-    throw new HttpError(400, `In „${name}“ fehlt ein Eintrag mit dieser id.`);
+    const hint = listOf(previous).some((entry) => fields(entry).id === undefined)
+      ? ' Einträge ohne id kopierst du mit append in eine andere Liste und nimmst sie dann mit set heraus.'
+      : '';
+    throw new HttpError(400, `In „${name}“ fehlt ein Eintrag mit dieser id.${hint}`);
   }
   const list = Array.isArray(previous) && previous.length > 0 ? previous : null;
   const entries = list && mergedById(list, value);

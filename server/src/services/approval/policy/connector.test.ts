@@ -11,7 +11,7 @@ test.each<[Effect, string]>([
     `list_files crm_search notion-fetch gcal_list_events list_closed_issues crm_get_reset_date saved_search get_balance
      list_orders orders_list payment_get search_posts read_messages getAccessibleResources contact_info
      list_bestellungen bestellstatus_abfragen kunden_suchen suche_kunden liste_termine zeige_rechnungen kontostand_abrufen
-     getBuchungen zahlungen_anzeigen buchstaben_zaehlen crm_get_bestellung kündigungen_auflisten posteingang_lesen
+     getBuchungen zahlungen_anzeigen buchstaben_zaehlen crm_get_bestellung kündigungen_auflisten posteingang_lesen zaehlerstand_ablesen
      get_sepa_mandates forderungen_anzeigen chargen_auflisten eigentümergemeinschaft_suchen zimmergebuehren_anzeigen
      zeige_offene_posten kunden_liste bestellungen_liste produkt_suche`,
   ],

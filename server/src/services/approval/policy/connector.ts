@@ -197,7 +197,7 @@ const ONLY_VERBS = wordList('get fetch retrieve describe lookup');
 /** German imperatives, with which a name begins, and infinitives, with which it ends. */
 const READS_FIRST = /^(?:(?:zeig|hol|pruef|zaehl)e?|finde|such|lies)$/;
 const READS_LAST =
-  /^(?:(?:zeig|such|find|hol|pruef|zaehl|les|anseh|anschau|abfrag|abruf|anzeig|auflist|durchsuch|nachschlag|herunterlad)en)$/;
+  /^(?:(?:zeig|such|find|hol|pruef|zaehl|(?:ab|aus)?les|anseh|einseh|anschau|abfrag|abruf|anzeig|auflist|durchsuch|nachschlag|herunterlad)en)$/;
 
 /** Nouns that look like infinitives. With any other infinitive, "liste" and "suche" are nouns, as in "liste_teilen". */
 const PLURAL_NOUN =

@@ -150,6 +150,9 @@ test('a list to which the webhook appends stays a list, so that the page can rea
   write('orders', [{ id: 1, status: 'done' }]);
   call('{"id":2}');
   expect(orders()).toEqual([{ id: 1, status: 'done' }, { id: 2 }]);
+  expect(() => configureHook(share, 'art_1', { dataset: 'orders', mode: 'set' }, OWNER_ID)).toThrow(
+    'In „orders“ steht schon etwas (2 Einträge), und der nächste Aufruf würde es löschen.',
+  );
 
   write('log', board);
   const configure = (mode: 'set' | 'append') =>

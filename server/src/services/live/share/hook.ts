@@ -6,7 +6,9 @@
  */
 
 import type { HookTarget } from '@norv/shared/api/live-artifacts';
+import { listOf } from '@norv/shared/json';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
+import { counted } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { berlinDay } from '#base/time/berlin-time.ts';
 import {
@@ -21,7 +23,7 @@ import {
 import { StorageError } from '#db/outage.ts';
 import { inertText, markNonce } from '#prompts/result-block.ts';
 import { isSingle } from '../datasets/lists.ts';
-import { storedValue } from '../datasets/stored.ts';
+import { filledBy, storedValue } from '../datasets/stored.ts';
 import { writeDataset } from '../datasets/write.ts';
 import { keepCall } from '../held/kept.ts';
 import { isShown } from '../held/stored.ts';
@@ -72,6 +74,12 @@ export function configureHook(
   }
 
   const before = readHook(store, artifactId);
+  const replacedBefore = before?.dataset === dataset && before.mode === 'set';
+  const entered = filledBy(store, artifactId, dataset) ? listOf(stored?.value).length : 0;
+  if (mode === 'set' && !replacedBefore && entered > 0) {
+    const message = `In „${dataset}“ steht schon etwas (${counted(entered, 'Eintrag', 'Einträge')}), und der nächste Aufruf würde es löschen. Wähl „anhängen“ oder einen anderen Datensatz.`;
+    throw new HttpError(400, message);
+  }
   const { token: _token, ...secret } = newHookToken(vault.key);
   const unused = {
     ...{ ...secret, day: '', count: 0, lastCall: null, created: now().toISOString() },

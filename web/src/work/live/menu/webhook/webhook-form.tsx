@@ -5,7 +5,7 @@ import { Select } from '../../../../ui/controls/select.tsx';
 
 const MODES = [
   { value: 'append', label: 'anhängen' },
-  { value: 'set', label: 'ersetzen' },
+  { value: 'set', label: 'alles ersetzen' },
 ] as const;
 
 export interface WebhookFormProps {

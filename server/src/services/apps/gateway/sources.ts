@@ -16,7 +16,14 @@ import { SignInRequired } from '../oauth/errors.ts';
 import { pinnedEffect } from '../tools/classification.ts';
 import { callEffect } from './effect.ts';
 import { safeSchema } from './schema.ts';
-import { gatewayTarget, hiddenReason, toolLabel, type Viewer, type VisibleTool } from './visibility.ts';
+import {
+  changesReason,
+  gatewayTarget,
+  hiddenReason,
+  toolLabel,
+  type Viewer,
+  type VisibleTool,
+} from './visibility.ts';
 
 /** A tool that may serve as a source right now. */
 interface SourceTarget {
@@ -128,10 +135,7 @@ function unknownToolReason({ principal }: Viewer, gatewayName: string): string {
 function unsuitableReason(tool: VisibleTool): string | null {
   const { risk, effect, rule } = tool;
   const label = toolLabel(tool);
-  if (risk !== 'read') {
-    const remedy = 'Liest es doch nur, sagt der Nutzer das unter Werkzeuge → Apps mit dem Effekt „Lesen“.';
-    return `${label} verändert etwas (Einstufung ${risk}) — ${ONLY_READING} ${remedy}`;
-  }
+  if (risk !== 'read') return changesReason(tool);
   if (effect === 'internal') return `${label} ist als „Intern“ eingestuft (erzeugt etwas) — ${ONLY_READING}`;
   if (effect !== 'read')
     return `${label} hat die Wirkung „${EFFECT_LABEL[effect] ?? effect}“ — ${ONLY_READING}`;

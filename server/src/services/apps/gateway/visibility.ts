@@ -83,9 +83,14 @@ const VISIBLE: readonly Condition[] = [
   },
   {
     sql: `e.scope = 'all' OR ${RISK} = 'read'`,
-    reason: (tool) => `${toolLabel(tool)} verändert etwas — als Quelle gehen nur lesende Werkzeuge.`,
+    reason: changesReason,
   },
 ];
+
+/** Why a tool is no source that does not count as reading. Often only its name says so, and a person knows better. */
+export function changesReason(tool: NamedTool): string {
+  return `${toolLabel(tool)} gilt als verändernd — als Quelle gehen nur lesende Werkzeuge. Liest es doch nur, sagt der Nutzer das unter Werkzeuge → Apps mit dem Effekt „Lesen“.`;
+}
 
 const ACCOUNT = '(SELECT account FROM oauth_sessions WHERE connection_id = c.id) AS account';
 const PRINCIPAL_SEES = 'c.workspace_id = @workspaceId AND (c.user_id IS NULL OR c.user_id = @principal)';

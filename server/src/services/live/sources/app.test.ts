@@ -324,7 +324,7 @@ test('an agent can save only sources with a reading tool and valid input, and ge
     return live.checkAppSources(agent.id, chat.id, { datasets });
   };
   expect(check({})).toBeNull();
-  expect(check({ tool: 'lager__update' })).toContain('Quelle von „d“: „update“ (Lager) verändert etwas');
+  expect(check({ tool: 'lager__update' })).toContain('Quelle von „d“: „update“ (Lager) gilt als verändernd');
   expect(check({ input: {} })).toBe(
     'Quelle von „d“ (lager__list): input passt nicht zum Werkzeug — Es fehlt: q.',
   );

@@ -210,7 +210,8 @@ const WRITING_VERBS = wordList(
 /** Verbs for other changes. */
 const OTHER_VERBS = wordList(
   `approve settle submit topup void cancel close disable revoke reset wipe clear empty overwrite replace pay charge refund
-   transfer buy delete remove trash purge drop truncate share invite deploy send publish start stop run execute flush sync import`,
+   transfer buy delete remove trash purge drop truncate share invite deploy send publish start stop run execute flush sync import
+   increase decrease reduce adjust`,
 );
 /**
  * German verbs that change something, in the forms with which a name begins or ends. Beside them a reading verb is a
@@ -218,7 +219,8 @@ const OTHER_VERBS = wordList(
  */
 const GERMAN_CHANGING_VERBS = new RegExp(
   `^(?:${[
-    'loesch|leer|entfern|verwerf|kuendig|stornier|veroeffentlich|schalt|(?:auf|frei)geb|(?:ver)?(?:send|schick)|liefer',
+    'loesch|leer|entfern|verwerf|kuendig|stornier|veroeffentlich|(?:ver)?(?:send|schick)',
+    '(?:ab|ein|frei)?schalt|(?:auf|frei)geb|start|reservier|liefer',
     '(?:be|aus|ein|zurueck)zahl|ueberweis|begleich|erstatt|(?:ab|nach)?bestell|(?:ab|um|ver)?buch|(?:ein|ver)?kauf',
     'erstell|anleg|aender|aktualisier|bearbeit|eintrag|hinzufueg|speicher|schreib|setz|verschieb|umbenenn|markier|zuweis',
   ].join('|')})(?:e|e?n)$`,

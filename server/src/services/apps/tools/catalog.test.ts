@@ -240,7 +240,7 @@ test('a new rule also applies to the stored tools of own servers', async () => {
 
 test('a tool that has counted as reading goes on doing so unless it certainly changes something', async () => {
   const { apps, engine, connectionId, tool } = await appScene([]);
-  const names = ['account_balance', 'generate_image', 'liste_freigeben', 'send_list', 'hints_gone'];
+  const names = ['account_balance', 'generate_image', 'increase_balance', 'send_list', 'hints_gone'];
   const listing = names.map((name) => ({ name }));
   syncCatalog(apps, connectionId, [...listing.slice(0, -1), { name: 'hints_gone', ...READING }]);
   // As an earlier version stored them.

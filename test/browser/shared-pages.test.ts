@@ -119,7 +119,6 @@ test('a visitor who uses the page chooses when the new version comes, and reads 
   await forgotten.frameLocator('iframe').getByText('Preis 4').waitFor();
   // Parents look at the page again days later. An added allergen must not stay hidden from them.
   await forgotten.clock.fastForward('01:00:01');
-  await look(forgotten);
   await forgotten.frameLocator('iframe').getByRole('heading', { name: 'Neuer' }).waitFor();
 });
 
@@ -234,4 +233,18 @@ test.runIf(hasPrograms('pdftotext')).each([
   const text = execFileSync('pdftotext', ['-layout', path, '-'], { encoding: 'utf8' });
   // A line at the edge of a sheet is printed on both sheets.
   expect(new Set(text.match(/Zeile \d+ Ende|Fertig/g)).size).toBe(201);
+});
+
+test('a page in dark colours is printed in light ones', async () => {
+  const { link } = await startWithLink();
+  const page = await openPage(link, { colorScheme: 'dark' });
+  await page.frameLocator('iframe').locator('html[data-theme=dark]').waitFor();
+  await inFrame(page).evaluate(() => {
+    window.addEventListener('beforeprint', () => {
+      document.title = getComputedStyle(document.body).color;
+    });
+  });
+  await page.pdf();
+  expect(await inFrame(page).title()).toBe('rgb(0, 0, 0)');
+  await page.frameLocator('iframe').locator('html[data-theme=dark]').waitFor();
 });

@@ -123,12 +123,15 @@ export function bridgeScript(): void {
     return () => void listeners.delete(listener);
   }
 
+  function showTheme(shown: Theme): void {
+    if (!shown) return;
+    document.documentElement.dataset.theme = shown;
+    document.documentElement.style.colorScheme = shown;
+  }
+
   function applyTheme(given: unknown): void {
     theme = given === 'dark' || given === 'light' ? given : null;
-    if (theme) {
-      document.documentElement.dataset.theme = theme;
-      document.documentElement.style.colorScheme = theme;
-    }
+    showTheme(theme);
     for (const { fn } of [...themeListeners]) call(fn, theme);
   }
 
@@ -322,6 +325,9 @@ export function bridgeScript(): void {
     });
   }
   if (framed) {
+    // Browsers print no backgrounds, and the light text of a dark page is hard to read on paper.
+    window.addEventListener('beforeprint', () => showTheme(theme && 'light'));
+    window.addEventListener('afterprint', () => showTheme(theme));
     for (const type of ['pointerdown', 'click', 'wheel', 'keydown', 'input', 'change', 'drop']) {
       window.addEventListener(type, noteTouch, { capture: true, passive: true });
     }

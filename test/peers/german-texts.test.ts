@@ -39,6 +39,7 @@ const TEXTS: [markdown: string, ...lines: string[]][] = [
   ['Termine:\n12. Mai: Ausflug\n20. Mai: Fest', 'Termine:', '12. Mai: Ausflug', '20. Mai: Fest'],
   ['Wir treffen uns am\n12. Mai im Westbad.', 'Wir treffen uns am 12. Mai im Westbad.'],
   ['- 1. Stock: Labor\n- 2. Stock: Büro', '1. Stock: Labor', '2. Stock: Büro'],
+  ['- 12. Mai: Ausflug\n\n  20. Mai: Fest', '12. Mai: Ausflug', '20. Mai: Fest'],
   ['12. 5. Geburtstag Oma\n20. 5. Elternabend', '12. 5. Geburtstag Oma', '20. 5. Elternabend'],
   ['1. Platz: Anna\n1. Platz: Ben\n3. Platz: Cem', '1. Platz: Anna', '1. Platz: Ben', '3. Platz: Cem'],
   ['12. **Mai**, 8 Uhr<br>am Tor', '12. Mai, 8 Uhr', 'am Tor'],

@@ -60,6 +60,8 @@ export function keepWrittenNumbers(parent: BlockParent, source: string, growing:
       continue;
     }
     const lines = toLines(child, source);
+    // Paragraphs of a list item without empty lines would be shown as one.
+    if (parent.type === 'listItem') parent.spread ||= child.spread;
     const [first] = lines;
     const before = blocks.at(-1);
     // Only the number 1 starts a list in the middle of a paragraph, as in "Wir haben am\n1. Mai frei".

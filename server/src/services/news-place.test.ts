@@ -37,6 +37,16 @@ it.each([
   expect(store.chat(chat.id)?.archived).toEqual(archived);
 });
 
+it('an answer brings the conversation back that was archived before it', async () => {
+  const { engine, store } = scene('Acht Reifen.');
+  ensureCeo(engine);
+  const { chat } = store.newNorvChat(CEO_ID, OWNER_ID);
+  engine.sendMessage(chat.id, 'Wie viele?');
+  store.updateNorvChat(chat.id, { archived: true });
+  await whenIdle(engine);
+  expect(store.chat(chat.id)).toMatchObject({ archived: null, lastMessage: { text: 'Acht Reifen.' } });
+});
+
 it('news of an archived project come to the main chat and name the project', async () => {
   const { engine, store, remind } = scene();
   const { agent, chat } = testAgent(store);

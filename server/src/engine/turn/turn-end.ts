@@ -9,6 +9,7 @@ import { type HarnessLimitSignal, isAborted, type RunEnd, type RunError } from '
 import { emitCosts, tellPeople } from '#services/announce.ts';
 import { crossedWarning } from '#services/budget/settings.ts';
 import { COSTLY_ANSWER_STOP, shownRunError, warningText } from '#services/budget/texts.ts';
+import { bringBack } from '#services/news-place.ts';
 import type { Engine } from '../index.ts';
 import { noteCosts } from './costs.ts';
 
@@ -33,20 +34,23 @@ export function finishAnswer(
   const { store } = engine;
   const message = closeRun(engine, runId, agentId, end, (status) => {
     alsoStore?.();
-    if (end?.type === 'done') {
-      return store.updateMessage(messageId, { text: finalText ?? (end.text || text), status });
-    }
-    const shownText =
-      status === 'cancelled'
-        ? text
-        : withError(store, text, end?.type === 'error' ? end : { message: NO_RESULT });
-    return store.updateMessage(messageId, { text: shownText, status });
+    const answer = store.updateMessage(messageId, { text: shownText(store, text, end, finalText), status });
+    // Somebody may have archived the conversation before the answer, or before their click on its card.
+    const chat = answer?.text && status !== 'cancelled' ? store.chat(answer.chatId) : null;
+    if (chat) bringBack(store, chat);
+    return answer;
   });
 
   if (message) engine.emit({ type: 'message.updated', message });
   const chat = message && store.chat(message.chatId);
   if (end?.usage) emitCosts(engine, chat?.projectId);
   if (chat) engine.emit({ type: 'chat.updated', chat });
+}
+
+function shownText(store: Store, text: string, end: RunEnd | null, finalText?: string): string {
+  if (end?.type === 'done') return finalText ?? (end.text || text);
+  if (end && isAborted(end)) return text;
+  return withError(store, text, end ?? { message: NO_RESULT });
 }
 
 /**

@@ -28,6 +28,7 @@ test.each<[unknown, string]>([
     { creditor: 'Huth', instructedAmount: { amount: '95.00', currency: 'EUR' } },
     'Huth · 95,00 € — Bank: pay',
   ],
+  [{ payee: 'Huth\u202E', amount: 950, iban: 'DE02' }, 'DE02 · 950 — Bank: pay'],
   [{ titel: 'Urlaub', von: '2031-01-17' }, 'Urlaub · Fr., 17.01.31 — Bank: pay'],
   [{ start: { dateTime: '2031-01-17T09:00' } }, 'Fr., 17.01.31, 09:00 — Bank: pay'],
   [{ payment: { payee: 'Huth', amount: 95 } }, 'Huth · 95 — Bank: pay'],

@@ -18,6 +18,8 @@ import { fieldsOf, stable } from './text.ts';
 
 /** The longest text that a title takes from an argument. */
 const SUBJECT_PART_MAX = 160;
+/** Line breaks, and direction marks, behind which a sum of 950 would read 059. */
+const UNFIT = /[\n\u202A-\u202E\u2066-\u2069]/;
 /** The most arguments of an object in which a title looks for its texts. */
 const ARGUMENTS_MAX = 200;
 /** The most entries of a list that a title names. Their number stands before them. */
@@ -188,7 +190,7 @@ function partsOf(record: Fields, units: Fields, unitOf: UnitOf): Part[] {
     const isLong = Array.isArray(value) && value.length > 2;
     const shown = isLong ? `${value[0]} und ${value.length - 1} weitere` : read.text.trim();
     const text = unit ? `${shown} ${unit}` : shown;
-    if (text === '' || text.length > SUBJECT_PART_MAX || text.includes('\n')) return [];
+    if (text === '' || text.length > SUBJECT_PART_MAX || UNFIT.test(text)) return [];
     return [{ label: argumentLabel(name), kind: read.kind, text }];
   });
 }

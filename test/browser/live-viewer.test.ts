@@ -535,6 +535,7 @@ test('a live page outlives its agent with its webhook, as the person reads befor
 test('data that an agent adds to a shared page stay hidden until the person above it releases them', async () => {
   const { daemon, chat, id, path } = await start();
   const { links } = await ok<ArtifactShareInfo>(daemon, 'POST', `${path}/links`, { name: 'Eltern' });
+  await ok(daemon, 'POST', `${path}/links`, { name: 'Aushang' });
   const schema = { datasets: { karten: {}, allergene: { writable: 'user' } } };
   const page = board('Buffet').replace("'karten'", "'allergene'");
   const text = `Neu\n${saveStep({ artifactId: id, content: page, schema })}`;
@@ -546,9 +547,13 @@ test('data that an agent adds to a shared page stay hidden until the person abov
   const hint = visitor.getByText('Diese Seite zeigt hier nicht alle Angaben.');
   await hint.waitFor();
   const view = await openBoard(daemon.url);
-  await view.getByText('sieht „allergene“ noch nicht').waitFor();
-  await view.getByRole('button', { name: 'Mit teilen' }).click();
-  await view.getByRole('button', { name: 'Mit teilen' }).waitFor({ state: 'hidden' });
+  const entry = view
+    .getByRole('listitem')
+    .filter({ hasText: 'den Link „Eltern“ liest, sieht „allergene“ noch nicht' });
+  await entry.getByRole('button', { name: 'Mit teilen' }).click();
+  await entry.waitFor({ state: 'hidden' });
+  // Each link is for other people.
+  await view.getByText('den Link „Aushang“ liest, sieht „allergene“ noch nicht').waitFor();
   await visitor.evaluate("document.dispatchEvent(new Event('visibilitychange'))");
   await visitor.frameLocator('iframe').getByText('Nüsse').waitFor();
   await hint.waitFor({ state: 'hidden' });

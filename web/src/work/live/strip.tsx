@@ -12,7 +12,7 @@ import { HeldEntry } from './held-entry.tsx';
 import type { Confirmation } from './page-requests.ts';
 import { type AgentReply, useAgentReplies } from './replies.ts';
 import type { ArtifactTeam } from './team.ts';
-import { type UnsharedData, useUnsharedData } from './unshared.ts';
+import { type IncompleteLink, useIncompleteLinks } from './unshared.ts';
 import { useBridgeState } from './use-bridge.ts';
 
 const ARGUMENTS_MAX_CHARS = 120;
@@ -34,8 +34,8 @@ export function LiveStrip({ host, artifactId, team, dialogKey }: LiveStripProps)
   const confirmations = useBridgeState(host, (state) => state.confirmations);
   const held = useBridgeState(host, (state) => state.held);
   const newer = useBridgeState(host, (state) => state.newer);
-  const unshared = useUnsharedData(dialogKey);
-  const entries = replies.length + confirmations.length + held.length + unshared.names.length;
+  const incomplete = useIncompleteLinks(dialogKey);
+  const entries = replies.length + confirmations.length + held.length + incomplete.length;
   if (newer === null && entries === 0) return null;
   return (
     <ul
@@ -43,7 +43,9 @@ export function LiveStrip({ host, artifactId, team, dialogKey }: LiveStripProps)
       className="max-h-[45%] flex-none divide-y divide-line overflow-y-auto overscroll-contain border-b border-line bg-side"
     >
       {newer && <NewerEntry {...newer} onShow={() => host.reload()} />}
-      {unshared.names.length > 0 && <UnsharedEntry {...unshared} />}
+      {incomplete.map((link) => (
+        <IncompleteLinkEntry key={link.id} {...link} />
+      ))}
       {held.map((dataset) => (
         <HeldEntry key={`${dataset.name} ${dataset.updated}`} host={host} held={dataset} />
       ))}
@@ -87,9 +89,9 @@ function NewerEntry({ version, missed, onShow }: NewerVersion & { onShow: () => 
   );
 }
 
-function UnsharedEntry({ names, share }: UnsharedData) {
+function IncompleteLinkEntry({ name, unshared, share }: IncompleteLink) {
   const actions = useActions();
-  const list = joinNames(names.map((name) => `„${name}“`));
+  const list = joinNames(unshared.map((dataset) => `„${dataset}“`));
   return (
     <Entry
       buttons={
@@ -103,7 +105,8 @@ function UnsharedEntry({ names, share }: UnsharedData) {
         </Button>
       }
     >
-      Wer diese Seite über einen Link liest, sieht {list} noch nicht.
+      Wer diese Seite über {name === null ? 'einen Link' : `den Link „${name}“`} liest, sieht {list} noch
+      nicht.
     </Entry>
   );
 }

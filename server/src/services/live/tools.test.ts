@@ -180,6 +180,21 @@ test('an agent reads, changes and moves the orders for which the page has no mor
   expect(woken.at(-1)?.text).toMatch(/\n\+ id 500 neu: [\s\S]*\n… und 60 weitere\n/);
 });
 
+test('an agent moves a card to another column without losing the one that somebody has just added', async () => {
+  const { live, ada, chat, edit } = wakeScene({ datasets: { board: { writable: 'user' } } });
+  const tool = live.tool(ada, chat.id);
+  const [a, b, c] = ['Ton', 'Glasur', 'Ofen'].map((title) => ({ title }));
+  edit('board', { open: [a, b], done: [], month: 'Mai' });
+  edit('board', { open: [a, b, c], done: [], month: 'Mai' });
+  const move = { name: 'board', op: 'merge', value: { open: [b], done: [a] } };
+  expect(await call(tool, move)).toContain('„board“ füllen auch Menschen');
+  expect(await call(tool, { ...move, rev: 1 })).toContain('inzwischen geändert');
+  expect(await call(tool, { ...move, value: { month: 'Juni' } })).toContain('aktualisiert');
+  expect(live.values('art_1').board).toEqual({ open: [a, b, c], done: [], month: 'Juni' });
+  expect(await call(tool, { ...move, rev: 3 })).toContain('fehlen: 1. War das nicht gewollt');
+  expect(await call(tool, { name: 'board', op: 'append', value: c })).toContain('ist keine Liste');
+});
+
 test('an agent moves messages without ids by copying them first', async () => {
   const { live, ada, chat } = wakeScene({ datasets: { messages: {}, done: {} } });
   const messages = Array.from({ length: 60 }, (_, number) => ({

@@ -85,6 +85,10 @@ export function writeDataset(
   }
 
   const { origin, actor } = writer;
+  if (op === 'append' && origin === 'agent' && row?.entered_by && isSingle(previous)) {
+    // The page could not read a board that has become the first entry of a list.
+    throw new HttpError(400, `„${name}“ ist keine Liste.`);
+  }
   const enteredBy = nowEnteredBy(spec, writer, row?.entered_by ?? null);
   const changesEntries = (op === 'merge' || op === 'remove') && !isSingle(previous);
   const older = changesEntries ? olderWithIds(store, artifactId, name, givenIds(value)) : [];

@@ -14,13 +14,9 @@ import {
 } from './text.ts';
 
 test.each([
-  [
-    'Wo ist die Lieferung für Q3-Plan?',
-    '"lieferung" OR "q3-plan" OR "q3" OR "plan"',
-    '"lieferung" OR "q3-plan"',
-  ],
+  ['Wo ist das Haus für Q3-Budget?', '"haus" OR "q3-budget" OR "q3" OR "budget"', '"haus" OR "q3-budget"'],
   ['Hallo, danke! x', null, null],
-  ['KI für Bücher.', '"ki" OR "bücher" OR "buecher"', '"bücher"'],
+  ['KI für Bücher.', '"ki" OR "bücher" OR "buecher" OR "kı"', '"bücher"'],
   ['re-in-Form', '"re-in-form" OR "re" OR "form"', '"re-in-form"'],
   ['"a" OR text:* NEAR(', '"text" OR "near"', '"text" OR "near"'],
 ])('searches for the content words of %s', (question, byWords, bySubstrings) => {

@@ -76,7 +76,17 @@ export function ftsTerms(text: string): string[] {
       if (part.length > 1 && !STOP_WORDS.has(part)) add(part);
     }
   }
-  return [...terms].slice(0, FTS_TERMS_MAX);
+  // These come last, so that they displace no word of a long question.
+  return [...new Set([...terms, ...[...terms].flatMap(withOtherLetters)])].slice(0, FTS_TERMS_MAX);
+}
+
+/**
+ * Turkish and Polish names with and without their ı and ł, which the index keeps apart from i and l, unlike letters with
+ * accents. A first "I" is stored as an i.
+ */
+function withOtherLetters(term: string): string[] {
+  const plain = term.replaceAll('ı', 'i').replaceAll('ł', 'l');
+  return [plain, plain.replace(/(?<=\p{L})i/gu, 'ı'), plain.replaceAll('l', 'ł')];
 }
 
 const WRITTEN_OUT: Partial<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue' };

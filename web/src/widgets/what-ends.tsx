@@ -10,6 +10,7 @@ const KINDS: Readonly<Record<LossKind, readonly [one: string, many: string]>> = 
   routine: ['Routine', 'Routinen'],
   'work-round': ['Arbeitsrunde', 'Arbeitsrunden'],
   approved: ['freigegebene Aktion', 'freigegebene Aktionen'],
+  undecided: ['offene Freigabe', 'offene Freigaben'],
   order: ['wartender Anstoß', 'wartende Anstöße'],
   answer: ['ausstehende Antwort', 'ausstehende Antworten'],
   page: ['Live-Seite', 'Live-Seiten'],

@@ -6,8 +6,10 @@
 
 import type { Loss, Losses, LossKind } from '@norv/shared/api/chats';
 import { plainMentions } from '@norv/shared/messages/mentions';
+import { cardSummary } from '@norv/shared/messages/needs-you';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
 import type { Mission } from '@norv/shared/records/mission';
 import type { Commitment, Routine } from '@norv/shared/records/routine';
 import { isUnfinished } from '@norv/shared/tasks';
@@ -63,6 +65,8 @@ export interface Ending {
   /** Live pages that stay, and lose the read-only links of a person. */
   links: readonly Artifact[];
   waiting: readonly WaitingTurn[];
+  /** The open approval cards. Nobody carries out their actions any more. */
+  cards: readonly Message[];
   answers: readonly Unanswered[];
 }
 
@@ -76,6 +80,7 @@ export const NOTHING: Ending = {
   pageRules: [],
   links: [],
   waiting: [],
+  cards: [],
   answers: [],
 };
 
@@ -176,7 +181,7 @@ function pageRule({ id, chatId, title }: Artifact, name: string, label: string):
 function workThat(
   engine: LossEngine,
   isOver: (one: { agentId: string | null; chatId: string | null }) => boolean,
-): Pick<Ending, 'tasks' | 'promises' | 'routines' | 'workRounds' | 'waiting' | 'answers'> {
+): Omit<Ending, 'missions' | 'pages' | 'pageRules' | 'links'> {
   const { store, waiting } = engine;
   return {
     workRounds: store.workRounds().flatMap((chatId) => {
@@ -189,6 +194,7 @@ function workThat(
     promises: store.commitments({ status: 'open' }).filter(isOver),
     routines: store.routines().filter((routine) => routine.status !== 'ended' && isOver(routine)),
     waiting: waiting.of({}).filter(isOver),
+    cards: store.openCards(null, 'approval').filter(isOver),
     answers: unanswered(engine).filter(isOver),
   };
 }
@@ -240,6 +246,7 @@ export function joined(endings: readonly Ending[]): Ending {
     pageRules: endings.flatMap(({ pageRules }) => pageRules),
     links: endings.flatMap(({ links }) => links),
     waiting: endings.flatMap(({ waiting }) => waiting),
+    cards: endings.flatMap(({ cards }) => cards),
     answers: endings.flatMap(({ answers }) => answers),
   };
 }
@@ -292,6 +299,10 @@ function listed(engine: LossEngine, ending: Ending, asker: string): Loss[] {
       approved.flatMap((entry) => titlesOf(engine, [entry]).map((name) => ({ chatId: entry.chatId, name }))),
     ),
     ...loss(
+      'undecided',
+      ending.cards.map((card) => titled({ chatId: card.chatId, title: cardSummary(card) })),
+    ),
+    ...loss(
       'order',
       waiting
         .filter(isOrder)
@@ -333,6 +344,7 @@ export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, 
     if (isNews) add(routine.chatId, `Routine ${routineText(routine, ending.waiting)}`);
   }
   for (const { id, title } of ending.workRounds) add(id, `Arbeitsrunde „${title}“`);
+  for (const card of ending.cards) add(card.chatId, `die Freigabe „${cardSummary(card)}“`);
   for (const { chatId, text } of ending.answers) add(chatId, `Antwort auf „${text}“`);
   for (const { chatId, label } of ending.pageRules) add(chatId, `Trigger „${label}“`);
   for (const page of ending.pages) add(page.chatId, `neue Daten der Live-Seite „${page.title}“`);

@@ -5,6 +5,7 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { testMission, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
+import { approval } from '#services/devices/push/testing.ts';
 import { insertSteps, openMissionsIn, readMission, setStep } from '#services/missions/rows.ts';
 import { restingHint } from '#services/routines/reasons.ts';
 import { archiveAgent } from '../agents/archive-agent.ts';
@@ -72,6 +73,7 @@ function fill(engine: Engine, name: string, chatId: string, agentId: string): vo
     testTask(store, agentId, chatId, { status: 'paused', requestedBy });
   }
   testTask(store, agentId, chatId, { status: 'done' });
+  store.addMessage({ chatId, author: 'agent', agentId, text: '', card: approval(`Mail ${name}`) });
   createCommitment(
     engine,
     store.agent(agentId)!,
@@ -120,6 +122,7 @@ function statesOf(engine: Engine, chatIds: readonly string[]): Map<string, [Loss
     note('work-round', chatId, !isLed, !engine.groups.workMode(chatId));
     for (const task of store.tasksForChat(chatId)) note('task', task.id, !isUnfinished(task));
   }
+  for (const { id } of store.openCards(null, 'approval')) note('undecided', id, false);
   for (const { id, status } of store.commitments({})) note('promise', id, status !== 'open');
   for (const routine of store.routines()) {
     const isPaused = routine.status === 'paused' || restingHint(engine, routine) !== null;

@@ -84,6 +84,13 @@ export const messages = {
     return page(this, 'm.chat_id = ? AND (m.created, m.rowid) < (?, ?)', 'DESC', chat, ...at, limit);
   },
 
+  /** The newest messages since a time that agents wrote or that people have to read, oldest first, without tasks. */
+  newsSince(this: Store, chat: string, since: string, limit: number): Message[] {
+    const isNews =
+      "m.status <> 'streaming' AND m.task_id IS NULL AND m.text <> '' AND (m.author = 'agent' OR m.notice = 1)";
+    return page(this, `m.chat_id = ? AND m.created > ? AND ${isNews}`, 'DESC', chat, since, limit);
+  },
+
   /**
    * The newest messages of people up to and including `untilId`, oldest first. If that message is not in the chat, the
    * newest of the whole chat.

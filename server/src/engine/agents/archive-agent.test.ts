@@ -4,6 +4,7 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { putMessage, testRound, testTask } from '#db/store/testing.ts';
+import { tellPeople } from '#services/announce.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { agentFiles } from '#services/config/editing.ts';
 import { testFolders } from '#services/config/testing.ts';
@@ -258,4 +259,28 @@ it('leaves the files of other people where they are, and tells these what was ca
     'Ada wurde gelöscht. Abgebrochen: „Angebot Maier“, „Reise“. Deine Dateien von Ada liegen weiter unter „Dateien“.',
   ]);
   expect(said(OWNER_ID)).toEqual([]);
+});
+
+it('tells people what they have not read from the agent, whose chats disappear', async () => {
+  const test = testFolders();
+  const { engine, store } = test;
+  test.agent('Chef', { id: CEO_ID });
+  const [mia, jon] = [inviteUser(engine, 'Mia'), inviteUser(engine, 'Jon')];
+  const ada = test.agent('Ada');
+  const created = engine.now().toISOString();
+  for (const person of [mia, jon]) {
+    const chatId = store.chatForAgent(ada.id, person)!.id;
+    putMessage(store, chatId, { author: 'human', text: 'Danke', created });
+    putMessage(store, chatId, { author: 'agent', agentId: ada.id, text: 'Frist Krause: heute!', created });
+    tellPeople(engine, chatId, 'Routine „Post“ ist fehlgeschlagen.');
+  }
+  const now = new Date(Date.now() + 1000).toISOString();
+  store.moveSeenMarkers(jon, { [store.chatForAgent(ada.id, jon)!.id]: now });
+
+  await archiveAgent(engine, ada.id);
+  const said = (person: string) => store.messages(store.norvChat(null, person)!.id).map(({ text }) => text);
+  expect(said(mia)).toEqual([
+    'Ada wurde gelöscht. Ungelesen war noch: „Frist Krause: heute!“, „Routine „Post“ ist fehlgeschlagen.“.',
+  ]);
+  expect(said(jon)).toEqual([]);
 });

@@ -20,6 +20,7 @@ import {
   NOTHING,
   tasksByPerson,
   tellOfLosses,
+  unreadByPerson,
 } from '../chats/losses.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
@@ -56,6 +57,7 @@ export async function archiveAgent(
 
   const ending = endingWithAgent(engine, agentId);
   const lost = lossesByPerson(engine, ending);
+  const unread = unreadByPerson(engine, store.chatIdsForAgent(agentId));
   // The agent's promises end before its turns are stopped. Otherwise people would read that they have stopped the
   // reminder that the agent is just writing.
   endWork(engine, { ...NOTHING, promises: ending.promises }, goneText(agent));
@@ -73,8 +75,9 @@ export async function archiveAgent(
       ? {
           lost: countedOnly(lost, 'Zusage, Routine oder Antwort', 'Zusagen, Routinen und Antworten'),
           tasks: countedOnly(tasks, 'Auftrag', 'Aufträge'),
+          unread: countedOnly(unread, 'Nachricht', 'Nachrichten'),
         }
-      : { lost, tasks };
+      : { lost, tasks, unread };
     attempt('Verlorenes melden', () => tellOfLosses(engine, goneText(agent), by, { ...losses, more }));
   }
   attempt('Aus Projekten nehmen', () => engine.projects.sync({ commitAs: null }));

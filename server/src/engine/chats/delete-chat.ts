@@ -8,7 +8,14 @@ import { attempt } from '#db/attempt.ts';
 import { roundComputerKey } from '#services/computers/keys.ts';
 import type { Engine } from '../index.ts';
 import { closeWarm } from '../warm/warm-close.ts';
-import { endingWithChats, endWork, lossesByPerson, tasksByPerson, tellOfLosses } from './losses.ts';
+import {
+  endingWithChats,
+  endWork,
+  lossesByPerson,
+  tasksByPerson,
+  tellOfLosses,
+  unreadByPerson,
+} from './losses.ts';
 import { afterStoppedTurns } from './queue.ts';
 
 /**
@@ -28,6 +35,7 @@ export function deleteChat(engine: Engine, chatId: string, by = OWNER_ID): Delet
   const ending = endingWithChats(engine, [chatId]);
   const lost = lossesByPerson(engine, ending);
   const cancelled = tasksByPerson(engine, ending);
+  const unread = unreadByPerson(engine, [chatId]);
   endWork(engine, ending, 'Chat wurde gelöscht.');
   engine.stop(chatId);
   const isRound = store.isRound(chatId);
@@ -44,7 +52,7 @@ export function deleteChat(engine: Engine, chatId: string, by = OWNER_ID): Delet
 
   if (isRound) {
     const what = `Die Runde „${chat.title}“ wurde gelöscht.`;
-    attempt('Verlorenes melden', () => tellOfLosses(engine, what, by, { lost, tasks: cancelled }));
+    attempt('Verlorenes melden', () => tellOfLosses(engine, what, by, { lost, tasks: cancelled, unread }));
   }
 
   const replacement = isMain || chat.type === 'norv' ? replace(engine, chat, person) : null;

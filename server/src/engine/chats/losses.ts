@@ -13,7 +13,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Mission } from '@norv/shared/records/mission';
 import type { Commitment, Routine } from '@norv/shared/records/routine';
 import { isUnfinished } from '@norv/shared/tasks';
-import { counted } from '@norv/shared/text';
+import { counted, singleLine, truncate } from '@norv/shared/text';
 import { weekdayDayTimeText } from '#base/time/berlin-time.ts';
 import { attempt } from '#db/attempt.ts';
 import { peopleOf } from '#db/store/deciders.ts';
@@ -253,6 +253,10 @@ export function joined(endings: readonly Ending[]): Ending {
 
 /** How many things of one kind a question names. */
 const NAMES_MAX = 5;
+/** How many of a chat's last messages can be quoted as unread, how old they may be, and their length. */
+const UNREAD_MAX = 5;
+const UNREAD_MS = 7 * 24 * 3_600_000;
+const WORDS_MAX = 200;
 
 /**
  * Returns the list for the question that a person answers before something ends. Things that this person can't see are
@@ -380,6 +384,25 @@ function callsOf({ id }: Routine, waiting: readonly WaitingTurn[]): WaitingTurn[
   return waiting.filter(({ cause, ref }) => cause === 'webhook' && ref === id);
 }
 
+/** Quotes what each person of these chats has not read: the last words of agents, and what went wrong. */
+export function unreadByPerson(
+  { store, now }: Pick<Engine, 'store' | 'now'>,
+  chatIds: readonly string[],
+): Map<string, string[]> {
+  const since = new Date(now().getTime() - UNREAD_MS).toISOString();
+  const unread = new Map<string, string[]>();
+  for (const chatId of chatIds.filter((id) => !store.chatDeleted(id))) {
+    const news = store.newsSince(chatId, since, UNREAD_MAX);
+    for (const person of peopleOf(store, chatId)) {
+      const words = news
+        .filter((message) => !store.hasSeen(person, message))
+        .map(({ text }) => `„${truncate(singleLine(store.mask(plainMentions(text), person)), WORDS_MAX)}“`);
+      if (words.length > 0) unread.set(person, [...(unread.get(person) ?? []), ...words]);
+    }
+  }
+  return unread;
+}
+
 /** Replaces the words by their number. */
 export function countedOnly(
   lost: ReadonlyMap<string, readonly string[]>,
@@ -400,11 +423,14 @@ export function tellOfLosses(
   {
     lost,
     tasks = new Map(),
+    unread = new Map(),
     more = () => '',
     isForAWhile = false,
   }: {
     lost: ReadonlyMap<string, readonly string[]>;
     tasks?: ReadonlyMap<string, readonly string[]>;
+    /** What people can't read any more, from `unreadByPerson`. */
+    unread?: ReadonlyMap<string, readonly string[]>;
     /** A further sentence for a person. */
     more?: (person: string) => string;
     /** The lost things come back with their project. */
@@ -412,14 +438,16 @@ export function tellOfLosses(
   },
 ): void {
   const { store } = engine;
-  for (const person of new Set([...tasks.keys(), ...lost.keys()])) {
+  for (const person of new Set([...tasks.keys(), ...lost.keys(), ...unread.keys()])) {
     const chat = person === by || !store.user(person) ? null : store.norvChat(null, person);
     if (!chat) continue;
     const [cancelled, gone] = [tasks.get(person) ?? [], lost.get(person) ?? []];
+    const news = unread.get(person) ?? [];
     const text = sentences(
       what,
       cancelled.length > 0 && `Abgebrochen: ${cancelled.join(', ')}.`,
       gone.length > 0 && `${isForAWhile ? 'Solange ruht' : 'Das kommt nicht mehr'}: ${gone.join(', ')}.`,
+      news.length > 0 && `Ungelesen war noch: ${news.join(', ')}.`,
       more(person),
     );
     tellPeople(engine, chat.id, text);

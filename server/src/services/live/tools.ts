@@ -195,7 +195,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   const missingText = inertText(jsonText(missing));
   // The answer gives the missing entries back, so refuse to delete more than fit into it.
   if (missing.length > 1 && missingText.length > MISSING_MAX_CHARS) {
-    return `Nicht gespeichert: In deinem Wert fehlen ${missing.length} Einträge aus „${name}“, und so wären sie für immer gelöscht. Ändere, entferne und verschieb einzelne Einträge über ihre id, mit merge und remove. Einträge ohne id kopierst du zuerst unverändert mit append in eine andere Liste.`;
+    return `Nicht gespeichert: In deinem Wert fehlen ${missing.length} Einträge aus „${name}“, und so wären sie für immer gelöscht. In einer Liste änderst, entfernst und verschiebst du einzelne Einträge über ihre id, mit merge und remove. Sonst kopier sie zuerst unverändert mit append in eine andere Liste, oder nimm immer nur wenige heraus.`;
   }
   const dataset = writeDataset(live, artifact.id, name, op, value, {
     origin: 'agent',

@@ -2,11 +2,12 @@ import type { ArchivedProject } from '@norv/shared/api/projects';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '../index.ts';
-import { lossesByPerson, partingFromProjects, tellOfLosses } from './losses.ts';
+import { lossesByPerson, partingFromProjects, tellOfLosses, unreadByPerson } from './losses.ts';
 
 /**
  * Archives a project and the projects below it. Their chats and tasks remain usable, but no longer belong to a project.
- * People other than `by`, who has asked for it, read in their conversation with the CEO which of their routines rest.
+ * People other than `by`, who has asked for it, read in their conversation with the CEO which of their routines rest, and what they
+ * have not read.
  */
 export async function archiveProject(
   engine: Pick<
@@ -18,6 +19,7 @@ export async function archiveProject(
     | 'projects'
     | 'push'
     | 'mirror'
+    | 'now'
     | 'starting'
     | 'tasks'
     | 'waiting'
@@ -34,14 +36,16 @@ export async function archiveProject(
     mirror.projectArchived(projectId);
     mirror.refreshWatch(deviceId);
   }
-  for (const chat of store.chatsInProject(archived.projectIds, null)) {
-    engine.emit({ type: 'chat.updated', chat });
-  }
+  const chats = store.chatsInProject(archived.projectIds, null);
+  for (const chat of chats) engine.emit({ type: 'chat.updated', chat });
   const { ends, pauses } = partingFromProjects(engine, archived.projectIds);
   waiting.drop(ends.waiting);
   attempt('Verlorenes melden', () => {
     const what = `Das Projekt „${name}“ wurde archiviert.`;
-    tellOfLosses(engine, what, by, { lost: lossesByPerson(engine, pauses), isForAWhile: true });
+    // The lists go on showing rounds with news.
+    const hidden = chats.filter(({ type }) => type === 'direct').map(({ id }) => id);
+    const unread = unreadByPerson(engine, hidden);
+    tellOfLosses(engine, what, by, { lost: lossesByPerson(engine, pauses), unread, isForAWhile: true });
     tellOfLosses(engine, what, by, { lost: lossesByPerson(engine, ends) });
   });
   // The device's connection starts only tasks of projects that are not archived.

@@ -1,6 +1,6 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
-import { testProject, testRound } from '#db/store/testing.ts';
+import { putMessage, testProject, testRound } from '#db/store/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { configureHook } from '#services/live/share/hook.ts';
 import { PROBE } from '#services/routines/types.ts';
@@ -117,6 +117,18 @@ it('routines rest while their project is archived, which their people read', asy
     `Das Projekt „${store.project(project)?.name}“ wurde archiviert. Solange ruht: Routine „Liste Umbau“ (täglich 08:00), Trigger „Zelte: buchen“.`,
   ]);
   expect(told(ben)).toEqual([]);
+});
+
+it('an answer in an archived project that somebody has not read is quoted', async () => {
+  const { engine, store, anna, ben, paula, told } = scene();
+  const project = testProject(store, 'prj_b', { location: 'external' });
+  const chatId = store.newChat(paula.id, project, anna).id;
+  const created = '2026-01-01T07:00:00.000Z';
+  putMessage(store, chatId, { author: 'agent', agentId: paula.id, text: 'Die Frist endet heute.', created });
+  await archiveProject(engine, project, ben);
+  expect(told(anna)).toEqual([
+    `Das Projekt „${store.project(project)?.name}“ wurde archiviert. Ungelesen war noch: „Die Frist endet heute.“.`,
+  ]);
 });
 
 it('nobody reads in a conversation with the CEO what an incognito agent has promised', async () => {

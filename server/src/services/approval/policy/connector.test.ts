@@ -40,15 +40,11 @@ test.each<[Effect, string]>([
      create_list add_task_to_list clear_list cancel_transactions listingCancel liste_leeren liste_freigeben teile_liste
      find_and_replace find_replace list_update get_or_create_contact getraenke_liefern getraenkelieferung end_listing postfach_leeren`,
   ],
-])('these names mean %s, and an autopilot asks for all that do not read', (effect, names) => {
+])('in own apps, these names mean %s, and an autopilot asks for all that do not read', (effect, names) => {
   for (const name of names.split(/\s+/)) {
-    const classification = classifyConnector('Kasse', name, {});
-    const decision = effect === 'read' ? 'allow' : 'ask';
-    expect([name, classification.effect, decide('L3', classification).kind]).toEqual([
-      name,
-      effect,
-      decision,
-    ]);
+    const call = { effect: nameEffect(name), title: '', preview: fieldsPreview({}) };
+    const decision = decide('L3', { ...call, ...doubtOfName(name, call.effect) });
+    expect([name, call.effect, decision.kind]).toEqual([name, effect, effect === 'read' ? 'allow' : 'ask']);
   }
 });
 
@@ -59,10 +55,9 @@ test.each([
   ['gcal_create_event', true, false],
   ['do_something', true, true],
   ['reset_balance', true, true],
-])('in an app of the catalogue, a known verb in %s is enough for an autopilot', (name, atL2, atL3) => {
-  const call = { effect: nameEffect(name), title: '', preview: fieldsPreview({}) };
-  const doubt = doubtOfName(name, call.effect, true);
-  const asks = (['L2', 'L3'] as const).map((level) => decide(level, { ...call, ...doubt }).kind === 'ask');
+])('in an account connector, a known verb in %s is enough for an autopilot', (name, atL2, atL3) => {
+  const call = classifyConnector('Acme', name, {});
+  const asks = (['L2', 'L3'] as const).map((level) => decide(level, call).kind === 'ask');
   expect(asks).toEqual([atL2, atL3]);
 });
 

@@ -15,10 +15,7 @@ export function connectorPrefixes(connectors: readonly string[]): string[] {
   });
 }
 
-/**
- * Classifies a call of an account connector's tool by its name, and by its input if that looks like a mail. Nobody says
- * what else such a tool does, so any other change counts as unknown.
- */
+/** Classifies a call of an account connector's tool by its name, and by its input if that looks like a mail. */
 export function classifyConnector(server: string, name: string, input: unknown): Classification {
   const fields = fieldsOf(input);
   const words = wordsOf(name);
@@ -36,7 +33,7 @@ export function classifyConnector(server: string, name: string, input: unknown):
     effect,
     title: callTitle(fields, `${call.app}: ${name}`),
     preview: fieldsPreview(input),
-    ...doubtOfName(name, effect),
+    ...doubtOfName(name, effect, true),
   };
 }
 
@@ -61,12 +58,12 @@ type Doubt = Pick<Classification, 'uncertain' | 'unknownTool'>;
 
 /**
  * The doubt about a tool's effect if only its name suggests it. Only reading is certain, and the weighty effects ask in
- * any case. Apps of the catalogue have ordinary names, so a known verb says enough there.
+ * any case. Apps of the catalogue and account connectors have ordinary names, so a known verb says enough there.
  */
-export function doubtOfName(name: string, effect: Effect, isCatalogued = false): Doubt {
+export function doubtOfName(name: string, effect: Effect, isWellKnownApp = false): Doubt {
   const isChange = effect === 'modify-external';
-  const isSure = isCatalogued && isOrdinaryChange(name);
-  const isUnknown = isCatalogued
+  const isSure = isWellKnownApp && isOrdinaryChange(name);
+  const isUnknown = isWellKnownApp
     ? isChange && !hasKnownVerb(name)
     : effect !== 'read' && !HARD_EFFECTS.includes(effect);
   return {
@@ -276,7 +273,7 @@ function reads(words: readonly string[]): boolean {
 const SPECIAL_CHANGE =
   /void|cancel|close|disable|revoke|reset|wipe|clear|overwrite|replace|bulk|batch|(?:^|_)all(?:_|$)|status|owner|price|amount|balance|account|user|member|key|secret|token|webhook|setting|config/i;
 
-/** Whether a name of a catalogue app begins with a writing verb and has no word that might mean more. */
+/** Whether a name of a well-known app's tool begins with a writing verb and has no word that might mean more. */
 function isOrdinaryChange(name: string): boolean {
   return WRITING_VERBS.includes(name.toLowerCase().split('_')[0] ?? '') && !SPECIAL_CHANGE.test(name);
 }

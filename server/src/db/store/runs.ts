@@ -3,7 +3,7 @@ import type { RunKind, RunTiming } from '@norv/shared/records/timing';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
-import { id, now } from './core.ts';
+import { id, now, RESTARTED } from './core.ts';
 import type { Store } from './index.ts';
 import { IN_ROUNDS } from './people.ts';
 import { changeRow } from './rows.ts';
@@ -148,6 +148,17 @@ export const runs = {
          ORDER BY start DESC LIMIT 1`,
       ).get(chat, agent) ?? null
     );
+  },
+
+  /** Whether the end of the daemon has cut off the agent's last turn in the chat. */
+  cutOffByRestart(this: Store, chat: string, agent: string): boolean {
+    const error = valueStatement<string | null>(
+      this.db,
+      `SELECT error FROM runs
+       WHERE chat_id = ? AND kind = 'short' AND agent_id = ? AND status <> 'running'
+       ORDER BY start DESC LIMIT 1`,
+    ).get(chat, agent);
+    return error === RESTARTED;
   },
 
   /**

@@ -60,6 +60,17 @@ describe('the input of a turn', () => {
     expect(await input()).toBe(`${NOW}\n\nHallo`);
   });
 
+  it('says until the next answer that a restart has cut off the last one', async () => {
+    const { store, agent, chat, input } = answering({}, {});
+    const run = { agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'x' } as const;
+    store.startRun(run);
+    store.recoverAfterRestart();
+    const next = store.startRun(run);
+    expect(await input()).toContain('weil norvd neu gestartet wurde');
+    store.endRun(next, 'done');
+    expect(await input()).not.toContain('neu gestartet');
+  });
+
   it('has its blocks in a fixed order, separated by one blank line', async () => {
     const { engine, task, input } = answering();
     engine.routines.promptText = () => '<routines>\n</routines>';

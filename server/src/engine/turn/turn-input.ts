@@ -23,6 +23,10 @@ import { lastDoneText, newsText } from './context-texts.ts';
 
 const RECENTLY_DONE_COUNT = 3;
 
+/** The words of a person after a restart, such as "Danke!", may come from before it. */
+const CUT_OFF =
+  'Deine letzte Antwort brach ab, weil norvd neu gestartet wurde. Sieh nach, was davon schon getan ist. Fehlt noch etwas, holst du es jetzt nach, außer dein Gegenüber hat es abgesagt oder sich selbst darum gekümmert. Im Zweifel fragst du.';
+
 /** Stands for the title of an incognito agent's task. */
 const HIDDEN_TITLE = 'inkognito — Inhalt nicht einsehbar';
 
@@ -69,13 +73,14 @@ export async function chatInput(
 }
 
 /**
- * Texts that the agent has not read since its last turn: notes about files that it had changed on a person's machine,
- * and messages that were posted in its name.
+ * Texts that the agent has not read since its last turn: that a restart has cut off its answer, notes about files that it
+ * had changed on a person's machine, and messages that were posted in its name.
  */
 function unreadTexts({ store }: Engine, agent: Agent, chat: Chat, isWakeUp: boolean): string[] {
   const since = store.lastShortRun(chat.id, agent.id);
   const notes = unreadNotes(store, chat.id, since, { isWakeUp });
-  return [lines(...notes), postedText(store, chat.id, agent.id, since)];
+  const isCutOff = !isWakeUp && store.cutOffByRestart(chat.id, agent.id);
+  return [lines(isCutOff && CUT_OFF, ...notes), postedText(store, chat.id, agent.id, since)];
 }
 
 /** A resumed session keeps its original system prompt, so a changed one is sent along with the text. */

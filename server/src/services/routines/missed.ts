@@ -5,7 +5,7 @@
 
 import type { Routine } from '@norv/shared/records/routine';
 import { weekdayTimeText } from '#base/time/berlin-time.ts';
-import type { LastOccurrence } from '#base/time/due-times.ts';
+import { type LastOccurrence, plannedBetween } from '#base/time/due-times.ts';
 import { attempt } from '#db/attempt.ts';
 import { UNKNOWN_ROUTINES_KEY } from '#services/installation/import/routine-runs.ts';
 import { tellPeople } from '../announce.ts';
@@ -19,6 +19,8 @@ const SHOWN_TIMES = 3;
 
 interface Summary {
   count: number;
+  /** Whether there were earlier ones, which nobody has counted. */
+  hasMore: boolean;
   /** The latest times. */
   times: string;
   reason: typeof MISSED | typeof UNCERTAIN;
@@ -46,18 +48,23 @@ export function missedText(
   return textOf(what, summaryOf(engine, planned));
 }
 
-function summaryOf(engine: Pick<RoutinesEngine, 'store'>, planned: readonly Date[]): Summary {
+function summaryOf(
+  engine: Pick<RoutinesEngine, 'store'>,
+  planned: readonly Date[],
+  hasMore = false,
+): Summary {
   const latest = planned.slice(-SHOWN_TIMES).map(weekdayTimeText);
   return {
     count: planned.length,
-    times: (planned.length > SHOWN_TIMES ? '… ' : '') + latest.join(', '),
+    hasMore,
+    times: (hasMore || planned.length > SHOWN_TIMES ? '… ' : '') + latest.join(', '),
     reason: planned.some((time) => mayHaveRun(engine, time)) ? UNCERTAIN : MISSED,
   };
 }
 
-function textOf(what: string, { count, times, reason }: Summary): string {
+function textOf(what: string, { count, hasMore, times, reason }: Summary): string {
   const slots = count === 1 ? 'einen Termin' : `${count} Termine`;
-  return `${what} hat ${slots} verpasst (${times}) — ${reason}.`;
+  return `${what} hat ${hasMore ? 'mehr als ' : ''}${slots} verpasst (${times}) — ${reason}.`;
 }
 
 /** Records the slots that were missed since the anchor. Returns the new anchor, from which the schedule continues. */
@@ -111,14 +118,16 @@ function noteTimes(
   reports: MissedReports,
 ): LastOccurrence {
   const missed = times.missedTimes(routine, schedule, anchor);
-  const newest = missed.at(-1);
-  if (!newest) return anchor;
+  const [oldest, newest] = [missed[0], missed.at(-1)];
+  if (!oldest || !newest) return anchor;
   const { store } = engine;
   const { id, title, chatId } = routine;
   const next = { slot: newest.slot, time: newest.planned.toISOString() };
   const summary = summaryOf(
     engine,
     missed.map(({ planned }) => planned),
+    // The list of missed times goes back only some days, and a holiday is longer.
+    plannedBetween(schedule, new Date(anchor.time), new Date(oldest.planned.getTime() - 1)).length > 0,
   );
   store.transaction(() => {
     const runs = missed.map(({ slot, planned }) => ({

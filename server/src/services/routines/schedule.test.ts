@@ -65,6 +65,15 @@ describe('a message routine', () => {
     expect(said().at(-1)).toContain('hat 5 Termine verpasst (… Mi., 08:00, Mi., 09:00, Do., 08:00)');
   });
 
+  it('does not report the last missed week as the only one after a long holiday', () => {
+    const { add, tick, said } = routineScene();
+    add({ schedule: 'freitags 17:00' });
+    tick('05 08:00', '28 08:00');
+    expect(said()).toEqual([
+      'Routine „Überblick“ hat mehr als einen Termin verpasst (… Fr., 17:00) — norvd lief zu der Zeit nicht.',
+    ]);
+  });
+
   it('keeps running and repeats nothing when the clock is set back', () => {
     const { add, tick, slots } = routineScene();
     const hourly = add({ schedule: 'stündlich' });

@@ -406,11 +406,17 @@ test('what waited for a folder arrives when the person chooses the archived proj
 });
 
 test('a chat names the files that an agent has deleted, but not those that it has renamed', async () => {
-  const { sync, mirror, inMirror } = mirrored({ '1.txt': 'one', '2.txt': 'two' });
+  const { sync, mirror, inMirror } = mirrored({
+    '1.txt': 'one',
+    '2.txt': 'two',
+    '4.txt': 'four',
+    'copy.txt': 'four',
+  });
   await sync();
   rmSync(join(inMirror, '1.txt'));
+  rmSync(join(inMirror, 'copy.txt'));
   renameSync(join(inMirror, '2.txt'), join(inMirror, '3.txt'));
   expect(await mirror.afterRun(ID)).toMatch(
-    /^2 Dateien in MacBook zurückgeschrieben · 1 Datei auf MacBook gelöscht: 1\.txt · 1 ersetzte Fassung/,
+    /^2 Dateien in MacBook zurückgeschrieben · 2 Dateien auf MacBook gelöscht: 1\.txt, copy\.txt · 1 ersetzte Fassung/,
   );
 });

@@ -56,6 +56,8 @@ export interface Transfer {
 interface Change {
   path: string;
   kind: 'delete' | 'write' | 'copy';
+  /** Whether the deleted file's content arrives under another name. */
+  isRenamed?: boolean;
 }
 
 /**
@@ -63,12 +65,14 @@ interface Change {
  * the agent's version lies beside it or was deleted.
  */
 export async function writeBack(transfer: Transfer, plan: SyncPlan): Promise<string[]> {
-  const { local, conflicts, rejected } = transfer;
+  const { baseline, local, conflicts, rejected } = transfer;
   const settled: string[] = [];
+  const arriving = new Set(plan.write.map((path) => local.get(path)?.[2]));
+  const isRenamed = (path: string) => arriving.has(hashOfVersion(baseline.get(path) ?? ''));
   // Send deletions first. On a Mac, a file whose name changed only in letter case would otherwise collide with its old
   // name.
   const changes: Change[] = [
-    ...plan.delete.map((path) => ({ path, kind: 'delete' as const })),
+    ...plan.delete.map((path) => ({ path, kind: 'delete' as const, isRenamed: isRenamed(path) })),
     ...plan.write.map((path) => ({ path, kind: 'write' as const })),
   ];
   const sent = await send(transfer, changes);
@@ -212,12 +216,12 @@ async function send(
   for (const chunk of chunks(changes, sizeOf)) {
     const entries: WriteEntry[] = [];
     /** The sent changes by the path in the request, which may differ from the original path. */
-    const sent = new Map<string, { path: string; version: string | null; moved?: boolean }>();
+    const sent = new Map<string, { path: string; version: string | null; isRenamed?: boolean }>();
     for (const change of chunk) {
       const made = await entryOf(transfer, change);
       if (!made) continue;
       entries.push(made.entry);
-      sent.set(made.entry.path, { path: change.path, version: made.version, moved: made.entry.moved });
+      sent.set(made.entry.path, { ...change, version: made.version });
     }
     if (entries.length === 0) continue;
     const answer = await node.mirrorWrite(folder, entries);
@@ -232,7 +236,7 @@ async function send(
       }
       if (requested.endsWith(CONFLICT_SUFFIX)) continue;
       result.pushed++;
-      if (change.version === null && !change.moved) result.removed.push(change.path);
+      if (change.version === null && !change.isRenamed) result.removed.push(change.path);
     }
     all.conflicts.push(...answer.conflicts.filter((path) => sent.get(path)?.path === path));
     for (const requested of answer.skipped) {

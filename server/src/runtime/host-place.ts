@@ -166,7 +166,7 @@ function tooLong(args: string[]): string {
 }
 
 function notInstalled(bin: string): string {
-  return `„${bin}“ ist auf diesem Rechner nicht installiert. Installiere die CLI, oder starte Docker und hinterlege den Login unter Einstellungen › Modelle & Anmeldung.`;
+  return `„${bin}“ ist auf diesem Rechner nicht installiert. Installiere es, oder starte Docker und hinterlege den Login unter Einstellungen › Modelle & Anmeldung.`;
 }
 
 /** Variables that a session of the Claude command line sets for the programs that it starts. */

@@ -36,8 +36,8 @@ export function ContainerTokenBanner() {
       title={`Agenten laufen noch auf deinem ${machine}`}
     >
       <p className="mt-0.5 mb-2 text-pretty">
-        Damit jeder Agent nur in seiner eigenen Sandbox arbeitet, braucht die Claude-CLI im Container einen
-        Login über dein Abo. Gib auf deinem eigenen Rechner im Terminal{' '}
+        Damit jeder Agent nur in seiner eigenen Sandbox arbeitet, braucht Claude im Container einen Login über
+        dein Abo. Gib auf deinem eigenen Rechner im Terminal{' '}
         <code className="font-mono">claude setup-token</code> ein und füge das Token hier ein.
       </p>
       <KeyForm

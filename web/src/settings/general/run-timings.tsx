@@ -17,7 +17,7 @@ export function RunTimingsTable() {
   return (
     <SettingsGroup
       title="Antwortzeiten"
-      description="Die letzten Läufe: wie lange Norvd gebraucht hat, bis die erste Ausgabe da war, und wie lange der ganze Lauf dauerte. Kalt = die CLI startete neu, warm = sie lief schon."
+      description="Die letzten Läufe: wie lange Norvd gebraucht hat, bis die erste Ausgabe da war, und wie lange der ganze Lauf dauerte. Kalt = Claude, Codex oder Grok musste erst starten, warm = es lief schon."
     >
       <section
         aria-label="Antwortzeiten"

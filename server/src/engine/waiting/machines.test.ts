@@ -103,6 +103,27 @@ it('an answer that is cut off goes on once the laptop has been back for a while,
   expect(engine.store.waitingTurns()).toEqual([]);
 });
 
+it('an agent that goes on after its laptop was lost knows which approved action was still carried out', async () => {
+  const { engine, chat, run, set } = laptopChat();
+  const message = engine.sendMessage(chat.id, 'Schick Huber die Mail');
+  const { send, end } = await run(0);
+  send({ type: 'text', delta: 'Ich schicke sie' });
+  set(false);
+  end(GONE);
+  await whenIdle(engine);
+  engine.chatRun.tellOutcome(message, 'done', 'Die Mail ging noch raus. Wiederhole sie nicht.');
+  set(true);
+  const next = await run(1);
+  expect(next.input.prompt).toMatch(/Die Mail ging noch raus.*Mach mit deiner letzten Antwort weiter/s);
+  next.answer('Sie ist raus');
+  await whenIdle(engine);
+  engine.sendMessage(chat.id, 'Danke');
+  const later = await run(2);
+  expect(later.input.prompt).not.toContain('ging noch raus');
+  later.answer('Gern');
+  await whenIdle(engine);
+});
+
 it('a promise whose wake-up is cut off with its laptop is kept later, by an agent that knows of the first try', async () => {
   const { engine, agent, chat, run, set, answers } = laptopChat();
   const wish = { what: 'die Frist prüfen', when: new Date(engine.now().getTime() + 60_000).toISOString() };

@@ -1,4 +1,5 @@
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import { sections } from '#prompts/text.ts';
 import { chatWork, lastMachine, noteMachine } from '#services/node/last-machines.ts';
 import type { Engine } from '../../index.ts';
 import { agentObstacle, isPlaceGone } from '../obstacles.ts';
@@ -24,7 +25,11 @@ export const machine: CauseActions = {
     const read = () => {
       // The agent may have been woken in the chat meanwhile, and have worked on the server.
       noteMachine(engine.store, chatWork(chatId, agentId ?? ''), machineOf(engine, entry));
-      return { text: CONTINUE };
+      // An approved action may have been carried out although its result never reached the laptop. The agent must not
+      // repeat it. Without its tools, the agent could not carry out what was approved since.
+      if (engine.chatRun.turnObstacle(chatId)) return { text: CONTINUE };
+      const { text, ...told } = engine.chatRun.untoldCards(chatId);
+      return { text: sections(text, CONTINUE), ...told };
     };
     continueInChat(engine, chatId, start, read, ref);
   },

@@ -227,7 +227,9 @@ it('an answer ends when one person remains, because it may be for the one who ha
   const lost = endings.map(({ answers }) => answers.map(({ text }) => text));
   expect(lost).toEqual(endings.map(() => ['@Paula schick mir die neuesten Mails']));
   removePerson(engine, chatId, people.Mia!, OWNER_ID);
-  expect(notes().at(-1)).toBe('Mia hat die Runde verlassen. Die laufende Antwort wurde angehalten.');
+  expect(notes().at(-1)).toBe(
+    'Mia hat die Runde verlassen. Die laufende Antwort wurde angehalten. Wenn dir etwas fehlt, frag noch einmal.',
+  );
   await whenIdle(engine);
   expect(store.messages(chatId).find(({ author }) => author === 'agent')?.status).toBe('cancelled');
 

@@ -110,6 +110,8 @@ export function leaveRound(
       heir && `Über diese Runde entscheidet jetzt ${nameOf(engine, heir)}.`,
       revokeLinks(engine, ends.links, person) > 0 && `Die Nur-lesen-Links von ${name} gelten nicht mehr.`,
       ended,
+      // The stop also ends the answers that the remaining person was to get next.
+      wasAnswering && 'Wenn dir etwas fehlt, frag noch einmal.',
       paused,
     );
     const text = more ? `${gone}. ${more}` : gone;

@@ -1,6 +1,6 @@
 /**
- * Decodes a text. Scripts and tables from Windows often have umlauts in that system's encoding, which is no valid UTF-8.
- * With `isCutOff`, leaves out a partial character at the end.
+ * Decodes a text. Scripts and tables from Windows often have umlauts in that system's encoding, which is no valid
+ * UTF-8. With `isCutOff`, leaves out a partial character at the end.
  */
 export function decodeText(bytes: Uint8Array, isCutOff = false): string {
   try {

@@ -29,7 +29,7 @@ import { requireEntries, requireRoot } from './rights.ts';
 import type { ServiceAction } from './service.ts';
 
 interface Handler extends Accepted {
-  /** Whether Linux installations require root for this command, and others the user to whom they belong. */
+  /** Whether the command requires root on Linux, and on a Mac the user to whom the installation belongs. */
   root?: true;
   /** Whether the command also works if this user may not read the environment file. */
   withoutEntries?: true;

@@ -21,7 +21,8 @@ function add(time: number | string): string {
 }
 
 test('all backups of eleven days stay and four weekly ones, and no other file is touched', () => {
-  // 30 days up to Saturday, 28 February, with two more backups on one of the last eleven days, and one on an earlier day.
+  // One backup a day on the 30 days up to Saturday, 28 February. One of the last eleven days has two more, and an
+  // earlier day has one more.
   for (let day = 0; day < 30; day++) add(Date.UTC(2026, 1, 28 - day, 3));
   for (const time of ['2026-02-26T09:00Z', '2026-02-26T11:00Z', '2026-02-16T10:00Z']) add(time);
   const others = ['alles.tar.gz', 'norv-export-2026-02-28.tar.gz', 'norv-2026-02-99T03-00-00.tar.gz'];

@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { listBackups } from '#services/installation/backups.ts';
 
-/** Today and the ten days before, so that what was lost comes back for ten days. */
+/** Today and the ten days before it, so that people can restore a file up to ten days after its loss. */
 const DAYS = 11;
 const WEEKS = 4;
 const WEEK_MS = 7 * 24 * 3_600_000;

@@ -407,9 +407,9 @@ function archivedWork(dataDir: string, archive: string): string[] {
 }
 
 /**
- * Returns the entries for which the archiver is called, instead of a packed one. The state of a device project's
- * mirror is read before the mirror. After a restore, a file that is older than this state would look changed by an agent,
- * and replace the person's newer version on their computer.
+ * Returns the entries that the archiver reads instead of `path`, one after the other. The state of a device project's
+ * mirror is read before the mirror. After a restore, a file that is older than this state would look changed by an
+ * agent, and replace the person's newer version on their computer.
  */
 function inReadingOrder(dataDir: string, path: string): string[] {
   if (path === DEVICE_PROJECTS) {
@@ -424,8 +424,8 @@ function inReadingOrder(dataDir: string, path: string): string[] {
 }
 
 /**
- * The files that name the newest commits of the projects that are packed. They are read before all others, because agents
- * go on working: a branch must not name a commit that came after its folder was read.
+ * The files that name the newest commits of the projects that are packed. They are read before all others, because
+ * agents go on working: a branch must not name a commit that came after its folder was read.
  */
 function repositoryReferences(dataDir: string, packed: readonly string[]): string[] {
   const isPacked = (top: string) => packed.some((path) => path === top || dirname(path) === top);

@@ -561,8 +561,8 @@ export const CURRENT: readonly Migration[] = [
     WHERE json_valid(pending) AND name = '~edits';
   DELETE FROM artifact_triggers WHERE name = '~edits';
   ALTER TABLE artifact_triggers DROP COLUMN pending;`,
-  // 90: a fact in an agent's memory has no owner of its own, so it always has the agent's readers. A private agent's person
-  // keeps what was taken from their conversations.
+  // 90: a fact in an agent's memory has no owner of its own, so it always has the agent's readers. A private agent's
+  // person keeps what was taken from their conversations.
   `UPDATE memory_entries SET user_id = NULL FROM agents
     WHERE agents.id = agent_id AND visibility = 'private' AND owner_user_id = user_id
       AND scope = 'agent' AND source_type = 'remember';`,

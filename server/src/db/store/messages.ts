@@ -84,7 +84,7 @@ export const messages = {
     return page(this, 'm.chat_id = ? AND (m.created, m.rowid) < (?, ?)', 'DESC', chat, ...at, limit);
   },
 
-  /** The newest messages since a time that agents wrote or that people have to read, oldest first, without tasks. */
+  /** The newest messages after `since` that agents wrote or people have to read, oldest first. Leaves out tasks. */
   newsSince(this: Store, chat: string, since: string, limit: number): Message[] {
     const isNews =
       "m.status <> 'streaming' AND m.task_id IS NULL AND m.text <> '' AND (m.author = 'agent' OR m.notice = 1)";
@@ -304,8 +304,8 @@ export const messages = {
   },
 
   /**
-   * Leaves refused messages out of later excerpts of the chat. With `harness`, leaves them out of the prompts of a round's
-   * agents on this harness instead.
+   * Leaves refused messages out of later excerpts of the chat. With `harness`, leaves them out of the prompts of a
+   * round's agents on this harness instead.
    */
   leaveOutRefused(this: Store, chat: string, messageIds: readonly string[], harness?: Harness): void {
     const ids = [...this.refusedMessages(chat, harness), ...messageIds].slice(-REFUSED_MAX);

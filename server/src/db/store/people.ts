@@ -206,7 +206,7 @@ export const people = {
     return this.principalOf(a) === this.principalOf(b);
   },
 
-  /** The only person who sees the agent; null for a shared one. Also works for archived agents. */
+  /** The only person who sees a private agent; null for a shared agent. Also works for archived agents. */
   privateTo(this: Store, agent: string): string | null {
     const row = this.agentRows.get(agent);
     return row?.visibility === 'private' ? row.owner_user_id : null;

@@ -207,7 +207,7 @@ describe('a private agent', () => {
     events.length = 0;
 
     expect(updateAgent(engine, agent.id, { visibility: 'private' })).toMatchObject({ ownerUserId: OWNER_ID });
-    // Lists of facts load again, because the agent's have other readers.
+    // Lists of facts load again, because the agent's facts have other readers now.
     expect([heardBy(mia), heardBy(OWNER_ID)]).toEqual([
       ['memory.updated', 'agent.removed'],
       ['memory.updated', 'agent.updated'],

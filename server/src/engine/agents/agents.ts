@@ -246,7 +246,7 @@ function setVisibility(engine: Engine, agent: Agent, visibility: AgentVisibility
   const person = toPrivate ? userId : null;
   store.transaction(() => {
     store.setAgentVisibility(agent.id, visibility, person);
-    // What the agent remembers has other readers now.
+    // Other people than before may read the agent's facts now.
     memory.changed({ facts: true });
   });
   if (toPrivate) webLogins.forgetAgent(agent.id, userId);

@@ -6,8 +6,8 @@ import { lossesByPerson, partingFromProjects, tellOfLosses, unreadByPerson } fro
 
 /**
  * Archives a project and the projects below it. Their chats and tasks remain usable, but no longer belong to a project.
- * People other than `by`, who has asked for it, read in their conversation with the CEO which of their routines rest, and what they
- * have not read.
+ * `by` has asked for it. All other people read in their conversation with the CEO which of their routines rest, and the
+ * messages that they have not read.
  */
 export async function archiveProject(
   engine: Pick<
@@ -42,7 +42,7 @@ export async function archiveProject(
   waiting.drop(ends.waiting);
   attempt('Verlorenes melden', () => {
     const what = `Das Projekt „${name}“ wurde archiviert.`;
-    // The lists go on showing rounds with news.
+    // Rounds with unread messages stay in the lists of chats, so people still find them there.
     const hidden = chats.filter(({ type }) => type === 'direct').map(({ id }) => id);
     const unread = unreadByPerson(engine, hidden);
     tellOfLosses(engine, what, by, { lost: lossesByPerson(engine, pauses), unread, isForAWhile: true });

@@ -188,9 +188,9 @@ function handleStopCommand(
 }
 
 /**
- * Stops the chat's work for a click. The page shows the stopped answer by itself, but approved actions also end whose
- * cards may be far up in the chat, so people read their names. Returns false if there was nothing to stop. Throws 409 if
- * the round has moved on.
+ * Stops the chat's work after a click. The page shows the stopped answer by itself. Approved actions end as well, and
+ * their cards may be far up in the chat, so a message names them. Returns false if there was nothing to stop. Throws
+ * 409 if the round has moved on.
  */
 export function stopChat(engine: Engine, chatId: string, ageMs = 0): boolean {
   const { hasStopped, unused } = stopWork(engine, chatId, ageMs);
@@ -202,8 +202,9 @@ export function stopChat(engine: Engine, chatId: string, ageMs = 0): boolean {
 }
 
 /**
- * Stops the chat's running answer and tasks, or the pass of a round. A stop that was under way for `ageMs` spares what
- * has begun meanwhile, because the person didn't mean that. `unused` names the approved actions that it has ended.
+ * Stops the chat's running answer and tasks, or the pass of a round. A stop that was under way for `ageMs` spares work
+ * that has begun meanwhile, because the person didn't mean that work. `unused` names the approved actions that the stop
+ * has ended.
  */
 function stopWork(
   engine: Engine,

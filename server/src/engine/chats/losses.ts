@@ -429,7 +429,7 @@ export function tellOfLosses(
   }: {
     lost: ReadonlyMap<string, readonly string[]>;
     tasks?: ReadonlyMap<string, readonly string[]>;
-    /** What people can't read any more, from `unreadByPerson`. */
+    /** The unread messages that people can't open any more, from `unreadByPerson`. */
     unread?: ReadonlyMap<string, readonly string[]>;
     /** A further sentence for a person. */
     more?: (person: string) => string;

@@ -46,7 +46,7 @@ export async function prepare(
   const tools = turn.withTools || agent.harness === 'codex';
   const continues = turnProcess.continues(sessionRef);
   const untilBefore = promptMessageId(turn);
-  // The prompt of a round has its own history, and that of a call was read while the person was still calling.
+  // The prompt of a round has its own history. A call's process reads the history before the person speaks.
   const needsHistory = !continues && !group && !call;
   const earlier = needsHistory ? excerptFiles(engine, chat.id, EXCERPT_MESSAGES, untilBefore) : [];
   const extracts = hasShell ? undefined : await extractTexts(engine, [...files, ...earlier]);
@@ -122,7 +122,7 @@ interface TurnFiles {
   direct: RunAttachment[];
   /** The texts of files that an agent without a shell can't read. */
   extracts: ReadonlyMap<string, Extract> | undefined;
-  /** The agent can open files. */
+  /** Whether the agent can open files. */
   tools: boolean;
 }
 

@@ -8,9 +8,9 @@ export const EXCERPT_MESSAGES = 12;
 const HEADING = 'Bisheriger Verlauf dieses Chats (Auszug, deine frühere Sitzung ist nicht mehr verfügbar):';
 
 interface Reader {
-  /** The agent can open files. */
+  /** Whether the agent can open files. */
   tools: boolean;
-  /** The agent can read all kinds of files with its shell. */
+  /** Whether the agent can read all kinds of files with its shell. */
   hasShell: boolean;
   /** The texts that were extracted for this turn. Other Word and Excel files have the text of an earlier turn. */
   extracts?: ReadonlyMap<string, Extract> | undefined;

@@ -35,7 +35,7 @@ export function finishAnswer(
   const message = closeRun(engine, runId, agentId, end, (status) => {
     alsoStore?.();
     const answer = store.updateMessage(messageId, { text: shownText(store, text, end, finalText), status });
-    // Somebody may have archived the conversation before the answer, or before their click on its card.
+    // The lists hide archived conversations, where nobody would see the new answer.
     const chat = answer?.text && status !== 'cancelled' ? store.chat(answer.chatId) : null;
     if (chat) bringBack(store, chat);
     return answer;

@@ -23,7 +23,10 @@ import { lastDoneText, newsText } from './context-texts.ts';
 
 const RECENTLY_DONE_COUNT = 3;
 
-/** The words of a person after a restart, such as "Danke!", may come from before it. */
+/**
+ * The agent reads this before the first message after a restart. A message such as "Danke!" may be older than the
+ * restart, so it does not mean that the work is done.
+ */
 const CUT_OFF =
   'Deine letzte Antwort brach ab, weil norvd neu gestartet wurde. Sieh nach, was davon schon getan ist. Fehlt noch etwas, holst du es jetzt nach, außer dein Gegenüber hat es abgesagt oder sich selbst darum gekümmert. Im Zweifel fragst du.';
 
@@ -73,8 +76,8 @@ export async function chatInput(
 }
 
 /**
- * Texts that the agent has not read since its last turn: that a restart has cut off its answer, notes about files that it
- * had changed on a person's machine, and messages that were posted in its name.
+ * Texts that the agent has not read since its last turn: that a restart has cut off its answer, notes about files that
+ * it had changed on a person's machine, and messages that were posted in its name.
  */
 function unreadTexts({ store }: Engine, agent: Agent, chat: Chat, isWakeUp: boolean): string[] {
   const since = store.lastShortRun(chat.id, agent.id);

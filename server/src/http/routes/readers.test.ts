@@ -136,7 +136,7 @@ test('a remembered sentence has the readers that its agent or round has today', 
   };
   const idOf = async (word: string) =>
     memory.factsAt({ scope: 'agent', agent: rat }).find(({ text }) => text.includes(word))?.id ?? '';
-  /** The names of those who get the sentence from the list, the search and its own route. */
+  /** The names of the people who find a sentence with this word in the list of facts and with the search. */
   const readers = async (word: string) => {
     const people = { Olga: owner, Mia: mia, Tom: tom };
     const read: string[] = [];

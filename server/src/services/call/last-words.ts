@@ -35,7 +35,7 @@ export class LastWords {
 
   constructor(call: CallSession) {
     this.#call = call;
-    // These words become a message, so no agent has to read them a second time in the transcript.
+    // The unanswered words become a message, so no agent has to read them a second time in the transcript.
     let { unheard } = call;
     for (const line of call.transcript.toReversed()) {
       if (line.role !== 'human' || !unheard.endsWith(line.text)) continue;

@@ -2,9 +2,9 @@
  * The long-term memory: an archive of what was said and done, and facts drawn from it.
  *
  * Chat turns, finished tasks and artifacts are cut into chunks (`archive/`), which a search finds by their words and by
- * their vectors (`vectors/`, `search/`). A fact (`facts/`) is in the memory of a person, a round, an agent or a project, or
- * in the shared one, and is read by those who read this memory today. Each has one chunk. The harvest (`harvest/`) takes
- * new facts from conversations.
+ * their vectors (`vectors/`, `search/`). A fact (`facts/`) is in the memory of a person, a round, an agent or a
+ * project, or in the shared memory, and has the readers that this memory has today. Each fact has one chunk. The
+ * harvest (`harvest/`) takes new facts from conversations.
  *
  * Guarantees:
  * - A search returns only chunks that the searcher may see (`visibility.ts`).

@@ -76,13 +76,13 @@ export function ftsTerms(text: string): string[] {
       if (part.length > 1 && !STOP_WORDS.has(part)) add(part);
     }
   }
-  // These come last, so that they displace no word of a long question.
+  // Other spellings come last, so that they displace no word of a long question.
   return [...new Set([...terms, ...[...terms].flatMap(withOtherLetters)])].slice(0, FTS_TERMS_MAX);
 }
 
 /**
- * Turkish and Polish names with and without their ı and ł, which the index keeps apart from i and l, unlike letters with
- * accents. A first "I" is stored as an i.
+ * Other spellings of Turkish and Polish names, with and without ı and ł. The index keeps these letters apart from i and
+ * l, unlike letters with accents. It stores a first "I" as an i.
  */
 function withOtherLetters(term: string): string[] {
   const plain = term.replaceAll('ı', 'i').replaceAll('ł', 'l');

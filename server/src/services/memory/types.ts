@@ -76,7 +76,7 @@ export interface FactMeta {
   scope: MemoryEntryScope;
   source: MemoryEntrySource;
   kind: MemoryEntryKind;
-  /** The person or round in whose own memory it is; null for the memory of an agent or project, and the shared one. */
+  /** The person or round whose own memory has the fact. Null for facts of an agent or project, and for shared facts. */
   userId: string | null;
 }
 
@@ -143,7 +143,7 @@ export interface FactFilter {
 
 export interface NewFact {
   scope: MemoryEntryScope;
-  /** The person or round in whose own memory it is; null or absent for the memory that `scope` names. */
+  /** The person or round whose own memory gets the fact; null or absent for the memory that `scope` names. */
   userId?: string | null;
   agentId?: string | null;
   projectId?: string | null;

@@ -23,7 +23,7 @@ export function chunkFilter(
     if (owner === viewer) return true;
     return viewer !== null && isUserId(viewer) && !isUserId(owner) && store.canSee(owner, viewer);
   });
-  /** Whether an agent is private may have changed since the record of the chunk was loaded. */
+  /** The person of a private agent. The record of a chunk doesn't have it, because it can change at any time. */
   const agentPerson = memoize((agentId: string) => store.privateTo(agentId));
   const wasMember = roundMembership({ store }, scope);
 

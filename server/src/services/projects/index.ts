@@ -240,8 +240,8 @@ export class Projects {
   // Runs in a project.
 
   /**
-   * The prompt text and the folder for a run in the project, whose answer the reader gets. Null without a project or for an
-   * archived one.
+   * The prompt text and the folder for a run in the project, whose answer `reader` gets. Null without a project or for
+   * an archived project.
    */
   context(
     projectId: string | null | undefined,

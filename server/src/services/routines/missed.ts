@@ -19,9 +19,9 @@ const SHOWN_TIMES = 3;
 
 interface Summary {
   count: number;
-  /** Whether there were earlier ones, which nobody has counted. */
+  /** Whether earlier times were missed as well, which `count` does not include. */
   hasMore: boolean;
-  /** The latest times. */
+  /** The latest missed times. */
   times: string;
   reason: typeof MISSED | typeof UNCERTAIN;
 }

@@ -20,7 +20,7 @@ export interface ToolInput {
   kind?: ArtifactKind;
   content: string;
   read: boolean;
-  /** The dataset whose entries are to be read, and the number of the first one. */
+  /** The dataset whose entries are read, beginning with the entry number `from`. */
   dataset?: string;
   from: number;
   live?: boolean;

@@ -38,7 +38,10 @@ export async function extractTexts(
   );
 }
 
-/** The texts that `extractTexts` has stored earlier. Files without one are missing, unless no text can be extracted. */
+/**
+ * Returns the texts that `extractTexts` has stored in earlier turns, by the ids of the attachments. Leaves out files that
+ * have no such text yet, unless no text can be extracted from their format.
+ */
 export function storedExtracts(
   engine: Pick<Engine, 'config' | 'store'>,
   attachments: readonly Attachment[],
@@ -51,7 +54,7 @@ export function storedExtracts(
   return extracts;
 }
 
-/** The text of a file that an agent without a shell has got. */
+/** The stored text of a file, and its place. Null if no agent without a shell has got the file yet. */
 export function storedExtract(
   engine: Pick<Engine, 'config' | 'store'>,
   attachmentId: string,

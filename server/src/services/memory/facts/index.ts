@@ -174,7 +174,7 @@ export class Facts {
     };
   }
 
-  /** Puts the corrected text into the memory in which the fact is. */
+  /** Replaces the fact by the corrected text, in the same memory. */
   #correct({ id, scope, agentId, projectId, kind, importance }: MemoryEntry, text: string): MemoryEntry {
     const userId = storedOwner(this.#engine.store, id);
     const values = { scope, agentId, projectId, kind, importance, userId };

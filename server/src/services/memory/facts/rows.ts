@@ -7,9 +7,9 @@ import type { Store } from '#db/store/index.ts';
 import type { FactFilter, MemoryEngine } from '../types.ts';
 
 /**
- * The table as people may read it today. A stored fact names only the memory in which it is: that of a person or round
- * (`user_id`), or else the one that `scope` names. The memory of a private agent is read by its person alone, so here
- * this person is the `user_id` of the facts in it.
+ * The table of facts, in which `user_id` says who may read a fact today. A stored fact names only its memory: that of a
+ * person or round (`user_id`), or else the one that `scope` names. Only its person reads the memory of a private agent,
+ * so this person is the `user_id` of the facts in that memory here.
  */
 const FACTS = `(
   SELECT rowid, id, workspace_id, scope, agent_id, project_id, kind, text, importance, source_type, source_ref, chat_id,
@@ -32,7 +32,7 @@ export function readFact(store: Store, factId: string): MemoryEntry | null {
   return selectFacts(store, 'WHERE id = ?', factId)[0] ?? null;
 }
 
-/** The person or round in whose own memory the fact is. Null for the memory of an agent or project, and the shared one. */
+/** The person or round whose own memory has the fact. Null for facts of an agent or project, and for shared facts. */
 export function storedOwner({ db }: Store, factId: string): string | null {
   return (
     valueStatement<string | null>(db, 'SELECT user_id FROM memory_entries WHERE id = ?').get(factId) ?? null

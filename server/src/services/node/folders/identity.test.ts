@@ -12,7 +12,7 @@ test.each([
   [folder(null, 'a'), folder('dev_1', 'a'), 'maybe-cleaned'],
   [folder(null, 'a'), folder('dev_1', 'b'), 'other'],
   [folder(null, null), folder('dev_1', 'a'), 'maybe-cleaned'],
-  // A node program of version 0.40 does not tell the identity of these copies.
+  // A node program of version 0.40 does not tell the identity of its copies of the server's folders.
   [folder('dev_1', null), folder('dev_1', null), 'same'],
   [folder('dev_1', null), folder('dev_2', null), 'other'],
 ])('after a sync with %o, %o counts as %s', (last, now, expected) => {

@@ -1,6 +1,6 @@
 /**
- * Recognises a folder on a person's machine. A sync concludes from missing and differing files who has changed them, and
- * `meetFolder` alone says how far that is possible.
+ * Recognises a folder on a person's machine. A sync concludes from missing and differing files who has changed them,
+ * and `meetFolder` alone says how far that is possible.
  */
 
 import { textOf } from '@norv/shared/json';

@@ -48,7 +48,7 @@ export async function answerUnpack(
     mayDelete: isAsSeen,
   });
   await onPlaced(placed.map(({ target }) => target));
-  // The folder may be new.
+  // The files may have been unpacked into a new folder, whose identity the hub doesn't know yet.
   return { rejected, kept, identity: identityOf(root) };
 }
 

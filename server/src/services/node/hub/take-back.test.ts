@@ -63,7 +63,7 @@ test('a revoked laptop that is paired again brings what exists only there, and g
   write(here('Huber/notiz.txt'), 'nur hier');
   rmSync(join(projects.root, 'Maier/alt.txt'));
 
-  // The line breaks when the laptop has deleted some of the files.
+  // The connection breaks when the laptop has deleted some of the files.
   devices.revoked('dev_1');
   rmSync(here(names[0] ?? ''));
   await first.node.stop();
@@ -76,7 +76,7 @@ test('a revoked laptop that is paired again brings what exists only there, and g
   // The server has deleted this file meanwhile.
   expect([here(''), projects.root].map((top) => read(join(top, 'Maier/alt.txt')))).toEqual([null, null]);
 
-  // This time, it has deleted all files that came from here.
+  // The laptop now deletes all files that came from the server.
   write(here('Huber/zweite.txt'), 'nur hier');
   devices.revoked('dev_2');
   await takeBack(engine, second.connection, true);

@@ -28,7 +28,7 @@ test('two servers whose data folders have the same path get none of each otherâ€
     const node = await machine.start(hub.url, { pin });
     const connection = await accepted;
     await runOn(connection, [projects]);
-    // The next run brings this file.
+    // The server gets this file with the next run.
     write(join(machine.mirror, projects, file), 'by an agent');
     await node.stop();
     connection.close();

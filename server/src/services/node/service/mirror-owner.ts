@@ -1,6 +1,6 @@
 /**
- * Keeps the copies of several servers apart. Their data folders often have the same path, so their files would lie in the
- * same folder here, and each server would take those of the other one for new work.
+ * Keeps the copies of several servers' files apart. Their data folders often have the same path, so their files would
+ * lie in the same folder here, and each server would take the other server's files for new work.
  */
 
 import { existsSync, mkdirSync, readFileSync, renameSync, rmdirSync } from 'node:fs';

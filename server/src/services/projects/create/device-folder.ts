@@ -188,8 +188,8 @@ function movableProject(projects: Projects, id: string | undefined): Project | n
 }
 
 /**
- * The same person's project of this folder, if the folder was renamed or its computer was paired again. A folder that was
- * made anew is recognised by its path if the person has removed the device.
+ * The same person's project of this folder, if the folder was renamed or its computer was paired again. A folder that
+ * was made anew is recognised by its path if the person has removed the device.
  */
 function orphanedProject(
   { engine }: Projects,

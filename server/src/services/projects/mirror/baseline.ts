@@ -1,5 +1,6 @@
 /**
- * Decides what is left of the last sync's baseline. Whatever a sync deletes, or replaces without a copy, rests on it.
+ * Decides which entries of the last sync's baseline still count. A sync deletes a file, or replaces it without a copy,
+ * only if the baseline has the file.
  */
 
 import { Slices } from '#base/async/slices.ts';
@@ -23,9 +24,9 @@ export async function countingBaseline(
 }
 
 /**
- * Returns the baseline for a sync with the device's folder, which lists `files` now. It is empty, as in a first sync, if
- * this is another folder than in the last sync: its files may be older than the mirror, which then has the only copy of
- * newer work. If the device was paired again, only the files that both sides have count, so nothing is deleted.
+ * Returns the baseline for a sync with the device's folder, which lists `files` now. It is empty, as in a first sync,
+ * if this is another folder than in the last sync: its files may be older than the mirror, which then has the only copy
+ * of newer work. If the device was paired again, only the files that both sides have count, so nothing is deleted.
  */
 export async function baselineFor(
   { base, deviceId, deviceFolder }: Pick<MirrorState, 'base' | 'deviceId' | 'deviceFolder'>,

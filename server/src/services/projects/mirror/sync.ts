@@ -232,8 +232,8 @@ export async function listMirror(
 }
 
 /**
- * Asks the device for its files. Throws `GitUnusable` if its git does not work: a device of an earlier release then lists
- * the ignored files, too.
+ * Asks the device for its files. Throws `GitUnusable` if its git does not work: a device of an earlier release then
+ * lists the ignored files, too.
  */
 async function askDevice({ node, folder }: SyncJob): Promise<Omit<DeviceManifest, 'path'>> {
   const manifest = await node.mirrorManifest(folder);

@@ -108,8 +108,8 @@ export function keepPromptsForNextRun({ store }: TasksEngine, attempt: Attempt):
 }
 
 /**
- * The run without the words that people wrote for it. The vendor has refused them, and would refuse every later run that
- * reads them in its prompt or in the excerpt of the chat.
+ * Returns the run without the words that people wrote for it, and leaves their messages out of later excerpts of the
+ * chat. The vendor has refused these words, and would refuse every later run that reads them.
  */
 function withoutPeoplesWords({ store }: TasksEngine, run: WorkRun): Attempt {
   const { chatId, taskId, startedAt } = run;

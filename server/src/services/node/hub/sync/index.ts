@@ -7,8 +7,8 @@
  * folder is then brought to the hub's state (`send.ts`). A file of the node is overwritten or deleted only if the hub
  * has its content or knew it before.
  *
- * If the node's folder is not the one of the last sync, or was never synced, neither side deletes what the other one may
- * have alone (`meetFolder`).
+ * If the node's folder is not the folder of the last sync, or was never synced, no file is deleted of which the other
+ * side may have the only copy (`meetFolder`).
  *
  * In some cases only the hub's files count (`hub-only.ts`): for git folders, because an agent on the node could change
  * their configuration, for the configuration of runs, and for the briefings and memories of projects.
@@ -206,7 +206,7 @@ async function nextFiles({ meeting, before, node, untransferred, isHidden }: Fol
   const add = async (name: string) => {
     await slices.pause();
     const isOpen = untransferred.has(name) || isHidden(name);
-    // The older entry says nothing about another folder, whose version would then replace the hub's.
+    // With an entry of the last sync, a file of another folder would count as changed, and replace the hub's file.
     const entry = !isOpen ? node[name] : meeting === 'other' ? undefined : before[name];
     if (entry) next[name] = entry;
   };

@@ -47,7 +47,7 @@ export async function receiveChanges(sync: FolderSync): Promise<void> {
    */
   const targetOf = async (name: string, staged: string) => {
     if (!conflicts.has(name) && isAsListed(name)) return name;
-    // In a restored folder, only the times of most files differ.
+    // Most files of a restored folder differ only in their times, and need no copy with another name.
     const now = entryAt(folder, name);
     if ((await sameContent(staged, folder, name)) && sameEntry(entryAt(folder, name), now)) return name;
     conflicts.add(name);

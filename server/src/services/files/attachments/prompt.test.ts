@@ -58,9 +58,10 @@ it('text files share one limit, counted in bytes', async () => {
   const third = await text('3.md', 'c');
   expect(read([first, second, third])).toBe(
     `<file>\n${'a'.repeat(50_000)}\n</file>\n` +
-      `<file>\nb${'ä'.repeat(4999)}\n… (gekürzt — vollständig unter path)\n</file>\n` +
+      `<file>\nb${'ä'.repeat(4999)}\n… (gekürzt — ${TASK.replace('Inhalt', 'Rest')})\n</file>\n` +
       `<file>(Inhalt nicht im Chat lesbar — ${TASK})</file>`,
   );
+  expect(read([first, second], [], true)).toContain('\n… (gekürzt — vollständig unter path)\n');
   const full = await text('voll.txt', 'ä'.repeat(30_000));
   expect(read([full])).toBe(`<file>\n${'ä'.repeat(30_000)}\n</file>`);
 });

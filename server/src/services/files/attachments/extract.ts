@@ -25,8 +25,8 @@ export type Extract =
 const UNKNOWN_FORMAT = { reason: 'Dieses Format kann Norvd nicht lesen.' };
 
 /**
- * Extracts the texts of those files that an agent without a shell can't read, such as Word and Excel files. Each text is
- * also stored beside its file. Returns them by the ids of the attachments.
+ * Extracts the texts of those files that an agent without a shell can't read, such as Word and Excel files. Each text
+ * is also stored beside its file. Returns them by the ids of the attachments.
  */
 export async function extractTexts(
   engine: Pick<Engine, 'config' | 'previews' | 'store'>,
@@ -39,8 +39,8 @@ export async function extractTexts(
 }
 
 /**
- * Returns the texts that `extractTexts` has stored in earlier turns, by the ids of the attachments. Leaves out files that
- * have no such text yet, unless no text can be extracted from their format.
+ * Returns the texts that `extractTexts` has stored in earlier turns, by the ids of the attachments. Leaves out files
+ * that have no such text yet, unless no text can be extracted from their format.
  */
 export function storedExtracts(
   engine: Pick<Engine, 'config' | 'store'>,

@@ -15,6 +15,7 @@ import {
   textOfRows,
   typedRows,
   unitOf,
+  withText,
 } from './edited-input.ts';
 import { rowsLabel, rowTitle } from './row-texts.ts';
 
@@ -152,10 +153,6 @@ function Row({ number, row, outer, preview, typed, isOpen, canTakeOut, onChange 
   // A row that was changed before the card was left stays in view, because its text may be wrong.
   const [startsOpen] = useState(isOpen || Object.keys(typed ?? {}).length > 0);
   const title = `${number}. ${rowTitle(edited.input, outer, preview)}`;
-  const change = (name: string, text: string) => {
-    const { [name]: _before, ...others } = typed ?? {};
-    onChange(text === fieldText(name, row[name]) ? others : { ...others, [name]: text });
-  };
   return (
     <li className="flex items-start gap-1 rounded-control border border-line py-1.5 pr-1.5 pl-3">
       {typed ? (
@@ -172,7 +169,7 @@ function Row({ number, row, outer, preview, typed, isOpen, canTakeOut, onChange 
                 outer={outer}
                 typed={typed}
                 edited={edited}
-                onType={change}
+                onType={(member, text) => onChange(withText(typed, row, member, text))}
               />
             ))}
           </div>

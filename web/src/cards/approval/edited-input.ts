@@ -49,7 +49,7 @@ function previewField(preview: Preview | undefined, name: string): PreviewField 
 /** The texts that a person has typed into each row of a list. Null for a row that they have taken out. */
 export type TypedRows = readonly (TypedFields | null)[];
 
-/** Reads what `textOfRows` has written. */
+/** Reads the typed texts of a list that `textOfRows` has written. */
 export function typedRows(list: readonly unknown[], text: string | undefined): TypedRows {
   const stored = parseJson(text ?? '');
   const rows = Array.isArray(stored) ? stored.map((row) => (row === null ? null : textsIn(row))) : [];
@@ -64,10 +64,16 @@ export function textOfRows(name: string, list: readonly unknown[], rows: TypedRo
   return isUnchanged ? fieldText(name, list) : JSON.stringify(rows);
 }
 
-/** What a row of a list needs of the card. */
+/** The preview for the rows of a list. It says which of their members the tool takes in cents. */
 export function previewOfRow(preview: Preview | undefined, name: string): Preview {
   const inCents = previewField(preview, name)?.inCents ?? [];
   return { kind: 'fields', fields: inCents.map((member) => ({ name: member, value: '', unit: 'Cent' })) };
+}
+
+/** Returns the typed texts after a person has typed another `text` into the field of an argument. */
+export function withText(typed: TypedFields, original: ActionInput, name: string, text: string): TypedFields {
+  const { [name]: _before, ...others } = typed;
+  return text === fieldText(name, original[name]) ? others : { ...others, [name]: text };
 }
 
 /** The typed texts that a draft holds. */

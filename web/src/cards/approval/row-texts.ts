@@ -2,13 +2,14 @@
 
 import { argumentLabel, isRows, readArgument, sumOfRows, unitsOf } from '@norv/shared/approvals/arguments';
 import type { Preview } from '@norv/shared/records/approval';
+import { counted } from '@norv/shared/text';
 import { type ActionInput, unitOf } from './edited-input.ts';
 
-/** "payments · 3 Einträge · zusammen 382 €". `outer` are the arguments beside the list. */
+/** The heading of a list, such as "Zahlungen · 3 Einträge · zusammen 382 €". `outer` are the arguments beside it. */
 export function rowsLabel(label: string, list: unknown, outer: ActionInput, preview: Preview): string {
   if (!isRows(list)) return label;
   const sum = sumOfRows(list, unitsOf(outer), (name) => unitOf(preview, {}, name));
-  const number = list.length === 1 ? '1 Eintrag' : `${list.length} Einträge`;
+  const number = counted(list.length, 'Eintrag', 'Einträge');
   return [label, number, sum && `zusammen ${sum}`].filter(Boolean).join(' · ');
 }
 

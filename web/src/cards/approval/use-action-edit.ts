@@ -6,10 +6,10 @@ import { draftKey, useDraft } from '../../client/draft.ts';
 import {
   type EditedInput,
   editedInput,
-  fieldText,
   type TypedFields,
   textsIn,
   typedRows,
+  withText,
 } from './edited-input.ts';
 
 export interface ActionEdit {
@@ -41,9 +41,7 @@ export function useActionEdit(messageId: string, { input, preview }: CardOf<'app
         isMissing(name) ? typedTexts(name, input[name], text) : [],
       ),
       type: (name, text) => {
-        const { [name]: _before, ...others } = typed;
-        const isUnchanged = text === fieldText(name, input[name]);
-        const next = isUnchanged ? others : { ...others, [name]: text };
+        const next = withText(typed, input, name, text);
         setDraft(Object.keys(next).length > 0 ? JSON.stringify(next) : '');
       },
       discard: () => setDraft(''),
@@ -51,7 +49,7 @@ export function useActionEdit(messageId: string, { input, preview }: CardOf<'app
   }, [draft, setDraft, input, preview]);
 }
 
-/** What was typed into one field, or into the rows of a list. */
+/** The texts that were typed into one field, or into the rows of a list. */
 function typedTexts(name: string, value: unknown, text: string): ActionEdit['missing'] {
   if (!isRows(value)) return [{ name, text }];
   return typedRows(value, text).flatMap((row, index) => {

@@ -173,7 +173,7 @@ test('only pages that nobody has touched change by themselves, and a wall displa
   expect(await inFrame(slow).evaluate(() => norv.connected)).toBe(false);
 
   await content(filtered).getByRole('button', { name: 'Nur offene' }).click();
-  // Some input aids set a field without any key or click. This is what `selectOption` does, too.
+  // Some input aids set a field without any key or click, and so does `selectOption`.
   await content(sorted).getByLabel('Art').selectOption('neue');
   await content(typing).getByText('Mehr').press('Enter');
   await content(wall).getByRole('button', { name: 'Nur offene' }).click();
@@ -552,7 +552,7 @@ test('data that an agent adds to a shared page stay hidden until the person abov
     .filter({ hasText: 'den Link „Eltern“ liest, sieht „allergene“ noch nicht' });
   await entry.getByRole('button', { name: 'Mit teilen' }).click();
   await entry.waitFor({ state: 'hidden' });
-  // Each link is for other people.
+  // Links are for different people, so the other link stays as it is.
   await view.getByText('den Link „Aushang“ liest, sieht „allergene“ noch nicht').waitFor();
   await visitor.evaluate("document.dispatchEvent(new Event('visibilitychange'))");
   await visitor.frameLocator('iframe').getByText('Nüsse').waitFor();
@@ -598,7 +598,7 @@ test('orders whose dataset an agent has left out wait in the menu, where a perso
   await order(JSON.stringify(Array(500).fill('Bett')));
   await view.getByText('ältere Einträge fehlen').waitFor();
   await menu.getByText('bestellungen, ältere').waitFor();
-  // These entries need no decision above the page.
+  // The older entries of a list need no decision above the page.
   expect(await view.getByText('als die Seite auch App-Daten zeigte').count()).toBe(0);
 });
 

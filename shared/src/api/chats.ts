@@ -76,10 +76,10 @@ export interface Loss {
 
 /**
  * The kinds of things that end or pause. A `work-round` pursues its goal without people. `approved` are actions that a
- * person has approved and the agent hasn't carried out, and `undecided` those that wait for an approval. `order` are calls
- * of live pages that wait for their agent, and `page-rule` are rules of such pages that fire by themselves. An `answer` is
- * one that an agent writes now or next. A `used-page` has a webhook or a read-only link. A `page-link` is a page that
- * stays and loses links.
+ * person has approved and the agent hasn't carried out, and `undecided` are actions that wait for an approval. `order`
+ * are calls of live pages that wait for their agent, and `page-rule` are rules of such pages that fire by themselves.
+ * An `answer` is one that an agent writes now or next. A `used-page` has a webhook or a read-only link. A `page-link`
+ * is a page that stays and loses links.
  */
 export type LossKind =
   | 'task'

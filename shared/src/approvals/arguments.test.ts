@@ -102,7 +102,7 @@ test.each<[unknown[], string | undefined]>([
     '1.345,10 €',
   ],
   [[0.1, 0.2], '0,30 €'],
-  // A thousand, or a little more than one.
+  // "1.250" can mean more than a thousand, or a little more than one.
   [['1.250', '95.00'], undefined],
   [[95, null], undefined],
   [['95 €', '95 USD'], undefined],

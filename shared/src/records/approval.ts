@@ -86,7 +86,7 @@ export interface PreviewField {
   value: string;
   /** The unit of an amount, such as "Cent", if the tool names it. */
   unit?: string;
-  /** Of a list of objects, which has its JSON as value: the members that the tool takes in cents. */
+  /** The members that the tool takes in cents, if the argument is a list of objects. `value` then has its JSON. */
   inCents?: string[];
 }
 

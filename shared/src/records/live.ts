@@ -243,7 +243,7 @@ export interface LiveDataset {
 
 /** Entries that the page does not show. */
 export interface LiveKeptDataset {
-  /** Identifies them. */
+  /** Identifies the entries among all that the page does not show. */
   name: string;
   /** The name of the dataset to which they belong. */
   dataset: string;

@@ -30,7 +30,7 @@ export function changeOfCard({ store }: Pick<Engine, 'store'>, messageId: string
   return card?.type === 'approval' ? `Zur Aktion „${inertLine(titleForAgent(card))}“: ${note}` : note;
 }
 
-/** A list of texts reads like one text, and an empty list like a missing value. Of objects, each has its own line. */
+/** A list of texts reads like one text, and an empty list like a missing value. Each object has its own line. */
 function valueText(value: unknown): string {
   if (isRows(value)) return value.map((row) => JSON.stringify(row)).join('\n');
   const isList = Array.isArray(value) && value.every((part) => typeof part === 'string');

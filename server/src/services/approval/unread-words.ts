@@ -130,8 +130,8 @@ export function afterReading(
 }
 
 /**
- * Returns the refusal of an agent's call in a conversation if the agent has not read everything, and counts the words as
- * read. Other calls of the same message of the model are refused, too.
+ * Returns the refusal of an agent's call in a conversation if the agent has not read everything, and counts the words
+ * as read. Other calls of the same message of the model are refused, too.
  */
 export function heldByWords(
   engine: WordsEngine,

@@ -5,6 +5,7 @@ import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { datasetHistory } from './datasets/read.ts';
 import { userWrite, writeDataset } from './datasets/write.ts';
 import { decideKept, keptDatasets } from './held/kept.ts';
+import type { LiveArtifacts } from './index.ts';
 import { setMembers } from './members.ts';
 import { normalizeSchema } from './schema.ts';
 import { allSummaries, liveSummary } from './summary.ts';
@@ -35,6 +36,8 @@ test('data that people entered are kept but hidden while the schema does not con
 });
 
 const mail = (tool: string): LiveSchema['datasets'][string] => ({ source: { kind: 'app', tool, input: {} } });
+
+const undecided = (live: LiveArtifacts) => keptDatasets(live, live.artifact('art_1'), { undecided: true });
 
 /** A page with one app per given dataset, and the list `cards` to which a person has added 41 cards. */
 function pageWithApps(apps: Record<string, string>) {
@@ -86,7 +89,7 @@ test.each([
   for (const value of [[{ id: 50 }], null]) expect(() => edit(value)).toThrow('noch nicht entschieden');
   expect(() => write('cards', { id: 50 }, 'append')).toThrow('noch nicht entschieden');
 
-  const [held] = keptDatasets(live, live.artifact('art_1'), { undecided: true });
+  const [held] = undecided(live);
   expect(held?.value).toHaveLength(42);
   const decide = (updated: string) =>
     decideKept(live, 'art_1', 'cards', { into: 'cards', updated }, 'usr_owner');
@@ -104,9 +107,9 @@ test('entries are held when their dataset gets a source, and can be kept when it
   const { live, schema, edit } = pageWithApps({ mails: 'x' });
   live.enable('art_1', { datasets: { ...schema.datasets, cards: mail('x') } });
   writeDataset(live, 'art_1', 'cards', 'set', 'geheim', { origin: 'app', actor: null });
-  expect(keptDatasets(live, live.artifact('art_1'), { undecided: true })).toEqual([]);
+  expect(undecided(live)).toEqual([]);
   live.enable('art_1', normalizeSchema({ datasets: { cards: {} } }));
-  const [held] = keptDatasets(live, live.artifact('art_1'), { undecided: true });
+  const [held] = undecided(live);
   expect(held?.value).toEqual(CARDS);
   decideKept(live, 'art_1', 'cards', { into: 'cards', updated: held!.updated }, 'usr_owner');
   expect(edit([]).value).toEqual([]);
@@ -123,10 +126,7 @@ test.each([
   writeDataset(live, 'art_1', 'cards', 'set', ['fremd'], { origin, actor: null });
   live.enable('art_1', normalizeSchema({ datasets: { cards: {} } }));
   expect(live.values('art_1').cards).toEqual(CARDS);
-  expect([
-    keptDatasets(live, live.artifact('art_1'), { undecided: true }),
-    store.messages(live.artifact('art_1').chatId),
-  ]).toEqual([[], []]);
+  expect([undecided(live), store.messages(live.artifact('art_1').chatId)]).toEqual([[], []]);
   expect(userWrite(live, 'art_1', 'cards', [], { origin: 'user' }).value).toEqual([]);
 });
 
@@ -136,15 +136,12 @@ test('held entries wait while the schema leaves their dataset out, and can be de
   expect(live.entriesText('art_1', ada, 'cards', 1)).toBe(
     '„cards“ liest nur der Nutzer, unter „Live“ über der Seite.',
   );
-  expect([
-    keptDatasets(live, live.artifact('art_1'), { undecided: true }),
-    store.messages(live.artifact('art_1').chatId),
-  ]).toEqual([[], []]);
+  expect([undecided(live), store.messages(live.artifact('art_1').chatId)]).toEqual([[], []]);
   live.enable('art_1', { datasets: { cards: { source: { kind: 'norv', what: 'tasks' } } } });
   writeDataset(live, 'art_1', 'cards', 'set', [], { origin: 'norv', actor: null });
   live.enable('art_1', normalizeSchema({ datasets: { cards: {} } }));
   expect(store.messages(live.artifact('art_1').chatId)).toHaveLength(1);
-  const [{ updated = '' } = {}] = keptDatasets(live, live.artifact('art_1'), { undecided: true });
+  const [{ updated = '' } = {}] = undecided(live);
   decideKept(live, 'art_1', 'cards', { into: null, updated }, 'usr_owner');
   expect(rows()).toEqual(['cards']);
 });

@@ -34,7 +34,7 @@ import { markObserversSchedules } from './triggers/approval.ts';
 
 const NO_ARTIFACT = 'Artefakt nicht gefunden';
 const INSTRUCTIONS_MAX_CHARS = 4000;
-/** Pages from before the earliest rename that is stored are no longer open. */
+/** The most renamed datasets that a schema remembers. Pages from before the earliest of them are no longer open. */
 const RENAMES_MAX = 50;
 
 /**

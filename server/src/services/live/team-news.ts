@@ -9,7 +9,7 @@ import { announceTeam } from './members.ts';
  */
 export class TeamNews {
   readonly #live: LiveArtifacts;
-  /** The last known teams by page, because most of these events change none. */
+  /** The last known team of each page, because most events about rounds and projects change no team. */
   readonly #teams = new Map<string, string>();
 
   constructor(live: LiveArtifacts) {

@@ -37,7 +37,7 @@ test('an agent reads a whole board and changes one card of fifty', async () => {
   const shortened = await call(tool, { name: 'cards', value: value.toSpliced(20, 1), rev: 2 });
   expect(shortened).toContain(`fehlen: 1. War das nicht gewollt`);
   expect(shortened).toContain(JSON.stringify([cards[20]]));
-  // Or they write only what has changed. The answer could not give so many entries back.
+  // Models may also write only the changed entries. The answer could not give so many missing entries back.
   for (const part of [[value[37]], [], null]) {
     expect(await call(tool, { name: 'cards', value: part, rev: 3 })).toMatch(
       /^Nicht gespeichert: .* fehlen (48|49) /,
@@ -134,7 +134,7 @@ test('an agent reads, changes and moves the orders for which the page has no mor
     /^„orders“: Einträge 1 bis 550 von 550, der älteste zuerst\.\n.*\n\{"id":0\}\n\{"id":1\}\n/,
   );
 
-  // Old and new orders have the same ways.
+  // The agent changes and moves orders in the same way whether or not the page has room for them.
   await call(tool, {
     name: 'orders',
     op: 'merge',
@@ -161,9 +161,9 @@ test('an agent reads, changes and moves the orders for which the page has no mor
     [0, 1, 2, 3, 4, 5, 6, 9],
     undefined,
   ]);
-  // A list that was written on the earlier revision would delete them.
+  // A new list that the agent bases on the earlier revision would delete the orders that have come back.
   expect(await call(tool, { name: 'orders', value: [], rev })).toContain('wurde inzwischen geändert');
-  // A new list keeps the moved orders as the old one has.
+  // A list to which an agent moves orders of a webhook loses none of them, either.
   const many = Array.from({ length: 600 }, (_, place) => ({ id: 1000 + place }));
   const webhook = { origin: 'webhook', actor: 'webhook' } as const;
   for (const part of [many.slice(0, 300), many.slice(300)])

@@ -218,7 +218,7 @@ function replacesParts(live: LiveArtifacts, artifact: LiveArtifact, name: string
   });
 }
 
-/** Returns the entries that a new value of a dataset would delete. Those that another dataset contains have only moved. */
+/** Returns the entries that a new value of a dataset would delete. Entries that another dataset contains have moved. */
 function deletedEntries(
   live: LiveArtifacts,
   { id }: LiveArtifact,

@@ -432,7 +432,7 @@ export class BridgeHost {
     if (input === true) this.#inputs += 1;
   }
 
-  /** Call it when the frame shows another document. */
+  /** Call this when the frame shows another document, which nobody has touched yet. */
   #forgetTouches(): void {
     this.#touched = null;
     this.#savedInputs = this.#inputs;
@@ -474,8 +474,8 @@ export class BridgeHost {
   }
 
   /**
-   * Sends the page all data that it may have. It keeps what it has of all others. Before the first load nothing is
-   * sent, so that the page keeps the data with which it was delivered.
+   * Sends the page all data that it may have. The page keeps the last state of all other data. Before the first load
+   * nothing is sent, so that the page keeps the data with which it was delivered.
    */
   #sendInit(): void {
     if (!this.#loaded || !this.#page) return;

@@ -9,7 +9,7 @@ export interface IncompleteLink {
   /** Null for the only link of a page. */
   name: string | null;
   unshared: readonly string[];
-  /** Lets this link show them. Links are for different people, so each is released by itself. */
+  /** Lets this link show all datasets. Links are for different people, so each is released by itself. */
   share(): Promise<void>;
 }
 

@@ -18,7 +18,7 @@ import { fieldsOf, stable } from './text.ts';
 
 /** The longest text that a title takes from an argument. */
 const SUBJECT_PART_MAX = 160;
-/** Line breaks, and direction marks, behind which a sum of 950 would read 059. */
+/** Line breaks, and marks that reverse the direction of writing, after which 950 would be shown as 059. */
 const UNFIT = /[\n\u202A-\u202E\u2066-\u2069]/;
 /** The most arguments of an object in which a title looks for its texts. */
 const ARGUMENTS_MAX = 200;
@@ -83,7 +83,7 @@ function differingParts(record: Fields, other: Fields, depth = 0): Part[] {
   });
 }
 
-/** The number of rows, with the first text of each. Empty for a single row, and if they have no texts. */
+/** The number of rows, with the first text of each. Empty for a single row, and for rows without texts. */
 function listText(rows: readonly Fields[], units: Fields, unitOf: UnitOf): string[] {
   const texts = rows
     .slice(0, ENTRIES_MAX)
@@ -136,7 +136,7 @@ function subjectOf(record: Fields, outer: Fields, unitOf: UnitOf, depth = 0): st
 
 /**
  * The subject of the objects within a call. A call can have a list of payments, or a single object that holds all of
- * its arguments. Of a list, its sum comes first, unless that is the `sum` that the title has anyway.
+ * its arguments. The sum of a list comes first, unless it is the `sum` that the title has anyway.
  */
 function entriesOf(
   record: Fields,

@@ -49,7 +49,7 @@ test.each<[Effect, string]>([
 });
 
 test.each([
-  // name, asks at L2, asks at L3
+  // The tool's name, whether its calls ask at L2, and whether they ask at L3
   ['update_issue', false, false],
   ['update_issue_status', true, false],
   ['gcal_create_event', true, false],

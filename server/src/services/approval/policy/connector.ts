@@ -99,7 +99,7 @@ interface MailRule {
   preview: (call: Call) => MailPreview;
 }
 
-/** The first matching rule applies. */
+/** How calls that write or send a mail are classified. The first matching rule applies. */
 const MAIL_RULES: readonly MailRule[] = [
   {
     holds: ({ mail, name }) => mail && /send|reply|forward/.test(name) && !name.includes('draft'),
@@ -117,7 +117,7 @@ const MAIL_RULES: readonly MailRule[] = [
     },
   },
   {
-    // "submit_draft" does more than writing it.
+    // "submit_draft" does more than write a draft.
     holds: ({ name, words }) =>
       name.includes('draft') &&
       !name.includes('send') &&
@@ -200,11 +200,11 @@ const READS_LAST =
 const PLURAL_NOUN =
   /(?:ung|ion|schaft|kund|dat|datei|adress|person|firm|aufgab|notiz|nachricht|lieferant|kategori|seit|post|kont|anfrag)en$/;
 
-/** Verbs for ordinary changes. */
+/** Verbs for ordinary changes, such as creating or renaming something. */
 const WRITING_VERBS = wordList(
   'create update add set edit move assign transition upsert patch rename append insert label tag mark upload save generate',
 );
-/** Verbs for other changes. */
+/** Verbs for changes that can be more serious, such as deleting, paying or starting something. */
 const OTHER_VERBS = wordList(
   `approve settle submit topup void cancel close disable revoke reset wipe clear empty overwrite replace pay charge refund
    transfer buy delete remove trash purge drop truncate share invite deploy send publish start stop run execute flush sync import
@@ -262,7 +262,7 @@ function reads(words: readonly string[]): boolean {
   });
   const before = words.slice(0, Math.max(at, 0));
   if (at < 0 || before.some(isChangingVerb)) return false;
-  // The other verbs can be nouns, as in "archive_list" and "list_delete". After a plural they are not: "orders_list".
+  // Verbs such as "list" can be nouns, as in "archive_list" and "list_delete", but not after a plural: "orders_list".
   const singulars = before.filter((word) => !word.endsWith('s'));
   return (
     ONLY_VERBS.includes(words[at] ?? '') ||

@@ -25,7 +25,10 @@ export interface Classification {
   confirmLabel?: string;
   /** The call might also delete something or cost money. No trust rule allows it, and the CEO never decides it. */
   uncertain?: boolean;
-  /** Only the tool's name is known, and no verb in it reads. Such a call asks at every level until it is always allowed. */
+  /**
+   * Norvd knows only the tool's name, and no verb in the name reads. Such a call asks at every level until a person
+   * always allows it.
+   */
   unknownTool?: boolean;
   /** Replaces the risk line that would be derived from effect and target. */
   risk?: string;

@@ -87,7 +87,7 @@ const VISIBLE: readonly Condition[] = [
   },
 ];
 
-/** Why a tool is no source that does not count as reading. Often only its name says so, and a person knows better. */
+/** Says that a tool can be no source because it may change something. People often know better than its name. */
 export function changesReason(tool: NamedTool): string {
   return `${toolLabel(tool)} gilt als verändernd — als Quelle gehen nur lesende Werkzeuge. Liest es doch nur, sagt der Nutzer das unter Werkzeuge → Apps mit dem Effekt „Lesen“.`;
 }

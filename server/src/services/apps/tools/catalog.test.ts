@@ -243,7 +243,7 @@ test('a tool that has counted as reading goes on doing so unless it certainly ch
   const names = ['account_balance', 'generate_image', 'increase_balance', 'send_list', 'hints_gone'];
   const listing = names.map((name) => ({ name }));
   syncCatalog(apps, connectionId, [...listing.slice(0, -1), { name: 'hints_gone', ...READING }]);
-  // As an earlier version stored them.
+  // An earlier version of Norvd took all these tools for reading ones.
   engine.store.db.exec("UPDATE tools SET risk = 'read', effect = 'read'");
   engine.store.db.exec("UPDATE tools SET effect = 'internal' WHERE name = 'generate_image'");
   const restarted = new Apps(engine.store, engine.workspaceId, engine.vault);

@@ -140,8 +140,8 @@ export function bridgeScript(): void {
    * filter, an opened section. Call it also before the page is connected.
    */
   function noteTouch({ type, isTrusted }: Event): void {
-    // Input aids such as dictation set a field and then only send its "change". A page that sets its own fields while it
-    // loads or draws data has not been touched.
+    // Input aids such as dictation set a field and then only send its "change". A page that sets its own fields while
+    // it loads or draws data has not been touched.
     const isByAid = type === 'change' && !calling && document.readyState === 'complete';
     if (!isTrusted && !isByAid) return;
     const isInput = type === 'input' || !isTrusted;
@@ -156,7 +156,7 @@ export function bridgeScript(): void {
     } else if (message.type === 'init') {
       const names = Object.keys(message.data ?? {});
       const stateOf = (name: string) => JSON.stringify([own(data, name), own(meta, name)]);
-      // Many pages draw their fields anew with each notice, so after a lost connection only changes may cause one.
+      // Many pages draw all their fields anew for new data, so after a lost connection they get notice only of changes.
       const known = new Map(connected ? names.map((name) => [name, stateOf(name)]) : []);
       connected = framed;
       data = { ...data, ...message.data };

@@ -92,7 +92,7 @@ export function withoutIds(list: readonly unknown[], value: unknown): unknown[] 
 /** Returns the ids in a change of single entries. */
 export const givenIds = (value: unknown): string[] => givenEntries(value).flatMap((one) => idOf(one) ?? []);
 
-/** Returns the entries of a list without the given ones. Each of these counts for one entry. */
+/** Returns the entries of a list without the given ones. Of several equal entries, each given one removes only one. */
 export function withoutGiven(list: readonly unknown[], given: readonly unknown[]): unknown[] {
   const left = given.map(jsonText);
   return list.filter((entry) => {

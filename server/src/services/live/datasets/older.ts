@@ -1,7 +1,7 @@
 /**
  * Older entries of a list: those of people or a webhook for which the dataset's value has no more room. They are stored
- * one by one and belong to the dataset like its value, so they move with it, can be read and changed like the others,
- * and come back into the value as soon as it has room again (`refill.ts`).
+ * one by one and belong to the dataset like its value. So they move with it, can be read and changed like the entries
+ * in the value, and come back into the value as soon as it has room again (`refill.ts`).
  */
 
 import { parseJson } from '@norv/shared/json';
@@ -140,7 +140,7 @@ export function olderWithIds(
   return rows.map(({ nr, value }) => ({ nr, entry: parseJson(value) ?? null }));
 }
 
-/** Stores changed entries in the place of older ones. Those for which there is no changed entry are deleted. */
+/** Replaces older entries with their changed versions, in the same order. Deletes those without a changed version. */
 export function replaceOlder({ db }: Store, older: readonly OlderEntry[], changed: readonly unknown[]): void {
   const update = statement(db, 'UPDATE artifact_older_entries SET value = ?, bytes = ? WHERE nr = ?');
   for (const [place, { nr }] of older.entries()) {

@@ -11,8 +11,8 @@ import { bytesOfOthers, readRows, storeValue } from './stored.ts';
 
 /**
  * Brings older entries back into a list that is no longer nearly full. Call it after each change that can shorten a
- * list. This is a change with a revision of its own: a writer who goes on from the list that it has just stored does not
- * know these entries, and must not overwrite them.
+ * list. The list then gets another revision, because a writer who goes on from the list that it has just stored does
+ * not know the returned entries, and must not overwrite them.
  */
 export function refill(live: LiveArtifacts, artifact: LiveArtifact, name: string): void {
   const { store } = live.engine;
@@ -32,7 +32,7 @@ export function refill(live: LiveArtifacts, artifact: LiveArtifact, name: string
     const { checked_value: checked } = row;
     const stored = { ...row, value: withBack(row.value), checked_value: checked && withBack(checked) };
     storeValue(store, id, { ...stored, rev: row.rev + 1 });
-    // No agent must take them for new entries, but the conditions that watch the list get their new state.
+    // No agent must take the returned entries for new ones, but the conditions that watch the list get their new state.
     live.changeFirings(id, name, (base) => [...back, ...base]);
     const writer = { origin: row.origin, actor: row.actor };
     live.quietly(id, () => live.checkDatasetTriggers(artifact, name, [...back, ...list], writer, null));

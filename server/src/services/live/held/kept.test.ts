@@ -166,7 +166,7 @@ test('the orders for which a list has no more room go wherever it goes', () => {
   rebuild({ sales: { renamedFrom: 'orders' }, done: {} });
   expect(older()).toEqual([['~older:sales', all.slice(0, 100)]]);
 
-  // A person may make room by putting only them into another list, and join both again.
+  // A person may put only the older entries into another list to make room, and join both lists again later.
   decide('~older:sales', 'done');
   expect([live.values('art_1'), kept()]).toEqual([{ sales: all.slice(100), done: all.slice(0, 100) }, []]);
   rebuild({ sales: {} });
@@ -175,7 +175,7 @@ test('the orders for which a list has no more room go wherever it goes', () => {
     all.slice(100),
     [['~older:sales', all.slice(0, 100)]],
   ]);
-  // Data from an earlier version can have room for them.
+  // A list that an earlier version of Norvd stored can have room for its older entries.
   store.db.exec("UPDATE artifact_data SET value = '[]', bytes = 2 WHERE name = 'sales'");
   live.resume();
   expect([live.values('art_1').sales, older()]).toEqual([all.slice(0, 100), []]);

@@ -1,8 +1,8 @@
 /**
  * Entries that the page does not show, and their way back. Each of them is in one of three states:
- * - Kept: no dataset of the page contains them any more, or a source fills their dataset. They stay stored until a schema
- *   lists their dataset again, an agent gives its new name (`renamedFrom`), or a person puts them into a dataset of the
- *   page or deletes them. A webhook whose dataset is missing adds what it receives to them.
+ * - Kept: no dataset of the page contains them any more, or a source fills their dataset. They stay stored until a
+ *   schema lists their dataset again, an agent gives its new name (`renamedFrom`), or a person puts them into a dataset
+ *   of the page or deletes them. A webhook whose dataset is missing adds what it receives to them.
  * - Undecided: they could contain app data, so a person has to read them first (`index.ts`).
  * - Older: their list is on the page, but has no room for them (`datasets/older.ts`). They come back by themselves.
  */
@@ -89,9 +89,9 @@ function wholeValue(older: readonly unknown[], value: unknown): unknown {
 
 /**
  * Puts entries that the page does not show into one of its datasets, or deletes them with their history if `into` is
- * null. Undecided ones can only return to their own dataset. `updated` is the time of the entries that the person has
- * read, because newer ones must be neither deleted nor shown to others unseen. Returns what the page still does not
- * show.
+ * null. Undecided entries can only return to their own dataset. `updated` is the time of the entries that the person
+ * has read, because newer ones must be neither deleted nor shown to others unseen. Returns what the page still does
+ * not show.
  */
 export function decideKept(
   live: LiveArtifacts,
@@ -200,9 +200,9 @@ export function putInto(
 }
 
 /**
- * Joins kept and current data in one list. An empty dataset gets the kept data as they are. A list that only agents have
- * filled may have copies of the other list's entries, which must not double. Equal entries of people or a webhook are
- * orders of their own.
+ * Joins kept and current data in one list. An empty dataset gets the kept data as they are. A list that only agents
+ * have filled may have copies of the other list's entries, which must not double. Equal entries of people or a webhook
+ * are orders of their own.
  */
 function united(
   into: string,

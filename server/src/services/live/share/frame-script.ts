@@ -22,7 +22,7 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
     meta: Record<string, Pick<LiveDataset, 'freshness' | 'updated' | 'origin'>>;
   }
 
-  /** Nothing can be saved here. So a visitor who comes back to the page after this time gets the new version at once. */
+  /** A visitor who comes back to the page after this time gets the new version at once. Visitors can save nothing. */
   const REST_MS = 60 * 60_000;
   /** The width of an A4 sheet between its margins, in pixels. */
   const PAPER_WIDTH = 703;
@@ -39,7 +39,7 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
   let stopped = false;
   /** When the visitor last touched the page, which then may hold choices that a new version would lose. */
   let touched = 0;
-  /** There is a newer version than the shown one. */
+  /** Whether there is a newer version than the shown one. */
   let isOld = false;
 
   function post(message: { type: string; [field: string]: unknown }): void {

@@ -73,7 +73,7 @@ export function firedBy(
   if (!('dataset' in when) || 'red' in when) return { people: false, others: true };
   const spec = ownEntry(schema.datasets, when.dataset);
   const people = spec?.writable === 'user' && !spec.source;
-  // Agents rarely write what people enter, so people need not read that the rule rests for them.
+  // Agents rarely write what people enter, so people need not read that the rule rests for agents.
   return { people, others: !people || readHook(engine.store, id)?.dataset === when.dataset };
 }
 

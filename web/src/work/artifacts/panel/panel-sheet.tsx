@@ -39,8 +39,8 @@ export function PanelSheet() {
 }
 
 /**
- * Closes the panel after Escape or a click beside it, unless something typed in the page would be lost. The sheet itself
- * protects only text outside of frames.
+ * Closes the panel after Escape or a click beside it, unless something typed in the page would be lost. The sheet
+ * itself protects only text outside of frames.
  */
 function closeUnlessUnsaved(): void {
   if (hasUnsavedInput())

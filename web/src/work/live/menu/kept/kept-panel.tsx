@@ -20,7 +20,7 @@ export function KeptPanel({ now }: { now: number }) {
   const { id, schema } = artifact;
   // The daemon sends the artifact again when entries are added, so load the entries again, too.
   const { data, error, reload, replace } = useLoaded(id, () => api.keptDatasets(id), artifact);
-  // The person decides about the others above the page.
+  // The person decides about undecided entries above the page.
   const entries = data?.filter(({ place }) => place !== 'undecided');
   const targets = ownDatasets(schema);
   if (!error && !entries?.length) return null;

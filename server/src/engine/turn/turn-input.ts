@@ -28,7 +28,7 @@ const RECENTLY_DONE_COUNT = 3;
  * restart, so it does not mean that the work is done.
  */
 const CUT_OFF =
-  'Deine letzte Antwort brach ab, weil norvd neu gestartet wurde. Sieh nach, was davon schon getan ist. Fehlt noch etwas, holst du es jetzt nach, außer dein Gegenüber hat es abgesagt oder sich selbst darum gekümmert. Im Zweifel fragst du.';
+  'Deine letzte Antwort brach ab, weil norvd neu gestartet wurde. Sieh nach, was davon schon getan ist. Passt die neue Nachricht dazu (auch ein „Danke!“), holst du nach, was fehlt. Geht es um etwas anderes, sagst du, was fehlt, und fragst, ob es noch gewünscht ist.';
 
 /** Stands for the title of an incognito agent's task. */
 const HIDDEN_TITLE = 'inkognito — Inhalt nicht einsehbar';
@@ -83,7 +83,7 @@ function unreadTexts({ store }: Engine, agent: Agent, chat: Chat, isWakeUp: bool
   const since = store.lastShortRun(chat.id, agent.id);
   const notes = unreadNotes(store, chat.id, since, { isWakeUp });
   const isCutOff = !isWakeUp && store.cutOffByRestart(chat.id, agent.id);
-  return [lines(isCutOff && CUT_OFF, ...notes), postedText(store, chat.id, agent.id, since)];
+  return [isCutOff ? CUT_OFF : '', lines(...notes), postedText(store, chat.id, agent.id, since)];
 }
 
 /** A resumed session keeps its original system prompt, so a changed one is sent along with the text. */

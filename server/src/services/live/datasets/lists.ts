@@ -50,11 +50,14 @@ export function appended(
       `In „${name}“ passen höchstens ${max} Einträge auf einmal, hier sind es ${added.length}.`,
     );
   }
-  return latest(enteredBy !== null && isSingle(previous) ? [previous] : listOf(previous), added);
+  return latest(enteredBy === null ? listOf(previous) : allEntries(previous), added);
 }
 
 /** Whether a dataset's value is something other than a list. An empty dataset, which contains null, does not count. */
 export const isSingle = (value: unknown): boolean => (value ?? null) !== null && !Array.isArray(value);
+
+/** Returns a dataset's value as a list, in which a value that is no list is the only entry. */
+export const allEntries = (value: unknown): unknown[] => (isSingle(value) ? [value] : listOf(value));
 
 /**
  * Merges each given entry into all entries of the list with the same id, so that an agent can mark an order as done

@@ -15,7 +15,7 @@ import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { announceKept, announceState, announceStored } from '../datasets/announce.ts';
-import { appended, isSingle, latest, withoutCopied } from '../datasets/lists.ts';
+import { allEntries, appended, isSingle, latest, withoutCopied } from '../datasets/lists.ts';
 import {
   addOlder,
   deleteAllOlder,
@@ -84,7 +84,7 @@ export function keptDatasets(
 
 /** Returns the whole content of a dataset: its older entries and its value. */
 function wholeValue(older: readonly unknown[], value: unknown): unknown {
-  return older.length === 0 ? value : [...older, ...(isSingle(value) ? [value] : listOf(value))];
+  return older.length === 0 ? value : [...older, ...allEntries(value)];
 }
 
 /**

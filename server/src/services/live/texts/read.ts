@@ -1,6 +1,6 @@
-import { listOf, parseJson } from '@norv/shared/json';
+import { parseJson } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
-import { isSingle } from '../datasets/lists.ts';
+import { allEntries } from '../datasets/lists.ts';
 import { olderTexts } from '../datasets/older.ts';
 import { readRows } from '../datasets/stored.ts';
 import { HELD_PREFIX, hasHeldData } from '../held/stored.ts';
@@ -75,7 +75,7 @@ export function entriesText(
   if (isSecret) return `„${name}“ liest nur der Nutzer, unter „Live“ über der Seite.`;
 
   const value = parseJson(row.value) ?? null;
-  const texts = [...olderTexts(store, id, key), ...(isSingle(value) ? [value] : listOf(value)).map(jsonText)];
+  const texts = [...olderTexts(store, id, key), ...allEntries(value).map(jsonText)];
   const first = Math.max(1, from);
   let free = READ_MAX_CHARS;
   const shown: string[] = [];

@@ -97,6 +97,10 @@ const WRITTEN_OUT: Partial<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: '
  */
 function spellings(word: string): Iterable<string> {
   if (/^[a-z]{2}\d{2}[a-z\d]{11,30}$/.test(word)) return [word, word.replace(/.{4}(?=.)/g, '$& ')];
+  // A phone shows the number of a caller without the gap after the area code, which has three to five digits.
+  if (/^0\d{8,12}$/.test(word)) {
+    return [word, ...[3, 4, 5].map((length) => `${word.slice(0, length)} ${word.slice(length)}`)];
+  }
   const found = new Set([word, word.replace(/[äöü]/g, (letter) => WRITTEN_OUT[letter] ?? letter)]);
   // An "ae", "oe" or "ue" after a vowel or a "q" is no umlaut: "Feuer" must not find each "für".
   found.add(word.replace(/(?<![aeiouäöüq])([aou])e/g, '$1'));

@@ -88,11 +88,11 @@ test('names and bank accounts are found as a bank statement writes them, and the
   turn(chat, 'Wer schuldet noch etwas?', 'Frau Müller-Weiß, Konto DE89 3704 0044 0532 0130 00.');
   turn(chat, 'Wer hat bezahlt?', 'Laut Auszug JOERG GROSSMANN.');
   turn(chat, 'Wann kommt der Ofen?', 'Er kommt für den Winter.');
-  turn(chat, 'Wer hat abgesagt?', 'Herr Işık-Yıldırım und Frau Pawłowska.');
+  turn(chat, 'Wer hat abgesagt?', 'Herr Işık-Yıldırım (0171/2345678) und Frau Pawłowska.');
   turn(chat, 'Wer kommt stattdessen?', 'Laut Liste YILMAZ und LUKASZ.');
   const statement = ['Mueller', 'MUELLER-WEISS', 'Weiss', 'DE89370400440532013000', 'Jörg', 'Großmann'];
-  const foreign = ['Yildirim', 'isik', 'Pawlowska', 'Yılmaz', 'Łukasz'];
-  for (const name of [...statement, ...foreign]) {
+  const others = ['01712345678', 'Yildirim', 'isik', 'Pawlowska', 'Yılmaz', 'Łukasz'];
+  for (const name of [...statement, ...others]) {
     expect([name, (await find(name, OWNER_ID)).length]).toEqual([name, 1]);
   }
   expect(await find('Feuer', OWNER_ID)).toEqual([]);

@@ -278,13 +278,15 @@ test('moving many files or switching to a smaller branch needs no confirmation',
 test('a chat names what the laptop does not take, what waits for another task and what never travels', async () => {
   const { app, sync, mirror, busy, inMirror } = mirrored({ '.gitignore': 'dist/\n', 'a.txt': 'v0' });
   git(app, 'init', '-q');
+  git(app, 'update-index', '--add', '--cacheinfo', `160000,${'1'.repeat(40)},theme`);
   await sync();
   const since = new Date(Date.now() - 1000).toISOString();
   mkdirSync(join(app, 'foto.jpg'));
-  writeFiles(inMirror, { 'foto.jpg': 'x', 'dist/app.js': 'x', 'node_modules/x.js': 'x' });
+  const inTheme = { 'theme/a.css': 'x' };
+  writeFiles(inMirror, { 'foto.jpg': 'x', 'dist/app.js': 'x', 'node_modules/x.js': 'x', ...inTheme });
   busy.add('tsk_other');
   expect(await mirror.afterRun(ID, 'tsk_1', since)).toBe(
-    '1 Datei wartet, bis im Ordner kein anderer Auftrag mehr arbeitet, und geht dann zurück. Bleibt auf dem Server, weil Git es ignoriert oder es in einem Submodul liegt: dist/app.js.',
+    '1 Datei wartet, bis im Ordner kein anderer Auftrag mehr arbeitet, und geht dann zurück. Bleibt auf dem Server, weil Git es ignoriert oder es in einem Submodul liegt: dist/app.js, theme/a.css.',
   );
   busy.clear();
   expect(await mirror.afterRun(ID, 'tsk_1')).toMatch(/^Nicht übernommen \(.*\): foto\.jpg\.$/);

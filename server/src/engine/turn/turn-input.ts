@@ -27,8 +27,9 @@ const RECENTLY_DONE_COUNT = 3;
  * The agent reads this before the first message after a restart. A message such as "Danke!" may be older than the
  * restart, so it does not mean that the work is done.
  */
-const CUT_OFF =
-  'Deine letzte Antwort brach ab, weil norvd neu gestartet wurde. Sieh nach, was davon schon getan ist. Passt die neue Nachricht dazu (auch ein „Danke!“), holst du nach, was fehlt. Geht es um etwas anderes, sagst du, was fehlt, und fragst, ob es noch gewünscht ist.';
+const CUT_OFF = `<restart>
+Deine letzte Antwort brach ab, weil norvd neu gestartet wurde. Sieh nach, was davon schon getan ist. Passt die neue Nachricht dazu (auch ein „Danke!“), holst du nach, was fehlt. Geht es um etwas anderes, sagst du, was fehlt, und fragst, ob es noch gewünscht ist.
+</restart>`;
 
 /** Stands for the title of an incognito agent's task. */
 const HIDDEN_TITLE = 'inkognito — Inhalt nicht einsehbar';

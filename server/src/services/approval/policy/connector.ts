@@ -191,6 +191,8 @@ const READING_VERBS = wordList(
 );
 /** The reading verbs that are never nouns. */
 const ONLY_VERBS = wordList('get fetch retrieve describe lookup');
+/** The reading verbs that are nouns after another word, as in "write_query" and "refresh_view". */
+const VERBS_IN_FRONT = wordList('query view show download count');
 /** German imperatives, with which a name begins, and infinitives, with which it ends. */
 const READS_FIRST = /^(?:(?:zeig|hol|pruef|zaehl)e?|finde|such|lies)$/;
 const READS_LAST =
@@ -208,7 +210,7 @@ const WRITING_VERBS = wordList(
 const OTHER_VERBS = wordList(
   `approve settle submit topup void cancel close disable revoke reset wipe clear empty overwrite replace pay charge refund
    transfer buy delete remove trash purge drop truncate share invite deploy send publish start stop run execute flush sync import
-   increase decrease reduce adjust`,
+   write modify increase decrease reduce adjust`,
 );
 /**
  * German verbs that change something, in the forms with which a name begins or ends. Beside them a reading verb is a
@@ -258,7 +260,8 @@ function reads(words: readonly string[]): boolean {
   if (readsInGerman(words)) return true;
   // Many names begin with the app, as in "crm_search".
   const at = words.findIndex((word, index) => {
-    return READING_VERBS.includes(word) || (word === 'info' && index === words.length - 1);
+    if (word === 'info') return index === words.length - 1;
+    return READING_VERBS.includes(word) && (index === 0 || !VERBS_IN_FRONT.includes(word));
   });
   const before = words.slice(0, Math.max(at, 0));
   if (at < 0 || before.some(isChangingVerb)) return false;

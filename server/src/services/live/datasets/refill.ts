@@ -3,6 +3,7 @@ import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { statement } from '#db/statements.ts';
 import { isShown } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
+import { readHook } from '../share/hook-record.ts';
 import { jsonText } from '../text.ts';
 import { announceKept, announceStored } from './announce.ts';
 import { fillText, isSingle } from './lists.ts';
@@ -21,6 +22,9 @@ export function refill(live: LiveArtifacts, artifact: LiveArtifact, name: string
   const value = row ? parseJson(row.value) : null;
   const bytes = Buffer.byteLength(row?.value ?? '');
   if (!row || isSingle(value) || fillText(value, bytes) !== null) return;
+  const hook = readHook(store, id);
+  // Each call of such a webhook brings the whole list, and would delete the returned entries.
+  if (hook?.dataset === name && hook.mode === 'set') return;
 
   const list = listOf(value);
   const { history, datasetBytes, artifactBytes } = LIVE_LIMITS;

@@ -11,6 +11,7 @@ import { listOf, parseJson } from '@norv/shared/json';
 import { appBound } from '@norv/shared/live/rules';
 import type { LiveKeptDataset } from '@norv/shared/records/live';
 import { isOwner } from '@norv/shared/team/people';
+import { counted } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
@@ -220,7 +221,15 @@ function united(
   const ofKept = (list: unknown[]) => (hasCopies.now ? withoutCopied(list, now) : list);
   const ofNow = (list: unknown[]) =>
     hasCopies.before && !hasCopies.now ? withoutCopied(list, before) : list;
-  const { text, removed } = latest([...ofKept(before), ...ofNow(now)], []);
+  const all = [...ofKept(before), ...ofNow(now)];
+  const { text, removed } = latest(all, []);
+  if (hasCopies.now && hasCopies.before && removed.length > 0) {
+    // Agents' lists have no older entries: they lose their oldest ones when something is appended.
+    throw new HttpError(
+      409,
+      `In „${into}“ ist dafür kein Platz: Zusammen wären es ${counted(all.length, 'Eintrag', 'Einträge')}.`,
+    );
+  }
   if (kept.row.checked_value === null && current.row.checked_value === null) {
     return { value: text, checked_value: null, older: removed };
   }

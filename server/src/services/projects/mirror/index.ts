@@ -80,7 +80,15 @@ export interface MirrorBeforeRun {
 
 type MirrorEngine = Pick<
   Engine,
-  'computer' | 'emit' | 'emitMessage' | 'machineState' | 'projectGit' | 'projects' | 'store' | 'tasks'
+  | 'computer'
+  | 'devices'
+  | 'emit'
+  | 'emitMessage'
+  | 'machineState'
+  | 'projectGit'
+  | 'projects'
+  | 'store'
+  | 'tasks'
 >;
 type DeviceProject = ProjectPlace & { deviceId: string };
 
@@ -442,9 +450,21 @@ export class Mirror {
 
   /** The result of the last sync. */
   #state(projectId: string): MirrorState {
-    const state = this.#states.get(projectId) ?? readState(join(this.#home(projectId), STATE_FILE));
+    const known = this.#states.get(projectId);
+    if (known) return known;
+    const state = readState(join(this.#home(projectId), STATE_FILE));
+    state.deviceId ??= this.#unchangedDevice(projectId, state);
     this.#states.set(projectId, state);
     return state;
+  }
+
+  /**
+   * The device of a sync by version 0.40, which did not store it. Null if the project's device was paired after that
+   * sync, or if the sync did not know the device's folder.
+   */
+  #unchangedDevice(projectId: string, { syncedAt, deviceFolder }: MirrorState): string | null {
+    const device = this.#engine.devices.device(this.#project(projectId)?.deviceId ?? '');
+    return device && syncedAt && deviceFolder && device.created < syncedAt ? device.id : null;
   }
 
   async #save(projectId: string, state: MirrorState): Promise<void> {

@@ -274,6 +274,26 @@ test('a restored backup undoes nothing that the person has done since, and the a
   expect(differences()).toBe('');
 });
 
+test('files that were renamed before the update from version 0.40 appear only once after it', async () => {
+  const { app, sync, inMirror, stateFile, engine, differences } = mirrored({ a: 'a', b: 'b' });
+  await sync();
+  const { deviceId: _deviceId, ...stored } = JSON.parse(readFileSync(stateFile, 'utf8'));
+  writeFileSync(stateFile, JSON.stringify(stored));
+  renameSync(join(app, 'a'), join(app, 'by person'));
+  renameSync(join(inMirror, 'b'), join(inMirror, 'by agent'));
+  expect(await new Mirror(engine).sync(ID)).toMatchObject({ error: null });
+  expect(readdirSync(app).sort()).toEqual(['by agent', 'by person']);
+  expect(differences()).toBe('');
+
+  // If the computer was paired again after the last sync, the person may have cleaned it up before.
+  const syncedAt = '2026-01-01T00:00:00.000Z';
+  const { deviceId: _later, ...beforePairing } = JSON.parse(readFileSync(stateFile, 'utf8'));
+  writeFileSync(stateFile, JSON.stringify({ ...beforePairing, syncedAt }));
+  rmSync(join(app, 'by person'));
+  expect(await new Mirror(engine).sync(ID)).toMatchObject({ error: null, deleted: 0 });
+  expect(readdirSync(app).sort()).toEqual(['by agent', 'by person']);
+});
+
 test('whether a file is executable is synced like its content', async () => {
   const { app, sync, inMirror, device, stateFile, engine, differences } = mirrored({
     a: 'a',

@@ -102,6 +102,26 @@ test('a full list keeps its oldest orders, and people read of it before', () => 
   expect(live.dataset('art_1', 'sales')).toMatchObject({ value: [long], older: 510 });
 });
 
+test('entries that come back into a list leave room for new ones and for other datasets', () => {
+  const others = { a: {}, b: {}, c: {}, d: {} };
+  const { live, write } = liveScene({ datasets: { notes: { writable: 'user' }, ...others } });
+  const long = (count: number) => Array.from({ length: count }, () => 'x'.repeat(3000));
+  for (let round = 0; round < 3; round++) write('notes', long(300), 'append');
+  const shorten = () => userWrite(live, 'art_1', 'notes', long(100), { origin: 'user' });
+  const add = () => {
+    const { value } = live.dataset('art_1', 'notes');
+    userWrite(live, 'art_1', 'notes', [...(value as unknown[]), 'neu'], { origin: 'user' });
+  };
+  shorten();
+  expect((live.values('art_1').notes as unknown[]).length).toBeGreaterThan(250);
+  add();
+  shorten();
+  for (const name of Object.keys(others)) write(name, 'x'.repeat(990_000));
+  shorten();
+  add();
+  write('a', 'x'.repeat(999_000));
+});
+
 test('the size limits of values are exact', () => {
   const names = ['a', 'b', 'c', 'd', 'e', 'f'];
   const { write, eventsOf } = liveScene({ datasets: Object.fromEntries(names.map((name) => [name, {}])) });

@@ -22,7 +22,7 @@ export interface LongerList extends NextValue {
 }
 
 /** A list counts as nearly full from this part of its limits on. */
-const NEARLY = 0.9;
+export const NEARLY = 0.9;
 
 /** Returns how full a list is, such as "450 von 500 Einträgen". Null if there is room, or if the value is no list. */
 export function fillText(value: unknown, bytes: number): string | null {

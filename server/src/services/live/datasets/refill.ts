@@ -6,7 +6,7 @@ import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { readHook } from '../share/hook-record.ts';
 import { jsonText } from '../text.ts';
 import { announceKept, announceStored } from './announce.ts';
-import { fillText, isSingle } from './lists.ts';
+import { fillText, isSingle, NEARLY } from './lists.ts';
 import { hasOlder, takeNewestOlder } from './older.ts';
 import { bytesOfOthers, readRows, storeValue } from './stored.ts';
 
@@ -28,7 +28,9 @@ export function refill(live: LiveArtifacts, artifact: LiveArtifact, name: string
 
   const list = listOf(value);
   const { history, datasetBytes, artifactBytes } = LIVE_LIMITS;
-  const free = Math.min(datasetBytes, artifactBytes - bytesOfOthers(store, artifact, name)) - bytes;
+  // Leave room, because people must be able to add entries, and other datasets to grow.
+  const free =
+    Math.min(datasetBytes * NEARLY, artifactBytes * NEARLY - bytesOfOthers(store, artifact, name)) - bytes;
   const isChanged = store.transaction(() => {
     const back = takeNewestOlder(store, id, name, { entries: history - list.length, bytes: free });
     if (back.length === 0) return false;

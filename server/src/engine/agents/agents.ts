@@ -245,6 +245,7 @@ function setVisibility(engine: Engine, agent: Agent, visibility: AgentVisibility
   const toPrivate = visibility === 'private';
   const person = toPrivate ? userId : null;
   store.transaction(() => {
+    if (!toPrivate) memory.keepFormerFacts(agent);
     store.setAgentVisibility(agent.id, visibility, person);
     // Other people than before may read the agent's facts now.
     memory.changed({ facts: true });

@@ -394,6 +394,11 @@ export class Memory {
     this.#facts.setOwner(factIds, owner);
   }
 
+  /** Call before a private agent is opened for everybody. Its person keeps what its memory file no longer has. */
+  keepFormerFacts(agent: Agent): void {
+    this.#facts.keepFormer(agent);
+  }
+
   /** Announces a change in the transaction that makes it. Pass `facts` if facts or their readers have changed. */
   changed({ facts = false } = {}): void {
     this.#facts.changed({ facts });

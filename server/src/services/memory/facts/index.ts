@@ -33,7 +33,7 @@ import {
   type Sentence,
 } from './lines.ts';
 import { markPromoted } from './promotion.ts';
-import { insertFact, readFact, type StoredFact, storedOwner } from './rows.ts';
+import { insertFact, readFact, type StoredFact, selectFacts, storedOwner } from './rows.ts';
 
 const EXPORT_DELAY_MS = 1500;
 
@@ -319,6 +319,21 @@ export class Facts {
       }
       this.changed();
     });
+  }
+
+  /**
+   * Call before a private agent is opened for everybody. Its person keeps the facts that its memory file no longer has:
+   * they may have removed a line so that nobody else reads it.
+   */
+  keepFormer(agent: Agent): void {
+    const { store, config } = this.#engine;
+    const person = store.privateTo(agent.id);
+    if (person === null) return;
+    const file = config.memory('agent', agent);
+    const ofAgent = "WHERE scope = 'agent' AND agent_id = ? AND user_id = ? AND kind <> 'lesson'";
+    const former = selectFacts(store, ofAgent, agent.id, person).filter(({ text }) => !hasFact(file, text));
+    const ids = former.map(({ id }) => id);
+    if (ids.length > 0) this.setOwner(ids, person);
   }
 
   /** Writes the fact into the memory file of the people or the agent for whom it holds. */

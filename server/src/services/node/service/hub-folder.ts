@@ -96,7 +96,8 @@ export class HubFolder {
     const { mirror, pin, log, removeOldContainers } = this.#options;
     this.#dataDir = null;
     const pinned = pin.read();
-    if (typeof pinned === 'object') {
+    const isNewPairing = typeof pinned !== 'object';
+    if (!isNewPairing) {
       if (pinned.locked || pinned.dataDir !== dataDir) {
         if (!pinned.locked) pin.write({ ...pinned, locked: true });
         log(
@@ -119,9 +120,10 @@ export class HubFolder {
         );
         return;
       }
-      pin.write({ dataDir, locked: false });
     }
-    if (SERVER_ID.test(this.#server)) useMirrorOf(this.#server, mirror);
+    if (SERVER_ID.test(this.#server)) useMirrorOf(this.#server, mirror, isNewPairing);
+    // Written last, because after a kill, the pairing still has to count as new.
+    if (isNewPairing) pin.write({ dataDir, locked: false });
     this.#dataDir = dataDir;
     log(`verbunden · Arbeitsordner des Hubs gespiegelt unter ${join(mirror, dataDir)}`);
   }

@@ -12,7 +12,8 @@ function tempFolder(): string {
   return folder;
 }
 
-test('two servers whose data folders have the same path get none of each other’s files', async () => {
+/** A laptop on which two servers, whose data folders have the same path, let agents work in turn. */
+async function sharedLaptop() {
   const top = tempFolder();
   const dataDir = join(top, 'data');
   const projects = join(dataDir, 'projects');
@@ -35,10 +36,25 @@ test('two servers whose data folders have the same path get none of each other�
     renameSync(dataDir, own);
     return readdirSync(join(own, 'projects')).sort();
   };
+  return { machine, workFor };
+}
+
+test('two servers whose data folders have the same path get none of each other’s files', async () => {
+  const { workFor } = await sharedLaptop();
   expect(await workFor('ws_a', 'first')).toEqual(['ws_a.txt']);
   expect(await workFor('ws_b', 'second')).toEqual(['ws_b.txt']);
   expect(await workFor('ws_a', 'third')).toEqual(['first', 'ws_a.txt']);
   expect(await workFor('ws_b', 'fourth')).toEqual(['second', 'ws_b.txt']);
+});
+
+test('after the update from version 0.40, only the server that was connected last gets the copies', async () => {
+  for (const next of ['ws_a', 'ws_b']) {
+    const { machine, workFor } = await sharedLaptop();
+    await workFor('ws_a', 'first');
+    // Version 0.40 did not store to which server the copies belong.
+    rmSync(join(machine.folder, 'mirror-owner'));
+    expect(await workFor(next, 'second')).toEqual(next === 'ws_a' ? ['first', 'ws_a.txt'] : ['ws_b.txt']);
+  }
 });
 
 test('an exchange that was killed halfway is completed for either server', () => {

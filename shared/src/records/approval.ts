@@ -86,7 +86,10 @@ export interface PreviewField {
   value: string;
   /** The unit of an amount, such as "Cent", if the tool names it. */
   unit?: string;
-  /** The members that the tool takes in cents, if the argument is a list of objects. `value` then has its JSON. */
+  /**
+   * The members that the tool takes in cents, if the argument is a list of objects, also those of lists within it.
+   * `value` then has its JSON.
+   */
   inCents?: string[];
 }
 

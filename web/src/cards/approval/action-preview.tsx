@@ -112,6 +112,7 @@ function Rows({ name, rows, inCents = [], beside }: RowsProps) {
                   name: member,
                   value: readArgument(member, value).text,
                   unit: unitOf(preview, row, member, outer),
+                  inCents,
                 }))}
               />
             </li>

@@ -75,9 +75,19 @@ export function previewField(
 ): PreviewField {
   const read = readArgument(name, value, units);
   const unit = (['amount', 'number'].includes(read.kind) && unitOf(name)) || read.unit;
-  const members = isRows(value) ? [...new Set(value.flatMap((row) => Object.keys(row)))] : [];
-  const inCents = members.filter((member) => unitOf(member) === 'Cent');
+  const inCents = [...new Set(memberNames(value))].filter((member) => unitOf(member) === 'Cent');
   return { name, value: read.text, ...(unit && { unit }), ...(inCents.length > 0 && { inCents }) };
+}
+
+/** How many lists within each other a card shows with the units of their amounts. */
+const LISTS_MAX = 4;
+
+/** The names of the members in a list of objects, and in the lists within these, such as the lines of orders. */
+function memberNames(value: unknown, depth = 0): string[] {
+  if (!isRows(value) || depth === LISTS_MAX) return [];
+  return value.flatMap((row) =>
+    Object.entries(row).flatMap(([name, member]) => [name, ...memberNames(member, depth + 1)]),
+  );
 }
 
 /** A key that is the same for equal calls, regardless of the order of their arguments. */

@@ -38,7 +38,7 @@ export function tickSchedules(live: LiveArtifacts, now: Date): void {
       const key = triggerSlotKey(id, name);
       const last = slots.get(key) ?? null;
       const taken = schedule && takeSlot(schedule, now, last);
-      const missed = schedule && last && !taken ? missedTimes(schedule, now, last) : [];
+      const missed = schedule && last ? missedTimes(schedule, now, last) : [];
       const latest = missed.at(-1);
       if (latest) {
         store.transaction(() => {

@@ -187,7 +187,11 @@ test('a schedule catches up missed times for two hours, tells later ones once, a
   expect(tick('2026-09-27T08:00:00Z')).toBe(1);
   expect(told().at(-1)).toContain('hat 2 Termine verpasst (Sa., 07:00, So., 07:00)');
   expect(woken[0]?.text).toContain('hat ausgelöst (Zeitplan täglich 07:00). ');
-  expect([tick('2026-09-20T05:01:00Z'), tick('2026-09-21T05:01:00Z')]).toEqual([1, 2]);
+  // The time of today is caught up, but not those of the days before.
+  expect(tick('2026-09-30T05:30:00Z')).toBe(2);
+  expect(told().at(-1)).toContain('hat 2 Termine verpasst (Mo., 07:00, Di., 07:00)');
+  expect([tick('2026-09-20T05:01:00Z'), tick('2026-09-21T05:01:00Z')]).toEqual([2, 3]);
+  expect(told()).toHaveLength(3);
 });
 
 test('nothing but people wakes an agent for the page of an archived project', () => {

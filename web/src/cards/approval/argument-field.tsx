@@ -10,6 +10,7 @@ import {
   type EditedInput,
   editedInput,
   fieldText,
+  isEditedByRow,
   previewOfRow,
   type TypedFields,
   textOfRows,
@@ -47,7 +48,7 @@ export function ArgumentField(props: ArgumentProps & { isFirst: boolean }) {
     value: text,
     onChange: ({ target }: { target: { value: string } }) => onType(name, target.value),
   };
-  if (isRows(value) && !outer) return <Rows {...props} label={label} />;
+  if (!outer && isEditedByRow(value, typed[name])) return <Rows {...props} label={label} />;
   switch (kind) {
     case 'amount':
     case 'number':
@@ -90,7 +91,7 @@ export function ArgumentField(props: ArgumentProps & { isFirst: boolean }) {
         </Field>
       );
     }
-    // A list within a row is shown like everything that is nested deeper.
+    // A list within a row is shown like everything that is nested deeper, and so is one from an earlier release's draft.
     case 'rows':
     case 'nested':
       return (

@@ -172,6 +172,14 @@ test('the payments of a list are changed like single ones, or taken out', () => 
   expect(textOfRows('payments', payments, typedRows(payments, ''))).toBe(fieldText('payments', payments));
 });
 
+test('a list that an earlier release let people edit as JSON keeps their changes', () => {
+  const input = { payments: [{ payee: 'Huth', amount: 95 }, { payee: 'Abt' }] };
+  for (const payments of [[{ payee: 'Huth', amount: 90 }, { payee: 'Abt' }], [{ payee: 'Abt' }]]) {
+    const typed = { payments: JSON.stringify(payments, null, 2) };
+    expect(editedInput(input, typed)).toEqual({ input: { payments }, problems: {} });
+  }
+});
+
 test('euros are refused in a list whose amounts the app takes in cents', () => {
   const fields = [{ name: 'payments', value: '', inCents: ['amount'] }];
   const type = (amount: string) => {

@@ -49,6 +49,22 @@ function previewField(preview: Preview | undefined, name: string): PreviewField 
 /** The texts that a person has typed into each row of a list. Null for a row that they have taken out. */
 export type TypedRows = readonly (TypedFields | null)[];
 
+/**
+ * Whether the argument is a list that is edited row by row. In a draft of an earlier release, the person has edited the
+ * whole list as JSON, with numbers or without some rows, and goes on so.
+ */
+export function isEditedByRow(value: unknown, text: string | undefined): value is ActionInput[] {
+  if (!isRows(value)) return false;
+  if (!text) return true;
+  const rows = parseJson(text);
+  const isTyped = (row: unknown) => row === null || Object.values(fields(row)).every(isText);
+  return Array.isArray(rows) && rows.length >= value.length && rows.every(isTyped);
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string';
+}
+
 /** Reads the typed texts of a list that `textOfRows` has written. */
 export function typedRows(list: readonly unknown[], text: string | undefined): TypedRows {
   const stored = parseJson(text ?? '');
@@ -99,7 +115,7 @@ export function editedInput(
     const before = input.get(name);
     if (text === fieldText(name, before)) continue;
     const read =
-      isRows(before) && !outer
+      !outer && isEditedByRow(before, text)
         ? readRows(before, typedRows(before, text), previewOfRow(preview, name), original)
         : readField(name, before, text, unitOf(preview, original, name, outer));
     if ('problem' in read) problems[name] = read.problem;

@@ -1,4 +1,4 @@
-import { argumentLabel, isRows } from '@norv/shared/approvals/arguments';
+import { argumentLabel } from '@norv/shared/approvals/arguments';
 import { parseJson } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import { useMemo } from 'react';
@@ -6,6 +6,7 @@ import { draftKey, useDraft } from '../../client/draft.ts';
 import {
   type EditedInput,
   editedInput,
+  isEditedByRow,
   type TypedFields,
   textsIn,
   typedRows,
@@ -51,7 +52,7 @@ export function useActionEdit(messageId: string, { input, preview }: CardOf<'app
 
 /** The texts that were typed into one field, or into the rows of a list. */
 function typedTexts(name: string, value: unknown, text: string): ActionEdit['missing'] {
-  if (!isRows(value)) return [{ name, text }];
+  if (!isEditedByRow(value, text)) return [{ name, text }];
   return typedRows(value, text).flatMap((row, index) => {
     const label = `${index + 1}. Eintrag`;
     if (!row) return [{ name: label, text: 'herausgenommen' }];

@@ -197,6 +197,26 @@ test('a list that a webhook replaces gets back no entries from before', () => {
   expect(keptDatasets(live, live.artifact('art_1')).map(({ value }) => value)).toEqual([nrs(0)]);
 });
 
+test('a webhook that replaces a list does not follow its entries into a list of orders', () => {
+  const { engine, live, order, rebuild, decide, target } = shopScene();
+  order(1);
+  const all = { orders: {}, notes: {} };
+  rebuild({ ...all, stock: {} });
+  configureHook(engine.share, 'art_1', { dataset: 'stock', mode: 'set' }, OWNER_ID);
+  writeDataset(live, 'art_1', 'stock', 'set', nrs(2), WEBHOOK);
+  rebuild(all);
+  decide('stock', 'orders');
+  expect(target()).toMatchObject({ dataset: 'stock', isMissing: true });
+  order(3);
+  expect(live.values('art_1').orders).toContainEqual({ nr: 1 });
+
+  // An agent that gives the list the name of the orders causes the same.
+  rebuild({ ...all, stock: {} });
+  rebuild({ orders: { renamedFrom: 'stock' }, notes: {} });
+  order(4);
+  expect(live.values('art_1').orders).toContainEqual({ nr: 1 });
+});
+
 test('two lists of agents that are too long for one stay apart, because agents keep no older entries', () => {
   const { live, write, rebuild, kept, decide } = shopScene();
   const numbers = (from: number) => nrs(...Array.from({ length: 300 }, (_, place) => from + place));

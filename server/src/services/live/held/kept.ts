@@ -121,8 +121,8 @@ export function decideKept(
     store.transaction(() => {
       if (into !== null) {
         if (into !== name) renameInLinks(store, artifactId, [[name, into]]);
-        putInto(live, artifact, key, into, { onlyOlder: place === 'older' });
         followData(store, artifactId, name, into);
+        putInto(live, artifact, key, into, { onlyOlder: place === 'older' });
         followRules(live, artifact, name, into);
       } else if (place === 'older') deleteAllOlder(store, artifactId, key);
       else deleteData(store, artifactId, key);

@@ -4,11 +4,12 @@
  */
 
 import type { HookTarget } from '@norv/shared/api/live-artifacts';
-import { fields, parseJson, textOf } from '@norv/shared/json';
+import { fields, listOf, parseJson, textOf } from '@norv/shared/json';
 import type { LiveSchema } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { HookSecret } from '#base/webhook-intake.ts';
 import type { Store } from '#db/store/index.ts';
+import { readRows } from '../datasets/stored.ts';
 import { ownEntry } from '../schema.ts';
 
 export interface HookRecord extends HookSecret, HookTarget {
@@ -65,8 +66,14 @@ export function missingTarget(hook: HookRecord | null, schema: LiveSchema | null
   return hook && (!spec || spec.source) ? hook.dataset : null;
 }
 
-/** Lets the webhook write to the dataset `into`, to which the data of `from` have moved. */
+/**
+ * Lets the webhook write to the dataset `into`, to which the data of `from` move. Call it before they do. A webhook that
+ * replaces everything does not follow to entries of others, because its next call would delete them.
+ */
 export function followData(store: Store, artifactId: string, from: string, into: string): void {
   const hook = readHook(store, artifactId);
-  if (hook?.dataset === from) saveHook(store, artifactId, { ...hook, dataset: into });
+  if (hook?.dataset !== from) return;
+  const [row] = hook.mode === 'set' && from !== into ? readRows(store, artifactId, [into]) : [];
+  if (row?.entered_by && listOf(parseJson(row.value)).length > 0) return;
+  saveHook(store, artifactId, { ...hook, dataset: into });
 }

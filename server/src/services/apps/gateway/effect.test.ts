@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { callEffect } from './effect.ts';
 
-const CHANGE = { risk: 'write', effect: 'modify-external' } as const;
-const READ = { risk: 'read', effect: 'read' } as const;
+const CHANGE = { name: 'update_page', risk: 'write', effect: 'modify-external', effectManual: 0 } as const;
+const READ = { name: 'search', risk: 'read', effect: 'read', effectManual: 0 } as const;
 
 test.each([
   [CHANGE, { archived: true }, 'delete'],
@@ -13,8 +13,11 @@ test.each([
   [CHANGE, { type: '"{\\"archived\\":true}"' }, 'delete'],
   // A column of this name.
   [CHANGE, { properties: { archived: { checkbox: true } } }, 'modify-external'],
-  [{ risk: 'write', effect: 'money' } as const, { archived: true }, 'money'],
+  [{ ...CHANGE, effect: 'money' } as const, { archived: true }, 'money'],
   [READ, { in_trash: true }, 'read'],
+  // A person has said that these tools read.
+  [{ ...READ, effectManual: 1 }, { in_trash: true }, 'read'],
+  [{ ...READ, name: 'update_page', effectManual: 1 }, { in_trash: true }, 'delete'],
   [READ, { pipeline: [{ $match: {} }, { $merge: 'kunden' }] }, 'production'],
   [CHANGE, { archived: `${' '.repeat(200_000)}x`, ids: Array(300_000).fill(1) }, 'delete'],
   [CHANGE, { ids: Array(300_000).fill(1) }, 'modify-external'],

@@ -1,5 +1,6 @@
 import { type Fields, parseJson } from '@norv/shared/json';
 import type { Effect } from '@norv/shared/records/approval';
+import { namesChange } from '#services/approval/policy/connector.ts';
 import { MOST_SERIOUS_EFFECTS } from '../tools/classification.ts';
 import type { VisibleTool } from './visibility.ts';
 
@@ -7,13 +8,17 @@ import type { VisibleTool } from './visibility.ts';
 const REMOVING_FLAGS = ['archived', 'in_trash', 'allow_deleting_content'];
 
 /** The effect of one call: the tool's own, unless the input makes the call do something more serious. */
-export function callEffect({ risk, effect }: Pick<VisibleTool, 'risk' | 'effect'>, input: unknown): Effect {
+export function callEffect(
+  { name, risk, effect, effectManual }: Pick<VisibleTool, 'name' | 'risk' | 'effect' | 'effectManual'>,
+  input: unknown,
+): Effect {
   if (MOST_SERIOUS_EFFECTS.includes(effect)) return effect;
   const records = recordsIn(input);
-  // Reading tools have the same fields as filters.
+  // Reading tools have the same fields as filters. But people also say that "update_page" reads, so that it asks less.
+  const isReading = risk === 'read' && !(effectManual === 1 && namesChange(name));
   const removes = (record: Fields) =>
     REMOVING_FLAGS.some((flag) => Object.hasOwn(record, flag) && isSet(record[flag]));
-  if (risk !== 'read' && records.some(removes)) return 'delete';
+  if (!isReading && records.some(removes)) return 'delete';
   return records.some(writesCollection) ? 'production' : effect;
 }
 

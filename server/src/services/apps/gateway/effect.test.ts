@@ -16,8 +16,8 @@ test.each([
   [{ ...CHANGE, effect: 'money' } as const, { archived: true }, 'money'],
   [READ, { in_trash: true }, 'read'],
   // A person has said that these tools read.
-  [{ ...READ, effectManual: 1 }, { in_trash: true }, 'read'],
-  [{ ...READ, name: 'update_page', effectManual: 1 }, { in_trash: true }, 'delete'],
+  [{ ...READ, effectManual: 1 } as const, { in_trash: true }, 'read'],
+  [{ ...READ, name: 'update_page', effectManual: 1 } as const, { in_trash: true }, 'delete'],
   [READ, { pipeline: [{ $match: {} }, { $merge: 'kunden' }] }, 'production'],
   [CHANGE, { archived: `${' '.repeat(200_000)}x`, ids: Array(300_000).fill(1) }, 'delete'],
   [CHANGE, { ids: Array(300_000).fill(1) }, 'modify-external'],

@@ -44,6 +44,11 @@ test('of a list of payments, the note quotes the whole payments that were change
   ]);
 });
 
+test('the note says that a payment was taken out that stood in the list twice', () => {
+  const huth = { payee: 'Huth', amount: 95 };
+  expect(changedInput({ payments: [huth, huth] }, { payments: [huth] })).toMatch(/\n {2}entfernt: .*Huth/);
+});
+
 test('the note also reaches a model that is shown only structured content', async () => {
   const news = new UnreadNews();
   const tool = news.watch({

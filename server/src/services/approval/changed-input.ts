@@ -60,8 +60,13 @@ function quoted(text: string): string {
   return cut(inertLine(text), LINE_MAX);
 }
 
-/** The lines that the other text lacks, without empty ones. */
+/** The lines that the other text lacks or has less often, without empty ones. A payment can stand in a list twice. */
 function without(lines: readonly string[], others: readonly string[]): string[] {
-  const known = new Set(others);
-  return lines.filter((line) => line.trim() !== '' && !known.has(line));
+  const known = new Map<string, number>();
+  for (const line of others) known.set(line, (known.get(line) ?? 0) + 1);
+  return lines.filter((line) => {
+    const count = known.get(line) ?? 0;
+    known.set(line, count - 1);
+    return line.trim() !== '' && count <= 0;
+  });
 }

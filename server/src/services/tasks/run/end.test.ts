@@ -483,7 +483,10 @@ test('a cancelled run in a device project commits and writes back its files befo
 });
 
 test('a task goes on after a message that the vendor forbids, without repeating it', async () => {
-  const { create, engine, harness, store, write } = taskScene();
+  const { chat, create, engine, harness, store, write } = taskScene();
+  for (let day = 1; day <= 60; day++) {
+    store.addMessage({ chatId: chat.id, author: 'human', text: `Notiz von Tag ${day}` });
+  }
   const id = create();
   const first = await harness(0);
   write(id, 'Verboten');

@@ -115,7 +115,7 @@ function withoutPeoplesWords({ store }: TasksEngine, run: WorkRun): Attempt {
   const { chatId, taskId, startedAt } = run;
   const words = run.prompts.filter(({ from }) => from !== 'norv');
   const refused = store
-    .messages(chatId, RECENT_MESSAGES)
+    .messages(chatId, RECENT_MESSAGES, true)
     .filter((message) => message.author === 'human' && message.taskId === taskId)
     .filter(
       ({ created, text }) => created >= startedAt || words.some((prompt) => prompt.text.includes(text)),

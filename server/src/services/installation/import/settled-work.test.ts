@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { openDb } from '#db/open.ts';
 import { Store } from '#db/store/index.ts';
 import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
+import { writeOldDb } from '#db/testing.ts';
 import { keepSettledWork } from './settled-work.ts';
 
 const open = (path: string, name = 'norv.db') => new Store(openDb(join(path, name)));
@@ -117,4 +118,45 @@ test('a restore repeats nothing that was done since the backup, and keeps what s
     expect([spent, restored.monthSpentEur()]).toEqual([3, 3]);
     restored.db.close();
   }
+});
+
+test('a backup from before the update to waiting turns opens nothing again that was settled since', () => {
+  const { data, archive } = folders();
+  writeOldDb(join(data, 'norv.db'), 75, (db) =>
+    db.exec(`
+      INSERT INTO agents (id, workspace_id, name, role, color, created) VALUES ('agt_1', 'ws_1', 'A', '', '', '');
+      INSERT INTO chats (id, workspace_id, type, title, created, updated) VALUES ('cht_1', 'ws_1', 'direct', '', '', '');
+      INSERT INTO messages (id, chat_id, author, text, card, created)
+        VALUES ('msg_1', 'cht_1', 'agent', '', '{"type":"approval","status":"open"}', '');
+      INSERT INTO runs (id, agent_id, chat_id, kind, runtime, status, start)
+        VALUES ('run_1', 'agt_1', 'cht_1', 'short', 'mock', 'done', '');
+      INSERT INTO costs (id, run_id, eur, created) VALUES ('cst_1', 'run_1', 1, '');
+      INSERT INTO approvals (id, message_id, tool, input, effect, created)
+        VALUES ('apr_1', 'msg_1', 'pay', '{}', 'money', '');
+      INSERT INTO commitments (id, workspace_id, agent_id, chat_id, text, trigger, created)
+        VALUES ('cmt_1', 'ws_1', 'agt_1', 'cht_1', '', 'time', '');
+      INSERT INTO tasks (id, workspace_id, chat_id, agent_id, title, status, created, updated)
+        VALUES ('tsk_1', 'ws_1', 'cht_1', 'agt_1', '', 'running', '', '2026');`),
+  );
+  copyFileSync(join(data, 'norv.db'), join(archive, 'norv.db'));
+  const updated = openDb(join(archive, 'norv.db'));
+  updated.exec(`
+    UPDATE approvals SET status = 'approved', consumed = 1, decided = '2027';
+    UPDATE messages SET card = '{"type":"approval","status":"approved"}';
+    UPDATE commitments SET status = 'fulfilled';
+    UPDATE tasks SET status = 'done', updated = '2027';
+    INSERT INTO costs (id, run_id, eur, created) VALUES ('cst_2', 'run_1', 2, '');`);
+  updated.close();
+
+  keepSettledWork(data, archive);
+  const restored = openDb(join(data, 'norv.db'));
+  const value = (sql: string) => restored.prepare(sql).pluck().get();
+  expect([
+    value('SELECT status FROM approvals'),
+    value("SELECT card ->> 'status' FROM messages"),
+    value('SELECT status FROM commitments'),
+    value('SELECT status FROM tasks'),
+    value('SELECT sum(eur) FROM costs'),
+  ]).toEqual(['approved', 'approved', 'fulfilled', 'paused', 3]);
+  restored.close();
 });

@@ -37,11 +37,14 @@ const PAUSED =
 export function keepSettledWork(dataDir: string, archive: string): void {
   const db = new Database(join(dataDir, 'norv.db'));
   try {
-    // A package of an earlier release has other tables.
-    if (db.prepare("SELECT 1 FROM pragma_table_info('waiting_turns')").get() === undefined) return;
-    // The replaced data may be those of an earlier release, which have no waiting turns, but settled records.
+    const columnsOf = (table: string) =>
+      db.prepare('SELECT name FROM pragma_table_info(?)').pluck().all(table);
+    // A package of a much earlier release has other tables.
+    if (!columnsOf('tasks').includes('waits_for')) return;
+    // Either side may be of version 0.40, which has no waiting turns, but settled records.
+    const hasTurns = columnsOf('waiting_turns').length > 0;
     const turns = replacedStates(archive).flatMap(
-      (state) => readFormerDatabase(state, (former) => knownTurns(db, former)) ?? [],
+      (state) => (hasTurns && readFormerDatabase(state, (former) => knownTurns(db, former))) || [],
     );
     const settled = replacedStates(archive).flatMap(
       (state) =>

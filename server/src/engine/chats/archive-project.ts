@@ -16,6 +16,7 @@ export async function archiveProject(
     | 'emit'
     | 'emitMessage'
     | 'live'
+    | 'memory'
     | 'projects'
     | 'push'
     | 'mirror'

@@ -131,6 +131,29 @@ it('an answer in an archived project that somebody has not read is quoted', asyn
   ]);
 });
 
+it('the unread words of an incognito agent are not quoted to the CEO', async () => {
+  const { engine, store, anna, ben, paula, told } = scene();
+  store.setAgentIncognito(paula.id, true);
+  const project = testProject(store, 'prj_b', { location: 'external' });
+  const round = testRound(store, ben, [anna], [paula.id]);
+  const created = '2026-01-01T07:00:00.000Z';
+  for (const chatId of [store.newChat(paula.id, project, anna).id, round]) {
+    putMessage(store, chatId, {
+      author: 'agent',
+      agentId: paula.id,
+      text: 'Die Scheidung ist durch.',
+      created,
+    });
+  }
+  await archiveProject(engine, project, ben);
+  deleteChat(engine, round, ben);
+  const unread = 'Ungelesen war noch: eine Nachricht von Paula (Do., 01.01., 08:00).';
+  expect(told(anna)).toEqual([
+    `Das Projekt „${store.project(project)?.name}“ wurde archiviert. ${unread}`,
+    `Die Runde „${store.chat(round)?.title}“ wurde gelöscht. ${unread}`,
+  ]);
+});
+
 it('nobody reads in a conversation with the CEO what an incognito agent has promised', async () => {
   const { engine, store, anna, paula, promise, told } = scene();
   promise(store.chatForAgent(paula.id, anna)!.id, 'Scheidung');

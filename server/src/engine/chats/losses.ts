@@ -384,19 +384,28 @@ function callsOf({ id }: Routine, waiting: readonly WaitingTurn[]): WaitingTurn[
   return waiting.filter(({ cause, ref }) => cause === 'webhook' && ref === id);
 }
 
-/** Quotes what each person of these chats has not read: the last words of agents, and what went wrong. */
+/**
+ * Quotes what each person of these chats has not read: the last words of agents, and what went wrong. Messages of
+ * incognito agents are only mentioned, because the CEO reads the quotes in its conversations.
+ */
 export function unreadByPerson(
-  { store, now }: Pick<Engine, 'store' | 'now'>,
+  { store, memory, now }: Pick<Engine, 'store' | 'memory' | 'now'>,
   chatIds: readonly string[],
 ): Map<string, string[]> {
   const since = new Date(now().getTime() - UNREAD_MS).toISOString();
   const unread = new Map<string, string[]>();
+  const quote = ({ agentId, chatId, created, text }: Message, person: string) => {
+    const speaker = agentId ?? store.chat(chatId)?.agentId ?? null;
+    return memory.wasIncognito(speaker, created)
+      ? `eine Nachricht von ${store.agent(speaker ?? '')?.name} (${weekdayDayTimeText(new Date(created))})`
+      : `„${truncate(singleLine(store.mask(plainMentions(text), person)), WORDS_MAX)}“`;
+  };
   for (const chatId of chatIds.filter((id) => !store.chatDeleted(id))) {
     const news = store.newsSince(chatId, since, UNREAD_MAX);
     for (const person of peopleOf(store, chatId)) {
       const words = news
         .filter((message) => !store.hasSeen(person, message))
-        .map(({ text }) => `„${truncate(singleLine(store.mask(plainMentions(text), person)), WORDS_MAX)}“`);
+        .map((message) => quote(message, person));
       if (words.length > 0) unread.set(person, [...(unread.get(person) ?? []), ...words]);
     }
   }

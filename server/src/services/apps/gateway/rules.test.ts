@@ -55,6 +55,16 @@ test('an amount is in cents if its name or description says so', () => {
 });
 
 test.each([
+  ['Amount in cents, not in euros', 'Cent'],
+  ['Betrag in Cent (nicht in Euro)', 'Cent'],
+  ['In the smallest currency unit, no decimals', 'Cent'],
+  ['In euros. Do not use cents', undefined],
+  ['In dollars and cents, such as 12.50', undefined],
+])('the unit of an amount with the description "%s" is %s', (description, unit) => {
+  expect(amountUnit({ properties: { amount: { description } } }, 'amount')).toBe(unit);
+});
+
+test.each([
   [{ required: ['query', 'constructor', 5] }, {}, 'Es fehlt: query, constructor.'],
   [{ additionalProperties: false }, { limit: 1 }, 'Unbekannte Felder: limit (erlaubt: keine).'],
   [{ properties: { limit: { type: 'number' } } }, { limit: 5, other: 1 }, null],

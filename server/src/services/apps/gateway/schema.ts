@@ -22,15 +22,17 @@ export function urlFields(schema: Fields): string[] {
 /** How many objects and lists within each other are searched for a property. */
 const PROPERTY_DEPTH_MAX = 4;
 
+/** Words about cents of an amount that is in euros, as in "in euros, not in cents" and "dollars and cents". */
+const NOT_IN_CENTS =
+  /\b(?:not|nicht|no|keine?|without|ohne)\b[^,.;:(]{0,20}\b(?:cents?|smallest|minor)\b|\b(?:euros?|dollars?) (?:and|und) cents?\b/gi;
+
 /** "Cent" if the tool takes this amount in cents, which only a description or the argument's name says. */
 export function amountUnit(schema: Fields, name: string): 'Cent' | undefined {
   const { description, properties } = propertyOf(schema, name);
   // An amount with its currency is an object, whose parts are described.
   const described = [description, fields(fields(properties).value).description].map(textOf).join(' ');
-  const text = `${argumentWords(name).replaceAll('_', ' ')} ${described}`;
-  return /\b(?:cents?|smallest|minor)\b/i.test(text) && !/\b(?:not|nicht|no)\b/i.test(text)
-    ? 'Cent'
-    : undefined;
+  const text = `${argumentWords(name).replaceAll('_', ' ')} ${described}`.replace(NOT_IN_CENTS, '');
+  return /\b(?:cents?|smallest|minor)\b/i.test(text) ? 'Cent' : undefined;
 }
 
 /** The property with this name, also within lists and objects, as for a list of payments. Empty if there is none. */

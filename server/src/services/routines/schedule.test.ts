@@ -141,6 +141,27 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     expect(slots(id)).toEqual(['05 08:00 ok']);
   });
 
+  it('in a round where people go on writing runs as soon as they pause', async () => {
+    let answer = (_text: string) => {};
+    const busy = new Promise<string>((resolve) => {
+      answer = resolve;
+    });
+    const { engine, store, agent, add, tick, slots } = routineScene(() => busy);
+    const chatId = testRound(store, OWNER_ID, [], [agent.id]);
+    const id = add({ kind: 'agent', chatId });
+    tick('05 07:59');
+    for (const time of ['08:00', '08:01', '08:02', '08:03']) {
+      engine.sendMessage(chatId, `@${agent.name} noch etwas`);
+      tick(`05 ${time}`);
+    }
+    engine.sendMessage(chatId, `@${agent.name} das war alles`);
+    answer('Gern.');
+    await whenIdle(engine);
+    tick('05 08:04');
+    await whenIdle(engine);
+    expect(slots(id)).toEqual(['05 08:00 ok']);
+  });
+
   it('gives up a slot when its start is refused three times', async () => {
     const { engine, add, tick, slots, said } = routineScene();
     engine.runAgent = async (_chat, _prompt, { onEnd } = {}) =>

@@ -97,9 +97,14 @@ export function finishWakeUp(
     }
     case 'blocked': {
       const reason = reasonText(engine, outcome.reason);
-      const isFinal = routine.status !== 'active' || slot.attempts >= START_ATTEMPTS;
-      if (isFinal) closeSlot(engine, routine, slot, { status: 'error', reason }, now);
-      else postponeSlot(engine, routine, slot, reason);
+      // A round that went on before the agent's turn has refused nothing.
+      const attempts = slot.attempts - (outcome.again ? 1 : 0);
+      if (routine.status !== 'active' || attempts >= START_ATTEMPTS) {
+        closeSlot(engine, routine, slot, { status: 'error', reason }, now);
+        return;
+      }
+      engine.store.updateRoutineRun(slot.id, { attempts });
+      postponeSlot(engine, routine, slot, reason);
     }
   }
 }

@@ -1,6 +1,16 @@
 // Answers have to arrive late, in a certain order or not at all, so the daemon is a fake.
 
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import {
+  afterAll,
+  afterEach,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  onTestFinished,
+  test,
+  vi,
+} from 'vitest';
 import {
   type FakeDaemon,
   Refusal,
@@ -206,6 +216,30 @@ test('the text returns to the field when its memo is refused, and people elsewhe
   daemon.on(upload, receiveFile);
   retry('memo');
   await expect.poll(() => listRef.current[0]?.status).toBe('done');
+});
+
+test('a memo that is uploaded while its message waits behind another is kept with it', async () => {
+  const stored = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+    removeItem: (key: string) => stored.delete(key),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const answer = daemon.hold(SEND);
+  const first = outbox.postMessage({ chatId: 'h' }, 'Erstens');
+  await answer.arrived;
+  const memo = queues.attachmentQueue('h').add(file, { key: 'behind', name: '', voice: true });
+  const second = outbox.postMessage({ chatId: 'h' }, '', 'behind');
+  const id = (await memo)?.id;
+  // Another page only has what the browser has stored.
+  const keptMessage = () => [...stored.values()].find((entry) => entry.includes('"memoKey":"behind"'));
+  await expect
+    .poll(() => JSON.parse(keptMessage() ?? '{}').value?.files)
+    .toMatchObject([{ attachment: { id } }]);
+  answer.release();
+  await first;
+  expect((await second)?.attachments).toMatchObject([{ id }]);
 });
 
 test('a removed upload ends without an error, and the others continue', async () => {

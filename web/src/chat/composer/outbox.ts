@@ -93,8 +93,19 @@ function enqueue(message: Message, memoKey?: string): Promise<Message | undefine
     const { pending } = outboxes.get(key);
     setOutbox(key, { pending: [...pending, { message, memoKey, resolve }], error: null });
     keep(message, memoKey);
+    if (memoKey) void keepUploaded(key, message, memoKey);
     if (!deliveries.has(key)) void deliver(key);
   });
+}
+
+/**
+ * Notes the uploaded memo of a message that waits behind others. The browser deletes a recording that the daemon has, so
+ * another page could not upload it again.
+ */
+async function keepUploaded(key: string, message: Message, memoKey: string): Promise<void> {
+  if (!(await uploaded(key, memoKey))) return;
+  const isStillWaiting = outboxes.get(key).pending.some((entry) => entry.memoKey === memoKey);
+  if (isStillWaiting && kept.isOurs(message.id)) keep(message, memoKey);
 }
 
 function keep(message: Message, memoKey?: string): void {

@@ -425,6 +425,8 @@ export interface ChatInputOptions {
   group?: boolean;
   /** False if the run starts a new session although one is stored. */
   continues?: boolean;
+  /** An earlier turn for the same message ended before the agent had read it. */
+  isRepeated?: boolean;
   call?: boolean;
   withTools?: boolean;
 }

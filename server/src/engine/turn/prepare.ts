@@ -66,6 +66,7 @@ export async function prepare(
     recall,
     group: group !== null,
     continues,
+    isRepeated: options.messageId !== undefined && options.retry !== undefined,
     call: call !== undefined,
     withTools: turn.withTools,
   });

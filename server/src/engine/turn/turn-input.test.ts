@@ -71,6 +71,20 @@ describe('the input of a turn', () => {
     expect(await input()).not.toContain('neu gestartet');
   });
 
+  it('names no cut-off answer if the agent had not read the message before the restart', async () => {
+    const runtime = scripted([DONE]);
+    const { engine, agent, chat } = await talkingChat({ runtime });
+    const { store } = engine;
+    const { id: messageId } = store.addMessage({ chatId: chat.id, author: 'human', text: 'Hallo' });
+    const answer = { chatId: chat.id, author: 'agent', agentId: agent.id, status: 'streaming' } as const;
+    const { id: responseId } = store.addMessage(answer);
+    store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'x' });
+    store.recoverAfterRestart();
+    await engine.runAgent(chat, 'Hallo', { messageId, retry: { count: 0, responseId } });
+    expect(runtime.runs[0]?.prompt).toMatch(/Hallo$/);
+    expect(runtime.runs[0]?.prompt).not.toContain('neu gestartet');
+  });
+
   it('has its blocks in a fixed order, separated by one blank line', async () => {
     const { engine, task, input } = answering();
     engine.routines.promptText = () => '<routines>\n</routines>';

@@ -64,7 +64,7 @@ export async function chatInput(
   const blocks = [
     `<now>${nowText(engine.now())}</now>`,
     ...taskBlocks(engine, agent, chat, principal, options),
-    ...unreadTexts(engine, agent, chat, options.wakeCall !== null),
+    ...unreadTexts(engine, agent, chat, options),
     engine.routines.promptText(agent.id, principal),
     engine.live.promptText(agent.id, principal),
     !agent.incognito &&
@@ -80,10 +80,17 @@ export async function chatInput(
  * Texts that the agent has not read since its last turn: that a restart has cut off its answer, notes about files that
  * it had changed on a person's machine, and messages that were posted in its name.
  */
-function unreadTexts({ store }: Engine, agent: Agent, chat: Chat, isWakeUp: boolean): string[] {
+function unreadTexts(
+  { store }: Engine,
+  agent: Agent,
+  chat: Chat,
+  { wakeCall, isRepeated = false }: ChatInputOptions,
+): string[] {
+  const isWakeUp = wakeCall !== null;
   const since = store.lastShortRun(chat.id, agent.id);
   const notes = unreadNotes(store, chat.id, since, { isWakeUp });
-  const isCutOff = !isWakeUp && store.cutOffByRestart(chat.id, agent.id);
+  // The restart has cut off no answer if the agent had not read the message yet.
+  const isCutOff = !isWakeUp && !isRepeated && store.cutOffByRestart(chat.id, agent.id);
   return [isCutOff ? CUT_OFF : '', lines(...notes), postedText(store, chat.id, agent.id, since)];
 }
 

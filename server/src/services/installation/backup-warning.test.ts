@@ -1,10 +1,10 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testEngine } from '#engine/testing.ts';
 import { warnOfLeftOutFiles, warnOfMissingBackups, warnOfMissingCopies } from './backup-warning.ts';
-import { backupsDir, forgetFailure, rememberFailure } from './backups.ts';
+import { backupsDir, forgetFailure, rememberFailure, unfinishedDir } from './backups.ts';
 import { importDir, writeLastImport } from './import/marker.ts';
 
 const FAILURE = 'backup-failure.json';
@@ -79,11 +79,14 @@ test('the owner reads once per series of failures that there are no new backups'
   ]);
 });
 
-test('the owner reads once that nothing has made a backup for a week', () => {
+test('the owner reads once that nothing has made a backup for a week, also if the last one was killed', () => {
   const { engine, clock } = testEngine();
   const { store, daemonOptions } = engine;
   const chat = store.norvChat(null, OWNER_ID);
   const folder = backupsDir(daemonOptions.dataDir);
+  const killed = unfinishedDir(daemonOptions.dataDir, 'killed');
+  mkdirSync(killed, { recursive: true });
+  utimesSync(killed, 0, 0);
   const counts = ['2026-12-10', '2026-12-16', '2026-12-18', '2026-12-19'].map((day, index) => {
     clock.now = new Date(`${day}T12:00:00Z`);
     warnOfMissingBackups(engine);

@@ -32,6 +32,7 @@ type Failing = 'backup-failure.json' | 'off-site-failure.json' | 'left-out.json'
 
 /** After this time without a new backup, something is wrong. */
 export const BACKUP_OVERDUE_MS = 36 * 3_600_000;
+const DAY_MS = 24 * 3_600_000;
 const REASON_MAX = 300;
 const UNFINISHED = '.tmp-';
 /** The names that backups get. Exports may lie in the same folder, and are never touched. */
@@ -62,7 +63,13 @@ export function unfinishedDir(dataDir: string, name: string): string {
 /** Whether a package is being written, or was when the command was killed during the last day. */
 export function isBackupRunning(dataDir: string): boolean {
   const folder = backupsDir(dataDir);
-  return existsSync(folder) && readdirSync(folder).some((name) => name.startsWith(UNFINISHED));
+  if (!existsSync(folder)) return false;
+  // Only the next backup removes what a killed one has left, and there may be none.
+  const isRecent = (name: string) => {
+    const status = statSync(join(folder, name), { throwIfNoEntry: false });
+    return status !== undefined && Date.now() - status.mtimeMs < DAY_MS;
+  };
+  return readdirSync(folder).some((name) => name.startsWith(UNFINISHED) && isRecent(name));
 }
 
 /** Remembers why something has failed. The reason must not contain secrets. */

@@ -9,7 +9,7 @@ test.each<[Effect, string]>([
   [
     'read',
     `list_files crm_search notion-fetch gcal_list_events list_closed_issues crm_get_reset_date saved_search get_balance
-     list_orders orders_list payment_get search_posts read_messages getAccessibleResources contact_info
+     list_orders orders_list payment_get search_archive list_merge_requests search_posts read_messages getAccessibleResources contact_info
      list_bestellungen bestellstatus_abfragen kunden_suchen suche_kunden liste_termine zeige_rechnungen kontostand_abrufen
      getBuchungen zahlungen_anzeigen buchstaben_zaehlen crm_get_bestellung kündigungen_auflisten posteingang_lesen zaehlerstand_ablesen
      get_sepa_mandates forderungen_anzeigen chargen_auflisten eigentümergemeinschaft_suchen zimmergebuehren_anzeigen
@@ -26,12 +26,12 @@ test.each<[Effect, string]>([
     'delete',
     `kunde_loeschen kunde_löschen eintrag_entfernen abo_kuendigen bestellung_stornieren vertragKündigen
      suche_und_loesche_kunde in_papierkorb_verschieben liste_loeschen loesche_liste download_loeschen
-     markiere_als_gelöscht lösch_liste remove_label delete_draft archive_list list_delete`,
+     markiere_als_gelöscht lösch_liste remove_label delete_draft archive_list list_delete task_list_archive`,
   ],
   ['permissions', 'share_draft invite_user'],
-  ['production', 'merge_pull_request'],
+  ['production', 'merge_pull_request list_merge'],
   ['publish', 'create_post beitrag_suchen_und_posten publish_draft'],
-  ['communicate', 'create_chat_message send_email'],
+  ['communicate', 'create_chat_message send_email guest_list_notify'],
   [
     'modify-external',
     `create_subscription abo_anlegen einzug_erstellen guthaben_aufladen settle_balance gasrechnung_anweisen do_something

@@ -193,6 +193,8 @@ const READING_VERBS = wordList(
 const ONLY_VERBS = wordList('get fetch retrieve describe lookup');
 /** The reading verbs that are nouns after another word, as in "write_query" and "refresh_view". */
 const VERBS_IN_FRONT = wordList('query view show download count');
+/** Verbs that change a list at the end of a name, as in "task_list_archive". Elsewhere, some of them can be nouns. */
+const CHANGES_LIST = wordList('archive unarchive merge notify resend');
 /** German imperatives, with which a name begins, and infinitives, with which it ends. */
 const READS_FIRST = /^(?:(?:zeig|hol|pruef|zaehl)e?|finde|such|lies)$/;
 const READS_LAST =
@@ -265,6 +267,7 @@ function reads(words: readonly string[]): boolean {
   });
   const before = words.slice(0, Math.max(at, 0));
   if (at < 0 || before.some(isChangingVerb)) return false;
+  if (words[at] === 'list' && CHANGES_LIST.includes(words.at(-1) ?? '')) return false;
   // Verbs such as "list" can be nouns, as in "archive_list" and "list_delete", but not after a plural: "orders_list".
   const singulars = before.filter((word) => !word.endsWith('s'));
   return (

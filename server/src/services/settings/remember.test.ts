@@ -137,6 +137,24 @@ it('answers reveal nothing of the shared memory to a member until it has been sp
   expect(await ask(mia, 'remember')).toMatch(PROPOSED);
 });
 
+it('an agent that forgets something quotes nothing to others that only the owner has told it', async () => {
+  const { engine, agent, store, chat, call } = testSettings();
+  const mia = store.addUser('Mia');
+  const ada = agent('Ada');
+  const fact = 'Tom wird im Mai entlassen';
+  const heard = { agentId: ada.id, kind: 'fact', text: fact, sourceType: 'agent', userId: OWNER_ID } as const;
+  engine.memory.createFact({ ...heard, scope: 'norv' });
+  const forget = (chatId: string) => call(ada, chatId, 'forget', { fact: 'entlassen' });
+  for (const chatId of [testRound(store, OWNER_ID, [mia], [ada.id]), chat(ada, mia)]) {
+    expect(await forget(chatId)).toEqual({
+      answer: 'Nicht im Gedächtnis gefunden.',
+      id: '',
+      card: undefined,
+    });
+  }
+  expect((await forget(chat(ada, OWNER_ID))).card).toMatchObject({ kind: 'forget', scope: 'person', fact });
+});
+
 it('the reception proposes facts for the person, and gets a short reason when refused', () => {
   const { engine, store, cards } = testSettings();
   const chat = store.norvChat(null, OWNER_ID)?.id ?? '';

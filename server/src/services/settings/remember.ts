@@ -212,10 +212,15 @@ const linesWith: Search = (engine, scope, agent, principal, fact) => {
   return findFact(memory, fact).map((number) => (lines[number] ?? '').replace(/^\s*[-*]\s+/, '').trim());
 };
 
-/** The matching facts of the long-term memory. */
+/**
+ * The matching facts of the long-term memory. Leaves out what the agent has heard from its person in other chats, because
+ * the answer and the card would quote it to everybody in this one.
+ */
 const factsWith: Search = (engine, scope, agent, principal, fact) => {
   if (scope === 'norv' && !seesSharedMemory(engine.config, principal)) return [];
-  const texts = engine.memory.factsAt({ scope, agent, userId: principal }).map(({ text }) => text);
+  const texts = engine.memory
+    .factsAt({ scope, agent, userId: principal })
+    .flatMap(({ text, userId = null }) => (userId === null || userId === principal ? [text] : []));
   return findFact(texts.map((text) => `- ${text}`).join('\n'), fact).map((number) => texts[number] ?? '');
 };
 

@@ -80,7 +80,8 @@ export function* log(
 function readEntry(block: string): HistoryEntry[] {
   const [first = '', ...rest] = block.split('\x1d');
   const files = rest.pop() ?? '';
-  const taskId = /^Auftrag (tsk_\w+)$/m.exec(rest.join('\n'))?.[1];
+  // Older versions began the ids of tasks with `auf_`.
+  const taskId = /^Auftrag ((?:tsk|auf)_\w+)$/m.exec(rest.join('\n'))?.[1];
   // An agent that commits in a container can write anything into these fields.
   const [hash = '', author = '', time = '', address = '', ...message] = first.split('\x1f');
   if (!/^[0-9a-f]{40,64}$/.test(hash)) return [];

@@ -154,6 +154,13 @@ test('the history tells nobody else what a person has ordered in a private chat'
   const files = ['results/liste.txt'];
   expect(await newest(owner)).toMatchObject({ message: 'Ben · Mias Kündigung', files });
   expect(await newest(mia)).toMatchObject({ message: 'Ben · privater Auftrag', files });
+
+  // Tasks of old versions have kept their ids.
+  store.db.prepare("UPDATE tasks SET id = 'auf_1a' WHERE id = ?").run(id);
+  writeFileSync(join(projects.folder(projects.mustProject(projectId)), 'results/liste.txt'), 'Keiner');
+  await projects.commit(projectId, 'Ben', 'Ben · Mias Kündigung\n\nAuftrag auf_1a');
+  expect(await newest(owner)).toMatchObject({ message: 'Ben · Mias Kündigung', files });
+  expect(await newest(mia)).toMatchObject({ message: 'Ben · privater Auftrag', files });
 });
 
 test('the folder dialog opens only for a person at this machine', async () => {

@@ -45,9 +45,13 @@ test('promises, decisions and tasks that were settled since the backup are not o
       return { id, message };
     }),
   ];
+  const payment = { runId: null, taskId: tasks[0] ?? null, agentId: agent.id, tool: 'pay', input: {} };
+  const unused = store.createApproval({ ...payment, effect: 'money' });
+  store.decideApproval(unused, 'approved');
   const backup = join(data, 'backup.db');
   store.db.prepare('VACUUM INTO ?').run(backup);
 
+  store.approvalConsumed(unused);
   const [paid] = approvals;
   store.updateCommitment(promises[0] ?? '', { status: 'fulfilled' });
   // Deleting a chat or an agent does this. People restore a backup to undo it.
@@ -70,6 +74,7 @@ test('promises, decisions and tasks that were settled since the backup are not o
     const restored = open(data);
     expect(promises.map((id) => restored.commitment(id)?.status)).toEqual(['fulfilled', 'open']);
     expect(approvals.map(({ id }) => restored.approval(id)?.status)).toEqual(['approved', 'open']);
+    expect(restored.approval(unused)?.consumed).toBe(true);
     expect(approvals.map(({ message }) => restored.message(message)?.card)).toMatchObject([
       { status: 'approved' },
       { status: 'open' },

@@ -10,13 +10,17 @@ import { readFormerDatabase, replacedStates } from './former-database.ts';
 type Row = Record<string, unknown>;
 
 /**
- * The tables whose records are settled once, with the columns that say how. Each record has a card in a chat. A
- * cancelled or expired record is open again, because people restore a backup when they have deleted a chat or an agent
- * by mistake.
+ * The tables whose records are settled once, with the columns that say how, and the condition for those that are not
+ * settled yet. An approval allows one call, so it must not be used again. Each record has a card in a chat. A cancelled
+ * or expired record is open again, because people restore a backup when they have deleted a chat or an agent by mistake.
  */
 const SETTLED = [
-  ['approvals', ['status', 'rationale', 'input_changed', 'consumed', 'decided', 'decided_by', 'scope']],
-  ['commitments', ['status', 'hint', 'completed']],
+  [
+    'approvals',
+    ['status', 'rationale', 'input_changed', 'consumed', 'decided', 'decided_by', 'scope'],
+    "status = 'open' OR (status = 'approved' AND consumed = 0)",
+  ],
+  ['commitments', ['status', 'hint', 'completed'], "status = 'open'"],
 ] as const;
 
 /** The tables with the records that cause waiting turns. The ids of these records are unique across installations. */
@@ -116,13 +120,13 @@ function laterCosts(db: Database.Database, former: Database.Database): Row[] {
 }
 
 function settledRecords(db: Database.Database, former: Database.Database) {
-  return SETTLED.flatMap(([table, columns]) => {
+  return SETTLED.flatMap(([table, columns, isOpen]) => {
     const find = former.prepare<unknown[], Row>(
       `SELECT t.id, ${columns.map((name) => `t.${name}`).join()}, m.id AS messageId, m.card
        FROM ${table} t LEFT JOIN messages m ON m.id = t.message_id
        WHERE t.id = ? AND t.status IN ('approved', 'rejected', 'fulfilled')`,
     );
-    const open = db.prepare(`SELECT id FROM ${table} WHERE status = 'open'`).pluck().all();
+    const open = db.prepare(`SELECT id FROM ${table} WHERE ${isOpen}`).pluck().all();
     return open.flatMap((id) => find.all(id)).map((row) => ({ table, columns, row }));
   });
 }

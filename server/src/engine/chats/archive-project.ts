@@ -28,7 +28,7 @@ export async function archiveProject(
   projectId: string,
   by = OWNER_ID,
 ): Promise<ArchivedProject> {
-  const { store, projects, mirror, tasks, waiting } = engine;
+  const { store, memory, projects, mirror, tasks, waiting } = engine;
   const deviceId = store.project(projectId)?.deviceId;
   if (deviceId) await mirror.beforeArchive(projectId);
   const name = store.project(projectId)?.name;
@@ -46,7 +46,12 @@ export async function archiveProject(
     // Rounds with unread messages stay in the lists of chats, so people still find them there.
     const hidden = chats.filter(({ type }) => type === 'direct').map(({ id }) => id);
     const unread = unreadByPerson(engine, hidden);
-    tellOfLosses(engine, what, by, { lost: lossesByPerson(engine, pauses), unread, isForAWhile: true });
+    // The CEO must not read in its conversations what an incognito agent works on.
+    const routines = pauses.routines.map((routine) =>
+      memory.incognito(routine.agentId) ? { ...routine, title: 'inkognito' } : routine,
+    );
+    const lost = lossesByPerson(engine, { ...pauses, routines });
+    tellOfLosses(engine, what, by, { lost, unread, isForAWhile: true });
     tellOfLosses(engine, what, by, { lost: lossesByPerson(engine, ends) });
   });
   // The device's connection starts only tasks of projects that are not archived.

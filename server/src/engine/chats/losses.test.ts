@@ -131,13 +131,15 @@ it('an answer in an archived project that somebody has not read is quoted', asyn
   ]);
 });
 
-it('the unread words of an incognito agent are not quoted to the CEO', async () => {
-  const { engine, store, anna, ben, paula, told } = scene();
+it('the CEO reads neither the unread words of an incognito agent nor the titles of its routines', async () => {
+  const { engine, store, anna, ben, paula, promise, told } = scene();
   store.setAgentIncognito(paula.id, true);
   const project = testProject(store, 'prj_b', { location: 'external' });
+  const chat = store.newChat(paula.id, project, anna);
+  promise(chat.id, 'Scheidung');
   const round = testRound(store, ben, [anna], [paula.id]);
   const created = '2026-01-01T07:00:00.000Z';
-  for (const chatId of [store.newChat(paula.id, project, anna).id, round]) {
+  for (const chatId of [chat.id, round]) {
     putMessage(store, chatId, {
       author: 'agent',
       agentId: paula.id,
@@ -149,7 +151,7 @@ it('the unread words of an incognito agent are not quoted to the CEO', async () 
   deleteChat(engine, round, ben);
   const unread = 'Ungelesen war noch: eine Nachricht von Paula (Do., 01.01., 08:00).';
   expect(told(anna)).toEqual([
-    `Das Projekt „${store.project(project)?.name}“ wurde archiviert. ${unread}`,
+    `Das Projekt „${store.project(project)?.name}“ wurde archiviert. Solange ruht: Routine „inkognito“ (täglich 08:00). ${unread}`,
     `Die Runde „${store.chat(round)?.title}“ wurde gelöscht. ${unread}`,
   ]);
 });

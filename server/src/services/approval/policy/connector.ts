@@ -78,8 +78,13 @@ export function doubtOfName(name: string, effect: Effect, isWellKnownApp = false
  */
 export function namesChange(name: string): boolean {
   const words = wordsOf(name);
-  return changesInGerman(words) || words.some((word) => word !== 'generate' && isChangingVerb(word));
+  const others = words.join('_').replace(READS_NOUN, '').split('_');
+  return changesInGerman(words) || others.some((word) => word !== 'generate' && isChangingVerb(word));
 }
+
+/** The end of a name in which "label", "run" or "tag" is no verb, as in "crm_tag_list" and "find_label". */
+const READS_NOUN =
+  /(?:^|_)(?:(?:get|list|search|read|find|show|view)_(?:label|run|tag)|(?:label|run|tag)_(?:get|list|search|read|find|info))$/;
 
 interface Call {
   /** The tool's name in lower case. */

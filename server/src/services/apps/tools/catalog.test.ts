@@ -240,7 +240,14 @@ test('a new rule also applies to the stored tools of own servers', async () => {
 
 test('a tool that has counted as reading goes on doing so unless it certainly changes something', async () => {
   const { apps, engine, connectionId, tool } = await appScene([]);
-  const names = ['account_balance', 'generate_image', 'increase_balance', 'send_list', 'hints_gone'];
+  const names = [
+    'account_balance',
+    'generate_image',
+    'tag_list',
+    'increase_balance',
+    'send_list',
+    'hints_gone',
+  ];
   const listing = names.map((name) => ({ name }));
   syncCatalog(apps, connectionId, [...listing.slice(0, -1), { name: 'hints_gone', ...READING }]);
   // An earlier version of Norvd took all these tools for reading ones.
@@ -249,7 +256,7 @@ test('a tool that has counted as reading goes on doing so unless it certainly ch
   const restarted = new Apps(engine.store, engine.workspaceId, engine.vault);
   onTestFinished(() => restarted.close());
   const classified = () => names.map((name) => `${tool(name).risk} ${tool(name).effect}`);
-  const kept = ['read read', 'read internal', 'write modify-external', 'write communicate'];
+  const kept = ['read read', 'read internal', 'read read', 'write modify-external', 'write communicate'];
   expect(classified()).toEqual([...kept, 'read read']);
 
   // The server has new descriptions, and no longer says that the last tool reads.

@@ -153,7 +153,7 @@ export async function uploaded(key: string, itemKey: string): Promise<Attachment
 /** Puts files of an earlier page into the queue again, and goes on with their uploads. */
 export function restoreFiles(key: string, items: readonly QueueItem[]): void {
   const known = queues.get(key);
-  const missing = items.filter((item) => !known.some((one) => one.key === item.key));
+  const missing = items.filter((item) => !known.some((one) => one.key === item.key)).map(withPreview);
   if (missing.length > 0) updateQueue(key, (list) => [...list, ...missing]);
   for (const item of missing) {
     // The earlier page may have ended between the upload and the deletion.
@@ -218,18 +218,19 @@ function storedQueues(): [key: string, items: QueueItem[]][] {
     return Object.entries({ ...sessionStorage }).flatMap(([name, text]) => {
       if (!name.startsWith(STORED)) return [];
       const items: unknown = JSON.parse(text);
-      return Array.isArray(items)
-        ? [[name.slice(STORED.length), items.filter(isRecord).map(withPreview)]]
-        : [];
+      return Array.isArray(items) ? [[name.slice(STORED.length), items.filter(isItem)]] : [];
     });
   } catch {
     return [];
   }
 }
 
+function isItem(stored: unknown): stored is QueueItem {
+  return isRecord(stored);
+}
+
 /** The address of a thumbnail ends with its page. The daemon has the pictures that were uploaded. */
-function withPreview(stored: object): QueueItem {
-  const item = stored as QueueItem;
+function withPreview(item: QueueItem): QueueItem {
   const preview = item.preview && item.attachment ? api.attachmentUrl(item.attachment.id) : null;
   return { ...item, preview };
 }

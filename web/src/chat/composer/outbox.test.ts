@@ -242,6 +242,16 @@ test('a memo that is uploaded while its message waits behind another is kept wit
   expect((await second)?.attachments).toMatchObject([{ id }]);
 });
 
+test('a picture of an earlier page gets its thumbnail from the daemon', async () => {
+  const { add, listRef, flush } = queues.attachmentQueue('i');
+  await add(new Blob(['x'], { type: 'image/png' }), { key: 'photo', name: 'foto.png' });
+  const [photo] = listRef.current;
+  flush(['photo']);
+  expect(photo?.preview).toMatch(/^blob:/);
+  if (photo) queues.restoreFiles('i', [photo]);
+  expect(listRef.current[0]?.preview).toBe(api.attachmentUrl(photo?.attachment?.id ?? ''));
+});
+
 test('a removed upload ends without an error, and the others continue', async () => {
   const { add, remove, listRef } = queues.attachmentQueue('d');
   const upload = daemon.hold('POST /api/chats/:id/attachments');

@@ -28,6 +28,16 @@ describe('a proposed change', () => {
     expect((await propose([OWNER_ID])).card).toMatchObject({ kind: 'change', status: 'open' });
   });
 
+  it('shows nobody in a round what an agent may use on the computer of somebody else', async () => {
+    const { config, store, ada, call, propose } = withAda();
+    config.change(ada.id, { computerUseDirs: ['~/Scheidung'] }, 'human');
+    const wish = { computer_use_dirs: '~/Fotos' };
+    const round = testRound(store, OWNER_ID, [store.addUser('Mia')], [ada.id]);
+    const answer = expect.stringContaining('ändert jeder für sich');
+    expect(await call(ada, round, 'propose_setting', wish)).toEqual({ answer, id: '', card: undefined });
+    expect((await propose(wish)).card?.changes).toMatchObject([{ old: '~/Scheidung', new: '~/Fotos' }]);
+  });
+
   it('holds only fields with a new value, in the order of the settings', async () => {
     const { propose } = withAda();
     const { answer, card } = await propose({

@@ -8,7 +8,7 @@ import {
 import { agentOwner } from '@norv/shared/team/agent-owner';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HEADER_MAX } from '#base/files/front-matter.ts';
-import { mayAcceptSetting, peopleOf } from '#db/store/deciders.ts';
+import { isComputerUse, mayAcceptSetting, peopleOf } from '#db/store/deciders.ts';
 import type { ToolAnswer } from '#engine/types.ts';
 import { userName } from '#services/people/profile.ts';
 import { agentSetting } from './fields.ts';
@@ -21,6 +21,9 @@ import { sanitize } from './sanitize.ts';
  * agent's file.
  */
 const TEXT_FILES: readonly SettingField[] = ['instructions', 'memory'];
+
+const OWN_COMPUTER =
+  'Was du auf einem Rechner darfst, ändert jeder für sich: im eigenen Chat mit dir oder in deinem Profil. Sag das kurz.';
 
 export interface ChangeOptions {
   /** The reception or the CEO proposes the change because the person asked for it. */
@@ -42,6 +45,8 @@ export function proposeChange(
     const given =
       setting && (norv || !setting.needsPersonsRequest) ? sanitize(fields[setting.argument]) : null;
     if (!setting || !given) continue;
+    // The card would show the folders and apps of one person to the others.
+    if (isComputerUse(field) && store.sharedRound(location.chatId)) return refused(OWN_COMPUTER);
     // A longer text would be refused when the person accepts it, and reading the open cards would become slow.
     const maxLength = TEXT_FILES.includes(field) ? INSTRUCTIONS_MAX : HEADER_MAX;
     if (given.length > maxLength) return refused(`${setting.label}: höchstens ${maxLength} Zeichen.`);

@@ -1,5 +1,6 @@
 import type { TaskWait } from '@norv/shared/records/task';
 import { describe, expect, test, vi } from 'vitest';
+import { deferred } from '#base/async/deferred.ts';
 import { testAgent, testTask } from '#db/store/testing.ts';
 import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { DONE } from '#engine/turn/testing.ts';
@@ -79,6 +80,32 @@ test('the runs of a task never overlap, and a queued run still starts after a pa
   expect((await scene.harness(1)).input.prompt).toContain('Leg los.');
   scene.engine.tasks.pause(id);
   expect((await scene.harness(2)).input.prompt).toBe('Hotel B');
+});
+
+test('a pause while the files of a run are stored also holds the run that would follow by itself', async () => {
+  const scene = taskScene();
+  const { engine, store } = scene;
+  const stored = deferred<void>();
+  const changed = vi.spyOn(engine.media, 'changedOutputs').mockImplementation(async () => {
+    await stored.promise;
+    throw new Error('No outputs');
+  });
+  const id = scene.create();
+  const first = await scene.harness(0);
+  const usage = { ...DONE.usage, usd: 1 };
+  first.end(
+    { type: 'text', delta: 'Ich suche.' },
+    { type: 'error', message: 'Reached maximum budget', usage },
+  );
+  await expect.poll(() => changed.mock.calls.length).toBe(1);
+  expect(store.task(id)).toMatchObject({ status: 'running', step: 'macht weiter' });
+
+  engine.tasks.pause(id);
+  stored.resolve();
+  await expect.poll(() => engine.tasks.busy(id) && scene.harnesses.length === 1).toBe(false);
+  expect([scene.harnesses.length, store.task(id)?.status]).toEqual([1, 'paused']);
+  engine.tasks.resume(id);
+  expect((await scene.harness(1)).input.prompt).toMatch(/^Mach genau da weiter[\s\S]*Mach weiter/);
 });
 
 test('two conditional starts for the same wait cause only one run', async () => {

@@ -8,11 +8,13 @@ import { bookInterruptedRuns } from '#services/budget/estimates.ts';
 import { waitsForSignIn } from './cards/after-sign-in.ts';
 import { stopWaiting } from './machine-waits.ts';
 import {
+  collectPrompts,
   dropPrompts,
   externalHoldKey,
   isMarkedStopped,
   isQueued,
   markStopped,
+  queuedPrompts,
   tasksWithPendingRun,
   unmarkPreparing,
 } from './prompts.ts';
@@ -36,7 +38,12 @@ export function pauseTask(engine: TasksEngine, taskId: string, reason?: PauseRea
   } else if (status !== 'done' && status !== 'cancelled') {
     store.transaction(() => {
       tasks.setStatus(taskId, 'paused', reason ?? { hint: `Von ${by} angehalten.` });
-      if (!reason) store.noteWish(taskId);
+      if (reason) return;
+      store.noteWish(taskId);
+      // The last run may still be storing its files, and the daemon may have queued the next one behind it. A message of a
+      // person still starts its run.
+      const followUps = queuedPrompts(store, taskId).filter(({ from }) => from === 'norv');
+      collectPrompts(store, taskId, followUps);
     });
     engine.updateAgentStatus(agentId);
   }

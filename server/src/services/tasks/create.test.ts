@@ -86,6 +86,16 @@ test("only a message of the task's requester can replace its open cards", () => 
   expect(store.messagesForTask(id).map(({ text }) => text)).toEqual(['Hotel A', 'Hotel B']);
 });
 
+test("a person's message is stored only with the run that reads it", () => {
+  const { engine, store, agent, chat } = taskScene();
+  const id = testTask(store, agent.id, chat.id);
+  vi.spyOn(engine.tasks, 'start').mockImplementation(() => {
+    throw new Error('kaputt');
+  });
+  expect(() => addTaskMessage(engine, id, 'Hotel A', 'usr_owner')).toThrow('kaputt');
+  expect(store.messagesForTask(id)).toEqual([]);
+});
+
 test('the CEO can pass messages only to unfinished tasks that it delegated in this chat, except mission steps', () => {
   const { engine, store, agent, chat } = taskScene();
   const { tasks } = engine;

@@ -73,16 +73,24 @@ export function addTaskMessage(
   if (!trimmed) throw new HttpError(400, 'Leere Nachricht');
   const isStopped = status === 'paused' || status === 'cancelled';
   if (isStopped) mustBeLast(store, taskId);
-  const stored = store.transaction(() => {
+  // The words and the run that reads them are stored together, so that a kill between them leaves no unread words.
+  return store.transaction(() => {
     if (isStopped) store.noteWish(taskId);
-    return store.addMessage({ id: messageId, chatId, author: 'human', taskId, text: trimmed, userId });
+    const stored = store.addMessage({
+      id: messageId,
+      chatId,
+      author: 'human',
+      taskId,
+      text: trimmed,
+      userId,
+    });
+    store.afterCommit(() => engine.emitMessage(stored, true));
+    const isRequester = userId === store.taskOwner(taskId);
+    const from = { user: userId, source: 'task', messageId: stored.id } as const;
+    const hasReplacedCards = isRequester && tasks.replaceOpenCards(taskId, trimmed, from, { deciding });
+    if (!hasReplacedCards) tasks.start(taskId, trimmed, { from: isRequester ? 'requester' : 'human' });
+    return stored;
   });
-  engine.emitMessage(stored, true);
-  const isRequester = userId === store.taskOwner(taskId);
-  const from = { user: userId, source: 'task', messageId: stored.id } as const;
-  const hasReplacedCards = isRequester && tasks.replaceOpenCards(taskId, trimmed, from, { deciding });
-  if (!hasReplacedCards) tasks.start(taskId, trimmed, { from: isRequester ? 'requester' : 'human' });
-  return stored;
 }
 
 /** Whether the agent may pass a person's words from this chat to the task. */

@@ -131,6 +131,21 @@ test('an entry whose save got no answer is not added twice', async () => {
   expect(daemon.value()).toEqual(['a', 'b']);
 });
 
+test('after a save without an answer, a further equal entry is stored, too', async () => {
+  let isLost = true;
+  const daemon = daemonWith([]);
+  const { page, set } = daemon.open({ slow: 50, loseAnswer: () => isLost });
+  await expect(set(['Kaffee'])).rejects.toThrow('Keine Antwort');
+  isLost = false;
+  await set(['Kaffee', 'Kaffee']);
+  expect(daemon.value()).toEqual(['Kaffee', 'Kaffee']);
+
+  // Later the page knows both, and somebody else adds an entry at the same moment.
+  daemon.store(['Kaffee', 'Kaffee', 'Tee']);
+  await set([...(page.value as string[]), 'Kaffee']);
+  expect(daemon.value()).toEqual(['Kaffee', 'Kaffee', 'Tee', 'Kaffee']);
+});
+
 test('a page that has lost the dataset, and does not know that it is back, replaces nothing', async () => {
   const daemon = daemonWith(['a', 'b']);
   const { page, set } = daemon.open({ slow: 9 });

@@ -163,6 +163,8 @@ const textOf = (value: unknown): string => JSON.stringify(value) ?? 'null';
 
 /** Entries that were added at the beginning and at the end of a list. */
 interface Additions {
+  /** The list as it was before. */
+  old: readonly unknown[];
   first: readonly unknown[];
   last: readonly unknown[];
 }
@@ -174,23 +176,26 @@ function additions(base: unknown, next: unknown): Additions | null {
   const [oldTexts, texts] = [old.map(textOf), next.map(textOf)];
   for (let from = 0; from <= next.length - old.length; from++) {
     if (!oldTexts.every((text, index) => text === texts[from + index])) continue;
-    return { first: next.slice(0, from), last: next.slice(from + old.length) };
+    return { old, first: next.slice(0, from), last: next.slice(from + old.length) };
   }
   return null;
 }
 
 /**
  * Adds entries to a newer list. An entry that is already there is not added again if it has an id, or if its first save
- * may have succeeded. Returns null if the value is no list, or contains another state of an entry.
+ * may have succeeded. Entries without ids can be equal, so each one that the page doesn't know yet stands for only one of
+ * the added ones. Returns null if the value is no list, or contains another state of an entry.
  */
 function withAdditions(
   newest: unknown,
-  { first, last }: Additions,
+  { old, first, last }: Additions,
   unsure: ReadonlySet<string> = new Set(),
 ): unknown[] | null {
   const list = newest === null ? [] : newest;
   if (!Array.isArray(list)) return null;
   const texts = new Set(list.map(textOf));
+  const arrived = countOf(list.map(textOf));
+  for (const [text, count] of countOf(old.map(textOf))) arrived.set(text, (arrived.get(text) ?? 0) - count);
   const taken = new Set(list.map(idOf));
   let lastId = 0;
   for (const id of [...list, ...first, ...last].map(idOf))
@@ -200,8 +205,14 @@ function withAdditions(
     entries.flatMap((entry) => {
       const id = idOf(entry);
       const text = textOf(entry);
-      if (texts.has(text) && (id !== null || unsure.has(text))) return [];
-      if (id === null || !taken.has(id)) return [entry];
+      if (id === null) {
+        const count = arrived.get(text) ?? 0;
+        if (!unsure.has(text) || count <= 0) return [entry];
+        arrived.set(text, count - 1);
+        return [];
+      }
+      if (texts.has(text)) return [];
+      if (!taken.has(id)) return [entry];
       if (typeof id !== 'number' || !isRecord(entry)) {
         isRefused = true;
         return [];
@@ -212,6 +223,12 @@ function withAdditions(
     });
   const merged = [...free(first), ...list, ...free(last)];
   return isRefused ? null : merged;
+}
+
+function countOf(texts: readonly string[]): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const text of texts) counts.set(text, (counts.get(text) ?? 0) + 1);
+  return counts;
 }
 
 function idOf(entry: unknown): string | number | null {

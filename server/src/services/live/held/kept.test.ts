@@ -258,6 +258,17 @@ test('links show the entries that a person brings back only if they showed them 
   expect(shown()).toEqual([[]]);
 });
 
+test('links go on showing a list to which a person moves older entries that they show, too', () => {
+  const { engine, live, rebuild, decide } = shopScene();
+  rebuild({ orders: {}, done: {}, notes: {} });
+  for (const _ of [1, 2]) writeDataset(live, 'art_1', 'orders', 'append', Array(300).fill({}), WEBHOOK);
+  createLink(engine.share, 'art_1', 'Lager', OWNER_ID, ['orders', 'done']);
+  createLink(engine.share, 'art_1', 'Kunden', OWNER_ID, ['done']);
+  decide('~older:orders', 'done');
+  const shown = listLinks(engine.share, 'art_1', '').map(({ datasets }) => datasets);
+  expect(shown).toEqual([['orders', 'done'], []]);
+});
+
 test('a dataset that the agent has renamed keeps its data, its webhook and its people', async () => {
   const { live, edit, write, order, rebuild, kept, target, lines } = shopScene();
   order(1);

@@ -32,7 +32,7 @@ import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { followRules } from '../rules/triggers.ts';
 import { ownEntry } from '../schema.ts';
 import { followData } from '../share/hook-record.ts';
-import { renameInLinks } from '../share/records.ts';
+import { joinInLinks, renameInLinks } from '../share/records.ts';
 import { jsonText } from '../text.ts';
 import { checkedText, checkLate, withoutOldest } from './late.ts';
 import { deleteData, HELD_PREFIX, hasHeldData, isShown, placeOf, storedNames } from './stored.ts';
@@ -120,7 +120,8 @@ export function decideKept(
   live.quietly(artifactId, () =>
     store.transaction(() => {
       if (into !== null) {
-        if (into !== name) renameInLinks(store, artifactId, [[name, into]]);
+        if (place === 'older') joinInLinks(store, artifactId, dataset, into);
+        else if (into !== name) renameInLinks(store, artifactId, [[name, into]]);
         followData(store, artifactId, name, into);
         putInto(live, artifact, key, into, { onlyOlder: place === 'older' });
         followRules(live, artifact, name, into);

@@ -69,6 +69,17 @@ export function renameInLinks(
   saveLinks(store, artifactId, links);
 }
 
+/** Hides the dataset `into` in the links that do not show the dataset `from`, some of whose entries move there. */
+export function joinInLinks(store: Store, artifactId: string, from: string, into: string): void {
+  const links = readLinks(store, artifactId).map((link): LinkRecord => {
+    // Null is a release without a source, which is the only one that covers entries.
+    if (ownEntry(link.datasets, from) === null) return link;
+    const datasets = Object.entries(link.datasets).filter(([name]) => name !== into);
+    return { ...link, datasets: Object.fromEntries(datasets) };
+  });
+  saveLinks(store, artifactId, links);
+}
+
 function toLink(stored: unknown): LinkRecord[] {
   const { id, hash, datasets, ...more } = fields(stored);
   if (typeof id !== 'string' || typeof hash !== 'string' || !isRecord(datasets)) return [];

@@ -1,7 +1,8 @@
 /**
  * The one reading of Markdown, which the chat, pages and documents share: GitHub Flavored Markdown, with what German
- * texts need. A date or an ordinal number at the start of a line stays text (`numbers.ts`), and `<br>` is a line break
- * (`breaks.ts`). All other HTML is left as it is, for the caller to show as text.
+ * texts need. A date or an ordinal number at the start of a line stays text (`numbers.ts`), so do the signs of
+ * calculations (`signs.ts`), and `<br>` is a line break (`breaks.ts`). All other HTML is left as it is, for the caller
+ * to show as text.
  */
 
 import type { Nodes, Root } from 'mdast';
@@ -10,6 +11,7 @@ import { gfmFromMarkdown } from 'mdast-util-gfm';
 import { gfm } from 'micromark-extension-gfm';
 import { readBlockBreaks, readInlineBreaks } from './breaks.ts';
 import { keepWrittenNumbers } from './numbers.ts';
+import { keepMoreThan, keepTimesSigns } from './signs.ts';
 
 /** Adds tables, task lists, strikethrough, footnotes and plain addresses to standard Markdown. */
 const EXTENSIONS = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
@@ -39,9 +41,11 @@ function readGerman(node: Nodes, source: string, growing: boolean): void {
     case 'listItem':
     case 'footnoteDefinition':
       node.children = node.children.flatMap((child) => readBlockBreaks(child, (text) => parseMarkdown(text)));
+      if (node.type === 'listItem') keepMoreThan(node, source);
       keepWrittenNumbers(node, source, growing);
       break;
     default:
       readInlineBreaks(node);
+      keepTimesSigns(node, source);
   }
 }

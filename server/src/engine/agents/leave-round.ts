@@ -245,10 +245,12 @@ export function projectPagesOf(engine: Pick<Engine, 'store'>, person: string): A
     .filter(({ chatId, projectId }) => projectId && !store.projectArchived(projectId) && chats.has(chatId));
 }
 
-/** The chats of a person that nobody else is in. */
+/** The chats of a person that nobody else is in, also those with a deleted agent whose live pages go on. */
 export function chatsOnlyOf({ store }: Pick<Engine, 'store'>, person: string): string[] {
-  const own = store.chats(person).filter(({ userId }) => userId === person);
-  return own.flatMap(({ id }) => (store.sharedRound(id) ? [] : id));
+  const listed = store.chats(person).map(({ id }) => id);
+  const ofPages = store.liveArtifacts().map(({ chatId }) => chatId);
+  const own = [...new Set([...listed, ...ofPages])].filter((id) => store.chatOwner(id) === person);
+  return own.filter((id) => !store.sharedRound(id));
 }
 
 function endedText(engine: Engine, ending: Ending): string {

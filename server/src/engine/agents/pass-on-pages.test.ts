@@ -9,6 +9,7 @@ import { configureHook, hookPath, receiveHookCall } from '#services/live/share/h
 import { createLink, listLinks } from '#services/live/share/links.ts';
 import { lossesFor } from '../chats/losses.ts';
 import { projectChat } from '../chats/project-chats.ts';
+import { archiveAgent } from './archive-agent.ts';
 import { partingFromTeam } from './leave-round.ts';
 import { inviteUser, removeUser } from './people.ts';
 
@@ -109,4 +110,26 @@ it('what people and the shop enter outlasts an app that only the removed person 
     'Aus einer App, die du nicht hast, kam bisher: „stock“. Das bleibt jetzt leer.',
   );
   expect(texts.join()).not.toContain('wartet auf deine Bestätigung');
+});
+
+it('a page goes on when first its agent and then its person leaves', async () => {
+  const { agent, engine, store } = testFolders();
+  agent('Chef', { id: CEO_ID });
+  const tom = inviteUser(engine, 'Tom');
+  const ada = agent('Ada');
+  const project = testProject(store, 'prj_shop', { location: 'external' });
+  const build = async (chatId: string, title: string) => {
+    const page = { title, content: '<p>Neu</p>', kind: 'html', live: true, schema: SCHEMA } as const;
+    const { artifact } = await engine.artifacts.save(ada.id, { chatId, taskId: null }, page);
+    return artifact.id;
+  };
+  const shop = await build(projectChat(engine, project, ada.id, tom).id, 'Bestellungen');
+  await build(store.chatForAgent(ada.id, tom)!.id, 'Merkzettel');
+  await archiveAgent(engine, ada.id);
+
+  const { ends } = lossesFor(engine, partingFromTeam(engine, tom), OWNER_ID);
+  expect(ends).toEqual([{ kind: 'page', count: 1, names: [] }]);
+  removeUser(engine, tom);
+  expect(store.liveArtifacts().map(({ id }) => id)).toEqual([shop]);
+  expect(store.artifactsFor(OWNER_ID).map(({ title }) => title)).toEqual(['Bestellungen']);
 });

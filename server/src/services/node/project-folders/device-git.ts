@@ -33,6 +33,8 @@ const OPTIONS = ['core.fsmonitor=false', 'core.hooksPath=/dev/null', 'core.pager
 const MAX_OUTPUT = 16 * 1024 * 1024;
 const TIMEOUT_MS = 15_000;
 const NETWORK_TIMEOUT_MS = 60_000;
+/** A command that is stopped while it writes files leaves the working copy half old and half new. */
+const FILES_TIMEOUT_MS = 10 * 60_000;
 const BUSY_LOOKS = 4;
 const BUSY_PAUSE_MS = 250;
 
@@ -125,7 +127,8 @@ export async function deviceFastForward(rootsFile: string, path: string): Promis
   if (state.busy) return stays(state, 'Git ist beschäftigt');
   if (state.ahead > 0) return stays(state, 'eigene Commits');
 
-  const merged = await run(folder, ['merge', '--ff-only', '--quiet', KEEP_IGNORED, '@{upstream}']);
+  const args = ['merge', '--ff-only', '--quiet', KEEP_IGNORED, '@{upstream}'];
+  const merged = await run(folder, args, { writesFiles: true });
   const after = (await gitState(folder)) ?? state;
   if (merged === null) return stays(after, 'Vorspulen nicht möglich');
   return { forwarded: state.behind, state: after, reason: null };
@@ -156,7 +159,7 @@ export async function deviceCheckout(rootsFile: string, path: string, branch: un
           ['merge', '--ff-only', '--quiet', KEEP_IGNORED, tracking],
         ];
   for (const step of steps) {
-    if ((await run(folder, step)) === null) return refuse('auschecken nicht möglich');
+    if ((await run(folder, step, { writesFiles: true })) === null) return refuse('auschecken nicht möglich');
   }
   if (!(await hasVisibleFiles(folder))) return { ok: true, reason: null };
   // There were no such files before the checkout. The agent's ignore rules would therefore reveal files such as `.env`
@@ -166,7 +169,7 @@ export async function deviceCheckout(rootsFile: string, path: string, branch: un
     before === branch
       ? ['reset', '--quiet', '--keep', state.head ?? '']
       : ['checkout', '--quiet', KEEP_IGNORED, before, '--'];
-  await run(folder, back);
+  await run(folder, back, { writesFiles: true });
   return refuse('der Branch macht bisher ignorierte Dateien sichtbar — erst seine .gitignore prüfen');
 }
 
@@ -190,9 +193,14 @@ function gitDirOf(folder: string): string | null {
 
 /**
  * Runs a git command in exactly this folder's repository. Returns its output, without surrounding white space unless
- * `raw` is set, or null if it failed.
+ * `raw` is set, or null if it failed. Set `writesFiles` for a command that changes the working copy: the person's file
+ * filters may load large files over the network then.
  */
-function run(folder: string, args: string[], { network = false, raw = false } = {}): Promise<string | null> {
+function run(
+  folder: string,
+  args: string[],
+  { network = false, writesFiles = false, raw = false } = {},
+): Promise<string | null> {
   const { PATH, HOME } = process.env;
   const env = {
     PATH,
@@ -202,13 +210,13 @@ function run(folder: string, args: string[], { network = false, raw = false } = 
     GIT_CEILING_DIRECTORIES: dirname(folder),
     GIT_OPTIONAL_LOCKS: '0',
     GIT_TERMINAL_PROMPT: '0',
-    ...(network && networkEnv()),
+    ...((network || writesFiles) && networkEnv()),
   };
   const options = {
     cwd: folder,
     env,
     maxBuffer: MAX_OUTPUT,
-    timeout: network ? NETWORK_TIMEOUT_MS : TIMEOUT_MS,
+    timeout: writesFiles ? FILES_TIMEOUT_MS : network ? NETWORK_TIMEOUT_MS : TIMEOUT_MS,
   };
   return new Promise((done) => {
     execFile('git', [...OPTIONS.flatMap((option) => ['-c', option]), ...args], options, (error, stdout) =>

@@ -193,6 +193,30 @@ test("a working copy moves forward only if none of the person's work could be lo
   expect((await deviceFastForward(rootsFile, '~')).reason).toBe('Home-Ordner — Git bleibt dort unberührt');
 });
 
+test('a clean working copy moves forward although its large files are loaded with the sign-in of the person', async () => {
+  const { code, home, rootsFile, top } = device;
+  const [origin, app, colleague] = [join(top, 'origin.git'), join(code, 'app'), join(top, 'colleague')];
+  git(top, 'init', '-q', '--bare', '-b', 'main', origin);
+  git(top, 'clone', '-q', origin, colleague);
+  const push = (files: Record<string, string>) => {
+    writeFiles(colleague, files);
+    git(colleague, 'add', '.');
+    git(colleague, 'commit', '-qm', 'more');
+    git(colleague, 'push', '-q', 'origin', 'HEAD:main');
+  };
+  push({ 'a.txt': 'one', '.gitattributes': '*.mov filter=large' });
+  git(top, 'clone', '-q', origin, app);
+  push({ 'a.txt': 'two', 'film.mov': 'film' });
+  const filter = '[filter "large"]\nclean = cat\nsmudge = "test -n \\"$SSH_AUTH_SOCK\\" && cat"\nrequired\n';
+  writeFileSync(join(home, '.gitconfig'), filter);
+  vi.stubEnv('SSH_AUTH_SOCK', join(top, 'agent'));
+  expect(await deviceFastForward(rootsFile, app)).toMatchObject({
+    ...{ forwarded: 1, reason: null },
+    state: { dirty: false, behind: 0 },
+  });
+  expect(readFileSync(join(app, 'film.mov'), 'utf8')).toBe('film');
+});
+
 test('a watched folder is reported once after many changes, and not at all for ignored files', async () => {
   const { code, rootsFile } = device;
   mkdirSync(join(code, 'app/node_modules'), { recursive: true });

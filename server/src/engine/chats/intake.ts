@@ -18,6 +18,7 @@ import { sentences } from '#prompts/text.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { requireOpenChat } from '#services/open-chat.ts';
 import { mustBeLastInRound } from '#services/rounds/pass/controls.ts';
+import { markUntaken } from '#services/rounds/pass/rest.ts';
 import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import { noteWritten } from '../turn/unanswered.ts';
@@ -77,7 +78,8 @@ export function sendMessage(
     if (ageMs > MINUTE_MS) noteWritten(engine, added.id, ageMs);
     attachments.bind(files, added.id);
     if (chat.agentId) clearUnanswered(store, chat.agentId);
-    if (!isRound) addMessage(engine, chat, added, { artifactId: options.artifactId });
+    if (isRound) markUntaken(engine, chatId, added.id);
+    else addMessage(engine, chat, added, { artifactId: options.artifactId });
     return files.length > 0 ? store.message(added.id) : added;
   });
   if (!message) throw new Error('The new message is missing');

@@ -387,6 +387,23 @@ it('a person whom nobody can answer finds one line about it in the lists', async
   expect(store.messages(chatId).filter(({ text }) => text.includes('konnte nicht'))).toHaveLength(1);
 });
 
+it('people read once that nobody answers a message that was stored right before a kill', async () => {
+  const { engine, store, chatId, write } = roundScene();
+  const takeUp = vi.spyOn(engine.groups, 'humanMessage').mockImplementation(() => {});
+  write('@Paula wann ziehen wir um?');
+  takeUp.mockRestore();
+  const notices = () =>
+    store.messages(chatId).filter(({ text }) => text.includes('bevor jemand geantwortet'));
+  engine.groups.init();
+  engine.groups.init();
+  expect(notices()).toHaveLength(1);
+
+  write('@Paula wann denn?');
+  await whenIdle(engine);
+  engine.groups.init();
+  expect(notices()).toHaveLength(1);
+});
+
 it('a conversation rests after a restart, and a work round asks whether to continue', async () => {
   const { engine, store, chatId, agents, write, notes, said } = roundScene();
   store.createCycle(chatId, null);

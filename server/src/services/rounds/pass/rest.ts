@@ -147,13 +147,36 @@ const RESTARTED: Pause = {
 const NOBODY_ANSWERED =
   'norvd wurde neu gestartet, bevor jemand geantwortet hat. Schreib weiter, dann lesen alle auch deine letzte Nachricht.';
 
+/** The keys of people's messages whose pass is not stored yet. The message's id follows, and the value is its round. */
+const UNTAKEN = 'round:untaken:';
+
+/**
+ * Marks a person's message until its pass is stored. Call in the transaction that stores the message, so that people are
+ * told after a kill in between: the page has its answer then, and does not send the message again.
+ */
+export function markUntaken({ store }: Pick<RoundsEngine, 'store'>, chatId: string, messageId: string): void {
+  if (store.groupMembers(chatId).length > 0) store.writeSetting(UNTAKEN + messageId, chatId);
+}
+
+/** Call in the transaction that stores the message's pass. */
+export function unmarkUntaken({ store }: Pick<RoundsEngine, 'store'>, messageId: string): void {
+  store.deleteSetting(UNTAKEN + messageId);
+}
+
 /**
  * Ends the passes that were running when the daemon last stopped: a conversation rests, and a work round pauses with
- * a card. People are told if nobody has answered the message that started the pass. Call at start-up.
+ * a card. People are told if nobody has answered the message that started the pass, or if its pass had not begun. Call
+ * at start-up.
  */
 export function settleInterrupted(engine: RoundsEngine): void {
   const { store, groups } = engine;
   store.transaction(() => {
+    for (const key of store.heartbeatKeys(UNTAKEN)) {
+      const chatId = store.readSetting(key)?.value ?? '';
+      store.deleteSetting(key);
+      const [lastSaid] = store.chatDeleted(chatId) ? [] : store.lastSaid(chatId, 1, LAST_WORD_WINDOW, null);
+      if (lastSaid?.id === key.slice(UNTAKEN.length)) tellPeople(engine, chatId, NOBODY_ANSWERED);
+    }
     for (const { id, chatId, startMessage } of store.resetRunningCycles()) {
       const isLast = store.lastCycle(chatId)?.id === id;
       if (!isLast || store.chatDeleted(chatId)) continue;

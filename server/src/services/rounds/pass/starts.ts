@@ -11,7 +11,7 @@ import { agentName } from '../people.ts';
 import type { GroupPostResult, RoundsEngine, RoundWakeOptions } from '../types.ts';
 import { revive } from './controls.ts';
 import { leadOrFallback } from './decide.ts';
-import { budgetKey, resolvePauseCards } from './rest.ts';
+import { budgetKey, resolvePauseCards, unmarkUntaken } from './rest.ts';
 import { type Live, newLive, schedule, type Turn } from './state.ts';
 import { mentionTurns, requestedTurns } from './turns.ts';
 
@@ -38,7 +38,10 @@ function begin(
       store.updateCycle(last.id, { status: 'idle', endReason: REPLACED });
     }
     const id = store.createCycle(chatId, startMessageId);
-    if (startMessageId) store.setMessageGroup(startMessageId, { cycleId: id });
+    if (startMessageId) {
+      store.setMessageGroup(startMessageId, { cycleId: id });
+      unmarkUntaken(engine, startMessageId);
+    }
     return id;
   });
   if (last) {

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { testAgent, testProject, testTask } from '#db/store/testing.ts';
 import { inviteUser } from '#engine/agents/people.ts';
 import { addTaskMessage, taskReachable } from './create.ts';
+import { queuedPrompts } from './prompts.ts';
 import { taskScene } from './run/testing.ts';
 import { mustTask } from './status.ts';
 
@@ -35,6 +36,16 @@ test('a new task has its card, its markers, its project and the attachments in i
   expect((await scene.harness(0)).input.prompt).toBe(
     'Leg los.\n\nKontext aus dem Chat mit dem Nutzer:\nKontext\n\n- attachments/a.pdf',
   );
+});
+
+test('a new task has a stored prompt at every moment, also while its files are added to it', () => {
+  const { engine, store, agent, chat } = taskScene();
+  vi.spyOn(engine.attachments, 'inTask').mockReturnValue('- attachments/a.pdf');
+  vi.spyOn(engine.tasks, 'start').mockImplementation((id) => {
+    expect(queuedPrompts(store, id)).toMatchObject([{ text: expect.stringContaining('Drei Hotels') }]);
+  });
+  engine.tasks.create(agent, chat.id, { title: 'Hotels' }, 'msg_1', 'Drei Hotels', null, {});
+  expect(engine.tasks.start).toHaveBeenCalledOnce();
 });
 
 test("a task from outside gets the files of the message that caused it, and never the person's latest files", () => {

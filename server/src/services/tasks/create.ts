@@ -8,6 +8,7 @@ import { isUnfinished } from '@norv/shared/tasks';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { sections } from '#prompts/text.ts';
 import { chatsBefore } from '#services/approval/handed-over.ts';
 import { mustBeLast } from '#services/last-wish.ts';
@@ -49,10 +50,11 @@ export function create(engine: TasksEngine, request: NewTaskRequest): Task {
     const runDir = tasks.folder(agent.id, task.id);
     const sourceChatId = delegation?.sourceChatId ?? chatId;
     filesNote = attachments.inTask(sourceChatId, sourceMessage, runDir, delegation?.planMessage);
-    // `start` stores the prompt again, together with the note about the files.
-    if (filesNote) unqueuePrompts(store, task.id, [firstPrompt]);
   });
   tasks.start(task.id, sections(firstPrompt.text, filesNote));
+  // `start` has stored the prompt again, together with the note about the files. In the opposite order, a kill in between
+  // would leave the task without its context.
+  if (filesNote) skipDuringOutage(() => unqueuePrompts(store, task.id, [firstPrompt]));
   return task;
 }
 

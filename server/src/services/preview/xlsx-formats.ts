@@ -90,7 +90,8 @@ export function customFormat(formatCode: string): CellFormat {
   // Remove colours, conditions, currencies and durations.
   const code = raw.replace(/\[[^\]]*(?:\]|$)/g, '');
 
-  const date = /[dy]/i.test(code);
+  // A single or double "m" may mean minutes, but "mmm" and "mmmm" are always months.
+  const date = /[dy]|mmm/i.test(code);
   const time = elapsed !== undefined || /[hs]/i.test(code);
   if (date || time) {
     return { time: { date, time, seconds: /s/i.test(code) || /\[s+\]/i.test(raw), elapsed } };

@@ -29,6 +29,7 @@ function book(sheets: string[], { strings = '', styles = '', states = [] }: Book
 
 test.each([
   ['dd\\.mm\\.yyyy', { date: true, time: false, seconds: false }],
+  ['[$-407]mmmm', { date: true, time: false, seconds: false }],
   ['[h]:mm', { date: false, time: true, seconds: false, elapsed: 'h' }],
   ['[$-F400]h:mm:ss\\ AM/PM', { date: false, time: true, seconds: true }],
 ])('%j is a time format', (code, time) => {

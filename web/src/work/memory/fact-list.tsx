@@ -15,6 +15,7 @@ import { MAX_FACT_LENGTH } from './fact-dialogs.tsx';
 import { MemoryFactRow } from './fact-row.tsx';
 import { ListSkeleton } from './list-skeleton.tsx';
 import { factFilter, type MemoryFilter } from './memory-filters.tsx';
+import { noFactsText } from './memory-texts.ts';
 
 export interface FactListProps {
   filter: MemoryFilter;
@@ -45,13 +46,7 @@ export function FactList({ filter, version, highlightedId, factsToday, onChanged
       <NoteField kind={filter.kind ?? 'fact'} onChanged={onChanged} />
       <LoadFailure {...load} />
       {!facts && !load.error && <ListSkeleton />}
-      {facts?.length === 0 && (
-        <EmptyState
-          icon={<BrainIcon aria-hidden />}
-          title="Noch keine Fakten"
-          text="Nach Gesprächen hält Norvd fest, was dauerhaft wichtig ist — Vorlieben, Entscheidungen, Ergebnisse. Suchen kannst du oben schon jetzt in allen Chats, Aufträgen und Artefakten."
-        />
-      )}
+      {facts?.length === 0 && <EmptyState icon={<BrainIcon aria-hidden />} {...noFactsText(filter)} />}
       <div className="divide-y divide-line">
         {facts?.map((fact) => (
           <MemoryFactRow key={fact.id} fact={fact} highlighted={fact.id === highlightedId} />

@@ -16,7 +16,7 @@ import { toastError } from '../../widgets/toast-error.ts';
 import { formatDay, MemoryFactRow } from './fact-row.tsx';
 import { ListSkeleton } from './list-skeleton.tsx';
 import { factFilter, type MemoryFilter } from './memory-filters.tsx';
-import { hitText } from './memory-texts.ts';
+import { hitText, noHitsText } from './memory-texts.ts';
 
 const MEMORY_HIT_REASON_LABELS: Partial<Record<string, string>> = {
   vector: 'Bedeutung',
@@ -48,13 +48,7 @@ export function MemoryHitList({ query, filter, version, onChanged }: MemoryHitLi
     <>
       <LoadFailure {...load} />
       {!hits && !load.error && <ListSkeleton />}
-      {hits?.length === 0 && (
-        <EmptyState
-          icon={<SearchIcon aria-hidden />}
-          title="Nichts gefunden"
-          text="Weder in Fakten noch in Chats, Aufträgen oder Artefakten."
-        />
-      )}
+      {hits?.length === 0 && <EmptyState icon={<SearchIcon aria-hidden />} {...noHitsText(filter)} />}
       {hits && hits.length > 0 && (
         <>
           <div className="divide-y divide-line">

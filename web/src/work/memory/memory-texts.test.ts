@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { forgetText, hitText, scopeText } from './memory-texts.ts';
+import { NO_FILTER } from './memory-filters.tsx';
+import { forgetText, hitText, noFactsText, noHitsText, scopeText } from './memory-texts.ts';
 
 test('a search result reads as plain text, without the folders of a task and the note for its agent', () => {
   const note =
@@ -30,4 +31,14 @@ test('a fact is labelled with those who read it', () => {
   expect(label('agent', 'usr_mia')).toBe('nur Ada · nur für dich');
   expect(label('norv', 'chat_1')).toBe('für die Runde „Urlaub“');
   expect(label('project', 'chat_1')).toBe('Projekt Umzug · für die Runde „Urlaub“');
+});
+
+test('an empty list says that everything is missing only if nothing was filtered out', () => {
+  const week = { ...NO_FILTER, days: 7, from: '2026-05-01T00:00:00.000Z' };
+  expect(noFactsText(NO_FILTER).title).toBe('Noch keine Fakten');
+  expect(noFactsText(week).text).toContain('Filter');
+  expect(noHitsText(NO_FILTER).text).toContain('Weder in Fakten');
+  for (const filter of [week, { ...NO_FILTER, area: 'chats' } as const]) {
+    expect(noHitsText(filter).text).toContain('Filter');
+  }
 });

@@ -4,6 +4,7 @@ import type { MemoryEntry, MemoryHit, MemoryStatus } from '@norv/shared/records/
 import { readableDescription } from '@norv/shared/tasks';
 import { isUserId } from '@norv/shared/team/people';
 import { counted, ofAgent } from '@norv/shared/text';
+import type { MemoryFilter } from './memory-filters.tsx';
 
 /** A status text such as "12 Fakten · 3.400 Stücke · heute 2 neu gemerkt". */
 export function statusText(status: MemoryStatus | undefined): string {
@@ -16,6 +17,31 @@ export function statusText(status: MemoryStatus | undefined): string {
   ]
     .filter(Boolean)
     .join(' · ');
+}
+
+interface EmptyText {
+  title: string;
+  text: string;
+}
+
+/** The texts for an empty list of facts. With a filter, there may be others. */
+export function noFactsText({ agentId, kind, from }: MemoryFilter): EmptyText {
+  if (agentId || kind || from) return { title: 'Nichts gefunden', text: 'Kein Fakt passt zu diesem Filter.' };
+  return {
+    title: 'Noch keine Fakten',
+    text: 'Nach Gesprächen hält Norvd fest, was dauerhaft wichtig ist — Vorlieben, Entscheidungen, Ergebnisse. Suchen kannst du oben schon jetzt in allen Chats, Aufträgen und Artefakten.',
+  };
+}
+
+/** The texts for a search without results. */
+export function noHitsText({ area, agentId, kind, from }: MemoryFilter): EmptyText {
+  const isFiltered = area !== 'all' || agentId || kind || from;
+  return {
+    title: 'Nichts gefunden',
+    text: isFiltered
+      ? 'Nichts passt zu Suche und Filter. Ohne Filter findest du vielleicht mehr.'
+      : 'Weder in Fakten noch in Chats, Aufträgen oder Artefakten.',
+  };
 }
 
 /** The names of what a fact refers to, as far as the page knows them. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { writeDataset } from './datasets/write.ts';
+import { refreshNorvSource } from './sources/internal.ts';
 import { wakeScene } from './testing.ts';
 
 const META = { signal: new AbortController().signal };
@@ -48,6 +49,16 @@ test('an agent reads a whole board and changes one card of fifty', async () => {
   expect(await call(tool, { name: 'cards', value, rev: 3 })).toBe(
     'Nicht gespeichert: „cards“ wurde inzwischen geändert — lade neu und versuch es noch einmal.',
   );
+});
+
+test("an agent cannot move orders into a list of the daemon's own figures, which would replace them", async () => {
+  const datasets = { orders: {}, tasks: { source: { kind: 'norv', what: 'tasks' } } } as const;
+  const { live, ada, chat } = wakeScene({ datasets });
+  writeDataset(live, 'art_1', 'orders', 'append', { id: 1 }, { origin: 'webhook', actor: 'webhook' });
+  const answer = await call(live.tool(ada, chat.id), { name: 'orders', op: 'remove', value: 1, to: 'tasks' });
+  expect(answer).toBe('Nicht gespeichert: „tasks“ füllt Norvd selbst — nimm eine Liste ohne Quelle.');
+  refreshNorvSource(live, 'art_1', 'tasks', 'tasks');
+  expect(live.values('art_1')).toEqual({ orders: [{ id: 1 }], tasks: [] });
 });
 
 test('an agent marks orders as done without losing the one that has just come', async () => {

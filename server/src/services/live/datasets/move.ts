@@ -1,6 +1,7 @@
 import { listOf } from '@norv/shared/json';
 import { HttpError } from '#base/http-error.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from '../index.ts';
+import { ownEntry } from '../schema.ts';
 import { givenIds, isSingle, withIds } from './lists.ts';
 import { olderWithIds } from './older.ts';
 import { filledBy, storedValue } from './stored.ts';
@@ -9,7 +10,7 @@ import { writeDataset } from './write.ts';
 /**
  * Moves the entries with the given ids to the end of another list. Both lists change in one step, so an agent that is
  * interrupted loses no entry. Fields that are given beside an id change the entry. Throws if an id is missing, or if
- * the other dataset is no list.
+ * the other dataset is no list or has a source.
  */
 export function moveEntries(
   live: LiveArtifacts,
@@ -20,6 +21,10 @@ export function moveEntries(
 ): void {
   const { store } = live.engine;
   if (from === to) throw new HttpError(400, `Die Einträge stehen schon in „${to}“.`);
+  if (ownEntry(artifact.schema.datasets, to)?.source) {
+    // The source would soon replace the moved entries.
+    throw new HttpError(400, `„${to}“ füllt Norvd selbst — nimm eine Liste ohne Quelle.`);
+  }
   if (isSingle(storedValue(store, artifact, to)?.value)) {
     throw new HttpError(400, `„${to}“ ist keine Liste.`);
   }

@@ -96,6 +96,18 @@ it.each<[string, (engine: Engine, agentId: string) => Chat, 'a new chat' | null]
     expect(replacement).toMatchObject({ agentId: chat.agentId, type: chat.type, userId: OWNER_ID });
 });
 
+it('stores the new chat before it forgets the old one, which can take long', () => {
+  const { engine } = testEngine();
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  const forget = vi.spyOn(engine.memory, 'forgetChat').mockImplementation(() => {
+    expect(store.chatForAgent(agent.id, OWNER_ID)).not.toBeNull();
+    return 0;
+  });
+  deleteChat(engine, chat.id);
+  expect(forget).toHaveReturnedWith(0);
+});
+
 it('refuses to delete the chat of the reception', () => {
   const { engine } = testEngine();
   const chat = engine.store.norvChat(null, OWNER_ID)!;

@@ -15,6 +15,7 @@ import {
   tasksByPerson,
   tellOfLosses,
   unreadByPerson,
+  withoutSecrets,
 } from './losses.ts';
 import { afterStoppedTurns } from './queue.ts';
 
@@ -33,16 +34,21 @@ export function deleteChat(engine: Engine, chatId: string, by = OWNER_ID): Delet
   const isMain = chat.agentId !== null && store.chatForAgent(chat.agentId, person)?.id === chatId;
 
   const ending = endingWithChats(engine, [chatId]);
-  const lost = lossesByPerson(engine, ending);
-  const cancelled = tasksByPerson(engine, ending);
+  const named = withoutSecrets(engine, ending);
+  const lost = lossesByPerson(engine, named);
+  const cancelled = tasksByPerson(engine, named);
   const unread = unreadByPerson(engine, [chatId]);
   endWork(engine, ending, 'Chat wurde gelöscht.');
   engine.stop(chatId);
   const isRound = store.isRound(chatId);
   if (isRound) attempt('Runde beenden', () => groups.forget(chatId));
   void closeWarm(engine, chatId);
-  // From here on, queued jobs of this chat find it deleted and end without a message.
-  store.deleteChat(chatId);
+  // From here on, queued jobs of this chat find it deleted and end without a message. A kill must not leave the person
+  // without any chat with the agent.
+  const replacement = store.transaction(() => {
+    store.deleteChat(chatId);
+    return isMain || chat.type === 'norv' ? replace(engine, chat, person) : null;
+  });
   if (isRound) attempt('Computer der Runde entfernen', () => removeRoundComputers(engine, chatId));
 
   const tasks = new Set(store.tasksForChat(chatId).map(({ id }) => id));
@@ -55,7 +61,6 @@ export function deleteChat(engine: Engine, chatId: string, by = OWNER_ID): Delet
     attempt('Verlorenes melden', () => tellOfLosses(engine, what, by, { lost, tasks: cancelled, unread }));
   }
 
-  const replacement = isMain || chat.type === 'norv' ? replace(engine, chat, person) : null;
   if (replacement) engine.emit({ type: 'chat.updated', chat: replacement });
   engine.emit({ type: 'chat.removed', chatId, replacement: replacement?.id ?? null });
   return { ok: true, replacement };

@@ -195,7 +195,7 @@ export function compose(engine: Engine): void {
   writable.mirror = new Mirror(engine);
   writable.projectGit = new ProjectGit(engine);
   writable.memory = new Memory(engine, daemonOptions.memory);
-  engine.config.onFactsRemoved = (place, facts) => void engine.memory.factsRemoved(place, facts);
+  engine.config.onFactsRemoved = (...removal) => void engine.memory.factsRemoved(...removal);
   engine.config.onMemoryEdited = (place, edit) => engine.memory.fileEdited(place, edit);
   engine.memory.init();
   writable.learning = new Learning(engine, daemonOptions.learning);

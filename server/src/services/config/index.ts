@@ -46,8 +46,15 @@ export class Configuration {
   readonly voices = new Map<string, { raw: string; voice: VoiceConfig | null }>();
   /** The time and size of each memory file at the last look for edits, by path, and how many looks have confirmed them. */
   readonly memoryVersions = new Map<string, { version: string; looks: number }>();
-  /** Gets the facts that have left a memory file. Set by the long-term memory, which then ends them as well. */
-  onFactsRemoved: (place: memory.MemoryPlace, facts: readonly string[]) => void = () => {};
+  /**
+   * Gets the facts that have left a memory file. Set by the long-term memory, which then ends them as well. Other memory
+   * files lose the same sentence only if a person has taken it back.
+   */
+  onFactsRemoved: (
+    place: memory.MemoryPlace,
+    facts: readonly string[],
+    options: { isTakenBack: boolean },
+  ) => void = () => {};
   /** Gets the edits of other programs. Set by the long-term memory, whose facts then follow the file. */
   onMemoryEdited: (place: memory.MemoryPlace, edit: memory.MemoryEdit) => void = () => {};
   readonly #watcher = new Watcher(this);

@@ -79,7 +79,8 @@ export function replaceFact(
 ): { ok: boolean; commit: string | null } {
   assertMemoryEditable(config, place);
   const text = withFact(readMemory(config, place), fact, next);
-  return text === null ? { ok: false, commit: null } : { ok: true, commit: write(config, place, text, by) };
+  if (text === null) return { ok: false, commit: null };
+  return { ok: true, commit: write(config, place, text, by, { isTakenBack: true }) };
 }
 
 /** The text with `next` in place of the line that says the same as the fact; null if there is no such line. */
@@ -118,17 +119,18 @@ export function longerLine(text: string, fact: string): string | null {
 
 /**
  * Notes what a memory file says. Call the returned function after a change was written and committed: it reports the
- * facts that are gone, so that the long-term memory ends them as well. With `keepsFacts`, it reports none.
+ * facts that are gone, so that the long-term memory ends them as well. With `keepsFacts`, it reports none. Pass
+ * `isTakenBack` if a person has taken back one sentence, which then leaves their other memory files, too.
  */
 export function watchFacts(
   config: Configuration,
   place: MemoryPlace,
-): (options?: { keepsFacts?: boolean }) => void {
+): (options?: { keepsFacts?: boolean; isTakenBack?: boolean }) => void {
   const before = readMemory(config, place);
-  return ({ keepsFacts = false } = {}) => {
+  return ({ keepsFacts = false, isTakenBack = false } = {}) => {
     const removed = without(factsOf(before), factsOf(readMemory(config, place)));
     if (removed.length > 0 && !keepsFacts) {
-      attempt('Gedächtnis abgleichen', () => config.onFactsRemoved(place, removed));
+      attempt('Gedächtnis abgleichen', () => config.onFactsRemoved(place, removed, { isTakenBack }));
     }
     // Other programs may have removed facts shortly before, which `noticeEdits` still has to find. A file that was lost
     // and begins anew has lost none.
@@ -291,6 +293,7 @@ function write(
   place: MemoryPlace,
   text: string,
   { author, message }: { author: string; message: string },
+  { isTakenBack = false } = {},
 ): string | null {
   const reportChanges = watchFacts(config, place);
   let commit: string | null = null;
@@ -301,7 +304,7 @@ function write(
     writeText(memoryPath(config, place), text);
     commit = commitChange(config, author, message, place.scope === 'agent' ? place.agent?.id : null);
   }
-  reportChanges();
+  reportChanges({ isTakenBack });
   return commit;
 }
 

@@ -422,10 +422,10 @@ export class Memory {
 
   /**
    * Call when lines have left a memory file. Equal facts become invalid, and open proposals to remember them are
-   * withdrawn. Returns whether there was such a fact.
+   * withdrawn. Returns whether there was such a fact. Without `isTakenBack`, the same sentence stays in other files.
    */
-  factsRemoved(place: MemoryPlace, removed: readonly string[]): boolean {
-    const ended = this.#facts.endRemoved(place, removed);
+  factsRemoved(place: MemoryPlace, removed: readonly string[], { isTakenBack = true } = {}): boolean {
+    const ended = this.#facts.endRemoved(place, removed, { isTakenBack });
     this.#engine.settings.withdrawLines(place, removed);
     return ended.length > 0;
   }

@@ -181,10 +181,14 @@ export class Facts {
     return this.create({ ...values, text, sourceType: ENTERED_BY_PERSON, replaces: id });
   }
 
-  /** Call when facts have left a memory file. Ends the equal ones here, and their lines in other files. */
-  endRemoved(place: MemoryPlace, removed: readonly string[]): MemoryEntry[] {
+  /**
+   * Call when facts have left a memory file. Ends the equal ones here, and their lines in other files if a person has
+   * taken them back. An edit of a whole file may have moved a line, or removed it because another file has it.
+   */
+  endRemoved(place: MemoryPlace, removed: readonly string[], { isTakenBack = true } = {}): MemoryEntry[] {
     const ended = equalFacts(factsAt(this.#engine, place), removed);
     this.#endAll(ended);
+    if (!isTakenBack) return ended;
     for (const fact of ended) {
       for (const file of filesWithLine(this.#engine, fact)) file.replace(fact.text, null);
     }

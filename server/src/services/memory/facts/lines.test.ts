@@ -238,3 +238,12 @@ test('lines of the shared memory end with their facts, but not when the memory i
   resetToCommit(config, null, hash);
   expect(shared().sort()).toEqual([FEST, 'Firma in Köln', 'Mag Tee']);
 });
+
+test('a line that somebody moves to another memory on the page stays there', async () => {
+  const scene = withFest();
+  const { config, mia, places } = scene;
+  await scene.remember('private agent');
+  config.writePersonMemory(mia, `- Mag Tee\n- ${FEST}.`);
+  config.writeFile(places['private agent'].by.id, 'MEMORY.md', '', 'human');
+  expect(config.memory('person', null, mia)).toContain(FEST);
+});

@@ -2,7 +2,13 @@ import type { ArchivedProject } from '@norv/shared/api/projects';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '../index.ts';
-import { lossesByPerson, partingFromProjects, tellOfLosses, unreadByPerson } from './losses.ts';
+import {
+  lossesByPerson,
+  partingFromProjects,
+  tellOfLosses,
+  unreadByPerson,
+  withoutSecrets,
+} from './losses.ts';
 
 /**
  * Archives a project and the projects below it. Their chats and tasks remain usable, but no longer belong to a project.
@@ -28,7 +34,7 @@ export async function archiveProject(
   projectId: string,
   by = OWNER_ID,
 ): Promise<ArchivedProject> {
-  const { store, memory, projects, mirror, tasks, waiting } = engine;
+  const { store, projects, mirror, tasks, waiting } = engine;
   const deviceId = store.project(projectId)?.deviceId;
   if (deviceId) await mirror.beforeArchive(projectId);
   const name = store.project(projectId)?.name;
@@ -46,11 +52,7 @@ export async function archiveProject(
     // Rounds with unread messages stay in the lists of chats, so people still find them there.
     const hidden = chats.filter(({ type }) => type === 'direct').map(({ id }) => id);
     const unread = unreadByPerson(engine, hidden);
-    // The CEO must not read in its conversations what an incognito agent works on.
-    const routines = pauses.routines.map((routine) =>
-      memory.incognito(routine.agentId) ? { ...routine, title: 'inkognito' } : routine,
-    );
-    const lost = lossesByPerson(engine, { ...pauses, routines });
+    const lost = lossesByPerson(engine, withoutSecrets(engine, pauses));
     tellOfLosses(engine, what, by, { lost, unread, isForAWhile: true });
     tellOfLosses(engine, what, by, { lost: lossesByPerson(engine, ends) });
   });

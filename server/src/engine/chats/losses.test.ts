@@ -1,6 +1,6 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
-import { putMessage, testProject, testRound } from '#db/store/testing.ts';
+import { putMessage, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { configureHook } from '#services/live/share/hook.ts';
 import { PROBE } from '#services/routines/types.ts';
@@ -131,13 +131,15 @@ it('an answer in an archived project that somebody has not read is quoted', asyn
   ]);
 });
 
-it('the CEO reads neither the unread words of an incognito agent nor the titles of its routines', async () => {
+it('the CEO reads neither the unread words of an incognito agent nor what it works on', async () => {
   const { engine, store, anna, ben, paula, promise, told } = scene();
   store.setAgentIncognito(paula.id, true);
   const project = testProject(store, 'prj_b', { location: 'external' });
   const chat = store.newChat(paula.id, project, anna);
   promise(chat.id, 'Scheidung');
   const round = testRound(store, ben, [anna], [paula.id]);
+  promise(round, 'Scheidung');
+  testTask(store, paula.id, round, { requestedBy: anna });
   const created = '2026-01-01T07:00:00.000Z';
   for (const chatId of [chat.id, round]) {
     putMessage(store, chatId, {
@@ -152,7 +154,7 @@ it('the CEO reads neither the unread words of an incognito agent nor the titles 
   const unread = 'Ungelesen war noch: eine Nachricht von Paula (Do., 01.01., 08:00).';
   expect(told(anna)).toEqual([
     `Das Projekt „${store.project(project)?.name}“ wurde archiviert. Solange ruht: Routine „inkognito“ (täglich 08:00). ${unread}`,
-    `Die Runde „${store.chat(round)?.title}“ wurde gelöscht. ${unread}`,
+    `Die Runde „${store.chat(round)?.title}“ wurde gelöscht. Abgebrochen: „inkognito“. Das kommt nicht mehr: „inkognito“ (Fr., 02.01., 09:00), Routine „inkognito“ (täglich 08:00). ${unread}`,
   ]);
 });
 

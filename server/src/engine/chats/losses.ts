@@ -366,6 +366,33 @@ export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, 
   return lost;
 }
 
+const HIDDEN = 'inkognito';
+
+/**
+ * Replaces what incognito agents have named or were asked for. Call it for notices in conversations with the CEO, who
+ * must not read what these agents work on.
+ */
+export function withoutSecrets({ store, memory }: Pick<Engine, 'store' | 'memory'>, ending: Ending): Ending {
+  const veil = <T extends { agentId: string | null }>(things: readonly T[], hidden: Partial<T>): T[] =>
+    things.map((thing) => (memory.incognito(thing.agentId) ? { ...thing, ...hidden } : thing));
+  return {
+    ...ending,
+    tasks: veil(ending.tasks, { title: HIDDEN }),
+    promises: veil(ending.promises, { text: HIDDEN }),
+    routines: veil(ending.routines, { title: HIDDEN }),
+    pages: veil(ending.pages, { title: HIDDEN }),
+    answers: veil(ending.answers, { text: HIDDEN }),
+    cards: ending.cards.map((message) =>
+      message.card?.type === 'approval' && memory.incognito(message.agentId)
+        ? { ...message, card: { ...message.card, title: HIDDEN } }
+        : message,
+    ),
+    pageRules: ending.pageRules.map((rule) =>
+      memory.incognito(store.artifact(rule.artifactId)?.agentId ?? null) ? { ...rule, label: HIDDEN } : rule,
+    ),
+  };
+}
+
 /** A promise with its time, such as "„Frist Weber“ (Fr., 02.01., 09:00)". */
 export function promiseText({ text, due }: Commitment): string {
   return `„${text}“${due ? ` (${weekdayDayTimeText(new Date(due))})` : ''}`;

@@ -61,12 +61,16 @@ test.each([
     '(1 Mails lesen)(2 Maier anrufen)(3 Mai-Feier planen)',
   ],
   ['1. Wahl\n   1. Vorsitz\n   2. Kasse', '(1 Wahl¶(1 Vorsitz)(2 Kasse))'],
-  // The signs of calculations and limits are neither italics nor quotations.
+  // Signs between and before numbers are neither italics, nor crossed out text, nor quotations.
+  ['3~5 Tage, Express 1~2 Tage', '3~5 Tage, Express 1~2 Tage'],
   ['3*250 € und 2*100 €', '3*250 € und 2*100 €'],
   ['**Palette 120*80*145 cm**, *neu*', 'Palette 120*80*145 cm, neu'],
   ['|Maß|\n|-|\n|120*80*60|', 'Maß120*80*60'],
   ['- < 100 Stück: 5 €\n- > 100 Stück: 4 €', '(• < 100 Stück: 5 €)(• > 100 Stück: 4 €)'],
   ['- >= **500** Stück: 3 €\n- > Zitat', '(• >= 500 Stück: 3 €)(• Zitat)'],
+  // A label in brackets is no address of a link.
+  ['[Telefon]: 089/123456\n[Anna]: Ja', '[Telefon]: 089/123456¶[Anna]: Ja'],
+  ['- [Miete]: bezahlt\n\n[a]: https://example.org', '(• [Miete]: bezahlt)¶'],
   // `<br>` is a line break, also in a cell and between paragraphs.
   ['a<br>b<br/>\nc<BR />', 'a/b/c'],
   ['|Tag|\n|-|\n|Mo<br>Di|', 'TagMo/Di'],

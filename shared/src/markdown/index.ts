@@ -1,8 +1,8 @@
 /**
  * The one reading of Markdown, which the chat, pages and documents share: GitHub Flavored Markdown, with what German
- * texts need. A date or an ordinal number at the start of a line stays text (`numbers.ts`), so do the signs of
- * calculations (`signs.ts`), and `<br>` is a line break (`breaks.ts`). All other HTML is left as it is, for the caller
- * to show as text.
+ * texts need. A date or an ordinal number at the start of a line stays text (`numbers.ts`). So do signs between numbers
+ * (`signs.ts`) and lines with a label in brackets (`labels.ts`). `<br>` is a line break (`breaks.ts`). All other HTML
+ * is left as it is, for the caller to show as text.
  */
 
 import type { Nodes, Root } from 'mdast';
@@ -10,8 +10,9 @@ import { fromMarkdown } from 'mdast-util-from-markdown';
 import { gfmFromMarkdown } from 'mdast-util-gfm';
 import { gfm } from 'micromark-extension-gfm';
 import { readBlockBreaks, readInlineBreaks } from './breaks.ts';
+import { keepLabels } from './labels.ts';
 import { keepWrittenNumbers } from './numbers.ts';
-import { keepMoreThan, keepTimesSigns } from './signs.ts';
+import { keepMoreThan, keepSignsOfNumbers } from './signs.ts';
 
 /** Adds tables, task lists, strikethrough, footnotes and plain addresses to standard Markdown. */
 const EXTENSIONS = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
@@ -26,9 +27,11 @@ export function parseMarkdown(text: string, growing = false): Root {
   return root;
 }
 
-/** Parses a text as the library does. Only its blocks and their positions are meant to be used, to split the text. */
+/** Parses a text without the rules for German. Use only its blocks and their positions, to split the text. */
 export function parseBlocks(text: string): Root {
-  return fromMarkdown(text, EXTENSIONS);
+  const root = fromMarkdown(text, EXTENSIONS);
+  keepLabels(root, text);
+  return root;
 }
 
 /** Changes a node after its descendants, because a number can follow another one: "12. 5. Elternabend". */
@@ -46,6 +49,6 @@ function readGerman(node: Nodes, source: string, growing: boolean): void {
       break;
     default:
       readInlineBreaks(node);
-      keepTimesSigns(node, source);
+      keepSignsOfNumbers(node, source);
   }
 }

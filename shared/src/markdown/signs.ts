@@ -1,21 +1,21 @@
 import type { ListItem, Nodes, Parents } from 'mdast';
 
-/** A sign between two digits. */
-const TIMES = /^\d\*\d$/;
+/** A sign between two digits, as in "120*80" and "3~5 Tage". */
+const BETWEEN_DIGITS = /^\d[*~]\d$/;
 
 /** A sign before a number, as in "> 100 Stück" and ">= 100 €". */
 const MORE_THAN = />(?= *=? *[*_]*(?:€ *)?\d)/y;
 
 /**
- * Keeps the signs of calculations, which Markdown reads as italics: without them, "3*250 € und 2*100 €" would become
- * "3250 € und 2100 €".
+ * Keeps the signs between numbers, which Markdown reads as italics or crossed out text: without them, "3*250 € und
+ * 2*100 €" would become "3250 € und 2100 €".
  */
-export function keepTimesSigns(parent: Parents, source: string): void {
-  if (!parent.children.some((node) => isCalculation(node, source))) return;
+export function keepSignsOfNumbers(parent: Parents, source: string): void {
+  if (!parent.children.some((node) => signOf(node, source))) return;
   const children: Nodes[] = [];
   for (const child of parent.children) {
-    const isTimes = child.type === 'emphasis' && isCalculation(child, source);
-    const parts: Nodes[] = isTimes ? [textNode('*'), ...child.children, textNode('*')] : [child];
+    const sign = signOf(child, source);
+    const parts = sign && 'children' in child ? [textNode(sign), ...child.children, textNode(sign)] : [child];
     for (const part of parts) {
       const before = children.at(-1);
       if (part.type === 'text' && before?.type === 'text') before.value += part.value;
@@ -25,12 +25,12 @@ export function keepTimesSigns(parent: Parents, source: string): void {
   parent.children = children as typeof parent.children;
 }
 
-function isCalculation({ type, position }: Nodes, source: string): boolean {
-  if (type !== 'emphasis' || !position) return false;
-  const { start, end } = position;
-  return [start.offset ?? 0, (end.offset ?? 0) - 1].some((sign) =>
-    TIMES.test(source.slice(sign - 1, sign + 2)),
-  );
+/** The sign that surrounds a node, if it stands between two digits at one end. */
+function signOf({ type, position }: Nodes, source: string): string | undefined {
+  if ((type !== 'emphasis' && type !== 'delete') || !position) return undefined;
+  const [start, end] = [position.start.offset ?? 0, (position.end.offset ?? 0) - 1];
+  const isBetween = [start, end].some((at) => BETWEEN_DIGITS.test(source.slice(at - 1, at + 2)));
+  return isBetween ? source[start] : undefined;
 }
 
 /** Keeps the sign of a list item such as "- > 100 Stück: 4 €", which Markdown reads as the mark of a quotation. */

@@ -93,11 +93,18 @@ export interface Delegation {
   run: Pick<RunCounters, 'commitments'> | undefined;
 }
 
-/** Creates the task, shows it in both chats and stores a commitment that wakes the delegator when the task ends. */
+/**
+ * Creates the task, shows it in both chats and stores a commitment that wakes the delegator when the task ends. If one of
+ * these fails, there is no task, and the delegator can give it again.
+ */
 export function giveTask(engine: Engine, work: Delegation): Task {
+  assertBriefFits(work.description);
+  return engine.store.transaction(() => storeDelegation(engine, work));
+}
+
+function storeDelegation(engine: Engine, work: Delegation): Task {
   const { store } = engine;
   const { delegator, chat, worker, workerChat, title, description, origin, run } = work;
-  assertBriefFits(description);
   const task = engine.tasks.create(
     worker,
     workerChat.id,
@@ -107,19 +114,19 @@ export function giveTask(engine: Engine, work: Delegation): Task {
     { by: delegator.id, sourceChatId: chat.id, sourceMessage: work.fromMessage, ...(origin && { origin }) },
     work.flags,
   );
-  // Post the messages only after creating the task, which may be refused.
-  const line = `${ofAgent(delegator.name, 'start')} an ${theAgent(worker.name, 'accusative')} gegeben: ${task.title}`;
-  engine.emitMessage(store.addMessage({ chatId: workerChat.id, author: 'system', text: line }), false);
-  engine.emitMessage(
-    store.addMessage({
-      chatId: chat.id,
-      author: 'agent',
-      agentId: delegator.id,
-      taskId: task.id,
-      card: { type: 'task', taskId: task.id },
-    }),
-    true,
-  );
+  const text = `${ofAgent(delegator.name, 'start')} an ${theAgent(worker.name, 'accusative')} gegeben: ${task.title}`;
+  const line = store.addMessage({ chatId: workerChat.id, author: 'system', text });
+  const card = store.addMessage({
+    chatId: chat.id,
+    author: 'agent',
+    agentId: delegator.id,
+    taskId: task.id,
+    card: { type: 'task', taskId: task.id },
+  });
+  store.afterCommit(() => {
+    engine.emitMessage(line, false);
+    engine.emitMessage(card, true);
+  });
   const promise = { what: work.promise(task), after_task: task.id };
   const options = { anyAgent: true, flags: work.flags };
   const { commitment } = createCommitment(engine, delegator, chat, promise, 'auto', options);

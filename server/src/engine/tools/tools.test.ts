@@ -299,6 +299,20 @@ describe('ask_colleague', () => {
     await expect(call('ask_colleague', PART)).rejects.toThrow('Die Platte ist voll');
     expect(events).toEqual([]);
   });
+
+  it('leaves no task whose result the agent would never hear of', async () => {
+    const { store, events, ada, ben, call, texts } = team();
+    store.createCommitment = () => {
+      throw new Error('Die Platte ist voll');
+    };
+    await expect(call('ask_colleague', PART)).rejects.toThrow('Die Platte ist voll');
+    expect([store.tasksForAgent(ben.agent.id), texts(ada.chat.id), texts(ben.chat.id), events]).toEqual([
+      [],
+      [],
+      [],
+      [],
+    ]);
+  });
 });
 
 describe('create_task', () => {

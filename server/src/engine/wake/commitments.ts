@@ -201,7 +201,7 @@ function save(
     store.audit(source === 'auto' ? 'norv' : agent.id, 'commitment.created', created.id, terms);
     return { commitment: store.updateCommitment(created.id, { messageId: message.id }) ?? created, message };
   });
-  engine.emitMessage(message, false);
+  store.afterCommit(() => engine.emitMessage(message, false));
   return commitment;
 }
 

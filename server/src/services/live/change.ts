@@ -38,17 +38,40 @@ function entriesOf(value: unknown): Entry[] | null {
 const isEntry = (value: unknown): value is Entry =>
   isRecord(value) && (typeof value.id === 'string' || typeof value.id === 'number');
 
+/**
+ * Describes the change of a list whose entries have ids. Shops send an order again when it changes, so several entries
+ * can have the same id. A new one of them is compared with the latest of those before.
+ */
 function entryLines(before: readonly Entry[], after: readonly Entry[]): string[] {
-  const old = new Map(before.map((entry) => [String(entry.id), entry]));
+  const latest = new Map(before.map((entry) => [String(entry.id), entry]));
+  const changed = new Map<string, Entry[]>();
+  for (const entry of withoutEqual(before, after)) {
+    const same = changed.get(String(entry.id));
+    if (same) same.push(entry);
+    else changed.set(String(entry.id), [entry]);
+  }
   const kept = new Set(after.map(({ id }) => String(id)));
-  const lines = after.flatMap((entry) => {
-    const previous = old.get(String(entry.id));
+  const lines = withoutEqual(after, before).flatMap((entry) => {
+    const id = String(entry.id);
+    const previous = changed.get(id)?.shift() ?? latest.get(id);
     if (!previous) return [`+ ${label(entry)} neu: ${short(entry)}`];
     const changes = fieldLines(previous, entry);
     return changes.length > 0 ? [`~ ${label(entry)}: ${changes.join(', ')}`] : [];
   });
   const removed = before.filter(({ id }) => !kept.has(String(id)));
   return [...lines, ...removed.map((entry) => `- ${label(entry)} entfernt`)];
+}
+
+/** Returns the entries that `others` does not contain. Each of `others` counts for one equal entry. */
+function withoutEqual(entries: readonly Entry[], others: readonly Entry[]): Entry[] {
+  const counts = new Map<string, number>();
+  for (const text of others.map(jsonText)) counts.set(text, (counts.get(text) ?? 0) + 1);
+  return entries.filter((entry) => {
+    const text = jsonText(entry);
+    const count = counts.get(text) ?? 0;
+    counts.set(text, count - 1);
+    return count <= 0;
+  });
 }
 
 /**

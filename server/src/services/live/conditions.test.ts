@@ -72,6 +72,15 @@ test('describes a change by entries, fields or whole values', () => {
   expect(describeChange({}, many)?.split('\n').slice(39)).toEqual(['f39 null → 39', '… und 5 weitere']);
 });
 
+test('a change of an order that a shop has sent several times is compared with its latest state', () => {
+  const order = (id: number, status: string, more = {}) => ({ id, status, ...more });
+  const sent = [order(17, 'offen'), order(17, 'bezahlt')];
+  expect(describeChange(sent, [...sent, order(18, 'offen')])).toBe('+ id 18 neu: {"id":18,"status":"offen"}');
+  expect(describeChange(sent, [...sent, order(17, 'offen')])).toBe('~ id 17: status "bezahlt" → "offen"');
+  const done = sent.map((entry) => ({ ...entry, done: true }));
+  expect(describeChange(sent, done)).toBe(Array(2).fill('~ id 17: done null → true').join('\n'));
+});
+
 test('a change names the new messages of a contact form, which have no ids', () => {
   const message = (nr: number) => ({ name: `Kunde ${nr}`, text: 'Mein Rad quietscht. '.repeat(9) });
   const [first, second] = [message(1), message(2)];

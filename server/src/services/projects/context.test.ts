@@ -154,6 +154,17 @@ describe('project_note', () => {
   });
 });
 
+test('a fact that a person adds to the memory is written although a line contains its words', () => {
+  const { projects, add, write, read } = testProjects();
+  const id = add('a');
+  write('a/MEMORY.md', '- Nicht mehr: Rabatt für Meier\n');
+  for (const fact of ['Rabatt für Meier', 'rabatt für Meier.', 'Preise <!-- netto'])
+    projects.addToMemory(id, fact);
+  expect(read('a/MEMORY.md')).toBe(
+    '- Nicht mehr: Rabatt für Meier\n- Rabatt für Meier\n- Preise <! -- netto\n',
+  );
+});
+
 test('protected paths are refused as given and as real paths', () => {
   const scratch = mkdtempSync(join(tmpdir(), 'norv-link-'));
   onTestFinished(() => rmSync(scratch, { recursive: true }));

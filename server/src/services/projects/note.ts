@@ -7,7 +7,7 @@ import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { unixLines } from '#db/text-files.ts';
-import { cleanFact, findFact } from '#services/config/memory-files.ts';
+import { cleanFact, findFact, hasFact } from '#services/config/memory-files.ts';
 import { withoutComments } from '#services/config/templates.ts';
 import { asText, normalizedName } from '#services/text.ts';
 import type { Projects } from './index.ts';
@@ -54,8 +54,9 @@ export function addToMemory(projects: Projects, projectId: string, fact: string)
   const content = readForRewrite(metaFile(projects, projects.mustProject(projectId), MEMORY_MD));
   if (content.state === 'too-large') throw new HttpError(400, 'Das Projekt-Gedächtnis ist voll.');
   const before = projects.memory(projectId).trimEnd();
-  if (before.toLowerCase().includes(fact.toLowerCase())) return;
-  projects.writeFile(projectId, MEMORY_MD, `${before}${before && '\n'}- ${fact}\n`);
+  // A line that only contains the fact may say the opposite.
+  if (hasFact(before, fact)) return;
+  projects.writeFile(projectId, MEMORY_MD, `${before}${before && '\n'}- ${cleanFact(fact)}\n`);
 }
 
 /** Returns the answer for the agent. Throws `HttpError` when the file cannot be read or written. */

@@ -66,7 +66,7 @@ test('a document cannot show files of the host, run anything or write its own HT
   );
 });
 
-test('a clause that was struck out with tracked changes takes no number', async () => {
+test('a clause that was struck out or moved with tracked changes takes no number in its old place', async () => {
   const clause = (text: string, mark = '') =>
     `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>${mark}</w:pPr>${text}</w:p>`;
   const { html } = await renderDocx(
@@ -81,12 +81,20 @@ test('a clause that was struck out with tracked changes takes no number', async 
             '<w:del w:id="2"><w:r><w:delText>Garten</w:delText></w:r></w:del>',
             '<w:rPr><w:del w:id="1"/></w:rPr>',
           ),
+          clause(
+            '<w:moveFrom w:id="4"><w:r><w:t>Tiere</w:t></w:r></w:moveFrom>',
+            '<w:rPr><w:moveFrom w:id="3"/></w:rPr>',
+          ),
           clause('<w:r><w:t>Kaution</w:t></w:r>'),
+          clause(
+            '<w:moveTo w:id="6"><w:r><w:t>Tiere</w:t></w:r></w:moveTo>',
+            '<w:rPr><w:moveTo w:id="5"/></w:rPr>',
+          ),
         ].join(''),
       ),
     }),
   );
-  expect(html.replace(/<[^>]*>/g, '|')).toBe('|1. Miete||2. Kaution|');
+  expect(html.replace(/<[^>]*>/g, '|')).toBe('|1. Miete||2. Kaution||3. Tiere|');
 });
 
 test('pictures are shown from within the document, and counted when they are too large or of another kind', async () => {

@@ -93,9 +93,10 @@ export class WordNumbering {
     const styleId = valueIn(properties, 'w:pStyle');
     const place = this.#findPlace(properties, styleId);
     const others = without(properties, 'w:numPr');
-    // A paragraph that was deleted with tracked changes is not shown, and the next one takes its number.
-    const isDeleted = first(first(properties, 'w:rPr')?.body ?? '', 'w:del') !== undefined;
-    if (!place || isDeleted) return `<w:pPr>${others}</w:pPr>`;
+    // A paragraph that tracked changes delete or move away is not shown, and the next one takes its number.
+    const mark = first(properties, 'w:rPr')?.body ?? '';
+    const isGone = ['w:del', 'w:moveFrom'].some((change) => first(mark, change) !== undefined);
+    if (!place || isGone) return `<w:pPr>${others}</w:pPr>`;
 
     const isBullet = place.definition.format === 'bullet';
     const number = isBullet ? '' : counters.next(place);

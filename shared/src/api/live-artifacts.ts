@@ -23,8 +23,14 @@ export interface LiveArtifactRoutes {
 
   /** Stores the person's permanent instructions. An empty text removes them. */
   'PUT /api/artifacts/:id/instructions': { body: { text: string }; answer: Artifact };
-  /** Sends an instruction to an agent or, without one, to the maintainer. The answer is the stored message. */
-  'POST /api/artifacts/:id/instruct': { body: { text: string; agentId?: string }; answer: Message };
+  /**
+   * Sends an instruction to an agent or, without one, to the maintainer. The answer is the stored message. A repeated
+   * request has the same `messageId` and sends nothing twice.
+   */
+  'POST /api/artifacts/:id/instruct': {
+    body: { text: string; agentId?: string; messageId?: string };
+    answer: Message;
+  };
   'POST /api/artifacts/:id/actions/:name': { body: ActionCall; answer: ActionResult };
 
   'GET /api/artifacts/:id/data/:name': { answer: LiveDataset };

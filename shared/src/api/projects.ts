@@ -122,4 +122,6 @@ export interface ProjectStart {
   attachments?: string[];
   /** Creates a new chat even if the project already has one with the agent. */
   new?: boolean;
+  /** The id that the page gives to the message, so that a repeated request starts nothing twice. */
+  messageId?: string;
 }

@@ -49,6 +49,14 @@ describe('chats in a project', () => {
     expect(() => engine.newProjectChat('prj_none', gone.id, member)).toThrow('Projekt nicht gefunden');
   });
 
+  it('are started once, however often the page sends the message', () => {
+    const { store, start } = withProject({ led: true });
+    const job = { text: 'Bericht', new: true, messageId: 'msg_0123456789abcdef' };
+    const first = start(job);
+    expect(start(job)).toEqual({ chat: store.chat(first.chat.id), message: first.message });
+    expect(start({ ...job, messageId: 'msg_0123456789abcde0' }).chat.id).not.toBe(first.chat.id);
+  });
+
   it('are opened with the chosen agent, the lead or the only agent', () => {
     const { store, lead, start } = withProject({ led: true });
     const { agent } = testAgent(store);

@@ -6,6 +6,7 @@ import type { Project } from '@norv/shared/records/project';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '../index.ts';
+import { repeatedMessage } from './intake.ts';
 
 type ProjectEngine = Pick<Engine, 'store' | 'emit' | 'projects'>;
 
@@ -55,9 +56,21 @@ export function startProject(
   engine: ProjectEngine & Pick<Engine, 'sendMessage'>,
   projectId: string,
   userId: string,
-  start: { agentId?: string; text?: string; attachments?: unknown; new?: boolean },
+  start: {
+    agentId?: string;
+    text?: string;
+    attachments?: unknown;
+    new?: boolean;
+    messageId?: string | undefined;
+  },
 ): { chat: Chat; message: Message | null } {
+  const { store } = engine;
   const project = mustSeeProject(engine, projectId, userId);
+  const { messageId } = start;
+  const startedChat = messageId ? store.chat(store.message(messageId)?.chatId ?? '') : null;
+  if (startedChat) {
+    return { chat: startedChat, message: repeatedMessage(engine, messageId, startedChat.id, userId) };
+  }
   const agentId = start.agentId || project.lead || project.members[0] || onlyAgent(engine, userId);
   if (!agentId) {
     throw new HttpError(
@@ -69,8 +82,8 @@ export function startProject(
   const chat = open(engine, projectId, agentId, userId);
   const { text = '', attachments } = start;
   const says = text.trim() !== '' || (Array.isArray(attachments) && attachments.length > 0);
-  const message = says ? engine.sendMessage(chat.id, text, attachments) : null;
-  return { chat: engine.store.chat(chat.id) ?? chat, message };
+  const message = says ? engine.sendMessage(chat.id, text, attachments, { messageId, userId }) : null;
+  return { chat: store.chat(chat.id) ?? chat, message };
 }
 
 /** The person's agent, if there is exactly one besides the CEO. The CEO never works in projects. */

@@ -1,6 +1,7 @@
 import { fields } from '@norv/shared/json';
 import { MESSAGE_MAX } from '@norv/shared/limits';
 import { HttpError } from '#base/http-error.ts';
+import { readMessageId } from '#engine/chats/intake.ts';
 import type { Engine } from '#engine/index.ts';
 import { instruct, startAction } from '#services/live/actions.ts';
 import { userWrite } from '#services/live/datasets/write.ts';
@@ -79,7 +80,14 @@ function registerLive(route: Route, engine: Engine): void {
   );
 
   route('POST', '/api/artifacts/:id/instruct', ({ params, body, user }) =>
-    instruct(live, params.id, text(body, 'text', MESSAGE_MAX), textOrNull(body, 'agentId'), user),
+    instruct(
+      live,
+      params.id,
+      text(body, 'text', MESSAGE_MAX),
+      textOrNull(body, 'agentId'),
+      user,
+      readMessageId(field(body, 'messageId')),
+    ),
   );
 
   route('POST', '/api/artifacts/:id/actions/:name', ({ params, body }) =>

@@ -5,6 +5,7 @@ import { isRelayOnly } from '#base/mode.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { unixLines } from '#db/text-files.ts';
 import { archiveProject } from '#engine/chats/archive-project.ts';
+import { readMessageId } from '#engine/chats/intake.ts';
 import { lossesFor, partingFromProjects } from '#engine/chats/losses.ts';
 import { startProject } from '#engine/chats/project-chats.ts';
 import type { Engine } from '#engine/index.ts';
@@ -234,6 +235,7 @@ function registerChats(route: Route, engine: Engine): void {
       text: text(body, 'text', MESSAGE_MAX),
       attachments: field(body, 'attachments'),
       new: isTrue(body, 'new'),
+      messageId: readMessageId(field(body, 'messageId')),
     }),
   );
 }

@@ -102,6 +102,7 @@ export function instruct(
   given: string,
   reference: string | null,
   userId: string,
+  messageId?: string,
 ): Message {
   const artifact = live.artifact(artifactId);
   const { title } = artifact;
@@ -123,7 +124,7 @@ export function instruct(
 
   const { engine } = live;
   const send = (message: string) =>
-    engine.sendMessage(chatId, message, undefined, { artifactId, userId, byNorvd: true });
+    engine.sendMessage(chatId, message, undefined, { artifactId, userId, messageId, byNorvd: true });
   const about = `Zu „${title}“: ${text}`;
   // In a round, the mention determines which agent answers.
   if (engine.store.isRound(chatId)) return send(`${mentionOf({ id: agentId, name })} ${about}`);

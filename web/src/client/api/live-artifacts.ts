@@ -9,6 +9,7 @@ import { buildPath } from '@norv/shared/api/path';
 import type { LiveDataset } from '@norv/shared/records/live';
 import { apiRequest } from '../http.ts';
 import { get, patch, post, put, remove } from './requests.ts';
+import { sendOnce } from './send-once.ts';
 
 export const liveArtifacts = {
   liveArtifacts: () => get('/api/live-artifacts'),
@@ -56,7 +57,9 @@ export const liveArtifacts = {
   decideKept: (id: string, name: string, decision: KeptDecision) =>
     post('/api/artifacts/:id/kept/:name', { id, name }, decision),
   instructArtifact: (id: string, text: string, agentId?: string) =>
-    post('/api/artifacts/:id/instruct', { id }, { text, agentId }),
+    sendOnce([id, agentId, text], (messageId) =>
+      post('/api/artifacts/:id/instruct', { id }, { text, agentId, messageId }),
+    ),
   artifactAction: (id: string, name: string, args: unknown, version: number, confirmed = false) =>
     post('/api/artifacts/:id/actions/:name', { id, name }, { args, version, confirmed }),
   setArtifactInstructions: (id: string, text: string) =>

@@ -6,6 +6,7 @@ import type {
   ProjectStart,
 } from '@norv/shared/api/projects';
 import { fileAddress, get, patch, post, put } from './requests.ts';
+import { sendOnce } from './send-once.ts';
 
 export const projects = {
   project: (id: string) => get('/api/projects/:id', { id }),
@@ -30,6 +31,11 @@ export const projects = {
   writeProjectFile: (id: string, file: 'PROJECT.md' | 'MEMORY.md', text: string, read?: string) =>
     put('/api/projects/:id/files/:file', { id, file }, { text, read }),
   projectChat: (id: string, start: ProjectStart = {}) => post('/api/projects/:id/chat', { id }, start),
+  /** Starts a new chat with the agent. */
+  startInProject: (id: string, agentId: string, text: string) =>
+    sendOnce([id, agentId, text], (messageId) =>
+      post('/api/projects/:id/chat', { id }, { agentId, text, new: true, messageId }),
+    ),
   newProjectChat: (id: string, agentId: string) => post('/api/projects/:id/chats', { id }, { agentId }),
   projectFileUrl: (id: string, path: string, download = false) =>
     fileAddress('/api/projects/:id/file', { id, path, download }),

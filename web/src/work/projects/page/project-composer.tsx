@@ -35,8 +35,7 @@ export function ProjectComposer({ project }: { project: Project }) {
     if (!canSend) return;
     const stayed = watchPage();
     await run('send', async () => {
-      const start = { agentId: chosen.id, text: text.trim(), new: true };
-      const { chat } = await api.projectChat(project.id, start);
+      const { chat } = await api.startInProject(project.id, chosen.id, text.trim());
       setText('');
       skipNewMarker(chat.id);
       if (stayed()) openChat(chat);

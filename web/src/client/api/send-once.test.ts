@@ -1,0 +1,21 @@
+import { expect, test, vi } from 'vitest';
+import { sendOnce } from './send-once.ts';
+
+test('a message whose answer got lost keeps its id when it is sent again', async () => {
+  vi.useFakeTimers();
+  const ids: string[] = [];
+  const send = (text: string, isLost = false) =>
+    sendOnce(['prj_1', text], async (id) => {
+      ids.push(id);
+      if (isLost) throw new Error('Keine Verbindung');
+    }).catch(() => {});
+  await send('Bericht', true);
+  await send('Anderes');
+  await send('Bericht');
+  await send('Bericht', true);
+  vi.advanceTimersByTime(600_000);
+  await send('Bericht');
+  expect(ids[2]).toBe(ids[0]);
+  expect(new Set(ids).size).toBe(4);
+  vi.useRealTimers();
+});

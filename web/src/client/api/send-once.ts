@@ -1,0 +1,28 @@
+import { randomId } from '../wishes/kept.ts';
+
+/** How long a message counts as the repetition of an equal one that got no answer. */
+const REPEATED_MS = 600_000;
+
+/** The ids of the messages whose requests have no answer yet, by content. */
+const unanswered = new Map<string, string>();
+
+/**
+ * Sends a message with an id of its own. If the answer gets lost, the person sends the same text again. It then has the
+ * same id, by which the daemon recognises a message that it has already stored.
+ */
+export async function sendOnce<T>(
+  content: readonly (string | undefined)[],
+  send: (messageId: string) => Promise<T>,
+): Promise<T> {
+  const key = JSON.stringify(content);
+  const messageId = unanswered.get(key) ?? `msg_${randomId()}`;
+  unanswered.set(key, messageId);
+  try {
+    const answer = await send(messageId);
+    unanswered.delete(key);
+    return answer;
+  } catch (error) {
+    setTimeout(() => unanswered.delete(key), REPEATED_MS);
+    throw error;
+  }
+}

@@ -7,6 +7,7 @@
  * Keep in mind:
  * - Pass every text in the prompts through `fenced` with all tags of the prompt, and read every field of an answer with
  *   `clean` or `listOf`.
+ * - People's messages and the briefs of tasks are stored as typed. Mask them: what a model makes of them is kept.
  * - The mock runtime finds the blocks by their tags, each on a line of its own.
  * - After changing a system prompt, read its snapshot in `snapshots/`.
  */

@@ -113,6 +113,18 @@ it('a task’s result neither creates nor ends a preference of the person', asyn
   });
 });
 
+it('no fact can hold a vault value from the brief of a task', async () => {
+  const { engine, store, memory, task, runs } = harvesting();
+  engine.vault.create({ key: 'PORTAL', value: 'sesam-öffne-dich', owner: OWNER_ID });
+  const id = task('Rechnungen geladen.');
+  const sql = 'UPDATE tasks SET description = ? WHERE id = ?';
+  statement(store.db, sql).run('Im Portal mit sesam-öffne-dich anmelden', id);
+  memory.indexTask(id);
+  await memory.idle();
+  expect(runs.at(-1)?.prompt).toContain('Briefing: Im Portal mit');
+  expect(runs.at(-1)?.prompt).not.toContain('sesam');
+});
+
 it('a fact that a person deletes or corrects during a run is not restored by the run', async () => {
   const { memory, chat, turn, runtime, facts } = harvesting(0);
   const add = (text: string) =>

@@ -66,13 +66,15 @@ export function taskInput(
   result: string,
 ): HarvestInput {
   const time = messageTimeText(new Date(created));
-  const order = `Auftrag an ${agent.name} (${time}): ${shorten(title, TEXT_MAX)}`;
+  // The brief has the vault values that the agent needs for the task.
+  const masked = (text: string) => shorten(store.mask(text, store.maskUser({ taskId: id })), TEXT_MAX);
+  const order = `Auftrag an ${agent.name} (${time}): ${masked(title)}`;
   return {
     chat: store.chat(chatId),
     chatId,
     agent,
     projectId,
-    conversation: description ? `${order}\nBriefing: ${shorten(description, TEXT_MAX)}` : order,
+    conversation: description ? `${order}\nBriefing: ${masked(description)}` : order,
     taskResult: shorten(result, RESULT_MAX),
     sourceRef: id,
     origin: 'task',

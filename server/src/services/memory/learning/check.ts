@@ -45,7 +45,7 @@ export async function beforeResult(
     : await modelJob(engine, {
         chatId: task.chatId,
         system: CHECK_SYSTEM,
-        prompt: checkPrompt(engine, task, delivered),
+        prompt: store.mask(checkPrompt(engine, task, delivered), store.maskUser({ taskId })),
         schema: CHECK_SCHEMA,
         maxBudgetUsd: LEARNING_BUDGET_USD,
       });

@@ -65,6 +65,15 @@ describe('a retrospective', () => {
     expect([runs.length, store.taskLearned(id).corrected]).toEqual([0, false]);
   });
 
+  it('gets no vault value, neither from the brief nor from what the person says', async () => {
+    const { engine, runs, finish, say } = learningScene();
+    engine.vault.create({ key: 'PORTAL', value: 'sesam-öffne-dich', owner: OWNER_ID });
+    finish('Rechnungen laden', { description: 'Im Portal mit sesam-öffne-dich anmelden' });
+    await say('Nimm im Portal künftig sesam-öffne-dich als Passwort');
+    expect(runs[0]?.prompt).toContain('Nimm im Portal künftig');
+    expect(runs[0]?.prompt).not.toContain('sesam');
+  });
+
   it('relates the next message in the same chat to the task that finished last', async () => {
     const { store, learning, engine, agent, runs, finish, say } = learningScene();
     const first = finish('Erster Auftrag');

@@ -51,7 +51,7 @@ export async function retrospective(
   const result = await modelJob(engine, {
     chatId: task.chatId,
     system: retroSystem(peopleText(engine, principal)),
-    prompt: retroPrompt(engine, finished, lines, existing),
+    prompt: store.mask(retroPrompt(engine, finished, lines, existing), store.maskUser({ taskId })),
     schema: RETRO_SCHEMA,
     maxBudgetUsd: LEARNING_BUDGET_USD,
   });

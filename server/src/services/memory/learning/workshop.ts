@@ -54,7 +54,7 @@ export async function skillWorkshop(engine: LearningEngine, { task, agent }: Lea
   const result = await modelJob(engine, {
     chatId: task.chatId,
     system: SKILL_SYSTEM,
-    prompt: workshopPrompt(engine, agent, person, cluster),
+    prompt: store.mask(workshopPrompt(engine, agent, person, cluster), store.maskUser({ taskId: task.id })),
     schema: SKILL_SCHEMA,
     maxBudgetUsd: LEARNING_BUDGET_USD,
   });

@@ -4,11 +4,12 @@
  */
 
 import type { HookTarget } from '@norv/shared/api/live-artifacts';
-import { fields, listOf, parseJson, textOf } from '@norv/shared/json';
+import { fields, parseJson, textOf } from '@norv/shared/json';
 import type { LiveSchema } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { HookSecret } from '#base/webhook-intake.ts';
 import type { Store } from '#db/store/index.ts';
+import { entriesIn } from '../datasets/lists.ts';
 import { readRows } from '../datasets/stored.ts';
 import { ownEntry } from '../schema.ts';
 
@@ -74,6 +75,6 @@ export function followData(store: Store, artifactId: string, from: string, into:
   const hook = readHook(store, artifactId);
   if (hook?.dataset !== from) return;
   const [row] = hook.mode === 'set' && from !== into ? readRows(store, artifactId, [into]) : [];
-  if (row?.entered_by && listOf(parseJson(row.value)).length > 0) return;
+  if (row?.entered_by && entriesIn(parseJson(row.value)).length > 0) return;
   saveHook(store, artifactId, { ...hook, dataset: into });
 }

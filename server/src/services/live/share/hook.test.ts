@@ -164,3 +164,21 @@ test('a list to which the webhook appends stays a list, so that the page can rea
   call('{"id":4}');
   expect(share.engine.live.dataset('art_1', 'log').value).toEqual([{ id: 3 }, { id: 4 }]);
 });
+
+test('a webhook that replaces takes no board on which people have put cards', () => {
+  const { engine, edit } = wakeScene({ datasets: { board: { writable: 'user' } } });
+  const configure = () => configureHook(engine.share, 'art_1', { dataset: 'board', mode: 'set' }, OWNER_ID);
+  edit('board', { open: [{ title: 'Rechnung' }], done: [{ title: 'Angebot' }] });
+  expect(configure).toThrow('In „board“ steht schon etwas (2 Einträge)');
+  edit('board', { open: [], done: [] });
+  expect(configure).not.toThrow();
+});
+
+test('a webhook that replaces a list can be created anew', () => {
+  const { share, call, orders } = hookScene('set');
+  call('[{"id":1},{"id":2}]');
+  removeHook(share, 'art_1', OWNER_ID);
+  configureHook(share, 'art_1', { dataset: 'orders', mode: 'set' }, OWNER_ID);
+  call('[{"id":2}]');
+  expect(orders()).toEqual([{ id: 2 }]);
+});

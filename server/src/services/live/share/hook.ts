@@ -5,8 +5,8 @@
  * people of the page are told of refused calls, once a day for each reason.
  */
 
+import { isDeepStrictEqual } from 'node:util';
 import type { HookTarget } from '@norv/shared/api/live-artifacts';
-import { listOf } from '@norv/shared/json';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
 import { counted } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
@@ -22,7 +22,8 @@ import {
 } from '#base/webhook-intake.ts';
 import { StorageError } from '#db/outage.ts';
 import { inertText, markNonce } from '#prompts/result-block.ts';
-import { isSingle } from '../datasets/lists.ts';
+import { entriesIn, isSingle } from '../datasets/lists.ts';
+import { datasetHistory } from '../datasets/read.ts';
 import { filledBy, storedValue } from '../datasets/stored.ts';
 import { writeDataset } from '../datasets/write.ts';
 import { keepCall } from '../held/kept.ts';
@@ -75,7 +76,10 @@ export function configureHook(
 
   const before = readHook(store, artifactId);
   const replacedBefore = before?.dataset === dataset && before.mode === 'set';
-  const entered = filledBy(store, artifactId, dataset) ? listOf(stored?.value).length : 0;
+  // What a call has replaced as a whole comes again with the next one, also after the webhook was created anew.
+  const [last] = datasetHistory(live, artifactId, dataset, 1);
+  const isOfCall = last?.origin === 'webhook' && isDeepStrictEqual(last.value, stored?.value);
+  const entered = filledBy(store, artifactId, dataset) && !isOfCall ? entriesIn(stored?.value).length : 0;
   if (mode === 'set' && !replacedBefore && entered > 0) {
     const message = `In „${dataset}“ steht schon etwas (${counted(entered, 'Eintrag', 'Einträge')}), und der nächste Aufruf würde es löschen. Wähl „anhängen“ oder einen anderen Datensatz.`;
     throw new HttpError(400, message);

@@ -618,11 +618,13 @@ test('since version 91 the oldest entries of full lists belong to them, also if 
     insert.run('~older:notes', '["a"]', 1);
     // A person had deleted the list, but not its older entries.
     insert.run('~older:gone', '[1]', 0);
+    insert.run('~older:damaged', '[1', 0);
   });
   openInterrupted();
   opened((db) => {
     const rows = (sql: string) => db.prepare(sql).raw().all();
     expect(rows('SELECT name, value, app_bound FROM artifact_data ORDER BY name')).toEqual([
+      ['damaged', '[]', 0],
       ['gone', '[]', 0],
       ['orders', '[{"nr":9}]', 0],
       ['~held:notes', '["b"]', 1],

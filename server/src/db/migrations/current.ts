@@ -591,7 +591,8 @@ export const CURRENT: readonly Migration[] = [
     SELECT artifact_id, list, text, octet_length(text), updated FROM (
       SELECT artifact_id, list, updated, CASE entry.type WHEN 'true' THEN 'true' WHEN 'false' THEN 'false'
           WHEN 'null' THEN 'null' WHEN 'text' THEN json_quote(entry.value) ELSE CAST(entry.value AS TEXT) END AS text
-      FROM older_lists, json_each(older_lists.value) AS entry ORDER BY artifact_id, list, entry.key
+      FROM older_lists, json_each(iif(json_valid(older_lists.value), older_lists.value, '[]')) AS entry
+      ORDER BY artifact_id, list, entry.key
     );
   UPDATE artifact_data SET app_bound = 1
     FROM older_lists WHERE older_lists.artifact_id = artifact_data.artifact_id AND list = artifact_data.name

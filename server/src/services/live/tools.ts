@@ -1,7 +1,7 @@
 /** The tools with which agents work on live artifacts. They answer with German sentences and never throw. */
 
 import { errorText } from '@norv/shared/errors';
-import { fields, parseJson } from '@norv/shared/json';
+import { fields, integerOf, parseJson } from '@norv/shared/json';
 import { LIVE_ASK_TOOL, LIVE_DATA_TOOL, LIVE_TEAM_TOOL } from '@norv/shared/live/limits';
 import type { LiveDataset } from '@norv/shared/records/live';
 import { cut, cutWithEllipsis } from '@norv/shared/text';
@@ -181,7 +181,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   }
   const op = OPS.find((known) => known === args.op) ?? 'set';
   const isReplacing = op === 'set' || (op === 'merge' && replacesParts(live, artifact, name, value));
-  const rev = isReplacing ? revisionOf(args.rev) : undefined;
+  const rev = isReplacing ? integerOf(args.rev) : undefined;
   const others = isReplacing ? filledBy(live.engine.store, artifact.id, name) : null;
   if (others && rev === undefined) {
     const who = others === 'people' ? 'füllen auch Menschen' : 'füllt auch ein Webhook';
@@ -259,12 +259,6 @@ function fullText({ value, filling }: LiveDataset): string {
   return own
     ? ` Die Liste ist fast voll (${own}). Danach verschwinden die ältesten Einträge für immer. Bei einer Zeitreihe ist das gewollt; Bestellungen und Ähnliches sicherst du vorher in einer Datei.`
     : '';
-}
-
-/** Reads a revision, which some models send as text. */
-function revisionOf(value: unknown): number | undefined {
-  const rev = typeof value === 'string' && value.trim() ? Number(value) : value;
-  return typeof rev === 'number' && Number.isInteger(rev) ? rev : undefined;
 }
 
 /** Parses a list or an object that was sent as text, as some models do. */

@@ -1,7 +1,7 @@
 /** Reads the arguments of a call. The model may send anything. An argument of the wrong type is treated as missing. */
 
 import { resolve } from 'node:path';
-import { parseJson } from '@norv/shared/json';
+import { integerOf, parseJson } from '@norv/shared/json';
 import type { ArtifactKind } from '@norv/shared/records/artifact';
 import type { LiveSchema } from '@norv/shared/records/live';
 import { replaceBlocks } from '#base/html-scan.ts';
@@ -55,7 +55,7 @@ export function readInput(args: Record<string, unknown>): ToolInput {
     content: typeof content === 'string' ? unescapeContent(content) : '',
     read: read === true,
     dataset: text('dataset')?.trim(),
-    from: Number.isInteger(Number(from)) ? Number(from) : 1,
+    from: integerOf(from) ?? 1,
     live: typeof live === 'boolean' ? live : undefined,
     baseVersion: Number.isInteger(baseVersion) ? Number(baseVersion) : undefined,
     schema: schema ?? null,

@@ -89,7 +89,7 @@ function unreadTexts(
   const isWakeUp = wakeCall !== null;
   const since = store.lastShortRun(chat.id, agent.id);
   const notes = unreadNotes(store, chat.id, since, { isWakeUp });
-  // The restart has cut off no answer if the agent had not read the message yet.
+  // A restart before the agent has read the message cuts off no answer.
   const isCutOff = !isWakeUp && !isRepeated && store.cutOffByRestart(chat.id, agent.id);
   return [isCutOff ? CUT_OFF : '', lines(...notes), postedText(store, chat.id, agent.id, since)];
 }

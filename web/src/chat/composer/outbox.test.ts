@@ -232,7 +232,7 @@ test('a memo that is uploaded while its message waits behind another is kept wit
   const memo = queues.attachmentQueue('h').add(file, { key: 'behind', name: '', voice: true });
   const second = outbox.postMessage({ chatId: 'h' }, '', 'behind');
   const id = (await memo)?.id;
-  // Another page only has what the browser has stored.
+  // A reloaded page has only what the browser has stored.
   const keptMessage = () => [...stored.values()].find((entry) => entry.includes('"memoKey":"behind"'));
   await expect
     .poll(() => JSON.parse(keptMessage() ?? '{}').value?.files)

@@ -163,7 +163,7 @@ const textOf = (value: unknown): string => JSON.stringify(value) ?? 'null';
 
 /** Entries that were added at the beginning and at the end of a list. */
 interface Additions {
-  /** The list as it was before. */
+  /** The list without the added entries. */
   old: readonly unknown[];
   first: readonly unknown[];
   last: readonly unknown[];

@@ -20,7 +20,7 @@ export async function stayingEntries(mirror: string): Promise<string[]> {
     return (await git({ folder: mirror, gitDir }, command).catch(() => '')).split('\0').filter(Boolean);
   };
   const ignored = await list('-o', '-i', '--exclude-standard', '--directory');
-  // A repository that was added like a plain folder is one, too, although no `.gitmodules` names it.
+  // A repository that was added like a plain folder is a submodule, too, although no `.gitmodules` names it.
   const submodules = (await list('--stage'))
     .filter((line) => SUBMODULE.test(line))
     .map((line) => line.replace(SUBMODULE, ''));

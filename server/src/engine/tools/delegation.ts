@@ -94,8 +94,8 @@ export interface Delegation {
 }
 
 /**
- * Creates the task, shows it in both chats and stores a commitment that wakes the delegator when the task ends. If one of
- * these fails, there is no task, and the delegator can give it again.
+ * Creates the task, shows it in both chats and stores a commitment that wakes the delegator when the task ends. If one
+ * of these fails, there is no task, and the delegator can give it again.
  */
 export function giveTask(engine: Engine, work: Delegation): Task {
   assertBriefFits(work.description);

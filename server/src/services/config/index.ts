@@ -47,8 +47,8 @@ export class Configuration {
   /** The time and size of each memory file at the last look for edits, by path, and how many looks have confirmed them. */
   readonly memoryVersions = new Map<string, { version: string; looks: number }>();
   /**
-   * Gets the facts that have left a memory file. Set by the long-term memory, which then ends them as well. Other memory
-   * files lose the same sentence only if a person has taken it back.
+   * Gets the facts that have left a memory file. Set by the long-term memory, which then ends them as well. Other
+   * memory files lose the same sentence only if a person has taken it back.
    */
   onFactsRemoved: (
     place: memory.MemoryPlace,

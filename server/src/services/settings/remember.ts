@@ -213,8 +213,8 @@ const linesWith: Search = (engine, scope, agent, principal, fact) => {
 };
 
 /**
- * The matching facts of the long-term memory. Leaves out what the agent has heard from its person in other chats, because
- * the answer and the card would quote it to everybody in this one.
+ * The matching facts of the long-term memory. Leaves out what the agent has heard from its person in other chats,
+ * because the answer and the card would quote it to everybody in this one.
  */
 const factsWith: Search = (engine, scope, agent, principal, fact) => {
   if (scope === 'norv' && !seesSharedMemory(engine.config, principal)) return [];

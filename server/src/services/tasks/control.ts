@@ -40,8 +40,8 @@ export function pauseTask(engine: TasksEngine, taskId: string, reason?: PauseRea
       tasks.setStatus(taskId, 'paused', reason ?? { hint: `Von ${by} angehalten.` });
       if (reason) return;
       store.noteWish(taskId);
-      // The last run may still be storing its files, and the daemon may have queued the next one behind it. A message of a
-      // person still starts its run.
+      // The last run may still be storing its files, and the daemon may have queued the next one behind it. A message
+      // of a person still starts its run.
       const followUps = queuedPrompts(store, taskId).filter(({ from }) => from === 'norv');
       collectPrompts(store, taskId, followUps);
     });

@@ -52,8 +52,8 @@ export function create(engine: TasksEngine, request: NewTaskRequest): Task {
     filesNote = attachments.inTask(sourceChatId, sourceMessage, runDir, delegation?.planMessage);
   });
   tasks.start(task.id, sections(firstPrompt.text, filesNote));
-  // `start` has stored the prompt again, together with the note about the files. In the opposite order, a kill in between
-  // would leave the task without its context.
+  // `start` has stored the prompt again, together with the note about the files. In the opposite order, a kill in
+  // between would leave the task without its context.
   if (filesNote) skipDuringOutage(() => unqueuePrompts(store, task.id, [firstPrompt]));
   return task;
 }

@@ -91,7 +91,8 @@ export function ArgumentField(props: ArgumentProps & { isFirst: boolean }) {
         </Field>
       );
     }
-    // A list within a row is shown like everything that is nested deeper, and so is one from an earlier release's draft.
+    // A list within a row is shown like everything that is nested deeper, and so is one from an earlier release's
+    // draft.
     case 'rows':
     case 'nested':
       return (

@@ -99,8 +99,8 @@ function enqueue(message: Message, memoKey?: string): Promise<Message | undefine
 }
 
 /**
- * Notes the uploaded memo of a message that waits behind others. The browser deletes a recording that the daemon has, so
- * another page could not upload it again.
+ * Notes the uploaded memo of a message that waits behind others. The browser deletes a recording that the daemon has,
+ * so another page could not upload it again.
  */
 async function keepUploaded(key: string, message: Message, memoKey: string): Promise<void> {
   if (!(await uploaded(key, memoKey))) return;

@@ -183,8 +183,8 @@ function additions(base: unknown, next: unknown): Additions | null {
 
 /**
  * Adds entries to a newer list. An entry that is already there is not added again if it has an id, or if its first save
- * may have succeeded. Entries without ids can be equal, so each one that the page doesn't know yet stands for only one of
- * the added ones. Returns null if the value is no list, or contains another state of an entry.
+ * may have succeeded. Entries without ids can be equal, so each one that the page doesn't know yet stands for only one
+ * of the added ones. Returns null if the value is no list, or contains another state of an entry.
  */
 function withAdditions(
   newest: unknown,

@@ -11,8 +11,9 @@ type Row = Record<string, unknown>;
 
 /**
  * The tables whose records are settled once. Beside each stand the columns that say how, and the condition for records
- * that are still open. An approval allows one call, so it must not be used again. Each record has a card in a chat. A cancelled
- * or expired record is open again, because people restore a backup when they have deleted a chat or an agent by mistake.
+ * that are still open. An approval allows one call, so it must not be used again. Each record has a card in a chat. A
+ * cancelled or expired record is open again, because people restore a backup when they have deleted a chat or an agent
+ * by mistake.
  */
 const SETTLED = [
   [

@@ -68,8 +68,8 @@ export function missingTarget(hook: HookRecord | null, schema: LiveSchema | null
 }
 
 /**
- * Lets the webhook write to the dataset `into`, to which the data of `from` move. Call it before they do. A webhook that
- * replaces everything does not follow to entries of others, because its next call would delete them.
+ * Lets the webhook write to the dataset `into`, to which the data of `from` move. Call it before they do. A webhook
+ * that replaces everything does not follow to entries of others, because its next call would delete them.
  */
 export function followData(store: Store, artifactId: string, from: string, into: string): void {
   const hook = readHook(store, artifactId);

@@ -151,8 +151,8 @@ const NOBODY_ANSWERED =
 const UNTAKEN = 'round:untaken:';
 
 /**
- * Marks a person's message until its pass is stored. Call in the transaction that stores the message, so that people are
- * told after a kill in between: the page has its answer then, and does not send the message again.
+ * Marks a person's message until its pass is stored. Call in the transaction that stores the message, so that people
+ * are told after a kill in between: the page has its answer then, and does not send the message again.
  */
 export function markUntaken({ store }: Pick<RoundsEngine, 'store'>, chatId: string, messageId: string): void {
   if (store.groupMembers(chatId).length > 0) store.writeSetting(UNTAKEN + messageId, chatId);

@@ -170,7 +170,8 @@ test("a file that the person chooses on a task's card is sent in place of the ag
     { name: 'upscale', inputSchema, run: () => 'Groß' },
   ]);
   const [ben, paula] = [await hire(), await hire()];
-  await app.enable(paula.agent, 'read');
+  await app.changeTool('upscale', { effect: 'internal' });
+  await app.enable(paula.agent, 'all');
   const brief = [
     ...['a', 'b'].map((name) => `#tool Write ${JSON.stringify({ file_path: `${name}.png`, content: name })}`),
     step('atelier__upscale', { image_url: 'a.png' }),

@@ -2,7 +2,8 @@
 
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Connection } from '@norv/shared/records/apps';
+import type { Effect } from '@norv/shared/records/approval';
+import type { Connection, Tool } from '@norv/shared/records/apps';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { describe, expect, test } from 'vitest';
@@ -51,6 +52,12 @@ async function withApp(env: Record<string, string> = {}) {
       await ok(daemon, 'PUT', `/api/agents/${hired.agent.id}/apps/${app.id}`, { scope: 'all' });
       return hired;
     },
+    /** Says what creating a folder does. An autopilot then does it without a card. */
+    async setEffect(effect: Effect): Promise<void> {
+      const { tools } = await ok<{ tools: Tool[] }>(daemon, 'GET', `/api/apps/connections/${app.id}`);
+      const tool = tools.find(({ name }) => name === 'create_directory');
+      await ok(daemon, 'PATCH', `/api/apps/tools/${tool?.id}`, { effect });
+    },
     messages: ({ chat }: HiredAgent) => ok<Message[]>(daemon, 'GET', `/api/chats/${chat.id}/messages`),
     say: ({ chat }: HiredAgent, text: string) =>
       ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text }),
@@ -60,6 +67,7 @@ async function withApp(env: Record<string, string> = {}) {
 describe.runIf(hasSandbox())('with the real Claude command line', () => {
   test('the words of a person hold back all actions that the model requested before it read them', async () => {
     const { daemon, read, created, play, messages, say, ...scene } = await withApp();
+    await scene.setEffect('modify-external');
     const ada = await scene.hire('Ada', 'L3');
     await scene.hire('Ben', 'L3');
 

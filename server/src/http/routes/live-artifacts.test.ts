@@ -73,7 +73,12 @@ test('everybody in a round can use a live page, but only the creator can change 
       { origin: 'agent', rev: 1.5, version: 2, gesture: 1 },
       ['userWrite', 'art_1', 'Preise & Co', null, { origin: 'user', version: 2, gesture: false }],
     ],
-    ['POST', 'instruct', { text: 'Bitte neu' }, ['instruct', 'art_1', 'Bitte neu', null, mia.id]],
+    [
+      'POST',
+      'instruct',
+      { text: 'Bitte neu', messageId: 'msg_0123456789abcdef' },
+      ['instruct', 'art_1', 'Bitte neu', null, mia.id, 'msg_0123456789abcdef'],
+    ],
     [
       'POST',
       'actions/laden',

@@ -245,7 +245,7 @@ test('two people type into a page while its agent saves five versions, and nothi
     await view.getByRole('button', { name: 'Neue Fassung v7 — anzeigen' }).click();
     await content(view).getByText('Fassung 7').waitFor();
   }
-  // Nobody has touched the new version yet.
+  // Version 7 has just been loaded and is still untouched, so version 8 replaces it at once.
   await save(8);
   for (const view of people) await content(view).getByText('Fassung 8').waitFor();
 });

@@ -52,7 +52,7 @@ async function withApp(env: Record<string, string> = {}) {
       await ok(daemon, 'PUT', `/api/agents/${hired.agent.id}/apps/${app.id}`, { scope: 'all' });
       return hired;
     },
-    /** Says what creating a folder does. An autopilot then does it without a card. */
+    /** Sets the effect of the tool that creates folders, so that an autopilot needs no card for it. */
     async setEffect(effect: Effect): Promise<void> {
       const { tools } = await ok<{ tools: Tool[] }>(daemon, 'GET', `/api/apps/connections/${app.id}`);
       const tool = tools.find(({ name }) => name === 'create_directory');

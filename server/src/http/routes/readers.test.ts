@@ -171,13 +171,13 @@ test('a remembered sentence has the readers that its agent or round has today', 
   expect(await memory.search('Sorgen', { scope })).toEqual([]);
   await mia.api('PATCH', `/api/agents/${rat.id}`, { visibility: 'norv' });
   expect([await readers('Sorgen'), await readers('krank')]).toEqual(['Olga Mia Tom', 'Mia']);
-  // Nobody else gets what Mia had corrected before.
+  // The sentence that Mia had corrected before stays hidden from all others.
   const former = async ({ api }: Caller) =>
     (await api<MemoryEntry[]>('GET', '/api/memory/facts?old=1')).body.some(({ text }) =>
       text.includes('Schulden'),
     );
   expect([await former(mia), await former(tom)]).toEqual([true, false]);
-  // Only the owner can take the line out of the file now, so nobody else is told that it is forgotten.
+  // The agent now belongs to everybody, so only the owner may change its memory file. Mia can't forget the sentence.
   const path = `/api/memory/facts/${await idOf('Sorgen')}`;
   expect((await mia.api('DELETE', path)).status).toBe(403);
   expect((await owner.api('DELETE', path)).status).toBe(200);

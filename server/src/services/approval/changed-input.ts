@@ -2,6 +2,7 @@
 
 import { isRows } from '@norv/shared/approvals/arguments';
 import { cut } from '@norv/shared/text';
+import { withoutEqual } from '#base/without-equal.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
@@ -60,13 +61,7 @@ function quoted(text: string): string {
   return cut(inertLine(text), LINE_MAX);
 }
 
-/** The lines that the other text lacks or has less often, without empty ones. A payment can stand in a list twice. */
+/** The lines that the other text lacks or has less often, without empty ones. */
 function without(lines: readonly string[], others: readonly string[]): string[] {
-  const known = new Map<string, number>();
-  for (const line of others) known.set(line, (known.get(line) ?? 0) + 1);
-  return lines.filter((line) => {
-    const count = known.get(line) ?? 0;
-    known.set(line, count - 1);
-    return line.trim() !== '' && count <= 0;
-  });
+  return withoutEqual(lines, others, String).filter((line) => line.trim() !== '');
 }

@@ -64,7 +64,7 @@ export function unfinishedDir(dataDir: string, name: string): string {
 export function isBackupRunning(dataDir: string): boolean {
   const folder = backupsDir(dataDir);
   if (!existsSync(folder)) return false;
-  // Only the next backup removes what a killed one has left, and there may be none.
+  // The folder of a killed backup stays until the next backup, which may never run.
   const isRecent = (name: string) => {
     const status = statSync(join(folder, name), { throwIfNoEntry: false });
     return status !== undefined && Date.now() - status.mtimeMs < DAY_MS;

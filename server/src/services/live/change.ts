@@ -1,5 +1,6 @@
 import { isRecord } from '@norv/shared/json';
 import { cutWithEllipsis } from '@norv/shared/text';
+import { withoutEqual } from '#base/without-equal.ts';
 import { jsonText } from './text.ts';
 
 const VALUE_MAX_CHARS = 80;
@@ -45,13 +46,13 @@ const isEntry = (value: unknown): value is Entry =>
 function entryLines(before: readonly Entry[], after: readonly Entry[]): string[] {
   const latest = new Map(before.map((entry) => [String(entry.id), entry]));
   const changed = new Map<string, Entry[]>();
-  for (const entry of withoutEqual(before, after)) {
+  for (const entry of withoutEqual(before, after, jsonText)) {
     const same = changed.get(String(entry.id));
     if (same) same.push(entry);
     else changed.set(String(entry.id), [entry]);
   }
   const kept = new Set(after.map(({ id }) => String(id)));
-  const lines = withoutEqual(after, before).flatMap((entry) => {
+  const lines = withoutEqual(after, before, jsonText).flatMap((entry) => {
     const id = String(entry.id);
     const previous = changed.get(id)?.shift() ?? latest.get(id);
     if (!previous) return [`+ ${label(entry)} neu: ${short(entry)}`];
@@ -60,18 +61,6 @@ function entryLines(before: readonly Entry[], after: readonly Entry[]): string[]
   });
   const removed = before.filter(({ id }) => !kept.has(String(id)));
   return [...lines, ...removed.map((entry) => `- ${label(entry)} entfernt`)];
-}
-
-/** Returns the entries that `others` does not contain. Each of `others` counts for one equal entry. */
-function withoutEqual(entries: readonly Entry[], others: readonly Entry[]): Entry[] {
-  const counts = new Map<string, number>();
-  for (const text of others.map(jsonText)) counts.set(text, (counts.get(text) ?? 0) + 1);
-  return entries.filter((entry) => {
-    const text = jsonText(entry);
-    const count = counts.get(text) ?? 0;
-    counts.set(text, count - 1);
-    return count <= 0;
-  });
 }
 
 /**

@@ -97,7 +97,7 @@ export function finishWakeUp(
     }
     case 'blocked': {
       const reason = reasonText(engine, outcome.reason);
-      // A round that went on before the agent's turn has refused nothing.
+      // A turn that was dropped because its round had gone on doesn't count as a failed start.
       const attempts = slot.attempts - (outcome.again ? 1 : 0);
       if (routine.status !== 'active' || attempts >= START_ATTEMPTS) {
         closeSlot(engine, routine, slot, { status: 'error', reason }, now);

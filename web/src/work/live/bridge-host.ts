@@ -85,7 +85,7 @@ export class BridgeHost {
   #page: ShownPage | null = null;
   /** The page in the frame, which can be an earlier version. */
   #framed: Pick<ShownPage, 'artifact' | 'version'> | null = null;
-  /** When somebody last touched the page in the frame, in epoch milliseconds. Null if nobody has. */
+  /** The time of the last touch of the page in the frame, in epoch milliseconds. Null if the page is untouched. */
   #touched: number | null = null;
   /** Counts the inputs in the page, and how many of them came before its last successful save. */
   #inputs = 0;

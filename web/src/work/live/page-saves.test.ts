@@ -140,7 +140,7 @@ test('after a save without an answer, a further equal entry is stored, too', asy
   await set(['Kaffee', 'Kaffee']);
   expect(daemon.value()).toEqual(['Kaffee', 'Kaffee']);
 
-  // Later the page knows both, and somebody else adds an entry at the same moment.
+  // The page now knows both entries, and somebody else adds a third one at the same moment.
   daemon.store(['Kaffee', 'Kaffee', 'Tee']);
   await set([...(page.value as string[]), 'Kaffee']);
   expect(daemon.value()).toEqual(['Kaffee', 'Kaffee', 'Tee', 'Kaffee']);

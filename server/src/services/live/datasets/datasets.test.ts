@@ -97,7 +97,7 @@ test('a full list keeps its oldest orders, and people read of it before', () => 
   expect(() => write('orders', { id: 1 }, 'merge')).toThrow('merge ändert dort Einträge über ihre id');
   live.enable('art_1', { datasets: { sales: { renamedFrom: 'orders' } } });
   expect(older()).toEqual([['sales', expect.any(Array)]]);
-  // Only those older entries come back for which the list has room.
+  // The list has room for one of its older entries, so only the newest of them comes back.
   write('sales', []);
   expect(live.dataset('art_1', 'sales')).toMatchObject({ value: [long], older: 510 });
 });

@@ -37,7 +37,7 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
   let timer: ReturnType<typeof setTimeout> | undefined;
   let polling = false;
   let stopped = false;
-  /** When the visitor last touched the page, which then may hold choices that a new version would lose. */
+  /** The time of the visitor's last touch. A touched page may hold choices that a new version would lose. */
   let touched = 0;
   /** Whether there is a newer version than the shown one. */
   let isOld = false;

@@ -76,7 +76,8 @@ export function configureHook(
 
   const before = readHook(store, artifactId);
   const replacedBefore = before?.dataset === dataset && before.mode === 'set';
-  // What a call has replaced as a whole comes again with the next one, also after the webhook was created anew.
+  // Each call of a webhook that replaces a dataset brings the whole content. So the content of its last call may be
+  // replaced, also if the webhook was removed and created anew since.
   const [last] = datasetHistory(live, artifactId, dataset, 1);
   const isOfCall = last?.origin === 'webhook' && isDeepStrictEqual(last.value, stored?.value);
   const entered = filledBy(store, artifactId, dataset) && !isOfCall ? entriesIn(stored?.value).length : 0;

@@ -69,7 +69,7 @@ export function entriesText(
   const isOnPage = ownEntry(schema.datasets, name) !== undefined;
   if (!row) return isOnPage ? `„${name}“ ist leer.` : `Einen Datensatz „${name}“ gibt es nicht.`;
   const hidden = isOnPage ? hiddenText(live, artifact, name, agentId) : null;
-  // Only people may read what could contain app data until they have decided about it.
+  // Entries that could contain app data are closed to agents until a person has decided about them.
   const isSecret = (key !== name || !isOnPage) && row.app_bound === 1;
   if (hidden !== null) return `„${name}“: ${hidden}`;
   if (isSecret) return `„${name}“ liest nur der Nutzer, unter „Live“ über der Seite.`;

@@ -122,7 +122,7 @@ export class HubFolder {
       }
     }
     if (SERVER_ID.test(this.#server)) useMirrorOf(this.#server, mirror, isNewPairing);
-    // Written last, because after a kill, the pairing still has to count as new.
+    // The pin is written last, so that the pairing still counts as new after a kill.
     if (isNewPairing) pin.write({ dataDir, locked: false });
     this.#dataDir = dataDir;
     log(`verbunden · Arbeitsordner des Hubs gespiegelt unter ${join(mirror, dataDir)}`);

@@ -64,7 +64,7 @@ test('an exchange that was killed halfway is completed for either server', () =>
       useMirrorOf(server, mirror);
       write(join(mirror, 'file'), server);
     }
-    // Killed after the folder of the second server was put aside.
+    // The node program was killed after the folder of the second server was put aside.
     renameSync(mirror, `${mirror}-ws_b`);
     useMirrorOf(next, mirror);
     expect(read(join(mirror, 'file'))).toBe(next);

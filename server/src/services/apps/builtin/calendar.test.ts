@@ -14,18 +14,20 @@ it('lists calendars under the names that the person gave them', async () => {
 });
 
 it.each([
-  ['2026-10-01', '2026-10-01T00:00:00.000Z', '2026-10-08T00:00:00.000Z'],
-  ['2026-10-01T09:00:00+02:00', '2026-10-01T07:00:00.000Z', '2026-10-08T07:00:00.000Z'],
-  ['2026-10-01T09:00', '2026-10-01T13:00:00.000Z', '2026-10-08T13:00:00.000Z'],
-])('lists the events of seven days from %s', async (time_min, timeMin, timeMax) => {
+  ['2026-10-01', undefined, '2026-09-30T22:00:00.000Z', '2026-10-07T22:00:00.000Z'],
+  ['2026-10-01T09:00:00+02:00', undefined, '2026-10-01T07:00:00.000Z', '2026-10-08T07:00:00.000Z'],
+  ['2026-10-01T09:00', undefined, '2026-10-01T07:00:00.000Z', '2026-10-08T07:00:00.000Z'],
+  ['2026-10-05', '2026-10-09', '2026-10-04T22:00:00.000Z', '2026-10-09T21:59:59.999Z'],
+])('lists the events from %s to %s in Berlin time', async (time_min, time_max, timeMin, timeMax) => {
   const { google, call } = await connectBuiltin('google-calendar');
   vi.stubEnv('TZ', 'America/New_York');
   const guest = { email: 'b@x.de', responseStatus: 'accepted' };
   google.routes['GET /calendar/v3/calendars/de%23feiertage/events'] = {
     timeZone: 'UTC',
+    nextPageToken: 'weiter',
     items: [{ id: 'e', start: { date: 'a' }, end: { dateTime: 'b' }, attendees: [guest], htmlLink: 'l' }],
   };
-  expect(await call('calendar_list_events', { calendar_id: 'de#feiertage', time_min })).toEqual({
+  expect(await call('calendar_list_events', { calendar_id: 'de#feiertage', time_min, time_max })).toEqual({
     time_zone: 'UTC',
     events: [
       {
@@ -39,6 +41,7 @@ it.each([
         link: 'l',
       },
     ],
+    more: true,
   });
   expect(Object.fromEntries(google.requests[0]!.query)).toEqual({
     timeMin,
@@ -76,6 +79,15 @@ it('creates, changes and deletes an event without mails to its guests', async ()
     },
     { summary: '', attendees: [] },
   ]);
+});
+
+it('keeps the answers of the guests who stay invited', async () => {
+  const { google, call } = await connectBuiltin('google-calendar');
+  const ada = { email: 'Ada@x.de', responseStatus: 'accepted' };
+  google.routes[`GET ${EVENTS}/e`] = { attendees: [ada, { email: 'ben@x.de', responseStatus: 'declined' }] };
+  google.routes[`PATCH ${EVENTS}/e`] = { id: 'e' };
+  await call('calendar_update_event', { event_id: 'e', attendees: ['ada@x.de', 'neu@x.de'] });
+  expect(JSON.parse(google.requests.at(-1)?.body ?? '')).toEqual({ attendees: [ada, { email: 'neu@x.de' }] });
 });
 
 it.each([

@@ -1,6 +1,6 @@
 /** The tools of the built-in calendar server. */
-import { type Fields, fields } from '@norv/shared/json';
-import { parseIsoTime } from '#base/time/iso-time.ts';
+import { type Fields, fields, listOf } from '@norv/shared/json';
+import { parseIsoTime, wholeDay } from '#base/time/iso-time.ts';
 import { clamp, list, pathSegment, requiredText, textArg } from './arguments.ts';
 import { type ToolContext, ToolError } from './request.ts';
 import {
@@ -95,8 +95,8 @@ async function listCalendars(_args: Fields, context: ToolContext): Promise<unkno
 
 async function listEvents(args: Fields, context: ToolContext): Promise<unknown> {
   if (textArg(args.event_id)) return { events: [eventRecord(await context.request(eventPath(args)))] };
-  const from = rangeTime(args, 'time_min') ?? new Date();
-  const until = rangeTime(args, 'time_max') ?? new Date(from.getTime() + DEFAULT_RANGE_MS);
+  const from = rangeTime(args, 'time_min', 'first') ?? new Date();
+  const until = rangeTime(args, 'time_max', 'last') ?? new Date(from.getTime() + DEFAULT_RANGE_MS);
   const query = {
     timeMin: from.toISOString(),
     timeMax: until.toISOString(),
@@ -106,7 +106,11 @@ async function listEvents(args: Fields, context: ToolContext): Promise<unknown> 
     maxResults: clamp(args.max_results, 25, 250),
   };
   const answer = fields(await context.request(eventsPath(args), { query }));
-  return { time_zone: answer.timeZone, events: records(answer.items).map(eventRecord) };
+  return {
+    time_zone: answer.timeZone,
+    events: records(answer.items).map(eventRecord),
+    more: Boolean(answer.nextPageToken),
+  };
 }
 
 async function createEvent(args: Fields, context: ToolContext): Promise<unknown> {
@@ -116,9 +120,18 @@ async function createEvent(args: Fields, context: ToolContext): Promise<unknown>
 
 async function updateEvent(args: Fields, context: ToolContext): Promise<unknown> {
   const path = eventPath(args);
-  return eventRecord(
-    await context.request(path, { method: 'PATCH', query: NO_MAILS, json: eventBody(args) }),
-  );
+  const json = eventBody(args);
+  const guests = listOf(json.attendees).map(fields);
+  if (guests.length > 0) {
+    // The new list replaces the old one, so guests who stay on it would lose their answers to the invitation.
+    const invited = records(fields(await context.request(path)).attendees);
+    json.attendees = guests.map((guest) => invited.find((old) => isSameGuest(old, guest)) ?? guest);
+  }
+  return eventRecord(await context.request(path, { method: 'PATCH', query: NO_MAILS, json }));
+}
+
+function isSameGuest(a: Fields, b: Fields): boolean {
+  return textArg(a.email).toLowerCase() === textArg(b.email).toLowerCase();
 }
 
 async function deleteEvent(args: Fields, context: ToolContext): Promise<unknown> {
@@ -151,25 +164,18 @@ function eventBody(args: Fields): Fields {
 function eventTime(args: Fields, name: string): Fields {
   const text = requiredText(args, name);
   if (DATE_ONLY.test(text)) return { date: text };
-  if (!parseTime(text)) throw invalidDateError(name, text);
+  if (!parseIsoTime(text)) throw invalidDateError(name, text);
   const timeZone = textArg(args.time_zone);
   return { dateTime: text, ...(timeZone && { timeZone }) };
 }
 
-function rangeTime(args: Fields, name: string): Date | undefined {
+/** A date alone means the first or the last moment of its day, so that a range includes the day on which it ends. */
+function rangeTime(args: Fields, name: string, edge: 'first' | 'last'): Date | undefined {
   const text = textArg(args[name]);
   if (!text) return undefined;
-  const time = parseTime(text);
+  const time = wholeDay(text)?.[edge] ?? parseIsoTime(text);
   if (!time) throw invalidDateError(name, text);
   return time;
-}
-
-/** Parses ISO 8601. A date alone is midnight UTC, and a time without a zone is the host's local time. */
-function parseTime(text: string): Date | null {
-  if (DATE_ONLY.test(text)) return parseIsoTime(`${text}T00:00Z`);
-  // Appending a zone gives a valid time only if the text had none.
-  const zoneless = parseIsoTime(`${text}Z`);
-  return zoneless ? new Date(zoneless.toISOString().slice(0, -1)) : parseIsoTime(text);
 }
 
 function invalidDateError(name: string, text: string): ToolError {

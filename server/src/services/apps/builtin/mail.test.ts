@@ -153,6 +153,18 @@ it('saves a draft as JSON without attachments, and as an upload with them', asyn
 });
 
 it.each([
+  ['Angebot für März', 'Re: Angebot für März'],
+  ['AW: Angebot', 'AW: Angebot'],
+])('answers „%s“ under its subject if the agent gives none', async (subject, answer) => {
+  const { google, call } = await connectBuiltin('google-gmail');
+  google.routes[`${MESSAGES}/m1`] = ({ query }) => ({
+    payload: { headers: query.getAll('metadataHeaders').map((name) => ({ name, value: subject })) },
+  });
+  await call('gmail_create_draft', { to: 'a@x.de', body: 'Ja', message_id: 'm1' });
+  expect((await simpleParser(google.mails[0]!.message)).subject).toBe(answer);
+});
+
+it.each([
   [{ to: ' ; ' }, 'Empfänger fehlt (to).'],
   [{ attachments: 'a.pdf' }, 'attachments muss eine Liste sein.'],
   [{ attachments: ['a.pdf'] }, 'Anhänge gehen nur in einem Auftrag — dort löst Norvd die Pfade auf.'],

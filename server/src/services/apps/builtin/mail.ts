@@ -136,18 +136,26 @@ async function compose(args: Fields, context: ToolContext): Promise<ComposedMail
   const cc = addresses(args.cc);
   const answeredId = textArg(args.message_id);
   const answered = answeredId
-    ? await fetchMessage(context, answeredId, { format: 'metadata', metadataHeaders: 'Message-ID' })
+    ? await fetchMessage(context, answeredId, {
+        format: 'metadata',
+        metadataHeaders: ['Message-ID', 'Subject'],
+      })
     : {};
   const attachments = attachmentsOf(args.attachments);
   const message = buildMessage({
     to,
     cc,
-    subject: textArg(args.subject) || (answeredId ? 'Re:' : ''),
+    subject: textArg(args.subject) || (answeredId ? replySubject(header(answered, 'subject')) : ''),
     body: textArg(args.body),
     inReplyTo: header(answered, 'message-id'),
     attachments,
   });
   return { message, threadId: answered.threadId, attachmentCount: attachments.length };
+}
+
+/** The subject of an answer without one of its own. Mail programs show it in the same conversation only under this. */
+function replySubject(subject: string): string {
+  return /^(?:re|aw)\s*:/i.test(subject) ? subject : `Re: ${subject}`.trim();
 }
 
 async function postMessage(

@@ -26,7 +26,11 @@ it.each([
 });
 
 it.each([
-  ['application/vnd.google-apps.spreadsheet', undefined, { content: 'Export als text/csv' }],
+  [
+    'application/vnd.google-apps.spreadsheet',
+    undefined,
+    { content: 'Export als text/csv', note: expect.stringContaining('nur das erste Tabellenblatt') },
+  ],
   ['text/markdown', '2097152', { content: `${'ä'.repeat(60_000)}\n… (gekürzt, 5 Zeichen mehr)` }],
   ['application/json', '2097153', { content: null, note: 'Datei zu groß zum Lesen (über 2 MB).' }],
   ['application/pdf', '1', { content: null, note: 'Kein Textformat — nur Metadaten. Öffnen über den Link.' }],

@@ -8,13 +8,17 @@ import { type BuiltinTool, field, MAX_TEXT, objectSchema, READS, records, WRITES
 const FILES = '/drive/v3/files';
 const FILE_FIELDS = 'id,name,mimeType,modifiedTime,size,webViewLink,owners(displayName)';
 const GOOGLE_DOC = 'application/vnd.google-apps.document';
+const GOOGLE_SHEET = 'application/vnd.google-apps.spreadsheet';
 
 /** The media type in which each kind of Google document is exported for reading. */
 const EXPORT: ReadonlyMap<string, string> = new Map([
   [GOOGLE_DOC, 'text/plain'],
-  ['application/vnd.google-apps.spreadsheet', 'text/csv'],
+  [GOOGLE_SHEET, 'text/csv'],
   ['application/vnd.google-apps.presentation', 'text/plain'],
 ]);
+/** The provider exports no other sheet as CSV, and says nothing about it. */
+const FIRST_SHEET =
+  'Das ist nur das erste Tabellenblatt. Hat die Datei weitere, fehlen sie hier — öffnen über den Link.';
 const TEXTLIKE = /^(?:text\/|application\/(?:json|xml|javascript|x-yaml|yaml|csv))/;
 /** The largest text file that is downloaded, in bytes. */
 const MAX_DOWNLOAD = 2 * 1024 * 1024;
@@ -85,7 +89,7 @@ async function read(args: Fields, context: ToolContext): Promise<unknown> {
   const exportType = EXPORT.get(mimeType);
   if (exportType) {
     const content = await context.request(`${path}/export`, { query: { mimeType: exportType }, ...asText });
-    return { ...file, content };
+    return { ...file, content, ...(mimeType === GOOGLE_SHEET && { note: FIRST_SHEET }) };
   }
   if (!TEXTLIKE.test(mimeType)) {
     return { ...file, content: null, note: 'Kein Textformat — nur Metadaten. Öffnen über den Link.' };

@@ -183,6 +183,30 @@ it('who is no longer in a round reads that their reminders go on without them', 
   ]);
 });
 
+it('the CEO does not read what an incognito agent has promised to a person who is taken out of a round', () => {
+  const test = testFolders();
+  const { engine, store } = test;
+  test.agent('Chef', { id: CEO_ID });
+  const [mia, tom] = [inviteUser(engine, 'Mia'), inviteUser(engine, 'Tom')];
+  const ada = test.agent('Ada');
+  store.setAgentIncognito(ada.id, true);
+  const later = { what: 'Scheidung', when: '2026-09-24T08:00' };
+  const news = [[mia, tom], [mia]].map((people) => {
+    const round = testRound(store, OWNER_ID, people, [ada.id]);
+    testTask(store, ada.id, round, { status: 'paused', requestedBy: mia });
+    createCommitment(engine, ada, store.chat(round)!, later, 'agent', { flags: { requestedBy: mia } });
+    removePerson(engine, round, mia, OWNER_ID);
+    return store
+      .messages(store.norvChat(null, mia)!.id)
+      .at(-1)
+      ?.text.replace(/^.*?“\. /, '');
+  });
+  expect(news).toEqual([
+    'Diese Erinnerungen kommen nur noch dort: „inkognito“ (Do., 24.09., 08:00).',
+    'Abgebrochen: „inkognito“. Das kommt nicht mehr: „inkognito“ (Do., 24.09., 08:00).',
+  ]);
+});
+
 it.each([
   ['open', 'open'],
   ['granted, but not taken up yet', 'done'],

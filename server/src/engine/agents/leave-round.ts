@@ -31,6 +31,7 @@ import {
   NOTHING,
   type Parting,
   promiseText,
+  withoutSecrets,
 } from '../chats/losses.ts';
 import type { Engine } from '../index.ts';
 
@@ -80,7 +81,7 @@ export function leaveRound(
 
   // End the work while the person is still there: a kill in between must not leave it to those who stay.
   const { ends, pauses } = partingFrom(engine, chatId, person, leavesTeam);
-  const lost = endedText(engine, { ...ends, answers: [] });
+  const lost = { ...ends, answers: [] };
   const wasAnswering = isAlone && groups.stop(chatId);
   // A work round has to pause before its tasks end, because the end of a task makes its lead go on.
   pause(engine, pauses);
@@ -96,7 +97,8 @@ export function leaveRound(
     }
   }
 
-  const ended = sentences(wasAnswering && 'Die laufende Antwort wurde angehalten.', lost);
+  const stopped = wasAnswering && 'Die laufende Antwort wurde angehalten.';
+  const ended = sentences(stopped, endedText(engine, lost));
   const paused = sentences(
     pauses.routines.length + pauses.pageRules.length > 0 &&
       'Routinen und Trigger von Live-Seiten pausieren, bis du sie wieder einschaltest.',
@@ -126,7 +128,10 @@ export function leaveRound(
   if (note) engine.emitMessage(note, heir !== null);
   emitChat(engine, chatId);
   // The question before people leave a round lists what ends, but not the reminders that go on without them.
-  const news = sentences(by !== person && ended, missed);
+  const news = sentences(
+    by !== person && sentences(stopped, endedText(engine, withoutSecrets(engine, lost))),
+    missed,
+  );
   const place = leavesTeam || !news ? null : store.norvChat(null, person);
   if (!place) return;
   const text = `Du bist nicht mehr in der Runde „${store.chat(chatId)?.title}“. ${news}`;
@@ -134,12 +139,15 @@ export function leaveRound(
 }
 
 /** Names the reminders that the person has asked for in a round, and that go on there for the others. */
-function ownReminders({ store }: Engine, chatId: string, person: string): string {
-  const own = store
+function ownReminders(engine: Engine, chatId: string, person: string): string {
+  const own = engine.store
     .commitments({ status: 'open' })
     .filter((one) => one.chatId === chatId && one.taskId === null)
     .filter(({ requestedBy }) => requestedBy === person);
-  return own.length > 0 ? `Diese Erinnerungen kommen nur noch dort: ${own.map(promiseText).join(', ')}.` : '';
+  const { promises } = withoutSecrets(engine, { ...NOTHING, promises: own });
+  return own.length > 0
+    ? `Diese Erinnerungen kommen nur noch dort: ${promises.map(promiseText).join(', ')}.`
+    : '';
 }
 
 /** Takes people out of the rounds that older versions left with them after they had been removed. */

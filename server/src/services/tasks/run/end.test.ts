@@ -63,6 +63,20 @@ const ENDS: End[] = [
     run: { status: 'error', error: 'Mac-Verbindung getrennt' },
   },
   {
+    name: 'a quota that runs out at the closing sentence does not undo the result',
+    flags: { result: true },
+    events: [{ type: 'tool', name: 'mcp__norv__report_result', input: {} }, NO_QUOTA],
+    task: { status: 'done', hint: null },
+    run: { status: 'error', error: 'usage limit reached' },
+  },
+  {
+    name: 'a harness that crashes after the result does not undo it',
+    flags: { result: true },
+    events: [],
+    task: { status: 'done', hint: null },
+    run: { status: 'error', error: 'ohne Ergebnis beendet' },
+  },
+  {
     name: 'an unlocked app starts a new run',
     flags: { restart: 'Gmail ist frei.', paused: true },
     events: [DONE],

@@ -75,12 +75,15 @@ export interface EndFacts {
 }
 
 export function outcomeOf(facts: EndFacts): Outcome {
-  const { end } = facts;
+  const { end, context } = facts;
   if (facts.isCancelled) return { status: 'cancelled' };
   if (end?.type === 'done') return afterDone(facts);
   if (end?.aborted) return afterAbort(facts);
+  // A run that is cut off at its closing sentence has done its part. A run that had to end for a new app has not.
+  const settled = context.restart && !context.result ? null : withoutFurtherWork(facts);
+  if (settled) return settled;
   const wait = WAITS.find(({ holds }) => holds(facts));
-  if (wait) return withoutFurtherWork(facts) ?? waitingFor(wait.waitsFor);
+  if (wait) return waitingFor(wait.waitsFor);
   if (end && limitOf(end)) return afterQuota(facts);
   if (end?.fault) return errorOutcome(facts.title, end.message, end.message);
   return afterError(facts, end?.message ?? 'Lauf ohne Ergebnis beendet');
@@ -165,14 +168,12 @@ function afterError(facts: EndFacts, message: string): Outcome {
 }
 
 /**
- * A harness checks its spending cap after each reply, so a run that is complete may end like this, too. The cap is only
- * a part of the month's budget: while more is left, the task goes on. A task from outside waits for a person instead.
+ * The cap is only a part of the month's budget: while more is left, the task goes on. A task from outside waits for a
+ * person instead.
  */
 function afterCap(facts: EndFacts): Outcome {
   const { context, canSpendMore, hasSpent } = facts;
-  const { result, restart, external } = context;
-  const settled = restart && !result ? null : withoutFurtherWork(facts);
-  if (settled) return settled;
+  const { restart, external } = context;
   if (canSpendMore && hasSpent && !external) {
     return goOn('macht weiter', sentences(restart, GO_ON_AFTER_CAP));
   }

@@ -124,6 +124,12 @@ export const runs = {
     return valueStatement<RunStatus>(this.db, 'SELECT status FROM runs WHERE id = ?').get(run) ?? null;
   },
 
+  /** Whether the model has written anything in this run. */
+  hasText(this: Store, run: string): boolean {
+    const sql = 'SELECT first_text_ms IS NOT NULL FROM runs WHERE id = ?';
+    return valueStatement<number>(this.db, sql).get(run) === 1;
+  },
+
   /** The chat of a run, and its task if it has one. Null for an unknown run. */
   runPlace(this: Store, run: string): { chatId: string | null; taskId: string | null } | null {
     const sql = 'SELECT chat_id AS chatId, task_id AS taskId FROM runs WHERE id = ?';

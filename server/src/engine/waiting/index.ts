@@ -192,8 +192,8 @@ export class WaitingTurns {
 
   /**
    * Ends at once what a stop in this chat ends, and returns it: the entries of the running turn, messages that wait for
-   * the cost limit, and all approved actions of the chat. A stop that comes late spares what has begun or was decided
-   * after `before`, in epoch milliseconds.
+   * the cost limit, an answer that waits for its machine, and all approved actions of the chat. A stop that comes late
+   * spares what has begun or was decided after `before`, in epoch milliseconds.
    */
   stopped(chatId: string, before = Number.POSITIVE_INFINITY): WaitingTurn[] {
     const { store } = this.#engine;

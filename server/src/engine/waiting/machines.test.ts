@@ -103,6 +103,42 @@ it('an answer that is cut off goes on once the laptop has been back for a while,
   expect(engine.store.waitingTurns()).toEqual([]);
 });
 
+it('an answer that loses its laptop twice keeps all of its parts', async () => {
+  const { engine, chat, run, set, answers } = laptopChat();
+  engine.sendMessage(chat.id, 'Schreib das Gutachten');
+  for (const [index, delta] of ['Teil 1', 'Teil 2'].entries()) {
+    const { send, end } = await run(index);
+    send({ type: 'text', delta });
+    set(false);
+    end(GONE);
+    await whenIdle(engine);
+    set(true);
+    engine.waiting.retryNow();
+  }
+  (await run(2)).answer('Teil 3');
+  await whenIdle(engine);
+  expect(answers().map((text) => text.slice(0, 6))).toEqual(['Teil 1', 'Teil 2', 'Teil 3']);
+});
+
+it('a stop also ends an answer that waits for its laptop', async () => {
+  const { engine, chat, run, runs, set } = laptopChat();
+  engine.sendMessage(chat.id, 'Schick allen Kunden die Mail');
+  const { send, end } = await run(0);
+  send({ type: 'text', delta: 'Die erste ist raus' });
+  set(false);
+  end(GONE);
+  await whenIdle(engine);
+  expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt.');
+  set(true);
+  await whenIdle(engine);
+  expect(runs).toHaveLength(1);
+  engine.sendMessage(chat.id, 'Danke');
+  const next = await run(1);
+  expect(next.input.prompt).toMatch(/brach ab.*Danach hat dein Gegenüber diese Antwort gestoppt.*Danke/s);
+  next.answer();
+  await whenIdle(engine);
+});
+
 it('an agent that goes on after its laptop was lost knows which approved action was still carried out', async () => {
   const { engine, chat, run, set } = laptopChat();
   const message = engine.sendMessage(chat.id, 'Schick Huber die Mail');

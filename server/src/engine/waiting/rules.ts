@@ -132,7 +132,7 @@ export const RULES: Readonly<Record<WaitingCause, Rule>> = {
     lineKey: ownKey,
     maxAgeMs: () => DAY_MS,
     whenRead: 'told-again',
-    stop: 'running',
+    stop: 'all',
   },
   /** A person's decision on a card, or a screen that they have handed back, after the end of the turn that asked. */
   card: {

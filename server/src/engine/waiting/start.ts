@@ -45,9 +45,10 @@ export function continueInChat(
   lastMessageId = engine.store.newestHumanMessage(chatId),
 ): void {
   const queuedAt = engine.now().getTime();
-  startInQueue(engine, chatId, start, async ([{ answerId }]) => {
+  startInQueue(engine, chatId, start, async ([entry]) => {
     const chat = engine.store.chat(chatId);
     if (!chat) return;
+    const answerId = unwrittenAnswer(engine, entry);
     const { text, keys = [], entries = [] } = read();
     await engine.runAgent(chat, text, {
       queuedAt,
@@ -62,6 +63,12 @@ export function continueInChat(
       }),
     });
   });
+}
+
+/** The answer of earlier starts. Null if the agent has written in it before it was cut off, because that text stays. */
+function unwrittenAnswer({ store }: Engine, { answerId }: WaitingTurn): string | null {
+  const { runId } = (answerId && store.message(answerId)) || {};
+  return runId && store.hasText(runId) ? null : answerId;
 }
 
 /**

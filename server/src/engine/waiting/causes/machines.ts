@@ -1,5 +1,6 @@
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { sections } from '#prompts/text.ts';
+import { noteForAgent } from '#services/node/hub/run-files.ts';
 import { chatWork, lastMachine, noteMachine } from '#services/node/last-machines.ts';
 import type { Engine } from '../../index.ts';
 import { agentObstacle, isPlaceGone } from '../obstacles.ts';
@@ -8,6 +9,9 @@ import { continueInChat } from '../start.ts';
 
 /** The agent reads this prompt together with a note that its last answer was cut off. */
 const CONTINUE = 'Mach mit deiner letzten Antwort weiter.';
+/** The agent reads this after that note if the person has stopped the answer. */
+const STOPPED =
+  'Danach hat dein Gegenüber diese Antwort gestoppt. Mach damit nur weiter, wenn es das jetzt ausdrücklich verlangt.';
 
 /**
  * An answer that was cut off when the person's machine was lost. `ref` is the answered message, and `text` the device id.
@@ -37,10 +41,12 @@ export const machine: CauseActions = {
   // The answer that was cut off says that it goes on.
   waiting: () => null,
 
-  over: (engine, [entry], { kind }) =>
-    kind === 'old' && entry
+  over(engine, [entry], { kind }) {
+    if (kind === 'stopped' && entry) noteForAgent(engine.store, entry.chatId, STOPPED, { isForAnswer: true });
+    return kind === 'old' && entry
       ? `Die letzte Antwort brach ab, und ${engine.projects.deviceName(entry.text ?? '')} war seitdem nicht da. Brauchst du sie noch, schreib noch einmal.`
-      : null,
+      : null;
+  },
 };
 
 /** Null also if the agent goes on on the server, because the machine is gone for ever. */

@@ -32,8 +32,8 @@ export function indexPass(
 }
 
 /**
- * Archives the answers that the last restart has cut off, with their questions. Leaves out those whose question still
- * waits for an agent.
+ * Archives the answers that the last restart has cut off, with their questions. Leaves out empty ones whose question
+ * still waits for an agent.
  */
 export function indexCutOff(engine: MemoryEngine, memory: Memory, archive: Archive): void {
   const { store } = engine;
@@ -49,7 +49,8 @@ export function indexCutOff(engine: MemoryEngine, memory: Memory, archive: Archi
       const answer = store.message(id);
       const chat = answer?.agentId && answer.status === 'cancelled' ? store.chat(answer.chatId) : null;
       if (!chat || !answer) continue;
-      if (store.waitingTurns({ chatId: chat.id }).some(({ answerId }) => answerId === id)) continue;
+      const isWaiting = store.waitingTurns({ chatId: chat.id }).some(({ answerId }) => answerId === id);
+      if (isWaiting && !answer.text) continue;
       const question = store.message(questionBefore.get(chat.id, answer.created) ?? '');
       indexPass(engine, memory, archive, { chat, question, answer, harvest: false });
     }

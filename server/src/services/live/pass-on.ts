@@ -8,7 +8,7 @@ import { removeDataset } from './datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts } from './index.ts';
 import { readRules, saveRules } from './rules/stored.ts';
 import { readHook, saveHook } from './share/hook-record.ts';
-import { readLinks, saveLinks } from './share/records.ts';
+import { type LinkRecord, readLinks, saveLinks } from './share/records.ts';
 import { isAppDataset, resolveTool } from './sources/state.ts';
 
 /** Names the ways in which customers and other systems reach the page. Empty if they don't. */
@@ -58,12 +58,18 @@ export function passOn(live: LiveArtifacts, page: LiveArtifact, { chatId, from, 
 
       const hook = readHook(store, page.id);
       if (hook) saveHook(store, page.id, ofNew(hook));
-      saveLinks(store, page.id, readLinks(store, page.id).map(ofNew));
+      saveLinks(store, page.id, readLinks(store, page.id).map(ofNew).map(withoutFigures));
       const rules = [...readRules(store, page.id)].map(([name, rule]) => [name, ofNew(rule)] as const);
       saveRules(store, page.id, new Map(rules), now().toISOString());
       return lost;
     }),
   );
+}
+
+/** Hides the daemon's own figures from a link, because from now on they are those of the new person. */
+function withoutFigures(link: LinkRecord): LinkRecord {
+  const entered = Object.entries(link.datasets).filter(([, source]) => source === null);
+  return { ...link, datasets: Object.fromEntries(entered) };
 }
 
 function withoutSources(schema: LiveSchema, names: readonly string[]): LiveSchema {

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { userWrite, writeDataset } from '../datasets/write.ts';
+import { passOn } from '../pass-on.ts';
 import { refreshNorvSource } from '../sources/internal.ts';
 import { saveLivePage } from '../testing.ts';
 import { DataDocuments } from './documents.ts';
@@ -239,6 +240,23 @@ test('everybody who writes on a page learns that strangers read it', async () =>
     expect.stringContaining('liest ohne Anmeldung alles in „a“ und „b“, auch was noch dazukommt.'),
     expect.stringContaining('alles in „intern“'),
   ]);
+});
+
+test('a link does not show the figures of the person who gets the page from a colleague', async () => {
+  const { live, store, id, create, write, received } = await linkScene({
+    a: {},
+    team: { source: { kind: 'norv', what: 'agents' } },
+  });
+  const { token } = create(OWNER_ID, ['a', 'team']);
+  write('a', 1);
+  expect(JSON.stringify(received(token))).toContain('Ada');
+
+  const mia = store.addUser('Mia');
+  const { chat } = testAgent(store, { name: 'Steuern', visibility: 'private' }, mia);
+  passOn(live, live.artifact(id), { chatId: chat.id, from: OWNER_ID, to: mia });
+  expect(JSON.stringify(live.values(id))).toContain('Steuern');
+  expect(received(token)).toEqual([{ a: 1 }, { a: 1 }]);
+  expect(live.unshared(id)).toEqual(['team']);
 });
 
 test('visitors and links have separate limits, and refused requests do not count', async () => {

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { expect, test } from 'vitest';
 import {
+  bodyText,
   deeperThan,
   excerpt,
   hookTokenMatches,
@@ -71,6 +72,19 @@ test('a form that a website sends with a script is parsed like any other form', 
   const read = { name: 'Jürgen "Jo" Groß', notiz: 'Bremse\r\n\r\nLicht', tag: ['Mo', 'Di'], leer: '' };
   expect(readBody(body, type)).toEqual(read);
   expect(readBody('kaputt', type)).toBe('kaputt');
+});
+
+test('a picture in a form leaves only its name, and the other fields readable', async () => {
+  const form = new FormData();
+  form.append('name', 'Jürgen');
+  form.append('foto', new File([Buffer.from('ffd8ffe000104a46', 'hex')], 'Straße.jpg'));
+  form.append('liste', new File(['Tisch;2\r\n'], 'liste.csv'));
+  form.append('ort', 'Köln');
+  const sent = new Response(form);
+  const type = sent.headers.get('content-type');
+  const text = bodyText(Buffer.from(await sent.arrayBuffer()), type);
+  const foto = 'Straße.jpg (Datei nicht gespeichert)';
+  expect(readBody(text, type)).toEqual({ name: 'Jürgen', foto, liste: 'Tisch;2\r\n', ort: 'Köln' });
 });
 
 test('a very deep body can be measured and quoted without recursion', () => {

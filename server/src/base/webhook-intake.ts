@@ -44,6 +44,23 @@ export function hookTokenMatches(
   return Boolean(expectedHash && token) && safeEqual(tokenHash(token ?? ''), expectedHash ?? '');
 }
 
+/**
+ * Decodes a body. Pictures and other files in a form are replaced by their names, because they are no text and would
+ * also change the encoding of the other fields.
+ */
+export function bodyText(body: Buffer, contentType: string | null | undefined): string {
+  if (!contentType?.toLowerCase().includes('multipart/form-data')) return decodeText(body);
+  const bytes = body.toString('latin1');
+  const separator = separatorOf(bytes);
+  const parts = bytes.split(separator).map((part) => {
+    const [head = ''] = part.split('\r\n\r\n', 1);
+    const name = /\sfilename="([^"\r\n]*)"/i.exec(head)?.[1];
+    const isText = name === undefined || !part.includes('\0');
+    return isText ? part : `${head}\r\n\r\n${name} (Datei nicht gespeichert)`;
+  });
+  return decodeText(Buffer.from(parts.join(separator), 'latin1'));
+}
+
 /** Parses a body as JSON or as the fields of a form, and otherwise returns its trimmed text. Null if it is empty. */
 export function readBody(text: string, contentType: string | null | undefined): unknown {
   const body = text.trim();
@@ -70,11 +87,12 @@ export function readBody(text: string, contentType: string | null | undefined): 
   );
 }
 
-/** Reads the fields of a multipart form, as scripts on websites send it. The body's first line separates the parts. */
+/** Returns what separates the parts of a multipart form: a line break, and the text of the body's first line. */
+const separatorOf = (body: string): string => `\r\n${body.split('\r\n', 1)[0]}`;
+
+/** Reads the fields of a multipart form, as scripts on websites send it. */
 function multipartFields(body: string): [name: string, value: string][] {
-  const [separator = ''] = body.split('\r\n', 1);
-  const parts = body.slice(separator.length).split(`\r\n${separator}`);
-  return parts.flatMap((part) => {
+  return `\r\n${body}`.split(separatorOf(body)).flatMap((part) => {
     const start = part.indexOf('\r\n\r\n');
     const name = /\sname="([^"\r\n]*)"/i.exec(part.slice(0, Math.max(start, 0)))?.[1];
     return name === undefined ? [] : [[name, part.slice(start + 4)]];

@@ -3,8 +3,8 @@ import { promisify } from 'node:util';
 import { brotliDecompress, gunzip, inflate } from 'node:zlib';
 import type { RoutineWebhook } from '@norv/shared/api/routines';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
-import { decodeText } from '#base/decode-text.ts';
 import { HttpError } from '#base/http-error.ts';
+import { bodyText } from '#base/webhook-intake.ts';
 import { attempt } from '#db/attempt.ts';
 import { StorageError } from '#db/outage.ts';
 import {
@@ -124,7 +124,8 @@ async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
         return null;
       });
       if (!body) return true;
-      const reply = hook.receive({ method, headers, body: decodeText(body), size: body.length });
+      const text = bodyText(body, headers['content-type']);
+      const reply = hook.receive({ method, headers, body: text, size: body.length });
       json(response, reply.status, reply.body);
     }
   } catch (error) {

@@ -19,6 +19,8 @@ test('a path can read own fields and lengths, but no inherited properties', () =
 test.each([
   [12, '>', 10, true],
   ['12', '>', 10, true],
+  ['12.500,00 €', '>', 10_000, true],
+  ['21.375', '>', 30, false],
   [null, '>', -1, false],
   [null, '<=', 0, false],
   [true, '>=', 1, false],

@@ -3,6 +3,7 @@
  * code.
  */
 
+import { readAmount } from '@norv/shared/amounts';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import type {
   LiveConditionWhen,
@@ -70,8 +71,14 @@ function contains(value: unknown, part: unknown): boolean {
 
 /** Returns NaN for everything that is no finite number, so that every comparison is false. */
 function toNumber(value: unknown): number {
-  const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
+  const number = typeof value === 'string' && value.trim() !== '' ? numberIn(value) : value;
   return typeof number === 'number' && Number.isFinite(number) ? number : Number.NaN;
+}
+
+/** Reads a number as programs write it, or else as it is written for people, such as "1.250,50 €". */
+function numberIn(text: string): number | undefined {
+  const number = Number(text);
+  return Number.isNaN(number) ? readAmount(text)?.size : number;
 }
 
 export function triggerKind(when: LiveRuleWhen | LivePushWhen): LiveTriggerKind {

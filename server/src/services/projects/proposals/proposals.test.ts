@@ -100,7 +100,7 @@ test('a proposal only posts a card with the agent’s values', async () => {
     [{ parent: 'Hof' }, 'Projekt „Hof“ gibt es nicht. Bestehende: Haus, HAUS/A, HAUS/A/B, Tief.'],
     [{ parent: 'tief' }, 'Unter „Tief“ geht keine weitere Ebene (max. 4).'],
     [{ name: 'haus' }, 'Das Projekt „Haus“ gibt es schon — schlag vor, dort weiterzuarbeiten.'],
-    [{ name: 'preise q4' }, 'Liegt dem Nutzer schon als Vorschlag vor.'],
+    [{ name: 'preise q4', parent: 'Haus' }, 'Liegt dem Nutzer schon als Vorschlag vor.'],
     [{ lead: 'Cleo' }, 'Agent „Cleo“ gibt es nicht. Agenten: Ada, Ben.'],
     [{ briefing: 'x'.repeat(6001) }, 'Briefing zu lang (max. 6000 Zeichen).'],
     [
@@ -114,6 +114,18 @@ test('a proposal only posts a card with the agent’s values', async () => {
   expect(await propose({ folder: '~/x/y', parent: 'Haus' })).toBe(
     'Ein Mac-Ordner geht nur als eigenes Projekt, nicht als Unterprojekt.',
   );
+});
+
+test('a project is proposed although another person, or another parent project, has a proposal of its name', async () => {
+  const { store, add, propose, card, ada } = scene();
+  const mia = store.addUser('Mia');
+  const chat = store.newChat(ada.agent.id, null, mia);
+  add('haus', { name: 'Haus' });
+  await propose({ name: 'Angebote' });
+  expect(await propose({ name: 'Angebote' }, { ...ada, chat })).toContain('liegt dem Nutzer als Karte vor');
+  expect(card(chat).card.status).toBe('open');
+  await propose({ name: 'Angebote', parent: 'Haus' });
+  expect(card().card.parentId).toBe('prj_haus');
 });
 
 test('an accepted proposal creates one project, and the work begins in a new chat there', async () => {

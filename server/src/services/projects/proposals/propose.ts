@@ -183,15 +183,21 @@ function checked(
   const projects = store.projects();
   const parent = parentFrom(engine, asText(args.parent), projects);
   if (typeof parent === 'string') return parent;
-  const isSameName = (other: { name: string }) => other.name.toLowerCase() === name.toLowerCase();
   const parentId = parent?.id ?? null;
-  const duplicate = projects.find((project) => project.parentId === parentId && isSameName(project));
+  const isSame = (other: { name: string; parentId: string | null }) =>
+    other.parentId === parentId && other.name.toLowerCase() === name.toLowerCase();
+  const duplicate = projects.find(isSame);
   if (duplicate) {
     return `Das Projekt „${duplicate.name}“ gibt es schon — schlag vor, dort weiterzuarbeiten.`;
   }
-  const isPending = store
-    .openCards(null, 'project-proposal')
-    .some(({ card }) => card?.type === 'project-proposal' && card.status === 'open' && isSameName(card));
+  const isPending = store.openCards(null, 'project-proposal').some(
+    ({ card, chatId: other }) =>
+      card?.type === 'project-proposal' &&
+      card.status === 'open' &&
+      isSame(card) &&
+      // This person doesn't see the cards of other people.
+      store.sameContext(other, chat.id),
+  );
   if (isPending) return 'Liegt dem Nutzer schon als Vorschlag vor.';
 
   const agents = store.agentsFor(store.principalOf(chat.id));

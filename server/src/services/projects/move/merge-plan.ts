@@ -129,11 +129,10 @@ function assertIdle(projects: Projects, source: Project, target: Project, tree: 
     );
   }
   for (const { id, name, running } of [...tree, target]) {
-    if (running === 0 && !store.taskIdsInProject(id).some((task) => tasks.busy(task))) continue;
-    const busy = store
-      .tasksInProject([id], null, limit)
-      .find((task) => ['new', 'running'].includes(task.status) || tasks.busy(task.id));
-    if (busy) refuse(`In „${name}“ läuft gerade „${busy.title}“ — erst anhalten oder fertig werden lassen.`);
+    // The task may be another person's, whose title is private.
+    if (running > 0 || store.taskIdsInProject(id).some((task) => tasks.busy(task))) {
+      refuse(`In „${name}“ läuft gerade ein Auftrag — erst anhalten oder fertig werden lassen.`);
+    }
   }
 }
 

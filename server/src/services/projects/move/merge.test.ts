@@ -176,7 +176,7 @@ test('the next start finishes a merge that was interrupted during its commit', a
 });
 
 test('a merge that would lose or hide something is refused before it begins', async () => {
-  const { from, to, sub, projects, store, write, path, read, add, addExternal, hashes, agent, idle } =
+  const { from, to, sub, taskId, projects, store, write, path, read, add, addExternal, hashes, agent, idle } =
     await scene();
   const own = addExternal('prj_own').id;
   add('neu/b');
@@ -199,6 +199,10 @@ test('a merge that would lose or hide something is refused before it begins', as
   projects.mergeLimits.entries = 1;
   await refused(from, to, 'schließt die .gitignore mehr als 1 einzelne Einträge aus');
   projects.mergeLimits.entries = 100;
+
+  store.updateTask(taskId, { status: 'running' });
+  await refused(from, to, 'In „Alt“ läuft gerade ein Auftrag — erst anhalten');
+  store.updateTask(taskId, { status: 'done' });
 
   const sound = read('alt/teil/tief/PROJECT.md');
   write('alt/teil/tief/PROJECT.md', sound.replace('name: Tief', 'name: ['));

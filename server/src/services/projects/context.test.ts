@@ -76,6 +76,15 @@ Unten
     );
   });
 
+  test('says where the end of a shortened briefing is', () => {
+    const { projects, add, path } = testProjects();
+    const context = (id: string) => projects.context(id, OWNER_ID)?.text;
+    expect(context(add('a', {}, 'x'.repeat(8000)))).not.toContain('gekürzt');
+    expect(context(add('a/b', {}, 'x'.repeat(8001)))).toContain(
+      `Lies es zuerst ganz: ${path('a/b/PROJECT.md')}`,
+    );
+  });
+
   test('says where the folder of an external project is', () => {
     const { engine, projects, addExternal } = testProjects();
     const own = addExternal('prj_own');
@@ -144,6 +153,12 @@ describe('project_note', () => {
     expect(read('a/MEMORY.md')).toMatch(/^- Kurz\n- x+\n$/);
     write('a/MEMORY.md', 'x'.repeat(5_000_000));
     expect(await note('Mehr')).toContain('ist voll');
+  });
+
+  test('refuses a long note, whose end would be missing', async () => {
+    const { note, read } = withNote('- Preis alt\n');
+    expect(await note(`${'x'.repeat(290)} kostet 1.250,50 €`, 'Preis alt')).toContain('Zu lang');
+    expect(read('a/MEMORY.md')).toBe('- Preis alt\n');
   });
 
   test('does not change a memory in another encoding than UTF-8', async () => {

@@ -12,7 +12,8 @@ import { withoutComments } from '#services/config/templates.ts';
 import { branchesFor } from './git/info.ts';
 import type { Projects } from './index.ts';
 import { activeProject } from './lookup.ts';
-import { isOnDevice, MEMORY_MD } from './paths.ts';
+import { metaFile } from './meta-files.ts';
+import { isOnDevice, MEMORY_MD, PROJECT_MD } from './paths.ts';
 import { PROJECT_STATUS_TEXT, truncateBriefing } from './project-file.ts';
 import type { GitRun } from './types.ts';
 import { briefing, metaText } from './valid-texts.ts';
@@ -38,16 +39,14 @@ export function context(
   const project = projectId ? activeProject(projects, projectId) : null;
   if (!project) return null;
   const chain = projects.chain(project.id);
-  const forPrompt = (text: string) =>
-    truncateBriefing(withoutComments(text).replace(FRAME_TAGS, '&lt;'), CASCADE_FILE_MAX);
-  const memory = forPrompt(normalized(metaText(projects, project, MEMORY_MD)));
+  const forPrompt = (text: string) => withoutComments(text).replace(FRAME_TAGS, '&lt;');
+  const shortened = (text: string) => truncateBriefing(text, CASCADE_FILE_MAX);
+  const memory = shortened(forPrompt(normalized(metaText(projects, project, MEMORY_MD))));
   // The cascade reaches up to the nearest project that does not inherit.
   const outermost = chain.findLastIndex(({ inherits }) => !inherits);
   const sources = chain.slice(Math.max(0, outermost));
-  const briefings = fitBriefings(
-    sources.map((source) => forPrompt(briefing(projects, source))),
-    CASCADE_TOTAL_MAX - memory.length,
-  );
+  const whole = sources.map((source) => forPrompt(briefing(projects, source)));
+  const briefings = fitBriefings(whole.map(shortened), CASCADE_TOTAL_MAX - memory.length);
 
   const text = sections(
     lines(
@@ -60,6 +59,7 @@ export function context(
       const tag = `<project_briefing project="${escapeHtml(name)}"${id === project.id ? '' : ' level="parent"'}>`;
       return briefings[i] && lines(tag, briefings[i], '</project_briefing>');
     }),
+    briefings.at(-1) !== whole.at(-1) && restText(projects, project),
     memory && lines('<project_memory>', memory, '</project_memory>'),
   );
   if (run) return { project, chain, text, folder: run.folder, gitNote: run.note };
@@ -75,6 +75,14 @@ function fitBriefings(briefings: readonly string[], max: number): string[] {
     if (text && own.length > roomForOwn()) parents[i] = truncateBriefing(text, 0, true);
   }
   return [...parents, truncateBriefing(own, Math.max(OWN_BRIEFING_MIN, roomForOwn()))];
+}
+
+/** Says where the end of the project's own briefing is. Agents can't reach the file of a folder on another device. */
+function restText(projects: Projects, project: Project): string {
+  const start = `Das Briefing von „${project.name}“ ist hier gekürzt.`;
+  return isOnDevice(project)
+    ? `${start} Sag dem Nutzer, dass du sein Ende nicht kennst.`
+    : `${start} Lies es zuerst ganz: ${metaFile(projects, project, PROJECT_MD).path}`;
 }
 
 function locationText(

@@ -34,7 +34,7 @@ export function noteTool(projects: Projects, projectId: string, agent: Agent): M
     inputSchema: {
       type: 'object',
       properties: {
-        note: { type: 'string', description: 'Die Erkenntnis in einem Satz.' },
+        note: { type: 'string', description: `Die Erkenntnis in einem Satz, höchstens ${NOTE_MAX} Zeichen.` },
         replaces: {
           type: 'string',
           description: 'Optional: Text einer bestehenden Zeile, die durch die neue ersetzt wird.',
@@ -43,7 +43,7 @@ export function noteTool(projects: Projects, projectId: string, agent: Agent): M
       required: ['note'],
     },
     handler: async (args) => {
-      const note = cut(cleanFact(asText(args.note)), NOTE_MAX).trimEnd();
+      const note = cleanFact(asText(args.note)).trimEnd();
       const replaces = cut(asText(args.replaces), MEMORY_FILE_MAX).trim() || null;
       return saveNote(projects, projectId, agent, note, replaces);
     },
@@ -70,6 +70,10 @@ function saveNote(
   const project = activeProject(projects, projectId);
   if (!project) return 'Das Projekt gibt es nicht mehr.';
   if (!note) return 'Leere Notiz.';
+  // A shortened note could end in the middle of an amount.
+  if (note.length > NOTE_MAX) {
+    return `Zu lang — eine Notiz ist ein kurzer Satz (max. ${NOTE_MAX} Zeichen). Nichts gespeichert.`;
+  }
 
   const file = metaFile(projects, project, MEMORY_MD);
   const content = readForRewrite(file);

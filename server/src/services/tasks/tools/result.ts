@@ -80,7 +80,8 @@ async function reportResult(
   // Do not await anything from here on. A supplement that arrived in between would never reach the agent.
   const note = unreadNews(engine, run, signal);
   if (note) return resultHeldBack(engine, run, note);
-  const paths = new Set(names.flatMap((name) => resultPath(engine, run, name) ?? []));
+  const files = names.map((name) => ({ name, path: resultPath(engine, run, name) }));
+  const paths = new Set(files.flatMap(({ path }) => path ?? []));
   deliver(engine, run, task.chatId, {
     type: 'result',
     taskId: run.taskId,
@@ -90,7 +91,9 @@ async function reportResult(
     links: linksOf(args.links),
     status: 'new',
   });
-  return 'Ergebnis an den Nutzer übergeben. Schließ jetzt mit einem Satz ab.';
+  const missing = files.filter(({ path }) => path === null).map(({ name }) => `„${name}“`);
+  if (missing.length === 0) return 'Ergebnis an den Nutzer übergeben. Schließ jetzt mit einem Satz ab.';
+  return `Ergebnis an den Nutzer übergeben, aber ohne ${missing.join(', ')}. Das ist keine Datei in deinem Arbeitsordner, die er öffnen darf. Braucht er sie, leg sie dort ab und ruf report_result noch einmal auf. Sonst schließ jetzt mit einem Satz ab.`;
 }
 
 function resultHeldBack(

@@ -60,7 +60,7 @@ it('sends many steps in a row as two updates, of which the second has the last s
 });
 
 describe('report_result', () => {
-  it('lists only files that the person may open', async () => {
+  it('lists only files that the person may open, and names the others to the agent', async () => {
     const { engine, agent, memberChatId, projectDir, begin, steps } = await taskBench({ place: 'project' });
     const { store } = engine;
     const { run, taskId, runDir } = await begin();
@@ -69,12 +69,13 @@ describe('report_result', () => {
     put(join(runDir, 'outputs/a.pdf'));
     symlinkSync(join(projectDir, foreign), join(projectDir, 'link'));
 
-    await run.call('report_result', {
+    const answer = await run.call('report_result', {
       title: 't'.repeat(200),
       content: 'a\\nb',
       files: ['plan.md', 'outputs/a.pdf', 'fehlt', '../other/x.pdf', `${foreign}/lohn.pdf`, 'link/lohn.pdf'],
       links: [{ url: 'https://example.com' }, { title: 'ohne' }, null],
     });
+    expect(answer).toContain(`ohne „fehlt“, „../other/x.pdf“, „${foreign}/lohn.pdf“, „link/lohn.pdf“.`);
     const card = store.resultCard(taskId);
     expect(card?.files.map(({ path }) => path)).toEqual(['plan.md', `.norv/tasks/${taskId}/outputs/a.pdf`]);
     expect(card).toMatchObject({

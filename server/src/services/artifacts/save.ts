@@ -11,7 +11,7 @@ import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { id as newId } from '#db/store/core.ts';
-import { carryWritable } from '#services/live/schema.ts';
+import { carryWritable, ownEntry } from '#services/live/schema.ts';
 import { artifactFolder, readVersion, sharedFolder, writeVersion } from './files.ts';
 import { fallbackBody, pageFrame, startsWithHeading } from './markdown/frame.ts';
 import { MARKDOWN_TOO_COMPLEX, type MarkdownPages, MarkdownRefused } from './markdown/index.ts';
@@ -122,13 +122,14 @@ function revise(
   const { store } = engine;
   const { agentId, location, input } = call;
   const title = checked.title || previous.title;
-  const keptWritable = input.schema
-    ? carryWritable(input.schema, store.artifactStoredSchema(previous.id))
-    : [];
+  const { schema } = input;
+  const stored = schema ? store.artifactStoredSchema(previous.id) : null;
+  const triggers = Object.keys(stored?.triggers ?? {});
   const facts = {
     created: false,
     wasLive: previous.live === true,
-    keptWritable,
+    keptWritable: schema ? carryWritable(schema, stored) : [],
+    lostTriggers: triggers.filter((name) => !ownEntry(schema?.triggers, name)),
     appChanges: checked.appChanges,
   };
   if (title === previous.title && content === currentContent(engine, previous)) {

@@ -73,6 +73,8 @@ export interface SaveResult {
   wasLive: boolean;
   /** After a revision: the datasets to which people may still write, although the schema does not say so. */
   keptWritable?: string[];
+  /** After a revision: the triggers that the new schema no longer has, so that they wake nobody any more. */
+  lostTriggers?: string[];
   /** Set if the Markdown was too complex and was saved as a plain page with its text. */
   fallback?: true;
   appChanges: AppSourceChanges;

@@ -30,6 +30,8 @@ export function unchangedText({ artifact, wasLive }: SaveResult, live: boolean |
 export interface LiveFacts {
   /** Datasets to which people may still write, although the new schema does not say so. */
   keptWritable: readonly string[];
+  /** Triggers that the new schema no longer has. */
+  lostTriggers: readonly string[];
   /** Datasets whose app source must still be confirmed by a person. */
   waiting: readonly string[];
   /** Sample answers of the sources. Null if no source was tried. */
@@ -45,7 +47,7 @@ export interface LiveFacts {
 }
 
 export function liveHint({ schema }: Artifact, facts: LiveFacts): string {
-  const { keptWritable, waiting, samples, held, unseen, unshared, schedules } = facts;
+  const { keptWritable, lostTriggers, waiting, samples, held, unseen, unshared, schedules } = facts;
   if (!schema) return '';
   const datasets = Object.entries(schema.datasets);
   const names = datasets.map(([name]) => name).join(', ');
@@ -53,6 +55,8 @@ export function liveHint({ schema }: Artifact, facts: LiveFacts): string {
   return [
     ` Live mit Datensätzen ${names} — fülle die ohne Norvd-Quelle jetzt mit \`artifact_data\`${withoutApps}.`,
     keptWritableHint(keptWritable),
+    lostTriggers.length > 0 &&
+      ` Diese Trigger gibt es nicht mehr: ${quoted(lostTriggers)}. War das nicht gewollt, dann speichere das schema noch einmal mit ihnen.`,
     waitingHint(waiting, samples),
     held && ` Dem Nutzer steht im Chat: ${held} Bis dahin kann dort niemand schreiben.`,
     unseen && ` ${unseen}`,

@@ -155,7 +155,7 @@ async function liveFacts(
   { live }: ArtifactsEngine,
   agentId: string,
   run: ArtifactToolRun,
-  { artifact, keptWritable = [], appChanges }: SaveResult,
+  { artifact, keptWritable = [], lostTriggers = [], appChanges }: SaveResult,
 ): Promise<LiveFacts> {
   const datasets = hasAppSource(artifact.schema) ? live.datasets(artifact.id) : [];
   const waiting = datasets.filter(({ app }) => app && isUnconfirmed(app)).map(({ name }) => name);
@@ -172,6 +172,7 @@ async function liveFacts(
     .flatMap(({ label, needsApproval, isObservers }) => (needsApproval && isObservers ? [label] : []));
   return {
     keptWritable,
+    lostTriggers,
     waiting,
     samples,
     held: live.heldText(artifact),

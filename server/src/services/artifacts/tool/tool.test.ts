@@ -148,6 +148,11 @@ it('explains a live page, switches it on and off, and refuses that for external 
   expect(await call({ ...page, schema: { datasets: { karten: {} } } })).toContain(
     ' „karten“ bleibt writable "user" wie bisher',
   );
+  const triggers = { morgens: { when: { schedule: 'täglich 07:00' }, instruction: 'Fass zusammen' } };
+  expect(await call({ ...page, schema: { datasets: { karten: {} }, triggers } })).not.toContain('Trigger');
+  expect(await call({ ...page, schema: { datasets: { karten: {} } } })).toContain(
+    ' Diese Trigger gibt es nicht mehr: „morgens“.',
+  );
   const off = { ...page, live: false };
   expect(await call(off)).toBe(`„Plan“ ist wieder eine gewöhnliche Seite (id ${id}, Version 1).`);
   expect(await call(off)).toBe(`„Plan“ ist keine Live-Seite (id ${id}, Version 1).`);

@@ -396,7 +396,7 @@ describe('sources', () => {
     ['update', '„update“ (Lager) gilt als verändernd — als Quelle', setScope('read')],
     ['update', 'sagt der Nutzer das unter Werkzeuge', () => {}],
     ['list', 'ist als „Intern“ eingestuft', change({ effect: 'internal' })],
-    ['list', 'hat die Wirkung „Mitteilen“', change({ effect: 'communicate' })],
+    ['list', '„Bestand“ (Lager) gilt als verändernd', change({ effect: 'communicate' })],
     ['list', 'gilt „immer fragen“', change({ rule: 'ask' })],
     ['other', 'gibt es unter den Verbindungen nicht — Name', () => {}],
   ])('%s is refused with: %s', async (tool, reason, prepare) => {
@@ -412,6 +412,14 @@ describe('sources', () => {
     changeTool(scene.apps, scene.tool('update').id, { effect: 'read' }, OWNER_ID);
     setScope('read')(scene);
     expect(await scene.apps.callSource(request(scene, 'lager__update'))).toMatchObject({ ok: true });
+  });
+
+  test('a tool of which a person has said that it changes something is not there for an agent that may only read', async () => {
+    const scene = await gatewayScene();
+    setScope('read')(scene);
+    expect(scene.offered()).toEqual(['lager__list']);
+    changeTool(scene.apps, scene.tool('list').id, { effect: 'modify-external' }, OWNER_ID);
+    expect(scene.offered()).toEqual([]);
   });
 
   test("the refusal for a round reveals nothing about a person's connection", async () => {

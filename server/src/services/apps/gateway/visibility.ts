@@ -59,8 +59,12 @@ interface Condition {
   reason(tool: NamedTool & { status: ToolStatus }): string;
 }
 
-/** A tool's risk. A person who has said that a tool reads knows more than its server and its name. */
-const RISK = "CASE WHEN t.effect_manual = 1 AND t.effect = 'read' THEN 'read' ELSE t.risk END";
+/** A tool's risk. A person who has said whether a tool only reads knows more than its server and its name. */
+const RISK = `CASE
+  WHEN t.effect_manual = 0 OR t.effect = 'internal' THEN t.risk
+  WHEN t.effect = 'read' THEN 'read'
+  WHEN t.risk = 'read' THEN 'write'
+  ELSE t.risk END`;
 
 /** The conditions in their order. The table gives both the gateway's filter and the reasons shown for sources. */
 const VISIBLE: readonly Condition[] = [

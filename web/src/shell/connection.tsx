@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { NO_ANSWER } from '../client/http.ts';
-import { loadAppState } from '../client/loading/loaders.ts';
 import { useAppStore } from '../client/store.ts';
 import { Spinner } from '../ui/display/spinner.tsx';
 import { WifiOffIcon } from '../ui/icons.ts';
@@ -10,7 +9,6 @@ import { EmptyState } from '../widgets/page.tsx';
  * Interruptions are shown only after this time. It also covers the moment between the first data and the open socket.
  */
 const GRACE_MS = 300;
-const AGAIN_AFTER_MS = 3000;
 
 /** A bar above the screen that says that the connection is lost, so the data may be outdated. */
 export function Connection() {
@@ -35,17 +33,8 @@ export function Connection() {
   );
 }
 
-/** Shown instead of every screen while the daemon's state could not be loaded. */
+/** Shown instead of every screen while the daemon's state could not be loaded. The event socket's code repeats that. */
 export function Unreachable({ error }: { error: string }) {
-  const connected = useAppStore((state) => state.connected);
-
-  // When the socket connects, the page loads the state by itself. If it is connected already, this has to retry.
-  useEffect(() => {
-    if (!connected) return;
-    const timer = setInterval(() => void loadAppState(), AGAIN_AFTER_MS);
-    return () => clearInterval(timer);
-  }, [connected]);
-
   return (
     <EmptyState
       icon={<WifiOffIcon aria-hidden />}

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { aMessage, anAppState } from '../../../../test/fakes/records.ts';
 
 class FakeSocket {
   static readonly OPEN = 1;
@@ -76,4 +77,28 @@ test('a socket that is open but silent is replaced, and one that answers is kept
   expect(sockets).toHaveLength(2);
   // The browser reports the end of the first socket much later.
   expect(first?.onclose).toBeNull();
+});
+
+test('what a page has missed is loaded again until an answer comes', async () => {
+  const { getAppState, setAppState } = await import('../store.ts');
+  setAppState({ messages: { a: [] } });
+  const answers: Record<string, object> = {
+    '/api/state': anAppState(),
+    '/api/needs-you': [aMessage({ id: 'msg_card', chatId: 'a' })],
+    '/api/chats/a/messages': [aMessage({ id: 'msg_answer', chatId: 'a' })],
+  };
+  const failed = new Set<string>();
+  vi.stubGlobal('fetch', async (address: string) => {
+    const [path = ''] = address.split('?');
+    if (failed.has(path)) return Response.json(answers[path] ?? {});
+    failed.add(path);
+    throw new TypeError('Failed to fetch');
+  });
+  sockets[0]?.open();
+  const loaded = async () => {
+    await vi.advanceTimersByTimeAsync(1000);
+    const { needsYou, messages } = getAppState();
+    return [...needsYou, ...(messages.a ?? [])].map(({ id }) => id);
+  };
+  await expect.poll(loaded).toEqual(['msg_card', 'msg_answer']);
 });

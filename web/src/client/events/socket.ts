@@ -4,6 +4,7 @@ import { changeEvents } from '../http.ts';
 import { loadAppState, loadedChats, loadMessages, loadScreens, loadTask } from '../loading/loaders.ts';
 import { currentRoute } from '../router.ts';
 import { getAppState, setAppState } from '../store.ts';
+import { isMissingAnswer } from '../wishes/repeat.ts';
 import { dispatchServerEvent } from './dispatch.ts';
 import { screensTarget } from './on-demand-state.ts';
 import { SocketCheck } from './socket-check.ts';
@@ -25,6 +26,8 @@ const ASK_EVERY_MS = 30_000;
 
 /** The number of parallel requests after a reconnect, in addition to the snapshot and the open chat. */
 const RELOADS = 4;
+/** The pause before a failed load is repeated. */
+const LOAD_RETRY_MS = 3000;
 
 /**
  * Opens the event socket and keeps it open for as long as the page lives. A socket that is dead without having closed is
@@ -42,7 +45,7 @@ export function connectEventStream(): void {
   let ready: Promise<unknown> = Promise.resolve();
 
   const loadAgain = () => {
-    void loadAppState();
+    void untilLoaded(loadAppState, reload.signal);
     void reloadLists(reload.signal);
   };
   /** Connects again without waiting for the old socket, whose end may be reported only after minutes. */
@@ -115,15 +118,27 @@ export function connectEventStream(): void {
   setInterval(askIfVisible, ASK_EVERY_MS);
 }
 
-/**
- * Loads all data again that screens have loaded, because the daemon doesn't repeat missed events. The open chat comes
- * first.
- */
+/** Repeats a load until it succeeds or the socket closes, because the daemon doesn't repeat missed events. */
+async function untilLoaded(load: () => Promise<boolean>, signal: AbortSignal): Promise<void> {
+  while (!signal.aborted && !(await load())) {
+    await new Promise((resolve) => setTimeout(resolve, LOAD_RETRY_MS));
+  }
+}
+
+/** Resolves to whether the daemon has answered. A deleted chat or task answers with an error, which can be ignored. */
+function hasAnswer(load: Promise<unknown>): Promise<boolean> {
+  return load.then(
+    () => true,
+    (error: unknown) => !isMissingAnswer(error),
+  );
+}
+
+/** Loads all data again that screens have loaded. The open chat comes first. */
 async function reloadLists(signal: AbortSignal): Promise<void> {
   const { section, id: open } = currentRoute();
   const { steps, screens } = getAppState();
   const chats = loadedChats();
-  if (section === 'chats' && open) await loadMessages(open).catch(() => {});
+  if (section === 'chats' && open) await untilLoaded(() => hasAnswer(loadMessages(open)), signal);
 
   const waiting = [
     ...chats.flatMap((id) => (id === open ? [] : () => loadMessages(id))),
@@ -132,8 +147,8 @@ async function reloadLists(signal: AbortSignal): Promise<void> {
   ];
   const work = async () => {
     for (let next = waiting.shift(); next && !signal.aborted; next = waiting.shift()) {
-      // A deleted chat or task answers with an error, which can be ignored.
-      await next().catch(() => {});
+      const load = next;
+      await untilLoaded(() => hasAnswer(load()), signal);
     }
   };
   await Promise.all(Array.from({ length: RELOADS }, work));

@@ -17,8 +17,8 @@ import { pendingKeys, runRequest } from './pending-requests.ts';
 /** The maximum number of messages in one answer. */
 const PAGE = 500;
 
-/** Loads the snapshot and the inbox. After a failure, the store's `error` contains its text. */
-export async function loadAppState(): Promise<void> {
+/** Loads the snapshot and the inbox. After a failure, returns false, and the store's `error` contains its text. */
+export async function loadAppState(): Promise<boolean> {
   const request = () => Promise.all([api.state(), api.needsYou()]);
   try {
     await runRequest('app', request, {
@@ -38,9 +38,10 @@ export async function loadAppState(): Promise<void> {
       fail: (error) => setAppState({ loaded: true, error: errorText(error) }),
     });
   } catch {
-    return;
+    return false;
   }
   void loadLiveArtifacts();
+  return true;
 }
 
 /**

@@ -142,7 +142,8 @@ export async function untilUploaded<T>(
   }
 }
 
-function isMissingAnswer(error: unknown): boolean {
+/** Whether a request failed because no answer of the daemon has come. */
+export function isMissingAnswer(error: unknown): boolean {
   if (error instanceof RequestError) return NO_ANSWER_STATUS.includes(error.status);
   return error instanceof Error && error.message === NO_ANSWER;
 }

@@ -6,7 +6,7 @@ import { testAgent, testTask } from '#db/store/testing.ts';
 import { openProjectFile, projectDetails, projectFiles, projectHistory } from './page.ts';
 import { git, testProjects } from './testing.ts';
 
-test('the file list omits hidden files, dependencies, links and sub-projects, and is sorted by time', () => {
+test('the file list omits hidden files, dependencies, links and sub-projects, and has the newest files', async () => {
   const { projects, add, write, path } = testProjects();
   const id = add('a');
   add('a/teil');
@@ -17,10 +17,10 @@ test('the file list omits hidden files, dependencies, links and sub-projects, an
     utimesSync(path('a', file), i, i);
   }
   symlinkSync(projects.dataDir, path('a/link'));
-  expect(projectFiles(projects, id).map((file) => file.path)).toEqual(listed.toReversed());
-  expect(projectFiles(projects, id, 2)).toEqual([
+  expect((await projectFiles(projects, id)).map((file) => file.path)).toEqual(listed.toReversed());
+  expect(await projectFiles(projects, id, 2)).toEqual([
+    { path: 'out/MEMORY.md', size: 2, changed: '1970-01-01T00:00:02.000Z' },
     { path: 'b.md', size: 2, changed: '1970-01-01T00:00:01.000Z' },
-    { path: listed[0], size: 2, changed: '1970-01-01T00:00:00.000Z' },
   ]);
 });
 

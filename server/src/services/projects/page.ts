@@ -4,6 +4,7 @@ import { closeSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
 import type { HistoryEntry } from '@norv/shared/records/agent';
 import type { ProjectDetails, ProjectFile } from '@norv/shared/records/project';
+import { Slices } from '#base/async/slices.ts';
 import { Git } from '#base/git/index.ts';
 import { HttpError } from '#base/http-error.ts';
 import { openedRelative, openFileInside, readDirSafely, realPath } from '#base/safe-fs/index.ts';
@@ -15,7 +16,6 @@ import type { Projects } from './index.ts';
 import { hasEntry, isFolder, isOnDevice, MEMORY_MD, META_FILES, norvTaskIn, PROJECT_MD } from './paths.ts';
 import { hasGitPart } from './protected.ts';
 import { metaText } from './valid-texts.ts';
-import { compareNames } from './walk.ts';
 
 /**
  * Names that are left out of the file list of a person's own repository, because programs write there. In any other
@@ -26,14 +26,15 @@ const BUILD_FOLDERS: ReadonlySet<string> = new Set(['dist', 'build', 'out', 'tar
 /** How many levels of folders below the project folder the file list enters. */
 const LIST_DEPTH_MAX = 6;
 
-/** The most folders that one list reads. Without a limit, an agent's empty folders could block the event loop. */
-const LIST_FOLDERS_MAX = 2_000;
+/** The most folders that one list reads. Without a limit, an agent's empty folders would keep the page waiting. */
+const LIST_FOLDERS_MAX = 10_000;
 
 /** The largest time that `Date` can hold. An agent can give a file a later one. */
 const TIME_MAX_MS = 8.64e15;
 
 export async function projectDetails(projects: Projects, projectId: string): Promise<ProjectDetails> {
   const history = await projectHistory(projects, projectId);
+  const files = await projectFiles(projects, projectId);
   // Loaded after the history, which sets or clears the git warning.
   const project = projects.mustProject(projectId);
   const { computer, mirror } = projects.engine;
@@ -55,7 +56,7 @@ export async function projectDetails(projects: Projects, projectId: string): Pro
           mirror: mirror.status(projectId),
         }
       : null,
-    files: projectFiles(projects, projectId),
+    files,
     history,
   };
 }
@@ -85,43 +86,64 @@ export function historyFor(store: Store, history: readonly HistoryEntry[], reade
   );
 }
 
-/** Up to `max` files of the project, most recently changed first. */
-export function projectFiles(projects: Projects, projectId: string, max = 500): ProjectFile[] {
-  const project = projects.mustProject(projectId);
-  const folder = projects.folder(project);
-  const anchor = projects.anchorOf(folder);
-  if (!isFolder(anchor)) return [];
-  const trusted = realPath(anchor);
-  const top = names(relative(anchor, folder));
-  const found: { path: string; size: number; mtimeMs: number }[] = [];
-  let foldersRead = 0;
-
-  const isOwnRepository = project.location === 'external' && hasEntry(join(folder, '.git'));
-  const isSkipped = (name: string) =>
-    name.startsWith('.') || isSkippedDir(name, false) || (isOwnRepository && BUILD_FOLDERS.has(name));
-  const collect = (parts: string[]) => {
-    if (parts.length > LIST_DEPTH_MAX || ++foldersRead > LIST_FOLDERS_MAX) return;
-    const entries = readDirSafely(trusted, [...top, ...parts]) ?? [];
-    const isTop = parts.length === 0;
-    if (!isTop && entries.some(({ name }) => name === PROJECT_MD)) return;
-    const listed = entries.filter(({ name }) => !isSkipped(name));
-    for (const entry of listed.sort((a, b) => compareNames(a.name, b.name))) {
-      if (found.length >= max) return;
-      const path = [...parts, entry.name];
-      const isMetaFile = isTop && META_FILES.some((name) => name === entry.name);
-      if (entry.kind === 'dir') collect(path);
-      else if (entry.kind === 'file' && !isMetaFile) found.push({ ...entry, path: path.join('/') });
-    }
-  };
-  collect([]);
-
+/** The `max` newest files of the project, most recently changed first. */
+export async function projectFiles(projects: Projects, projectId: string, max = 500): Promise<ProjectFile[]> {
+  const slices = new Slices();
+  const found: FoundFile[] = [];
+  for (const files of filesByFolder(projects, projectId)) {
+    for (const file of files) found.push(file);
+    await slices.pause();
+  }
   return found
-    .sort((a, b) => b.mtimeMs - a.mtimeMs)
+    .sort((a, b) => b.mtimeMs - a.mtimeMs || (a.path < b.path ? -1 : 1))
+    .slice(0, max)
     .map(({ path, size, mtimeMs }) => ({
       path,
       size,
       changed: new Date(Math.abs(mtimeMs) <= TIME_MAX_MS ? mtimeMs : 0).toISOString(),
     }));
+}
+
+/** Whether `projectFiles` has any file. */
+export function hasFiles(projects: Projects, projectId: string): boolean {
+  for (const files of filesByFolder(projects, projectId)) if (files.length > 0) return true;
+  return false;
+}
+
+interface FoundFile {
+  path: string;
+  size: number;
+  mtimeMs: number;
+}
+
+/** Yields the files of each folder of a project that its page lists. */
+function* filesByFolder(projects: Projects, projectId: string): Generator<FoundFile[], void> {
+  const project = projects.mustProject(projectId);
+  const folder = projects.folder(project);
+  const anchor = projects.anchorOf(folder);
+  if (!isFolder(anchor)) return;
+  const trusted = realPath(anchor);
+  const top = names(relative(anchor, folder));
+  const isOwnRepository = project.location === 'external' && hasEntry(join(folder, '.git'));
+  const isListed = (name: string) =>
+    !name.startsWith('.') && !isSkippedDir(name, false) && !(isOwnRepository && BUILD_FOLDERS.has(name));
+
+  const waiting: string[][] = [[]];
+  let foldersRead = 0;
+  for (let parts = waiting.pop(); parts && foldersRead < LIST_FOLDERS_MAX; parts = waiting.pop()) {
+    foldersRead++;
+    const entries = readDirSafely(trusted, [...top, ...parts]) ?? [];
+    const isTop = parts.length === 0;
+    if (!isTop && entries.some(({ name }) => name === PROJECT_MD)) continue;
+    const files: FoundFile[] = [];
+    for (const entry of entries.filter(({ name }) => isListed(name))) {
+      const path = [...parts, entry.name];
+      const isMetaFile = isTop && META_FILES.some((name) => name === entry.name);
+      if (entry.kind === 'dir' && path.length <= LIST_DEPTH_MAX) waiting.push(path);
+      if (entry.kind === 'file' && !isMetaFile) files.push({ ...entry, path: path.join('/') });
+    }
+    yield files;
+  }
 }
 
 /** Opens a file of the project for a person. The caller closes the descriptor. */

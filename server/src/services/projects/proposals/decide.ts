@@ -23,7 +23,7 @@ import { createMacFolder } from '../create/folder-checks.ts';
 import { newProjectFile } from '../create/new-file.ts';
 import { roleCandidates } from '../lookup.ts';
 import { metaFile, readMeta } from '../meta-files.ts';
-import { projectFiles } from '../page.ts';
+import { hasFiles } from '../page.ts';
 import { MEMORY_MD, PROJECT_MD } from '../paths.ts';
 import { cleanGoal } from '../project-file.ts';
 import { briefingTemplate, memoryTemplate } from '../templates.ts';
@@ -97,7 +97,7 @@ function isAsCreated(engine: ProposalsEngine, project: Project, card: ProjectPro
   return (
     readMeta(metaFile(projects, project, PROJECT_MD)) === text &&
     readMeta(metaFile(projects, project, MEMORY_MD)) === memoryTemplate(name) &&
-    projectFiles(projects, id).length === 0
+    !hasFiles(projects, id)
   );
 }
 

@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import { putMessage, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { configureHook } from '#services/live/share/hook.ts';
+import { markSeen } from '#services/people/seen.ts';
 import { PROBE } from '#services/routines/types.ts';
 import { receiveRoutineCall } from '#services/routines/webhook.ts';
 import { archiveAgent } from '../agents/archive-agent.ts';
@@ -129,6 +130,21 @@ it('an answer in an archived project that somebody has not read is quoted', asyn
   expect(told(anna)).toEqual([
     `Das Projekt „${store.project(project)?.name}“ wurde archiviert. Ungelesen war noch: „Die Frist endet heute.“.`,
   ]);
+});
+
+it("who has not read a colleague's message in a deleted round learns of it, but the CEO does not read it", () => {
+  const { engine, store, clock, anna, ben, paula, told } = scene();
+  clock.now = new Date('2026-01-02T08:00:00Z');
+  const round = testRound(store, ben, [anna, OWNER_ID], [paula.id]);
+  const write = (userId: string, created: string) =>
+    putMessage(store, round, { author: 'human', userId, text: 'Weber hat gekündigt.', created });
+  write(ben, '2026-01-01T07:00:00.000Z');
+  write(anna, '2026-01-01T08:00:00.000Z');
+  markSeen(engine, OWNER_ID, { [round]: '2026-01-01T07:30:00.000Z' });
+  deleteChat(engine, round, ben);
+  const gone = `Die Runde „${store.chat(round)?.title}“ wurde gelöscht. Ungelesen war noch:`;
+  expect(told(anna)).toEqual([`${gone} eine Nachricht von Ben (Do., 01.01., 08:00).`]);
+  expect(told(OWNER_ID)).toEqual([`${gone} eine Nachricht von Anna (Do., 01.01., 09:00).`]);
 });
 
 it('the CEO reads neither the unread words of an incognito agent nor what it works on', async () => {

@@ -26,6 +26,7 @@ import { outsideAccess } from '#services/live/pass-on.ts';
 import { firedBy, labelOf, rulesOf } from '#services/live/triggers/rules.ts';
 import { waitingWorker } from '#services/live/triggers/waiting.ts';
 import { openMissionsIn, workingTasks } from '#services/missions/rows.ts';
+import { userLabel } from '#services/people/profile.ts';
 import { readableSchedule } from '#services/routines/schedules.ts';
 import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
@@ -413,7 +414,7 @@ function callsOf({ id }: Routine, waiting: readonly WaitingTurn[]): WaitingTurn[
 
 /**
  * Quotes what each person of these chats has not read: the last words of agents, and what went wrong. Messages of
- * incognito agents are only mentioned, because the CEO reads the quotes in its conversations.
+ * incognito agents and of other people are only mentioned, because the CEO reads the quotes in its conversations.
  */
 export function unreadByPerson(
   { store, memory, now }: Pick<Engine, 'store' | 'memory' | 'now'>,
@@ -421,17 +422,24 @@ export function unreadByPerson(
 ): Map<string, string[]> {
   const since = new Date(now().getTime() - UNREAD_MS).toISOString();
   const unread = new Map<string, string[]>();
-  const quote = ({ agentId, chatId, created, text }: Message, person: string) => {
+  const mention = (name: string | undefined, created: string) =>
+    `eine Nachricht von ${name} (${weekdayDayTimeText(new Date(created))})`;
+  const quote = ({ author, userId, agentId, chatId, created, text }: Message, person: string) => {
+    if (author === 'human') return mention(userLabel(store, userId ?? null), created);
     const speaker = agentId ?? store.chat(chatId)?.agentId ?? null;
     return memory.wasIncognito(speaker, created)
-      ? `eine Nachricht von ${store.agent(speaker ?? '')?.name} (${weekdayDayTimeText(new Date(created))})`
+      ? mention(store.agent(speaker ?? '')?.name, created)
       : `„${truncate(singleLine(store.mask(plainMentions(text), person)), WORDS_MAX)}“`;
   };
   for (const chatId of chatIds.filter((id) => !store.chatDeleted(id))) {
-    const news = store.newsSince(chatId, since, UNREAD_MAX);
+    const ofPeople = store.isRound(chatId) ? store.humanMessages(chatId, UNREAD_MAX, null) : [];
+    const news = [
+      ...store.newsSince(chatId, since, UNREAD_MAX),
+      ...ofPeople.filter(({ created, taskId }) => created > since && !taskId),
+    ];
     for (const person of peopleOf(store, chatId)) {
       const words = news
-        .filter((message) => !store.hasSeen(person, message))
+        .filter((message) => message.userId !== person && !store.hasSeen(person, message))
         .map((message) => quote(message, person));
       if (words.length > 0) unread.set(person, [...(unread.get(person) ?? []), ...words]);
     }

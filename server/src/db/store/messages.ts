@@ -312,15 +312,18 @@ export const messages = {
     this.writeSetting(refusedKey(chat, harness), JSON.stringify(ids));
   },
 
-  /** The newest message of a person among the chat's last 500 messages. Null if there is none. */
-  newestHumanMessage(this: Store, chat: string): string | null {
+  /**
+   * The newest message of a person among the chat's last 500 messages, except for those to tasks other than `taskId`.
+   * Null if there is none.
+   */
+  newestHumanMessage(this: Store, chat: string, taskId: string | null = null): string | null {
     return (
       valueStatement<string>(
         this.db,
         `SELECT id FROM (
-           SELECT id, author FROM messages WHERE chat_id = ? ORDER BY created DESC, rowid DESC LIMIT 500
-         ) WHERE author = 'human' LIMIT 1`,
-      ).get(chat) ?? null
+           SELECT id, author, task_id FROM messages WHERE chat_id = ? ORDER BY created DESC, rowid DESC LIMIT 500
+         ) WHERE author = 'human' AND (task_id IS NULL OR task_id = ?) LIMIT 1`,
+      ).get(chat, taskId) ?? null
     );
   },
 

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { testAgent, testDevice } from '#db/store/testing.ts';
+import { testAgent, testDevice, testTask } from '#db/store/testing.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { whenIdle } from '../chats/queue.ts';
@@ -118,6 +118,23 @@ it('an answer that loses its laptop twice keeps all of its parts', async () => {
   (await run(2)).answer('Teil 3');
   await whenIdle(engine);
   expect(answers().map((text) => text.slice(0, 6))).toEqual(['Teil 1', 'Teil 2', 'Teil 3']);
+});
+
+it('an answer that waits for its laptop goes on although the person has written to a task meanwhile', async () => {
+  const { engine, agent, chat, run, set } = laptopChat();
+  engine.sendMessage(chat.id, 'Fass den Bericht zusammen');
+  const { send, end } = await run(0);
+  send({ type: 'text', delta: 'Ich lese' });
+  set(false);
+  end(GONE);
+  await whenIdle(engine);
+  const taskId = testTask(engine.store, agent.id, chat.id, { status: 'waiting' });
+  engine.store.addMessage({ chatId: chat.id, taskId, author: 'human', text: 'Nimm Variante B' });
+  set(true);
+  const next = await run(1);
+  expect(next.input.prompt).toContain('Mach mit deiner letzten Antwort weiter');
+  next.answer();
+  await whenIdle(engine);
 });
 
 it('a stop also ends an answer that waits for its laptop', async () => {

@@ -98,7 +98,7 @@ export class MediaBatch {
     this.#engine = engine;
     this.#shown = shown;
     this.#location = location;
-    this.#lastMessage = engine.store.newestHumanMessage(location.chatId);
+    this.#lastMessage = engine.store.newestHumanMessage(location.chatId, location.taskId);
     this.#showsAgain = showsAgain;
   }
 

@@ -1,5 +1,6 @@
 /** Cuts an answer into sentences while it streams in, so that speech begins long before the answer is complete. */
 
+import { plainText } from '@norv/shared/messages/plain-text';
 import { singleLine } from '@norv/shared/text';
 
 /** A text with more words than this may be cut at a comma. */
@@ -82,13 +83,11 @@ function commaCut(text: string): number {
  * can be the day in "12. Mai passt mir".
  */
 export function speakable(text: string): string {
-  const plain = text
+  const readable = text
     .replace(/```[\s\S]*?```/g, ' ')
-    .replace(/`([^`]*)`/g, '$1')
     .replace(/!\[[^\]]{0,500}\]\([^)]{0,500}\)/g, ' ')
     .replace(/\[([^\]]{0,500})\]\([^)]{0,500}\)/g, '$1')
-    .replace(/https?:\/\/\S*/gi, ' ')
-    .replace(/^[^\S\n]*(?:#{1,6}|[-*+])\s+/gm, '')
-    .replace(/[*_~]{1,3}([^*_~]+)[*_~]{1,3}/g, '$1');
+    .replace(/https?:\/\/\S*/gi, ' ');
+  const plain = plainText(readable).replace(/^[^\S\n]*[-+]\s+|~~/gm, '');
   return singleLine(plain);
 }

@@ -27,6 +27,10 @@ it.each<[text: string, pieces: string[]]>([
   ['a-b c d e f g h i j k l m n o p q', ['a-b c d e f g h i j k l m n o p q']],
   ['Wann? 12. Mai passt.\n- 20. Mai: Probe\n', ['Wann?', '12. Mai passt.', '20. Mai: Probe']],
   ['- **Rechnung**: [hier](https://x.example/a)\nhttps://x.example\n', ['Rechnung: hier']],
+  [
+    'Angebot_Maier_2026.pdf an a_b_c@x.example: **3*250 €** und 2*100 €',
+    ['Angebot_Maier_2026.pdf an a_b_c@x.example: 3*250 € und 2*100 €'],
+  ],
 ])('cuts a streamed answer into sentences: %s', (text, pieces) => {
   const chunker = new SentenceChunker();
   const streamed = [...text].flatMap((letter) => chunker.push(letter));

@@ -150,13 +150,16 @@ it('ends when its agent is deleted, and goes on when others only cannot see it a
 });
 
 it('shows answers to typed questions of a quick call, and speaks the others', async () => {
-  const { call, engine, runtime } = await callServer();
+  const link = 'Hier: https://example.org/formular';
+  const { call, engine, runtime } = await callServer({ script: async () => link });
   const phone = call('?mode=quick-call');
   expect(await phone.next('ready')).toMatchObject({ greeting: '', kind: 'quick-call' });
-  phone.send({ type: 'input', text: ` ${'x'.repeat(4001)}` });
+  const pasted = `${'x'.repeat(9000)} Fass das zusammen.`;
+  phone.send({ type: 'input', text: ` ${pasted}` });
   await phone.next('turn-end');
   expect(phone.all('sentence')).toEqual([]);
-  expect(phone.all('text')[0]?.text).toHaveLength(4000);
+  const texts = phone.all('text').map(({ text }) => text);
+  expect([texts[0], texts.at(-1)]).toEqual([pasted, link]);
   phone.say('Und nun?');
   await phone.next('sound');
   expect(runtime.runs.map(({ prompt }) => /Deine Antwort wird [^.]*/.exec(prompt)?.[0])).toEqual([

@@ -2,9 +2,9 @@
 
 import type { CallClientMessage } from '@norv/shared/call/protocol';
 import { isRecord, parseJson, textOf } from '@norv/shared/json';
+import { MESSAGE_MAX } from '@norv/shared/limits';
 import { cut } from '@norv/shared/text';
 
-const TYPED_MAX = 4000;
 /** The longest text that a client may report as played. It goes into the next prompt. */
 const HEARD_MAX = 20_000;
 const UTTERANCE_MAX_MS = 3_600_000;
@@ -30,7 +30,7 @@ export function readClientMessage(json: string): CallClientMessage | null {
       if (typeof message.approve !== 'boolean') return null;
       return { type, messageId: textOf(message.messageId), approve: message.approve };
     case 'input':
-      return { type, text: cut(textOf(message.text).trim(), TYPED_MAX) };
+      return { type, text: cut(textOf(message.text).trim(), MESSAGE_MAX) };
     default:
       return null;
   }

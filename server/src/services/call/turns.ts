@@ -194,9 +194,10 @@ function finishTurn(call: CallSession, turn: Turn, end: RunEnd | null): void {
   showFailure(call, end);
   const rest = turn.chunker.flush();
   if (rest) say(call, turn, rest);
-  const spoken = spokenText(turn);
-  if (spoken) turn.line = call.addLine({ role: 'agent', text: spoken });
-  sendText(call, turn, spoken || turn.text, true);
+  // The spoken sentences lack web addresses, and a typed question may have asked for one.
+  const said = turn.textOnly ? turn.text.trim() : spokenText(turn);
+  if (said) turn.line = call.addLine({ role: 'agent', text: said });
+  sendText(call, turn, said || turn.text, true);
   closeTurn(call, turn);
 }
 

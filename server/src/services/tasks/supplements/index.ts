@@ -182,11 +182,15 @@ function isOver({ tasks }: Pick<Engine, 'tasks'>, task: Task): boolean {
 
 /** Gives the task the files of the message, which its agent could not find otherwise. */
 function copyFiles(
-  { attachments, tasks }: TasksEngine,
+  { attachments, computer, tasks }: TasksEngine,
   task: AssignedTask,
   { files = [] }: Forwarded,
 ): string {
-  return attachments.copyForAgent(tasks.folder(task.agentId, task.id), files);
+  const note = attachments.copyForAgent(tasks.folder(task.agentId, task.id), files);
+  // A run on a person's machine works with copies of its folders.
+  const run = tasks.liveRun(task.id);
+  if (note && run) void computer?.syncFiles(run.context.computerKey);
+  return note;
 }
 
 function storeSupplement(

@@ -4,6 +4,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { putMessage } from '#db/store/testing.ts';
 import { upload } from '#services/files/attachments/testing.ts';
+import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { agentWithTasks } from '../check/testing.ts';
 import { taskScene } from '../run/testing.ts';
 import { WAIT_STEPS } from '../status.ts';
@@ -61,7 +62,11 @@ test('a file that is sent instead of an answer, or as a supplement, gets into th
     store.bindAttachment(id, messageId);
     return messageId;
   };
+  const computers = new FakeComputers();
+  engine.computer = computers;
+  computers.onNodes.set(task.run.computerKey, 'MacBook');
   pass(await send('Liste.csv', 'Nimm die'));
+  expect(computers.log).toEqual([`sync ${task.run.computerKey}`]);
   const note = takeNews(engine, task.run, signal);
   expect(note).toMatch(/„Nimm die\n\[Anhang: Liste\.csv\]\n[\s\S]*- attachments\/Liste\.csv/);
 

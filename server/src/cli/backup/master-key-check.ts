@@ -62,7 +62,8 @@ export function hasMasterKey(installation: Installation): boolean {
   return daemonKey(installation).exists;
 }
 
-function daemonKey({ env, dataDir, configFile }: Installation) {
+/** The master key that the daemon uses, and where it lies. The key is null if there is none or an invalid one. */
+export function daemonKey({ env, dataDir, configFile }: Installation) {
   const setting = (name: string) => env[name]?.trim() || process.env[name]?.trim();
   const value = setting(MASTER_KEY_VARIABLE);
   if (value) {

@@ -87,10 +87,10 @@ function judge(all: Found[]): Refused[] {
 }
 
 /**
- * The entries that are added to every package. They come first, so that a data folder's entry with the same name is the
+ * The entries that are added to packages. They come first, so that a data folder's entry with the same name is the
  * refused one.
  */
-const WRITTEN: readonly TarEntry[] = ['norv.db', 'BACKUP.json'].map((name) => ({
+const WRITTEN: readonly TarEntry[] = ['norv.db', 'BACKUP.json', 'master.key'].map((name) => ({
   name,
   type: '-',
   size: 0,

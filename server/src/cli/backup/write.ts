@@ -31,6 +31,7 @@ import { catchInterruption } from '../interruption.ts';
 import { CliError, ok, safeLine, warn } from '../output.ts';
 import { assertImportEnded, otherFolderWarning } from '../service.ts';
 import { runWhileGrowing } from './growth.ts';
+import { daemonKey } from './master-key-check.ts';
 import { resticBackup } from './off-site.ts';
 import {
   entriesToPack,
@@ -75,6 +76,7 @@ const NAMES_SHOWN = 20;
 const LOOK_BYTES = 10_000_000;
 const FAILURE = 'backup-failure.json';
 const LEFT_OUT = 'left-out.json';
+const MASTER_KEY = 'master.key';
 
 const DEVICE_PROJECTS = 'device-projects';
 const MIRROR_STATE = 'mirror.json';
@@ -150,9 +152,13 @@ export async function backup(installation: Installation, options: BackupOptions 
   try {
     mkdirSync(temporary, { mode: 0o700 });
     writeSnapshot(database, join(temporary, 'norv.db'), dataDir);
-    const metadata = { version: VERSION, stamp: new Date().toISOString(), withKey };
+    // The key may lie outside the data folder. Without it, the stored logins would be lost with this machine.
+    const key = withKey ? daemonKey(installation).key : null;
+    if (key) writeFileSync(join(temporary, MASTER_KEY), `${key.toString('base64')}\n`, { mode: 0o600 });
+    const metadata = { version: VERSION, stamp: new Date().toISOString(), withKey: key !== null };
     writeFileSync(join(temporary, 'BACKUP.json'), JSON.stringify(metadata, null, 2));
-    const archive: Archive = { dataDir, temporary, unfinished, withKey, signal: interruption.signal };
+    const added = ['norv.db', 'BACKUP.json', ...(key ? [MASTER_KEY] : [])];
+    const archive: Archive = { dataDir, temporary, added, unfinished, signal: interruption.signal };
     if (options.target) await writeExport(archive, mustBeImportable);
     else leftOut = await writeBackup(archive);
     flushFile(unfinished);
@@ -219,9 +225,10 @@ interface Archive {
   dataDir: string;
   /** The folder that contains the snapshot and the metadata. */
   temporary: string;
+  /** The names of the files in that folder that the package contains. */
+  added: readonly string[];
   /** The path under which the package is written until it is complete. */
   unfinished: string;
-  withKey: boolean;
   /** Aborted when the command is to end. */
   signal: AbortSignal;
 }
@@ -285,8 +292,8 @@ async function writeExport(archive: Archive, mustBeImportable: boolean): Promise
 }
 
 async function writeArchive(archive: Archive, leavesOut: boolean) {
-  const { dataDir, temporary, unfinished, withKey, signal } = archive;
-  const allNames = packedNames(dataDir, withKey);
+  const { dataDir, temporary, added, unfinished, signal } = archive;
+  const allNames = packedNames(dataDir);
   const readable = allNames.filter((name) => !isUnreadableName(name));
   const unreadable = allNames.filter(isUnreadableName);
   if (unreadable.length > 0 && !leavesOut) {
@@ -314,16 +321,7 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
   // The archiver keeps the mode of an existing file, so other users can never read the package.
   rmSync(unfinished, { force: true });
   writeFileSync(unfinished, '', { mode: 0o600, flag: 'wx' });
-  const args = [
-    '-czf',
-    unfinished,
-    ...(await tarCreateFlags()),
-    ...selection,
-    '-C',
-    temporary,
-    'norv.db',
-    'BACKUP.json',
-  ];
+  const args = ['-czf', unfinished, ...(await tarCreateFlags()), ...selection, '-C', temporary, ...added];
   // With the locale C, GNU tar treats names as bytes. bsdtar has to know that they are UTF-8.
   const locale = isGnu ? 'C' : process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8';
   const env = { ...childEnv(), COPYFILE_DISABLE: '1', LC_ALL: locale };
@@ -385,14 +383,14 @@ function gnuSelection(
  * People move a large folder to another disk and leave a link in its place. The archiver would store only the link, so
  * the folder's entries are named instead of it.
  */
-function packedNames(dataDir: string, withKey: boolean): string[] {
+function packedNames(dataDir: string): string[] {
   return readdirSync(dataDir, { withFileTypes: true })
     .flatMap((file) => {
       const { name } = file;
       const entry = topEntry(name);
       const packed = entry?.packed ?? true;
       if (packed === 'work') return archivedWork(dataDir, name);
-      if (packed !== true && !(packed === 'with-key' && withKey)) return [];
+      if (!packed) return [];
       // Throws if the other disk is missing, because a backup without the folder would replace a good one.
       const isMoved = entry && file.isSymbolicLink() && statSync(join(dataDir, name)).isDirectory();
       return isMoved ? readdirSync(join(dataDir, name)).map((child) => join(name, child)) : name;

@@ -3,10 +3,10 @@ import { DAEMON_LOCK } from '@norv/shared/installation/package-check';
 /** One top-level entry of the data folder, or a group of them with a common beginning. */
 interface TopEntry {
   /**
-   * Whether packages, such as nightly backups, contain it. `with-key`: only packages that were asked for the master key
-   * do. `work`: only the subfolders that `isPackedArchive` accepts are in packages.
+   * Whether packages, such as nightly backups, contain it. `work`: only the subfolders that `isPackedArchive` accepts are
+   * in packages.
    */
-  packed: boolean | 'with-key' | 'work';
+  packed: boolean | 'work';
   /** The code or the command that removes the entry, or keeps its size within limits. */
   endedBy: string;
 }
@@ -52,13 +52,14 @@ const TOP_ENTRIES: Readonly<Record<string, TopEntry>> = {
   'codex-tokens.json': { packed: true, endedBy: NEVER },
   'helper.json': { packed: true, endedBy: NEVER },
   known_hosts: { packed: true, endedBy: NEVER },
-  'master.key': { packed: 'with-key', endedBy: NEVER },
   'prices.json': { packed: true, endedBy: NEVER },
   relay: { packed: true, endedBy: NEVER },
   'secrets.env': { packed: true, endedBy: 'the first start, which moves its values to the vault' },
   'setup-code.json': { packed: true, endedBy: 'pairing the first device' },
   'ui.secret': { packed: true, endedBy: EVERY_START },
   'update-available.json': { packed: true, endedBy: 'the next update' },
+  // Exports contain the key that the daemon uses, which may lie elsewhere.
+  'master.key': { packed: false, endedBy: NEVER },
   // Packages contain a snapshot of the database instead of its files.
   'norv.db': { packed: false, endedBy: NEVER },
   'norv.db-journal': { packed: false, endedBy: 'the end of the daemon' },

@@ -532,6 +532,10 @@ describe.runIf(canBox())('backups', () => {
       const isPresent = ({ time }: { time: string }) => Date.parse(time) < Date.now();
       // Both of today, and one of the day in January.
       expect((await copies()).filter(isPresent)).toHaveLength(3);
+      const guide = readFileSync(join(import.meta.dirname, '../../docs/guides/backup.mdx'), 'utf8');
+      const options = /restic -r \S+ (restore latest .*)/.exec(guide)?.[1]?.split(' ') ?? [];
+      const { out: restored } = await box.run(['restic', ...options], { env });
+      expect(restored).toContain(`${DATA}/backups/${backups().at(-1)}]`);
     },
   );
 
@@ -569,6 +573,10 @@ describe.runIf(canBox())('backups', () => {
 
   test('an export moves to another machine over ssh, and takes everything along', async () => {
     await (await box.startDaemon()).stop();
+    // People keep the master key on another disk than the data, and copy backups off-site.
+    await box.run(['mv', `${DATA}/master.key`, '/etc/norv.key']);
+    const settings = ['NORV_SECRETS_MASTER_KEY_FILE=/etc/norv.key', 'NORV_BACKUP_TARGET=/mnt'];
+    box.write(ENV, ['NORV_MODE=local', ...settings].join('\n'));
     writeFiles(box.path(DATA), { 'work/README': 'a', 'work/Readme': 'b' });
     expect((await box.norvd(['export', `${box.home}/alles.tar.gz`])).out).toMatch(
       /^! Das Paket lässt sich so nicht einspielen\. .*: work\/Readme\n✓ Backup: .*, mit Master-Key\)\n! Das Paket enthält den Master-Key — wie ein Passwort behandeln\.\n$/,
@@ -610,13 +618,14 @@ describe.runIf(canBox())('backups', () => {
     expect([code, out]).toEqual([
       0,
       expect.stringMatching(
-        /✓ Umzug fertig\. Norvd läuft jetzt auf ziel\.example\.\n! Dieselben Agenten .* zweimal hinausgehen\.\n {2}Entferne Norvd hier, .*: sudo norvd uninstall --keep-data\n$/,
+        /✓ Umzug fertig\. Norvd läuft jetzt auf ziel\.example\.\n! Dieselben Agenten .* zweimal hinausgehen\.\n {2}Entferne Norvd hier, .*: sudo norvd uninstall --keep-data\n! Trag NORV_BACKUP_TARGET .* außer Haus an\.\n$/,
       ),
     ]);
     expect(box.read(`${box.home}/log`)).toMatch(
       /^scp -P 2222 \S+norv-umzug-\d+\.tar\.gz root@ziel\.example:\/tmp\/norv-umzug\.tar\.gz\nssh -t -p 2222 root@ziel\.example norvd import/,
     );
     expect(readFileSync(box.path(`${box.home}/other/data/work/README`), 'utf8')).toBe('a');
+    expect(box.read(`${box.home}/other/data/master.key`)).toBe(box.read('/etc/norv.key'));
     // The package has the master key, so none is left, whatever fails on the other machine.
     expect(packages()).toEqual([]);
     box.answer([{ call: '^systemctl start', code: 1, err: 'Failed' }]);

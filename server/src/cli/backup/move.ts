@@ -36,6 +36,12 @@ export async function migrate(installation: Installation, target: string, port?:
   ok(`Umzug fertig. Norvd läuft jetzt auf ${destination.split('@').at(-1)}.`);
   warn('Dieselben Agenten arbeiten jetzt auf beiden Rechnern, und Mails können zweimal hinausgehen.');
   printText(`  ${howToEnd(installation)}`, 2);
+  // The settings stay here, and a server without a target never complains that no copy arrives.
+  if (installation.env.NORV_BACKUP_TARGET) {
+    warn(
+      'Trag NORV_BACKUP_TARGET und NORV_BACKUP_PASSWORD auch auf dem neuen Rechner ein. Sonst kommt kein Backup mehr außer Haus an.',
+    );
+  }
 }
 
 /** How to end Norvd on this machine for good. Only a server stays stopped when the machine starts again. */

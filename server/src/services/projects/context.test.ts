@@ -155,6 +155,13 @@ describe('project_note', () => {
     expect(await note('Mehr')).toContain('ist voll');
   });
 
+  test('keeps what an agent learns incognito from the team', async () => {
+    const { store, note, read } = withNote('- Preis alt\n');
+    for (const { id } of store.agents()) store.setAgentIncognito(id, true);
+    expect(await note('Frau Weber ist schwanger')).toContain('inkognito');
+    expect(read('a/MEMORY.md')).toBe('- Preis alt\n');
+  });
+
   test('refuses a long note, whose end would be missing', async () => {
     const { note, read } = withNote('- Preis alt\n');
     expect(await note(`${'x'.repeat(290)} kostet 1.250,50 €`, 'Preis alt')).toContain('Zu lang');

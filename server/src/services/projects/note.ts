@@ -26,6 +26,9 @@ const SEARCHED_MAX = 100_000;
 
 const FULL = `Das Projekt-Gedächtnis ist voll (max. ${MEMORY_MAX} Zeichen). Fasse ältere Zeilen mit \`replaces\` zusammen.`;
 
+const INCOGNITO =
+  'Du arbeitest inkognito, also kommt nichts ins Projekt-Gedächtnis. Was der Nutzer wissen muss, sagst du nur ihm.';
+
 export function noteTool(projects: Projects, projectId: string, agent: Agent): McpToolDef {
   return {
     name: PROJECT_NOTE_TOOL,
@@ -69,6 +72,8 @@ function saveNote(
 ): string {
   const project = activeProject(projects, projectId);
   if (!project) return 'Das Projekt gibt es nicht mehr.';
+  // The whole team reads this memory, and an agent may have become incognito during its run.
+  if (projects.engine.store.agent(agent.id)?.incognito) return INCOGNITO;
   if (!note) return 'Leere Notiz.';
   // A shortened note could end in the middle of an amount.
   if (note.length > NOTE_MAX) {

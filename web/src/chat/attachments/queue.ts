@@ -144,6 +144,10 @@ export function useAttachmentQueue(chatId: string, threadId?: string): Attachmen
   return useMemo(() => ({ ...queue, list }), [queue, list]);
 }
 
+export function isUploading({ status }: QueueItem): boolean {
+  return status === 'loading' || status === 'waiting';
+}
+
 /** Resolves to the file once it is uploaded, and to undefined if it was refused or removed. */
 export async function uploaded(key: string, itemKey: string): Promise<Attachment | undefined> {
   const attachment = await uploads.get(itemKey)?.end;

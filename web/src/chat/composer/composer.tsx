@@ -18,12 +18,12 @@ import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { SparklesIcon } from '../../ui/icons.ts';
-import type { AttachmentQueue } from '../attachments/queue.ts';
+import { type AttachmentQueue, isUploading } from '../attachments/queue.ts';
 import { chatColumn } from '../messages/column.ts';
 import { ChatProjectPicker, RoundProject } from './chat-project-picker.tsx';
 import { ComposerField } from './composer-field.tsx';
 import { ComposerTools } from './composer-tools.tsx';
-import { isSentMemo, takeBack, useOutbox } from './outbox.ts';
+import { isSentFile, takeBack, useOutbox } from './outbox.ts';
 import { SendButton, StopButton } from './send-button.tsx';
 import { Suggestions } from './suggestions.tsx';
 import { useSend } from './use-send.ts';
@@ -86,8 +86,8 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   const [recording, setRecording] = useState(false);
   const [recordingRequests, setRecordingRequests] = useState(0);
 
-  const files = drafts.list.filter((item) => !isSentMemo(outbox, item));
-  const uploading = files.some(({ status }) => status === 'loading' || status === 'waiting');
+  const files = drafts.list.filter((item) => !isSentFile(outbox, item));
+  const uploading = files.some(isUploading);
   const ready = files.some(({ status }) => status === 'done');
   const canSend = (text.trim() !== '' || ready) && !uploading;
   const missionAsks = useAppStore(({ needsYou }) =>
@@ -161,7 +161,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
             recipient={recipient}
             requests={recordingRequests}
             onRecording={setRecording}
-            onMemo={sending.sendMemo}
+            onMemo={sending.sendDraft}
           />
         </OverlayBoundary>
         <div hidden={recording}>

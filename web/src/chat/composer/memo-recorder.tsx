@@ -16,8 +16,8 @@ export interface MemoRecorderProps {
   /** How often the person has asked for a recording. Each increase starts one. */
   requests: number;
   onRecording: (isRecording: boolean) => void;
-  /** Gets the key of a memo's file, and sends the memo with the text in the field. */
-  onMemo: (memoKey: string) => void;
+  /** Sends a memo with the text and the other files in the composer. */
+  onMemo: () => void;
 }
 
 /** Records the voice memos of a composer. Replaces the text field meanwhile, and shows nothing otherwise. */

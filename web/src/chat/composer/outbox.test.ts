@@ -33,7 +33,7 @@ let queues: typeof import('../attachments/queue.ts');
 let api: typeof import('../../client/api/index.ts').api;
 
 beforeAll(async () => {
-  daemon = await startFakeDaemon({ app: { chats: [...'abcdefghijkl'].map((id) => aChat({ id })) } });
+  daemon = await startFakeDaemon({ app: { chats: [...'abcdefghijklm'].map((id) => aChat({ id })) } });
   openFakePage(daemon.url);
   outbox = await import('./outbox.ts');
   drafts = await import('../../client/draft.ts');
@@ -205,7 +205,7 @@ test('the text returns to the field when its memo is refused, and people elsewhe
   const { toast } = await import('../../ui/layers/toast.tsx');
   const told = vi.spyOn(toast, 'error');
   void add(file, { key: 'memo', name: '', voice: true });
-  expect(await outbox.postMessage({ chatId: 'c' }, 'Dazu', 'memo')).toBeUndefined();
+  expect(await outbox.postMessage({ chatId: 'c' }, 'Dazu')).toBeUndefined();
   // No view shows the chat.
   await expect
     .poll(() => told.mock.calls.map(([text]) => text))
@@ -230,16 +230,29 @@ test('a memo that is uploaded while its message waits behind another is kept wit
   const first = outbox.postMessage({ chatId: 'h' }, 'Erstens');
   await answer.arrived;
   const memo = queues.attachmentQueue('h').add(file, { key: 'behind', name: '', voice: true });
-  const second = outbox.postMessage({ chatId: 'h' }, '', 'behind');
+  const second = outbox.postMessage({ chatId: 'h' }, '');
   const id = (await memo)?.id;
   // A reloaded page has only what the browser has stored.
-  const keptMessage = () => [...stored.values()].find((entry) => entry.includes('"memoKey":"behind"'));
+  const keptMessage = () => [...stored.values()].find((entry) => entry.includes('"uploads":["behind"]'));
   await expect
     .poll(() => JSON.parse(keptMessage() ?? '{}').value?.files)
     .toMatchObject([{ attachment: { id } }]);
   answer.release();
   await first;
   expect((await second)?.attachments).toMatchObject([{ id }]);
+});
+
+test('a memo waits for the pictures that are still uploading, and goes with them', async () => {
+  const { add } = queues.attachmentQueue('m');
+  const upload = daemon.hold('POST /api/chats/:id/attachments');
+  void add(file, { name: 'beleg.jpg' });
+  await upload.arrived;
+  const memo = add(file, { key: 'memo', name: 'memo', voice: true });
+  const sent = outbox.postMessage({ chatId: 'm' }, 'Buch das');
+  await memo;
+  upload.release();
+  expect((await sent)?.attachments?.map(({ name }) => name)).toEqual(['beleg.jpg', 'memo']);
+  expect(queued('m')).toEqual([]);
 });
 
 test('a picture of an earlier page gets its thumbnail from the daemon', async () => {

@@ -14,6 +14,7 @@ import { Replaced } from '../../client/wishes/repeat.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import {
   attachmentQueue,
+  isUploading,
   type QueueItem,
   restoreFiles,
   updateQueue,
@@ -31,15 +32,15 @@ export interface ChatOrThread {
 interface PendingMessage {
   /** The message as the daemon will store it, shown in the list until the real one arrives. */
   message: Message;
-  /** The key of a voice memo that belongs to the message and may still be uploading. */
-  memoKey: string | undefined;
+  /** The keys of files that belong to the message and may still be uploading, such as a voice memo. */
+  uploads: readonly string[];
   resolve: (message: Message | undefined) => void;
 }
 
 /** A pending message as the browser keeps it, with the files of its message. */
 interface KeptMessage {
   message: Message;
-  memoKey?: string | undefined;
+  uploads: readonly string[];
   files: readonly QueueItem[];
 }
 
@@ -61,58 +62,56 @@ const deliveries = new Map<string, AbortController>();
 /** The keys of the outboxes whose errors stand above a field at the moment. */
 const shown = new Set<string>();
 
-const kept = keptList<KeptMessage>('message', (_, { message, memoKey, files }) => {
+const kept = keptList<KeptMessage>('message', (_, { message, uploads = [], files }) => {
   const { chatId, threadId } = message;
   restoreFiles(queueKey(chatId, threadId), files);
-  void enqueue(message, memoKey);
+  void enqueue(message, uploads);
 });
 
 /**
- * Sends a text with all uploaded attachments, and with a memo that may still be uploading. The messages of one chat or
+ * Sends a text with the files in the composer, also with those that are still uploading. The messages of one chat or
  * thread are sent one after the other, and repeated until the daemon has them, also after a reload. When it refuses one,
  * that one and those waiting behind it return to the composer, before any text that is there by then. Resolves to the
  * stored message, or to undefined.
  */
-export function postMessage(
-  place: ChatOrThread,
-  text: string,
-  memoKey?: string,
-): Promise<Message | undefined> {
+export function postMessage(place: ChatOrThread, text: string): Promise<Message | undefined> {
   const key = queueKey(place.chatId, place.threadId);
-  const isFree = (item: QueueItem) => !isSentMemo(outboxes.get(key), item);
+  const isFree = (item: QueueItem) => !isSentFile(outboxes.get(key), item);
   const attachments = takeReady(key, isFree);
-  if (!text && !memoKey && attachments.length === 0) return Promise.resolve(undefined);
+  const files = attachmentQueue(place.chatId, place.threadId).listRef.current.filter(isFree);
+  const uploads = files.filter(isUploading).map((item) => item.key);
+  if (!text && uploads.length === 0 && attachments.length === 0) return Promise.resolve(undefined);
   const message = previewOf(place, text, attachments);
   if (isStopCommand(message)) takeBackApprovals(place.chatId);
-  return enqueue(message, memoKey);
+  return enqueue(message, uploads);
 }
 
-function enqueue(message: Message, memoKey?: string): Promise<Message | undefined> {
+function enqueue(message: Message, uploads: readonly string[]): Promise<Message | undefined> {
   const key = queueKey(message.chatId, message.threadId);
   return new Promise((resolve) => {
     const { pending } = outboxes.get(key);
-    setOutbox(key, { pending: [...pending, { message, memoKey, resolve }], error: null });
-    keep(message, memoKey);
-    if (memoKey) void keepUploaded(key, message, memoKey);
+    setOutbox(key, { pending: [...pending, { message, uploads, resolve }], error: null });
+    keep(message, uploads);
+    for (const itemKey of uploads) void keepUploaded(key, message, itemKey);
     if (!deliveries.has(key)) void deliver(key);
   });
 }
 
 /**
- * Notes the uploaded memo of a message that waits behind others. The browser deletes a recording that the daemon has,
- * so another page could not upload it again.
+ * Notes an uploaded file of a message that waits. The browser deletes a file that the daemon has, so another page could
+ * not upload it again.
  */
-async function keepUploaded(key: string, message: Message, memoKey: string): Promise<void> {
-  if (!(await uploaded(key, memoKey))) return;
-  const isStillWaiting = outboxes.get(key).pending.some((entry) => entry.memoKey === memoKey);
-  if (isStillWaiting && kept.isOurs(message.id)) keep(message, memoKey);
+async function keepUploaded(key: string, message: Message, itemKey: string): Promise<void> {
+  if (!(await uploaded(key, itemKey))) return;
+  const waiting = outboxes.get(key).pending.find(({ uploads }) => uploads.includes(itemKey));
+  if (waiting && kept.isOurs(message.id)) keep(message, waiting.uploads);
 }
 
-function keep(message: Message, memoKey?: string): void {
+function keep(message: Message, uploads: readonly string[]): void {
   const isOurs = ({ key: itemKey, attachment }: QueueItem) =>
-    itemKey === memoKey || message.attachments?.some(({ id }) => id === attachment?.id);
+    uploads.includes(itemKey) || message.attachments?.some(({ id }) => id === attachment?.id);
   const files = attachmentQueue(message.chatId, message.threadId).listRef.current.filter(isOurs);
-  kept.keep(message.id, { message, memoKey, files });
+  kept.keep(message.id, { message, uploads, files });
 }
 
 /**
@@ -149,9 +148,9 @@ export function useShowsErrors({ chatId, threadId }: ChatOrThread): void {
   }, [key]);
 }
 
-/** Whether the file is a memo whose message is already being sent. The next message leaves it alone. */
-export function isSentMemo({ pending }: Pick<Outbox, 'pending'>, { key }: QueueItem): boolean {
-  return pending.some(({ memoKey }) => memoKey === key);
+/** Whether the file is still uploading for a message that is being sent. The next message leaves it alone. */
+export function isSentFile({ pending }: Pick<Outbox, 'pending'>, { key }: QueueItem): boolean {
+  return pending.some(({ uploads }) => uploads.includes(key));
 }
 
 /** Why sending the last message failed; null if it didn't. */
@@ -182,11 +181,11 @@ async function deliver(key: string): Promise<void> {
     for (let entry = firstOf(key); entry; entry = firstOf(key)) {
       const delivery = new AbortController();
       deliveries.set(key, delivery);
-      const message = await withMemo(key, entry);
+      const message = await withUploads(key, entry);
       if (!message) {
-        // In the chat, the memo's chip shows why its upload was refused.
+        // In the chat, the file's chip shows why its upload was refused.
         returnToComposer(key, null);
-        tellElsewhere(key, 'Das Sprachmemo kam nicht an.');
+        tellElsewhere(key, 'Ein Anhang kam nicht an.');
         return;
       }
       const written = Date.parse(message.created);
@@ -229,18 +228,16 @@ function tellElsewhere(key: string, reason: string | null): void {
   });
 }
 
-/** Returns the message with its memo once that is uploaded; undefined if the memo was refused or removed. */
-async function withMemo(key: string, { message, memoKey }: PendingMessage): Promise<Message | undefined> {
-  if (memoKey === undefined) return message;
-  const memo = await uploaded(key, memoKey);
-  if (!memo) return undefined;
-  const complete = {
-    ...message,
-    attachments: [...(message.attachments ?? []), ...takeReady(key, (item) => item.key === memoKey)],
-  };
+/** Returns the message with its files once they are uploaded; undefined if one was refused or removed. */
+async function withUploads(key: string, { message, uploads }: PendingMessage): Promise<Message | undefined> {
+  if (uploads.length === 0) return message;
+  const files = await Promise.all(uploads.map((itemKey) => uploaded(key, itemKey)));
+  if (files.includes(undefined)) return undefined;
+  const ready = takeReady(key, (item) => uploads.includes(item.key));
+  const complete = { ...message, attachments: [...(message.attachments ?? []), ...ready] };
   const [first, ...others] = outboxes.get(key).pending;
-  if (first) setOutbox(key, { pending: [{ ...first, message: complete, memoKey: undefined }, ...others] });
-  keep(complete);
+  if (first) setOutbox(key, { pending: [{ ...first, message: complete, uploads: [] }, ...others] });
+  keep(complete, []);
   return complete;
 }
 

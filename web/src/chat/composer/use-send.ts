@@ -10,8 +10,6 @@ export interface Sending {
   sendDraft: () => void;
   /** Sends another text, such as a suggestion, and leaves the field unchanged. */
   sendText: (text: string) => void;
-  /** Sends the current text of the field with a memo, as soon as that is uploaded. Takes the key of its file. */
-  sendMemo: (memoKey: string) => void;
   /** Why sending the last message failed. */
   error: string | null;
   /** Sending takes noticeably long. */
@@ -25,24 +23,23 @@ export function useSend(place: ChatOrThread, onSent: (message: Message) => void)
   useShowsErrors(place);
   const slow = useSlow(pending.length > 0);
 
-  async function post(text: string, memoKey?: string): Promise<void> {
+  async function post(text: string): Promise<void> {
     stopSpeaking();
     endTyping(place.chatId);
-    const message = await postMessage(place, text.trim(), memoKey);
+    const message = await postMessage(place, text.trim());
     if (message) onSent(message);
   }
 
-  function postDraft(memoKey?: string): void {
+  function sendDraft(): void {
     const key = queueKey(place.chatId, place.threadId);
     const text = draftOf(key);
     setDraft(key, '');
-    void post(text, memoKey);
+    void post(text);
   }
 
   return {
-    sendDraft: () => postDraft(),
+    sendDraft,
     sendText: (text) => void post(text),
-    sendMemo: postDraft,
     error,
     slow,
     isWaiting,

@@ -30,13 +30,10 @@ export interface VoiceMemo {
 }
 
 /**
- * Voice memos of the composer. `onMemo` gets the key of a memo's file, and sends the memo together with what stands in the
- * field at that moment.
+ * Voice memos of the composer. `onMemo` is called when a memo is among the composer's files, and sends everything that
+ * stands there at that moment.
  */
-export function useVoiceMemo(
-  { chatId, threadId }: ChatOrThread,
-  onMemo: (memoKey: string) => void,
-): VoiceMemo {
+export function useVoiceMemo({ chatId, threadId }: ChatOrThread, onMemo: () => void): VoiceMemo {
   const needsKey = useAppStore(({ app }) => !app?.speech?.ready);
   const [askingForKey, setAskingForKey] = useState(false);
   const recorder = useVoiceRecorder(ownerOf({ chatId, threadId }), (take) => {
@@ -73,7 +70,7 @@ export function useVoiceMemo(
       return;
     }
     upload({ chatId, threadId }, take);
-    onMemo(take.key);
+    onMemo();
   }
 
   const discard = () => void recorder.end(true);

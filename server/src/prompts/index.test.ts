@@ -185,8 +185,8 @@ describe.each(Object.entries(PROMPTS))('the prompt %s', (name, build) => {
   });
 });
 
-test('an agent at L3 is not told to expect a card for its mails', () => {
-  const card = 'nie ohne Freigabe des Nutzers';
+test('no agent is told to expect a card for each mail, and one at L3 for none', () => {
+  const card = 'Was er dauerhaft erlaubt hat, geschieht sofort und ohne Karte';
   for (const tools of [null, TOOLS]) {
     expect(agentSystem(MIA, CONTEXT, [], APPS, null, tools)).toContain(card);
     const free = agentSystem({ ...MIA, level: 'L3' }, CONTEXT, [], APPS, null, tools);

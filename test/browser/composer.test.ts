@@ -164,6 +164,21 @@ test('pasted pictures go out under names of their own; a refused file stays with
   await refused.getByText('Zu groß').waitFor();
 });
 
+test('text from an office program is pasted as text, and not as the picture that comes with it', async () => {
+  const { chat } = await norvd.hire('Hanna');
+  const page = await openChat(chat);
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.evaluate(async () => {
+    const canvas = document.createElement('canvas');
+    const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve));
+    const types = { 'text/plain': '1.250,50', 'text/html': '<td>1.250,50</td>', 'image/png': picture ?? '' };
+    await navigator.clipboard.write([new ClipboardItem(types)]);
+  });
+  await field(page).press('Control+v');
+  await expect.poll(() => field(page).inputValue()).toBe('1.250,50');
+  expect(await chips(page).count()).toBe(0);
+});
+
 test('"@" tells two colleagues of one name apart', async () => {
   const emma = await norvd.hire('Emma', { role: 'Website und Technik' });
   const hanna = await norvd.hire('Hanna');

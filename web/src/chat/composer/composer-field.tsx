@@ -44,8 +44,12 @@ export function ComposerField(props: ComposerFieldProps) {
   }
 
   function onPaste(event: ClipboardEvent): void {
-    const files = [...event.clipboardData.files];
-    if (files.length === 0) return;
+    const { clipboardData } = event;
+    const files = [...clipboardData.files];
+    // Office programs add a picture of the copied text. With copied files, only their names come as text, without HTML.
+    const isText =
+      clipboardData.getData('text/html') !== '' && clipboardData.getData('text/plain').trim() !== '';
+    if (files.length === 0 || isText) return;
     event.preventDefault();
     addFiles(pastedFiles(files));
   }

@@ -154,8 +154,8 @@ async function askApproval(call: ToolCall, card?: Classification): Promise<End |
   return refuseWrongType(call) ?? normalizeScript(call) ?? checkScriptAccess(call);
 }
 
-async function awaitDevice({ helperRun: { device, run }, signal }: ToolCall): Promise<End | null> {
-  const obstacle = await waitForDevice(device, run, signal);
+async function awaitDevice({ helperRun, signal }: ToolCall): Promise<End | null> {
+  const obstacle = await waitForDevice(helperRun, helperRun.run, signal);
   return obstacle === null ? null : refuse(obstacle);
 }
 

@@ -16,7 +16,7 @@ const signal = new AbortController().signal;
 test('a wait ends with the reason that still applies', async () => {
   const { device, tokenFile } = await testDevice();
   const waiting = vi.fn();
-  const wait = (waitMs: number) => waitForDevice(device, { waiting, waitMs }, signal);
+  const wait = (waitMs: number) => waitForDevice({ device }, { waiting, waitMs }, signal);
   expect(await wait(50)).toBe('Der Norvd-Helfer läuft auf Annas MacBook gerade nicht.');
 
   const helper = await startHelper(tokenFile);

@@ -18,6 +18,8 @@ import type { HelperCommand } from './helper/protocol.ts';
  * Many calls listen at the same time, so implementations must raise Node's limit of ten listeners.
  */
 export interface ComputerUseDevice {
+  /** Missing for the Mac on which the daemon itself runs. */
+  readonly deviceId?: string;
   readonly hello: { name: string; capabilities: DeviceCapabilities };
   /** A closed device never opens again. */
   readonly closed: boolean;

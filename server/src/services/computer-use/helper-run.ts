@@ -9,20 +9,31 @@ const SHOW_WAITING_MS = 300;
 
 /** The state of one run in the helper: the agent's cursor, its image, and whether the agent waits for the person. */
 export class HelperRun {
-  readonly device: ComputerUseDevice;
   readonly run: ComputerUseRun;
   /** Whether the helper operates in the background. Read once at the start and valid for the whole run. */
   readonly background: boolean;
+  #device: ComputerUseDevice;
   #imageSent = false;
   /** The number of calls whose card has been open for a while. */
   #waitingCalls = 0;
   #ended = false;
 
   constructor(device: ComputerUseDevice, run: ComputerUseRun) {
-    this.device = device;
+    this.#device = device;
     this.run = run;
     this.background = hasFeature(device.hello.capabilities, 'background');
     device.on('capabilities', this.#onCapabilities);
+  }
+
+  /** The computer. Read it again after each wait, because a machine that was away has a new connection. */
+  get device(): ComputerUseDevice {
+    const back = this.#device.closed && !this.#ended ? this.run.reconnected?.() : null;
+    if (back) {
+      this.#device.off('capabilities', this.#onCapabilities);
+      this.#device = back;
+      back.on('capabilities', this.#onCapabilities);
+    }
+    return this.#device;
   }
 
   /** Arguments that let the helper draw the agent's figure. The image is large, so it is sent only when needed. */
@@ -68,8 +79,8 @@ export class HelperRun {
   /** Ends the run's session in the helper. Calls that are still waiting send no more commands. */
   end(): void {
     if (this.#ended) return;
-    this.#ended = true;
     this.device.off('capabilities', this.#onCapabilities);
+    this.#ended = true;
     if (this.#waitingCalls > 0) this.#control('go');
     this.#control('end');
   }

@@ -2,6 +2,7 @@ import type { AccessNeed, ComputerUseLevel, ComputerUseSettings } from '@norv/sh
 import type { ProgressSetting } from '#base/mcp/progress.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import type { AccessAnswer, CheckResult } from '#services/tasks/types.ts';
+import type { ComputerUseDevice } from './device.ts';
 
 /** The part of a task run that the computer-use server needs. */
 export interface ComputerUseRun {
@@ -15,6 +16,8 @@ export interface ComputerUseRun {
   runId?: string;
   /** The level at the start of the run. With "off", no server is registered. */
   level: ComputerUseLevel;
+  /** Returns the new connection of a machine that was away for a while. Null if it is still away. */
+  reconnected?(): ComputerUseDevice | null;
   /** The longest time to wait while the computer is locked or paused. */
   waitMs: number;
   /** Defaults to `WAITS_FOR_PEOPLE`. */

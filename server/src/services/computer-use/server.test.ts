@@ -1,7 +1,7 @@
 import { helperOutdatedText } from '@norv/shared/computer-use/capabilities';
 import { expect, test, vi } from 'vitest';
 import { type Card, FakeHelper, startHelper } from '../../../../test/fakes/helper.ts';
-import { serverScene } from './testing.ts';
+import { serverScene, testMac } from './testing.ts';
 
 const DONE = ['erledigt', false];
 const STOPPED = ['Lauf wurde gestoppt.', true];
@@ -218,6 +218,20 @@ test('a call waits while the computer is locked, and continues as soon as it is 
   expect(scene.device.listenerCount('capabilities')).toBe(1);
   expect(warned).not.toHaveBeenCalled();
   process.off('warning', warned);
+});
+
+test('a run goes on with a machine that was away for a moment', async () => {
+  const back = await testMac();
+  const reconnected = vi.fn<() => typeof back.device | null>(() => null);
+  const scene = await serverScene({}, { reconnected });
+  Object.assign(scene.device, { closed: true });
+  const away = ['Annas MacBook ist nicht mehr verbunden.', true];
+  expect(await scene.call('click', { id: 'e1' })).toEqual(away);
+  reconnected.mockReturnValue(back.device);
+  expect(await scene.call('click', { id: 'e1' })).toEqual(DONE);
+  expect(back.helper.calls).toHaveLength(1);
+  scene.server?.signOut();
+  await vi.waitFor(() => expect(back.helper.controls).toEqual(['end run_1']));
 });
 
 test('no call is sent to the helper if the level was lowered during a wait or a card', async () => {

@@ -12,13 +12,13 @@ type Obstacle = { kind: 'offline' | 'helper' | 'outdated' } | { kind: 'waits'; t
  * computer can be used, or otherwise the error for the agent.
  */
 export async function waitForDevice(
-  device: ComputerUseDevice,
+  machine: { readonly device: ComputerUseDevice },
   run: Pick<ComputerUseRun, 'waiting' | 'waitMs'>,
   signal: AbortSignal,
 ): Promise<string | null> {
-  let obstacle = obstacleOf(device);
+  let obstacle = obstacleOf(machine.device);
   if (!obstacle) return null;
-  if (obstacle.kind !== 'waits') return refusal(device, obstacle);
+  if (obstacle.kind !== 'waits') return refusal(machine.device, obstacle);
 
   const deadline = Date.now() + run.waitMs;
   let shown = '';
@@ -28,12 +28,12 @@ export async function waitForDevice(
       shown = obstacle.text;
       run.waiting(shown);
     }
-    await change(device, signal, Math.min(SLICE_MS, deadline - Date.now()));
-    obstacle = obstacleOf(device);
+    await change(machine.device, signal, Math.min(SLICE_MS, deadline - Date.now()));
+    obstacle = obstacleOf(machine.device);
   }
   if (shown) run.waiting(null);
   if (signal.aborted) return 'Lauf wurde gestoppt.';
-  return obstacle && refusal(device, obstacle);
+  return obstacle && refusal(machine.device, obstacle);
 }
 
 function obstacleOf({ closed, hello }: ComputerUseDevice): Obstacle | null {

@@ -213,8 +213,9 @@ function offerComputerUse(
   const mayUse = !external && !store.sharedRound(chatId);
   const device = mayUse ? engine.computerUseDevice(store.taskOwner(taskId)) : null;
   const endpoint = context.news.watching(mcp);
-  const server =
-    device && computerUseMcp(endpoint, device, { ...computerUseHooks(engine, run), level, userId });
+  const reconnected = () => (device?.deviceId && engine.computer?.node(device.deviceId)) || null;
+  const hooks = { ...computerUseHooks(engine, run), reconnected };
+  const server = device && computerUseMcp(endpoint, device, { ...hooks, level, userId });
   if (device && server) return { server, prompt: computerUsePrompt(device, level, apps, dirs) };
   addStep(
     engine,

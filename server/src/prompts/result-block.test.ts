@@ -29,8 +29,8 @@ test.each([true, false])(
 );
 
 test('shortens only results that are too long, and never splits a character', () => {
-  expect(inside(resultBlock('a'.repeat(3000)))).toBe('a'.repeat(3000));
-  expect(inside(resultBlock('a'.repeat(3001)))).toBe(`${'a'.repeat(2999)}…`);
+  expect(inside(resultBlock('a'.repeat(20_000)))).toBe('a'.repeat(20_000));
+  expect(inside(resultBlock('a'.repeat(20_001)))).toBe(`${'a'.repeat(19_999)}…`);
   expect(inside(resultBlock('abc😀def', 5))).toBe('abc…');
 });
 

@@ -14,8 +14,14 @@ export function markNonce(): string {
   return randomBytes(6).toString('hex');
 }
 
+/**
+ * The length up to which an agent reads a result whole. Agents send results on as they read them, such as a colleague's
+ * letter or a list of recipients, so a shorter excerpt would reach other people without its end.
+ */
+export const WHOLE_RESULT_MAX = 20_000;
+
 /** Encloses a longer text, such as a task's result, in tags that mark it as data. */
-export function resultBlock(content: string, max = 3000): string {
+export function resultBlock(content: string, max = WHOLE_RESULT_MAX): string {
   const tag = `result-${markNonce()}`;
   const short = truncate(content, max);
   return [RESULT_NOTICE, `<${tag}>`, short.replace(OWN_TAGS, '&lt;'), `</${tag}>`].join('\n');

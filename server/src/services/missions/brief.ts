@@ -9,7 +9,6 @@ import type { MissionsEngine } from './state.ts';
 
 type BriefEngine = Pick<MissionsEngine, 'store' | 'chatExcerpt' | 'tasks'>;
 
-const RESULT_MAX = 2500;
 const EXCERPT_MESSAGES = 8;
 
 /** The description of the step's task: the order, its place in the mission, and the results that it builds on. */
@@ -57,7 +56,7 @@ function resultOf(
   const { usable } = tasks.sharedFiles(task, result.files ?? []);
   return lines(
     `### ${inertLine(title)} (${inertLine(agentName)}): ${inertLine(result.title)}`,
-    resultBlock(result.content, RESULT_MAX),
+    resultBlock(result.content),
     usable.length > 0 && `Dateien: ${usable.join(', ')}`,
   );
 }

@@ -39,6 +39,10 @@ const PAGES: Record<string, string> = {
     PROMISE,
     task({ hint: 'Ohne Bilder', artifacts: [{ id: 'art_1', title: 'SEO <2026>', version: 2 }] }),
   ),
+  'Zusage, eigener Auftrag abgebrochen': commitmentText(
+    PROMISE,
+    task({ status: 'cancelled', hint: 'Von Olga abgebrochen.', result: null }),
+  ),
   'Zusage, vergebener Auftrag': commitmentText(PROMISE, task({ colleague: BEN })),
   'Zusage, Teil eines Kollegen fertig': commitmentText(
     PROMISE,

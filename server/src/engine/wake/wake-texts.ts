@@ -4,7 +4,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { ResultCard } from '@norv/shared/records/cards';
 import type { Commitment } from '@norv/shared/records/routine';
-import type { Task } from '@norv/shared/records/task';
+import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { isCeo } from '@norv/shared/team/people';
 import { ofAgent } from '@norv/shared/text';
 import { roughDuration } from '#base/time/age.ts';
@@ -77,12 +77,17 @@ export function commitmentText(
     'Norvd weckt dich, damit du eine Zusage an den Nutzer einlöst. Der Nutzer hat nichts Neues geschrieben; was du jetzt antwortest, erscheint als neue Nachricht von dir.',
     `Deine Zusage (vom ${shortTimeText(new Date(created))}${place}): „${inertLine(text)}“`,
     occasionText(occasion),
-    occasion.kind === 'task' && occasion.task?.status === 'blocked' ? STUCK : FULFIL,
+    (occasion.kind === 'task' && occasion.task && WITHOUT_RESULT[occasion.task.status]) || FULFIL,
   );
 }
 
-const STUCK =
-  'Ein Ergebnis gibt es noch nicht: Sag dem Nutzer kurz, woran es hängt. Deine Zusage bleibt offen, Norvd weckt dich wieder, sobald es da ist.';
+const WITHOUT_RESULT: Partial<Record<TaskStatus, string>> = {
+  blocked:
+    'Ein Ergebnis gibt es noch nicht: Sag dem Nutzer kurz, woran es hängt. Deine Zusage bleibt offen, Norvd weckt dich wieder, sobald es da ist.',
+  // A person has stopped the work, so the agent must not keep its promise by doing it again.
+  cancelled:
+    'Ein Ergebnis kommt nicht mehr. Fang die Arbeit nicht von dir aus noch einmal an, auch nicht zum Teil. Muss der Nutzer dazu etwas wissen, sag es ihm in einem Satz. Sonst antworte nur: STILL',
+};
 const FULFIL =
   'Lös die Zusage jetzt ein — mit den passenden Werkzeugen (z. B. `artifact` mit file aus dem Auftrag) —, danach ein kurzer Satz an den Nutzer. Ist sie schon erledigt oder hinfällig, antworte nur: STILL';
 

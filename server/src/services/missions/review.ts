@@ -7,7 +7,7 @@ import { CEO_ID } from '@norv/shared/team/people';
 import { singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import { retryUntilStored } from '#db/outage.ts';
-import { inertText } from '#prompts/result-block.ts';
+import { inertText, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { firstSentence, lines, sections, sentences } from '#prompts/text.ts';
 import { queuePrompt } from '#services/tasks/prompts.ts';
 import { askHowToGoOn, outdate, postCheck, postSystemLine, refreshMissionCard } from './cards.ts';
@@ -70,7 +70,8 @@ export function taskEnded(engine: MissionsEngine, taskId: string): void {
     if (isHeld(engine, mission)) budgetStop(engine, mission);
     else stepFailed(engine, missionId, stepId, task.obstacle || task.hint || 'Der Auftrag hängt.');
   } else if (task.status === 'cancelled') {
-    stepFailed(engine, missionId, stepId, task.hint || 'Der Auftrag wurde abgebrochen.');
+    // A new plan would begin again what a person has just stopped.
+    stepFailed(engine, missionId, stepId, task.hint || 'Der Auftrag wurde abgebrochen.', { asks: true });
   }
 }
 
@@ -226,10 +227,16 @@ function stepPassed(
 }
 
 /**
- * Replans the remaining steps after the first failure, and asks the person after a further one. Asks at once if no agent
- * can run now, for example because the quota is used up, since the replanning couldn't run either.
+ * Replans the remaining steps after the first failure, and asks the person after a further one. Asks at once with `asks`,
+ * or if no agent can run now, for example because the quota is used up, since the replanning couldn't run either.
  */
-export function stepFailed(engine: MissionsEngine, missionId: string, stepId: string, reason: string): void {
+export function stepFailed(
+  engine: MissionsEngine,
+  missionId: string,
+  stepId: string,
+  reason: string,
+  { asks = false } = {},
+): void {
   const { store, missions } = engine;
   const isReplanned = store.transaction(() => {
     const mission = readActive(store, missionId);
@@ -244,7 +251,7 @@ export function stepFailed(engine: MissionsEngine, missionId: string, stepId: st
       askHowToGoOn(engine, mission, step, `${firstSentence(obstacle)}. Danach „Nochmal versuchen“.`);
       return false;
     }
-    if (failures >= MAX_FAILURES) {
+    if (asks || failures >= MAX_FAILURES) {
       askHowToGoOn(engine, mission, step, reason);
       return false;
     }
@@ -269,7 +276,7 @@ function reviewPrompt(mission: Mission, step: MissionStep, result: CardOf<'resul
     lines('Auftrag:', inertText(truncate(step.brief, 3000))),
     lines(
       `Ergebnis: ${inertText(singleLine(result?.title ?? '')) || '(kein Titel)'}`,
-      inertText(truncate(result?.content ?? '', 8000)) || '(kein Ergebnis geliefert)',
+      inertText(truncate(result?.content ?? '', WHOLE_RESULT_MAX)) || '(kein Ergebnis geliefert)',
     ),
     files.length > 0 && `Dateien: ${files.map(({ name }) => inertText(singleLine(name))).join(', ')}`,
   );

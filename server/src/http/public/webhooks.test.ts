@@ -123,7 +123,13 @@ test.each([
     expect(await raw(server, path, headers, body)).toMatchObject({ status, body: error ? { error } : {} });
   }
   expect(stored().value).toEqual(error ? null : { Preis: 3 });
-  expect(posted()).toEqual([expect.stringContaining(error ? `(„${error}“)` : `Neu: ${ORDER}`)]);
+  // People read of both refusals, because the senders may not repeat these calls.
+  const refused = [
+    `„Bestellungen“ hat einen Aufruf abgewiesen („${error}“)`,
+    `„Brett“: Der Webhook hat einen`,
+  ];
+  const lines = error ? refused : [`Neu: ${ORDER}`];
+  expect(posted()).toEqual(lines.map((line) => expect.stringContaining(line)));
 });
 
 test('refuses a body with a hundred thousand levels', async () => {
@@ -146,6 +152,7 @@ test("logs the reason for a service's failure, but does not send it", async () =
   }
   expect(log.mock.calls).toEqual([
     ['[norvd] webhook', expect.stringContaining('SQLITE_FULL')],
+    ['[norvd] Abgewiesener Webhook', expect.any(Error)],
     ['[norvd] Artefakt-Webhook', expect.stringContaining('SQLITE_FULL')],
     ['[norvd] Abgewiesener Webhook', expect.any(Error)],
   ]);

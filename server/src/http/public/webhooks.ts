@@ -16,7 +16,12 @@ import {
 } from '#services/live/share/hook.ts';
 import { ARTIFACT_HOOK_LIMITS } from '#services/live/share/types.ts';
 import { type RoutineCall, WEBHOOK_BODY_MAX } from '#services/routines/types.ts';
-import { receiveRoutineCall, webhookTokenMatches, webhookUrl } from '#services/routines/webhook.ts';
+import {
+  receiveRoutineCall,
+  tellRefusedRoutineCall,
+  webhookTokenMatches,
+  webhookUrl,
+} from '#services/routines/webhook.ts';
 import { failureText, json } from '../answers.ts';
 import { readRaw, tooLarge } from '../body.ts';
 import type { Exchange, HttpContext, IsAnswered } from '../context.ts';
@@ -34,6 +39,12 @@ export function receiveWebhook(
   token: string,
 ): IsAnswered {
   const { store, routines } = engine;
+  const refused = (reason: string) =>
+    attempt('Abgewiesener Webhook', () => tellRefusedRoutineCall(engine, routineId, token, reason));
+  const refuse = (error: HttpError): never => {
+    refused(error.message);
+    throw error;
+  };
   return answer(exchange, {
     name: 'webhook',
     action: 'auslösen',
@@ -46,8 +57,16 @@ export function receiveWebhook(
       );
     },
     refuses: () => false,
-    read: async () =>
-      unpack(exchange.request, await readRaw(exchange.request, WEBHOOK_BODY_MAX), WEBHOOK_BODY_MAX),
+    async read() {
+      const { request } = exchange;
+      const body = await readRaw(request, WEBHOOK_BODY_MAX).catch((error: HttpError) => {
+        // Senders repeat a call whose connection has broken.
+        if (error.status === 413) refuse(error);
+        throw error;
+      });
+      return unpack(request, body, WEBHOOK_BODY_MAX).catch(refuse);
+    },
+    failed: () => refused('Fehler in Norvd'),
     receive: (call) => receiveRoutineCall(routines, routineId, token, call),
   });
 }
@@ -105,7 +124,7 @@ interface Webhook {
   read(): Promise<Buffer | null>;
   receive(call: RoutineCall): { status: number; body: object };
   /** Is called when an error in the daemon has lost a call. */
-  failed?: () => void;
+  failed(): void;
 }
 
 async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
@@ -138,7 +157,7 @@ async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
     }
     // Log the error, but do not show it to the caller.
     console.error(`[norvd] ${hook.name}`, stackOf(error));
-    hook.failed?.();
+    hook.failed();
     json(response, 500, { error: 'Fehler' });
   }
   return true;

@@ -153,6 +153,30 @@ function tellOfFullDay(
   });
 }
 
+/**
+ * Tells people that a call was refused before it was stored, or lost through an error, because its sender may not repeat
+ * it. They read this once a day. Does nothing for an invalid address, and while the routine is paused.
+ */
+export function tellRefusedRoutineCall(
+  engine: RoutinesEngine,
+  routineId: string,
+  token: string,
+  reason: string,
+): void {
+  const { store, now } = engine;
+  const routine = store.routine(routineId);
+  if (routine?.status !== 'active' || !webhookTokenMatches(engine, routineId, token)) return;
+  const [key, day] = [`routine-refused:${routineId}`, berlin(now()).date];
+  if (dayCount(store, key, day) > 0) return;
+  const text =
+    `„${routine.title}“ hat einen Aufruf abgewiesen („${reason}“). Was der Absender nicht von selbst wiederholt, fehlt. ` +
+    'Weitere solche Aufrufe meldet Norvd heute nicht mehr.';
+  store.transaction(() => {
+    setDayCount(store, key, day, 1);
+    tellPeople(engine, routine.chatId, text);
+  });
+}
+
 function hookDayKey(routineId: string): string {
   return `routine-hook:${routineId}`;
 }

@@ -3,6 +3,7 @@ import type { Effect } from '@norv/shared/records/approval';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { deferred } from '#base/async/deferred.ts';
 import type { CallWakeResult } from '#engine/types.ts';
+import { createCommitment } from '#engine/wake/commitments.ts';
 import type { MockScript } from '#runtime/mock/script.ts';
 import { type CallTestOptions, callServer } from './testing.ts';
 
@@ -206,6 +207,30 @@ it('speaks reports when the call is quiet, and counts them once they are heard',
   const { messageId } = await phone.next('end');
   expect(engine.store.message(messageId ?? '')?.text).toMatch(
     /^Anruf · 0:0\d\nAda: Übrigens, die Rechnung ist da\.$/,
+  );
+});
+
+it('tells the agent what it has done for a promise that it keeps again, because nobody has heard it', async () => {
+  const hasActed = deferred<void>();
+  const { phone, engine, agent, chat, runtime } = await talking({
+    script: async ({ input, norv }) => {
+      if (input.prompt.includes('<in_call>')) {
+        await norv('commit', {});
+        hasActed.resolve();
+        await sleep(500);
+      }
+      return 'Sie ist raus.';
+    },
+  });
+  const wish = { what: 'Die Rechnung schicken', when: new Date().toISOString() };
+  const { commitment } = createCommitment(engine, agent, chat, wish, 'agent');
+  engine.fulfillCommitment(commitment?.id ?? '');
+  await hasActed.promise;
+  phone.send({ type: 'hang-up' });
+  await phone.closed;
+  await expect.poll(() => runtime.runs.length).toBe(2);
+  expect(runtime.runs[1]?.prompt).toMatch(
+    /Werkzeuge: commit\).* tu es nicht doppelt[\s\S]*Die Rechnung schicken/,
   );
 });
 

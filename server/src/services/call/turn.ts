@@ -4,13 +4,15 @@ import type { CallServerMessage } from '@norv/shared/call/protocol';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { TranscriptLine } from '@norv/shared/team/voice';
 import { attempt } from '#db/attempt.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { CallTurn, CallWakeResult } from '#engine/types.ts';
+import { noteForAgent } from '../node/hub/run-files.ts';
 import type { ResolvedVoice } from '../voice/index.ts';
 import type { TtsSession } from '../voice/tts-session.ts';
 import { SentenceChunker } from './chunker.ts';
 import type { CallSession } from './index.ts';
 import type { SilenceFilter } from './silence.ts';
-import type { UnheardEnd } from './texts.ts';
+import { type UnheardEnd, unheardActionsMarker } from './texts.ts';
 
 /** How fast the agent is assumed to speak as long as its sound is not known. */
 const CHARS_PER_S = 15;
@@ -174,15 +176,24 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
 
 /**
  * Reports the outcome of a turn's wake-up to the engine. Later reports are ignored. What was said counts only once the
- * client has received it, and otherwise comes again in the chat.
+ * client has received it, and otherwise comes again in the chat. The agent then reads what it has done already.
  */
-export function settleWakeUp({ presence }: CallSession, turn: Turn, result: CallWakeResult): void {
-  const { wakeUp } = turn;
+export function settleWakeUp(
+  { engine, chat, presence }: CallSession,
+  turn: Turn,
+  result: CallWakeResult,
+): void {
+  const { wakeUp, tools } = turn;
   turn.wakeUp = null;
   if (!wakeUp) return;
-  if (result.kind === 'said') {
-    presence.ask((isThere) => reportWakeUp(wakeUp, isThere ? result : { kind: 'returned' }));
-  } else reportWakeUp(wakeUp, result);
+  const report = (outcome: CallWakeResult) => {
+    if (outcome.kind === 'returned' && tools.length > 0) {
+      skipDuringOutage(() => noteForAgent(engine.store, chat.id, unheardActionsMarker(tools)));
+    }
+    reportWakeUp(wakeUp, outcome);
+  };
+  if (result.kind === 'said') presence.ask((isThere) => report(isThere ? result : { kind: 'returned' }));
+  else report(result);
 }
 
 /** Hands the outcome to the engine, which stores it. A failure is only logged, and the call goes on. */

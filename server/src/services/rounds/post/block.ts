@@ -26,6 +26,9 @@ const THREAD_TITLE_MAX = 50;
 /** Enough for an appointment with its time and place. */
 const HINT_MAX = 600;
 const MAX_ATTACHMENTS = 5;
+const HISTORY = '(Verlauf bisher — ältere Nachrichten sind nicht dabei)';
+const UNREAD_MISSING =
+  '(Davor kamen weitere neue Nachrichten, die du hier nicht siehst: Sag das, wenn es auf alle ankommt.)';
 /** Stands for a message because of which the vendor has refused another agent, and would refuse this agent, too. */
 const LEFT_OUT =
   '(Diese Nachricht fehlt, weil der Anbieter deines Modells sie ablehnt. Geht es um sie, bitte um andere Worte.)';
@@ -56,6 +59,7 @@ export function block(
     (message) => visible(engine, message) && (isFresh || !isOwnPost(message, agentId)),
   );
   const firstShown = unread.length - (isFresh ? FRESH_HISTORY : MAX_DELTA);
+  const isCut = !isFresh && (firstShown > 0 || candidates.length === MAX_DELTA * 2);
   // The answered thread is shown whole, because a later message may correct its first one.
   const threadIds = new Set(
     unread.flatMap(({ id, threadId }) => (threadId && wholeIds.includes(id) ? threadId : [])),
@@ -76,7 +80,7 @@ export function block(
   const refused = new Set(harness ? store.refusedMessages(chat.id, harness) : []);
   const title = inertText(chat.title).replaceAll('"', "'");
   const name = inertText(agentName(engine, agentId)).replaceAll('"', "'");
-  const summary = isFresh || isEndedSession(sessionRef) ? chat.group?.summary : null;
+  const summary = isFresh || isCut || isEndedSession(sessionRef) ? chat.group?.summary : null;
   const lines = shown.map((message) =>
     refused.has(message.id)
       ? `[${messageTimeText(new Date(message.created))}] ${LEFT_OUT}`
@@ -92,7 +96,8 @@ export function block(
           inertText(summary.text),
         ]
       : []),
-    ...(isFresh && lines.length > 0 ? ['(Verlauf bisher — ältere Nachrichten sind nicht dabei)'] : []),
+    ...(isFresh && lines.length > 0 ? [HISTORY] : []),
+    ...(isCut ? [UNREAD_MISSING] : []),
     ...(lines.length > 0 ? lines : ['(nichts Neues)']),
     '</group>',
     `Du bist dran, weil: ${reason}`,

@@ -42,6 +42,25 @@ it('quotes the chat from which the round was made in full, but not what others w
   expect(prompts('Paula')[0]).not.toContain('Bitte-Ende');
 });
 
+it('tells an agent that more has been said since its last turn than it reads', async () => {
+  const { engine, chatId, write, prompts, store } = roundScene();
+  write('@Emil hallo');
+  await whenIdle(engine);
+  const untilId = putMessage(store, chatId, { text: 'Der Umzug ist im Mai', userId: OWNER_ID });
+  const card = { type: 'group-summary', text: 'Umzug im Mai', untilId, posts: 1 } as const;
+  store.addMessage({ chatId, author: 'system', card });
+  for (let i = 0; i < 60; i++) putMessage(store, chatId, { text: `Notiz ${i}`, userId: OWNER_ID });
+  write('@Emil fass alles zusammen');
+  await whenIdle(engine);
+  const text = block(prompts('Emil')[1]);
+  expect(text).not.toContain('Der Umzug ist im Mai');
+  expect(text).toMatch(/Umzug im Mai\n\(Davor kamen weitere neue Nachrichten.*\n.*Notiz 1\n/);
+
+  write('@Emil danke');
+  await whenIdle(engine);
+  expect(prompts('Emil')[2]).not.toContain('Davor kamen');
+});
+
 it('starts again with the history when the stored session belongs to another harness', async () => {
   const { engine, chatId, agents, write, prompts, store } = roundScene();
   write('@Paula eins');

@@ -48,6 +48,11 @@ test.each([
   ['**12. Mai:** Bad\n**20. Mai:** Fest', '12. Mai: Bad/20. Mai: Fest'],
   ['Wir sind am\n**12. Mai** im Bad', 'Wir sind am\n12. Mai im Bad'],
   ['Wir sind am\n12.05. im Bad', 'Wir sind am\n12.05. im Bad'],
+  // So do lists whose marks Markdown does not know.
+  ['(1) Miete\n(2) Kaution', '(1) Miete/(2) Kaution'],
+  ['Bitte schicken:\na) Ausweis\nb) Foto', 'Bitte schicken:/a) Ausweis/b) Foto'],
+  ['1.) Fenster\n2.) Tür', '1.) Fenster/2.) Tür'],
+  ['Es gilt Absatz\n(2) des Vertrags', 'Es gilt Absatz\n(2) des Vertrags'],
   // The sign of a range is no bullet.
   ['- 3. - 5. Juni\n- 24. - 31.12.', '(• 3. - 5. Juni)(• 24. - 31.12.)'],
   ['3. - 5. Juni\n   - Bus\n10. - 12. Juni', '3. - 5. Juni/- Bus/10. - 12. Juni'],
@@ -66,6 +71,8 @@ test.each([
   ['3*250 € und 2*100 €', '3*250 € und 2*100 €'],
   ['**Palette 120*80*145 cm**, *neu*', 'Palette 120*80*145 cm, neu'],
   ['|Maß|\n|-|\n|120*80*60|', 'Maß120*80*60'],
+  ['Liebe Kolleg*innen und *sehr* geehrte Kund*innen', 'Liebe Kolleg*innen und sehr geehrte Kund*innen'],
+  ['**Jede*r Mieter*in** zahlt', 'Jede*r Mieter*in zahlt'],
   ['- < 100 Stück: 5 €\n- > 100 Stück: 4 €', '(• < 100 Stück: 5 €)(• > 100 Stück: 4 €)'],
   ['- >= **500** Stück: 3 €\n- > Zitat', '(• >= 500 Stück: 3 €)(• Zitat)'],
   // A label in brackets is no address of a link.

@@ -1,8 +1,8 @@
 /**
  * The one reading of Markdown, which the chat, pages and documents share: GitHub Flavored Markdown, with what German
- * texts need. A date or an ordinal number at the start of a line stays text (`numbers.ts`). So do signs between numbers
- * (`signs.ts`) and lines with a label in brackets (`labels.ts`). `<br>` is a line break (`breaks.ts`). All other HTML
- * is left as it is, for the caller to show as text.
+ * texts need. A date or an ordinal number at the start of a line stays text (`numbers.ts`). So do signs within words
+ * and between numbers (`signs.ts`), and lines with a label in brackets (`labels.ts`). `<br>` is a line break
+ * (`breaks.ts`). All other HTML is left as it is, for the caller to show as text.
  */
 
 import type { Nodes, Root } from 'mdast';
@@ -12,7 +12,7 @@ import { gfm } from 'micromark-extension-gfm';
 import { readBlockBreaks, readInlineBreaks } from './breaks.ts';
 import { keepLabels } from './labels.ts';
 import { keepWrittenNumbers } from './numbers.ts';
-import { keepMoreThan, keepSignsOfNumbers } from './signs.ts';
+import { keepInnerSigns, keepMoreThan } from './signs.ts';
 
 /** Adds tables, task lists, strikethrough, footnotes and plain addresses to standard Markdown. */
 const EXTENSIONS = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
@@ -49,6 +49,6 @@ function readGerman(node: Nodes, source: string, growing: boolean): void {
       break;
     default:
       readInlineBreaks(node);
-      keepSignsOfNumbers(node, source);
+      keepInnerSigns(node, source);
   }
 }

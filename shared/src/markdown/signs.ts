@@ -1,16 +1,16 @@
 import type { ListItem, Nodes, Parents } from 'mdast';
 
-/** A sign between two digits, as in "120*80" and "3~5 Tage". */
-const BETWEEN_DIGITS = /^\d[*~]\d$/;
+/** A sign within a word or between numbers, as in "Kolleg*innen", "120*80" and "3~5 Tage". */
+const WITHIN = /^(?:[\p{L}\d]\*[\p{L}\d]|\d~\d)$/u;
 
 /** A sign before a number, as in "> 100 Stück" and ">= 100 €". */
 const MORE_THAN = />(?= *=? *[*_]*(?:€ *)?\d)/y;
 
 /**
- * Keeps the signs between numbers, which Markdown reads as italics or crossed out text: without them, "3*250 € und
- * 2*100 €" would become "3250 € und 2100 €".
+ * Keeps the signs within words and between numbers, which Markdown reads as italics or crossed out text: without them,
+ * "Kund*innen und Freund*innen" would lose their stars, and "3*250 € und 2*100 €" would become "3250 € und 2100 €".
  */
-export function keepSignsOfNumbers(parent: Parents, source: string): void {
+export function keepInnerSigns(parent: Parents, source: string): void {
   if (!parent.children.some((node) => signOf(node, source))) return;
   const children: Nodes[] = [];
   for (const child of parent.children) {
@@ -25,12 +25,12 @@ export function keepSignsOfNumbers(parent: Parents, source: string): void {
   parent.children = children as typeof parent.children;
 }
 
-/** The sign that surrounds a node, if it stands between two digits at one end. */
+/** The sign that surrounds a node, if it stands within a word or between numbers at one end. */
 function signOf({ type, position }: Nodes, source: string): string | undefined {
   if ((type !== 'emphasis' && type !== 'delete') || !position) return undefined;
   const [start, end] = [position.start.offset ?? 0, (position.end.offset ?? 0) - 1];
-  const isBetween = [start, end].some((at) => BETWEEN_DIGITS.test(source.slice(at - 1, at + 2)));
-  return isBetween ? source[start] : undefined;
+  const isWithin = [start, end].some((at) => WITHIN.test(source.slice(at - 1, at + 2)));
+  return isWithin ? source[start] : undefined;
 }
 
 /** Keeps the sign of a list item such as "- > 100 Stück: 4 €", which Markdown reads as the mark of a quotation. */

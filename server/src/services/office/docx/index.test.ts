@@ -78,6 +78,7 @@ describe('lists', () => {
     ['1. a\n2.\n3. c', ['[0 1] a', '[0 1] ', '[0 1] c']],
     [`${'- '.repeat(10)}a`, ['[8 1] a']],
     ['- 12. Mai: Ausflug\n- 20. Mai: Fest', ['[0 1] 12. Mai: Ausflug', '[0 1] 20. Mai: Fest']],
+    ['1. a\n   1. b\n\n   c\n\n   1. d', ['[0 1] a', '[1 1] b', '[720] c', '[1 2] d']],
     ['1. a\n\n   3. b\n   4. c\n2. d', ['[0 1] a', '[1 2] b', '[1 2] c', '[0 1] d']],
   ])('%j', (markdown, expected) => {
     expect(paragraphs(markdown).map((text) => text.replace('ListParagraph ', ''))).toEqual(expected);

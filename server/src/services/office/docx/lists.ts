@@ -24,14 +24,21 @@ type BlockWriter = (block: RootContent) => void;
 /**
  * Appends a list with its sublists. `writeOther` receives the blocks of an item that are neither paragraphs nor lists.
  * A sublist of its parent's kind shares the parent's numbering instance, which Word restarts at 1 after each parent
- * item. Numbers have the same form on all levels, because other parts of the text may name them.
+ * item. A second sublist of the same item starts anew, and so gets its own. Numbers have the same form on all levels,
+ * because other parts of the text may name them.
  */
-export function writeList(writer: Writer, list: List, writeOther: BlockWriter, parent?: ListPlace): void {
+export function writeList(
+  writer: Writer,
+  list: List,
+  writeOther: BlockWriter,
+  parent?: ListPlace,
+  isFirst = true,
+): void {
   const ordered = list.ordered === true;
   const level = parent ? Math.min(parent.level + 1, LEVELS - 1) : 0;
   const start = list.start ?? 1;
   const numberingId =
-    parent?.ordered === ordered && start === 1
+    parent?.ordered === ordered && start === 1 && isFirst
       ? parent.numberingId
       : writer.addNumbering({ ordered, start, level });
   for (const item of list.children) writeItem(writer, item, writeOther, { numberingId, ordered, level });
@@ -57,10 +64,11 @@ function writeItem(writer: Writer, item: ListItem, writeOther: BlockWriter, plac
   // An empty item keeps its number, or the numbers of all later items would be one too low.
   if (blocks.length === 0) writer.addParagraph(numbered, '');
 
+  const firstList = blocks.find((block) => block.type === 'list');
   let isFirst = true;
   for (const block of blocks) {
     if (block.type === 'list') {
-      writeList(writer, block, writeOther, place);
+      writeList(writer, block, writeOther, place, block === firstList);
       continue;
     }
     if (block.type !== 'paragraph') writeOther(block);

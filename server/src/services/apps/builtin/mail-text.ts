@@ -27,10 +27,10 @@ export function messageBody(payload: unknown): { text: string; attachments: List
 
 /** Converts HTML to text in linear time, because anybody can send a mail with hostile HTML. */
 export function htmlToText(html: string): string {
-  const withLineBreaks = replaceBlocks(html, ['script', 'style'], '').replace(
-    /<br\s*\/?>|<\/(?:p|div|li|tr|h\d)>/gi,
-    '\n',
-  );
+  const withLineBreaks = replaceBlocks(html, ['script', 'style'], '')
+    .replace(/<br\s*\/?>|<\/(?:p|div|li|tr|h\d)>/gi, '\n')
+    // Without anything between the cells, 3 pieces for 250,00 € would read "3250,00 €".
+    .replace(/<\/t[dh]>(?=\s*<t[dh])/gi, '\t');
   return decodeEntities(replaceTags(withLineBreaks, /</g, '', 1))
     .replace(/\n{3,}/g, '\n\n')
     .trim();

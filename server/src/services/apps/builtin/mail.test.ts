@@ -79,6 +79,7 @@ it.each([
 it('turns HTML into text, also a megabyte of unclosed tags', () => {
   const html = '<STYLE>p{}</style><h1>A</h1>b<br />c<br x></p></div></li>&amp;lt;&nbsp;&#39;&auml;<> 1 < 2';
   expect(htmlToText(html)).toBe("A\nb\nc\n\n< '&auml;<> 1 < 2");
+  expect(htmlToText('<table><tr><td>3</td><td>250,00 €</td></tr></table>')).toBe('3\t250,00 €');
   for (const start of ['<', '<br ', '<script']) {
     const hostile = `${start.repeat(1_000_000)}x`;
     expect(htmlToText(hostile)).toHaveLength(hostile.length);

@@ -3,7 +3,7 @@
 import { listOf } from '@norv/shared/json';
 import type { Task, TaskCheck } from '@norv/shared/records/task';
 import { singleLine } from '@norv/shared/text';
-import { fenced } from '#prompts/result-block.ts';
+import { fenced, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
 import { clean, modelJob } from '../model-job.ts';
 import { shorten } from '../text.ts';
@@ -113,7 +113,7 @@ function checkPrompt(
     safe(`Auftrag: ${singleLine(title)}`),
     safe(description ? `Briefing:\n${shorten(description, 3000)}` : 'Briefing: (keins — nur der Titel)'),
     followUps.length > 0 && safe(`Nachträge des Nutzers:\n${followUps.join('\n')}`),
-    `<result title="${safe(singleLine(resultTitle).replaceAll('"', "'"))}">\n${safe(shorten(content, 6000)) || '(leer)'}\n</result>`,
+    `<result title="${safe(singleLine(resultTitle).replaceAll('"', "'"))}">\n${safe(shorten(content, WHOLE_RESULT_MAX)) || '(leer)'}\n</result>`,
     names.length > 0 && safe(`Dateien zum Ergebnis: ${names.join(', ')}`),
   );
 }

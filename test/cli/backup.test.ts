@@ -528,6 +528,10 @@ describe.runIf(canBox())('backups', () => {
         box.run(['restic', 'backup', '--tag', 'norv', '--time', time, '/etc/hostname'], { env }),
       );
       for (const { code } of await Promise.all(added)) expect(code).toBe(0);
+      // A power cut during a copy leaves the repository locked.
+      const cutOff = `mkfifo ${box.home}/pipe; restic backup --stdin <${box.home}/pipe & exec 3>${box.home}/pipe
+        until ls ${repository}/locks | grep -q .; do sleep 0.05; done; kill -9 $!; wait $!`;
+      await box.run(['sh', '-c', cutOff], { env });
       await box.norvd(['backup']);
       const isPresent = ({ time }: { time: string }) => Date.parse(time) < Date.now();
       // Both of today, and one of the day in January.

@@ -58,6 +58,9 @@ async function copyOffSite(env: Installation['env'], target: string, file: strin
     timeout: TIMEOUT_MS,
     env: { ...childEnv(), RESTIC_REPOSITORY: target, RESTIC_PASSWORD: password },
   };
+  // A lock that a power cut or a lost connection has left behind would keep all later copies out. Restic keeps the locks
+  // of programs that still run.
+  await run('restic', ['unlock'], options);
   const hasRepository = (await run('restic', ['cat', 'config'], options)).code === 0;
   if (!hasRepository) await run('restic', ['init'], options);
   const { code, err } = await run('restic', ['backup', '--tag', TAG, file], options);

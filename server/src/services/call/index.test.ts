@@ -1,8 +1,10 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
-import { testTask } from '#db/store/testing.ts';
+import { testAgent, testTask } from '#db/store/testing.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { emitTask } from '#services/tasks/status.ts';
+import { openCall } from '../../../../test/daemon/call.ts';
 import { callServer } from './testing.ts';
 
 it('answers spoken questions and leaves one message with its record', async () => {
@@ -172,6 +174,21 @@ it('shows answers to typed questions of a quick call, and speaks the others', as
     text: expect.stringMatching(/^Zuruf · /),
     card: { quickCall: true },
   });
+});
+
+it('brings an archived conversation with the CEO back to the lists, where people look for the record', async () => {
+  const { engine, url, speech } = await callServer();
+  const { store } = engine;
+  testAgent(store, { id: CEO_ID, name: 'CEO' });
+  const { chat } = store.newNorvChat(CEO_ID, OWNER_ID);
+  store.updateNorvChat(chat.id, { archived: true });
+  const phone = openCall(url, CEO_ID, speech);
+  expect(await phone.next('ready')).toMatchObject({ chatId: chat.id });
+  phone.say('Hallo?');
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  phone.send({ type: 'hang-up' });
+  await phone.next('end');
+  expect(store.chat(chat.id)?.archived).toBeNull();
 });
 
 it('ends and stores a call whose transcript would get too large for a message', async () => {

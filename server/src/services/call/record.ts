@@ -6,6 +6,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { TranscriptLine } from '@norv/shared/team/voice';
 import type { Store } from '#db/store/index.ts';
+import { bringBack } from '#services/news-place.ts';
 import { userLabel } from '#services/people/profile.ts';
 import type { CallSession } from './index.ts';
 import { transcriptText } from './texts.ts';
@@ -75,7 +76,10 @@ export function storeTranscript(store: Store, record: CallRecord): Message | nul
   const { durationMs, transcript, interruptions, voice, runIds, estimatedCostEur, recalled } = record;
   const turns = transcript.filter(({ role }) => role === 'human').length;
   return store.transaction(() => {
-    if (transcript.length === 0 || !store.chat(chatId) || store.chatDeleted(chatId)) return null;
+    const chat = store.chat(chatId);
+    if (transcript.length === 0 || !chat || store.chatDeleted(chatId)) return null;
+    // The record leads to what the agent has made in the call.
+    bringBack(store, chat);
 
     const costEur = store.costsForRuns(runIds);
     const during = store.cardMessagesSince(chatId, start);

@@ -78,6 +78,8 @@ describe('a commitment', () => {
     expect(due(inMs(clock.now, -60_000))).not.toBeNull();
     expect(due(inMs(clock.now, YEAR))).not.toBeNull();
     expect(due('2026-12-24T08:00')).toBe('2026-12-24T07:00:00.000Z');
+    const what = `Ich erinnere dich an die Adressen: ${'Hafenstraße 12, '.repeat(50)}Ende`;
+    expect(commit({ what, when: '2026-12-24T08:00' }).commitment?.text).toBe(what);
     const refused = [
       [inMs(clock.now, -60_001), /liegt in der Vergangenheit. Jetzt ist Mittwoch, 23.09.2026, 12:00/],
       [inMs(clock.now, YEAR + 1), /^Höchstens ein Jahr im Voraus\.$/],

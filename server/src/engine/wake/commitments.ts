@@ -21,7 +21,10 @@ import { PROMISE_RE } from '../turn/context-texts.ts';
 import type { CommitmentAnswer, CommitmentWish } from '../types.ts';
 import { markTold, unmarkTold, wasTold } from './stuck-tasks.ts';
 
-const TEXT_MAX = 300;
+/** A reminder may hold all that its agent needs to know a year later. */
+const TEXT_MAX = 2000;
+/** The longest part of an answer that becomes a promise by itself. */
+const SENTENCE_MAX = 300;
 /** How far in the past a time may lie, since it may pass while the agent is writing. */
 const LATE_MS = 60_000;
 const AHEAD_MAX_MS = 366 * 86_400_000;
@@ -274,5 +277,12 @@ export function safetyNet(
   const task = running.find(({ id }) => newTasks.includes(id)) ?? running[0];
   if (!task || store.commitments({ taskId: task.id, status: 'open' }).length > 0) return;
   const sentence = text.split(/(?<=[.!?])\s+/).find((each) => PROMISE_RE.test(each)) ?? text;
-  createCommitment(engine, agent, chat, { what: sentence, after_task: task.id }, 'auto', { flags });
+  createCommitment(
+    engine,
+    agent,
+    chat,
+    { what: cut(sentence.trim(), SENTENCE_MAX), after_task: task.id },
+    'auto',
+    { flags },
+  );
 }

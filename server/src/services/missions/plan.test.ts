@@ -29,6 +29,7 @@ describe('readSteps', () => {
     ],
     ['more steps than a plan can have', Array(14).fill(step({})), 'höchstens 12 Schritte, dieser hat 14.'],
     ['a missing brief', [step({ brief: ' ' })], 'Schritt „s1“: title und brief fehlen'],
+    ['a brief that would lose its end', [step({ brief: 'x'.repeat(15_001) })], 'brief ist zu lang'],
     [
       'unknown agents',
       [step({ agent: 'Bo' }), step({ agent: '' })],

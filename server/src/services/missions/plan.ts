@@ -47,7 +47,7 @@ const ENTRIES_MAX = 8;
 const ENTRY_MAX = 300;
 const RATIONALE_MAX = 500;
 const TITLE_MAX = 120;
-const BRIEF_MAX = 4000;
+const BRIEF_MAX = 15_000;
 const KEY_MAX = 80;
 /** How many of the chat's newest messages are searched for proposed agents. */
 const PROPOSAL_MESSAGES = 100;
@@ -235,9 +235,12 @@ export function readSteps(
     if (keys.has(key) || known.has(key)) return `Schlüssel „${key}“ kommt doppelt vor.`;
     keys.add(key);
     const title = truncate(singleLine(asText(values.title)), TITLE_MAX);
-    const brief = truncate(asText(values.brief).trim(), BRIEF_MAX);
+    const brief = asText(values.brief).trim();
     if (!title || !brief) {
       return `Schritt „${key}“: title und brief fehlen — der Agent sieht nur, was dort steht.`;
+    }
+    if (brief.length > BRIEF_MAX) {
+      return `Schritt „${key}“: brief ist zu lang (max. ${BRIEF_MAX} Zeichen) — fass ihn kürzer, oder teil den Schritt auf.`;
     }
     const wanted = asText(values.agent).trim();
     const agent = namedAgent(agents, wanted);

@@ -273,7 +273,7 @@ function reviewPrompt(mission: Mission, step: MissionStep, result: CardOf<'resul
     `Vorhaben: ${inertText(mission.goal)}`,
     lines('Fertig-Kriterien des Vorhabens:', ...mission.criteria.map((entry) => `- ${inertText(entry)}`)),
     `Schritt: ${inertText(step.title)} (${step.agentName})`,
-    lines('Auftrag:', inertText(truncate(step.brief, 3000))),
+    lines('Auftrag:', inertText(step.brief)),
     lines(
       `Ergebnis: ${inertText(singleLine(result?.title ?? '')) || '(kein Titel)'}`,
       inertText(truncate(result?.content ?? '', WHOLE_RESULT_MAX)) || '(kein Ergebnis geliefert)',

@@ -60,18 +60,19 @@ it('asks any other colleague, whose next prompt has the whole description', asyn
   const description = `Anfang ${'Zeile mit Inhalt. '.repeat(300)}`;
   const answers: string[] = [];
   const { engine, write, prompts, created, said, store, chatId } = askingScene(async (use) => {
+    expect(await use('request_task', { ...REQUEST, description: 'x'.repeat(15_001) })).toContain('zu lang');
     answers.push(await use('request_task', { ...REQUEST, description }));
   });
   write('@Paula los');
   await whenIdle(engine);
   expect(created).toEqual([]);
   expect(answers[0]).toMatch(/^Bitte an Emil gestellt \(Emil steht auf L1, da startet nichts direkt\)/);
-  const whole = description.slice(0, 4000);
+  const whole = description.trimEnd();
   expect(store.messages(chatId).find(({ author, card }) => author === 'system' && !card)?.text).toBe(
     `Paula bittet Emil um Hilfe: „Angebote“ — Emil kennt Firmen\n\n${whole}`,
   );
   expect(prompts('Emil')).toHaveLength(1);
-  expect(prompts('Emil')[0]).toContain(whole.trimEnd());
+  expect(prompts('Emil')[0]).toContain(whole);
   expect(prompts('Emil')[0]).toMatch(/Paula bittet dich um einen Auftrag: „Angebote“\. Entscheide selbst/);
   expect(said().at(-1)).toBe('Emil: Emil hier');
 });

@@ -22,7 +22,8 @@ const PASS_REASON_MAX = 120;
 const TITLE_MAX = 120;
 /** The largest number of characters of a title that notes and reasons quote. */
 const QUOTED_TITLE_MAX = 80;
-const DESCRIPTION_MAX = 4000;
+/** A colleague's prompt quotes a description of this length whole. */
+const DESCRIPTION_MAX = 15_000;
 const REASON_MAX = 300;
 
 /** The tool with which an agent says that it has nothing to add. Its post becomes a note. */
@@ -141,9 +142,12 @@ function requestTask(
   if (!target) return `${found.name} gibt es nicht mehr.`;
 
   const title = cut(singleLine(readableText(args.title)), TITLE_MAX);
-  const description = cut(readableText(args.description).trim(), DESCRIPTION_MAX);
+  const description = readableText(args.description).trim();
   if (!title || !description) {
     return 'title und description fehlen — der Kollege sieht nur, was du hier mitgibst.';
+  }
+  if (description.length > DESCRIPTION_MAX) {
+    return `description ist zu lang (max. ${DESCRIPTION_MAX} Zeichen) — fass dich kürzer, oder teil die Arbeit auf.`;
   }
   const reason = cut(singleLine(readableText(args.reason)), REASON_MAX);
   const request = { chatId, asker, target, title, description, reason, post };

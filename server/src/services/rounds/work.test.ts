@@ -108,6 +108,7 @@ it('names its time limit as the people in Berlin have set it', async () => {
 it.each([
   ['archived', 'cancelled', 'abgebrochen'],
   ['taken out of the round', 'done', 'fertig'],
+  ['stopped by a person', 'cancelled', 'abgebrochen'],
 ] as const)('continues when the agent of its last task is %s', async (how, status, state) => {
   const { engine, store, chatId, agents, write, prompts, notes } = workScene(async (name, prompt, use) => {
     if (name === 'Paula' && prompt.includes('entscheide')) await use('close_round', { summary: 'Ende' });
@@ -119,11 +120,14 @@ it.each([
   await whenIdle(engine);
   expect(notes().at(-1)).toBe(WAITS);
   if (how === 'archived') engine.groups.agentArchived(emil);
-  else removeMember(engine, chatId, emil);
+  if (how === 'taken out of the round') removeMember(engine, chatId, emil);
   store.updateTask(taskId, { status });
   engine.taskEnded(taskId);
   await whenIdle(engine);
   expect(prompts('Paula').at(-1)).toContain(`Der Auftrag „Auftrag“ von Emil ist ${state} — entscheide`);
+  expect(prompts('Paula').at(-1)?.includes('nicht von euch aus noch einmal')).toBe(
+    how === 'stopped by a person',
+  );
   expect(notes()).toContain(`Auftrag ${state} → Paula ist dran`);
 });
 

@@ -150,6 +150,8 @@ const END_STATES: Partial<Record<Task['status'], string>> = {
   cancelled: 'abgebrochen',
 };
 
+const STOPPED = ' Er wurde absichtlich beendet: Fangt diese Arbeit nicht von euch aus noch einmal an.';
+
 /**
  * Continues the round when a task has ended. The task's agent presents the result. In a work round, the lead decides
  * instead if the task failed or its agent has left, because the round may be waiting only for this task.
@@ -163,6 +165,8 @@ export function taskEnded(engine: RoundsEngine, task: Task): void {
   const leadId = groups.workMode(chatId) && members.find(({ role }) => role === 'lead')?.agentId;
   const state = END_STATES[status];
   const isResult = isMember && status === 'done';
+  // The tasks of an agent that has been deleted are cancelled, too, but somebody else may do that work.
+  const isStopped = isMember && status === 'cancelled';
   if (!state || !(isResult || leadId)) return;
 
   const title = inertLine(truncate(task.title, TASK_TITLE_MAX));
@@ -174,7 +178,7 @@ export function taskEnded(engine: RoundsEngine, task: Task): void {
           ...base,
           agentId: leadId,
           drive: true,
-          reason: `Der Auftrag „${title}“ von ${inertLine(agentName(engine, agentId))} ist ${state} — entscheide als Leitung, wie die Arbeitsrunde weitergeht.`,
+          reason: `Der Auftrag „${title}“ von ${inertLine(agentName(engine, agentId))} ist ${state} — entscheide als Leitung, wie die Arbeitsrunde weitergeht.${isStopped ? STOPPED : ''}`,
           flags: handedOn(agentId, flags),
         }
       : {

@@ -165,8 +165,10 @@ export function closeRound(
   if (lead.agentId !== agentId) {
     return `Abschließen darf nur die Leitung (${agentName(engine, lead.agentId)}). Sag ihr, dass dein Teil fertig ist.`;
   }
-  const summary = cut(readableText(args.summary).trim(), SUMMARY_MAX);
+  const summary = readableText(args.summary).trim();
   if (!summary) return 'summary fehlt — was ist zum Ziel herausgekommen?';
+  if (summary.length > SUMMARY_MAX)
+    return `summary ist zu lang (max. ${SUMMARY_MAX} Zeichen) — fass sie kürzer.`;
   const results = listOf(args.results)
     .map((result) => cut(singleLine(readableText(result)), RESULT_MAX))
     .filter((result) => result !== '')

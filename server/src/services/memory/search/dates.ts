@@ -1,4 +1,4 @@
-import { wholeDay } from '#base/time/iso-time.ts';
+import { parseIsoTime, wholeDay } from '#base/time/iso-time.ts';
 
 /** Converts a day to its first moment in Berlin, and a time to ISO form. Undefined for an invalid text. */
 export function dayStart(value: string | null): string | undefined {
@@ -12,6 +12,6 @@ export function dayEnd(value: string | null): string | undefined {
 
 function moment(value: string | null, end: 'first' | 'last'): string | undefined {
   if (!value) return undefined;
-  const time = wholeDay(value)?.[end] ?? new Date(value);
-  return Number.isNaN(time.getTime()) ? undefined : time.toISOString();
+  const time = wholeDay(value)?.[end] ?? parseIsoTime(value);
+  return time?.toISOString();
 }

@@ -87,15 +87,20 @@ test('large ranges are calculated until the budget of the workbook is spent', ()
 });
 
 test('an amount that was written as text is refused where a sum would leave it out', () => {
-  const sheet = (...texts: string[]) => [
+  const sheetWith = (formula: string, ...texts: string[]) => [
     {
       name: 'Kasse',
-      rows: [['Posten', '31'], ...texts.map((text) => ['x', text]), ['Summe', null, f('SUM(B:B)')]],
+      rows: [['Posten', '31'], ...texts.map((text) => ['x', text]), ['Summe', null, f(formula)]],
     },
   ];
+  const sheet = (...texts: string[]) => sheetWith('SUM(B:B)', ...texts);
   for (const text of ['1.250,50 €', '€ 89,90', '89,90', '120', '-12.5', '19 %']) {
     expect(refusalOf(sheet('bar', text))).toContain(`Blatt „Kasse“, Zelle B3: „${text}“ ist Text`);
   }
+  for (const formula of ['SUMIF(A:A,"x",B:B)', 'SUMIF(B:B,">0")', 'SUMIFS(B:B,A:A,"x")']) {
+    expect(refusalOf(sheetWith(formula, '89,90'))).toContain('„89,90“ ist Text');
+  }
+  expect(() => spreadsheetToXlsx(sheetWith('SUMIF(B:B,"120",C:C)', '120'))).not.toThrow();
   expect(() =>
     spreadsheetToXlsx(sheet('01067', '2026', '0351 1234', 'offen', '12. Mai', '2 Stück')),
   ).not.toThrow();

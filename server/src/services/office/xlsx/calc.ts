@@ -44,6 +44,17 @@ const AGGREGATES = new Map<string, (tally: Tally) => number | undefined>([
   ['COUNT', ({ count }) => count],
 ]);
 
+/**
+ * Functions that only the spreadsheet application calculates, with the place of the argument that they add up. Without
+ * it, they add up the first one.
+ */
+const CONDITIONAL_SUMS = new Map([
+  ['SUMIF', 2],
+  ['SUMIFS', 0],
+  ['AVERAGEIF', 2],
+  ['AVERAGEIFS', 0],
+]);
+
 const ARITHMETIC = new Map<string, (a: number, b: number) => number | undefined>([
   ['+', (a, b) => subtract(a, -b)],
   ['-', subtract],
@@ -259,9 +270,13 @@ export class Calc {
   }
 
   private aggregate({ name, args }: FunctionNode, s: number): Value {
+    const tally = new Tally();
+    const place = CONDITIONAL_SUMS.get(name);
+    const summed = place === undefined ? undefined : (args[place] ?? args[0]);
+    // This only finds amounts that were written as text.
+    if (summed) this.collect(summed, s, tally);
     const finish = AGGREGATES.get(name);
     if (!finish) return undefined;
-    const tally = new Tally();
     for (const arg of args) {
       if (!arg || !this.collect(arg, s, tally)) return undefined;
     }

@@ -206,6 +206,12 @@ describe('cells', () => {
     ]);
   });
 
+  test('a long number is shown with all its digits', () => {
+    const { formats, widths } = written({ header: false, rows: [[4006381333931, 12345678901]] });
+    expect(formats.map(({ numFmtId }) => numFmtId)).toEqual(['1', '0']);
+    expect(widths).toEqual([16, 14]);
+  });
+
   test.each([
     [null, null, 8],
     ['x'.repeat(500), null, 60],

@@ -8,16 +8,20 @@ export const NS_MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/mai
 const EUR_FORMAT = 164;
 const EUR_FORMAT_CODE = '#,##0.00\\ "€"';
 
-/** The ids of the number formats. A `percent` column gets `finePercent`, with two decimals, if its values need them. */
+/**
+ * The ids of the number formats. A `percent` column gets `finePercent`, with two decimals, if its values need them.
+ * `digits` shows long numbers whole, such as those of articles: without a format, Excel shows them as 4,00638E+12.
+ */
 export const FORMAT_ID = {
   general: 0,
+  digits: 1,
   integer: 3,
   number: 4,
   percent: 9,
   finePercent: 10,
   date: 14,
   currency_eur: EUR_FORMAT,
-} as const satisfies Record<ColumnFormat | 'general' | 'finePercent', number>;
+} as const satisfies Record<ColumnFormat | 'general' | 'digits' | 'finePercent', number>;
 
 const FONT = '<sz val="11"/><name val="Calibri"/><family val="2"/>';
 

@@ -54,6 +54,8 @@ function numberLength(n: number, formatId: number): number {
       return groupedLength(100 * n, 0) + 2;
     case FORMAT_ID.finePercent:
       return groupedLength(100 * n, 2) + 2;
+    case FORMAT_ID.digits:
+      return String(n).length;
     default:
       return Math.min(String(n).length, GENERAL_LENGTH_MAX);
   }

@@ -11,6 +11,8 @@ export interface TimeFormat {
 
 export interface NumberFormat {
   kind: 'plain' | 'percent' | 'eur';
+  /** The sign or code of an amount that is not in euro, such as "CHF". */
+  currency?: string;
   decimals: number;
   /** Whether there are points between the thousands. */
   grouped?: boolean;
@@ -51,6 +53,7 @@ const BUILTIN = new Map<string, CellFormat>([
   ['47', TIME_WITH_SECONDS],
 ]);
 
+const CURRENCY = /€|\$|£|\b(?:CHF|EUR|GBP|USD)\b/;
 const DECIMALS_MAX = 4;
 /** The most digits before the comma that `Intl.NumberFormat` fills up. */
 const FILLED_MAX = 21;
@@ -96,16 +99,21 @@ export function customFormat(formatCode: string): CellFormat {
   if (date || time) {
     return { time: { date, time, seconds: /s/i.test(code) || /\[s+\]/i.test(raw), elapsed } };
   }
-  const shown = (formatCode.split(';')[0] ?? '').replace(/("[^"]*(?:"|$)|\\.)|[_*]./gsu, '$1');
+  const shown = (formatCode.split(';')[0] ?? '')
+    .replace(/("[^"]*(?:"|$)|\\.)|[_*]./gsu, '$1')
+    // A currency with its language is written as in [$CHF-807].
+    .replace(/\[\$([^\]-]*)/g, ' $1 ');
   const digits = code.split(';')[0] ?? '';
-  const decimals = /\.(0+)/.exec(digits)?.[1]?.length ?? 0;
-  if (shown.includes('€')) return { number: { kind: 'eur', decimals } };
+  const decimals = /\.([0#?]+)/.exec(digits)?.[1]?.length ?? 0;
+  const currency = CURRENCY.exec(shown)?.[0];
+  if (currency === '€') return { number: { kind: 'eur', decimals } };
   if (digits.includes('%')) return { number: { kind: 'percent', decimals } };
   // Fractions, exponents, scaled numbers and digits that may be missing are left to the plain form.
   const [, zeros] = /^[ #,]*(0*)(?:\.0+)?[ -]*$/.exec(digits) ?? [];
   if (zeros === undefined || !digits.includes('0') || /,[ -]*$/.test(digits)) return {};
   const filled = zeros.length > 1 ? Math.min(zeros.length, FILLED_MAX) : undefined;
-  return { number: { kind: 'plain', decimals, grouped: /[#0],[#0]/.test(digits), filled } };
+  const grouped = /[#0],[#0]/.test(digits);
+  return { number: { kind: 'plain', decimals, grouped, filled, ...(currency && { currency }) } };
 }
 
 /** Shows a number without a format: as stored, with a decimal comma, and no longer than in Excel. */
@@ -123,7 +131,7 @@ const formatters = new Map<string, Intl.NumberFormat>();
 
 export function formatNumber(
   value: number,
-  { kind, decimals, grouped = true, filled = 1 }: NumberFormat,
+  { kind, currency = kind === 'eur' ? '€' : '', decimals, grouped = true, filled = 1 }: NumberFormat,
 ): string {
   const digits = Math.min(decimals, DECIMALS_MAX);
   const key = `${kind} ${digits} ${grouped} ${filled}`;
@@ -140,7 +148,7 @@ export function formatNumber(
   }
   // The formatter puts a no-break space before the percent sign.
   const text = formatter.format(value).replace('\u00a0', ' ');
-  return kind === 'eur' ? `${text} €` : text;
+  return currency ? `${text} ${currency}` : text;
 }
 
 /** Formats a date or time. `serial` is a number of days, with the time as its fraction. */

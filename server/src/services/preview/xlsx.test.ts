@@ -64,6 +64,17 @@ test.each([
   expect(formatNumber(value, { kind, decimals })).toBe(text);
 });
 
+test.each([
+  ['#,##0.00\\ [$CHF-807]', '1.234,50 CHF'],
+  ['"$"#,##0.00', '1.234,50 $'],
+  ['_-[$£-809]* #,##0.00_-', '1.234,50 £'],
+  ['[$-407]#,##0.00', '1.234,50'],
+  ['#,##0.##\\ "€"', '1.234,50 €'],
+])('an amount with the format %j keeps its currency and its cents', (code, text) => {
+  const { number } = customFormat(code);
+  expect(number && formatNumber(1234.5, number)).toBe(text);
+});
+
 test('a number keeps the zeros with which its format fills it up', () => {
   const { number } = customFormat('00000');
   expect(number && formatNumber(1067, number)).toBe('01067');

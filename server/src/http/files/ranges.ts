@@ -1,6 +1,8 @@
 import { closeSync, createReadStream, fstatSync, type ReadStream } from 'node:fs';
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
+import { charsetOf } from '#base/decode-text.ts';
+import { readAll } from '#base/safe-fs/index.ts';
 
 /** A part of a file, including both positions. */
 export interface ByteRange {
@@ -24,8 +26,27 @@ export function byteRange(header: string | undefined, size: number): ByteRange |
 
 /** The size of an opened file. Unlike the other functions, closes the descriptor only if it fails. */
 export function openedSize(fd: number): number {
+  return closedOnError(fd, () => fstatSync(fd).size);
+}
+
+/** The content type of an opened text file, by the encoding of its beginning. Closes the descriptor only if it fails. */
+export function openedTextType(fd: number): string {
+  return closedOnError(fd, () => {
+    const beginning = readAll(fd, BEGINNING_BYTES);
+    return textType(beginning, beginning.length === BEGINNING_BYTES);
+  });
+}
+
+const BEGINNING_BYTES = 64 * 1024;
+
+/** The content type of a text. Without the encoding, browsers show wrong characters for the umlauts of UTF-8. */
+export function textType(text: Uint8Array, isCutOff = false): string {
+  return `text/plain; charset=${charsetOf(text, isCutOff)}`;
+}
+
+function closedOnError<T>(fd: number, read: () => T): T {
   try {
-    return fstatSync(fd).size;
+    return read();
   } catch (error) {
     closeSync(fd);
     throw error;

@@ -93,6 +93,32 @@ it('sends the requested part of an attachment', async () => {
   });
 });
 
+it.each([
+  ['utf-8', Buffer.from('Müller: 1.250,50 €')],
+  ['windows-1252', Buffer.from('M\xfcller: 1.250,50 \x80', 'latin1')],
+])('a browser tab shows the umlauts of a text in %s', async (charset, text) => {
+  const { server, agent, chat, upload } = await withChat();
+  const { attachments, daemonOptions, store } = server.engine;
+  const attachment = await upload('Angebot.txt', 'text/plain', 'x');
+  const { path } = attachments.path(attachment.slice(attachment.lastIndexOf('/') + 1));
+  writeFileSync(path, text);
+  const place = { field: 'attachments', value: path, path, anchor: daemonOptions.dataDir };
+  const file = {
+    ...place,
+    name: 'Angebot.txt',
+    mime: 'text/plain',
+    size: text.length,
+    sha256: sha256Hex(text),
+  };
+  store.writeSetting(approvalFilesKey('apr_1'), JSON.stringify([file]));
+  const card = { type: 'approval', approvalId: 'apr_1', taskId: null, status: 'open' };
+  const message = putMessage(store, chat.id, { author: 'agent', agentId: agent.id, card });
+  for (const address of [attachment, `/api/messages/${message}/file?n=0`]) {
+    const { status, headers } = await raw(server, address);
+    expect([status, headers['content-type']]).toEqual([200, `text/plain; charset=${charset}`]);
+  }
+});
+
 it("shows only attachments that can't run scripts in the app's origin", async () => {
   const { server, upload } = await withChat();
   const cases: [name: string, type: string, headers: Record<string, string>, query: string, shown: string][] =

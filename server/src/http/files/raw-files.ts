@@ -20,7 +20,7 @@ import type { Exchange, HttpContext, IsAnswered } from '../context.ts';
 import { answerError, stackOf } from '../failures.ts';
 import { foreignOrigin, header, queryOf } from '../request.ts';
 import { MIME } from './mime.ts';
-import { openedSize, streamFile, streamPart } from './ranges.ts';
+import { openedSize, openedTextType, streamFile, streamPart, textType } from './ranges.ts';
 
 /** A request for a file, with its sender and its query. */
 interface FileCall extends Exchange {
@@ -127,7 +127,7 @@ async function mailFile({ http, response, id, user, query }: FileCall): Promise<
   }
   const isPage = /\.(html?|svg|xml)$/i.test(file.name);
   response.writeHead(200, {
-    'content-type': MIME[extname(file.name)] ?? (TEXT_IN_FILES.test(file.name) ? 'text/plain' : file.mime),
+    'content-type': MIME[extname(file.name)] ?? (TEXT_IN_FILES.test(file.name) ? textType(data) : file.mime),
     'content-length': data.length,
     'content-disposition': disposition(query.has('download'), file.name),
     'x-content-type-options': 'nosniff',
@@ -160,7 +160,7 @@ async function sendFile(
   text: RegExp,
   { norvCss }: { norvCss: boolean },
 ): Promise<void> {
-  const fallback = text.test(path) ? 'text/plain; charset=utf-8' : 'application/octet-stream';
+  const fallback = text.test(path) ? openedTextType(fd) : 'application/octet-stream';
   const headers = {
     'content-type': MIME[extname(path)] ?? fallback,
     'content-disposition': disposition(query.has('download'), basename(path)),
@@ -260,7 +260,7 @@ async function attachment(call: FileCall): Promise<void> {
   // The app shows HTML in a sandboxed frame. A tab would show a stranger's page at the daemon's own address.
   const framed = essence === 'text/html' && request.headers['sec-fetch-dest'] !== 'document';
   await streamPart(response, fd, {
-    'content-type': type,
+    'content-type': essence === 'text/plain' ? openedTextType(fd) : type,
     'content-disposition': disposition(query.has('download') || !(safe || framed), stored.name),
     'x-content-type-options': 'nosniff',
     'cross-origin-resource-policy': 'same-origin',

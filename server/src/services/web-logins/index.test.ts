@@ -157,6 +157,16 @@ describe('session wipes', () => {
     expect([filler.wiped, marker(ada)]).toEqual([[[ada, hosts]], null]);
   });
 
+  test('a new user name ends the session of the old account, and nothing else does for an unlocked agent', () => {
+    const { webLogins, filler, add, marker, ada } = scene();
+    const { id, username } = add({ agentIds: [ada] });
+    filler.isRunning = false;
+    webLogins.update(OWNER_ID, id, { username, level: 'approval', agentIds: [ada] });
+    expect(marker(ada)).toBeUndefined();
+    webLogins.update(OWNER_ID, id, { username: 'einkauf@post.example' });
+    expect(marker(ada)).toBe('["example.com"]');
+  });
+
   test.each(['zwei.example', 'example.com'])(
     '%s, queued during a wipe, is not cleared with it',
     async (domain) => {

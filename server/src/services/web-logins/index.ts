@@ -3,7 +3,7 @@
  *
  * A person stores an entry (`checks.ts`, `entries.ts`) and unlocks it for individual agents. The password is a vault
  * secret; neither it nor its id is ever part of an answer. An agent calls the tool `login` (`login.ts`), and
- * `filler/` types. Removing an unlock also ends the agent's session at that site (`wipes.ts`).
+ * `filler/` types. Removing an unlock or changing the user name also ends the agent's session there (`wipes.ts`).
  *
  * An entry is used only for its own person. The owner sees metadata of members' entries in the list, but cannot open
  * them.
@@ -98,7 +98,10 @@ export class WebLogins {
     return this.get(loginId, userId);
   }
 
-  /** Changes the fields that `body` contains. The domain cannot be changed, and the password only by `setPassword`. */
+  /**
+   * Changes the fields that `body` contains. The domain cannot be changed, and the password only by `setPassword`. A
+   * new user name is another account, so the agents' sessions end: otherwise they would go on working in the old one.
+   */
   update(userId: string, loginId: string, body: Fields): WebLogin {
     const { store } = this.#deps;
     const before = this.#mine(loginId, userId);
@@ -114,8 +117,9 @@ export class WebLogins {
     this.#change(() => {
       this.#entries.update(after);
       if (body.agentIds !== undefined) this.#entries.setUnlocks(loginId, after.agentIds);
+      const isSameAccount = after.username === before.username;
       for (const agentId of before.agentIds) {
-        if (!after.agentIds.includes(agentId)) this.#wipes.wipeSession(agentId, before);
+        if (!isSameAccount || !after.agentIds.includes(agentId)) this.#wipes.wipeSession(agentId, before);
       }
       const { domain, level } = after;
       store.audit('human', 'web_login.changed', loginId, { domain, level, user: userId });

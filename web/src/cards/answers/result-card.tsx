@@ -8,6 +8,7 @@ import { CardTypeIcon } from '../card-type-icon.tsx';
 import { ClampedContent } from '../clamped-content.tsx';
 import { SeenButton } from '../seen-button.tsx';
 import { TaskButton } from '../task-button.tsx';
+import { filesToList } from './result-files.ts';
 import { ResultFile, ResultLink } from './result-links.tsx';
 
 /** The result of a task. */
@@ -40,9 +41,7 @@ export function ResultCard({ message, card }: MessageCardProps<'result'>) {
 
   const textShown = text ?? density !== 'minimal';
   const { taskId } = card;
-  // Omit files that are already shown as attachments of the message.
-  const sent = new Set(message.attachments?.map(({ name }) => name));
-  const files = taskId ? card.files.filter(({ name }) => !sent.has(name.split('/').at(-1) ?? '')) : [];
+  const files = taskId ? filesToList(card.files, message.attachments ?? []) : [];
 
   return (
     <CardFrame

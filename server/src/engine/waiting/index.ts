@@ -18,9 +18,9 @@ import { attempt } from '#db/attempt.ts';
 import type { NewWaitingTurn, WaitingFilter, WaitingTurn } from '#db/store/waiting-turns.ts';
 import { firstSentence } from '#prompts/text.ts';
 import { type NoticeOptions, tellPeople } from '#services/announce.ts';
+import { readableError } from '#services/budget/texts.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { Engine } from '../index.ts';
-import { readableError } from './obstacles.ts';
 import { type Over, RULES, type Rule } from './rules.ts';
 
 const MINUTE = 60_000;

@@ -1,9 +1,7 @@
 /** Why an agent can't begin now, in words that everybody in the chat may read. */
 
-import type { Store } from '#db/store/index.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { firstSentence } from '#prompts/text.ts';
-import { publicRunError } from '#services/budget/texts.ts';
 import { roundObstacle } from '#services/rounds/obstacle.ts';
 import { startObstacle } from '#services/routines/reasons.ts';
 import type { Engine } from '../index.ts';
@@ -35,12 +33,4 @@ export function signInObstacle({ store, apps }: Engine, { ref }: WaitingTurn): s
   if (card?.type !== 'approval' || card.status !== 'approved') return null;
   const app = apps.lacksSignIn(card.tool);
   return app && `${app}: Anmeldung abgelaufen`;
-}
-
-/** The error of a run for people. Vendors report an overload as JSON. */
-export function readableError(store: Store, error: string): string {
-  const text = publicRunError(store, error);
-  if (/overloaded|\b529\b/i.test(text)) return 'das Modell ist überlastet';
-  if (/^API Error|[{}]/.test(text)) return 'das Modell antwortet gerade nicht';
-  return text;
 }

@@ -100,6 +100,14 @@ export function publicRunError(store: Store, message: string): string {
   return isAboutBudget(shown) ? CLI_BUDGET_STOP : shown;
 }
 
+/** The error of a run for people. Vendors report an overload as JSON. */
+export function readableError(store: Store, error: string): string {
+  const text = publicRunError(store, error);
+  if (/overloaded|\b529\b/i.test(text)) return 'das Modell ist überlastet';
+  if (/^API Error|[{}]/.test(text)) return 'das Modell antwortet gerade nicht';
+  return text;
+}
+
 /** Whether a run was stopped at its own spending cap. Searches the harness's own words, which come without an id. */
 export function isCapReached(message: string): boolean {
   return /maximum budget|max_budget/i.test(message);

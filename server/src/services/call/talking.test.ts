@@ -166,6 +166,27 @@ it('speaks each sentence once and in order when the voice fails and its substitu
   expect((await transcript()).lines).toEqual(['> Erzähl mal.', `< ${LONG}`]);
 });
 
+it.each([
+  ['fails', 'Das hat nicht geklappt: Mock-Fehler: kaputt'],
+  ['cannot begin', 'Die Kostengrenze ist erreicht.'],
+])('says why an answer %s, and keeps the reason in the record', async (how, reason) => {
+  const { engine, phone, transcript } = await talking({
+    script: async () => {
+      throw new Error('kaputt');
+    },
+  });
+  if (how === 'cannot begin') vi.spyOn(engine, 'runObstacle').mockReturnValue(reason);
+  phone.say('Such die Rechnung raus.');
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  expect(
+    phone
+      .all('sentence')
+      .filter(({ turn }) => turn === 1)
+      .map(({ text }) => text),
+  ).toEqual([reason]);
+  expect((await transcript()).lines).toEqual(['> Such die Rechnung raus.', `< ${reason}`]);
+});
+
 it('lets the client speak when no provider is connected', async () => {
   const server = await callServer({ withoutSpeech: true });
   const phone = server.call('?mode=quick-call');

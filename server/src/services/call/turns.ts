@@ -3,8 +3,8 @@
 import { now } from '#db/store/core.ts';
 import type { CallTurn } from '#engine/types.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
-import { shownRunError } from '#services/budget/texts.ts';
-import { noteUnheard, stopTurn } from './barge-in.ts';
+import { readableError, shownRunError } from '#services/budget/texts.ts';
+import { noteUnheard } from './barge-in.ts';
 import { textOut } from './gate.ts';
 import type { CallSession } from './index.ts';
 import { interjection } from './rules.ts';
@@ -84,8 +84,8 @@ export function startTurn(call: CallSession, start: TurnStart): void {
       settleWakeUp(call, turn, { kind: 'error', message });
       if (turn.isOver) return;
       call.send({ type: 'error', message });
-      stopTurn(call, turn);
-      call.setState('idle');
+      sayFailure(call, turn, message);
+      finishTurn(call, turn, null);
     },
     onEnd: ({ text: finalText, end }) => {
       workEnded();
@@ -192,6 +192,9 @@ function finishTurn(call: CallSession, turn: Turn, end: RunEnd | null): void {
     return;
   }
   showFailure(call, end);
+  if (end?.type === 'error' && !isAborted(end)) {
+    sayFailure(call, turn, `Das hat nicht geklappt: ${readableError(call.engine.store, end.message)}`);
+  }
   const rest = turn.chunker.flush();
   if (rest) say(call, turn, rest);
   // The spoken sentences lack web addresses, and a typed question may have asked for one.
@@ -204,6 +207,11 @@ function finishTurn(call: CallSession, turn: Turn, end: RunEnd | null): void {
 function showFailure(call: CallSession, end: RunEnd | null): void {
   if (end?.type !== 'error' || isAborted(end)) return;
   call.send({ type: 'error', message: shownRunError(call.engine.store, end.message) });
+}
+
+/** Adds to an answer why it failed, because somebody on the phone sees no screen. People also read it in the record. */
+function sayFailure(call: CallSession, turn: Turn, reason: string): void {
+  if (turn.kind === 'answer') takeText(call, turn, turn.text ? `\n${reason}` : reason);
 }
 
 /**

@@ -189,6 +189,8 @@ describe.runIf(canBox())('norvd setup', () => {
       ]),
     );
     expect(box.calls().join('\n')).toMatch(/ rm -sf caddy\n/);
+    // Sign-ins of apps and webhooks would otherwise still lead to the domain, where nothing answers any more.
+    expect(settings().join('\n')).not.toContain(`https://${DOMAIN}`);
   });
 
   test('leaves no Tailscale key behind when it is interrupted', async () => {

@@ -50,12 +50,14 @@ export async function entriesFor(
     NORV_RELAY_DB_PASSWORD: previous.NORV_RELAY_DB_PASSWORD || randomBytes(18).toString('base64url'),
     COMPOSE_PROFILES: [...(withCaddy ? ['web'] : []), ...(withMemory ? ['memory'] : [])].join(','),
     NORV_DATA_HOME: 'server',
-    ...(domain && {
-      NORV_DOMAIN: domain,
-      NORV_OAUTH_BASE_URL: address,
-      NORV_WEBHOOK_BASE_URL: address,
-    }),
-    NORV_DIRECT_BASE_URL: directAddress(previous, visibility === 'open' ? address : undefined),
+    ...(domain && { NORV_DOMAIN: domain }),
+    NORV_OAUTH_BASE_URL: baseAddress(previous, 'NORV_OAUTH_BASE_URL', address),
+    NORV_WEBHOOK_BASE_URL: baseAddress(previous, 'NORV_WEBHOOK_BASE_URL', address),
+    NORV_DIRECT_BASE_URL: baseAddress(
+      previous,
+      'NORV_DIRECT_BASE_URL',
+      visibility === 'open' ? address : undefined,
+    ),
     NORV_TAILSCALE: route === 'tailscale' ? 'on' : 'off',
     NORV_RELAY_PUBLIC: isInvisible ? relay : ownRelay,
     ...(relay && { NORV_RELAY_EXTERNAL: relay }),
@@ -78,12 +80,12 @@ export function releaseSource(previous: EnvEntries): EnvEntries {
 }
 
 /**
- * The direct address for devices. An address that a person entered stays, but one that was derived from an earlier
- * domain is removed, because it no longer works.
+ * An address at which others reach this server: `own`, if the server has a domain for it. Without one, an address that a
+ * person entered stays, but one that was derived from an earlier domain is removed, because it no longer works.
  */
-function directAddress(previous: EnvEntries, own: string | undefined): string | undefined {
-  const { NORV_DIRECT_BASE_URL: present, NORV_DOMAIN: domain } = previous;
-  return own ?? (present === `https://${domain}` ? undefined : present);
+function baseAddress(previous: EnvEntries, key: string, own: string | undefined): string | undefined {
+  const present = previous[key];
+  return own ?? (present === `https://${previous.NORV_DOMAIN}` ? undefined : present);
 }
 
 function wantsMemory(args: Args, previous: EnvEntries): boolean {

@@ -92,7 +92,7 @@ function onlyAmount(row: Fields, outer: Fields): { name: string; size: number; u
   const isPiece = members.some(({ name, kind }) => kind === 'number' || argumentLabel(name) === 'Menge');
   if (!sum || more.length > 0 || isPiece || PIECE_PRICE.test(argumentWords(sum.name))) return undefined;
   const { name, value, unit } = sum;
-  const digits = fields(value)[mainMember(value) ?? ''] ?? value;
+  const digits = mainValue(value);
   const written = typeof digits === 'string' ? readAmount(digits) : null;
   const size = written?.unclearMark ? undefined : (written?.size ?? digits);
   return typeof size === 'number' ? { name, size, ...(unit && { unit }) } : undefined;
@@ -139,6 +139,12 @@ export function mainMember(value: unknown): string | undefined {
   const isAmount = AMOUNTS.includes(member) && typeof currency === 'string' && canBeMoney(text);
   const isTime = TIMES.includes(member) && currency === undefined && isIsoTime(text);
   return (isAmount && timeZone === undefined) || isTime ? member : undefined;
+}
+
+/** The amount or the time in such an object. Any other value is returned as it is. */
+export function mainValue(value: unknown): unknown {
+  const member = mainMember(value);
+  return member === undefined ? value : fields(value)[member];
 }
 
 const DAY = /^\d{4}-\d\d-\d\d$/;
@@ -298,8 +304,8 @@ const LABELS = {
   Titel: 'title titel summary event',
   Beschreibung: 'description beschreibung',
   Name: 'name',
-  Beginn: 'start starttime startdate beginn',
-  Ende: 'end endtime enddate ende',
+  Beginn: 'start starttime startdate startdatetime beginn',
+  Ende: 'end endtime enddate enddatetime ende',
   Datum: 'date datum',
   Fällig: 'due duedate',
   Zeitzone: 'timezone zeitzone tz',

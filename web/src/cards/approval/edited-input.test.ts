@@ -109,6 +109,18 @@ test('an appointment that is moved without its end is not approved', () => {
   expect(editedInput(original, earlier).problems).toHaveProperty('end');
   expect(editedInput(original, { ...earlier, end: '17.01.31, 11:00' }).problems).toEqual({});
   expect(editedInput(original, { start: '17.01.31, 08:00' }).problems).toEqual({});
+
+  const inObject = (time: string) => ({ dateTime: `${time}:00`, timeZone: 'Europe/Berlin' });
+  const others = [
+    { start: inObject(original.start), end: inObject(original.end) },
+    { start_datetime: original.start, end_datetime: original.end },
+  ];
+  for (const other of others) {
+    const [begin = '', end = ''] = Object.keys(other);
+    for (const { start } of [moved, earlier]) {
+      expect(editedInput(other, { [begin]: start }).problems).toHaveProperty(end);
+    }
+  }
 });
 
 test('other arguments keep their type', () => {

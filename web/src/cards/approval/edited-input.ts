@@ -10,6 +10,7 @@ import {
   isIsoTime,
   isRows,
   mainMember,
+  mainValue,
   readArgument,
   unitsOf,
 } from '@norv/shared/approvals/arguments';
@@ -137,7 +138,7 @@ export function editedInput(
 /** The hours from one time to another. `NaN` if either is no time. A day without a time counts from noon. */
 function hoursBetween(begin: unknown, end: unknown): number {
   const [from = Number.NaN, until = Number.NaN] = [begin, end].map((time) =>
-    parseIsoTime(`${time}`.replace(/^[\d-]{10}$/, '$&T12:00'))?.getTime(),
+    parseIsoTime(`${mainValue(time)}`.replace(/^[\d-]{10}$/, '$&T12:00'))?.getTime(),
   );
   return (until - from) / 3_600_000;
 }

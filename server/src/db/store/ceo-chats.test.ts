@@ -127,6 +127,11 @@ describe('searching', () => {
     expect(search('steuer')).toHaveLength(1);
   });
 
+  test('ignores the case of umlauts', () => {
+    putMessage(store, first, { text: 'Überweisung an die Gärtnerei' });
+    expect([search('überweisung'), search('GÄRTNEREI')]).toEqual(Array(2).fill([expect.anything()]));
+  });
+
   test('treats no character of the query as a wildcard', () => {
     putMessage(store, first, { text: 'Es sind 50 Euro' });
     expect(search('0%')).toEqual([]);

@@ -138,6 +138,8 @@ export class Store {
 
   constructor(db: DB) {
     this.db = db;
+    // SQLite's own `lower` leaves umlauts as they are, so a search for "überweisung" would not find "Überweisung".
+    db.function('lower', { deterministic: true }, (text) => text && String(text).toLowerCase());
     this.chatRows = new RowCache(db, CHAT_ROWS);
     this.taskRows = new RowCache(db, TASK_ROWS);
     this.agentRows = new LookupCache(db, AGENT_ROW);

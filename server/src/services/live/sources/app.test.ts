@@ -195,6 +195,46 @@ test('a failing source turns red, is queried less and less often, and goes on sh
   expect(await nextQuery()).toBe(300);
 });
 
+test('a daily source that fails is asked again soon, and people read once that new data do not come', async () => {
+  const daily = stock({ every: 86_400 });
+  const { live, store, chat, server, approve, passSeconds, clock, newVersion } = await sourceScene({
+    stock: daily,
+    more: daily,
+  });
+  await approve('stock');
+  await approve('more');
+  const read = () => store.messages(chat.id).map(({ text }) => text);
+  const before = read().length;
+  const news = () => read().slice(before);
+  const start = vi.spyOn(live.appFetches, 'start');
+  const passMinutes = async (minutes: number) => {
+    for (let minute = 0; minute < minutes; minute++) {
+      passSeconds(60);
+      live.tick(clock.now);
+      for (const { value } of start.mock.results.splice(0)) await value.done;
+    }
+  };
+  server.tools = [{ ...LIST, run: () => ({ content: [{ type: 'text', text: 'Zu' }], isError: true }) }];
+  passSeconds(86_400 - 60);
+  await passMinutes(1);
+  const calls = server.calls.length;
+  await passMinutes(10);
+  expect([server.calls.length, news()]).toEqual([calls + 2, []]);
+  await passMinutes(300);
+  expect(news()).toEqual([
+    '„Brett“ bekommt keine neuen Daten für „stock“. Norvd versucht es weiter. Grund: Fehler bei Lager: Zu',
+  ]);
+
+  server.tools = [LIST];
+  await passMinutes(80);
+  newVersion();
+  await passMinutes(60);
+  expect(news()).toHaveLength(1);
+  passSeconds(86_400);
+  await passMinutes(20);
+  expect(news().slice(1)).toEqual([expect.stringMatching(/^„Brett“ .* „stock“\. Seit deiner Bestätigung/)]);
+});
+
 test('a tick starts the four sources that have been overdue for the longest time', async () => {
   const names = Array.from({ length: 6 }, (_, index) => `s${index}`);
   const scene = await sourceScene(Object.fromEntries(names.map((name) => [name, stock()])));

@@ -3,7 +3,8 @@
  * for exactly this version of the page.
  *
  * Each attempt is checked and counted before the tool is called. Its answer is used only if page, query and approval
- * are still the same when it arrives. A failing source is queried less and less often.
+ * are still the same when it arrives. A failing source is queried less and less often. If it stays without new data, the
+ * people of the page read why, because triggers may depend on it and nobody may be looking at the page.
  */
 
 import { errorText } from '@norv/shared/errors';
@@ -21,6 +22,7 @@ import { appValue, resultText } from '../app-value.ts';
 import { announceState } from '../datasets/announce.ts';
 import { writeDataset } from '../datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
+import { tellPagePeople } from '../news.ts';
 import { appHash, ownEntry } from '../schema.ts';
 import { jsonText } from '../text.ts';
 import {
@@ -36,6 +38,11 @@ import {
 
 const ERROR_MAX_CHARS = 300;
 const BACK_OFF_MAX = 16;
+/** After how many failures in a row people are told, which is about two and a half hours after the first one. */
+const TOLD_FAILURES = 5;
+
+const UNCONFIRMED =
+  'Seit deiner Bestätigung hat sich die Seite oder die Verbindung geändert — im Artefakt unter „Live“ ansehen und neu bestätigen.';
 
 /** Why a query was not started. */
 type Skipped = 'busy' | 'none' | 'pending' | 'paused' | 'cap';
@@ -167,20 +174,40 @@ export class AppFetches {
     const { store } = live.engine;
     const error = cut(singleLine(reason), ERROR_MAX_CHARS);
     const wasOk = sourceRows(store, artifact.id, name).get(name)?.status === 'ok';
+    const news = `Norvd versucht es weiter. Grund: ${error}`;
     changeSource(live, artifact, name, () =>
       store.transaction(() => {
-        const sql = `UPDATE artifact_sources SET status = 'error', last_error = ?, failures = failures + 1
+        const sql = `UPDATE artifact_sources SET status = 'error', last_error = ?
           WHERE artifact_id = ? AND dataset = ?`;
         statement(store.db, sql).run(error, artifact.id, name);
+        this.#countFailure(artifact, name, news);
         if (wasOk) store.audit('norv', 'artifact.source_error', artifact.id, { dataset: name, error });
         return false;
       }),
     );
   }
 
+  /** Tells people of a source that has been failing for long, once for all sources of the page. */
+  #countFailure(artifact: LiveArtifact, name: string, news: string): void {
+    const { engine } = this.#live;
+    const { store } = engine;
+    store.transaction(() => {
+      const sql = 'UPDATE artifact_sources SET failures = failures + 1 WHERE artifact_id = ? AND dataset = ?';
+      statement(store.db, sql).run(artifact.id, name);
+      const rows = sourceRows(store, artifact.id);
+      const lasting = [...rows.values()].filter(({ failures }) => failures >= TOLD_FAILURES);
+      const row = rows.get(name);
+      // Who asks for data with the button reads the answer there.
+      if (row?.every_sec == null || row.failures !== TOLD_FAILURES || lasting.length > 1) return;
+      const text = `„${artifact.title}“ bekommt keine neuen Daten für „${name}“. ${news}`;
+      tellPagePeople(engine, artifact, text);
+    });
+  }
+
   /** Starts the queries that have been overdue for the longest time, without waiting for them. */
   tick(now: Date): void {
-    const { store } = this.#live.engine;
+    const live = this.#live;
+    const { store } = live.engine;
     const due = statement<DueRow>(
       store.db,
       `SELECT s.artifact_id, s.dataset, s.every_sec, s.failures, coalesce(s.last_run, s.approved_at) AS since
@@ -194,10 +221,15 @@ export class AppFetches {
       .sort((a, b) => a.dueAt - b.dueAt);
 
     let started = 0;
-    for (const { artifact_id, dataset } of due) {
+    for (const { artifact_id, dataset, failures } of due) {
       if (started === LIVE_LIMITS.appPerTick) return;
       const start = this.start(artifact_id, dataset);
-      if (!start.started) continue;
+      if (!start.started) {
+        const artifact =
+          start.why === 'pending' || start.why === 'paused' ? live.findLive(artifact_id) : null;
+        if (artifact && failures < TOLD_FAILURES) this.#countFailure(artifact, dataset, UNCONFIRMED);
+        continue;
+      }
       started++;
       start.done.catch((error: unknown) => {
         if (store.db.open) console.warn('[norvd] Live-Artefakte: App-Quelle nicht abgerufen', error);
@@ -249,9 +281,11 @@ interface DueRow {
   since: string | null;
 }
 
+/** A failed query is repeated soon, also if it runs only once a day. */
 function dueAt({ every_sec, failures, since }: DueRow): number {
-  const factor = Math.min(2 ** failures, BACK_OFF_MAX);
-  return (Date.parse(since ?? '') || 0) + every_sec * 1000 * factor;
+  const seconds =
+    failures === 0 ? every_sec : LIVE_LIMITS.appMinEverySec * Math.min(2 ** failures, BACK_OFF_MAX);
+  return (Date.parse(since ?? '') || 0) + seconds * 1000;
 }
 
 /** Returns after how many seconds a person may request another query of the source. */

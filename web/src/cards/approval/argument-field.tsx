@@ -86,7 +86,7 @@ export function ArgumentField(props: ArgumentProps & { isFirst: boolean }) {
       const value = edited.input[name];
       const isConverted = typeof value === 'string' && value !== text;
       return (
-        <Field label={label} hint={isConverted ? `Gelesen als ${value}` : undefined}>
+        <Field label={label} error={error} hint={isConverted ? `Gelesen als ${value}` : undefined}>
           <Textarea {...control} code={isFile} rows={isBody ? 5 : 1} maxRows={24} />
         </Field>
       );

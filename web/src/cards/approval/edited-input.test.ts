@@ -46,6 +46,17 @@ test('a time keeps its time zone, and one in words its words', () => {
   expect(typed('von', '17.01.2031, 9:30 Uhr', '18.1.2031, 10 Uhr')).toBe('18.1.2031, 10 Uhr');
 });
 
+test('the text of a mail is not changed without its HTML version, which the recipients read', () => {
+  const preview = { kind: 'mail' as const, to: [], cc: [], subject: '', text: '' };
+  const mail = { subject: 'Angebot', text: 'Für 950 €', html: '<p>Für 950 €</p>' };
+  const problems = (typed: Record<string, string>, original: object = mail) =>
+    Object.keys(editedInput({ ...original }, typed, preview).problems);
+  expect(problems({ text: 'Für 900 €' })).toEqual(['html']);
+  expect(problems({ text: 'Für 900 €', html: '' })).toEqual([]);
+  expect(problems({ subject: 'Neues Angebot' })).toEqual([]);
+  expect(problems({ text: 'Für 900 €' }, { ...mail, html: '' })).toEqual([]);
+});
+
 test('an amount in another currency is refused', () => {
   const { problems } = editedInput({ amount: 950, currency: 'USD' }, { amount: '900 €' });
   expect(problems).toEqual({ amount: 'Dieser Betrag steht in USD.' });

@@ -14,6 +14,7 @@ import {
   readArgument,
   unitsOf,
 } from '@norv/shared/approvals/arguments';
+import { mailArguments } from '@norv/shared/approvals/mail-arguments';
 import { berlin, parseIsoTime } from '@norv/shared/berlin-time';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
 import type { Preview, PreviewField } from '@norv/shared/records/approval';
@@ -131,6 +132,14 @@ export function editedInput(
     const isForgotten = !(end in typed) && length - hoursBetween(original[begin], original[end]) > 12;
     if (length < 0) problems[end] ??= 'Das Ende liegt vor dem Beginn.';
     else if (isForgotten) problems[end] ??= 'Das Ende liegt noch am alten Tag. Schreib es neu.';
+  }
+  if (preview?.kind === 'mail') {
+    const bodies = mailArguments([...input.keys()], 'body');
+    const html = bodies.find((name) => /html/i.test(name) && !(name in typed) && input.get(name));
+    // Mail programs show the HTML version, so nobody would read what was changed only in the plain text.
+    if (html && bodies.some((name) => name in typed)) {
+      problems[html] = 'Empfänger lesen meist diese Fassung. Ändere sie auch, oder leere das Feld.';
+    }
   }
   return { input: Object.fromEntries(input), problems };
 }

@@ -52,11 +52,12 @@ it.each([
   });
 });
 
-it('finds an event by its id, whenever it is', async () => {
+it('finds an event by its id, whenever it is, and names the last day of a holiday', async () => {
   const { google, call } = await connectBuiltin('google-calendar');
-  google.routes[`GET ${EVENTS}/e`] = { id: 'e', summary: 'Beratung', start: { date: '2031-01-17' } };
+  const [start, end] = [{ date: '2030-12-23' }, { date: '2031-01-01' }];
+  google.routes[`GET ${EVENTS}/e`] = { id: 'e', summary: 'Urlaub', start, end };
   const { events } = await call('calendar_list_events', { event_id: 'e' });
-  expect(events).toMatchObject([{ summary: 'Beratung', start: '2031-01-17' }]);
+  expect(events).toMatchObject([{ summary: 'Urlaub', start: '2030-12-23', last_day: '2030-12-31' }]);
 });
 
 it('creates, changes and deletes an event without mails to its guests', async () => {

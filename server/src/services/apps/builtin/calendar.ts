@@ -1,5 +1,6 @@
 /** The tools of the built-in calendar server. */
 import { type Fields, fields, listOf } from '@norv/shared/json';
+import { berlinDay } from '#base/time/berlin-time.ts';
 import { parseIsoTime, wholeDay } from '#base/time/iso-time.ts';
 import { clamp, list, pathSegment, requiredText, textArg } from './arguments.ts';
 import { type ToolContext, ToolError } from './request.ts';
@@ -185,11 +186,14 @@ function invalidDateError(name: string, text: string): ToolError {
 function eventRecord(answer: unknown): Fields {
   const event = fields(answer);
   const time = (value: unknown) => fields(value).dateTime ?? fields(value).date;
+  // The provider ends an all-day event on the day after its last one.
+  const over = wholeDay(textArg(fields(event.end).date))?.first;
   return {
     id: event.id,
     summary: event.summary ?? '',
     start: time(event.start),
     end: time(event.end),
+    ...(over && { last_day: berlinDay(over.getTime() - 1) }),
     location: event.location ?? '',
     description: shorten(String(event.description ?? ''), DESCRIPTION_MAX),
     status: event.status,

@@ -53,6 +53,19 @@ it('searches with at most ten fetches at once and keeps the listed order', async
   expect(google.requests[1]?.query.getAll('metadataHeaders')).toEqual(['From', 'To', 'Subject', 'Date']);
 });
 
+it('searches for days as they begin in Berlin, in summer and in winter', async () => {
+  const { google, call } = await connectBuiltin('google-gmail');
+  google.routes[MESSAGES] = {};
+  await call('gmail_search', {
+    query: 'from:anna after:2026/7/1 before:2027-01-01 newer_than:2d before:2026/13/1',
+  });
+  const seconds = (time: string) => Date.parse(time) / 1000;
+  expect(google.requests[0]?.query.get('q')).toBe(
+    `from:anna after:${seconds('2026-07-01T00:00+02:00')} before:${seconds('2027-01-01T00:00+01:00')} ` +
+      'newer_than:2d before:2026/13/1',
+  );
+});
+
 it.each([
   [' Grüße ', 'Grüße'],
   [' \n', 'Hallo'],

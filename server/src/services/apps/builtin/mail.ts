@@ -1,5 +1,6 @@
 /** The tools of the built-in Gmail server. */
 import { type Fields, fields, listOf } from '@norv/shared/json';
+import { wholeDay } from '#base/time/iso-time.ts';
 import { clamp, pathSegment, requiredText, textArg } from './arguments.ts';
 import { addresses, attachmentsOf, buildMessage, CRLF } from './mail-message.ts';
 import { messageBody } from './mail-text.ts';
@@ -79,7 +80,7 @@ interface ComposedMail {
 }
 
 async function search(args: Fields, context: ToolContext): Promise<unknown> {
-  const query = { q: textArg(args.query), maxResults: clamp(args.max_results, 10, 50) };
+  const query = { q: withExactDays(textArg(args.query)), maxResults: clamp(args.max_results, 10, 50) };
   const listing = fields(await context.request(`${MAILBOX}/messages`, { query }));
   const messages = await inBatches(records(listing.messages), async ({ id }) => {
     const message = await fetchMessage(context, textArg(id), {
@@ -98,6 +99,19 @@ async function search(args: Fields, context: ToolContext): Promise<unknown> {
     };
   });
   return { messages, more: Boolean(listing.nextPageToken) };
+}
+
+const SEARCHED_DAY = /(?<!\w)(after|before):(\d{4})[/-](\d\d?)[/-](\d\d?)(?![\w/-])/gi;
+
+/**
+ * Replaces the days in a search by the seconds at which they begin in Berlin. The provider's own days begin at midnight
+ * in California, so a search for today's mails would miss those that came before nine in the morning.
+ */
+function withExactDays(query: string): string {
+  return query.replace(SEARCHED_DAY, (written, operator: string, year: string, ...[month, day]: string[]) => {
+    const start = wholeDay([year, month?.padStart(2, '0'), day?.padStart(2, '0')].join('-'))?.first;
+    return start ? `${operator}:${start.getTime() / 1000}` : written;
+  });
 }
 
 async function read(args: Fields, context: ToolContext): Promise<unknown> {

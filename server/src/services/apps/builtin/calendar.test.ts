@@ -52,12 +52,12 @@ it.each([
   });
 });
 
-it('finds an event by its id, whenever it is, and names the last day of a holiday', async () => {
+it('finds an event by its id, whenever it is, with the last day of a holiday as its end', async () => {
   const { google, call } = await connectBuiltin('google-calendar');
   const [start, end] = [{ date: '2030-12-23' }, { date: '2031-01-01' }];
   google.routes[`GET ${EVENTS}/e`] = { id: 'e', summary: 'Urlaub', start, end };
   const { events } = await call('calendar_list_events', { event_id: 'e' });
-  expect(events).toMatchObject([{ summary: 'Urlaub', start: '2030-12-23', last_day: '2030-12-31' }]);
+  expect(events).toMatchObject([{ summary: 'Urlaub', start: '2030-12-23', end: '2030-12-31' }]);
 });
 
 it('creates, changes and deletes an event without mails to its guests', async () => {
@@ -75,11 +75,21 @@ it('creates, changes and deletes an event without mails to its guests', async ()
     {
       summary: '',
       start: { dateTime: '2026-10-01T09:00:00', timeZone: 'Europe/Berlin' },
-      end: { date: '2026-10-02' },
+      end: { date: '2026-10-03' },
       attendees: [{ email: 'a@x.de' }, { email: 'b@x.de' }],
     },
     { summary: '', attendees: [] },
   ]);
+});
+
+it.each([
+  ['2026-10-01T15:00:00', { dateTime: '2026-10-01T15:00:00', timeZone: 'Europe/Berlin' }],
+  ['2026-10-01T15:00:00+02:00', { dateTime: '2026-10-01T15:00:00+02:00' }],
+])('moves an event to %s, whatever time zone it had', async (start, sent) => {
+  const { google, call } = await connectBuiltin('google-calendar');
+  google.routes[`PATCH ${EVENTS}/e`] = { id: 'e' };
+  await call('calendar_update_event', { event_id: 'e', start });
+  expect(JSON.parse(google.requests[0]?.body ?? '')).toEqual({ start: sent });
 });
 
 it('keeps the answers of the guests who stay invited', async () => {

@@ -1,6 +1,7 @@
 /** The tools of the built-in calendar server. */
+import { BERLIN_ZONE, hasOffset } from '@norv/shared/berlin-time';
 import { type Fields, fields, listOf } from '@norv/shared/json';
-import { berlinDay } from '#base/time/berlin-time.ts';
+import { berlin, berlinNoon } from '#base/time/berlin-time.ts';
 import { parseIsoTime, wholeDay } from '#base/time/iso-time.ts';
 import { clamp, list, pathSegment, requiredText, textArg } from './arguments.ts';
 import { type ToolContext, ToolError } from './request.ts';
@@ -25,7 +26,7 @@ const EVENT_PROPERTIES = {
   calendar_id: field('string', 'Standard: primary'),
   summary: field('string', 'Titel'),
   start: field('string', 'ISO 8601 (2026-10-01T09:00:00+02:00) oder Datum (2026-10-01) für ganztägig'),
-  end: field('string', 'wie start; bei ganztägig der Tag nach dem letzten Tag'),
+  end: field('string', 'wie start; bei ganztägig der letzte Tag'),
   time_zone: field('string', 'z. B. Europe/Berlin, wenn start/end ohne Zeitzone'),
   description: field('string'),
   location: field('string'),
@@ -161,12 +162,18 @@ function eventBody(args: Fields): Fields {
   };
 }
 
-/** The provider interprets the text, so it is only checked here and sent unchanged. */
+/**
+ * `end` is the last day of an all-day event, for agents and on the approval card. The provider ends it on the day after.
+ *
+ * The provider interprets the text, so it is only checked here and sent unchanged. A time without a zone is one in
+ * Berlin, as on the approval card: a moved event would keep the zone that the service which made it has given it.
+ */
 function eventTime(args: Fields, name: string): Fields {
   const text = requiredText(args, name);
-  if (DATE_ONLY.test(text)) return { date: text };
+  const day = DATE_ONLY.test(text) && wholeDay(text)?.first;
+  if (day) return { date: name === 'end' ? dayBeside(day, 1) : text };
   if (!parseIsoTime(text)) throw invalidDateError(name, text);
-  const timeZone = textArg(args.time_zone);
+  const timeZone = textArg(args.time_zone) || (hasOffset(text) ? '' : BERLIN_ZONE);
   return { dateTime: text, ...(timeZone && { timeZone }) };
 }
 
@@ -183,17 +190,19 @@ function invalidDateError(name: string, text: string): ToolError {
   return new ToolError(`${name}: kein gültiges Datum (${text}).`);
 }
 
+function dayBeside(day: Date, offset: 1 | -1): string {
+  return berlinNoon(berlin(day), offset).date;
+}
+
 function eventRecord(answer: unknown): Fields {
   const event = fields(answer);
   const time = (value: unknown) => fields(value).dateTime ?? fields(value).date;
-  // The provider ends an all-day event on the day after its last one.
-  const over = wholeDay(textArg(fields(event.end).date))?.first;
+  const dayAfterEnd = wholeDay(textArg(fields(event.end).date))?.first;
   return {
     id: event.id,
     summary: event.summary ?? '',
     start: time(event.start),
-    end: time(event.end),
-    ...(over && { last_day: berlinDay(over.getTime() - 1) }),
+    end: dayAfterEnd ? dayBeside(dayAfterEnd, -1) : time(event.end),
     location: event.location ?? '',
     description: shorten(String(event.description ?? ''), DESCRIPTION_MAX),
     status: event.status,

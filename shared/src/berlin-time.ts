@@ -20,11 +20,11 @@ export interface BerlinTime {
   date: string;
 }
 
-const ZONE = 'Europe/Berlin';
+export const BERLIN_ZONE = 'Europe/Berlin';
 
 const wallClock = dateFormat(
   {
-    timeZone: ZONE,
+    timeZone: BERLIN_ZONE,
     year: 'numeric',
     month: '2-digit',
     day: '2-digit',
@@ -36,7 +36,7 @@ const wallClock = dateFormat(
 );
 
 const messageTime = dateFormat({
-  timeZone: ZONE,
+  timeZone: BERLIN_ZONE,
   weekday: 'short',
   day: '2-digit',
   month: '2-digit',
@@ -92,6 +92,11 @@ export function parseIsoTime(text: string): Date | null {
   if (offsetHours) return validDate(`${local}${offsetHours}:${offsetMinutes}`);
   const candidates = BERLIN_OFFSETS.map((offset) => new Date(local + offset));
   return candidates.find((candidate) => berlin(candidate).hour === asUtc.getUTCHours()) ?? null;
+}
+
+/** Whether a time names its time zone, as in "2031-01-17T09:00+01:00". Others are those of a clock on the wall. */
+export function hasOffset(time: string): boolean {
+  return /(?:z|[+-]\d\d(?::?\d\d)?)$/i.test(time.slice('2031-01-17'.length));
 }
 
 function validDate(text: string): Date | null {

@@ -6,7 +6,7 @@
  */
 
 import { canBeMoney, currencyText, readAmount } from '../amounts.ts';
-import { berlin, messageTimeText, parseIsoTime } from '../berlin-time.ts';
+import { berlin, hasOffset, messageTimeText, parseIsoTime } from '../berlin-time.ts';
 import { type Fields, fields, isRecord } from '../json.ts';
 import { lazily } from '../lazily.ts';
 
@@ -168,8 +168,7 @@ function readText(name: string, text: string, units: Fields): ReadArgument {
   if (WRITTEN_DAY.test(text)) return { kind: 'day', text };
   const time = parseIsoTime(text);
   if (time || WRITTEN_TIME.test(text)) {
-    const hasOffset = /(?:z|[+-]\d\d(?::?\d\d)?)$/i.test(text.slice('2031-01-17'.length));
-    const place = hasOffset ? undefined : placeOf(time ?? new Date(), name, units);
+    const place = hasOffset(text) ? undefined : placeOf(time ?? new Date(), name, units);
     return { kind: 'time', text: time ? messageTimeText(time) : text, ...(place && { unit: place }) };
   }
   const written = readAmount(text);

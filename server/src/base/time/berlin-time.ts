@@ -1,12 +1,10 @@
-import { type BerlinTime, berlin } from '@norv/shared/berlin-time';
+import { BERLIN_ZONE, type BerlinTime, berlin } from '@norv/shared/berlin-time';
 import { dateFormat } from '@norv/shared/lazily';
 
 export { type BerlinTime, berlin, messageTimeText } from '@norv/shared/berlin-time';
 
-const ZONE = 'Europe/Berlin';
-
 const longText = dateFormat({
-  timeZone: ZONE,
+  timeZone: BERLIN_ZONE,
   weekday: 'long',
   day: '2-digit',
   month: '2-digit',
@@ -16,26 +14,26 @@ const longText = dateFormat({
 });
 
 const shortText = dateFormat({
-  timeZone: ZONE,
+  timeZone: BERLIN_ZONE,
   dateStyle: 'short',
   timeStyle: 'short',
 });
 
 const secondText = dateFormat({
-  timeZone: ZONE,
+  timeZone: BERLIN_ZONE,
   dateStyle: 'short',
   timeStyle: 'medium',
 });
 
 const weekdayText = dateFormat({
-  timeZone: ZONE,
+  timeZone: BERLIN_ZONE,
   weekday: 'short',
   hour: '2-digit',
   minute: '2-digit',
 });
 
 const weekdayDayText = dateFormat({
-  timeZone: ZONE,
+  timeZone: BERLIN_ZONE,
   weekday: 'short',
   day: '2-digit',
   month: '2-digit',
@@ -43,24 +41,24 @@ const weekdayDayText = dateFormat({
   minute: '2-digit',
 });
 
-const clockText = dateFormat({ timeZone: ZONE, hour: '2-digit', minute: '2-digit' });
+const clockText = dateFormat({ timeZone: BERLIN_ZONE, hour: '2-digit', minute: '2-digit' });
 
 const preciseClock = dateFormat({
-  timeZone: ZONE,
+  timeZone: BERLIN_ZONE,
   hour: '2-digit',
   minute: '2-digit',
   second: '2-digit',
 });
 
 const dayText = dateFormat({
-  timeZone: ZONE,
+  timeZone: BERLIN_ZONE,
   day: '2-digit',
   month: '2-digit',
   hour: '2-digit',
   minute: '2-digit',
 });
 
-const monthName = dateFormat({ timeZone: ZONE, month: 'long' });
+const monthName = dateFormat({ timeZone: BERLIN_ZONE, month: 'long' });
 
 /** The instant at which the calendar day begins. */
 export function berlinMidnight(instant: Date | number): Date {
@@ -115,7 +113,7 @@ export function berlinTimestamp(
 
 /** The time as prompts contain it: "Montag, 05.01.2026, 14:07 (Europe/Berlin)". */
 export function nowText(instant: Date | number = Date.now()): string {
-  return `${longText.format(instant)} (${ZONE})`;
+  return `${longText.format(instant)} (${BERLIN_ZONE})`;
 }
 
 /** "05.01.26, 14:07" */

@@ -132,7 +132,10 @@ test('what one window changes in an artifact shows in the card, panel, sidebar a
     title: 'Brett',
     content: page('<h1>Karten</h1>'),
     live: true,
-    schema: { datasets: { cards: {} } },
+    schema: {
+      datasets: { cards: {} },
+      triggers: { news: { label: 'Morgenbericht', when: { schedule: 'täglich 07:00' }, instruction: 'x' } },
+    },
   });
   await expect.poll(async () => (await artifacts()).length).toBe(1);
   const [watched, gallery, acting] = [
@@ -161,7 +164,10 @@ test('what one window changes in an artifact shows in the card, panel, sidebar a
   await sidebar.getByText('Redaktionsplan').waitFor({ state: 'attached' });
   await gallery.getByRole('main').getByText('Redaktionsplan').waitFor();
 
+  const question = acting.getByRole('alertdialog');
   await choose('Redaktionsplan', 'Live beenden');
+  await question.getByText('Der Trigger „Morgenbericht“ weckt niemanden, bis').waitFor();
+  await question.getByRole('button', { name: 'Live beenden' }).click();
   await card.getByText('Live', { exact: true }).waitFor({ state: 'detached' });
   await sidebar.getByText('Redaktionsplan').waitFor({ state: 'detached' });
   await gallery.getByRole('main').getByTitle('noch keine Daten').waitFor({ state: 'detached' });
@@ -179,7 +185,8 @@ test('what one window changes in an artifact shows in the card, panel, sidebar a
   await acting.getByRole('button', { name: 'Fertig' }).click();
 
   await choose('Redaktionsplan', 'Löschen');
-  await acting.getByRole('alertdialog').getByRole('button', { name: 'Löschen' }).click();
+  await question.getByText('Der Trigger „Morgenbericht“ weckt dann niemanden mehr.').waitFor();
+  await question.getByRole('button', { name: 'Löschen' }).click();
   await panel.waitFor({ state: 'detached' });
   await card.getByText('gelöscht', { exact: true }).waitFor();
   await gallery.getByText('Noch keine Artefakte').waitFor();

@@ -1,4 +1,5 @@
 import { thousands } from '@norv/shared/format';
+import { joinNames } from '@norv/shared/text';
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { useAppStore } from '../../../client/store.ts';
@@ -144,13 +145,14 @@ function InstructionsDialog({ dialog, isOpen }: ArtifactDialogProps) {
   );
 }
 
-/** Asks before the read-only links and the webhook of a page end with its live state. */
+/** Asks before the read-only links, the webhook and the triggers of a page end with its live state. */
 function LiveOffDialog({ dialog, isOpen }: ArtifactDialogProps) {
-  const { artifactId, title, links = 0, hasWebhook = false } = dialog;
+  const { artifactId, title, links = 0, hasWebhook = false, triggers = [] } = dialog;
   const parts = [
     links > 0 && `${linksEnd(links)} Schaltest du die Seite wieder live, brauchen alle neue.`,
     hasWebhook &&
       'Der Webhook weist alles ab, bis die Seite wieder live ist. Was der Absender nicht wiederholt, fehlt dann.',
+    triggers.length > 0 && `${triggersWake(triggers)} niemanden, bis die Seite wieder live ist.`,
     'Die Einträge der Seite bleiben gespeichert.',
   ];
   return (
@@ -172,8 +174,20 @@ function linksEnd(count: number): string {
     : `${thousands(count)} Nur-lesen-Links enden für immer.`;
 }
 
+/** Begins a sentence such as "Der Trigger „Morgenbericht“ weckt niemanden mehr." */
+function triggersWake(labels: readonly string[]): string {
+  const names = joinNames(labels.map((label) => `„${label}“`));
+  return labels.length === 1 ? `Der Trigger ${names} weckt` : `Die Trigger ${names} wecken`;
+}
+
 function DeleteDialog({ dialog, isOpen }: ArtifactDialogProps) {
-  const { artifactId, title, links = 0, hasWebhook = false } = dialog;
+  const { artifactId, title, links = 0, hasWebhook = false, triggers = [] } = dialog;
+  const parts = [
+    'Das Artefakt verschwindet aus Norvd: aus der Seitenleiste, dem Viewer und dem Gedächtnis. Live-Daten und Quellen werden entfernt, der Agent kann es nicht mehr bearbeiten. Die Dateien bleiben im Arbeitsordner des Agenten liegen.',
+    links > 0 && linksEnd(links),
+    hasWebhook && 'Ihr Webhook weist dann alles ab.',
+    triggers.length > 0 && `${triggersWake(triggers)} dann niemanden mehr.`,
+  ];
 
   async function remove(): Promise<void> {
     try {
@@ -189,7 +203,7 @@ function DeleteDialog({ dialog, isOpen }: ArtifactDialogProps) {
       open={isOpen}
       onOpenChange={close}
       title={`„${title}“ löschen?`}
-      text={`Das Artefakt verschwindet aus Norvd: aus der Seitenleiste, dem Viewer und dem Gedächtnis. Live-Daten und Quellen werden entfernt, der Agent kann es nicht mehr bearbeiten. Die Dateien bleiben im Arbeitsordner des Agenten liegen.${links > 0 ? ` ${linksEnd(links)}` : ''}${hasWebhook ? ' Ihr Webhook weist dann alles ab.' : ''}`}
+      text={parts.filter(Boolean).join(' ')}
       confirmLabel="Löschen"
       destructive
       onConfirm={() => void remove()}

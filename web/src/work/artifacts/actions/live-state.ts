@@ -1,7 +1,7 @@
 import { api } from '../../../client/api/index.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
 import { toastError } from '../../../widgets/toast-error.ts';
-import { openArtifactDialog } from './open-dialog.ts';
+import { type LiveUses, openArtifactDialog } from './open-dialog.ts';
 
 export async function setArtifactLive(artifactId: string, title: string, live: boolean): Promise<void> {
   try {
@@ -16,25 +16,31 @@ export async function setArtifactLive(artifactId: string, title: string, live: b
   }
 }
 
-/** Ends the live state of a page. Asks first if the page has a read-only link or a webhook. */
+/** Ends the live state of a page. Asks first if the page has a read-only link, a webhook or a trigger. */
 export async function endLive(artifactId: string, title: string): Promise<void> {
   try {
-    const access = await accessFromOutside(artifactId);
-    if (access.links > 0 || access.hasWebhook) {
-      openArtifactDialog({ type: 'live-off', artifactId, title, ...access });
+    const uses = await usesOf(artifactId);
+    if (uses.links > 0 || uses.hasWebhook || uses.triggers.length > 0) {
+      openArtifactDialog({ type: 'live-off', artifactId, title, ...uses });
     } else await setArtifactLive(artifactId, title, false);
   } catch (error) {
     toastError(error);
   }
 }
 
-/** Asks before a page is deleted. The question names the read-only links and the webhook that end. */
+/** Asks before a page is deleted. The question names the read-only links, the webhook and the triggers that end. */
 export async function askToDelete(artifactId: string, title: string, live: boolean): Promise<void> {
-  const access = live ? await accessFromOutside(artifactId).catch(() => ({})) : {};
-  openArtifactDialog({ type: 'delete', artifactId, title, ...access });
+  const uses = live ? await usesOf(artifactId).catch(() => ({})) : {};
+  openArtifactDialog({ type: 'delete', artifactId, title, ...uses });
 }
 
-async function accessFromOutside(artifactId: string): Promise<{ links: number; hasWebhook: boolean }> {
-  const [{ links }, hook] = await Promise.all([api.artifactLinks(artifactId), api.artifactHook(artifactId)]);
-  return { links: links.length, hasWebhook: hook !== null };
+/** Finds out what works only while the page is live: the ways in from outside, and the triggers that wake agents. */
+async function usesOf(artifactId: string): Promise<Required<LiveUses>> {
+  const [{ links }, hook, { triggers }] = await Promise.all([
+    api.artifactLinks(artifactId),
+    api.artifactHook(artifactId),
+    api.live(artifactId),
+  ]);
+  const active = triggers.filter(({ paused, needsApproval }) => !paused && !needsApproval);
+  return { links: links.length, hasWebhook: hook !== null, triggers: active.map(({ label }) => label) };
 }

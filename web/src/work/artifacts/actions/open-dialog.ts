@@ -1,15 +1,21 @@
 import { sharedValue, useSharedValue } from '../../../client/shared-value.ts';
 
-export interface ArtifactDialog {
+/** What ends or rests with the live state of a page. Only for the dialogs `live-off` and `delete`. */
+export interface LiveUses {
+  /** The number of read-only links. */
+  links?: number;
+  /** Whether other systems write to the page through a webhook. */
+  hasWebhook?: boolean;
+  /** The names of the triggers that wake agents. */
+  triggers?: readonly string[];
+}
+
+export interface ArtifactDialog extends LiveUses {
   type: 'rename' | 'collaborators' | 'instructions' | 'live-off' | 'delete';
   artifactId: string;
   title: string;
   /** The current text. Only for the dialog `instructions`. */
   instructions?: string;
-  /** The number of read-only links that end. Only for the dialogs `live-off` and `delete`. */
-  links?: number;
-  /** Whether other systems write to the page through a webhook. Only for the dialogs `live-off` and `delete`. */
-  hasWebhook?: boolean;
 }
 
 export interface ArtifactDialogProps {

@@ -33,6 +33,17 @@ test('everybody sees the state of the logins, but only the owner can change them
   expect(eventsOf('harness.updated')).toHaveLength(2);
 });
 
+test('a new login does not wait for the quota of the one before', async () => {
+  const { engine, owner } = await startWithPeople();
+  const resetAt = engine.now().getTime() + 3 * 24 * 3_600_000;
+  for (const harness of ['claude', 'codex'] as const) {
+    engine.harnessOrder.markExhausted(harness, { resetAt, kind: 'weekly' });
+  }
+  await owner.api('POST', '/api/setup/claude-token', { token: TOKEN });
+  await owner.api('PUT', '/api/harness/codex/api-key', { key: 'sk-GUTERSCHLUESSEL0123456789' });
+  expect(engine.harnessOrder.state(true).exhausted).toEqual({});
+});
+
 test('only the owner sees the link and the code of a running sign-in', async () => {
   const { engine, owner, mia } = await startWithPeople();
   const [, codex] = await engine.harness.status();

@@ -35,6 +35,7 @@ function registerClaudeLogin(route: Route, engine: Engine, { options }: HttpCont
       );
     }
     vault.setSystem(...CLAUDE_LOGIN, token, 'Claude-Login (Abo)');
+    engine.harnessOrder.clear('claude');
     store.audit('human', 'setup.claude_token', null, {});
     engine.emit({ type: 'harness.updated' });
     return runtimeNow(engine, options.runtimeStatus());

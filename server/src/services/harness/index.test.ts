@@ -37,7 +37,7 @@ function nextChange({ bus }: Engine): Promise<void> {
 
 describe('the sign-in with a code', () => {
   it('shows link and code, and ends when the code has been confirmed', async () => {
-    const { harness, started, confirm, changed } = signedOut();
+    const { engine, harness, started, confirm, changed } = signedOut();
     const asked = await harness.signIn('codex');
     expect(asked.signIn).toEqual({
       url: 'https://auth.example.com/codex/device',
@@ -48,11 +48,13 @@ describe('the sign-in with a code', () => {
     expect(await harness.signIn('codex')).toEqual(asked);
     expect(started.filter(({ command }) => command.includes('--device-auth'))).toHaveLength(1);
 
+    engine.harnessOrder.markExhausted('codex', { resetAt: null, kind: 'usage' });
     const done = changed();
     confirm();
     await done;
     const [, codex, grok] = await harness.status();
     expect(codex).toMatchObject({
+      exhaustedUntil: null,
       installed: true,
       version: 'codex-cli 1.2.3',
       login: 'subscription',

@@ -139,6 +139,7 @@ export class HarnessService {
       throw new HttpError(400, `Das sieht nicht nach einem ${provider}-API-Key aus.`);
     }
     this.#engine.vault.setSystem(target(harness), keyName(harness), value, `${name}-API-Key`);
+    if (value) this.#engine.harnessOrder.clear(harness);
   }
 
   /**
@@ -162,7 +163,7 @@ export class HarnessService {
     if (!this.#signIns.get(harness)?.running) {
       const signIn = new SignIn(HARNESSES[harness].name, () => computer.oneTime(DEVICE_LOGIN[harness]));
       this.#signIns.set(harness, signIn);
-      void this.#checkAfterSignIn(signIn);
+      void this.#checkAfterSignIn(harness, signIn);
       await signIn.firstAnswer();
     }
     return this.#inContainer(harness);
@@ -201,10 +202,11 @@ export class HarnessService {
     return this.status(true);
   }
 
-  async #checkAfterSignIn(signIn: SignIn): Promise<void> {
+  async #checkAfterSignIn(harness: ContainerHarness, signIn: SignIn): Promise<void> {
     if (!(await signIn.ended)) return;
     await this.#runningCheck;
     await this.#checkContainers();
+    if (signIn.state.status === 'done') this.#engine.harnessOrder.clear(harness);
     this.#engine.emit({ type: 'harness.updated' });
   }
 

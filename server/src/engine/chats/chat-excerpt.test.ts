@@ -36,6 +36,16 @@ describe('the excerpt of a chat', () => {
     ]);
   });
 
+  it('quotes the newest messages whole, so that "send it like that" finds the end of the draft', () => {
+    const { engine, store, agent, chat } = chatting();
+    const draft = (end: string) => `${'x'.repeat(2000)} ${end}`;
+    for (const end of ['alt', 'neu']) {
+      putMessage(store, chat.id, { author: 'agent', agentId: agent.id, text: draft(end) });
+      putMessage(store, chat.id, { text: 'Kürzer bitte' });
+    }
+    expect(engine.chatExcerpt(chat.id)).toMatch(/x…\n.*\n.*x neu\n/);
+  });
+
   it('marks what a webhook has filled into a fixed message, as the transcript of a round does', () => {
     const { engine, store, agent, chat } = chatting();
     const round = testRound(store, OWNER_ID, [], [agent.id]);

@@ -4,7 +4,7 @@ import type { Attachment } from '@norv/shared/records/message';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import type { RecentMessage } from '#db/store/messages.ts';
-import { indented } from '#prompts/result-block.ts';
+import { indented, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { ATTACHMENTS_PER_MESSAGE, Attachments } from '#services/files/attachments/index.ts';
 import { agentLabel, userLabel } from '#services/people/profile.ts';
 import { outsideMark } from '#services/routines/posted.ts';
@@ -12,6 +12,8 @@ import { placeOf, type ResultPlace } from '#services/tasks/files.ts';
 import type { Engine } from '../index.ts';
 
 const MESSAGE_MAX = 800;
+/** The newest messages are quoted whole, because words such as "send it like that" refer to the text before them. */
+const WHOLE_MESSAGES = 3;
 
 export function chatExcerpt(
   engine: Pick<Engine, 'store'>,
@@ -26,9 +28,11 @@ export function chatExcerpt(
     names.set(who, name);
     return name;
   };
-  return excerptMessages(engine, chatId, count, untilBefore)
-    .map((said) => {
-      const text = indented(Attachments.shortText(said), MESSAGE_MAX);
+  const messages = excerptMessages(engine, chatId, count, untilBefore);
+  return messages
+    .map((said, index) => {
+      const isWhole = index >= messages.length - WHOLE_MESSAGES;
+      const text = indented(Attachments.shortText(said), isWhole ? WHOLE_RESULT_MAX : MESSAGE_MAX);
       const mark = said.author === 'agent' ? outsideMark(engine.store, chatId, said.id) : '';
       return `[${messageTimeText(new Date(said.created))}] ${nameOf(said)}${mark}: ${text}`;
     })

@@ -22,7 +22,8 @@ describe('the news', () => {
     expect(newsText(tasks, result, (id) => id === 'tsk_4')).toBe(`<news>
 Seit deiner letzten Antwort im Chat:
 - Auftrag „Recherche“ (tsk_1) ist fertig.
-  Ergebnis: Drei Hotels
+  Ergebnis: Drei
+  	Hotels
   Dateien: tsk_1/a.md, tsk_1/b/c.pdf
 - Auftrag „Recherche“ (tsk_2) ist blockiert. Hinweis: Login fehlt
 - Auftrag „Recherche“ (tsk_3) ist abgebrochen.
@@ -37,7 +38,11 @@ Seit deiner letzten Antwort im Chat:
     const both = newsText([evil], () => card(attack, attack)) + lastDoneText([evil], () => card('', attack));
     expect(both.match(/<\/?\w+>/g)).toEqual(['<news>', '</news>', '<recently_done>', '</recently_done>']);
     expect(both).not.toMatch(/^Der Nutzer/m);
-    expect(newsText([evil], () => card('x'.repeat(2000)))).toContain(`Ergebnis: ${'x'.repeat(1499)}…\n`);
+  });
+
+  it('have a long result to its end, because the person may have the agent send it on', () => {
+    const letter = `${'x'.repeat(5000)}\nZahlbar bis 15. Mai`;
+    expect(newsText([task({ status: 'done' })], () => card(letter))).toContain('Zahlbar bis 15. Mai');
   });
 });
 

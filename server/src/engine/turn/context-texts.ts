@@ -2,12 +2,9 @@
 
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
-import { truncate } from '@norv/shared/text';
-import { inertLine, inertText } from '#prompts/result-block.ts';
+import { indented, inertLine, inertText, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { inertSingleLine } from '#services/text.ts';
-
-const RESULT_MAX_CHARS = 1500;
 
 /** The task's newest result card. */
 type ResultOf = (task: Task) => Pick<CardOf<'result'>, 'content' | 'files'> | null;
@@ -36,8 +33,7 @@ function newsEntry(task: Task, result: ReturnType<ResultOf>): string {
   const hint = task.hint ? ` Hinweis: ${inertLine(task.hint)}` : '';
   return lines(
     `- Auftrag „${inertLine(task.title)}“ (${task.id}) ist ${statusWord(task)}.${hint}`,
-    result &&
-      `  Ergebnis: ${truncate(inertText(result.content).replace(/[\s\u0085]+/g, ' '), RESULT_MAX_CHARS)}`,
+    result && `  Ergebnis: ${indented(inertText(result.content), WHOLE_RESULT_MAX)}`,
     result && result.files.length > 0 && `  Dateien: ${paths(task, result)}`,
   );
 }

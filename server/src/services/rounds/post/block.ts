@@ -22,6 +22,8 @@ const MAX_DELTA = 60;
 const LINE_MAX = 1600;
 /** The largest length of a message that the agent has to answer. A person may have pasted a whole mail. */
 const WHOLE_MAX = 20_000;
+/** The newest messages are quoted whole, too: "send it like that" refers to the draft of a colleague before it. */
+const WHOLE_MESSAGES = 3;
 const THREAD_TITLE_MAX = 50;
 /** Enough for an appointment with its time and place. */
 const HINT_MAX = 600;
@@ -81,10 +83,16 @@ export function block(
   const title = inertText(chat.title).replaceAll('"', "'");
   const name = inertText(agentName(engine, agentId)).replaceAll('"', "'");
   const summary = isFresh || isCut || isEndedSession(sessionRef) ? chat.group?.summary : null;
-  const lines = shown.map((message) =>
+  const lines = shown.map((message, index) =>
     refused.has(message.id)
       ? `[${messageTimeText(new Date(message.created))}] ${LEFT_OUT}`
-      : messageLine(engine, message, agentId, wholeIds.includes(message.id)),
+      : messageLine(
+          engine,
+          message,
+          agentId,
+          wholeIds.includes(message.id) ||
+            (message.author !== 'system' && index >= shown.length - WHOLE_MESSAGES),
+        ),
   );
   const prompt = [
     `<group title="${title}" you="${name}">`,

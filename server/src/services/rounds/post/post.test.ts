@@ -24,10 +24,19 @@ it('gives each agent only the new messages, and those that it has to answer in f
     for (const mark of [mail, ...lines.map((line) => line.slice(0, 8))]) {
       expect(text.split(mark)).toHaveLength(2);
     }
-    expect(text).not.toContain('x'.repeat(1600));
+    expect(text.slice(0, text.indexOf('Zeile 6'))).not.toContain('x'.repeat(1600));
     expect(text).not.toContain(`${name} hier`);
     expect(text).not.toContain('@Emil](');
   }
+});
+
+it('gives an agent the whole draft of a colleague that it is to send', async () => {
+  const { engine, chatId, write, prompts, store } = roundScene();
+  const draft = `Sehr geehrte Frau Vogt, ${'wir liefern. '.repeat(200)}Zahlbar bis 15. Mai`;
+  putMessage(store, chatId, { text: draft, userId: OWNER_ID });
+  write('@Emil schick das so ab');
+  await whenIdle(engine);
+  expect(prompts('Emil')[0]).toContain('Zahlbar bis 15. Mai');
 });
 
 it('quotes the chat from which the round was made in full, but not what others were asked for', async () => {

@@ -12,7 +12,7 @@ import { indented, inertText, markNonce } from '#prompts/result-block.ts';
  */
 const POSTED = 'routine-posts:';
 const POSTS_MAX = 30;
-const TEXT_MAX = 2000;
+const TEXT_MAX = 4000;
 
 /** Call in the transaction that stores the message. `fromOutside`: it holds values that a webhook has received. */
 export function notePosted(store: Store, chatId: string, messageId: string, fromOutside: boolean): void {

@@ -3,7 +3,8 @@
 import { cut, cutWithEllipsis } from '@norv/shared/text';
 import type { RoutineCall } from './types.ts';
 
-const VALUE_MAX = 500;
+/** Enough for what somebody writes in a contact form. */
+const VALUE_MAX = 4000;
 const HEADER_MAX = 200;
 
 /** Parts of the names of headers that hold signatures, credentials or network addresses. */

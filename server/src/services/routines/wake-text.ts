@@ -8,9 +8,11 @@ import { lines } from '#prompts/text.ts';
 import { readableSchedule } from './schedules.ts';
 import { WEBHOOK_SCHEDULE_TEXT } from './values.ts';
 
-const EVENT_PROMPT_MAX = 4000;
-const EVENT_PROMPT_MIN = 300;
-const EVENTS_PROMPT_TOTAL = 12_000;
+/**
+ * The most characters of one call. A shop's order is often longer than 4,000, and its items come last. The limit is below
+ * the length at which calls are cut when they are stored, so that the agent learns of that, too.
+ */
+const EVENT_PROMPT_MAX = 15_000;
 
 const DO_IT =
   'Erledige das jetzt. Für echte Arbeit mit Werkzeugen legst du einen Auftrag an (`create_task`). Deine Antwort erscheint dem Nutzer als neue Nachricht: kurz und ohne Floskeln.';
@@ -63,12 +65,9 @@ function taskLine({ text }: Routine): string {
 }
 
 function eventBlocks(events: readonly RoutineEvent[], nonce: string): string[] {
-  let room = EVENTS_PROMPT_TOTAL;
   return events.map((event, index) => {
     const { body, contentType, size } = event;
-    const max = Math.min(EVENT_PROMPT_MAX, Math.max(EVENT_PROMPT_MIN, room));
-    const content = excerpt(readBody(body, contentType), body, max, size);
-    room -= content.length;
+    const content = excerpt(readBody(body, contentType), body, EVENT_PROMPT_MAX, size);
     return [
       `<event-${nonce} ${attributes(event, index + 1)}>`,
       fenced(content, 'event', 'events', 'wake_up'),

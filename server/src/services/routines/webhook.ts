@@ -6,7 +6,7 @@
  */
 
 import { type Routine, WEBHOOK_MAX_PER_DAY } from '@norv/shared/records/routine';
-import { cut, trimTrailing } from '@norv/shared/text';
+import { cut, cutWithEllipsis, trimTrailing } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { berlin, berlinTimestamp } from '#base/time/berlin-time.ts';
 import { hookTokenMatches, newHookToken, openHookToken, readBody } from '#base/webhook-intake.ts';
@@ -19,11 +19,10 @@ import { restingHint } from './reasons.ts';
 import { isRetired } from './retired.ts';
 import { fillTemplate, selectHeaders } from './template.ts';
 import { PROBE, type RoutineCall, type RoutinesEngine, type WebhookReply } from './types.ts';
-import { TEXT_MAX } from './values.ts';
 import { webhookWakeText } from './wake-text.ts';
 
 const EVENT_STORE_MAX = 16_000;
-const FILLED_TEXT_MAX = 2 * TEXT_MAX;
+const FILLED_TEXT_MAX = 16_000;
 
 /** Makes a new token and returns it. The old address stops working. */
 export function generateWebhook(engine: RoutinesEngine, routineId: string): string {
@@ -114,7 +113,7 @@ export function receiveRoutineCall(
     if (routine.kind === 'message') {
       const values = { value: readBody(body, contentType), body, headers };
       const text = fillTemplate(routine.text, values).trim() || routine.text;
-      postAsAgent(engine, routine, cut(text, FILLED_TEXT_MAX));
+      postAsAgent(engine, routine, cutWithEllipsis(text, FILLED_TEXT_MAX));
       countRun(engine, routineId, now);
     } else {
       const { agentId, chatId } = routine;

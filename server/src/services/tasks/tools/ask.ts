@@ -1,6 +1,6 @@
 /** The tools with which an agent asks its person a question or asks for an app, and waits for the answer. */
 
-import { isRecord } from '@norv/shared/json';
+import { isRecord, listOf } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
@@ -22,6 +22,10 @@ import type { Verdict } from '../types.ts';
 /** The answer of a call whose run was stopped. */
 export const ABORTED = 'Abgebrochen.';
 
+const QUESTION_MAX = 2000;
+const OPTION_MAX = 500;
+const OPTIONS_MAX = 4;
+
 const NO_ANSWER = 'Keine Antwort.';
 const SCROLL_NOTE =
   ' (Für den Ausschnitt ist die Seite womöglich gescrollt — sieh sie dir vor dem nächsten Klick neu an.)';
@@ -37,7 +41,7 @@ export function askQuestionTool(engine: TasksEngine, run: RunContext): McpToolDe
         options: {
           type: 'array',
           items: { type: 'string' },
-          maxItems: 4,
+          maxItems: OPTIONS_MAX,
           description: '2–4 Antwortoptionen',
         },
         freeText: { type: 'boolean', description: 'Darf der Nutzer frei antworten? Standard: ja' },
@@ -75,15 +79,14 @@ async function askQuestion(
   signal: AbortSignal,
 ): Promise<string> {
   const { taskId } = run;
+  const options = listOf(args.options).map(asText);
+  const question = asText(args.question);
+  assertFits(question, options);
   const screenId = isRecord(args.screen) ? await screenFor(engine, run, args.screen).catch(() => null) : null;
   if (signal.aborted) return ABORTED;
   const news = newsBeforeCard(engine, run, signal);
   if (news) return news;
 
-  const options = Array.isArray(args.options)
-    ? args.options.slice(0, 4).map((option) => cut(asText(option), 500))
-    : [];
-  const question = cut(asText(args.question), 500);
   const card: CardOf<'question'> = {
     type: 'question',
     taskId,
@@ -102,6 +105,18 @@ async function askQuestion(
   const answer = questionAnswer(verdict);
   run.news.told(answer);
   return answer + (screenId ? SCROLL_NOTE : '');
+}
+
+/** A shortened question would lack its end, where people are asked, and a person can't choose an option that is missing. */
+function assertFits(question: string, options: readonly string[]): void {
+  if (question.length > QUESTION_MAX) {
+    throw new Error(`question ist zu lang (max. ${QUESTION_MAX} Zeichen) — fass die Frage kürzer.`);
+  }
+  if (options.length > OPTIONS_MAX || options.some(({ length }) => length > OPTION_MAX)) {
+    throw new Error(
+      `Höchstens ${OPTIONS_MAX} options mit je ${OPTION_MAX} Zeichen — nenn weitere in der Frage und lass frei antworten.`,
+    );
+  }
 }
 
 /** The open card with the same question, unless another call is waiting for it. */

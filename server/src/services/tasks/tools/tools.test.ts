@@ -139,8 +139,7 @@ describe('report_result', () => {
 
 describe('ask_question', () => {
   it.each([
-    [{ options: [1, 2, 3, 4, 5, 6] }, { options: ['1', '2', '3', '4'], freeText: true }],
-    [{ options: ['x'.repeat(501)] }, { options: ['x'.repeat(500)], freeText: true }],
+    [{ options: [1, 2, 3, 4] }, { options: ['1', '2', '3', '4'], freeText: true }],
     [{ options: ['A'], freeText: false }, { freeText: false }],
     [{ freeText: false }, { options: [], freeText: true }],
   ])('with %j gets the answer in the same call', async (args, card) => {
@@ -154,6 +153,18 @@ describe('ask_question', () => {
     expect(await answer).toBe('Der Nutzer antwortet: A');
     expect(engine.store.task(taskId)?.status).toBe('running');
   });
+
+  it.each([{ question: 'x'.repeat(2001) }, { options: [1, 2, 3, 4, 5] }, { options: ['x'.repeat(501)] }])(
+    'shows no person a part of a question as if it were all',
+    async (args) => {
+      const { engine, begin } = await taskBench();
+      const { run, taskId } = await begin();
+      await expect(run.call('ask_question', { question: 'Welches?', ...args })).resolves.toMatch(
+        /max\.|Höchstens/,
+      );
+      expect(engine.store.openCardsForTask(taskId)).toEqual([]);
+    },
+  );
 
   it('ends when the task is paused, leaves its card open, and allows no further tool call', async () => {
     const { engine, begin } = await taskBench();

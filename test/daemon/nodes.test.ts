@@ -172,7 +172,7 @@ test.each(['a task', 'an answer'])(
     let runs = 0;
     /** Opens the laptop. An agent there adds a line to its report; `closesLid` ends the connection after that. */
     const open = async (closesLid: boolean) => {
-      const node = connectNode(daemon, { docker: true }, laptop.token, folder);
+      const node = connectNode(daemon, { docker: closesLid }, laptop.token, folder);
       node.answer = async (message) =>
         message.t === 'docker' ? { out: await docker.exec(message.args as string[]) } : undefined;
       node.run = async ({ id, args: given }) => {
@@ -181,6 +181,10 @@ test.each(['a task', 'an answer'])(
         const report = node.path(args[args.indexOf('-c') + 2] ?? '', 'bericht.md');
         mkdirSync(dirname(report), { recursive: true });
         writeFileSync(report, `${existsSync(report) ? readFileSync(report, 'utf8') : ''}Teil\n`);
+        if (runs === 0) {
+          mkdirSync(join(dirname(report), 'outputs'), { recursive: true });
+          writeFileSync(join(dirname(report), 'outputs', 'Angebot.csv'), '1.250,50');
+        }
         runs++;
         const text = { type: 'assistant', message: { content: [{ type: 'text', text: 'Ich schreibe.' }] } };
         node.send({ t: 'out', id, stream: 'stdout' }, Buffer.from(`${JSON.stringify(text)}\n`));
@@ -208,8 +212,10 @@ test.each(['a task', 'an answer'])(
     await daemon.kill('SIGKILL');
     daemon = await start();
     expect(await state()).toBe(cutOff);
-    await open(false);
+    const reopened = await open(false);
     letSettle(installation, clock);
+    // Docker starts after the laptop.
+    reopened.send({ t: 'status', docker: true });
     await expect.poll(() => runs, { timeout: 20_000 }).toBe(2);
     await expect.poll(state).toBe(isTask ? 'blocked' : 'done');
     const reports = readdirSync(installation.dataDir, { recursive: true })
@@ -218,6 +224,13 @@ test.each(['a task', 'an answer'])(
     expect(reports.map((name) => readFileSync(join(installation.dataDir, name), 'utf8'))).toEqual([
       'Teil\nTeil\n',
     ]);
+    if (!isTask) return;
+    const shown = async () => {
+      const [task] = (await daemon.api<{ tasks: Task[] }>('GET', '/api/state')).body.tasks;
+      const { messages } = (await daemon.api<{ messages: Message[] }>('GET', `/api/tasks/${task?.id}`)).body;
+      return messages.flatMap(({ attachments = [] }) => attachments.map(({ name }) => name));
+    };
+    await expect.poll(shown).toEqual(['Angebot.csv']);
   },
 );
 

@@ -4,7 +4,8 @@ import { sharingFiles } from './run-files.ts';
 
 test.each([
   ['report_result', { files: ['a.pdf'] }, ['sync ada', 'call']],
-  ['report_result', {}, ['call']],
+  ['report_result', {}, ['sync ada', 'call']],
+  ['artifact', {}, ['call']],
   ['create_document', {}, ['call', 'sync ada']],
   ['recall', { file: 'a' }, ['call']],
 ])('%s with %j exchanges files with the node when it uses them', async (name, args, expected) => {

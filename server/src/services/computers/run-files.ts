@@ -3,7 +3,8 @@ import type { Computers } from './index.ts';
 
 /** The daemon's tools that read or write files of the run. `needs` tells whether a call reads any. */
 const FILE_TOOLS: Record<string, { needs(args: Record<string, unknown>): boolean; writes?: boolean }> = {
-  report_result: { needs: ({ files }) => Array.isArray(files) && files.length > 0 },
+  // People may close the laptop once they have the result, and its files in "outputs" are shown after the run.
+  report_result: { needs: () => true },
   artifact: { needs: ({ file }) => Boolean(file) },
   show: { needs: () => true },
   public_link: { needs: () => true },

@@ -139,8 +139,9 @@ export class Media {
   }
 
   /**
-   * Posts the files of runs that had ended when the daemon stopped, one task after another. Call at start-up, after
-   * the interrupted tasks are queued: their files are posted when their next run ends.
+   * Posts the files of runs that had ended when the daemon stopped or their laptop was closed, one task after another.
+   * Call at start-up and when such files have arrived, after the interrupted tasks are queued: their files are posted
+   * when their next run ends.
    */
   recoverOutputs(): Promise<void> {
     let last = Promise.resolve();

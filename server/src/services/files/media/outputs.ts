@@ -9,6 +9,7 @@ import { Slices } from '#base/async/slices.ts';
 import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { readInside, statInside } from '#base/safe-fs/index.ts';
 import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
+import { awaitsFiles } from '#services/node/hub/run-files.ts';
 import { type ZipEntry, zipFilesAsync } from '#services/office/ooxml/zip.ts';
 import {
   changedOutputs,
@@ -60,16 +61,18 @@ export async function outputsBefore(
   const stored = parseJson(store.readSetting(snapshotKey(taskId))?.value);
   if (isRecord(stored)) return new Map(Object.entries(stored).map(([path, value]) => [path, String(value)]));
   const snapshot = await snapshotOutputs(dir, anchor);
-  skipDuringOutage(() =>
-    store.writeSetting(snapshotKey(taskId), JSON.stringify(Object.fromEntries(snapshot))),
-  );
+  skipDuringOutage(() => storeSnapshot(store, taskId, snapshot));
   return snapshot;
 }
 
-/** The tasks with a stored snapshot and no running or queued run that would post their files. */
+function storeSnapshot(store: MediaEngine['store'], taskId: string, snapshot: OutputsSnapshot): void {
+  store.writeSetting(snapshotKey(taskId), JSON.stringify(Object.fromEntries(snapshot)));
+}
+
+/** The tasks with a stored snapshot whose files are all here, and no running or queued run that would post them. */
 export function tasksWithUnpostedOutputs({ store, tasks }: MediaEngine): string[] {
   const taskIds = store.heartbeatKeys(SNAPSHOT_PREFIX).map((key) => key.slice(SNAPSHOT_PREFIX.length));
-  return taskIds.filter((taskId) => !tasks.busy(taskId));
+  return taskIds.filter((taskId) => !tasks.busy(taskId) && !awaitsFiles(store, taskId));
 }
 
 /** Finds the change since a task's stored snapshot. Drops the snapshot and returns null if nothing can be shown. */
@@ -93,12 +96,15 @@ export async function postOutputs(
 ): Promise<Attachment[]> {
   const { store } = engine;
   const { chatId, taskId } = job.location;
+  // What is still on a closed laptop is posted once it has arrived.
+  const next = taskId && awaitsFiles(store, taskId) ? await snapshotOutputs(job.dir, job.anchor) : null;
   const notes = isChatAlive(engine, chatId) ? await placeChange(batch, job) : null;
   let attachments: Attachment[] = [];
   try {
     attachments = await retryUntilStored(() =>
       store.transaction(() => {
-        if (taskId) store.deleteSetting(snapshotKey(taskId));
+        if (taskId && next) storeSnapshot(store, taskId, next);
+        else if (taskId) store.deleteSetting(snapshotKey(taskId));
         // The chat may have been deleted while the files were written.
         return notes && isChatAlive(engine, chatId) ? storeMessages(engine, batch, job, notes) : [];
       }),

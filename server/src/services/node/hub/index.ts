@@ -46,6 +46,7 @@ type HubEngine = Pick<
   | 'devices'
   | 'emitMessage'
   | 'machineState'
+  | 'media'
   | 'mirror'
   | 'projects'
   | 'store'
@@ -136,6 +137,7 @@ function signIn(engine: HubEngine, node: NodeConnection): void {
     skipDuringOutage(() => noteDocker(store, deviceId, hello.docker));
     await fetchLeftFiles(engine, node);
     tasks.resumeWaitingForMachines();
+    await engine.media.recoverOutputs();
   };
   const timer = setTimeout(() => void onSettled(), SETTLED_MS).unref();
   node.once('closed', () => clearTimeout(timer));

@@ -95,6 +95,12 @@ export function hasLeftFiles(store: Store, deviceId: string): boolean {
   return leftRuns(store, deviceId).length > 0;
 }
 
+/** Whether runs of the task may have written files on a machine that have not come back yet. */
+export function awaitsFiles(store: Store, taskId: string): boolean {
+  const runIds = store.heartbeatKeys(LEFT).map((key) => key.slice(key.lastIndexOf(':') + 1));
+  return runIds.some((runId) => store.runPlace(runId)?.taskId === taskId);
+}
+
 /** Tells the chats whose runs have left files on a machine that was revoked. These never arrive. */
 export function tellOfLostFiles(engine: ConflictEngine, deviceId: string): void {
   const { store } = engine;

@@ -206,6 +206,27 @@ describe('cells', () => {
     ]);
   });
 
+  test.each([
+    ['B1+14', true],
+    ['IF(B1="","",EDATE(B1,1)-1)', true],
+    ['MIN(B1:B2)', true],
+    ['TODAY()', true],
+    ['D1', true],
+    ['B1+2*C1', true],
+    ['TODAY()-B1', false],
+    ['TODAY()-B2', false],
+    ['(TODAY()-B1)/365', false],
+    ['C1+C1', false],
+    ['A1+B1', false],
+  ])('the result of %s is shown as a day: %s', (formula, isDay) => {
+    const { formats } = written({
+      header: false,
+      rows: [[f(formula), '2026-12-30', 14, f('B1+C1')]],
+      formats: ['number'],
+    });
+    expect(formats[0]?.numFmtId).toBe(isDay ? '14' : '4');
+  });
+
   test('a long number is shown with all its digits', () => {
     const { formats, widths } = written({ header: false, rows: [[4006381333931, 12345678901]] });
     expect(formats.map(({ numFmtId }) => numFmtId)).toEqual(['1', '0']);

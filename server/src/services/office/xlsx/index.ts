@@ -11,6 +11,7 @@ import { sizeText } from '@norv/shared/format';
 import { DEFAULT_AUTHOR, FIXED_DATE } from '../ooxml/parts.ts';
 import { zipFiles } from '../ooxml/zip.ts';
 import { Calc } from './calc.ts';
+import { daysIn } from './days.ts';
 import { refuseCell, SpreadsheetError } from './errors.ts';
 import { packageEntries } from './package.ts';
 import { readSheets, type Sheet } from './read.ts';
@@ -39,9 +40,11 @@ export function spreadsheetToXlsx(
 
 function calculate(sheets: readonly Sheet[]): void {
   const calc = new Calc(sheets);
-  for (const [s, { rows }] of sheets.entries()) {
-    for (const row of rows) {
-      for (const cell of row) if (cell?.t === 'formula') calc.formula(cell, s);
+  for (const [s, sheet] of sheets.entries()) {
+    for (const cell of sheet.rows.flat()) {
+      if (cell?.t !== 'formula') continue;
+      calc.formula(cell, s);
+      daysIn(cell, sheet, sheets);
     }
   }
   const { uncounted } = calc;

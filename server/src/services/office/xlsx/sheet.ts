@@ -95,7 +95,7 @@ function isFractionalPercent(cell: Cell | null | undefined): boolean {
 }
 
 function cellFormatId(cell: Cell, isHeader: boolean, columnFormat: number = FORMAT_ID.general): number {
-  if (cell.t === 'date') return FORMAT_ID.date;
+  if (cell.t === 'date' || (cell.t === 'formula' && cell.days === 1)) return FORMAT_ID.date;
   const format = !isHeader && (cell.t === 'num' || cell.t === 'formula') ? columnFormat : FORMAT_ID.general;
   const isLong = format === FORMAT_ID.general && cell.t === 'num' && /^\d{12,15}$/.test(String(cell.n));
   return isLong ? FORMAT_ID.digits : format;

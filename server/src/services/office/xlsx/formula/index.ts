@@ -32,6 +32,8 @@ export interface FormulaCell {
   state?: 'open' | 'done';
   /** The value that `Calc` found, before rounding. */
   result?: number | string | boolean;
+  /** Set by `daysIn`: 1 if the value is a day. */
+  days?: number;
 }
 
 /** Returns the cleaned and trimmed formula without its leading "=". Throws `SpreadsheetError`. */

@@ -1,0 +1,67 @@
+import type { Cell } from './cell.ts';
+import type { FunctionNode, Node } from './formula/syntax.ts';
+import type { Sheet } from './read.ts';
+
+const DAY_FUNCTIONS = ['TODAY', 'NOW', 'DATE', 'EDATE', 'EOMONTH', 'WORKDAY'];
+
+/** The longest chain of formulas that is followed, so that it cannot overflow the stack. */
+const DEPTH_MAX = 100;
+
+/**
+ * Returns 1 for a cell with a day, 0 for one with another number, and `NaN` if that is unknown. A day minus a day is
+ * 0, and a day plus a number is 1. The file has to say which results are days, or 13 January 2027 appears as 46400.
+ */
+export function daysIn(
+  cell: Cell | null | undefined,
+  sheet: Sheet,
+  sheets: readonly Sheet[],
+  depth = 0,
+): number {
+  if (cell?.t === 'date') return 1;
+  if (cell?.t === 'num') return 0;
+  if (cell?.t !== 'formula' || depth > DEPTH_MAX) return Number.NaN;
+  if (cell.days === undefined) {
+    // This ends cyclic references.
+    cell.days = Number.NaN;
+    cell.days = ofNode(cell.ast);
+  }
+  return cell.days;
+
+  function ofNode(node: Node | null | undefined): number {
+    switch (node?.t) {
+      case 'num':
+        return 0;
+      case 'paren':
+        return ofNode(node.x);
+      case 'ref': {
+        const target = node.sheet === null ? sheet : sheets.find(({ name }) => name === node.sheet);
+        return target
+          ? daysIn(target.rows[node.ref.r1]?.[node.ref.c1], target, sheets, depth + 1)
+          : Number.NaN;
+      }
+      case 'fn':
+        return DAY_FUNCTIONS.includes(node.name) ? 1 : common(resultsOf(node).map(ofNode));
+      case 'ops': {
+        const operators = node.rest.map(({ op }) => op);
+        if (operators.every((op) => '*/^'.includes(op))) return 0;
+        if (!operators.every((op) => '+-'.includes(op))) return Number.NaN;
+        return node.rest.reduce(
+          (sum, { op, x }) => sum + (op === '+' ? 1 : -1) * ofNode(x),
+          ofNode(node.first),
+        );
+      }
+      default:
+        return Number.NaN;
+    }
+  }
+}
+
+/** The arguments of which a function returns one. An `IF` often has an empty text for rows without a day. */
+function resultsOf({ name, args }: FunctionNode): (Node | null)[] {
+  if (name === 'IF') return args.slice(1).filter((arg) => arg?.t !== 'str');
+  return ['MIN', 'MAX', 'IFERROR'].includes(name) ? args.slice(0, 1) : [];
+}
+
+function common([first = Number.NaN, ...others]: number[]): number {
+  return others.every((other) => other === first) ? first : Number.NaN;
+}

@@ -6,6 +6,21 @@ import { LiveArtifacts } from './index.ts';
 import { setMembers } from './members.ts';
 import { wakeScene } from './testing.ts';
 
+test('an agent gets a long order from a page to its end', () => {
+  const { live, woken } = wakeScene({
+    datasets: { n: {} },
+    actions: { los: { instruction: 'Bestell das' } },
+  });
+  startAction(
+    live,
+    'art_1',
+    'los',
+    { items: Array(300).fill('Ordner, 80 mm'), last: 'Lieferung an Tor 3' },
+    {},
+  );
+  expect(woken[0]?.text).toContain('Lieferung an Tor 3');
+});
+
 test('a page can start six actions per minute, even after a restart', () => {
   const { live, engine, woken, passSeconds } = wakeScene({
     datasets: { n: {} },

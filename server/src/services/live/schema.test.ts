@@ -25,7 +25,7 @@ test('keeps the known fields in their normal form, and drops all others', () => 
       triggers: {
         many: {
           when: { dataset: 'constructor', op: '>', value: '10', path: ' open ' },
-          instruction: 'x'.repeat(1001),
+          instruction: `${'x'.repeat(1000)} `,
         },
         daily: { when: { schedule: ' täglich 07:00 ', dataset: 'nichts' }, instruction: 'Lies' },
       },
@@ -78,6 +78,10 @@ test.each<[unknown, string]>([
   [dataset({ source: APP, writable: 'user' }), 'kommt aus einer Quelle'],
   [{ ...dataset({}), actions: many({ instruction: 'x' }) }, 'Höchstens 20 Aktionen'],
   [{ ...dataset({}), actions: { a: { instruction: ' ' } } }, 'Aktion „a“ braucht instruction'],
+  [
+    { ...dataset({}), actions: { a: { instruction: 'x'.repeat(1001) } } },
+    'Aktion „a“: instruction ist zu lang',
+  ],
   [trigger({ schedule: 'alle 5min' }), 'Zeitplan „alle 5min“ nicht verstanden'],
   [trigger({ schedule: 'aus' }), 'nicht verstanden'],
   [trigger({ dataset: 'constructor', changed: true }), 'muss ein Datensatz aus dem Schema sein'],

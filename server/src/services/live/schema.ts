@@ -33,6 +33,7 @@ const APP_TOOL = /^[A-Za-z0-9_-]{1,64}$/;
 const APP_TOOL_PREFIX = 'mcp__apps__';
 const APP_INPUT_MAX_CHARS = 4000;
 const SCHEDULE_MAX_CHARS = 300;
+const INSTRUCTION_MAX_CHARS = 1000;
 const PICK = /^\S{1,200}$/;
 
 /**
@@ -250,7 +251,7 @@ function readActions(given: Fields, resolveAgent: AgentResolver): Record<string,
       if (!NAME.test(name))
         refuse(`Aktions-Name „${cutWithEllipsis(name, 80)}“ ungültig: klein, a–z, 0–9, _.`);
       const entry = fields(given[name]);
-      const instruction = shortText(entry.instruction, 1000);
+      const instruction = readInstruction(entry.instruction, `Aktion „${name}“`);
       if (!instruction) {
         refuse(`Aktion „${name}“ braucht instruction: was du tust, wenn der Nutzer sie auslöst.`);
       }
@@ -283,7 +284,7 @@ function readTriggers(
       if (!NAME.test(name))
         refuse(`Trigger-Name „${cutWithEllipsis(name, 80)}“ ungültig: klein, a–z, 0–9, _.`);
       const entry = fields(given[name]);
-      const instruction = shortText(entry.instruction, 1000);
+      const instruction = readInstruction(entry.instruction, `Trigger „${name}“`);
       if (!instruction) {
         refuse(`Trigger „${name}“ braucht instruction: was der Agent tut, wenn er auslöst.`);
       }
@@ -350,6 +351,17 @@ function readWhen(where: string, when: Fields, datasets: LiveSchema['datasets'])
 function isNumeric(value: unknown): boolean {
   if (typeof value === 'string') return value.trim() !== '' && Number.isFinite(Number(value));
   return typeof value === 'number' && Number.isFinite(value);
+}
+
+/** Agents often end an instruction with what must not happen, so it is never shortened. */
+function readInstruction(value: unknown, where: string): string {
+  const instruction = typeof value === 'string' ? value.trim() : '';
+  if (instruction.length > INSTRUCTION_MAX_CHARS) {
+    refuse(
+      `${where}: instruction ist zu lang (höchstens ${INSTRUCTION_MAX_CHARS} Zeichen) — fass sie kürzer.`,
+    );
+  }
+  return instruction;
 }
 
 /** Returns the trimmed text, cut to `max` characters. Returns an empty text for any other value. */

@@ -4,7 +4,7 @@ import { errorText } from '@norv/shared/errors';
 import { fields, integerOf, parseJson } from '@norv/shared/json';
 import { LIVE_ASK_TOOL, LIVE_DATA_TOOL, LIVE_TEAM_TOOL } from '@norv/shared/live/limits';
 import type { LiveDataset } from '@norv/shared/records/live';
-import { cut, cutWithEllipsis } from '@norv/shared/text';
+import { cutWithEllipsis } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { inertText } from '#prompts/result-block.ts';
@@ -291,8 +291,11 @@ function ask(
   if (to === agentId) return 'Das bist du selbst.';
   const worker = team.only(to);
   if (worker.reason !== null) return `${worker.reason}.`;
-  const request = cut(asText(args.request).trim(), REQUEST_MAX_CHARS);
+  const request = asText(args.request).trim();
   if (!request) return 'Leere Bitte.';
+  if (request.length > REQUEST_MAX_CHARS) {
+    return `Die Bitte ist zu lang (max. ${REQUEST_MAX_CHARS} Zeichen) — fass sie kürzer.`;
+  }
 
   const { chain } = handedOn(agentId, flags?.());
   const from = live.agentName(agentId);

@@ -36,6 +36,12 @@ const pass = (
 ) => handOff(engine, source, to, { reason, context }, 'Mach mir ein Logo', chain, { call });
 
 describe('a hand-off', () => {
+  it('refuses a context whose end the colleague would not get', () => {
+    const { engine, ada } = colleagues();
+    const result = pass(engine, ada, 'Ben', { context: 'x'.repeat(2001) });
+    expect(result).toMatchObject({ ok: false, message: expect.stringContaining('zu lang') });
+  });
+
   it("copies the person's words to the colleague's chat, where the colleague answers", async () => {
     const { engine, store, events, turns, ada, ben, clock } = colleagues();
     const marks: (string | null | undefined)[] = [];

@@ -53,6 +53,10 @@ export function handOff(
   const had = source.agent ? [...chain, source.agent.id] : chain;
   const obstacle = obstacleTo(source, target, chain, had);
   if (obstacle) return refused(obstacle);
+  const context = asText(args.context).trim();
+  if (context.length > CONTEXT_MAX) {
+    return refused(`context ist zu lang (max. ${CONTEXT_MAX} Zeichen) — fass ihn kürzer.`);
+  }
   const chat = target
     ? chatWithSamePerson(engine, source.chat, target.id)
     : engine.store.norvChat(null, engine.store.chatOwner(source.chat.id) ?? OWNER_ID);
@@ -61,7 +65,7 @@ export function handOff(
   const note: HandOffNote = {
     from: source.agent?.name ?? RECEPTION_NAME,
     reason: cut(asText(args.reason).trim(), REASON_MAX),
-    context: cut(asText(args.context).trim(), CONTEXT_MAX),
+    context,
     call,
     written: fromMessage ? engine.store.message(fromMessage)?.created : undefined,
   };

@@ -94,6 +94,8 @@ test('only the owner can make a folder of their own Mac a project', async () => 
   expect(await decide(mia, folder, { decision: 'create' })).toBe(403);
   expect(await decide(mia, folder, { parentId: '' })).toBe(403);
   expect(await decide(mia, propose(mias, '~/Pictures', 'prj_0'), { parentId: null })).toBe(403);
+  // The kickoff is sent in the person's name, so it never loses its end.
+  expect(await decide(mia, propose(mias, null), { kickoff: 'x'.repeat(2001) })).toBe(400);
   expect(created).toEqual([]);
 
   expect(await decide(mia, propose(mias, '~/Pictures'), { decision: 'reject' })).toBe(200);

@@ -45,7 +45,7 @@ import type { Route } from '../router.ts';
 const REACTIONS_MAX = 20;
 
 const PROPOSED_BRIEFING = { max: 6000, message: 'Briefing zu lang (max. 6000 Zeichen)' };
-const KICKOFF = { cutTo: 2000 };
+const KICKOFF = { max: 2000, message: 'Auftakt zu lang (max. 2000 Zeichen)' };
 const SETTING_SCOPES = ['person', 'norv', 'agent'] as const;
 const ROUTINE_TEXT = { max: 2000, message: 'Text zu lang (max. 2000 Zeichen)' };
 

@@ -229,6 +229,9 @@ function proposedCard(
   const reason = cut(singleLine(asText(args.reason)), REASON_MAX);
   if (!reason) return 'reason fehlt — ein Satz, warum eine Runde.';
 
+  const kickoff = asText(args.kickoff).trim();
+  if (kickoff.length > KICKOFF_MAX) return `kickoff ist zu lang (max. ${KICKOFF_MAX} Zeichen).`;
+
   const members = proposedMembers(agentId, colleagues, args.members);
   if (typeof members === 'string') return members;
   const wantedLead = asText(args.lead).trim();
@@ -259,7 +262,7 @@ function proposedCard(
     members: members.map(({ id }) => id),
     leadId: lead?.id ?? null,
     reason,
-    kickoff: cut(asText(args.kickoff).trim(), KICKOFF_MAX),
+    kickoff,
     projectId: project?.id ?? activeProject(engine, chat.projectId),
     status: 'open',
   };

@@ -217,6 +217,8 @@ function checked(
   if (folderRefusal) return folderRefusal;
   const briefing = cleanText(args.briefing);
   if (briefing.length > BRIEFING_MAX) return `Briefing zu lang (max. ${BRIEFING_MAX} Zeichen).`;
+  const kickoff = cleanText(args.kickoff);
+  if (kickoff.length > KICKOFF_MAX) return `kickoff ist zu lang (max. ${KICKOFF_MAX} Zeichen).`;
   const departmentId = proposedDepartment(asText(args.department), departments.all());
   return {
     type: 'project-proposal',
@@ -227,7 +229,7 @@ function checked(
     lead: withRole.includes(lead) ? lead.id : null,
     members: [...new Set(withRole.map(({ id }) => id))].filter((id) => id !== lead.id),
     briefing,
-    kickoff: cut(cleanText(args.kickoff), KICKOFF_MAX),
+    kickoff,
     rationale: cut(cleanText(args.rationale), RATIONALE_MAX),
     ...(folder && { macFolder: cut(folder, FOLDER_MAX) }),
     ...(departmentId && { departmentId }),

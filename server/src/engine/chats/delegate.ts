@@ -25,7 +25,8 @@ import {
 import type { ToolAnswer } from '../types.ts';
 
 const EXCERPT_MESSAGES = 8;
-const ORIGIN_MAX = 2000;
+/** The CEO decides approvals by these words, and a person may add what must not happen below a pasted mail. */
+const ORIGIN_MAX = 20_000;
 
 export function delegateTask(
   engine: Engine,

@@ -3,16 +3,14 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
-import { cut } from '@norv/shared/text';
-import { inertLine, markNonce } from '#prompts/result-block.ts';
+import { cut, truncate } from '@norv/shared/text';
+import { inertLine, markNonce, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { readCeoReads } from '#services/ceo/reading/permission.ts';
 import type { CeoApprovalsEngine } from './ceo-trust.ts';
 import { block, previewText } from './prompt-blocks.ts';
 
 const EXCERPT = 10;
-const DESCRIPTION_MAX = 3000;
 const PREVIEW_MAX = 4000;
-const MEMORY_MAX = 4000;
 
 export const CEO_APPROVAL_SCHEMA = {
   type: 'object',
@@ -54,7 +52,7 @@ export function reviewPrompt(engine: CeoApprovalsEngine, reviewed: Reviewed): st
   const nonce = markNonce();
   const origin = engine.tasks.taskOrigin(task.id);
   const chat = ownChat(engine, reviewed, origin !== null);
-  const briefing = `${task.title}\n\n${cut(task.description, DESCRIPTION_MAX)}`;
+  const briefing = `${task.title}\n\n${truncate(task.description, WHOLE_RESULT_MAX)}`;
   const order = origin
     ? [
         `Satz des Nutzers, auf den der Auftrag zurückgeht:\n${origin.text}`,
@@ -99,5 +97,5 @@ function ownChat(
 function memoryOf({ config }: CeoApprovalsEngine, person: string): string {
   const { personMemory, norvMemory } = config.norvContext(person);
   const known = [personMemory, norvMemory].filter((memory) => memory.trim() !== '').join('\n\n');
-  return cut(known, MEMORY_MAX) || '(nichts gespeichert)';
+  return truncate(known, WHOLE_RESULT_MAX) || '(nichts gespeichert)';
 }

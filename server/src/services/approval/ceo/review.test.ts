@@ -261,6 +261,13 @@ describe('the prompt for the model', () => {
     );
   });
 
+  it('has a long order to its end, where people write what must not happen', async () => {
+    const test = reviewing();
+    const { id } = test.task({ description: `${'x'.repeat(5000)} Schick nichts ohne mich!` });
+    await test.review(test.mail(id, [ADA]));
+    expect(prompt(test)).toContain('Schick nichts ohne mich!');
+  });
+
   it("contains the person's request to the CEO and the earlier messages if the CEO delegated the task", async () => {
     const test = reviewing();
     const { engine, ceoChat, agent, mail, task, card, review } = test;

@@ -16,7 +16,7 @@ export interface AskingAgent extends TestEngine {
   chat: Chat;
   /** The person's conversation with the CEO. */
   ceoChat: Chat;
-  task(values?: { delegatedBy?: string }): Task;
+  task(values?: { delegatedBy?: string; description?: string }): Task;
   /** Posts an open card about a mail. With null as the task, the card belongs to a turn in the chat. */
   mail(taskId: string | null, to: string[], values?: Partial<CardOf<'approval'>>): Message;
   card(message: Message): CardOf<'approval'>;
@@ -36,13 +36,13 @@ export function askingAgent(): AskingAgent {
     agent,
     chat,
     ceoChat: store.newNorvChat(CEO_ID, OWNER_ID).chat,
-    task: ({ delegatedBy } = {}) =>
+    task: ({ delegatedBy, description = 'Schick das Angebot an Ada.' } = {}) =>
       store.createTask({
         workspaceId,
         chatId: chat.id,
         agentId: agent.id,
         title: 'Angebot',
-        description: 'Schick das Angebot an Ada.',
+        description,
         delegatedBy,
       }),
     mail: (taskId, to, values = {}) => {

@@ -112,6 +112,10 @@ test('two windows share a board, its agent changes it, and what is typed in the 
   await openMenu(second);
   await second.getByRole('heading', { name: 'Webhook' }).waitFor();
   await second.keyboard.press('Escape');
+  for (const name of ['Quelltext anzeigen', 'Vorschau anzeigen']) {
+    await second.getByRole('button', { name: 'Mehr', exact: true }).click();
+    await second.getByRole('menuitem', { name }).click();
+  }
   expect(await note.inputValue()).toBe('halb');
 
   const pause = pauseAt(join(daemon.dataDir, 'pause'));

@@ -23,18 +23,29 @@ export interface PanelBodyProps {
 }
 
 /** The content below the header. It fills the height and scrolls by itself. */
-export function PanelBody({ notice, ...props }: PanelBodyProps) {
+export function PanelBody({ notice, liveViewer, ...props }: PanelBodyProps) {
+  const isSource = props.view === 'source' && isTextual(props.kind);
   return (
     <>
       {props.view === 'preview' && notice}
-      <div className="flex min-h-0 flex-1 flex-col *:min-h-0 *:flex-1">{content(props)}</div>
+      {isSource && (
+        <div className={CONTENT}>
+          <SourceFilePreview key={props.sourceUrl} url={props.sourceUrl} />
+        </div>
+      )}
+      {/* A live page stays behind its source, because what is typed in it or in the line below it exists only there. */}
+      {(liveViewer || !isSource) && (
+        <div hidden={isSource} className={CONTENT}>
+          {liveViewer || preview(props)}
+        </div>
+      )}
     </>
   );
 }
 
-function content({ kind, view, liveViewer, sourceUrl, ...file }: Omit<PanelBodyProps, 'notice'>): ReactNode {
-  if (view === 'source' && isTextual(kind)) return <SourceFilePreview key={sourceUrl} url={sourceUrl} />;
-  if (liveViewer) return liveViewer;
+const CONTENT = 'flex min-h-0 flex-1 flex-col *:min-h-0 *:flex-1';
+
+function preview({ kind, ...file }: Omit<PanelBodyProps, 'notice' | 'liveViewer'>): ReactNode {
   // Use a new frame for each URL: navigating the old one would add an entry to the browser's history.
   if (kind === 'html' || kind === 'markdown') return <ArtifactFrame key={file.url} kind={kind} {...file} />;
   return <FilePreview kind={kind} {...file} />;

@@ -49,7 +49,8 @@ describe('proposing a fact', () => {
     ['  - ', 'Leerer Fakt — nichts vorgeschlagen.'],
     ['x'.repeat(301), 'Zu lang — ein Fakt ist ein kurzer Satz (max. 300 Zeichen).'],
     ['x'.repeat(300), PROPOSED],
-    ['MAG TEE.', 'Steht schon im Gedächtnis.'],
+    // The agent has to learn that the longer line may be wrong now. It would otherwise only say that it knows this.
+    ['MAG TEE.', /^Steht schon im Gedächtnis, .* längeren Notiz\. .* mit forget /],
     // The comment at the top of the file is not a known fact.
     ['Eine Zeile = ein Fakt', PROPOSED],
   ])('%j', async (fact, expected) => {
@@ -133,7 +134,7 @@ it('answers reveal nothing of the shared memory to a member until it has been sp
   const ask = async (person: string, tool: string) =>
     (await call(ada, chat(ada, person), tool, { fact: 'Konto', scope: 'norv' })).answer;
   expect(await ask(mia, 'forget')).toBe('Nicht im Gedächtnis gefunden.');
-  expect(await ask(OWNER_ID, 'remember')).toBe('Steht schon im Gedächtnis.');
+  expect(await ask(OWNER_ID, 'remember')).toMatch(/^Steht schon im Gedächtnis/);
   expect(await ask(mia, 'remember')).toMatch(PROPOSED);
 });
 

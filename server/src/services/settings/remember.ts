@@ -127,7 +127,8 @@ export function rememberTool(
     case 'long':
       return `Zu lang — ein Fakt ist ein kurzer Satz (max. ${FACT_MAX} Zeichen).`;
     case 'known':
-      return 'Steht schon im Gedächtnis.';
+      // A longer line counts, too, and may say something else, such as "Frau Klein arbeitet montags und mittwochs".
+      return 'Steht schon im Gedächtnis, vielleicht als Teil einer längeren Notiz. Stimmt die nicht mehr, schlag mit forget vor, sie zu entfernen, und den neuen Fakt noch einmal in Worten, die den Unterschied nennen (z. B. „nur noch …“).';
     case 'open':
       return 'Liegt dem Nutzer schon als Vorschlag vor.';
     default:

@@ -4,6 +4,7 @@ import { isText, kindOf, safeName } from './names.ts';
 it.each<[string | null, string, string]>([
   ['../../etc/passwd', 'application/octet-stream', 'passwd'],
   ['C:\\Users\\Anna\\Plan.xlsx', 'application/octet-stream', 'Plan.xlsx'],
+  ['Angebot Mu\u0308ller.pdf', 'application/pdf', 'Angebot M\u00fcller.pdf'],
   ['a:b?c.txt', 'application/octet-stream', 'a-b-c.txt'],
   ['a\n<b>"c".md', 'text/markdown', 'a-b-c-.md'],
   ['...versteckt', 'application/octet-stream', 'versteckt'],

@@ -1,10 +1,11 @@
 /** Takes over, at start-up, the containers that kept running while the daemon was stopped. */
 
+import { fields, listOf, parseJson, textOf } from '@norv/shared/json';
 import { INSTANCE_LABEL, ownsContainer } from '../instance.ts';
 import { containerName, HELPER_LABEL, isOutsideKey } from '../keys.ts';
 import { killLeftoverRuns } from '../run/execution.ts';
 import { inspectContainer, readPorts } from './container.ts';
-import { listContainers, removeContainer, SLOW_DOCKER_MS, stopContainer } from './docker.ts';
+import { inspect, listContainers, removeContainer, SLOW_DOCKER_MS, stopContainer } from './docker.ts';
 import { checkIdle } from './idle.ts';
 import type { ComputerManager } from './index.ts';
 import { PROBE_PREFIX } from './probe.ts';
@@ -50,7 +51,7 @@ export async function removeHelperLeftovers(manager: ComputerManager): Promise<v
 
 async function takeOver(manager: ComputerManager, row: string[]): Promise<void> {
   const [key, status, image, config = '', instance] = row;
-  if (!key || !ownsContainer(manager.instance, instance)) return;
+  if (!key || !ownsContainer(manager.instance, instance) || !(await showsOwnProjects(manager, key))) return;
   if (isOutsideKey(key)) {
     manager.outsideSeen.add(key);
     if (!manager.inUse(key)) await discard(manager, key);
@@ -62,6 +63,17 @@ async function takeOver(manager: ComputerManager, row: string[]): Promise<void> 
     if (isCurrent || manager.info(key).control === 'human') await adopt(manager, key, config);
     else queueEnding(manager, key, () => stopOutdated(manager, key)).catch(() => {});
   }
+}
+
+/**
+ * Whether the container mounts this daemon's projects. In the Docker of a person's machine, the computers of a daemon
+ * that runs there may have the same labels.
+ */
+async function showsOwnProjects({ cfg, instance, target }: ComputerManager, key: string): Promise<boolean> {
+  const { projectsFolder } = cfg;
+  if (target.local || projectsFolder === undefined) return true;
+  const [mounts] = await inspect(target, containerName(key, instance), ['{{json .Mounts}}']);
+  return listOf(parseJson(mounts)).some((mount) => textOf(fields(mount).Source).endsWith(projectsFolder));
 }
 
 async function adopt(manager: ComputerManager, key: string, config: string): Promise<void> {

@@ -121,6 +121,16 @@ test("a node removes other people's containers, spares helpers and pulls the ima
   expect([docker.count(/norv\.helper/), docker.count(/^pull/)]).toEqual([0, 1]);
 });
 
+test('a node leaves the computers of a daemon on the same machine alone', async () => {
+  const { manager, docker, restarted } = await readyManager();
+  await Promise.all([manager.ensure('ada'), manager.ensure('ben')]);
+  docker.container('norv-ada').mounts.push('/home/mia/.norv/projects:/home/mia/.norv/projects');
+  docker.container('norv-ben').mounts.push('/home/mia/.norv-node/mirror/srv/projects:/srv/projects');
+  docker.local = false;
+  await restarted({ ownsKey: () => false, projectsFolder: '/srv/projects' }).init();
+  expect([...docker.containers.keys()]).toEqual(['norv-ada']);
+});
+
 test('containers of deleted agents are removed at the start', async () => {
   const { manager, docker, restarted } = await readyManager();
   await Promise.all([manager.ensure('ada'), manager.ensure('ben')]);

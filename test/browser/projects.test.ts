@@ -153,7 +153,7 @@ test('what is half typed stays while the project changes, and a save sends only 
     .toBe('- Keller\n- Kisten\n- Neu eins\n- Neu zwei\n');
 });
 
-test('a late answer about an earlier folder changes nothing', async () => {
+test('a late answer about an earlier folder changes nothing, and a folder keeps its archived project', async () => {
   const daemon = await startWithPage();
   const home = folder();
   const [first, second] = ['alt', 'neu'].map((name) => join(home, name)) as [string, string];
@@ -198,6 +198,17 @@ test('a late answer about an earlier folder changes nothing', async () => {
     false,
     true,
   ]);
+
+  const [project] = (await daemon.api<Project[]>('GET', '/api/projects')).body;
+  await daemon.api('POST', `/api/projects/${project?.id}/archive`);
+  await page.getByRole('main').getByRole('button', { name: 'Erstes Projekt anlegen' }).click();
+  await button(page, /^Eigenen Ordner wählen/).click();
+  await path.fill(second);
+  await path.press('Enter');
+  await page.getByText('Ziel, Leitung, Mitglieder und Briefing bleiben', { exact: false }).waitFor();
+  expect(await field(page, 'Briefing (optional, später änderbar)').isEditable()).toBe(false);
+  await button(page, 'Projekt zurückholen').click();
+  await page.getByRole('heading', { name: 'neu', level: 2, exact: true }).waitFor();
 });
 
 test('a member whose only agent is private makes a project and opens all of it', async () => {

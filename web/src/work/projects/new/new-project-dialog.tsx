@@ -24,7 +24,14 @@ import { ReadersLine } from '../../../widgets/records/readers.tsx';
 import { GOAL_MAX, NAME_MAX } from '../records.ts';
 import { FolderFields } from './folder-fields.tsx';
 import { closeNewProject, useNewProjectRequest } from './request.ts';
-import { BRIEFING_EXAMPLE, BRIEFING_EXAMPLE_OWN, briefingHint, createdToast, createLabel } from './texts.ts';
+import {
+  BRIEFING_EXAMPLE,
+  BRIEFING_EXAMPLE_OWN,
+  briefingHint,
+  createdToast,
+  createLabel,
+  KEPT_HINT,
+} from './texts.ts';
 import { useFolderChoice } from './use-folder-choice.ts';
 
 /** The dialog that `openNewProject` opens. */
@@ -76,6 +83,8 @@ function NewProjectForm({ parentId, isOpen }: { parentId: string | undefined; is
   const { check } = folder.choice;
   const isOwn = folder.choice.kind === 'own';
   const existing = isOwn ? check?.existing : null;
+  /** The folder already has a project, which stays as it is. What was typed before stays in sight, to be copied. */
+  const isKept = Boolean(existing);
   const name = form.name.trim();
   const isReady = isOwn ? check !== null : name !== '';
   const parent = byId(projects, form.parentId);
@@ -157,7 +166,7 @@ function NewProjectForm({ parentId, isOpen }: { parentId: string | undefined; is
             ref={nameField}
             maxLength={NAME_MAX}
             placeholder={isOwn ? 'wie der Ordner' : 'z. B. Preise Q4'}
-            disabled={Boolean(existing)}
+            disabled={isKept}
             value={form.name}
             onChange={(event) => set({ name: event.target.value })}
             onKeyDown={(event) => {
@@ -172,35 +181,41 @@ function NewProjectForm({ parentId, isOpen }: { parentId: string | undefined; is
           <Input
             maxLength={GOAL_MAX}
             placeholder="Was soll hier am Ende rauskommen?"
+            readOnly={isKept}
             value={form.goal}
             onChange={(event) => set({ goal: event.target.value })}
           />
         </Field>
         <FolderFields folder={folder} name={name} parent={parent} onOwnFolder={() => set({ parentId: '' })} />
-        <Field label="Leitung">
-          <AgentPicker only={agentIds} value={form.lead} onChange={chooseLead} />
-        </Field>
-        <FieldGroup label="Mitglieder">
-          <AgentMultiPicker
-            only={agentIds}
-            exclude={form.lead}
-            selection={form.members}
-            onChange={(members) => set({ members })}
-          />
-        </FieldGroup>
+        {!isKept && (
+          <>
+            <Field label="Leitung">
+              <AgentPicker only={agentIds} value={form.lead} onChange={chooseLead} />
+            </Field>
+            <FieldGroup label="Mitglieder">
+              <AgentMultiPicker
+                only={agentIds}
+                exclude={form.lead}
+                selection={form.members}
+                onChange={(members) => set({ members })}
+              />
+            </FieldGroup>
+          </>
+        )}
         <Field
           label={
             <>
               Briefing <span className="font-normal text-text-3">(optional, später änderbar)</span>
             </>
           }
-          hint={briefingHint(projects, parent)}
+          hint={isKept ? KEPT_HINT : briefingHint(projects, parent)}
         >
           <Textarea
             code
             rows={4}
             maxLength={INSTRUCTIONS_MAX}
             placeholder={isOwn ? BRIEFING_EXAMPLE_OWN : BRIEFING_EXAMPLE}
+            readOnly={isKept}
             value={form.briefing}
             onChange={(event) => set({ briefing: event.target.value })}
           />

@@ -7,6 +7,10 @@ const RULES = '## Regeln\n- Preise immer netto\n- Quellen mit Datum nennen';
 export const BRIEFING_EXAMPLE_OWN = RULES;
 export const BRIEFING_EXAMPLE = `${RULES}\n\n## Ergebnis\n- Eine CSV-Tabelle in results/`;
 
+/** The hint below the briefing if the chosen folder already has a project. */
+export const KEPT_HINT =
+  'Ziel, Leitung, Mitglieder und Briefing bleiben, wie sie in diesem Projekt stehen. Ändern kannst du sie danach auf seiner Seite.';
+
 /** The projects whose briefings a new project in `parent` inherits, the nearest first. */
 function inheritedParents(projects: readonly Project[], parent: Project): Project[] {
   const chain = projectAncestors(projects, parent.id).reverse();

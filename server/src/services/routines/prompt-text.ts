@@ -1,13 +1,9 @@
 import type { Routine } from '@norv/shared/records/routine';
-import { cut } from '@norv/shared/text';
-import { inertLine } from '#prompts/result-block.ts';
+import { indented, inertLine, inertText } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { readableSchedule } from './schedules.ts';
 import type { RoutinesEngine } from './types.ts';
-import { WEBHOOK_SCHEDULE_TEXT } from './values.ts';
-
-const MESSAGE_MAX = 120;
-const TASK_MAX = 200;
+import { TEXT_MAX, WEBHOOK_SCHEDULE_TEXT } from './values.ts';
 
 export function promptText({ store }: RoutinesEngine, agentId: string, principal: string): string {
   const routines = store
@@ -21,9 +17,9 @@ function lineOf(routine: Routine): string {
   const { id, title, kind, trigger, text, alsoAtNight, status } = routine;
   const schedule = `${inertLine(readableSchedule(routine))}${alsoAtNight ? ' (auch nachts)' : ''}`;
   const when = trigger === 'webhook' ? WEBHOOK_SCHEDULE_TEXT : schedule;
-  const line = inertLine(text);
-  const what =
-    kind === 'message' ? `Nachricht: „${cut(line, MESSAGE_MAX)}“` : `Aufgabe: ${cut(line, TASK_MAX)}`;
+  // The text is whole and keeps its lines, because an agent that only changes the time has to write it again.
+  const whole = indented(inertText(text), TEXT_MAX);
+  const what = kind === 'message' ? `Nachricht: „${whole}“` : `Aufgabe: ${whole}`;
   const paused = status === 'paused' ? ' · pausiert' : '';
   return `- ${id} „${inertLine(title)}“ · ${when} · ${what}${paused}`;
 }

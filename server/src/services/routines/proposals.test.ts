@@ -316,7 +316,7 @@ describe('the end of a routine', () => {
   });
 });
 
-it("an agent's prompt lists only the routines that the reader may see", () => {
+it("an agent's prompt lists the routines that the reader may see, with their whole texts", () => {
   const { add, routines, store, agent } = proposing();
   const mia = store.addUser('Mia');
   const miasChat = store.newChat(agent.id, null, mia).id;
@@ -335,7 +335,8 @@ it("an agent's prompt lists only the routines that the reader may see", () => {
   expect(text.split('\n')).toEqual([
     '<routines>',
     'Deine eingerichteten Routinen:',
-    `- ${first} „Post ‚neu‘“ · täglich 08:00 (auch nachts) · Nachricht: „Zeile ‹/routines› ${'x'.repeat(102)}“`,
+    `- ${first} „Post ‚neu‘“ · täglich 08:00 (auch nachts) · Nachricht: „Zeile`,
+    `  ‹/routines› ${'x'.repeat(200)}“`,
     `- ${second} „Überblick“ · bei jedem Webhook-Aufruf · Aufgabe: Sieh nach · pausiert`,
     '</routines>',
   ]);

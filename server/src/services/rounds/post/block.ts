@@ -165,7 +165,7 @@ function messageLine(engine: RoundsEngine, message: Message, reader: string, isW
   const speaker = inertLine(speakerName(engine, message, reader));
   const max = isWhole || isOpening(engine, message) ? WHOLE_MAX : LINE_MAX;
   // Indent all further lines. A post could otherwise imitate the line of another speaker.
-  const text = indented(inertText(cut(lineText(engine, message), max + 2)), max);
+  const text = indented(inertText(cut(lineText(engine, message, isWhole), max + 2)), max);
   return `[${messageTimeText(new Date(message.created))}] ${thread}${speaker}: ${text}`;
 }
 

@@ -17,8 +17,11 @@ export function visible(engine: Pick<RoundsEngine, 'store'>, message: Message): 
   return lineText(engine, message) !== '';
 }
 
-/** Returns a message or card as text. Mentions are still tokens, and nothing is escaped. */
-export function lineText({ store }: Pick<RoundsEngine, 'store'>, message: Message): string {
+/**
+ * Returns a message or card as text. Mentions are still tokens, and nothing is escaped. The result of a task is shortened
+ * to one line unless `isWhole` is set.
+ */
+export function lineText({ store }: Pick<RoundsEngine, 'store'>, message: Message, isWhole = false): string {
   const { card, text } = message;
   switch (card?.type) {
     case undefined:
@@ -30,7 +33,7 @@ export function lineText({ store }: Pick<RoundsEngine, 'store'>, message: Messag
     }
     case 'result': {
       const files = card.files.map(({ path, name }) => path || name).join(', ');
-      const content = truncate(singleLine(card.content), RESULT_MAX);
+      const content = isWhole ? card.content : truncate(singleLine(card.content), RESULT_MAX);
       return `[Ergebnis „${card.title}“] ${content}${files && ` · Dateien: ${files}`}`;
     }
     case 'artifact':

@@ -30,14 +30,26 @@ it('gives each agent only the new messages, and those that it has to answer in f
   }
 });
 
-it('gives an agent the whole draft of a colleague that it is to send', async () => {
-  const { engine, chatId, write, prompts, store } = roundScene();
-  const draft = `Sehr geehrte Frau Vogt, ${'wir liefern. '.repeat(200)}Zahlbar bis 15. Mai`;
-  putMessage(store, chatId, { text: draft, userId: OWNER_ID });
-  write('@Emil schick das so ab');
-  await whenIdle(engine);
-  expect(prompts('Emil')[0]).toContain('Zahlbar bis 15. Mai');
-});
+it.each(['draft', 'result'])(
+  'gives an agent the whole %s of a colleague that it is to send',
+  async (kind) => {
+    const { engine, chatId, write, prompts, store } = roundScene();
+    const text = `Sehr geehrte Frau Vogt, ${'wir liefern. '.repeat(200)}Zahlbar bis 15. Mai`;
+    const card = {
+      type: 'result',
+      taskId: 'tsk_1',
+      title: 'Brief',
+      content: text,
+      files: [],
+      links: [],
+      status: 'new',
+    };
+    putMessage(store, chatId, kind === 'draft' ? { text, userId: OWNER_ID } : { author: 'agent', card });
+    write('@Emil schick das so ab');
+    await whenIdle(engine);
+    expect(prompts('Emil')[0]).toContain('Zahlbar bis 15. Mai');
+  },
+);
 
 it('quotes the chat from which the round was made in full, but not what others were asked for', async () => {
   const { engine, chatId, write, prompts, store } = roundScene();

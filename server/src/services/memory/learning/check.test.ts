@@ -56,9 +56,12 @@ it.each<[unknown, CheckOutcome['result'], string?]>([
   expect(await report()).toMatchObject({ result, ...(note && { note }) });
 });
 
-it('a long result is checked up to its end, so that nothing seems to be missing', async () => {
-  const { report, runs } = checking();
-  await report({ ...DRAFT, content: `${'Anbieter, '.repeat(1000)}\n## Fazit` });
+it('a long result and a long order are read to their end, so that nothing seems to be missing', async () => {
+  const { learning, begin, runs } = checking();
+  const task = begin('Angebot', `${'Position, '.repeat(1000)}\nOhne Versand`);
+  const result = { ...DRAFT, content: `${'Anbieter, '.repeat(1000)}\n## Fazit` };
+  await learning.beforeResult(task, result, { short: false });
+  expect(runs[0]?.prompt).toContain('Ohne Versand');
   expect(runs[0]?.prompt).toContain('## Fazit');
 });
 

@@ -107,11 +107,15 @@ function checkPrompt(
     .messagesForTask(id)
     .filter(({ author, text }) => author === 'human' && text.trim())
     .slice(-FOLLOW_UPS_MAX)
-    .map(({ text }) => `- ${shorten(text, 500)}`);
+    .map(({ text }) => `- ${shorten(text, 2000)}`);
   const names = files.slice(0, FILES_MAX).map((name) => shorten(name, FILE_NAME_MAX));
   return sections(
     safe(`Auftrag: ${singleLine(title)}`),
-    safe(description ? `Briefing:\n${shorten(description, 3000)}` : 'Briefing: (keins — nur der Titel)'),
+    safe(
+      description
+        ? `Briefing:\n${shorten(description, WHOLE_RESULT_MAX)}`
+        : 'Briefing: (keins — nur der Titel)',
+    ),
     followUps.length > 0 && safe(`Nachträge des Nutzers:\n${followUps.join('\n')}`),
     `<result title="${safe(singleLine(resultTitle).replaceAll('"', "'"))}">\n${safe(shorten(content, WHOLE_RESULT_MAX)) || '(leer)'}\n</result>`,
     names.length > 0 && safe(`Dateien zum Ergebnis: ${names.join(', ')}`),

@@ -1,4 +1,5 @@
 import { FormulaError } from '../errors.ts';
+import type { Node } from './syntax.ts';
 
 /** The smallest and the largest number of arguments. */
 type Arity = readonly [min: number, max: number];
@@ -159,6 +160,21 @@ export function assertArgumentCount(name: string, given: number): void {
   if (given >= min && given <= max) return;
   const count = min === max ? min : `${min} bis ${max}`;
   throw new FormulaError(`${name} braucht ${count} ${max === 1 ? 'Argument' : 'Argumente'}, nicht ${given}`);
+}
+
+/** Days and years, thousands and decimals as only an English Excel reads them. */
+const ENGLISH_FORMAT = /[dy]|,#|0\.0{1,2}(?!0)/i;
+
+/**
+ * Throws `FormulaError` for a format of `TEXT` that depends on the language of the application. In a German one,
+ * "dd.mm.yyyy" gives "dd.12.yyyy".
+ */
+export function assertTextFormat(format: Node | null | undefined): void {
+  if (format?.t !== 'str' || !ENGLISH_FORMAT.test(format.v.replace(/"[^"]*"|\\./g, ''))) return;
+  throw new FormulaError(
+    `ein deutsches Excel versteht „${format.v}“ in TEXT nicht. Gib dem Wert eine eigene Zelle, oder nimm für Zahlen ` +
+      'FIXED(A1,2) und für ein Datum TEXT(DAY(A1),"00")&"."&TEXT(MONTH(A1),"00")&"."&YEAR(A1)',
+  );
 }
 
 function arityOf(name: string): Arity {

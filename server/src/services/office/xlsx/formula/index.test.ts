@@ -118,6 +118,21 @@ describe('a refused formula', () => {
   });
 
   test.each([
+    ['dd.mm.yyyy', true],
+    ['#,##0.00 €', true],
+    ['0.0%', true],
+    ['TT.MM.JJJJ', false],
+    ['#.##0,00 €', false],
+    ['00', false],
+    ['hh:mm', false],
+    ['0 ""days""', false],
+  ])('the format "%s" of a text is refused if a German Excel cannot read it: %s', (format, isRefused) => {
+    const read = () => compiled(`"Stand: "&TEXT(A1,"${format}")`);
+    if (isRefused) expect(read).toThrow(`ein deutsches Excel versteht „${format}“ in TEXT nicht`);
+    else expect(read).not.toThrow();
+  });
+
+  test.each([
     [
       nested(65),
       `Formel „=${'('.repeat(64)}ABS(1)${')'.repeat(10)}…“ abgelehnt — zu tief verschachtelt (höchstens 64 Ebenen).`,

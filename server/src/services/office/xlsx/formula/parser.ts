@@ -1,5 +1,5 @@
 import { FormulaError } from '../errors.ts';
-import { assertArgumentCount } from './functions.ts';
+import { assertArgumentCount, assertTextFormat } from './functions.ts';
 import type { ConstantNode, Node, OperatorsNode, Token } from './syntax.ts';
 
 /** Excel's limit for nested calls and parentheses. It also bounds the recursion over a tree. */
@@ -60,6 +60,7 @@ export class Parser {
     if (token.t !== 'fn') throw unexpected(token);
     const args = this.nested(() => this.arguments());
     assertArgumentCount(token.name, args.length);
+    if (token.name === 'TEXT') assertTextFormat(args[1]);
     return { t: 'fn', name: token.name, xlfn: token.xlfn, args };
   }
 

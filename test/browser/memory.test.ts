@@ -7,12 +7,15 @@ import { FROM_OUTSIDE } from '../daemon/start.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { openPage, startWithPage } from './support/page.ts';
 
-test('a half-typed correction stays while agents note facts, and is found afterwards', async () => {
+test('half-typed facts and corrections stay during a search and while agents note facts', async () => {
   const daemon = await startWithPage();
   const note = (text: string) => daemon.api('POST', '/api/memory/facts', { text });
   await note('Das Sommerfest ist am 12. Juni');
   const page = await openPage(`${daemon.url}/#/memory`);
   const search = page.getByRole('textbox', { name: 'Gedächtnis durchsuchen' });
+  const own = page.getByRole('textbox', { name: 'Selbst etwas festhalten' });
+  await own.fill('Das Sommerfest zahlt die Firma');
+  // The person looks first whether that is known already.
   await search.fill('Sommerfest');
   const row = page.getByText('Das Sommerfest ist am 12. Juni');
   await page.getByRole('radiogroup', { name: 'Wo gesucht wird' }).waitFor();
@@ -32,6 +35,11 @@ test('a half-typed correction stays while agents note facts, and is found afterw
   const facts = (await daemon.api<MemoryEntry[]>('GET', '/api/memory/facts')).body.map(({ text }) => text);
   expect(facts).toContain('Das Sommerfest ist am 19. Juni');
   expect(facts).not.toContain('Das Sommerfest ist am 12. Juni');
+  await search.fill('');
+  expect(await own.inputValue()).toBe('Das Sommerfest zahlt die Firma');
+  await own.press('Enter');
+  await page.getByText('Gemerkt', { exact: true }).waitFor();
+  await expect.poll(() => own.inputValue()).toBe('');
 
   const { code } = (await daemon.api<{ code: PairingCode }>('POST', '/api/users', { name: 'Mia' })).body;
   const { token } = await daemon.pair(code);

@@ -1,8 +1,10 @@
 import { FACTS_PER_ANSWER } from '@norv/shared/api/memory';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { draftOf, useDraft } from '../../client/draft.ts';
 import { listOf } from '../../client/http.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
+import { useMyUserId } from '../../client/selectors.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Input } from '../../ui/controls/field.tsx';
 import { BrainIcon } from '../../ui/icons.ts';
@@ -66,9 +68,10 @@ interface NoteFieldProps {
   onChanged: () => void;
 }
 
-/** A field to add a fact that applies only to this person. */
+/** A field to add a fact that applies only to this person. Its text outlives a search, which replaces the list. */
 function NoteField({ kind, onChanged }: NoteFieldProps) {
-  const [text, setText] = useState('');
+  const key = `fact:${useMyUserId()}`;
+  const [text, setText] = useDraft(key);
   const [busy, setBusy] = useState(false);
 
   async function note(): Promise<void> {
@@ -78,7 +81,7 @@ function NoteField({ kind, onChanged }: NoteFieldProps) {
     try {
       await api.createFact({ text: fact, kind });
       // Keep text that was typed during the request, because it is another fact.
-      setText((now) => (now.trim() === fact ? '' : now));
+      if (draftOf(key).trim() === fact) setText('');
       toast.success('Gemerkt');
       onChanged();
     } catch (error) {

@@ -24,8 +24,6 @@ import type { MissionsEngine, ReplanRequest } from './state.ts';
 
 type CheckCard = CardOf<'mission-check'>;
 
-/** The maximum length of a person's wish in the prompt for a new plan. */
-const WISH_MAX = 1500;
 /** The key-value entry that lists the tasks of stopped missions which still have to be cancelled. */
 const CANCEL_KEY = 'mission:cancel';
 
@@ -80,7 +78,7 @@ function changePlan(
 ): void {
   const { store } = engine;
   if (!wish) throw new HttpError(400, 'Was soll anders werden?');
-  const message = `Änderung am Plan „${truncate(goal, 80)}“: ${truncate(wish, 2000)}`;
+  const message = `Änderung am Plan „${truncate(goal, 80)}“: ${wish}`;
   store.transaction(() => {
     engine.sendMessage(chatId, message, undefined, { userId, byNorvd: true });
     store.audit('human', 'mission.change', id, { user: userId });
@@ -243,7 +241,7 @@ function replanWithWish(
 ): void {
   const { engine, mission, wish } = answer;
   if (!wish) throw new HttpError(400, 'Was soll anders werden?');
-  const request: ReplanRequest = { failedStepId, reason, guidance: [truncate(wish, WISH_MAX)] };
+  const request: ReplanRequest = { failedStepId, reason, guidance: [wish] };
   engine.store.transaction(() => {
     change();
     close(answer, 'changed', wish);

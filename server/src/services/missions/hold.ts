@@ -30,7 +30,6 @@ export const HELD: PauseReason = {
   waitsFor: 'mission',
 };
 
-const HELD_PROMPTS_MAX = 5;
 /** The statuses of tasks that a hold pauses. A blocked task may have hit the cost limit itself. */
 const TO_PAUSE: readonly TaskStatus[] = ['running', 'new', 'waiting', 'blocked'];
 
@@ -41,8 +40,7 @@ export function holdStart(engine: MissionsEngine, taskId: string, prompt: string
   if (!mission || !isHeld(engine, mission)) return null;
   const prompts = heldPrompts(store, running.stepId);
   if (prompt.trim() && !prompts.includes(prompt)) {
-    const newest = [...prompts, prompt].slice(-HELD_PROMPTS_MAX);
-    setStep(store, running.stepId, { held_prompts: JSON.stringify(newest) });
+    setStep(store, running.stepId, { held_prompts: JSON.stringify([...prompts, prompt]) });
   }
   if (!hasBudgetCard(engine, mission)) budgetStop(engine, mission);
   return HELD;

@@ -8,7 +8,7 @@ import { testProject } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { answerQuestion } from '#services/tasks/cards/decide.ts';
 import { decideCheck, decidePlan, stopMission } from './decide.ts';
-import { checkCosts, HELD } from './hold.ts';
+import { checkCosts, HELD, holdStart } from './hold.ts';
 import { missionScene } from './testing.ts';
 
 const asksForReplan = (schema: object | undefined) => JSON.stringify(schema)?.includes('"action"');
@@ -180,6 +180,7 @@ it('pauses at the cost limit and later continues the step with the answer that a
   const task = () => store.task(scene.mission().steps[0]?.taskId ?? '');
   expect(task()).toMatchObject({ status: 'paused', ...HELD });
   expect(() => scene.decide('continue')).toThrow('Die Kostengrenze ist erreicht');
+  for (const number of [1, 2, 3, 4, 5, 6]) holdStart(engine, task()?.id ?? '', `Nachtrag ${number}`);
 
   scene.restart();
   leftEur = 5;
@@ -189,7 +190,7 @@ it('pauses at the cost limit and later continues the step with the answer that a
   scene.decide('continue');
   await whenIdle(engine);
   expect(prompts).toHaveLength(2);
-  expect(prompts[1]).toContain('Blau');
+  expect(prompts[1]).toMatch(/Blau[\s\S]*Nachtrag 1\n/);
   expect(scene.checks('continued')).toMatchObject([{ kind: 'budget' }]);
   expect(scene.mission().status).toBe('done');
 });

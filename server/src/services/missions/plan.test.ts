@@ -150,11 +150,12 @@ describe('propose_plan', () => {
   it('passes a wish on to the CEO and leaves the plan open', async () => {
     const scene = await missionScene();
     await scene.propose(PLAN);
-    const decision = { decision: 'change', text: 'schneller' } as const;
+    const text = `schneller${'!'.repeat(3000)} Aber nicht vor Mai`;
+    const decision = { decision: 'change', text } as const;
     const message = decidePlan(scene.engine, scene.mission().messageId ?? '', decision, OWNER_ID);
     expect(message.card).toMatchObject({ status: 'open', hint: expect.stringContaining('beim CEO') });
     const wish = scene.store.messages(scene.chat.id).find(({ author }) => author === 'human');
-    expect(wish?.text).toBe('Änderung am Plan „Umzug“: schneller');
+    expect(wish?.text).toBe(`Änderung am Plan „Umzug“: ${text}`);
     expect(scene.engine.tasks.isWrittenByNorvd(wish?.id ?? '')).toBe(true);
     await whenIdle(scene.engine);
     expect(scene.store.messages(scene.chat.id).at(-1)).toMatchObject({ agentId: CEO_ID, text: 'Gut.' });

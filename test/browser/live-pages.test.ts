@@ -439,6 +439,17 @@ test('requests for the data that fail are repeated without a click', async () =>
   ]);
 });
 
+test('people read that an entry was not saved, also if the page does not say so', async () => {
+  const { url, save } = await start();
+  const field = '<input aria-label="Posten" onchange="norv.set(\'cards\', [this.value]).catch(() => {})">';
+  const artifactId = await save(field, { datasets: { cards: { writable: 'user' } } });
+  const { page, inFrame } = await openViewer(url, artifactId);
+  await connected(inFrame);
+  await page.route('**/data/cards', (route) => route.abort());
+  await page.frameLocator('iframe').getByLabel('Posten').pressSequentially('Milch\n');
+  await expect.poll(() => page.evaluate('problems')).toEqual([expect.stringMatching(/^Keine Antwort/)]);
+});
+
 test('a page that somebody uses works on with data that were renamed while its line was dead', async () => {
   const { engine, url, save, write } = await start();
   const artifactId = await save(BOARD, { datasets: { cards: { writable: 'user' }, old: {} } });

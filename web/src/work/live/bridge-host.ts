@@ -171,9 +171,12 @@ export class BridgeHost {
     );
   }
 
-  /** Whether somebody has entered something in the page since it last saved anything. */
+  /**
+   * Whether somebody has entered something in the page since it last saved anything, or still has to confirm what the
+   * page wants to send to an agent.
+   */
   get hasUnsavedInput(): boolean {
-    return this.#inputs > this.#savedInputs;
+    return this.#inputs > this.#savedInputs || this.#state.confirmations.length > 0;
   }
 
   /** Loads the page into a new frame, under a new nonce. */
@@ -281,6 +284,10 @@ export class BridgeHost {
       else await api.artifactAction(artifact.id, item.name, item.args, item.version, true);
     } catch (error) {
       this.#onProblem(errorText(error));
+      // Pages empty their field after a request, so its text exists only here. A repeated instruction is stored once.
+      if (item.kind === 'instruct' && this.#page?.artifact.id === artifact.id) {
+        this.#change({ confirmations: [...this.#state.confirmations, item] });
+      }
     }
   }
 
@@ -526,9 +533,8 @@ export class BridgeHost {
     } catch (error) {
       const reason = errorText(error) || 'Fehler';
       reply({ ok: false, error: reason });
-      // Many pages don't show why a button started nothing. A person who was asked to save before the new version comes
-      // must also read that it failed.
-      const isTold = type === 'action' || (type === 'set' && this.#state.newer !== null);
+      // Many pages don't show why a button started nothing, or that an entry was not saved.
+      const isTold = type === 'action' || type === 'set';
       if (isTold && scope.gesture && !page.kiosk) this.#onProblem(reason);
     }
   }

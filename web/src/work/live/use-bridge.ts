@@ -17,7 +17,8 @@ export function useBridgeHost(): BridgeHost | null {
   const [host, setHost] = useState<BridgeHost | null>(null);
   // Created in the effect and not during render, because React may run the effect twice and the host has to be closed.
   useLayoutEffect(() => {
-    const created = new BridgeHost((message) => toast.error(message));
+    // A page may save at each key press, and each attempt can fail for the same reason.
+    const created = new BridgeHost((message) => toast.error(message, { id: `live/${message}` }));
     const stopEvents = onServerEvent(created.onServerEvent);
     // Events that were missed while the connection was down aren't replayed.
     let { connected } = getAppState();

@@ -363,7 +363,14 @@ test('a page that asks for much waits for the person, and on the wall it gets no
   expect(await messagesOf(daemon, chat.id)).toHaveLength(before);
   await view.getByRole('button', { name: 'Nein' }).click();
   await view.getByRole('button', { name: 'Verwerfen' }).first().click();
-  await view.getByRole('listitem').getByRole('button', { name: 'Senden' }).click();
+  // Neither Escape nor a broken line may throw away what the person has written in the page.
+  await view.keyboard.press('Escape');
+  await view.getByText('Hier könnten Eingaben verloren gehen.').waitFor();
+  const send = view.getByRole('listitem').getByRole('button', { name: 'Senden' });
+  await view.route('**/instruct', (route) => route.abort(), { times: 1 });
+  await send.click();
+  await view.getByText('Keine Antwort von norvd').waitFor();
+  await send.click();
   await answered(daemon, chat.id, 'Verstanden');
 
   const wall = await openPage(`${daemon.url}/#/kiosk/${id}`);

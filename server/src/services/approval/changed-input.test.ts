@@ -9,6 +9,11 @@ import { UnreadNews } from './unread-news.ts';
 
 const CHANGED = 'Der Nutzer hat vor der Freigabe geändert:';
 
+test('the note has the new price at the end of a long paragraph', () => {
+  const body = (price: string) => `${'Wir liefern alles frei Haus. '.repeat(30)}Preis: ${price}`;
+  expect(changedInput({ body: body('1.200 €') }, { body: body('1.500 €') })).toContain('Preis: 1.500 €');
+});
+
 test('the note names each changed field, and of a long text only the changed lines', () => {
   const letter = ['Guten Tag,', 'das Angebot über 2.000 EUR.', 'Gruß'];
   const before = {

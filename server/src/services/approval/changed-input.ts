@@ -1,14 +1,14 @@
 /** Tells an agent what a person has changed in a call before approving it. */
 
 import { isRows } from '@norv/shared/approvals/arguments';
-import { cut } from '@norv/shared/text';
 import { withoutEqual } from '#base/without-equal.ts';
 import type { Engine } from '#engine/index.ts';
-import { inertLine } from '#prompts/result-block.ts';
+import { inertLine, shortInertLine } from '#prompts/result-block.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
 import { displayText, fieldsOf, stable } from './policy/text.ts';
 
-const LINE_MAX = 500;
+/** A paragraph of a mail is one line, and what the person has changed may stand at its end. */
+const LINE_MAX = 4000;
 /** The most changed lines of one field that the note quotes. */
 const LINES_MAX = 40;
 
@@ -58,7 +58,7 @@ function change(name: string, old: string, now: string): string[] {
 }
 
 function quoted(text: string): string {
-  return cut(inertLine(text), LINE_MAX);
+  return shortInertLine(text, LINE_MAX);
 }
 
 /** The lines that the other text lacks or has less often, without empty ones. */

@@ -66,6 +66,24 @@ test('when another window uses the new conversation first, the text typed here m
   expect(place(page)).not.toBe(`#/chats/${taken}`);
 });
 
+test('files that wait in the new conversation go out with their text, although another window uses it', async () => {
+  const { page, asked } = await openStart();
+  const taken = await newConversation(asked);
+  await page.locator('input[type=file]').setInputFiles({
+    ...{ name: 'Vertrag.txt', mimeType: 'text/plain', buffer: Buffer.from('Miete') },
+  });
+  const files = page.getByRole('list', { name: 'Anhänge' });
+  await files.getByText('5 B').waitFor();
+  await norvd.ask('POST', `/api/chats/${taken}/messages`, { text: 'Vom Handy' });
+  const field = page.locator('textarea');
+  await field.fill('Prüf den Anhang');
+  await norvd.atRest();
+  await expect.poll(() => files.getByText('Vertrag.txt').count(), { timeout: 3000 }).toBe(1);
+  await field.press('Enter');
+  await messages(page).getByText('Prüf den Anhang', { exact: true }).waitFor();
+  await messages(page).getByText('Vertrag.txt').first().waitFor();
+});
+
 test('a CEO who can take no conversation says why', async () => {
   // The page knows only the state from before the CEO was archived.
   const json = await norvd.ask<AppState>('GET', '/api/state');

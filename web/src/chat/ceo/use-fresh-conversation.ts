@@ -5,6 +5,7 @@ import { api } from '../../client/api/index.ts';
 import { draftOf, setDraft } from '../../client/draft.ts';
 import { selectChat } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
+import { useAttachmentQueue } from '../attachments/queue.ts';
 import { useOutbox } from '../composer/outbox.ts';
 
 export interface FreshConversation {
@@ -15,7 +16,8 @@ export interface FreshConversation {
 
 /**
  * Provides an empty conversation with the CEO. When somebody writes in it from another window, a new empty one
- * replaces it. When this window sends the first message, the conversation stays until the page opens it.
+ * replaces it, unless files wait here: the daemon takes them only in the conversation for which they were uploaded. When
+ * this window sends the first message, the conversation stays until the page opens it.
  */
 export function useFreshConversation(ceo: Agent | undefined): FreshConversation {
   const [answer, setAnswer] = useState<Chat>();
@@ -23,6 +25,7 @@ export function useFreshConversation(ceo: Agent | undefined): FreshConversation 
   const known = useAppStore((state) => selectChat(state, answer?.id));
   const chat = known ?? answer;
 
+  const hasFiles = useAttachmentQueue(answer?.id ?? '').list.length > 0;
   const { pending } = useOutbox({ chatId: answer?.id ?? '' });
   const writtenTo = useRef<string>(undefined);
   useLayoutEffect(() => {
@@ -30,7 +33,8 @@ export function useFreshConversation(ceo: Agent | undefined): FreshConversation 
   }, [pending, answer?.id]);
 
   const ceoId = ceo?.id;
-  const isNeeded = ceoId !== undefined && (chat?.agentId !== ceoId || chat.lastMessage !== null);
+  const isUsed = chat?.lastMessage !== null && !hasFiles;
+  const isNeeded = ceoId !== undefined && (chat?.agentId !== ceoId || isUsed);
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked for once each time it is needed, whatever the answer
   useEffect(() => {
     if (!isNeeded || (answer && writtenTo.current === answer.id)) return;

@@ -65,6 +65,12 @@ test('whoever began a round renames it, changes who takes part, and lets it work
   expect(chat?.title).toBe('Messe Hannover');
   expect(chat?.group?.goal).toBe('Moodboard steht');
   expect(Math.abs(Date.parse(chat?.group?.work?.deadline ?? '') - latest)).toBeLessThan(60_000);
+
+  await panel(page)
+    .getByText(/^\d\d\.\d\d\., \d\d:\d\d$/)
+    .waitFor();
+  await choose('Ida', 'Leitung abgeben Die Arbeitsrunde arbeitet dann nicht von selbst weiter');
+  await panel(page).getByText('Arbeitet nicht von selbst weiter.').waitFor();
 });
 
 test('somebody who was invited can leave, and change nothing', async () => {

@@ -78,6 +78,7 @@ interface OptionsProps extends Pick<RoundAgentRowProps, 'chat' | 'round' | 'agen
 function Options({ chat, round, agent, leads, muted }: OptionsProps) {
   const act = (call: Promise<unknown>) => void call.catch(toastError);
   const left = round.members.length - 1 + round.people.length;
+  const loss = leads && round.mode === 'work' && 'Die Arbeitsrunde arbeitet dann nicht von selbst weiter';
   return (
     <span className="ui-reveal flex-none">
       <DropdownMenu
@@ -88,7 +89,10 @@ function Options({ chat, round, agent, leads, muted }: OptionsProps) {
           </IconButton>
         }
       >
-        <MenuItem onSelect={() => act(api.updateGroup(chat.id, { leadId: leads ? null : agent.id }))}>
+        <MenuItem
+          text={loss}
+          onSelect={() => act(api.updateGroup(chat.id, { leadId: leads ? null : agent.id }))}
+        >
           {leads ? 'Leitung abgeben' : 'Zur Leitung machen'}
         </MenuItem>
         <MenuItem onSelect={() => act(api.muteGroupMember(chat.id, agent.id, !muted))}>
@@ -97,6 +101,7 @@ function Options({ chat, round, agent, leads, muted }: OptionsProps) {
         <MenuSeparator />
         <MenuItem
           destructive
+          text={loss}
           disabled={left < GROUP_MIN_PARTICIPANTS}
           onSelect={() => act(api.removeGroupMember(chat.id, agent.id))}
         >

@@ -3,7 +3,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { GROUP_WORK_MAX_POSTS, GROUP_WORK_PINGPONG, type GroupInfo } from '@norv/shared/records/round';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { formatClock, formatEuro } from '../../client/format.ts';
+import { formatEuro, formatShortDateTime } from '../../client/format.ts';
 import { isMultiPersonChat } from '../../client/rules/chats.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Input } from '../../ui/controls/field.tsx';
@@ -132,6 +132,7 @@ function WorkForm({ form, setForm, hasLead, busy, send }: WorkFormProps) {
 
 function Work({ chat, round, isOwner, send }: RoundModePanelProps & { send: Send }) {
   const { work, goal } = round;
+  const newLead = isOwner ? `${NEEDS_LEAD} Schreib danach in die Runde.` : 'Sie braucht eine neue Leitung.';
 
   function extend(text: string): Promise<void> | undefined {
     const hours = parseHours(text);
@@ -158,7 +159,7 @@ function Work({ chat, round, isOwner, send }: RoundModePanelProps & { send: Send
         <CostsOnly>
           <KeyValue k="Kosten seit Start">{formatEuro(work?.costEur)}</KeyValue>
         </CostsOnly>
-        {work?.deadline && <KeyValue k="Zeitgrenze">{formatClock(work.deadline)}</KeyValue>}
+        {work?.deadline && <KeyValue k="Zeitgrenze">{formatShortDateTime(work.deadline)}</KeyValue>}
         {isOwner && (
           <BlurNumberField
             key={`${chat.id} ${work?.deadline}`}
@@ -172,8 +173,9 @@ function Work({ chat, round, isOwner, send }: RoundModePanelProps & { send: Send
         <KeyValue k="Ping-Pong-Wechsel">{GROUP_WORK_PINGPONG}</KeyValue>
       </div>
       <Note>
-        Läuft selbstständig, bis die Leitung sie abschließt oder die Zeit erreicht ist. Ist die Kostengrenze
-        erreicht, pausiert sie.
+        {round.leadId === null
+          ? `Arbeitet nicht von selbst weiter. ${newLead}`
+          : 'Läuft selbstständig, bis die Leitung sie abschließt oder die Zeit erreicht ist. Ist die Kostengrenze erreicht, pausiert sie.'}
       </Note>
     </>
   );

@@ -142,6 +142,17 @@ test('"Stopp" pauses the tasks of an agent and ends its answers, and one failure
   expect(await page.getByRole('alert').count()).toBe(0);
 });
 
+test('the profile offers no shutdown while the agent works, and says that a reset can cut its work off', async () => {
+  const { url, agent, startTask } = await withComputers('Ada');
+  const page = await openPage(`${url}/#/agents/${agent.id}`);
+  const shutdown = page.getByRole('button', { name: 'Herunterfahren' });
+  await shutdown.waitFor();
+  startTask(agent.id);
+  await shutdown.waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Dateien leeren' }).click();
+  await page.getByRole('alertdialog').getByText('Woran Ada gerade arbeitet').waitFor();
+});
+
 test('only visible tiles are connected, and a failed start shows its reason until the next start', async () => {
   const names = Array.from({ length: 30 }, (_, index) => `Agent ${index + 1}`);
   const { url, computers, vnc, agents, engine } = await withComputers(...names);

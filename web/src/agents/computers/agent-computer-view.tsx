@@ -1,7 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Computer } from '@norv/shared/records/computer';
 import { ofAgent, theAgent } from '@norv/shared/text';
-import { useMemo } from 'react';
 import { WishNote } from '../../cards/wish-note.tsx';
 import { api } from '../../client/api/index.ts';
 import { navigateBack, type Route } from '../../client/router.ts';
@@ -17,7 +16,7 @@ import { MonitorIcon, MousePointerClickIcon, PowerIcon, SquareIcon } from '../..
 import { Alert } from '../../ui/layout/card.tsx';
 import { ErrorNote, PageHeader } from '../../widgets/page.tsx';
 import { useAgentComputer } from '../../widgets/records/computers.ts';
-import { type AgentWork, stopWork, workOf } from './agent-work.ts';
+import { hasWork, stopWork, useAgentWork } from './agent-work.ts';
 import { ComputerFrame } from './computer-frame.tsx';
 import { HandBackForm } from './hand-back-form.tsx';
 import { ScreenshotStrip } from './screenshots.tsx';
@@ -65,7 +64,7 @@ export function AgentComputerView({ agent }: { agent: Agent }) {
                 Übernehmen
               </Button>
             )}
-            {(work.tasks.length > 0 || work.chats.length > 0) && (
+            {hasWork(work) && (
               <Button
                 title="Alle Läufe dieses Agenten anhalten"
                 busy={isRunning('pause')}
@@ -75,7 +74,7 @@ export function AgentComputerView({ agent }: { agent: Agent }) {
                 Stopp
               </Button>
             )}
-            {isOn && !controlling && !task && (
+            {isOn && !controlling && !hasWork(work) && (
               <IconButton
                 label="Computer herunterfahren (Profil bleibt)"
                 side="bottom"
@@ -162,12 +161,6 @@ function ComputerOff({ name, text, isStarting, available, busy, onStart }: Compu
       )}
     </div>
   );
-}
-
-function useAgentWork(agentId: string): AgentWork {
-  const app = useAppStore((state) => state.app);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the work is part of the snapshot
-  return useMemo(() => workOf(agentId, getAppState()), [agentId, app]);
 }
 
 /** The reason why the agent asks the person to take over, or undefined. */

@@ -1,8 +1,9 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
+import { useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { selectMyUserId } from '../../client/selectors.ts';
-import { type ClientState, emptyList } from '../../client/store.ts';
+import { type ClientState, emptyList, getAppState, useAppStore } from '../../client/store.ts';
 
 /** The agent's current work for this person. */
 export interface AgentWork {
@@ -14,7 +15,7 @@ export interface AgentWork {
 
 const NO_WORK: AgentWork = { tasks: emptyList, chats: emptyList };
 
-export function workOf(agentId: string, state: ClientState): AgentWork {
+function workOf(agentId: string, state: ClientState): AgentWork {
   const { app } = state;
   if (!app) return NO_WORK;
   const me = selectMyUserId(state);
@@ -31,6 +32,17 @@ export function workOf(agentId: string, state: ClientState): AgentWork {
       ({ agentId: worker, running, type }) => worker === agentId && running && type !== 'group',
     ),
   };
+}
+
+export function useAgentWork(agentId: string): AgentWork {
+  const app = useAppStore((state) => state.app);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the work is part of the snapshot
+  return useMemo(() => workOf(agentId, getAppState()), [agentId, app]);
+}
+
+/** Whether there is work that would end with the agent's computer, because agents run in there. */
+export function hasWork({ tasks, chats }: AgentWork): boolean {
+  return tasks.length > 0 || chats.length > 0;
 }
 
 /** Pauses all tasks and stops all answers. Tries each one, and then throws the first error. */

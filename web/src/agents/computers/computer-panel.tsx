@@ -1,5 +1,5 @@
 import type { Agent } from '@norv/shared/records/agent';
-import { ofAgent } from '@norv/shared/text';
+import { ofAgent, theAgent } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -8,6 +8,7 @@ import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
 import { ErrorNote, SectionCard } from '../../widgets/page.tsx';
 import { computerStatusText, useAgentComputer } from '../../widgets/records/computers.ts';
 import { ToneBadge } from '../../widgets/records/status.tsx';
+import { hasWork, useAgentWork } from './agent-work.ts';
 import { ComputerStatusTile } from './status-tile.tsx';
 import { useRequests } from './use-requests.ts';
 
@@ -16,6 +17,8 @@ export function ComputerPanel({ agent }: { agent: Agent }) {
   const { id, name } = agent;
   const { c, available } = useAgentComputer(id);
   const { isRunning, error, run } = useRequests<'stop' | 'profile' | 'files'>();
+  const isWorking = hasWork(useAgentWork(id));
+  const loss = isWorking ? ` Woran ${theAgent(name)} gerade arbeitet, kann dabei abbrechen.` : '';
   const tone: Tone = c?.status === 'running' ? 'working' : c?.status === 'error' ? 'blocked' : 'neutral';
 
   return (
@@ -31,14 +34,14 @@ export function ComputerPanel({ agent }: { agent: Agent }) {
       <ComputerStatusTile agent={agent} className="max-w-md" />
       <div className="flex flex-wrap gap-2">
         <Button onClick={() => navigate({ section: 'computer', id })}>Öffnen</Button>
-        {c?.status === 'running' && (
+        {c?.status === 'running' && !isWorking && (
           <Button busy={isRunning('stop')} onClick={() => void run('stop', () => api.stopComputer(id))}>
             Herunterfahren
           </Button>
         )}
         <ConfirmButton
           title={`Browser-Profil ${ofAgent(name)} löschen?`}
-          text="Alle Logins und Cookies sind danach weg."
+          text={`Alle Logins und Cookies sind danach weg.${loss}`}
           confirmLabel="Profil löschen"
           destructive
           onConfirm={() => void run('profile', () => api.resetProfile(id))}
@@ -49,7 +52,7 @@ export function ComputerPanel({ agent }: { agent: Agent }) {
         </ConfirmButton>
         <ConfirmButton
           title={`Dateien ${ofAgent(name)} leeren?`}
-          text="Downloads und alles auf dem Schreibtisch im Computer sind danach weg. Logins und Arbeitsordner bleiben."
+          text={`Downloads und alles auf dem Schreibtisch im Computer sind danach weg. Logins und Arbeitsordner bleiben.${loss}`}
           confirmLabel="Dateien leeren"
           destructive
           onConfirm={() => void run('files', () => api.resetFiles(id))}

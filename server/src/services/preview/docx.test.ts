@@ -117,6 +117,19 @@ test('pictures are shown from within the document, and counted when they are too
   });
 });
 
+test('the text after many photos is not cut', async () => {
+  const photos = Array.from({ length: 9 }, (_, index) => `foto${index}.png`);
+  const total = '<w:p><w:r><w:t>Summe 1.250,50 €</w:t></w:r></w:p>';
+  const document = pack({
+    '[Content_Types].xml': TYPES,
+    'word/document.xml': documentXml(photos.map((_, id) => picture(`r:embed="r${id + 1}"`)).join('') + total),
+    'word/_rels/document.xml.rels': relationships(photos.map((name) => ['image', name])),
+    ...Object.fromEntries(photos.map((name) => [`word/${name}`, Buffer.alloc(700_000)])),
+  });
+  const { html, imagesOmitted } = await renderDocx(document);
+  expect([html.endsWith('<p>Summe 1.250,50 €</p>'), imagesOmitted]).toEqual([true, 5]);
+});
+
 test('a long document is cut, and ends with a note', async () => {
   const paragraph = `<w:p><w:r><w:rPr><w:b/></w:rPr><w:t>${'Wort '.repeat(200_000)}</w:t></w:r></w:p>`;
   const { html } = await renderDocx(pack({ 'word/document.xml': documentXml(paragraph.repeat(6)) }));

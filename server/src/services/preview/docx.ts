@@ -14,6 +14,8 @@ const MIB = 1024 * 1024;
 const DOCX_UNPACKED_MAX = 100 * MIB;
 const IMAGE_MAX = MIB;
 const HTML_MAX = 5 * MIB;
+/** The most characters that all pictures together may take of these. */
+const IMAGES_MAX = 4 * MIB;
 const MARGINS_MAX = 4000;
 const IMAGE_TYPES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
 /** The number of bytes per character of base64 text. */
@@ -78,13 +80,12 @@ export async function renderDocx(data: Buffer): Promise<Omit<DocxPreview, 'kind'
   const convertImage = mammoth.images.imgElement(async (image) => {
     // Rejects for a picture that is only linked, which the converter then leaves out.
     const base64 = await image.readAsBase64String();
-    if (base64.length * BASE64_BYTES > IMAGE_MAX || !IMAGE_TYPES.has(image.contentType)) {
+    const isUsable = base64.length * BASE64_BYTES <= IMAGE_MAX && IMAGE_TYPES.has(image.contentType);
+    // Pictures must leave room for the text that follows them, which agents read here, too.
+    if (!isUsable || imageCharacters + base64.length > IMAGES_MAX) {
       imagesOmitted++;
       return { src: '' };
     }
-    // The HTML will be cut before this picture. Without this check, one picture that is used 10,000 times would fill
-    // the memory.
-    if (imageCharacters > HTML_MAX) return { src: '' };
     imageCharacters += base64.length;
     return { src: `data:${image.contentType};base64,${base64}` };
   });

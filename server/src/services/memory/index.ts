@@ -43,6 +43,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored, StorageError, skipDuringOutage } from '#db/outage.ts';
 import { valueStatement } from '#db/statements.ts';
+import { chatsBefore } from '#services/approval/handed-over.ts';
 import type { MemoryEdit, MemoryPlace } from '#services/config/memory-files.ts';
 import { Backfill } from './archive/backfill.ts';
 import { ChunkMap } from './archive/chunk-map.ts';
@@ -337,9 +338,18 @@ export class Memory {
     return this.incognito(agentId) || (until != null && time <= until);
   }
 
-  /** Whether an incognito agent gave the task to a colleague, so that the title and the brief are its own words. */
-  hasIncognitoBrief({ delegatedBy, created }: Pick<Task, 'delegatedBy' | 'created'>): boolean {
-    return this.wasIncognito(delegatedBy ?? null, created);
+  /** Whether the title and the brief of a colleague's task come from an incognito agent or its chat. */
+  hasIncognitoBrief(task: Pick<Task, 'delegatedBy' | 'created' | 'createdFromMessage'>): boolean {
+    const { delegatedBy = null, created, createdFromMessage } = task;
+    return this.wasIncognito(delegatedBy, created) || this.isFromIncognito(createdFromMessage);
+  }
+
+  /** Whether the message is a request that a person wrote to an incognito agent, which handed it over to a colleague. */
+  isFromIncognito(messageId: string | null | undefined): boolean {
+    const { store } = this.#engine;
+    return chatsBefore(this.#engine, messageId).some((chatId) =>
+      this.wasIncognito(store.chat(chatId)?.agentId ?? null, store.message(messageId ?? '')?.created ?? ''),
+    );
   }
 
   /** Whether a message stays out of the archive, because its agent was incognito or works for one that was. */

@@ -5,6 +5,7 @@ import { toStorageError } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { setAgentPrivacy } from '#engine/agents/agents.ts';
+import { markCopy } from '#services/approval/handed-over.ts';
 import { upload } from '#services/files/attachments/testing.ts';
 import { postLine } from '#services/tasks/status.ts';
 import { Memory } from '../index.ts';
@@ -248,6 +249,29 @@ test("the task that an incognito agent gave to a colleague is not archived, beca
   taskOf(secret.id, `Mispel heimlich. ${BODY}`);
   taskOf(null, `Mispel offen. ${BODY}`);
   const open = [expect.stringContaining('am Ende Mispel offen'), expect.stringContaining('Auftrag')];
+  expect((await find('Mispel', OWNER_ID)).sort()).toEqual(open);
+  await memory.rebuild();
+  expect((await find('Mispel', OWNER_ID)).sort()).toEqual(open);
+});
+
+test('a request that an incognito agent has handed over is not archived, nor what a colleague does with it', async () => {
+  const { engine, store, agent, chat, memory, find } = withAda();
+  const secret = testAgent(store, { name: 'Ida' });
+  const request = (from: string) => {
+    const { id } = store.addMessage({ chatId: chat.id, author: 'human', text: `Mispel ${from}` });
+    markCopy(engine, id, [from]);
+    const answer = store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text: BODY });
+    memory.indexPass(chat, store.message(id), answer);
+    const taskId = testTask(store, agent.id, chat.id, { status: 'done' });
+    statement(store.db, 'UPDATE tasks SET created_from_message = ? WHERE id = ?').run(id, taskId);
+    const card = { type: 'result', taskId, title: `Mispel ${from}`, content: BODY, files: [], links: [] };
+    putMessage(store, chat.id, { author: 'agent', agentId: agent.id, card });
+    memory.indexTask(taskId);
+  };
+  setAgentPrivacy(engine, secret.agent.id, { incognito: true }, OWNER_ID);
+  request(secret.chat.id);
+  request('chat_open');
+  const open = [expect.stringMatching(/^Auftrag: .*chat_open/), expect.stringContaining('Mispel chat_open')];
   expect((await find('Mispel', OWNER_ID)).sort()).toEqual(open);
   await memory.rebuild();
   expect((await find('Mispel', OWNER_ID)).sort()).toEqual(open);

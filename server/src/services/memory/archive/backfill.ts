@@ -281,9 +281,10 @@ export class Backfill {
         if (message.author !== 'agent') continue;
         if (this.#memory.isPrivate(message)) continue;
         const asked: Message | null = message.card ? null : question;
+        if (asked) question = null;
+        if (this.#memory.isFromIncognito(asked?.id)) continue;
         await this.#write(message.id, () => turnSource(this.#engine, this.#memory, chat, asked, message));
         sources++;
-        if (asked) question = null;
         if (asked && message.created >= harvestSince) passes.push({ question: asked, answer: message });
         if (passes.length > HARVEST_PASSES) passes.shift();
         await slices.pause();

@@ -21,7 +21,8 @@ export function indexPass(
 ): void {
   const { chat, answer, harvest } = turn;
   const { store } = engine;
-  if (memory.isPrivate(answer) || store.chatDeleted(chat.id)) return;
+  if (memory.isPrivate(answer) || memory.isFromIncognito(turn.question?.id)) return;
+  if (store.chatDeleted(chat.id)) return;
   // In a round, the question can be the post of another agent.
   const question = turn.question && memory.isPrivate(turn.question) ? null : turn.question;
   const source = turnSource(engine, memory, chat, question, answer);

@@ -17,9 +17,14 @@ export function finishedTask(
   const task = store.task(taskId);
   if (!task?.chatId || !task.agentId || task.status !== 'done' || !learning.retroOn) return null;
   const agent = store.agent(task.agentId);
-  if (!agent || agent.incognito || store.archived(agent.id) || memory.hasIncognitoBrief(task)) return null;
+  if (!agent || store.archived(agent.id) || isIncognitoWork({ memory }, task)) return null;
   const { chatId } = task;
   const principal = store.principalOf(chatId);
   if (store.chatDeleted(chatId) || (isUserId(principal) && !store.user(principal))) return null;
   return { task: { ...task, chatId }, agent };
+}
+
+/** Whether the task's agent worked incognito or for an incognito agent, so that nothing is learned from the task. */
+export function isIncognitoWork({ memory }: Pick<LearningEngine, 'memory'>, task: Task): boolean {
+  return memory.wasIncognito(task.agentId, task.created) || memory.hasIncognitoBrief(task);
 }

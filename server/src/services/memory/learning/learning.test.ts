@@ -2,6 +2,7 @@ import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, vi } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
+import { setAgentPrivacy } from '#engine/agents/agents.ts';
 import { inviteUser } from '#engine/agents/people.ts';
 import { testEngine } from '#engine/testing.ts';
 import { withDeliveryNote } from '#prompts/delivery-note.ts';
@@ -311,6 +312,19 @@ describe('the skill workshop', () => {
       }
       expect(cards('skill-proposal', chatId)).toEqual([]);
     }
+  });
+
+  it('reads no tasks from the time when the agent was incognito', async () => {
+    const { engine, agent, clock, finish, say, cards } = learningScene();
+    const set = (incognito: boolean) => setAgentPrivacy(engine, agent.id, { incognito }, OWNER_ID);
+    set(true);
+    for (const city of CITIES.slice(0, 2)) finish(`Hotels vergleichen: ${city}`);
+    clock.now = new Date();
+    set(false);
+    await new Promise((resolve) => setTimeout(resolve, 2));
+    finish(`Hotels vergleichen: ${CITIES[2]}`);
+    await say('Danke');
+    expect(cards('skill-proposal')).toEqual([]);
   });
 
   it.each([

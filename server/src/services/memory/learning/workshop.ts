@@ -14,7 +14,7 @@ import { emitMessage } from '#services/announce.ts';
 import { answerText, clean, modelJob } from '../model-job.ts';
 import { contentWords, shorten } from '../text.ts';
 import type { LearningEngine } from '../types.ts';
-import { finishedTask, type LearnableTask } from './finished-task.ts';
+import { finishedTask, isIncognitoWork, type LearnableTask } from './finished-task.ts';
 import { lessonsOf } from './lessons.ts';
 import { LEARNING_BUDGET_USD, SKILL_SCHEMA, SKILL_SYSTEM } from './prompts.ts';
 
@@ -122,7 +122,7 @@ export function skillMd(name: string, description: string, body: string): string
 
 /** Returns the task and up to four similar earlier ones that the person did not correct. */
 function similarTasks(
-  { store, now }: LearningEngine,
+  { store, memory, now }: LearningEngine,
   task: LearnableTask['task'],
   agent: Agent,
   person: string,
@@ -137,6 +137,7 @@ function similarTasks(
         other.id !== task.id &&
         other.corrected !== true &&
         principalOf(other.chatId ?? '') === person &&
+        !isIncognitoWork({ memory }, other) &&
         similar(words, taskWords(other)),
     );
   return [task, ...others].slice(0, CLUSTER_MAX);

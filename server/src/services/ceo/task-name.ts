@@ -1,25 +1,31 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task } from '@norv/shared/records/task';
-import type { Store } from '#db/store/index.ts';
+import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 
 /**
  * Names tasks for the CEO without revealing anything about incognito agents, or agents that the person does not see.
  */
 export interface TaskNames {
-  /** Whether the task's agent works incognito, so that neither its title nor its hint may be shown. */
-  isHidden(task: Pick<Task, 'agentId'>): boolean;
-  /** The title in quotation marks, or a neutral name for the task of an incognito agent. */
-  title(task: Pick<Task, 'agentId' | 'title'>): string;
+  /** Whether its agent works incognito, or for an incognito agent, so that neither title nor hint may be shown. */
+  isHidden(task: Task): boolean;
+  /** The title in quotation marks, or a neutral name for a hidden task. */
+  title(task: Task): string;
   /** The agent's name, or "?" for an agent that the person does not see. */
   agent(task: Pick<Task, 'agentId'>): string;
 }
 
-export function taskNames(store: Store, agents: readonly Agent[]): TaskNames {
+export function taskNames(
+  { store, memory }: Pick<Engine, 'store' | 'memory'>,
+  agents: readonly Agent[],
+): TaskNames {
   const known = new Map(agents.map((agent) => [agent.id, agent]));
   const agent = ({ agentId }: Pick<Task, 'agentId'>) => known.get(agentId ?? '')?.name ?? '?';
-  const isHidden = ({ agentId }: Pick<Task, 'agentId'>) =>
-    Boolean(agentId && (known.get(agentId) ?? store.agent(agentId))?.incognito);
+  const isHidden = (task: Task) => {
+    const { agentId } = task;
+    const worker = agentId ? (known.get(agentId) ?? store.agent(agentId)) : null;
+    return worker?.incognito === true || memory.hasIncognitoBrief(task);
+  };
   return {
     agent,
     isHidden,

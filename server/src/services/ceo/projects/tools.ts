@@ -87,7 +87,7 @@ function projectDetails(
   const person = personOf(chat);
   const scope = fieldScope(host, chat.id, project);
   const value = (field: ProjectField) => currentValue(field, scope);
-  const names = taskNames(store, scope.agents);
+  const names = taskNames(host, scope.agents);
   const tree = subtree(project, projects);
   const tasks = store
     .tasksInProject(
@@ -288,7 +288,7 @@ export function moveTaskTool(host: ProjectsHost, ceo: Agent, chat: Chat): McpToo
       const isOpen = openCards(host, chat, 'move').some(({ move }) => move?.taskId === task.id);
       if (isOpen) return 'Das Verschieben dieses Auftrags liegt dem Nutzer schon als Karte vor.';
 
-      const names = taskNames(store, store.agentsFor(store.principalOf(chat.id)));
+      const names = taskNames(host, store.agentsFor(store.principalOf(chat.id)));
       const isHidden = names.isHidden(task);
       const taskTitle = isHidden ? names.title(task) : task.title;
       const source = all.find(({ id }) => id === plan.fromId);
@@ -313,10 +313,11 @@ export function moveTaskTool(host: ProjectsHost, ceo: Agent, chat: Chat): McpToo
 }
 
 /** The person's task with this id or title, or a German sentence that says why there is none. */
-function findTask({ store }: ProjectsHost, chat: Chat, reference: string): Task | string {
+function findTask(host: ProjectsHost, chat: Chat, reference: string): Task | string {
+  const { store } = host;
   const person = personOf(chat);
   const byId = store.task(reference);
-  const names = taskNames(store, store.agentsFor(store.principalOf(chat.id)));
+  const names = taskNames(host, store.agentsFor(store.principalOf(chat.id)));
   const hits =
     byId && store.canSee(byId.chatId, person)
       ? [byId]

@@ -37,6 +37,7 @@ type CeoToolsEngine = Pick<
   | 'delegateTask'
   | 'departments'
   | 'emit'
+  | 'memory'
   | 'missions'
   | 'noteForeign'
   | 'now'

@@ -1,6 +1,7 @@
 import type { TaskStatus } from '@norv/shared/records/task';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
+import { statement } from '#db/statements.ts';
 import { putMessage } from '#db/store/testing.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
 import { ceoScene } from '../testing.ts';
@@ -79,4 +80,15 @@ it("shows a member neither the owner's agents and tasks nor the total costs", as
   expect(member).not.toMatch(/Gehälter|Geheimrat|8\d,00/);
   book(ada.id, 20);
   expect(await call('norv_status')).toContain('Die Kostengrenze ist erreicht: 106,00 € von 100,00 €');
+});
+
+it('hides what an incognito agent has given to a colleague', async () => {
+  const { store, ada, bo, task, call } = workforce();
+  const taskId = task(ada.id, 'Scheidung', 'running');
+  statement(store.db, 'UPDATE tasks SET delegated_by = ? WHERE id = ?').run(bo.id, taskId);
+  expect(await call('norv_status')).toContain('„Scheidung“ (Ada)');
+  store.setAgentIncognito(bo.id, true);
+  const status = await call('norv_status');
+  expect(status).toContain('- Auftrag von Ada (inkognito — Inhalt nicht einsehbar) — läuft seit heute');
+  expect(status).not.toContain('Scheidung');
 });

@@ -24,7 +24,7 @@ import { asText } from '#services/text.ts';
 import { type TaskNames, taskNames } from '../task-name.ts';
 import { findAgent, personOf, unknownAgent } from './known-agents.ts';
 
-type Host = Pick<Engine, 'store' | 'departments' | 'missions' | 'now'>;
+type Host = Pick<Engine, 'store' | 'departments' | 'memory' | 'missions' | 'now'>;
 
 const DAY_MS = 24 * 60 * 60_000;
 const QUIET_DAYS = 14;
@@ -71,14 +71,15 @@ class StatusView {
   readonly #names: TaskNames;
   readonly #missions: ListedMission[];
 
-  constructor({ store, departments, missions, now }: Host, chat: Chat) {
+  constructor(host: Host, chat: Chat) {
+    const { store, departments, missions, now } = host;
     this.#store = store;
     this.#person = personOf(chat);
     this.#now = now().getTime();
     this.#departments = departments.all();
     this.agents = store.agentsSeenBy(this.#person);
     this.#tasks = store.tasks(this.#person);
-    this.#names = taskNames(store, this.agents);
+    this.#names = taskNames(host, this.agents);
     this.#missions = missions.running(this.#person);
   }
 

@@ -1,6 +1,6 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
-import { putMessage, testAgent } from '#db/store/testing.ts';
+import { putMessage, testAgent, testProject } from '#db/store/testing.ts';
 import { addMember, addPerson, removeMember } from './members.ts';
 import { openDm, roundFromDirect, updateRound } from './setup.ts';
 import { roundScene } from './testing.ts';
@@ -105,4 +105,15 @@ it('continues a direct chat with a second agent, starting with a summary or else
   await expect(roundFromDirect(engine, direct, agents.Paula?.id, OWNER_ID)).rejects.toThrow(
     'ist schon dabei',
   );
+});
+
+it('tells a second agent nothing of a chat with an incognito agent, not even its topic', async () => {
+  const { engine, store, agents } = roundScene();
+  const paula = agents.Paula?.id ?? '';
+  const direct = store.newChat(paula, testProject(store, 'prj_1'), OWNER_ID).id;
+  const titleOf = async () => (await roundFromDirect(engine, direct, agents.Emil?.id, OWNER_ID)).title;
+  store.setTopic(direct, 'Kündigung Kevin');
+  expect(await titleOf()).toBe('Kündigung Kevin');
+  store.setAgentIncognito(paula, true);
+  expect(await titleOf()).toBe('Paula, Emil');
 });

@@ -170,7 +170,8 @@ export async function roundFromDirect(
     throw new HttpError(400, `${agent.name} ist schon dabei — wähle einen anderen Agenten.`);
   }
   const projectId = direct.projectId && !store.projectArchived(direct.projectId) ? direct.projectId : null;
-  const title = projectId ? direct.topic : null;
+  // The topic says what the person has told an incognito agent.
+  const title = projectId && !agent.incognito ? direct.topic : null;
   const { id } = createRound(engine, { title, memberIds: [agentId, other], projectId }, userId, 'human');
 
   const opening = agent.incognito ? null : await openingOf(engine, direct, agent.name, id);

@@ -31,7 +31,7 @@ test.each([true, false])(
 test('shortens only results that are too long, and never splits a character', () => {
   expect(inside(resultBlock('a'.repeat(20_000)))).toBe('a'.repeat(20_000));
   expect(inside(resultBlock('a'.repeat(20_001)))).toBe(`${'a'.repeat(19_999)}…`);
-  expect(inside(resultBlock('abc😀def', 5))).toBe('abc…');
+  expect(inside(resultBlock(`${'a'.repeat(19_998)}😀def`))).toBe(`${'a'.repeat(19_998)}…`);
 });
 
 test.each([

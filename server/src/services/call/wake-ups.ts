@@ -6,7 +6,6 @@ import type { CallSession } from './index.ts';
 import { reportWakeUp, type WakeCall } from './turn.ts';
 import { startTurn } from './turns.ts';
 
-const RESULT_MAX = 2500;
 /**
  * How long to wait after a task's end for a commitment on it, which the daemon fulfils just then. Its report replaces
  * this one.
@@ -75,7 +74,7 @@ export function taskUpdated(call: CallSession, { task }: ServerEventOf<'task.upd
     const text = [
       '<wake_up kind="task">',
       `Dein Auftrag „${inertText(task.title)}“ ist gerade fertig geworden; die Karte liegt im Chat.`,
-      ...(content ? [resultBlock(content, RESULT_MAX)] : []),
+      ...(content ? [resultBlock(content)] : []),
       '</wake_up>',
     ].join('\n');
     queueWakeUp(call, { text, done: () => {} });

@@ -106,8 +106,11 @@ test('people can read and empty the memory about themselves', async () => {
   note(mia.id, 'fact', 'Mag Tee');
   note(mia.id, 'lesson', 'Tabellen erst prüfen');
   note(tom.id, 'fact', 'Mag Saft');
-  const facts = (await mia.api<MemoryEntry[]>('GET', '/api/me/facts')).body;
-  expect(facts.map(({ text }) => text)).toEqual(['Mag Tee']);
+  const known = async () =>
+    (await mia.api<MemoryEntry[]>('GET', '/api/me/facts')).body.map(({ text }) => text);
+  expect(await known()).toEqual(['Mag Tee']);
+  for (let day = 1; day <= 400; day++) note(mia.id, 'fact', `War am Tag ${day} im Lager`);
+  expect(await known()).toContain('Mag Tee');
 });
 
 test('the histories of an agent and of a project name whoever changed them, also after a restore and a departure', async () => {

@@ -37,7 +37,8 @@ import { assertUnchanged, givenText } from './agent-files.ts';
 
 const HITS = 20;
 const IMPORTANCE = 3;
-const FACTS_MAX = 300;
+/** People check here what is known about them, so the list has no end that they would not see. */
+const FACTS_MAX = 10_000;
 const SPLIT_ITEMS_MAX = 10_000;
 
 const IMPORTED_TEXT = {

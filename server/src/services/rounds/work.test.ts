@@ -33,6 +33,8 @@ const results = ({ store, chatId }: RoundScene) =>
 it('waits for a task, gives the lead one turn after a failed one, and ends with a result card', async () => {
   const scene = workScene(async (name, _prompt, use) => {
     if (name !== 'Paula') return 'Ich suche Angebote.';
+    const long = `${'x'.repeat(296)} 1.250,50 €`;
+    expect(await use('close_round', { summary: 'Ende', results: [long] })).toContain('zu lang');
     const answer = await use('close_round', {
       summary: ' Wir ziehen im Mai um. ',
       results: ['Angebot  von Meier', 3, null, '', ...Array(25).fill('x')],

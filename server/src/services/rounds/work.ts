@@ -5,7 +5,7 @@
 
 import { listOf } from '@norv/shared/json';
 import type { Message } from '@norv/shared/records/message';
-import { cut, singleLine, truncate } from '@norv/shared/text';
+import { singleLine, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { changeCard } from '#services/announce.ts';
@@ -170,9 +170,11 @@ export function closeRound(
   if (summary.length > SUMMARY_MAX)
     return `summary ist zu lang (max. ${SUMMARY_MAX} Zeichen) — fass sie kürzer.`;
   const results = listOf(args.results)
-    .map((result) => cut(singleLine(readableText(result)), RESULT_MAX))
+    .map((result) => singleLine(readableText(result)))
     .filter((result) => result !== '')
     .slice(0, RESULTS_MAX);
+  if (results.some(({ length }) => length > RESULT_MAX))
+    return `Ein Eintrag in results ist zu lang (max. ${RESULT_MAX} Zeichen) — fass ihn kürzer, Einzelheiten gehören in summary.`;
 
   const { goal, workStartedAt } = store.groupWork(chatId);
   const message = store.transaction(() => {

@@ -12,6 +12,11 @@ test('tables are read with their own separator, quotes and line ends', () => {
       ],
     ],
     ['a;b\tc', 'A.TSV', [['a;b', 'c']]],
+    [
+      'Kontoauszug\n"Name, Vorname, Ort";Betrag\n"Huber, Anna";1.250,50',
+      'a.csv',
+      [['Kontoauszug'], ['Name, Vorname, Ort', 'Betrag'], ['Huber, Anna', '1.250,50']],
+    ],
     ['\uFEFFa,b\r\n"x""y","1\n2"\r\n\r\nc"d,', 'a.csv', [['a', 'b'], ['x"y', '1\n2'], [''], ['c"d', '']]],
     ['"a"b,"c', 'a.csv', [['ab', 'c']]],
     ['', 'a.csv', []],

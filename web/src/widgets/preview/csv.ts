@@ -8,9 +8,12 @@ const MAX_COLUMNS = 1000;
 /** Maximum number of characters of a quoted field. A missing end quote makes the rest of the file one field. */
 const MAX_QUOTED_LENGTH = 100_000;
 
+/** The beginning of a file, in which its separator is searched for. */
+const SEPARATOR_SEARCH_LENGTH = 100_000;
+
 /**
  * The rows of a table, the header first and at most `CSV_PREVIEW_MAX_ROWS` after it. The separator is the one that
- * splits the first line into the most pieces, and a tab for files named ".tsv".
+ * splits the first line with any of them into the most pieces, and a tab for files named ".tsv".
  */
 export function parseCsv(source: string, name: string): string[][] {
   const text = source.startsWith('\uFEFF') ? source.slice(1) : source;
@@ -50,13 +53,13 @@ export function parseCsv(source: string, name: string): string[][] {
   return rows;
 }
 
+/** Commas in quoted headings, as in "Name, Vorname", and titles of bank statements above the table do not count. */
 function findSeparator(text: string): string {
-  const end = text.indexOf('\n');
-  const line = end < 0 ? text : text.slice(0, end);
+  const unquoted = text.slice(0, SEPARATOR_SEARCH_LENGTH).replace(/"[^"]*(?:"|$)/g, '');
+  const line = /^.*[,;\t].*$/m.exec(unquoted)?.[0] ?? '';
   let best = { separator: ',', count: -1 };
   for (const separator of [',', ';', '\t']) {
-    let count = 0;
-    for (let at = line.indexOf(separator); at >= 0; at = line.indexOf(separator, at + 1)) count += 1;
+    const count = line.split(separator).length;
     if (count > best.count) best = { separator, count };
   }
   return best.separator;

@@ -240,3 +240,16 @@ describe('after a restart', () => {
     );
   });
 });
+
+test('a decision that waits behind a run does not continue the task after a later pause', async () => {
+  const scene = taskScene();
+  const { engine, store } = scene;
+  const id = scene.create();
+  await scene.harness(0);
+  engine.tasks.start(id, 'Freigegeben: Mail an Huber', { card: scene.ask(id).id });
+  engine.tasks.pause(id);
+  await engine.tasks.idle();
+  expect([scene.harnesses.length, store.task(id)?.status]).toEqual([1, 'paused']);
+  engine.tasks.resume(id);
+  expect((await scene.harness(1)).input.prompt).toMatch(/Freigegeben: Mail an Huber[\s\S]*Mach weiter/);
+});

@@ -38,12 +38,7 @@ export function pauseTask(engine: TasksEngine, taskId: string, reason?: PauseRea
   } else if (status !== 'done' && status !== 'cancelled') {
     store.transaction(() => {
       tasks.setStatus(taskId, 'paused', reason ?? { hint: `Von ${by} angehalten.` });
-      if (reason) return;
-      store.noteWish(taskId);
-      // The last run may still be storing its files, and the daemon may have queued the next one behind it. A message
-      // of a person still starts its run.
-      const followUps = queuedPrompts(store, taskId).filter(({ from }) => from === 'norv');
-      collectPrompts(store, taskId, followUps);
+      if (!reason) notePause(engine, taskId);
     });
     engine.updateAgentStatus(agentId);
   }
@@ -140,7 +135,7 @@ function pauseRun(engine: TasksEngine, taskId: string, reason?: PauseReason): vo
     skipDuringOutage(() =>
       store.transaction(() => {
         markStopped(store, taskId);
-        store.noteWish(taskId);
+        notePause(engine, taskId);
       }),
     );
   }
@@ -149,8 +144,18 @@ function pauseRun(engine: TasksEngine, taskId: string, reason?: PauseReason): vo
   store.transaction(() => {
     tasks.setStatus(taskId, 'paused', { ...(reason ?? PAUSED_DURING_RUN), step: null });
     unmarkPreparing(store, taskId);
-    if (!reason) store.noteWish(taskId);
+    if (!reason) notePause(engine, taskId);
   });
+}
+
+/**
+ * Stores that a person has paused the task. The daemon may have queued a further run behind the one that ends, for
+ * example after a decision on a card: its prompt then waits for the next run. A message of a person still starts its run.
+ */
+function notePause({ store }: TasksEngine, taskId: string): void {
+  store.noteWish(taskId);
+  const followUps = queuedPrompts(store, taskId).filter(({ from }) => from === 'norv');
+  collectPrompts(store, taskId, followUps);
 }
 
 function stopRun({ tasks }: TasksEngine, taskId: string): void {

@@ -56,6 +56,11 @@ export function writeWaitingPrompts(store: Store, taskId: string, prompts: reado
   writeList(store, waitingPromptsKey(taskId), prompts);
 }
 
+/** Gives the prompts of a run to the next one, before those that have come since the run began. */
+export function returnPrompts(store: Store, taskId: string, prompts: readonly WaitingPrompt[]): void {
+  writeWaitingPrompts(store, taskId, joined(prompts, waitingPrompts(store, taskId)));
+}
+
 /** Adds a note for the next harness that starts. Starts no run. */
 export function addWaitingPrompt(store: Store, taskId: string, prompt: WaitingPrompt): void {
   writeWaitingPrompts(store, taskId, joined(waitingPrompts(store, taskId), [prompt]));

@@ -16,9 +16,9 @@ import {
   externalHoldKey,
   queuedPrompts,
   queuePrompt,
+  returnPrompts,
   unmarkPreparing,
   type WaitingPrompt,
-  writeWaitingPrompts,
 } from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
 import { addStep, postLine } from '../status.ts';
@@ -104,7 +104,7 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
 export function keepPromptsForNextRun({ store }: TasksEngine, attempt: Attempt): void {
   const { taskId } = attempt;
   if (store.task(taskId)?.status === 'cancelled') return;
-  writeWaitingPrompts(store, taskId, promptsToKeep(attempt));
+  returnPrompts(store, taskId, promptsToKeep(attempt));
 }
 
 /**

@@ -270,10 +270,10 @@ describe('sign-in cards', () => {
     ]);
   });
 
-  test('a task that waits for the sign-in goes on when the app is removed', async () => {
-    const { engine, apps, agent, chat, account, store } = await requestScene();
+  test('a task that waits for the sign-in goes on when the app is removed, unless it is paused', async () => {
+    const { engine, apps, agent, chat, account, store, requests } = await requestScene();
     const id = account('Linear');
-    const taskId = testTask(store, agent.id, chat.id, { status: 'waiting' });
+    const taskId = testTask(store, agent.id, chat.id, { status: 'paused' });
     const call = {
       agentId: agent.id,
       tool: 'mcp__apps__linear__save',
@@ -288,6 +288,9 @@ describe('sign-in cards', () => {
     store.setApprovalMessage(approvalId, messageId);
     store.decideApproval(approvalId, 'approved');
     const start = vi.spyOn(engine.tasks, 'start').mockReturnValue();
+    requests.signedIn(id);
+    expect(start).not.toHaveBeenCalled();
+    store.updateTask(taskId, { status: 'waiting' });
     removeConnection(apps, id);
     expect(start).toHaveBeenCalledWith(taskId, expect.stringContaining('Brief'), { card: messageId });
   });

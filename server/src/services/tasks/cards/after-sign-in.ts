@@ -3,12 +3,14 @@ import { sections } from '#prompts/text.ts';
 import { laterWords } from '#services/approval/later-words.ts';
 import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
 import type { WordsEngine } from '#services/approval/unread-words.ts';
+import { addWaitingPrompt } from '../prompts.ts';
 import { knownSince } from '../words.ts';
 import { approvedInput, decisionPrompt } from './texts.ts';
 
 /**
  * Continues the tasks whose approved actions could not be carried out, because the app's sign-in had ended. Call after a
- * new sign-in with the slug of its connection, and when the connection was removed.
+ * new sign-in with the slug of its connection, and when the connection was removed. A paused task stays paused, and its
+ * agent reads of the approval when a person continues it.
  */
 export function continueAfterSignIn(engine: WordsEngine, slug: string): void {
   const { store, tasks } = engine;
@@ -19,8 +21,10 @@ export function continueAfterSignIn(engine: WordsEngine, slug: string): void {
     if (!taskId || !messageId || card?.type !== 'approval') continue;
     const version = store.maskedValue(inputChanged ?? input, store.maskUser({ taskId }));
     const words = decided ? knownSince(engine, taskId, decided) : [];
-    const prompt = sections(decisionPrompt(card) + approvedInput(tool, version), laterWords(words));
-    tasks.start(taskId, prompt, { card: messageId });
+    const text = sections(decisionPrompt(card) + approvedInput(tool, version), laterWords(words));
+    if (store.task(taskId)?.status === 'paused') {
+      addWaitingPrompt(store, taskId, { from: 'norv', text, card: messageId });
+    } else tasks.start(taskId, text, { card: messageId });
   }
 }
 

@@ -9,20 +9,23 @@ interface ListedAttachment {
   size: unknown;
 }
 
-/** The mail's plain text, or else its HTML as text, and its attachments without their content. */
+/**
+ * The mail's text, and its attachments without their content. Of alternative parts, the plain text counts if it has any.
+ * All other parts belong to the text, because some programs add a plain "Sent from my phone" to a mail in HTML.
+ */
 export function messageBody(payload: unknown): { text: string; attachments: ListedAttachment[] } {
-  let plain = '';
-  let html = '';
   const attachments: ListedAttachment[] = [];
-  const visit = ({ filename, mimeType = '', body, parts }: Fields) => {
+  const textOf = ({ filename, mimeType = '', body, parts }: Fields): string => {
     const { data, size = 0 } = fields(body);
-    if (typeof filename === 'string' && filename) attachments.push({ filename, mimeType, size });
-    else if (mimeType === 'text/plain') plain += decode(data);
-    else if (mimeType === 'text/html') html += decode(data);
-    for (const part of records(parts)) visit(part);
+    const isAttachment = typeof filename === 'string' && filename !== '';
+    if (isAttachment) attachments.push({ filename, mimeType, size });
+    const texts = records(parts).map(textOf);
+    if (mimeType === 'multipart/alternative') return texts.find((text) => text.trim()) ?? '';
+    if (!isAttachment && mimeType === 'text/plain') texts.unshift(decode(data));
+    if (!isAttachment && mimeType === 'text/html') texts.unshift(htmlToText(decode(data)));
+    return texts.filter((text) => text.trim()).join('\n');
   };
-  visit(fields(payload));
-  return { text: plain.trim() || htmlToText(html), attachments };
+  return { text: textOf(fields(payload)).trim(), attachments };
 }
 
 /** Converts HTML to text in linear time, because anybody can send a mail with hostile HTML. */

@@ -50,7 +50,8 @@ it('searches with at most ten fetches at once and keeps the listed order', async
     })),
   );
   expect(String(google.requests[0]?.query)).toBe('maxResults=50');
-  expect(google.requests[1]?.query.getAll('metadataHeaders')).toEqual(['From', 'To', 'Subject', 'Date']);
+  const headers = ['From', 'Reply-To', 'To', 'Subject', 'Date'];
+  expect(google.requests[1]?.query.getAll('metadataHeaders')).toEqual(headers);
 });
 
 it('searches for days as they begin in Berlin, in summer and in winter', async () => {
@@ -76,8 +77,9 @@ it.each([
   google.routes[`${MESSAGES}/a%2Fb`] = {
     id: 'a/b',
     payload: {
+      mimeType: 'multipart/alternative',
       headers: [{ name: 'Cc', value: 'c@x.de' }],
-      parts: [part('text/html', '<p>Hallo</p>'), attached],
+      parts: [attached, part('text/html', '<p>Hallo</p>')],
     },
   };
   expect(await call('gmail_read', { message_id: ' a/b ' })).toMatchObject({
@@ -86,6 +88,25 @@ it.each([
     labels: [],
     text,
     attachments: [{ filename: 'alt.eml', mimeType: '', size: 7 }],
+  });
+});
+
+it('reads a whole order in HTML to which a phone has added a line, and who gets the answer', async () => {
+  const { google, call } = await connectBuiltin('google-gmail');
+  google.routes[`${MESSAGES}/m1`] = {
+    payload: {
+      mimeType: 'multipart/mixed',
+      headers: [
+        { name: 'From', value: 'formular@shop.example' },
+        { name: 'Reply-To', value: 'kundin@example.com' },
+      ],
+      parts: [part('text/html', '<p>Bitte 3 Stühle</p>'), part('text/plain', '\r\n\r\nVom Telefon gesendet')],
+    },
+  };
+  expect(await call('gmail_read', { message_id: 'm1' })).toMatchObject({
+    from: 'formular@shop.example',
+    reply_to: 'kundin@example.com',
+    text: expect.stringMatching(/^Bitte 3 Stühle\s+Vom Telefon gesendet$/),
   });
 });
 

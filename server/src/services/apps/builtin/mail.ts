@@ -85,12 +85,12 @@ async function search(args: Fields, context: ToolContext): Promise<unknown> {
   const messages = await inBatches(records(listing.messages), async ({ id }) => {
     const message = await fetchMessage(context, textArg(id), {
       format: 'metadata',
-      metadataHeaders: ['From', 'To', 'Subject', 'Date'],
+      metadataHeaders: ['From', 'Reply-To', 'To', 'Subject', 'Date'],
     });
     return {
       id,
       thread_id: message.threadId,
-      from: header(message, 'from'),
+      ...senderOf(message),
       to: header(message, 'to'),
       subject: header(message, 'subject'),
       date: header(message, 'date'),
@@ -120,7 +120,7 @@ async function read(args: Fields, context: ToolContext): Promise<unknown> {
   return {
     id: message.id,
     thread_id: message.threadId,
-    from: header(message, 'from'),
+    ...senderOf(message),
     to: header(message, 'to'),
     cc: header(message, 'cc'),
     subject: header(message, 'subject'),
@@ -214,6 +214,12 @@ async function fetchMessage(
   query: RequestOptions['query'],
 ): Promise<Fields> {
   return fields(await context.request(`${MAILBOX}/messages/${pathSegment(id, 'message_id')}`, { query }));
+}
+
+/** The sender, and the address for answers if there is one. Contact forms send from an address that nobody reads. */
+function senderOf(message: Fields): Fields {
+  const replyTo = header(message, 'reply-to');
+  return { from: header(message, 'from'), ...(replyTo && { reply_to: replyTo }) };
 }
 
 /** The first header with this lower-case name, or the empty text. */

@@ -60,6 +60,15 @@ it('finds an event by its id, whenever it is, with the last day of a holiday as 
   expect(events).toMatchObject([{ summary: 'Urlaub', start: '2030-12-23', end: '2030-12-31' }]);
 });
 
+it.each([
+  [{ recurringEventId: 's' }, 'nur dieser Termin der Serie'],
+  [{ recurrence: ['RRULE:FREQ=WEEKLY'] }, 'ganze Serie'],
+])('says of a repeated event with %o what a change would cover', async (event, series) => {
+  const { google, call } = await connectBuiltin('google-calendar');
+  google.routes[`GET ${EVENTS}/e`] = event;
+  expect((await call('calendar_list_events', { event_id: 'e' })).events).toMatchObject([{ series }]);
+});
+
 it('creates, changes and deletes an event without mails to its guests', async () => {
   const { google, call } = await connectBuiltin('google-calendar');
   google.routes[`POST ${EVENTS}`] = { id: 'e' };
@@ -83,9 +92,10 @@ it('creates, changes and deletes an event without mails to its guests', async ()
 });
 
 it.each([
-  ['2026-10-01T15:00:00', { dateTime: '2026-10-01T15:00:00', timeZone: 'Europe/Berlin' }],
-  ['2026-10-01T15:00:00+02:00', { dateTime: '2026-10-01T15:00:00+02:00' }],
-])('moves an event to %s, whatever time zone it had', async (start, sent) => {
+  ['2026-10-01T15:00:00', { date: null, dateTime: '2026-10-01T15:00:00', timeZone: 'Europe/Berlin' }],
+  ['2026-10-01T15:00:00+02:00', { date: null, dateTime: '2026-10-01T15:00:00+02:00' }],
+  ['2026-10-01', { date: '2026-10-01', dateTime: null }],
+])('moves an event to %s, whatever time or day it had', async (start, sent) => {
   const { google, call } = await connectBuiltin('google-calendar');
   google.routes[`PATCH ${EVENTS}/e`] = { id: 'e' };
   await call('calendar_update_event', { event_id: 'e', start });

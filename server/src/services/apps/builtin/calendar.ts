@@ -123,6 +123,10 @@ async function createEvent(args: Fields, context: ToolContext): Promise<unknown>
 async function updateEvent(args: Fields, context: ToolContext): Promise<unknown> {
   const path = eventPath(args);
   const json = eventBody(args);
+  // The provider merges the times with the old ones, and an event can't have both a day and a time of day.
+  for (const name of ['start', 'end']) {
+    if (json[name]) json[name] = { date: null, dateTime: null, ...fields(json[name]) };
+  }
   const guests = listOf(json.attendees).map(fields);
   if (guests.length > 0) {
     // The new list replaces the old one, so guests who stay on it would lose their answers to the invitation.
@@ -206,6 +210,8 @@ function eventRecord(answer: unknown): Fields {
     location: event.location ?? '',
     description: shorten(String(event.description ?? ''), DESCRIPTION_MAX),
     status: event.status,
+    ...(event.recurrence !== undefined && { series: 'ganze Serie' }),
+    ...(event.recurringEventId !== undefined && { series: 'nur dieser Termin der Serie' }),
     attendees: records(event.attendees).map((guest) => ({
       email: guest.email,
       response: guest.responseStatus,

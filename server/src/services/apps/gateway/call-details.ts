@@ -37,8 +37,8 @@ export async function withMailDetails(
 }
 
 /**
- * Returns the title and time of the appointment that a call changes or deletes, because the call has only its id. Null
- * for other calls, and if the appointment can't be read.
+ * Returns the title and time of the appointment that a call changes or deletes, because the call has only its id. The
+ * title says whether a whole series would change. Null for other calls, and if the appointment can't be read.
  */
 export async function eventOf(
   apps: Apps,
@@ -50,8 +50,8 @@ export async function eventOf(
   if (!asText(event_id) || !isBuiltIn(tool) || tool.name === LIST_EVENTS) return null;
   const call = { event_id, ...(calendar_id !== undefined && { calendar_id }) };
   const { events } = await read(apps, tool, LIST_EVENTS, call, context, signal);
-  const { summary, start } = fields(listOf(events)[0]);
-  return start ? { summary, start } : null;
+  const { summary, start, series } = fields(listOf(events)[0]);
+  return start ? { summary: series ? `${summary} (${series})` : summary, start } : null;
 }
 
 function isBuiltIn({ appId }: VisibleTool): boolean {

@@ -299,7 +299,8 @@ test('the card of a changed appointment names it, although the call has only its
     { name: 'calendar_list_events', title: 'Termine lesen', ...READING },
   ]);
   setAgentConnection(apps, agent.id, id, 'all');
-  const text = JSON.stringify({ events: [{ summary: 'Beratung Wolf', start: '2031-01-17T10:00:00+01:00' }] });
+  const event = { summary: 'Beratung Wolf', start: '2031-01-17T10:00:00+01:00', series: 'ganze Serie' };
+  const text = JSON.stringify({ events: [event] });
   const invokeTool = vi
     .spyOn(apps.pool, 'invokeTool')
     .mockResolvedValueOnce({ result: { content: [{ type: 'text', text }] }, client: {} as never })
@@ -314,7 +315,7 @@ test('the card of a changed appointment names it, although the call has only its
   }
   const place = 'Kalender (ada@firma.example): Termin ändern';
   expect(titles).toEqual([
-    `Beratung Wolf · Fr., 17.01.31, 10:00 — ${place}`,
+    `Beratung Wolf (ganze Serie) · Fr., 17.01.31, 10:00 — ${place}`,
     `x8 · Mo., 20.01.31 — ${place}`,
   ]);
 

@@ -23,6 +23,11 @@ it.each([
   });
   const { query } = google.requests[0]!;
   expect([query.get('q'), query.get('orderBy'), query.get('pageSize')]).toEqual([q, orderBy, '20']);
+  expect(Object.fromEntries(query), 'also in shared drives').toMatchObject({
+    corpora: 'allDrives',
+    includeItemsFromAllDrives: 'true',
+    supportsAllDrives: 'true',
+  });
 });
 
 it.each([

@@ -7,6 +7,8 @@ import { type BuiltinTool, field, MAX_TEXT, objectSchema, READS, records, WRITES
 
 const FILES = '/drive/v3/files';
 const FILE_FIELDS = 'id,name,mimeType,modifiedTime,size,webViewLink,owners(displayName)';
+/** The parameter without which the provider says that files in a company's shared drives do not exist. */
+const SHARED_DRIVES = { supportsAllDrives: true };
 const GOOGLE_DOC = 'application/vnd.google-apps.document';
 const GOOGLE_SHEET = 'application/vnd.google-apps.spreadsheet';
 
@@ -72,17 +74,23 @@ async function search(args: Fields, context: ToolContext): Promise<unknown> {
   const query = {
     q: conditions.join(' and '),
     pageSize: clamp(args.max_results, 20, 100),
-    fields: `files(${FILE_FIELDS}),nextPageToken`,
+    fields: `files(${FILE_FIELDS}),nextPageToken,incompleteSearch`,
+    ...SHARED_DRIVES,
+    includeItemsFromAllDrives: true,
+    corpora: 'allDrives',
     // The provider sorts a full-text search by relevance and refuses any other order.
     orderBy: text ? undefined : 'modifiedTime desc',
   };
   const answer = fields(await context.request(FILES, { query }));
-  return { files: records(answer.files).map(fileOut), more: Boolean(answer.nextPageToken) };
+  return {
+    files: records(answer.files).map(fileOut),
+    more: Boolean(answer.nextPageToken || answer.incompleteSearch),
+  };
 }
 
 async function read(args: Fields, context: ToolContext): Promise<unknown> {
   const path = `${FILES}/${pathSegment(requiredText(args, 'file_id'), 'file_id')}`;
-  const file = fileOut(await context.request(path, { query: { fields: FILE_FIELDS } }));
+  const file = fileOut(await context.request(path, { query: { fields: FILE_FIELDS, ...SHARED_DRIVES } }));
   const mimeType = textArg(file.mime_type);
   const asText = { text: true, maxChars: MAX_TEXT };
 
@@ -97,7 +105,10 @@ async function read(args: Fields, context: ToolContext): Promise<unknown> {
   if ((file.size ?? 0) > MAX_DOWNLOAD) {
     return { ...file, content: null, note: 'Datei zu groß zum Lesen (über 2 MB).' };
   }
-  return { ...file, content: await context.request(path, { query: { alt: 'media' }, ...asText }) };
+  return {
+    ...file,
+    content: await context.request(path, { query: { alt: 'media', ...SHARED_DRIVES }, ...asText }),
+  };
 }
 
 async function createFile(args: Fields, context: ToolContext): Promise<unknown> {
@@ -129,7 +140,7 @@ async function createFile(args: Fields, context: ToolContext): Promise<unknown> 
   return fileOut(
     await context.request(`/upload${FILES}`, {
       method: 'POST',
-      query: { uploadType: 'multipart', fields: FILE_FIELDS },
+      query: { uploadType: 'multipart', fields: FILE_FIELDS, ...SHARED_DRIVES },
       contentType: `multipart/related; boundary=${boundary}`,
       body,
     }),

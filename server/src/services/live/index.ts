@@ -45,6 +45,7 @@ import { heldNames } from './held/stored.ts';
 import { unseenData, unseenHint } from './held/unseen.ts';
 import * as members from './members.ts';
 import { tickRedRules } from './rules/events.ts';
+import { tickHeldBack } from './rules/push.ts';
 import { readHook } from './share/hook-record.ts';
 import { unsharedDatasets } from './share/links.ts';
 import { readLinks } from './share/records.ts';
@@ -368,6 +369,7 @@ export class LiveArtifacts {
     attempt('Live-Artefakte: Zeitpläne', () => tickSchedules(this, now));
     attempt('Live-Artefakte: App-Quellen', () => this.tickAppSources(now));
     attempt('Live-Artefakte: Regeln', () => tickRedRules(this.engine.rules));
+    attempt('Live-Artefakte: Mitteilungen', () => tickHeldBack(this.engine.rules));
   }
 
   /**

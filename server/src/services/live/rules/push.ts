@@ -17,12 +17,14 @@ import { datasetMissing } from '../triggers/states.ts';
 import { labelIn, newName, readPushWhen } from './check.ts';
 import type { ArtifactRules } from './index.ts';
 import { currentState } from './state.ts';
-import { bareName, isPushRule, type RuleMap, readRules, saveRules } from './stored.ts';
+import { bareName, isPushRule, type RuleMap, readAllRules, readRules, saveRules } from './stored.ts';
 
 type RulesEngine = ArtifactRules['engine'];
 
 /** The limits for the notifications of one rule. */
 const PUSH_LIMITS = { perDay: 20, everyMs: 5 * 60_000 };
+/** What happens this soon after a notification is on the page by the time the person looks. */
+const UNREAD_MS = 30_000;
 
 /** The key-value entry with the number of a rule's notifications today. */
 const countKey = (artifactId: string, name: string): string =>
@@ -177,9 +179,7 @@ export function notify(
   const row = triggerRows(store, id, runtimeName).get(runtimeName);
   const today = berlinDay(now);
   const count = dayCount(store, countKey(id, name), today);
-  // Use the absolute difference, because the clock may have been set back.
-  const sinceLast = row?.last_fired ? Math.abs(now.getTime() - Date.parse(row.last_fired)) : null;
-  if ((sinceLast !== null && sinceLast < PUSH_LIMITS.everyMs) || count >= PUSH_LIMITS.perDay) {
+  if (isLimited(row?.last_fired, count, now)) {
     store.transaction(() => {
       noteSkipTime(store, id, runtimeName, time);
       // Log only the first blocked notification in a row, because a dataset may change every second.
@@ -198,7 +198,8 @@ export function notify(
     setDayCount(store, countKey(id, name), today, count + 1);
     store.audit('norv', 'artifact.push', id, { name, user: userId }, time);
   });
-  const text = `${rule.label || name}: ${reason}`;
+  const isLast = count + 1 === PUSH_LIMITS.perDay;
+  const text = `${rule.label || name}: ${reason}${isLast ? ' (letzte Mitteilung dieser Regel für heute)' : ''}`;
   const states = pushStatesFor(rules, id, userId);
   engine.emit({
     type: 'artifact.push',
@@ -210,4 +211,33 @@ export function notify(
     rules: states,
   });
   engine.push?.artifact(userId, { artifactId: id, title, text });
+}
+
+function isLimited(lastFired: string | null | undefined, today: number, now: Date): boolean {
+  // Use the absolute difference, because the clock may have been set back.
+  const hasRested = !lastFired || Math.abs(now.getTime() - Date.parse(lastFired)) >= PUSH_LIMITS.everyMs;
+  return !hasRested || today >= PUSH_LIMITS.perDay;
+}
+
+/**
+ * Notifies people of what their rules have held back since the last notification, such as the second of two orders.
+ * Called once a minute.
+ */
+export function tickHeldBack(rules: ArtifactRules): void {
+  const { live, store, now } = rules.engine;
+  const time = now();
+  const today = berlinDay(time);
+  for (const [artifactId, artifactRules] of readAllRules(store)) {
+    const rows = triggerRows(store, artifactId);
+    for (const [name, rule] of artifactRules) {
+      const { last_fired: fired = null, last_skipped: skipped = null } =
+        rows.get(PUSH_RULE_PREFIX + name) ?? {};
+      if (!isPushRule(rule) || !fired || !skipped || berlinDay(new Date(skipped)) !== today) continue;
+      const isUnseen = Date.parse(skipped) - Date.parse(fired) > UNREAD_MS;
+      if (!isUnseen || isLimited(fired, dayCount(store, countKey(artifactId, name), today), time)) continue;
+      const artifact = live.findLive(artifactId);
+      if (artifact)
+        notify(rules, artifact, name, rule, 'seit der letzten Mitteilung noch einmal eingetreten');
+    }
+  }
 }

@@ -188,6 +188,26 @@ test('a push rule notifies its person at most once in five minutes and twenty ti
   expect([notices().length, audits('artifact.push')]).toEqual([21, 21]);
 });
 
+test('an order that comes soon after a notification is told once the rule has rested', () => {
+  const { rules, live, notices, write, passSeconds, clock } = scene();
+  createPush(rules, 'art_1', { label: 'Neu', when: { dataset: 'n', changed: true } }, OWNER_ID);
+  const pass = (seconds: number) => {
+    passSeconds(seconds);
+    live.tick(clock.now);
+    return notices().length;
+  };
+  write('n', 1);
+  // An agent often writes several entries in a row.
+  passSeconds(10);
+  write('n', 2);
+  expect([pass(300), pass(300)]).toEqual([1, 1]);
+  write('n', 3);
+  passSeconds(120);
+  write('n', 4);
+  expect([pass(60), pass(180), pass(600)]).toEqual([2, 3, 3]);
+  expect(notices().at(-1)).toBe('Neu: seit der letzten Mitteilung noch einmal eingetreten');
+});
+
 test('conditions and red datasets cause a notification only when they begin', () => {
   const { rules, live, notices, woken, edit, passSeconds, pass, clock } = scene();
   const big = 'x'.repeat(20_000);

@@ -145,6 +145,14 @@ test('a cancellation closes the cards, is final and is reported once', async () 
   expect(() => tasks.cancel('tsk_unknown')).toThrow('Auftrag nicht gefunden');
 });
 
+test('a stop of the chat also holds a task that would go on by itself', () => {
+  const { engine, store, agent, chat } = taskScene();
+  const id = testTask(store, agent.id, chat.id);
+  engine.tasks.setStatus(id, 'waiting', { waitsFor: 'mac' });
+  expect(engine.tasks.stopChat(chat.id)).toBe(1);
+  expect(store.task(id)).toMatchObject({ status: 'paused', waitsFor: null });
+});
+
 describe('after a restart', () => {
   test('tasks are started unless a person or a later event will continue them', async () => {
     const scene = taskScene();

@@ -96,6 +96,18 @@ export function stopRuns(engine: TasksEngine, matches: (run: RunMark, taskId: st
   return taskIds.length;
 }
 
+export function stopChat(engine: TasksEngine, chatId: string): number {
+  const { store, tasks } = engine;
+  const isMeant = ({ id, created }: Task) => !store.isOvertaken(id, created);
+  const runs = stopRuns(engine, (run, id) => run.chatId === chatId && isMeant(mustTask(engine, id)));
+  // Tasks that wait for a laptop or the model, for example, would go on as soon as it is back.
+  const waiting = store
+    .tasksForChat(chatId)
+    .filter((task) => task.status === 'waiting' && task.waitsFor && !tasks.running(task.id) && isMeant(task));
+  for (const { id } of waiting) attempt('Auftrag anhalten', () => pauseTask(engine, id));
+  return runs + waiting.length;
+}
+
 /** Call once, when the server listens. Starts the tasks that a stop of the daemon interrupted. */
 export function resumeInterruptedTasks(engine: TasksEngine): void {
   const { store, tasks } = engine;

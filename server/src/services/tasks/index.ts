@@ -141,15 +141,11 @@ export class Tasks {
   }
 
   /**
-   * Pauses the runs under way of this chat's tasks, and returns their number. Spares tasks that were created or
-   * continued after the acting person wanted the stop.
+   * Pauses the tasks of this chat that work or would go on by themselves, and returns their number. Spares tasks that
+   * were created or continued after the acting person wanted the stop.
    */
   stopChat(chatId: string): number {
-    const isMeant = ({ id, created }: Task) => !this.#engine.store.isOvertaken(id, created);
-    return control.stopRuns(
-      this.#engine,
-      (run, taskId) => run.chatId === chatId && isMeant(status.mustTask(this.#engine, taskId)),
-    );
+    return control.stopChat(this.#engine, chatId);
   }
 
   /**

@@ -51,13 +51,34 @@ test.each<[string, string | undefined]>([
   ['COUNTIF(A1:H1,"<>Text")', '7'],
   ['COUNTIF(A1:F1,TRUE)+COUNTIF(A1:F1,5)', '2'],
   ['COUNTIF(A1:F1,">2026-01-01")', undefined],
+  ['ROUND(350.14*19%,2)', '66.53'],
 ])('%s is cached as %s', (formula, value) => {
   expect(cachedValues([DATA, [null, f(formula)]])).toEqual([value]);
 });
 
+test.each([
+  ['SUMIF(A:A,"Miete",C:C)', '1250.5'],
+  ['SUMIF(A2:A5,A2,C2)+SUMIF(C:C,"<0")', '950.5'],
+  ['SUMIFS(C2:C5,A2:A5,"Miete",B2:B5,">1")', '500'],
+  ['AVERAGEIF(A:A,"M*",C:C)-MAXIFS(C:C,A:A,"Miete")', '-125.25'],
+  ['SUMIF(A:A,"Spende",C:C)', '0'],
+  ['AVERAGEIF(A:A,"Spende",C:C)', undefined],
+  ['SUMIF(B:B,">2026-01-01",C:C)', undefined],
+])('%s is cached as %s', (formula, value) => {
+  const entries = [
+    ['Miete', 1, 750.5],
+    ['Strom', 1, -300],
+    ['Miete', 2, 500],
+    [null, 3, 7],
+  ];
+  expect(cachedValues([['Posten', 'Monat', 'Betrag'], ...entries, [null, null, null, f(formula)]])).toEqual([
+    value,
+  ]);
+});
+
 test('formulas beyond simple arithmetic and aggregates get no value', () => {
   const formulas = [
-    ...['1/0', '1/(1/D1)', '2^2', 'A1&A1', '50%', '-B1', 'A1:F1', '{1}', '#N/A', 'ABS(1)'],
+    ...['1/0', '1/(1/D1)', '2^2', 'A1&A1', '-B1', 'A1:F1', '{1}', '#N/A', 'ABS(1)'],
     ...['Fremd!A1:A2', 'ROUND(B1,2)', 'ROUND(1,B1)', 'SUM(A1,)', 'SUM(1,"2")', 'AVERAGE(B1:D1)', 'COUNT(A2)'],
     ...['1e308*10', '1.7976931348623157e308'],
   ];

@@ -44,15 +44,14 @@ const AGGREGATES = new Map<string, (tally: Tally) => number | undefined>([
   ['COUNT', ({ count }) => count],
 ]);
 
-/**
- * Functions that only the spreadsheet application calculates, with the place of the argument that they add up. Without
- * it, they add up the first one.
- */
-const CONDITIONAL_SUMS = new Map([
-  ['SUMIF', 2],
-  ['SUMIFS', 0],
-  ['AVERAGEIF', 2],
-  ['AVERAGEIFS', 0],
+/** The functions that leave out the cells that do not meet their conditions, with the one that they are otherwise. */
+const CONDITIONAL = new Map([
+  ['SUMIF', 'SUM'],
+  ['SUMIFS', 'SUM'],
+  ['AVERAGEIF', 'AVERAGE'],
+  ['AVERAGEIFS', 'AVERAGE'],
+  ['MINIFS', 'MIN'],
+  ['MAXIFS', 'MAX'],
 ]);
 
 const ARITHMETIC = new Map<string, (a: number, b: number) => number | undefined>([
@@ -82,10 +81,10 @@ function round(v: number, digits: number): number {
 }
 
 /**
- * Calculates cached values for viewers that do not calculate themselves, such as the attachment preview. Only simple
- * formulas get one: the `AGGREGATES`, `ROUND`, `IF`, the functions that count cells, comparisons and basic arithmetic.
- * Nothing here throws: every other formula, a cycle and a division by zero end without a value. Use one instance per
- * workbook.
+ * Calculates cached values for viewers that do not calculate themselves, such as the attachment preview and phones,
+ * which leave other results out. Only simple formulas get one: the `AGGREGATES`, also with conditions, `ROUND`, `IF`, the
+ * functions that count cells, comparisons and basic arithmetic. Nothing here throws: every other formula, a cycle and a
+ * division by zero end without a value. Use one instance per workbook.
  */
 export class Calc {
   /** The first cell that a sum or the like leaves out because its number was written as text. */
@@ -141,8 +140,11 @@ export class Calc {
         return this.reference(node, s);
       case 'fn':
         return this.function(node, s);
+      case 'pct': {
+        const value = this.number(node.x, s);
+        return value === undefined ? undefined : value / 100 ** node.count;
+      }
       case 'err':
-      case 'pct':
       case 'arr':
         return undefined;
     }
@@ -173,9 +175,13 @@ export class Calc {
 
   private reference(node: RefNode, s: number): Value {
     const { c1, r1, c2, r2 } = node.ref;
-    if (c1 !== c2 || r1 !== r2) return undefined;
-    const target = this.sheetOf(node, s);
-    const cell = this.sheets[target]?.rows[r1]?.[c1];
+    return c1 === c2 && r1 === r2 ? this.valueAt(node, s, 0, 0) : undefined;
+  }
+
+  /** The value of a cell in a range, counted from the first one. */
+  private valueAt(range: RefNode, s: number, row: number, col: number): Value {
+    const target = this.sheetOf(range, s);
+    const cell = this.sheets[target]?.rows[range.ref.r1 + row]?.[range.ref.c1 + col];
     return cell ? this.cellValue(cell, target) : null;
   }
 
@@ -204,8 +210,10 @@ export class Calc {
         return this.countFilled(node, s);
       case 'COUNTBLANK':
         return this.countCells(node.args[0], s, (value) => value === null || value === '');
-      default:
-        return this.aggregate(node, s);
+      default: {
+        const plainName = CONDITIONAL.get(node.name);
+        return plainName ? this.conditional(node, plainName, s) : this.aggregate(node, s);
+      }
     }
   }
 
@@ -269,14 +277,41 @@ export class Calc {
     return typeof value === 'number' && typeof places === 'number' ? round(value, places) : undefined;
   }
 
-  private aggregate({ name, args }: FunctionNode, s: number): Value {
+  /** `SUMIF` and the like. Their ranges are equally large, and a cell counts if those in its place meet the conditions. */
+  private conditional({ name, args }: FunctionNode, plainName: string, s: number): Value {
+    const [counted, ...conditions] = name.endsWith('S') ? args : [args[2] ?? args[0], args[0], args[1]];
+    // This finds amounts that were written as text, even if a condition cannot be read.
+    if (counted?.t !== 'ref' || !this.collect(counted, s, new Tally())) return undefined;
+    const tests: { range: RefNode; matches: (value: CellValue) => boolean }[] = [];
+    for (let at = 0; at < conditions.length; at += 2) {
+      const [range, given] = [conditions[at], conditions[at + 1]];
+      const value = given ? this.evaluate(given, s) : undefined;
+      const matches = value === undefined ? undefined : criterion(value);
+      if (range?.t !== 'ref' || !matches) return undefined;
+      tests.push({ range, matches });
+    }
+
+    const { rows, cols } = this.sheets[this.sheetOf(counted, s)] ?? { rows: [], cols: 0 };
+    const { c1, r1, c2, r2 } = tests[0]?.range.ref ?? counted.ref;
     const tally = new Tally();
-    const place = CONDITIONAL_SUMS.get(name);
-    const summed = place === undefined ? undefined : (args[place] ?? args[0]);
-    // This only finds amounts that were written as text.
-    if (summed) this.collect(summed, s, tally);
+    for (let row = 0; row <= r2 - r1 && counted.ref.r1 + row < rows.length; row++) {
+      for (let col = 0; col <= c2 - c1 && counted.ref.c1 + col < cols; col++) {
+        this.budget -= tests.length;
+        if (this.budget < 0) return undefined;
+        const values = tests.map(({ range }) => this.valueAt(range, s, row, col));
+        if (values.includes(undefined)) return undefined;
+        if (!tests.every(({ matches }, index) => matches(values[index] ?? null))) continue;
+        const value = this.valueAt(counted, s, row, col);
+        if (typeof value === 'number') tally.add(value);
+      }
+    }
+    return AGGREGATES.get(plainName)?.(tally);
+  }
+
+  private aggregate({ name, args }: FunctionNode, s: number): Value {
     const finish = AGGREGATES.get(name);
     if (!finish) return undefined;
+    const tally = new Tally();
     for (const arg of args) {
       if (!arg || !this.collect(arg, s, tally)) return undefined;
     }

@@ -1,5 +1,5 @@
 import type { Cell } from './cell.ts';
-import type { FunctionNode, Node } from './formula/syntax.ts';
+import type { FunctionNode, Node, Ref } from './formula/syntax.ts';
 import type { Sheet } from './read.ts';
 
 const DAY_FUNCTIONS = ['TODAY', 'NOW', 'DATE', 'EDATE', 'EOMONTH', 'WORKDAY'];
@@ -35,9 +35,7 @@ export function daysIn(
         return ofNode(node.x);
       case 'ref': {
         const target = node.sheet === null ? sheet : sheets.find(({ name }) => name === node.sheet);
-        return target
-          ? daysIn(target.rows[node.ref.r1]?.[node.ref.c1], target, sheets, depth + 1)
-          : Number.NaN;
+        return target ? daysIn(firstValue(target, node.ref), target, sheets, depth + 1) : Number.NaN;
       }
       case 'fn':
         return DAY_FUNCTIONS.includes(node.name) ? 1 : common(resultsOf(node).map(ofNode));
@@ -56,10 +54,19 @@ export function daysIn(
   }
 }
 
+/** The first cell of a range that holds no text. A whole column begins with its heading, and days may be missing. */
+function firstValue({ rows }: Sheet, { c1, r1, r2 }: Ref): Cell | undefined {
+  for (let row = r1; row <= Math.min(r2, rows.length - 1); row++) {
+    const cell = rows[row]?.[c1];
+    if (cell && cell.t !== 'str') return cell;
+  }
+  return undefined;
+}
+
 /** The arguments of which a function returns one. An `IF` often has an empty text for rows without a day. */
 function resultsOf({ name, args }: FunctionNode): (Node | null)[] {
   if (name === 'IF') return args.slice(1).filter((arg) => arg?.t !== 'str');
-  return ['MIN', 'MAX', 'IFERROR'].includes(name) ? args.slice(0, 1) : [];
+  return ['MIN', 'MAX', 'MINIFS', 'MAXIFS', 'IFERROR'].includes(name) ? args.slice(0, 1) : [];
 }
 
 function common([first = Number.NaN, ...others]: number[]): number {

@@ -210,6 +210,7 @@ describe('cells', () => {
     ['B1+14', true],
     ['IF(B1="","",EDATE(B1,1)-1)', true],
     ['MIN(B1:B2)', true],
+    ['MAX(E:E)', true],
     ['TODAY()', true],
     ['D1', true],
     ['B1+2*C1', true],
@@ -221,7 +222,7 @@ describe('cells', () => {
   ])('the result of %s is shown as a day: %s', (formula, isDay) => {
     const { formats } = written({
       header: false,
-      rows: [[f(formula), '2026-12-30', 14, f('B1+C1')]],
+      rows: [[f(formula), '2026-12-30', 14, f('B1+C1'), 'Fällig'], [], Array(5).fill('2027-01-13')],
       formats: ['number'],
     });
     expect(formats[0]?.numFmtId).toBe(isDay ? '14' : '4');

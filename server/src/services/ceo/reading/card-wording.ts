@@ -23,7 +23,7 @@ export function cardWording(card: Card): string {
     case 'question': {
       const options = card.options.slice(0, ITEMS_MAX).map((option) => shortInertLine(option, 80));
       const choice = options.length > 0 ? ` · Antworten zur Wahl: ${options.join(' | ')}` : '';
-      return `Rückfrage: ${shortInertLine(card.question, 600)}${choice}`;
+      return `Rückfrage: ${shortInertLine(card.question, 2000)}${choice}`;
     }
     case 'takeover':
       return `Braucht den Nutzer am Bildschirm: ${shortInertLine(card.reason, 300)}`;

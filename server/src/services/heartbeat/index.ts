@@ -21,6 +21,7 @@ import { userName } from '#db/store/user-names.ts';
 import type { Engine } from '#engine/index.ts';
 import { emitCosts, tellPeople } from '#services/announce.ts';
 import { NORV_LIMIT_REASON } from '#services/budget/texts.ts';
+import { GO_ON_WHERE_CUT_OFF } from '#services/tasks/prompts.ts';
 import { clockWatch } from './clock-watch.ts';
 
 const MINUTE = 60_000;
@@ -31,8 +32,7 @@ const RECALL_MS = 180 * MINUTE;
 /** After this many reports in a row without a person's reply, an agent's check-ins are suspended. */
 const MAX_UNANSWERED = 2;
 
-const RESUME_PROMPT =
-  'Dein Lauf wurde unterbrochen (norvd-Neustart oder Absturz). Mach da weiter, wo du aufgehört hast.';
+const RESUME_PROMPT = `Dein Lauf wurde unterbrochen (norvd-Neustart oder Absturz). ${GO_ON_WHERE_CUT_OFF}`;
 
 interface Entry {
   value: string | null;

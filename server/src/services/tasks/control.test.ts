@@ -8,7 +8,8 @@ import { taskScene } from './run/testing.ts';
 
 type Scene = ReturnType<typeof taskScene>;
 
-const RESTART = 'norvd wurde neu gestartet und dein Lauf unterbrochen. Mach da weiter, wo du aufgehört hast.';
+const RESTART =
+  'norvd wurde neu gestartet und dein Lauf unterbrochen. Sieh nach, ob dein letzter Schritt noch getan wurde, und mach da weiter, wo du aufgehört hast.';
 
 /** Creates a task and waits until its computer is starting. `open` lets that start finish. */
 async function preparingTask(scene: Scene): Promise<{ id: string; open(): void }> {
@@ -61,7 +62,7 @@ describe('a run that is still preparing', () => {
     tasks.resume(id);
     open();
     const harness = await scene.harness(0);
-    expect(harness.input.prompt).toMatch(/in Wien\n\n---\n\nMach weiter/);
+    expect(harness.input.prompt).toMatch(/in Wien\n\n---\n\nSieh nach/);
     expect(scene.store.task(id)?.step).toBeNull();
     tasks.resume(id);
     harness.end(DONE);
@@ -105,7 +106,7 @@ test('a pause while the files of a run are stored also holds the run that would 
   await expect.poll(() => engine.tasks.busy(id) && scene.harnesses.length === 1).toBe(false);
   expect([scene.harnesses.length, store.task(id)?.status]).toEqual([1, 'paused']);
   engine.tasks.resume(id);
-  expect((await scene.harness(1)).input.prompt).toMatch(/^Mach genau da weiter[\s\S]*Mach weiter/);
+  expect((await scene.harness(1)).input.prompt).toMatch(/^Mach genau da weiter[\s\S]*Sieh nach/);
 });
 
 test('two conditional starts for the same wait cause only one run', async () => {
@@ -259,5 +260,5 @@ test('a decision that waits behind a run does not continue the task after a late
   await engine.tasks.idle();
   expect([scene.harnesses.length, store.task(id)?.status]).toEqual([1, 'paused']);
   engine.tasks.resume(id);
-  expect((await scene.harness(1)).input.prompt).toMatch(/Freigegeben: Mail an Huber[\s\S]*Mach weiter/);
+  expect((await scene.harness(1)).input.prompt).toMatch(/Freigegeben: Mail an Huber[\s\S]*Sieh nach/);
 });

@@ -11,6 +11,7 @@ import {
   collectPrompts,
   dropPrompts,
   externalHoldKey,
+  GO_ON_WHERE_CUT_OFF,
   isMarkedStopped,
   isQueued,
   markStopped,
@@ -24,9 +25,7 @@ import { mustTask } from './status.ts';
 import { writeSupplements } from './supplements/list.ts';
 import type { PauseReason } from './types.ts';
 
-const RESUME_PROMPT = 'Mach weiter, wo du aufgehört hast.';
-const RESTART_PROMPT =
-  'norvd wurde neu gestartet und dein Lauf unterbrochen. Mach da weiter, wo du aufgehört hast.';
+const RESTART_PROMPT = `norvd wurde neu gestartet und dein Lauf unterbrochen. ${GO_ON_WHERE_CUT_OFF}`;
 
 /** Pauses a task, either for the daemon's `reason` or for a person. `by` names that person to all who read the task. */
 export function pauseTask(engine: TasksEngine, taskId: string, reason?: PauseReason, by = 'dir'): Task {
@@ -73,7 +72,7 @@ export function resumeTask(engine: TasksEngine, taskId: string): Task {
   store.transaction(() => {
     store.noteWish(taskId);
     // A second run would start after the first has delivered the result, and would leave the finished task blocked.
-    if (!isResumed(engine, taskId)) tasks.start(taskId, stopWaiting(engine, taskId) ?? RESUME_PROMPT);
+    if (!isResumed(engine, taskId)) tasks.start(taskId, stopWaiting(engine, taskId) ?? GO_ON_WHERE_CUT_OFF);
   });
   return task;
 }
@@ -84,7 +83,7 @@ export function resumeTask(engine: TasksEngine, taskId: string): Task {
 function isResumed({ store, tasks }: TasksEngine, taskId: string): boolean {
   const { active, runs, queues } = tasks.state;
   if (active.has(taskId) || runs.get(taskId)?.stop.signal.aborted === false) return true;
-  return queues.has(taskId) && isQueued(store, taskId, { text: RESUME_PROMPT });
+  return queues.has(taskId) && isQueued(store, taskId, { text: GO_ON_WHERE_CUT_OFF });
 }
 
 /** Pauses the runs under way that match. Returns their number. */

@@ -10,6 +10,7 @@ import type { NodeInfo } from '@norv/shared/records/devices';
 import { skipDuringOutage } from '#db/outage.ts';
 import { lastMachine, noteMachine, UNKNOWN_MACHINE } from '#services/node/last-machines.ts';
 import { runsComputers } from '#services/node/lent-machines.ts';
+import { GO_ON_WHERE_CUT_OFF } from './prompts.ts';
 import type { TasksEngine } from './state.ts';
 import { type AssignedTask, isAssigned, postLine } from './status.ts';
 
@@ -84,7 +85,7 @@ function promptFor(
   if (machine === null) return CONTINUE_ON_SERVER;
   return last !== machine.deviceId && last !== UNKNOWN_MACHINE
     ? continueOn(machine.name)
-    : `Die Verbindung zu ${machine.name} war unterbrochen und ist wieder da. Sieh nach, ob dein letzter Schritt noch getan wurde, und mach da weiter, wo du aufgehört hast.`;
+    : `Die Verbindung zu ${machine.name} war unterbrochen und ist wieder da. ${GO_ON_WHERE_CUT_OFF}`;
 }
 
 function tellOfLongWait(

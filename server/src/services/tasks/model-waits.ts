@@ -3,11 +3,11 @@
 import { retryPauseMs } from '#base/retry-pauses.ts';
 import { tellPeople } from '#services/announce.ts';
 import { startObstacle } from '#services/routines/reasons.ts';
+import { GO_ON_WHERE_CUT_OFF } from './prompts.ts';
 import type { TasksEngine } from './state.ts';
 import { isAssigned } from './status.ts';
 
-const GO_ON =
-  'Das Modell war eine Weile nicht erreichbar. Sieh nach, ob dein letzter Schritt noch getan wurde, und mach da weiter, wo du aufgehört hast.';
+const GO_ON = `Das Modell war eine Weile nicht erreichbar. ${GO_ON_WHERE_CUT_OFF}`;
 /** People are told of a wait when this attempt has failed, too. */
 const TOLD_AFTER = 2;
 

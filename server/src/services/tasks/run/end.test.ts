@@ -345,8 +345,8 @@ test('a run without quota and without activity is repeated at most twice, with t
 });
 
 test.each([
-  ['without activity keeps', [], 'in Wien\n\n---\n\nMach weiter, wo du aufgehört hast.'],
-  ['after activity has delivered', [say('Ich suche.')], /^Mach weiter, wo du aufgehört hast\.$/],
+  ['without activity keeps', [], /in Wien\n\n---\n\nSieh nach/],
+  ['after activity has delivered', [say('Ich suche.')], /^Sieh nach/],
 ])('a run that fails %s its prompt', async (_, events, prompt) => {
   const scene = taskScene();
   const id = scene.create();

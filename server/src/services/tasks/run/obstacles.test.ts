@@ -8,6 +8,7 @@ import { updateBudgetSettings } from '#services/budget/settings.ts';
 import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { noteDocker } from '#services/node/lent-machines.ts';
 import { RUN_DIR_TAMPERED } from '../folders.ts';
+import { GO_ON_WHERE_CUT_OFF } from '../prompts.ts';
 import { type SceneAgent, taskScene } from './testing.ts';
 
 type Scene = ReturnType<typeof taskScene>;
@@ -207,7 +208,7 @@ test('messages written at the cost limit reach the harness once and with their d
   expect(harness.input.prompt.split('\n\n---\n\n')).toEqual([
     'Leg los.\n\nKontext aus dem Chat mit dem Nutzer:\nNutzer: in Wien',
     'Nachricht des Nutzers im Auftrag (kam, während du gewartet hast):\nDiese Nachricht ist vom 31.01.31, 16:30, also 3 Tage alt. Ist sie überholt, frag nach, statt sie auszuführen.\nAb morgen in Hotel B',
-    'Mach weiter, wo du aufgehört hast.',
+    GO_ON_WHERE_CUT_OFF,
   ]);
   harness.end(DONE);
   scene.write(id, 'Danke');

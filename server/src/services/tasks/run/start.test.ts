@@ -5,6 +5,7 @@ import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { testDevice } from '#services/computer-use/testing.ts';
 import { FakeComputers, localContainer } from '../../../../../test/fakes/computers.ts';
 import { startHelper } from '../../../../../test/fakes/helper.ts';
+import { GO_ON_WHERE_CUT_OFF } from '../prompts.ts';
 import { mcpRequest, namedTool, type TaskSetUp, taskBench } from '../tools/testing.ts';
 import { hasShell, type ShellFacts } from './equip.ts';
 import { taskScene } from './testing.ts';
@@ -170,8 +171,8 @@ describe('the start of the harness', () => {
       return run.input.prompt.replace(/^<now>.*\n\n/, '');
     };
     engine.store.updateAgent(agent.id, { description: 'Du buchst nur Pensionen.' });
-    expect(await resume()).toMatch(/^<norv_update>.*nur Pensionen.*<\/norv_update>\n\nMach weiter/s);
-    expect(await resume()).toBe('Mach weiter, wo du aufgehört hast.');
+    expect(await resume()).toMatch(/^<norv_update>.*nur Pensionen.*<\/norv_update>\n\nSieh nach/s);
+    expect(await resume()).toBe(GO_ON_WHERE_CUT_OFF);
     expect(run.input.tools?.norvAllowed).toEqual(first.input.tools?.norvAllowed);
   });
 

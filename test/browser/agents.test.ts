@@ -39,6 +39,7 @@ async function start() {
 }
 
 const tab = (page: Page, name: string) => page.getByRole('tab', { name }).click();
+const messagesIn = (page: Page) => page.getByRole('region', { name: 'Nachrichten' });
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 test('role, level and look reach the file, a second window and the history, which brings the old role back', async () => {
@@ -196,6 +197,12 @@ test('half-typed text stays while the agent runs and other windows save', async 
   await page.getByRole('radio', { name: 'L3' }).click();
   await page.getByText('Gerade nicht').waitFor();
   await page.getByRole('radio', { name: 'L1', checked: true }).waitFor();
+
+  await page.goto(`${daemon.url}/#/chats/${chat.id}`);
+  await messagesIn(page).getByText('Fertig gerechnet').first().waitFor();
+  await page.goto(url);
+  await tab(page, 'Anweisungen');
+  expect(await description.inputValue()).toBe('Rechne genau und');
 });
 
 test('a routine is paused, changed and ended, and an agent asks again once its grant is taken back', async () => {

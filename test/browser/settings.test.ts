@@ -83,6 +83,10 @@ test('facts that are imported while a note is half typed are both saved', async 
   const dialog = await openSettings(page, 'Über dich');
   const contacts = dialog.getByRole('textbox', { name: /^Kontakte/ });
   await contacts.fill('- Ada: Steuer\n- Bo: Dach');
+  await openSettings(page, 'Geräte');
+  await contacts.waitFor({ state: 'detached' });
+  await openSettings(page, 'Über dich');
+  expect(await contacts.inputValue()).toBe('- Ada: Steuer\n- Bo: Dach');
 
   await dialog.getByRole('button', { name: 'Gedächtnis importieren' }).click();
   const facts = Array.from({ length: 12 }, (_, index) => `Mag Sorte ${index + 1} am liebsten`);
@@ -99,7 +103,7 @@ test('facts that are imported while a note is half typed are both saved', async 
   await expect
     .poll(() => dialog.getByRole('textbox', { name: /^Sonstiges/ }).inputValue())
     .toContain(facts[11]);
-  await contacts.press('End');
+  await contacts.press('Control+End');
   await contacts.pressSequentially('decker');
   // Add a line to the file after the editor has read it and just before it saves, as an agent's card can do.
   const notes = () => readFileSync(join(daemon.dataDir, 'people', OWNER_ID, 'MEMORY.md'), 'utf8');

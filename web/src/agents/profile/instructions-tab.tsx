@@ -7,7 +7,7 @@ import { useIsOwner } from '../../client/selectors.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Textarea } from '../../ui/controls/field.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
-import { useEdits } from '../../widgets/forms/use-edits.ts';
+import { type KeptEdits, useEdits } from '../../widgets/forms/use-edits.ts';
 import { LoadingSkeleton, SectionCard } from '../../widgets/page.tsx';
 import { ReadersLine } from '../../widgets/records/readers.tsx';
 import { useSettingLock } from '../use-setting-lock.ts';
@@ -38,6 +38,7 @@ export function InstructionsTab({ agent, files, reload }: InstructionsTabProps) 
         {lock === null && <ReadersLine of={agentTexts(agent)} />}
         <TextForm
           label="Stellenbeschreibung"
+          keptAs={`${id} description`}
           saved={description}
           rows={12}
           isLocked={configError !== null}
@@ -63,6 +64,7 @@ export function InstructionsTab({ agent, files, reload }: InstructionsTabProps) 
         {files ? (
           <TextForm
             label="Für alle Agenten"
+            keptAs="NORV.md"
             saved={files.norvMd}
             rows={10}
             success="Anweisungen für alle gespeichert"
@@ -99,6 +101,7 @@ export function InstructionsTab({ agent, files, reload }: InstructionsTabProps) 
             <TextForm
               code
               label="AGENT.md"
+              keptAs={`${id} AGENT.md`}
               isLocked={lock !== null}
               saved={files.agentMd}
               rows={16}
@@ -122,8 +125,19 @@ function FileName({ children }: { children: ReactNode }) {
   return <span className="flex-none font-mono text-label text-text-3">{children}</span>;
 }
 
+/** Texts that were typed and not saved, by their `keptAs`. */
+const typedTexts = new Map<string, KeptEdits<{ text: string }>>();
+
+function typedText(key: string): KeptEdits<{ text: string }> {
+  const typed = typedTexts.get(key) ?? { edits: {} };
+  typedTexts.set(key, typed);
+  return typed;
+}
+
 interface TextFormProps {
   label: string;
+  /** The key under which unsaved text outlives the profile. */
+  keptAs: string;
   saved: string;
   rows: number;
   button?: string;
@@ -137,6 +151,7 @@ interface TextFormProps {
 /** A form with one long text. A refused text stays in the field. */
 function TextForm({
   label,
+  keptAs,
   saved,
   rows,
   button = 'Speichern',
@@ -145,7 +160,7 @@ function TextForm({
   isLocked,
   save,
 }: TextFormProps) {
-  const form = useEdits({ text: saved });
+  const form = useEdits({ text: saved }, typedText(keptAs));
 
   async function submit(): Promise<void> {
     const isSaved = await form.save(async ({ text = saved }) => ({ text: await save(text) }));
@@ -184,6 +199,7 @@ function TextForm({
             Verwerfen
           </Button>
         )}
+        {form.isChanged && <span className="self-center text-text-3">Nicht gespeichert</span>}
       </div>
     </div>
   );

@@ -12,6 +12,7 @@ import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { changeMemory, ownMemory } from '../../client/memory-files.ts';
+import { sharedValue, useSharedValue } from '../../client/shared-value.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Field, Textarea } from '../../ui/controls/field.tsx';
@@ -59,8 +60,11 @@ export function PersonNotesEditor() {
   );
 }
 
+/** Unsaved edits, which outlive the page: one click leads to the other settings. */
+const unsaved = sharedValue<NoteEdits>({});
+
 function NotesForm({ text, onSaved }: { text: string; onSaved: (file: { text: string }) => void }) {
-  const [edits, setEdits] = useState<NoteEdits>({});
+  const edits = useSharedValue(unsaved);
   const [isSaving, setIsSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const stored = splitMemory(text);
@@ -80,7 +84,7 @@ function NotesForm({ text, onSaved }: { text: string; onSaved: (file: { text: st
         return joinMemory(merged);
       });
       onSaved({ text: saved });
-      setEdits((now) => typedSince(edits, now));
+      unsaved.set(typedSince(edits, unsaved.get()));
       toast.success('Notizen gespeichert');
     } catch (failure) {
       setError(errorText(failure));
@@ -95,21 +99,30 @@ function NotesForm({ text, onSaved }: { text: string; onSaved: (file: { text: st
           key={name}
           name={name}
           text={shown.sections[name]}
-          onChange={(typed) => setEdits(withEdit(edits, name, stored.sections[name], typed))}
+          onChange={(typed) => unsaved.set(withEdit(edits, name, stored.sections[name], typed))}
         />
       ))}
       {joined.length > MEMORY_FILE_MAX && <p className="text-ui text-blocked">{FILE_TOO_LONG}</p>}
       <ErrorNote text={error} />
-      <Button
-        variant="primary"
-        aria-label="Speichern: Notizen über dich"
-        className="justify-self-start"
-        busy={isSaving}
-        disabled={!isChanged || notesProblem(shown, stored) !== null}
-        onClick={() => void save()}
-      >
-        Speichern
-      </Button>
+      <div className="flex flex-wrap items-center gap-2">
+        <Button
+          variant="primary"
+          aria-label="Speichern: Notizen über dich"
+          busy={isSaving}
+          disabled={!isChanged || notesProblem(shown, stored) !== null}
+          onClick={() => void save()}
+        >
+          Speichern
+        </Button>
+        {isChanged && (
+          <>
+            <Button disabled={isSaving} onClick={() => unsaved.set({})}>
+              Verwerfen
+            </Button>
+            <span className="text-text-3">Nicht gespeichert</span>
+          </>
+        )}
+      </div>
     </div>
   );
 }

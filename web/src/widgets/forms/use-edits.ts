@@ -11,7 +11,7 @@
  *   and the change is then made again on the new text.
  */
 
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { toastError } from '../toast-error.ts';
 import {
   applySaved,
@@ -41,13 +41,18 @@ export interface EditedRecord<T> {
   save(send: (changed: Partial<T>) => Promise<Partial<T>>): Promise<boolean>;
 }
 
+/** Unsaved edits that outlive their form, for long texts: people leave the screen to look something up. */
+export interface KeptEdits<T> {
+  edits: Edits<T>;
+}
+
 /**
  * The state of a form for a saved record that may change at any time. Each field follows its saved value until the
  * person edits it. It does so again after a save, after `discard`, and when both values are equal. Fields are compared
  * by identity, so use only primitive values.
  */
-export function useEdits<T extends object>(saved: T): EditedRecord<T> {
-  const [stored, setEdits] = useState<Edits<T>>({});
+export function useEdits<T extends object>(saved: T, kept?: KeptEdits<T>): EditedRecord<T> {
+  const [stored, setEdits] = useState<Edits<T>>(kept?.edits ?? {});
   const [isSaving, setIsSaving] = useState(false);
   const isRunning = useRef(false);
   const latest = useRef(saved);
@@ -56,6 +61,9 @@ export function useEdits<T extends object>(saved: T): EditedRecord<T> {
   const edits = settleEdits(stored, saved);
   if (edits !== stored) setEdits(edits);
   const changed = changedFields(edits);
+  useEffect(() => {
+    if (kept) kept.edits = edits;
+  }, [kept, edits]);
 
   return {
     values: withEdits(edits, saved),
@@ -71,7 +79,10 @@ export function useEdits<T extends object>(saved: T): EditedRecord<T> {
       const before = latest.current;
       try {
         const answer = await send(changed);
-        setEdits((now) => applySaved(now, { sent: changed, stored: answer, before, now: latest.current }));
+        const values = { sent: changed, stored: answer, before, now: latest.current };
+        // The form may be gone by now.
+        if (kept) kept.edits = applySaved(kept.edits, values);
+        setEdits((now) => applySaved(now, values));
         return true;
       } catch (error) {
         toastError(error);

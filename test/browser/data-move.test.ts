@@ -3,6 +3,7 @@ import type { AppUpdateState, DataInfo, MigrationCheck } from '@norv/shared/inst
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type PlayedMembers, playDesktop } from '../fakes/daemon/desktop-bridge.ts';
+import { startLine } from './support/line.ts';
 import { blankPage, startWithPage } from './support/page.ts';
 
 const INFO: DataInfo = {
@@ -164,4 +165,19 @@ test('an update that was hidden during its download shows again when it is ready
   await notice.getByText('Update auf 0.40.0 bereit').waitFor();
   await notice.getByRole('button', { name: 'Jetzt aktualisieren' }).click();
   await expect.poll(() => shell.calls.at(-1)).toEqual(['updateInstall']);
+});
+
+test('the notice about a new version goes once the daemon has restarted with it', async () => {
+  const { url } = await startWithPage();
+  const line = await startLine(url);
+  const page = await blankPage();
+  let current = '0.40.0';
+  await page.route('**/api/update', (route) => route.fulfill({ json: { current, latest: '0.41.0' } }));
+  await page.goto(line.url);
+  const notice = page.getByRole('region', { name: 'Update' });
+  await notice.getByText('Server-Update 0.41.0 verfügbar').waitFor();
+  current = '0.41.0';
+  line.set('down');
+  line.set('up');
+  await notice.waitFor({ state: 'detached' });
 });

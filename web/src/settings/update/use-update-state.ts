@@ -1,8 +1,9 @@
 import type { AppUpdateState, ProfileKind } from '@norv/shared/installation/desktop-bridge';
-import type { UpdateInfo } from '@norv/shared/records/state';
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { desktopBridge } from '../../client/desktop-bridge.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
+import { useToday } from '../../client/use-today.ts';
 import { type ServerUpdate, serverUpdate } from './server-update.ts';
 
 export interface UpdateState {
@@ -17,14 +18,14 @@ export interface UpdateState {
 export function useUpdateState(): UpdateState {
   const [app, setApp] = useState<AppUpdateState | null>(null);
   const [kind, setKind] = useState<ProfileKind | null>();
-  const [info, setInfo] = useState<Partial<UpdateInfo> | null>(null);
+  // The page stays open for weeks, and the daemon restarts with each update.
+  const { data: info } = useLoaded('update', api.update, useToday());
 
   useEffect(() => {
     const bridge = desktopBridge();
     bridge?.updateStatus?.().then(setApp, () => {});
     const asked = bridge?.profileKind?.() ?? Promise.resolve(null);
     asked.then(setKind, () => setKind(null));
-    api.update().then(setInfo, () => {});
     return bridge?.onUpdate?.(setApp);
   }, []);
 

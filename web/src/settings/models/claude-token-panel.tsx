@@ -41,7 +41,7 @@ export function ClaudeTokenPanel() {
         </Button>
         <ConfirmButton
           title="Claude-Token entfernen?"
-          text={`Ohne Token laufen Claude-Agenten wieder direkt auf dem ${machine} statt in ihrer Sandbox.`}
+          text={`Ohne Token laufen Claude-Agenten direkt auf dem ${machine} statt in ihrer Sandbox — und gar nicht mehr, wenn Claude Code dort nicht selbst angemeldet ist.`}
           confirmLabel="Entfernen"
           destructive
           onConfirm={() => void change('remove', () => api.removeClaudeToken(), 'Claude-Token entfernt')}

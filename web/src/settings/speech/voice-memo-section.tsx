@@ -65,7 +65,7 @@ export function VoiceMemoSection() {
             hasOwnKey && (
               <ConfirmButton
                 title="OpenAI-Key entfernen?"
-                text="Neue Sprachmemos werden dann nicht mehr abgeschrieben (außer über Codex oder die Umgebungsvariable)."
+                text="Norvd schreibt dann keine Sprachmemos mehr ab, deine Agenten verstehen niemanden mehr im Anruf, und ohne lokales Modell findet die Suche im Gedächtnis nur noch, was wörtlich so dasteht. Ein Key aus Codex oder der Umgebungsvariable springt ein."
                 confirmLabel="Entfernen"
                 destructive
                 onConfirm={() => void saveKey('remove', '')}

@@ -1,4 +1,5 @@
 import { type Routine, WEBHOOK_MAX_PER_DAY } from '@norv/shared/records/routine';
+import { counted } from '@norv/shared/text';
 import type { ReactNode } from 'react';
 import { RoutineEventLog } from '../../../cards/routines/event-log.tsx';
 import { RoutineWebhookPanel } from '../../../cards/routines/webhook-panel.tsx';
@@ -37,6 +38,8 @@ export function RoutineRow({ routine, isEdited, onEdit, onChanged }: RoutineRowP
   const isActive = status === 'active';
   const byWebhook = trigger === 'webhook';
   const Kind = kind === 'agent' ? ZapIcon : MessageSquareIcon;
+  const calls = waiting && counted(waiting, 'wartenden Aufruf', 'wartende Aufrufe');
+  const loss = calls ? ` ${calls} bearbeitet dann niemand mehr.` : '';
   const run = (name: string, request: () => Promise<Routine>) =>
     void actions.run(name, async () => onChanged(await request()));
 
@@ -68,7 +71,7 @@ export function RoutineRow({ routine, isEdited, onEdit, onChanged }: RoutineRowP
           </IconButton>
           <ConfirmButton
             title={`Routine „${title}“ beenden?`}
-            text="Ein Lauf, der schon begonnen hat, geht zu Ende. Danach läuft sie nicht mehr. Eine neue schlägt dir der Agent im Chat vor."
+            text={`Ein Lauf, der schon begonnen hat, geht zu Ende. Danach läuft sie nicht mehr.${loss} Eine neue schlägt dir der Agent im Chat vor.`}
             confirmLabel="Beenden"
             destructive
             onConfirm={() => run('end', () => api.endRoutine(id))}

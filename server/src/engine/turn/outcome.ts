@@ -3,6 +3,7 @@
 import { errorText } from '@norv/shared/errors';
 import type { Message } from '@norv/shared/records/message';
 import { attempt } from '#db/attempt.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { REFUSED_MAX } from '#db/store/messages.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { shownRunError } from '#services/budget/texts.ts';
@@ -23,6 +24,9 @@ import { noteAnswered } from './unanswered.ts';
 /** A note that the agent reads as soon as the machine is back or the person writes again. */
 const CUT_OFF =
   'Deine letzte Antwort brach ab, weil die Verbindung zu dem Rechner weg war, auf dem du gearbeitet hast. Sieh nach, ob dein letzter Schritt noch getan wurde, und mach jetzt da weiter, wo du aufgehört hast, wenn dein Gegenüber nichts anderes will. Später geht es nicht von selbst weiter. Was du dort zuletzt geschrieben hast, kann noch fehlen.';
+/** The harness tells the agent that its last call was not carried out. But a mail that is under way still goes out. */
+const STOPPED =
+  'Dein Gegenüber hat deine letzte Antwort gestoppt. Ihr letzter Schritt kann trotzdem noch getan worden sein: Sieh nach, bevor du ihn wiederholst.';
 /** A note for the agent's next turn, which is usually the same wake-up again. */
 const WAKE_CUT_OFF =
   'Ein Weckruf brach ab, weil die Verbindung zu dem Rechner weg war, auf dem du gearbeitet hast. Kommt er noch einmal, sieh zuerst nach, welche Schritte schon getan sind, und wiederhole sie nicht. Was du dort zuletzt geschrieben hast, kann noch fehlen.';
@@ -105,7 +109,11 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
     options.onEnd?.(outcomeOf(turn, answer, end));
   });
   // A person who stops a turn expects no other reaction to the message, and no later attempt.
-  if (isStopped(turn)) noteAnswered(engine, turn, answer);
+  if (isStopped(turn)) {
+    noteAnswered(engine, turn, answer);
+    const mayHaveActed = answer.toolCalled && !group;
+    if (mayHaveActed) skipDuringOutage(() => noteForAgent(store, chat.id, STOPPED, { isForAnswer: true }));
+  }
   if (passed !== null) {
     const text = passed ? `${agent.name} passt: ${passed}` : `${agent.name} passt`;
     const card = { type: 'group-note', kind: 'pass', agentId: agent.id, text } as const;

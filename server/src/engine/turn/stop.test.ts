@@ -6,7 +6,7 @@ import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { archiveAgent } from '../agents/archive-agent.ts';
 import { deleteChat } from '../chats/delete-chat.ts';
 import { whenIdle } from '../chats/queue.ts';
-import { DONE, scripted, standInClaude, talkingChat } from './testing.ts';
+import { DONE, heldRuntime, scripted, standInClaude, talkingChat } from './testing.ts';
 
 const USAGE = { tokensIn: 10, tokensOut: 5, usd: 2, model: 'sonnet' };
 
@@ -79,6 +79,20 @@ describe('a stop that the harness ignores', () => {
     expect(remove).toHaveBeenCalled();
     expect(engine.store.monthSpentEur()).toBeCloseTo(1.72);
   });
+});
+
+it('lets the agent look what a stopped answer has still done, before it repeats a step', async () => {
+  const { runtime, run } = heldRuntime();
+  const { engine, chat } = await talkingChat({ runtime });
+  engine.sendMessage(chat.id, 'Schick die Rechnungen raus');
+  (await run(0)).send({ type: 'tool', id: 'call_1', name: 'mcp__apps__gmail__send_message', input: {} });
+  await vi.waitFor(() => expect(engine.active.has(chat.id)).toBe(true));
+  await new Promise(setImmediate);
+  engine.sendMessage(chat.id, '/stopp');
+  engine.sendMessage(chat.id, 'Mach weiter');
+  const next = await run(1);
+  expect(next.input.prompt).toContain('Sieh nach, bevor du ihn wiederholst.');
+  next.answer();
 });
 
 it('books a stopped warm turn once, also when its chat is deleted at once', async () => {

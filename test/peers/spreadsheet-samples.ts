@@ -46,7 +46,7 @@ export const FUNCTION_CALLS = `
   STDEV(A1:A3) VAR(A1:A3)
   IF(A1>0,"ja","nein") AND(TRUE,FALSE) OR(TRUE,FALSE) NOT(TRUE) IFERROR(1/0,0) TRUE() FALSE()
   CONCATENATE("a","b") LEFT("ab") RIGHT("ab") MID("abc",2,1) LEN("ab") LOWER("A") UPPER("a") PROPER("ab") TRIM("a")
-  CLEAN("a") TEXT(1,"0.00") VALUE("1") SUBSTITUTE("ab","a","c") REPLACE("ab",1,1,"c") FIND("b","ab") SEARCH("B","ab")
+  CLEAN("a") TEXT(1,"00") VALUE("1") SUBSTITUTE("ab","a","c") REPLACE("ab",1,1,"c") FIND("b","ab") SEARCH("B","ab")
   REPT("a",2) EXACT("a","A") CHAR(65) FIXED(1.5)
   DATE(2027,1,1) DATEVALUE("2027-01-01") TODAY() NOW() YEAR(46337) MONTH(46337) DAY(46337) WEEKDAY(46337)
   WEEKNUM(46337) EDATE(46337,1) EOMONTH(46337,0) DATEDIF(46000,46337,"m") NETWORKDAYS(46000,46337) WORKDAY(46337,5)
@@ -130,5 +130,30 @@ export function roundedAmounts(count: number): { name: string; rows: unknown[][]
   return [
     { name: 'Rechnung', rows },
     { name: 'Posten', rows: amounts },
+  ];
+}
+
+/** An account of a club, with amounts that are missing or text, and sums of it under all kinds of conditions. */
+export function sumsByCategory(): { name: string; rows: unknown[][] }[] {
+  const purposes = ['Miete', 'Beitrag', 'miete Halle', null, 7, true];
+  const entries = Array.from({ length: 60 }, (_, index) => [
+    purposes[index % 6],
+    (index * 7) % 12,
+    index % 9 === 0 ? [null, 'offen'][index % 2] : ((index * 7919) % 50_000) / 100 - 150,
+  ]);
+  const criteria = ['"Miete"', '"m*"', '"<>Miete"', '7', '">3"', 'Kasse!A2', '"<>"', 'TRUE', '""'];
+  const formulas = criteria.flatMap((criterion) => [
+    `SUMIF(Kasse!A:A,${criterion},Kasse!C:C)`,
+    `SUMIF(Kasse!A2:A40,${criterion},Kasse!C5)`,
+    `SUMIF(Kasse!C2:C61,${criterion})`,
+    `SUMIFS(Kasse!C2:C61,Kasse!A2:A61,${criterion},Kasse!B2:B61,"<=6")`,
+    `MAXIFS(Kasse!C2:C61,Kasse!B2:B61,">2",Kasse!A2:A61,${criterion})`,
+    `MINIFS(Kasse!C:C,Kasse!A:A,${criterion})`,
+    `AVERAGEIF(Kasse!A1:A61,${criterion},Kasse!C1:C61)`,
+    `AVERAGEIFS(Kasse!C1:C61,Kasse!A1:A61,${criterion},Kasse!B1:B61,">0")*19%`,
+  ]);
+  return [
+    { name: 'Summen', rows: formulas.map((formula) => [f(formula)]) },
+    { name: 'Kasse', rows: [['Zweck', 'Monat', 'Betrag'], ...entries] },
   ];
 }

@@ -6,7 +6,13 @@ import { FUNCTIONS, XLFN } from '../../server/src/services/office/xlsx/formula/f
 import { spreadsheetToXlsx } from '../../server/src/services/office/xlsx/index.ts';
 import { hasPrograms } from '../programs.ts';
 import { hasOfficeJudges, officeJudges } from './libreoffice.ts';
-import { COST_PLAN, FUNCTION_CALLS, randomFormulaRows, roundedAmounts } from './spreadsheet-samples.ts';
+import {
+  COST_PLAN,
+  FUNCTION_CALLS,
+  randomFormulaRows,
+  roundedAmounts,
+  sumsByCategory,
+} from './spreadsheet-samples.ts';
 
 const judges = officeJudges();
 
@@ -31,6 +37,7 @@ const NAMES = FUNCTION_CALLS.map((call) => call.split('(')[0]);
 const CALCULATED = {
   'random formulas': { name: 'random', sheets: [{ rows: randomFormulaRows(600) }], least: 300 },
   'rounded amounts of another sheet': { name: 'rounded', sheets: roundedAmounts(500), least: 2000 },
+  'sums by category': { name: 'categories', sheets: sumsByCategory(), least: 50 },
 };
 
 // LibreOffice takes several seconds to start, so the first test that needs one of these lists converts all of its files.

@@ -129,6 +129,27 @@ it('the files of a refused message come with the next one', async () => {
   );
 });
 
+it('photos with the same name and a repeated order stay in the order in which they were sent', async () => {
+  const runtime = scripted([DONE]);
+  const { engine, chat, ask } = await talkingChat({ runtime });
+  const remaining = vi.spyOn(engine, 'norvRemaining').mockReturnValue(0);
+  for (const text of ['', '', 'Buch sie', 'Noch nicht', 'Buch sie']) {
+    const photo = text ? null : await upload(engine, chat.id, 'image.jpg', 'x', { mime: 'image/jpeg' });
+    engine.sendMessage(chat.id, text, photo ? [photo.id] : []);
+  }
+  await whenIdle(engine);
+  remaining.mockRestore();
+  await ask('Und?');
+  const [, prompt = ''] = runtime.runs[0]?.prompt.split('</now>') ?? [];
+  expect([...prompt.matchAll(/^- \S+ \S+ \S+ (.*)/gm)].map(([, text]) => text)).toEqual([
+    '[Anhang: image.jpg]',
+    '[Anhang: image.jpg]',
+    'Noch nicht',
+    'Buch sie',
+  ]);
+  expect(prompt.match(/<file name="image.jpg"/g)).toHaveLength(2);
+});
+
 it('a message that waited for more than five minutes comes with its age', async () => {
   const runtime = scripted([DONE]);
   const { engine, chat, ask, clock } = await talkingChat({ runtime });

@@ -18,7 +18,7 @@ import { lines, sections } from '#prompts/text.ts';
 import { chatsBefore } from '#services/approval/handed-over.ts';
 import { historyLines, laterWords } from '#services/approval/later-words.ts';
 import type { Reader } from '#services/approval/unread-words.ts';
-import { ATTACHMENTS_PER_MESSAGE, Attachments } from '#services/files/attachments/index.ts';
+import { ATTACHMENTS_PER_MESSAGE } from '#services/files/attachments/index.ts';
 import type { Engine } from '../index.ts';
 import type { ToldCards } from '../types.ts';
 import type { Answer, Turn } from './turn.ts';
@@ -104,10 +104,11 @@ export function unansweredMessages({ store, now }: Engine, turn: Turn, cards: To
   const earlier = store
     .unansweredUntil(chat.id, newestId, answered, since, MESSAGES_MAX)
     .filter(({ id }) => id !== options.messageId);
-  // People repeat a message that got no answer.
-  const byText = new Map(earlier.map((said) => [Attachments.shortText(said), said]));
-  byText.delete(prompt);
-  const unread = [...byText.values()];
+  // People repeat a message that got no answer. Photos with the same name are different ones, so their messages stay.
+  const texts = [...earlier.map(({ text }) => text), prompt];
+  const unread = earlier.filter(
+    ({ text, attachments }, nr) => attachments?.length || !texts.includes(text, nr + 1),
+  );
   const known = laterWords(answeredSince(store, chat.id, cards, answered));
   if (unread.length === 0) return { text: known, attachments: [], toldUntil: null };
   const waiting = new Set(store.waitingTurns({ cause: 'message', chatId: chat.id }).map(({ ref }) => ref));

@@ -289,7 +289,7 @@ test('a member sees all of a shared agent without a refusal, and edits the memor
   expect(await owner.getByText('Nur für Mia').count()).toBe(0);
 });
 
-test('a member opens a private agent for everybody only after a question, on a phone and by keyboard', async () => {
+test('a member opens a private agent or makes it incognito only after a question, on a phone and by keyboard', async () => {
   const { daemon } = await start();
   const { code } = await ok<{ code: PairingCode }>(daemon, 'POST', '/api/users', { name: 'Mia' });
   const mia = await daemon.pair(code);
@@ -325,6 +325,12 @@ test('a member opens a private agent for everybody only after a question, on a p
   expect(await visibility()).toBe('private');
 
   await tab(page, 'Übersicht');
+  await page.getByRole('switch', { name: 'Inkognito', exact: true }).press('Space');
+  const hiding = page.getByRole('alertdialog', { name: 'Bo inkognito schalten?' });
+  await hiding.getByText('Sie kommen nicht zurück').waitFor();
+  expect((await ok<Agent>(mia, 'GET', `/api/agents/${agent.id}`)).incognito).toBe(false);
+  await page.keyboard.press('Escape');
+  await hiding.waitFor({ state: 'detached' });
   await ask();
   await dialog.getByRole('button', { name: 'Für alle öffnen' }).press('Enter');
   await expect.poll(visibility).toBe('norv');

@@ -26,6 +26,7 @@ export function PrivacyCard({ agent, showMemory }: PrivacyCardProps) {
   const actions = useActions();
   /** The number of facts in the agent's memory, while the dialog asks whether to open it. */
   const [factsToOpen, setFactsToOpen] = useState<number | null>(null);
+  const [isHiding, setIsHiding] = useState(false);
   const isPrivate = agent.visibility === 'private';
   if (isCeo(id) || (!mayDecide && !isPrivate && !incognito)) return null;
 
@@ -67,7 +68,9 @@ export function PrivacyCard({ agent, showMemory }: PrivacyCardProps) {
             isOn={incognito}
             mayDecide={mayDecide}
             isBusy={actions.isBusy}
-            onChange={(on) => void change({ incognito: on }, on ? 'Jetzt inkognito' : 'Nicht mehr inkognito')}
+            onChange={(on) =>
+              on ? setIsHiding(true) : void change({ incognito: false }, 'Nicht mehr inkognito')
+            }
           />
         )}
       </div>
@@ -79,6 +82,15 @@ export function PrivacyCard({ agent, showMemory }: PrivacyCardProps) {
         confirmLabel="Für alle öffnen"
         look={{ label: 'Gedächtnis ansehen', onClick: showMemory }}
         onConfirm={() => void change({ visibility: 'norv' }, 'Wieder für das ganze Team')}
+      />
+      <AlertDialog
+        open={isHiding}
+        onOpenChange={setIsHiding}
+        title={`${name} inkognito schalten?`}
+        text={`Die bisherigen Chats und Aufträge mit ${name} verschwinden dann aus dem Gedächtnis, in dem Agenten suchen, auch für die anderen im Team. Sie kommen nicht zurück, wenn du Inkognito wieder ausschaltest. Die Chats selbst und gemerkte Fakten bleiben.`}
+        confirmLabel="Inkognito schalten"
+        destructive
+        onConfirm={() => void change({ incognito: true }, 'Jetzt inkognito')}
       />
     </SectionCard>
   );

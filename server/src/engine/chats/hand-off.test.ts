@@ -3,6 +3,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { testAgent, testProject } from '#db/store/testing.ts';
+import { upload } from '#services/files/attachments/testing.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import type { RunAgentOptions } from '../types.ts';
@@ -75,6 +76,24 @@ describe('a hand-off', () => {
         'Mach mir ein Logo',
       ].join('\n'),
     );
+  });
+
+  it('brings the files that the person sent right before the request', async () => {
+    const { engine, store, ada, ben } = colleagues();
+    const say = async (text: string, ...names: string[]) => {
+      const files = await Promise.all(names.map((name) => upload(engine, ada.chat.id, name, name)));
+      const ids = files.map(({ id }) => id);
+      return engine.sendMessage(ada.chat.id, text, ids).id;
+    };
+    await say('Etwas anderes', 'alt.pdf');
+    await say('Danke');
+    await say('', 'image.jpg');
+    await say('', 'image.jpg');
+    const fromMessage = await say('Gib das Ben');
+    handOff(engine, ada, 'Ben', {}, 'Gib das Ben', [], { fromMessage });
+    const copy = store.messages(ben.chat.id).at(-1);
+    expect(copy?.text).toBe('Gib das Ben');
+    expect(copy?.attachments?.map(({ name }) => name)).toEqual(['image.jpg', 'image.jpg']);
   });
 
   it('says that the request was spoken in a call', async () => {

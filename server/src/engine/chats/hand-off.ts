@@ -8,10 +8,12 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { isReceptionName, RECEPTION_NAME } from '@norv/shared/team/reception';
 import { cut, ofAgent, theAgent } from '@norv/shared/text';
 import { tx } from '#db/tx.ts';
-import { chatsBefore, markCopy } from '#services/approval/handed-over.ts';
+import { chatsBefore, isHandOffCopy, markCopy } from '#services/approval/handed-over.ts';
+import { Attachments } from '#services/files/attachments/index.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
+import { recentNorvFiles } from '../reception/recent-files.ts';
 import type { HandOffResult } from '../types.ts';
 import { addMessage } from '../waiting/causes/messages.ts';
 import type { HandOffNote } from './hand-off-prompt.ts';
@@ -31,7 +33,7 @@ interface Source {
 export interface HandOffOptions {
   /** The person said the request in a call. */
   call?: boolean;
-  /** The person's message with the request, whose files are copied. */
+  /** The person's message with the request. Its files are copied, or those that the person sent right before it. */
   fromMessage?: string | null | undefined;
 }
 
@@ -125,11 +127,16 @@ interface Request {
 
 function requestOf(engine: Engine, to: Chat, original: string, fromMessage: string | null): Request {
   const source = fromMessage ? engine.store.message(fromMessage) : null;
-  const sent = source?.attachments ?? [];
-  const files = sent.length > 0 ? engine.attachments.copyToChat(to, sent) : [];
-  // `original` also names the files, which the agent has to know of if they could not be copied.
-  const isComplete = source !== null && files.length > 0 && files.length === sent.length;
-  return { text: isComplete ? source.text : original, files };
+  if (!source) return { text: original, files: [] };
+  const { id, chatId, text, attachments = [] } = source;
+  const hasAll = attachments.length > 0 || isHandOffCopy(engine, id);
+  const sent = hasAll ? attachments : recentNorvFiles(engine, chatId, id);
+  const files = engine.attachments.copyToChat(to, sent);
+  // The agent has to know of files that could not be copied.
+  return {
+    text: files.length === sent.length ? text : Attachments.shortText({ text, attachments: sent }),
+    files,
+  };
 }
 
 /** Posts the hand-off's cards in both chats. Returns the copy of the request in the target chat. */

@@ -7,6 +7,7 @@ import { messageTimeText } from '#base/time/berlin-time.ts';
 import { valueStatement } from '#db/statements.ts';
 import { indented, inertLine, inertText } from '#prompts/result-block.ts';
 import { isEndedSession } from '#runtime/session-ref.ts';
+import { ATTACHMENTS_PER_MESSAGE } from '#services/files/attachments/index.ts';
 import { userLabel } from '#services/people/profile.ts';
 import { agentName, speakerName } from '../people.ts';
 import type { RoundsEngine } from '../types.ts';
@@ -27,7 +28,6 @@ const WHOLE_MESSAGES = 3;
 const THREAD_TITLE_MAX = 50;
 /** Enough for an appointment with its time and place. */
 const HINT_MAX = 600;
-const MAX_ATTACHMENTS = 5;
 const HISTORY = '(Verlauf bisher — ältere Nachrichten sind nicht dabei)';
 const UNREAD_MISSING =
   '(Davor kamen weitere neue Nachrichten, die du hier nicht siehst: Sag das, wenn es auf alle ankommt.)';
@@ -117,7 +117,7 @@ export function block(
       .flatMap(({ id, author, attachments = [] }) =>
         author === 'human' && !refused.has(id) ? attachments : [],
       )
-      .slice(-MAX_ATTACHMENTS),
+      .slice(-ATTACHMENTS_PER_MESSAGE),
   };
 }
 

@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import { putMessage } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
+import { upload } from '#services/files/attachments/testing.ts';
 import { addPerson } from '../members.ts';
 import { roundScene } from '../testing.ts';
 
@@ -168,4 +169,14 @@ it('shows the files of the thread that an agent answers, however old its first m
   write('@Emil was kostet Eiche?', undefined, id);
   await whenIdle(engine);
   expect(prompts('Emil')[0]).toContain('<file name="Preise.csv"');
+});
+
+it('shows all files of a message', async () => {
+  const { engine, chatId, prompts } = roundScene();
+  const names = Array.from({ length: 10 }, (_, nr) => `Beleg-${nr}.txt`);
+  const files = await Promise.all(names.map((name) => upload(engine, chatId, name, '10 €')));
+  const ids = files.map(({ id }) => id);
+  engine.sendMessage(chatId, '@Emil was macht das zusammen?', ids);
+  await whenIdle(engine);
+  expect(prompts('Emil')[0]?.match(/<file name="Beleg/g)).toHaveLength(10);
 });

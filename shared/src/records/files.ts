@@ -57,6 +57,8 @@ export interface XlsxPreview {
     formulas: Record<string, string>;
     /** The cells that are crossed out, by their position as in `formulas`. Missing if there are none. */
     struck?: Record<string, true>;
+    /** The ranges of merged cells, such as "B2:B3", by the position of their first cell. Missing if there are none. */
+    merged?: Record<string, string>;
     /** The notes on cells, such as "B4: Bar bezahlt", for agents. Missing if there are none. */
     notes?: string[];
     truncated: boolean;

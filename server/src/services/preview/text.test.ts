@@ -49,6 +49,36 @@ test('a letter is read with its letterhead, and with an amount that a field take
   );
 });
 
+test('the lessons of a timetable keep their days beside double lessons', async () => {
+  const cell = (text: string, merge = '') =>
+    `<w:tc><w:tcPr>${merge}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`;
+  const rows = [
+    cell('8:00') + cell('Mathe', '<w:vMerge w:val="restart"/>') + cell('Sport'),
+    cell('8:50') + cell('', '<w:vMerge/>') + cell('Kunst'),
+    cell('9:35') + cell('Pause', '<w:gridSpan w:val="2"/>'),
+  ];
+  const table = `<w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join('')}</w:tbl>`;
+  const namespace = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
+  const document = `<w:document xmlns:w="${namespace}"><w:body>${table}</w:body></w:document>`;
+  const preview = await renderDocx(pack({ 'word/document.xml': document }));
+  expect(previewText({ kind: 'docx', ...preview })).toBe(
+    '| 8:00 | Mathe | Sport\n| 8:50 | ↑ | Kunst\n| 9:35 | (über 2 Spalten) Pause',
+  );
+
+  const sheet = `<worksheet><sheetData>
+    <row r="1"><c r="A1" t="str"><v>8:00</v></c><c r="B1" t="str"><v>Mathe</v></c></row>
+    <row r="2"><c r="A2" t="str"><v>8:50</v></c><c r="B2"/></row>
+    </sheetData><mergeCells count="1"><mergeCell ref="B1:B2"/></mergeCells></worksheet>`;
+  const workbook = pack({
+    'xl/workbook.xml': '<workbook><sheets><sheet name="7b" r:id="r1"/></sheets></workbook>',
+    'xl/_rels/workbook.xml.rels': relationships([['worksheet', 'worksheets/sheet1.xml']]),
+    'xl/worksheets/sheet1.xml': sheet,
+  });
+  expect(previewText({ kind: 'xlsx', ...renderXlsx(workbook) })).toBe(
+    '## Tabellenblatt „7b“\n1: 8:00 | Mathe (verbunden: B1:B2)\n2: 8:50 | ',
+  );
+});
+
 test('a sheet whose last rows are missing says so before its first row', () => {
   const rows = Array.from({ length: 1001 }, (_, index) => [`Kunde ${index + 1}`]);
   const text = previewText({

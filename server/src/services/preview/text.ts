@@ -11,15 +11,17 @@ export function previewText(preview: AttachmentPreview): string {
       );
     case 'xlsx':
       return preview.sheets
-        .map(({ name, rows, struck = {}, notes = [], truncated }) =>
+        .map(({ name, rows, struck = {}, merged = {}, notes = [], truncated }) =>
           [
             // The hints stand above the rows, because a prompt lacks the end of a long text.
             `## Tabellenblatt „${name}“${truncated ? SHEET_GOES_ON : ''}`,
             ...notes.map((note) => `(Notiz an ${oneLine(note)})`),
             ...rows.map((cells, row) => {
-              const texts = cells.map((cell, column) =>
-                struck[`${row}:${column}`] ? `~~${oneLine(cell)}~~` : oneLine(cell),
-              );
+              const texts = cells.map((cell, column) => {
+                const text = struck[`${row}:${column}`] ? `~~${oneLine(cell)}~~` : oneLine(cell);
+                const range = merged[`${row}:${column}`];
+                return text && range ? `${text} (verbunden: ${range})` : text;
+              });
               return `${row + 1}: ${texts.join(' | ')}`;
             }),
           ].join('\n'),
@@ -51,7 +53,51 @@ function docxText(html: string): string {
     .replace(/<\/?t(?:head|body)>/g, '')
     .replace(/(<t[dh][^>]*>)<p>/g, '$1')
     .replace(/<\/p>(?=<\/t[dh]>)/g, '');
-  return htmlToText(rows).replace(/ +$/gm, '');
+  return htmlToText(withCoveredPlaces(rows)).replace(/ +$/gm, '');
+}
+
+/** The number of columns that a cell takes, and of the rows below it that it still covers. */
+interface Span {
+  columns: number;
+  rows: number;
+}
+
+/**
+ * Marks the places that merged cells cover, so that all other cells keep their columns. Otherwise a double lesson on
+ * Monday would move Tuesday's lesson beside its second hour to Monday.
+ */
+function withCoveredPlaces(html: string): string {
+  /** For each open table, the column of the next cell, and the last cell that began in each column. */
+  const tables: { column: number; spans: Map<number, Span> }[] = [];
+  return html.replace(/<(\/?)(table|tr|t[dh])\b([^>]*)>/g, (tag, end, name, attributes) => {
+    if (name === 'table' && !end) tables.push({ column: 0, spans: new Map() });
+    else if (name === 'table') tables.pop();
+    const table = tables.at(-1);
+    if (!table || name === 'table' || (end && name !== 'tr')) return tag;
+    if (name === 'tr' && !end) {
+      table.column = 0;
+      return tag;
+    }
+    let marks = '';
+    for (let span = table.spans.get(table.column); span?.rows; span = table.spans.get(table.column)) {
+      span.rows--;
+      table.column += span.columns;
+      marks += `<td>${widthMark(span)}↑</td>`;
+    }
+    if (end) return marks + tag;
+    const span = { columns: spanIn(attributes, 'col'), rows: spanIn(attributes, 'row') - 1 };
+    table.spans.set(table.column, span);
+    table.column += span.columns;
+    return marks + tag + widthMark(span);
+  });
+}
+
+function spanIn(attributes: string, side: 'col' | 'row'): number {
+  return Number(attributes.split(`${side}span="`)[1]?.split('"')[0]) || 1;
+}
+
+function widthMark({ columns }: Span): string {
+  return columns > 1 ? `(über ${columns} Spalten) ` : '';
 }
 
 function slideText({ title, subtitle, lines, notes }: PptxSlide, index: number): string {

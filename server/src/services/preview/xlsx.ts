@@ -74,6 +74,8 @@ export function renderXlsx(
     const sheet: Sheet = { name, rows: [], formulas: {}, truncated: part.cut };
     sheets.push(sheet);
     fillSheet(sheet, part.xml, workbook);
+    const merged = mergedRanges(part.xml).filter(([, range]) => budget.spend(range, POSITION_BYTES));
+    if (merged.length > 0) sheet.merged = Object.fromEntries(merged);
     const notes = cellNotes(parts, path ?? '').filter((note) => budget.spend(note, TEXT_OVERHEAD));
     if (notes.length > 0) sheet.notes = notes;
   }
@@ -104,6 +106,14 @@ function readSheetPart(
   const lastRowEnd = part.xml.lastIndexOf('</row>');
   if (lastRowEnd < 0) throw new ZipError('too-large', `${path}: entpackt zu groß`);
   return { xml: part.xml.slice(0, lastRowEnd + '</row>'.length), cut: true };
+}
+
+/** The ranges of merged cells, each behind the position of its first cell, which alone has a value. */
+function mergedRanges(xml: string): [position: string, range: string][] {
+  return Array.from(elements(first(xml, 'mergeCells')?.body ?? '', 'mergeCell'), ({ tag }) => {
+    const range = attr(tag, 'ref', true) ?? '';
+    return [`${Number(/\d+/.exec(range)?.[0]) - 1}:${columnOf(range)}`, range];
+  });
 }
 
 /** The notes that people have put on cells, each after the name of its cell. */

@@ -52,6 +52,9 @@ test.each([
   ['(1) Miete\n(2) Kaution', '(1) Miete/(2) Kaution'],
   ['Bitte schicken:\na) Ausweis\nb) Foto', 'Bitte schicken:/a) Ausweis/b) Foto'],
   ['1.) Fenster\n2.) Tür', '1.) Fenster/2.) Tür'],
+  ['1.1 Miete\n1.2 Kaution\n1.10 Ende', '1.1 Miete/1.2 Kaution/1.10 Ende'],
+  ['A) Ja\nB) Nein', 'A) Ja/B) Nein'],
+  ['§ 1 Mietsache\n§ 2 Miete', '§ 1 Mietsache/§ 2 Miete'],
   ['Es gilt Absatz\n(2) des Vertrags', 'Es gilt Absatz\n(2) des Vertrags'],
   // The sign of a range is no bullet.
   ['- 3. - 5. Juni\n- 24. - 31.12.', '(• 3. - 5. Juni)(• 24. - 31.12.)'],

@@ -139,11 +139,12 @@ function toLines(list: List, source: string): RootContent[] {
 
 /**
  * Keeps the line breaks before numbers that the parser has left in a paragraph, as in "Termine:\n12. Mai\n20. Mai",
- * "12.05. Ausflug\n20.05. Fest" and "5.–7. Mai\n12.–14. Juni", and before marks that are no list for it: "a)", "(1)"
- * and "1.)". A single number may also stand there because somebody has wrapped the text.
+ * "12.05. Ausflug\n20.05. Fest" and "5.–7. Mai\n12.–14. Juni", and before marks that are no list for it: "a)", "(1)",
+ * "1.)", "1.1" and "§ 1". A single number may also stand there because somebody has wrapped the text.
  */
 function breakNumberedLines(paragraph: Paragraph): void {
-  const isNumbered = /\n(?=\d{1,9}\.\s|\(?(?:\d{1,9}|[a-z]{1,2})\.?\)\s|\d{1,2}\.[-–—/&]?\d{1,2}\.)/;
+  const isNumbered =
+    /\n(?=\d{1,9}\.\s|\(?(?:\d{1,9}|[a-z]{1,2})\.?\)\s|§ ?\d|\d{1,2}(?:\.\d{1,2})+\s|\d{1,2}\.[-–—/&]?\d{1,2}\.)/i;
   const lines = paragraph.children.map((node, index) => {
     if (node.type !== 'text') return [];
     // The number of the next line may be bold, and so stand in the next node.

@@ -171,6 +171,26 @@ describe('the stop command', () => {
     expect(turn.stop.signal.aborted).toBe(true);
   });
 
+  it('names the tasks that go on: those of colleagues, and those in a round', () => {
+    const { engine, chat, agent } = chatting();
+    const { store } = engine;
+    const emil = testAgent(store, { name: 'Emil' });
+    const round = testRound(store, 'usr_owner', [], [agent.id, emil.agent.id]);
+    const task = {
+      workspaceId: agent.workspaceId,
+      title: 'Angebot',
+      description: '',
+      createdFromMessage: null,
+    };
+    for (const chatId of [emil.chat.id, round]) {
+      store.createTask({ ...task, agentId: emil.agent.id, chatId, delegatedBy: agent.id });
+    }
+    const goesOn = '„Angebot“ bei Emil';
+    const how = 'Das geht nur im Auftrag selbst.';
+    expect(engine.sendMessage(round, '/stopp').text).toBe(`Nicht gestoppt: ${goesOn}. ${how}`);
+    expect(engine.sendMessage(chat.id, '/stopp').text).toBe(`Nicht gestoppt: ${goesOn}, ${goesOn}. ${how}`);
+  });
+
   it('does not cancel queued turns', async () => {
     const { engine, chat, turns } = chatting();
     let end = () => {};

@@ -54,7 +54,7 @@ export function sendMessage(
   if (!text && !files.length) throw new HttpError(400, 'Leere Nachricht');
   const isRound = store.isRound(chatId);
   if (!files.length && STOP_COMMAND.test(text) && !(isRound && !store.groupMembers(chatId).length)) {
-    return handleStopCommand(engine, chatId, text, { messageId, ageMs });
+    return handleStopCommand(engine, chat, text, { messageId, ageMs });
   }
   const threadId = isRound ? groups.threadFor(chatId, options.threadId) : null;
 
@@ -167,10 +167,11 @@ function isCeoConversation(chat: Chat): boolean {
  */
 function handleStopCommand(
   engine: Engine,
-  chatId: string,
+  chat: Chat,
   command: string,
   { messageId, ageMs }: { messageId: string | undefined; ageMs: number },
 ): Message {
+  const { id: chatId } = chat;
   const isRound = engine.store.isRound(chatId);
   const unread = command.replace(STOP_COMMAND, '').replace(/^[\s\p{P}]+/u, '');
   const [stopped, idle] = isRound
@@ -178,8 +179,10 @@ function handleStopCommand(
     : ['Gestoppt.', 'Es läuft gerade nichts.'];
   const { hasStopped, unused } = stopWork(engine, chatId, ageMs);
   const next = isRound ? null : nextMessageText(engine, chatId);
+  const goesOn = workGoingOn(engine, chat);
   const text = sentences(
-    hasStopped ? stopped : idle,
+    hasStopped ? stopped : goesOn.length === 0 && idle,
+    goesOn.length > 0 && `Nicht gestoppt: ${goesOn.join(', ')}. Das geht nur im Auftrag selbst.`,
     unused,
     unread && `Nicht gelesen: „${unread}“.`,
     next && `Jetzt dran: „${next}“.`,
@@ -187,6 +190,18 @@ function handleStopCommand(
   const reply = engine.store.addMessage({ id: messageId, chatId, author: 'system', text });
   engine.emitMessage(reply, true);
   return reply;
+}
+
+/**
+ * The tasks that a stop of the chat spares: those of a round, and those that the chat's agent has given to colleagues.
+ */
+function workGoingOn({ store }: Engine, { id, agentId }: Pick<Chat, 'id' | 'agentId'>): string[] {
+  const tasks = store.isRound(id)
+    ? store.tasksForChat(id).filter(({ status }) => ['new', 'running', 'waiting'].includes(status))
+    : store
+        .openDelegations(agentId ?? '', store.chatOwner(id) ?? OWNER_ID)
+        .flatMap((taskId) => store.taskHead(taskId) ?? []);
+  return tasks.map(({ title, agentId }) => `„${title}“ bei ${store.agent(agentId ?? '')?.name}`);
 }
 
 /**

@@ -39,6 +39,7 @@ test("a newcomer's first agent starts from its card, under the name that the per
   await button(page, 'Ändern').click();
   await page.getByRole('textbox', { name: 'Name' }).fill('Rosa');
   await button(page, 'Fertig').click();
+  await page.reload();
   await button(page, 'Anlegen').click();
 
   const field = page.getByPlaceholder('Nachricht oder Aufgabe an Rosa…');
@@ -109,6 +110,10 @@ test('only the chosen agents of a proposed team are created, in the departments 
   await member('Ben').getByRole('combobox', { name: 'Abteilung' }).click();
   await page.getByRole('option', { name: 'Messen · neu' }).click();
   await page.getByRole('checkbox', { name: 'Ole anlegen' }).click();
+  // The card keeps these changes while its person looks into another chat.
+  await page.goto(`${norvd.url}/#/chats/${paula.chat.id}`);
+  await button(page, '2 anlegen').waitFor({ state: 'detached' });
+  await page.goBack();
   await button(page, '2 anlegen').click();
 
   await page.getByText('2 Agenten angelegt, 1 Abteilung').waitFor();

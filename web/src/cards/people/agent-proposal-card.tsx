@@ -1,4 +1,3 @@
-import type { AgentProposal } from '@norv/shared/records/agent';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
@@ -12,6 +11,7 @@ import { ReadersLine } from '../../widgets/records/readers.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError, EditButton } from '../parts.tsx';
+import { useCardEdits } from '../use-card-edits.ts';
 import { useDecision } from '../use-decision.ts';
 import { AgentProposalForm } from './agent-proposal-form.tsx';
 import { AgentProposalView } from './agent-proposal-view.tsx';
@@ -27,14 +27,13 @@ export function AgentProposalCard({ message, card }: MessageCardProps<'agent-pro
   const me = useMyUserId();
   const decision = useDecision();
   const { busy, error, decide } = decision;
-  const [copy, setCopy] = useState(card.proposal);
+  const [copy, change] = useCardEdits(message.id, card.proposal);
   const [form, setForm] = useState(false);
 
   const open = card.status === 'open';
   const editing = open && form;
   const shown = open ? copy : card.proposal;
   const staysPrivate = proposedVisibility(copy, isOwner) === 'private';
-  const change = (part: Partial<AgentProposal>) => setCopy((before) => ({ ...before, ...part }));
 
   function accept(): void {
     const changes = editing ? acceptedAs(copy, isOwner) : proposalChanges(card.proposal, copy, isOwner);

@@ -12,6 +12,7 @@ import { ReadersLine } from '../../widgets/records/readers.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError } from '../parts.tsx';
+import { useCardEdits } from '../use-card-edits.ts';
 import { useDecision } from '../use-decision.ts';
 import { DismissButton, ProposalOutcome } from './parts.tsx';
 import { proposedVisibility, type TeamRow, teamRequest, withoutDepartment } from './proposal-rules.ts';
@@ -19,22 +20,17 @@ import { ProposedDepartmentChip, TeamDepartments } from './team-departments.tsx'
 import { TeamMember } from './team-member.tsx';
 
 /** A proposed team of several agents with their departments. */
-export function TeamProposalCard(props: MessageCardProps<'team-proposal'>) {
-  const { status, proposals } = props.card;
-  // After a restart during "Anlegen", the card holds the sent edits with the ids of the agents. Begin again from these.
-  const isBegun = status === 'open' && proposals.some(({ id }) => id !== undefined);
-  return <TeamProposal key={String(isBegun)} {...props} />;
-}
-
-function TeamProposal({ message, card }: MessageCardProps<'team-proposal'>) {
+export function TeamProposalCard({ message, card }: MessageCardProps<'team-proposal'>) {
   const agents = useAppStore(({ app }) => app?.agents);
   const isOwner = useIsOwner();
   const me = useMyUserId();
   const { busy, error, decide } = useDecision();
-  const [rows, setRows] = useState(() =>
-    card.proposals.map((proposal): TeamRow => ({ proposal, selected: true })),
-  );
-  const [departments, setDepartments] = useState(card.departments);
+  // After a restart during "Anlegen", the card holds the sent edits with the ids of the agents. Begin again from these.
+  const isBegun = card.proposals.some(({ id }) => id !== undefined);
+  const [{ rows, departments }, setEdits] = useCardEdits(isBegun ? `${message.id}/begun` : message.id, {
+    rows: card.proposals.map((proposal): TeamRow => ({ proposal, selected: true })),
+    departments: card.departments,
+  });
   const [unfolded, setUnfolded] = useState<{ index: number; open: boolean }>();
 
   const open = card.status === 'open';
@@ -45,7 +41,7 @@ function TeamProposal({ message, card }: MessageCardProps<'team-proposal'>) {
   const areAllPrivate = selected.every(({ proposal }) => proposedVisibility(proposal, isOwner) === 'private');
   const hasDepartment = departments.some(({ name }) => name.trim());
   const change = (index: number, part: Partial<TeamRow>) =>
-    setRows((before) => before.map((row, at) => (at === index ? { ...row, ...part } : row)));
+    setEdits({ rows: rows.map((row, at) => (at === index ? { ...row, ...part } : row)) });
 
   async function create(): Promise<void> {
     await decide(async () => {
@@ -88,11 +84,13 @@ function TeamProposal({ message, card }: MessageCardProps<'team-proposal'>) {
       {open ? (
         <TeamDepartments
           departments={departments}
-          onChange={setDepartments}
-          onRemove={(key) => {
-            setDepartments(departments.filter((department) => department.key !== key));
-            setRows(withoutDepartment(rows, key));
-          }}
+          onChange={(next) => setEdits({ departments: next })}
+          onRemove={(key) =>
+            setEdits({
+              departments: departments.filter((department) => department.key !== key),
+              rows: withoutDepartment(rows, key),
+            })
+          }
           isUsed={(key) => selected.some(({ proposal }) => proposal.department === key)}
         />
       ) : (

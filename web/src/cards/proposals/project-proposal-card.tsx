@@ -1,7 +1,6 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { EXTERNAL_PROPOSAL_NOTE } from '@norv/shared/records/settings';
 import { inheritedDepartmentId } from '@norv/shared/team/departments';
-import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';
 import { openChat } from '../../client/open-chat.ts';
@@ -15,9 +14,10 @@ import { ReadersLine } from '../../widgets/records/readers.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError } from '../parts.tsx';
+import { useCardEdits } from '../use-card-edits.ts';
 import { useDecision } from '../use-decision.ts';
 import { CreatedBadge } from './created-badge.tsx';
-import { type ProjectEdits, ProjectProposalForm } from './project-proposal-form.tsx';
+import { ProjectProposalForm } from './project-proposal-form.tsx';
 import { ProjectProposalView } from './project-proposal-view.tsx';
 import { ProposalActions } from './proposal-actions.tsx';
 
@@ -30,26 +30,25 @@ export function ProjectProposalCard({ message, card }: MessageCardProps<'project
   const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
   const departments = useDepartments();
   const decision = useDecision();
-  const [form, setForm] = useState(false);
-  const [departmentId, setDepartmentId] = useState(card.departmentId ?? null);
-  const [edits, setEdits] = useState(
-    (): ProjectEdits => ({
-      name: card.name,
-      goal: card.goal,
-      parentId: card.parentId ?? '',
-      lead: card.lead ?? '',
-      members: card.members,
-      briefing: card.briefing,
-      kickoff: card.kickoff,
-    }),
-  );
+  const [{ form, departmentId, ...edits }, change] = useCardEdits(message.id, {
+    form: false,
+    departmentId: card.departmentId ?? null,
+    name: card.name,
+    goal: card.goal,
+    parentId: card.parentId ?? '',
+    lead: card.lead ?? '',
+    members: card.members,
+    briefing: card.briefing,
+    kickoff: card.kickoff,
+  });
+  const setForm = (isOpen: boolean) => change({ form: isOpen });
 
   const open = card.status === 'open';
   const editing = open && form;
   const { parentId, lead } = editing ? edits : card;
   const department = {
     departmentId,
-    onDepartment: setDepartmentId,
+    onDepartment: (id: string | null) => change({ departmentId: id }),
     inherited: inheritedDepartmentId({ parentId: parentId || null, lead: lead || null }, projects, agents),
   };
 
@@ -95,11 +94,7 @@ export function ProjectProposalCard({ message, card }: MessageCardProps<'project
       }
     >
       {editing ? (
-        <ProjectProposalForm
-          edits={edits}
-          onChange={(part) => setEdits((before) => ({ ...before, ...part }))}
-          {...department}
-        />
+        <ProjectProposalForm edits={edits} onChange={change} {...department} />
       ) : (
         <ProjectProposalView card={card} {...department} />
       )}

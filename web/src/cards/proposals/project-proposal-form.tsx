@@ -7,7 +7,7 @@ import { ProjectPicker } from '../../widgets/pickers/project-picker.tsx';
 import { ProjectDepartmentSelect } from './project-department-select.tsx';
 
 /** The edited fields. An empty id means none. */
-export interface ProjectEdits {
+interface ProjectEdits {
   name: string;
   goal: string;
   parentId: string;

@@ -1,6 +1,5 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { EXTERNAL_PROPOSAL_NOTE } from '@norv/shared/records/settings';
-import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';
 import { openChat } from '../../client/open-chat.ts';
@@ -13,24 +12,24 @@ import { ArrowRightIcon, CrownIcon, FolderIcon } from '../../ui/icons.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError } from '../parts.tsx';
+import { useCardEdits } from '../use-card-edits.ts';
 import { useDecision } from '../use-decision.ts';
 import { CreatedBadge } from './created-badge.tsx';
 import { Kickoff } from './kickoff.tsx';
 import { ProposalActions } from './proposal-actions.tsx';
-import { type RoundEdits, RoundProposalForm } from './round-proposal-form.tsx';
+import { RoundProposalForm } from './round-proposal-form.tsx';
 
 /** A round proposed by an agent. As for projects, edits apply only while the form is open. */
 export function RoundProposalCard({ message, card }: MessageCardProps<'round-proposal'>) {
   const decision = useDecision();
-  const [form, setForm] = useState(false);
-  const [edits, setEdits] = useState(
-    (): RoundEdits => ({
-      title: card.title,
-      members: card.members,
-      leadId: card.leadId ?? '',
-      kickoff: card.kickoff,
-    }),
-  );
+  const [{ form, ...edits }, change] = useCardEdits(message.id, {
+    form: false,
+    title: card.title,
+    members: card.members,
+    leadId: card.leadId ?? '',
+    kickoff: card.kickoff,
+  });
+  const setForm = (isOpen: boolean) => change({ form: isOpen });
 
   const { status, targetChatId } = card;
   const open = status === 'open';
@@ -83,14 +82,7 @@ export function RoundProposalCard({ message, card }: MessageCardProps<'round-pro
         )
       }
     >
-      {editing ? (
-        <RoundProposalForm
-          edits={edits}
-          onChange={(part) => setEdits((before) => ({ ...before, ...part }))}
-        />
-      ) : (
-        <RoundView card={card} />
-      )}
+      {editing ? <RoundProposalForm edits={edits} onChange={change} /> : <RoundView card={card} />}
       {open && !form && (
         <p className="text-pretty text-text-3">
           Legt eine Runde an, die dir gehört —{' '}

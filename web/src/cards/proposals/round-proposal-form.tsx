@@ -7,7 +7,7 @@ import { Field, Input, Textarea } from '../../ui/controls/field.tsx';
 import { AgentPicker } from '../../widgets/pickers/agent-picker.tsx';
 import { ChoiceChips } from '../../widgets/pickers/choice-chips.tsx';
 
-export interface RoundEdits {
+interface RoundEdits {
   title: string;
   members: string[];
   /** The leading agent's id, or an empty string. */

@@ -1,6 +1,5 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { EXTERNAL_PROPOSAL_NOTE } from '@norv/shared/records/settings';
-import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { selectAgent } from '../../client/selectors.ts';
@@ -22,6 +21,7 @@ import { ToneBadge } from '../../widgets/records/status.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardError, CardTitle } from '../parts.tsx';
 import { ProposalActions } from '../proposals/proposal-actions.tsx';
+import { useCardEdits } from '../use-card-edits.ts';
 import { useDecision } from '../use-decision.ts';
 import { restsAtNight, routineBadge, routineCosts, routineText } from './routine-texts.ts';
 import { RoutineWebhookPanel } from './webhook-panel.tsx';
@@ -37,12 +37,13 @@ export function RoutineCard({ message, card }: MessageCardProps<'routine'>) {
   const agent = useAppStore((state) => selectAgent(state, card.agentId));
   const live = useAppStore((state) => (card.routineId ? state.routines[card.routineId]?.status : undefined));
   const decision = useDecision();
-  const [form, setForm] = useState(false);
-  const [edits, setEdits] = useState<RoutineEdits>({
+  const [{ form, ...edits }, change] = useCardEdits(message.id, {
+    form: false,
     schedule: card.schedule,
     text: card.text,
     alsoAtNight: card.alsoAtNight,
   });
+  const setForm = (isOpen: boolean) => change({ form: isOpen });
 
   const { status, routineId } = card;
   const open = status === 'open';
@@ -91,11 +92,7 @@ export function RoutineCard({ message, card }: MessageCardProps<'routine'>) {
     >
       {open && <CardTitle>{card.title}</CardTitle>}
       {editing ? (
-        <RoutineForm
-          card={card}
-          edits={edits}
-          onChange={(part) => setEdits((before) => ({ ...before, ...part }))}
-        />
+        <RoutineForm card={card} edits={edits} onChange={change} />
       ) : (
         <RoutineView card={card} agentName={agent?.name ?? 'Der Agent'} />
       )}

@@ -23,6 +23,7 @@ import { AGENT_FILE_FIELDS } from '../../widgets/records/tools.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { useOthersTurn } from '../others-turn.ts';
 import { CardError, CardTitle, EditButton, Remark } from '../parts.tsx';
+import { useCardEdits } from '../use-card-edits.ts';
 import { useDecision } from '../use-decision.ts';
 import { AppliedFooter } from './applied-footer.tsx';
 import { MergeSummary, MovedFilesList } from './project-moves.tsx';
@@ -55,14 +56,14 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
   const { busy, error, decide } = decision;
   const othersTurn = useOthersTurn();
   const [editing, setEditing] = useState(false);
-  const [fact, setFact] = useState(card.fact ?? '');
-  const [edited, setEdited] = useState<Record<string, string>>(() =>
-    Object.fromEntries((card.changes ?? []).map((change) => [change.field, change.new])),
-  );
-  const [section, setSection] = useState(card.section ?? DEFAULT_MEMORY_SECTION);
-  const [target, setTarget] = useState<MemoryTarget>(() => {
-    if (card.scope === 'agent' && agentChoosable) return 'agent';
-    return isOwner && message.author === 'system' && card.scope === 'norv' ? 'norv' : 'person';
+  const isForAll = isOwner && message.author === 'system' && card.scope === 'norv';
+  const isForAgent = card.scope === 'agent' && agentChoosable;
+  const proposedTarget: MemoryTarget = isForAgent ? 'agent' : isForAll ? 'norv' : 'person';
+  const [{ fact, values, section, target }, change] = useCardEdits(message.id, {
+    fact: card.fact ?? '',
+    values: Object.fromEntries((card.changes ?? []).map((each) => [each.field, each.new])),
+    section: card.section ?? DEFAULT_MEMORY_SECTION,
+    target: proposedTarget,
   });
 
   const projectName = useAppStore((state) => selectProject(state, card.projectId)?.name);
@@ -81,7 +82,7 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
     const decision: SettingDecision = {
       decision: 'apply',
       ...(kind === 'remember' && { fact }),
-      ...(kind === 'change' && { new: edited }),
+      ...(kind === 'change' && { new: values }),
       ...(choosesTarget && { scope: target }),
       ...(choosesTarget && target === 'person' && !place.inRound && { section }),
     };
@@ -126,16 +127,16 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
               place={place}
               withAgent={agentChoosable}
               target={target}
-              onTarget={setTarget}
+              onTarget={(next) => change({ target: next })}
               section={section}
-              onSection={setSection}
+              onSection={(next) => change({ section: next })}
               disabled={busy || othersTurn !== null}
               readable={readableIn(target, { userId, isOwner, agent, chat })}
             />
           ) : (
             <p className="text-text-3">{memoryStatus(card, place)}</p>
           )}
-          <Fact card={card} editing={open && editing} fact={fact} onFact={setFact} />
+          <Fact card={card} editing={open && editing} fact={fact} onFact={(text) => change({ fact: text })} />
           <Replaced card={card} />
         </>
       )}
@@ -148,13 +149,13 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
         <Remark label={place.wording('Auftrag:', 'Hintergrundarbeit:')}>„{card.move.taskTitle}“</Remark>
       )}
       {(kind === 'change' || kind === 'move' || kind === 'merge') &&
-        card.changes?.map((change) => (
+        card.changes?.map((each) => (
           <SettingChangeRow
-            key={change.field}
-            change={change}
+            key={each.field}
+            change={each}
             editing={open && kind === 'change' && editing}
-            value={edited[change.field] ?? change.new}
-            setValue={(value) => setEdited((before) => ({ ...before, [change.field]: value }))}
+            value={values[each.field] ?? each.new}
+            setValue={(value) => change({ values: { ...values, [each.field]: value } })}
             done={!open}
           />
         ))}

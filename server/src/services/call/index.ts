@@ -50,6 +50,7 @@ import { type Said, spokenToAgent } from '#db/store/words.ts';
 import type { Engine } from '#engine/index.ts';
 import type { CallEnd, CallEngine, CallTurn, CallWake, RunningCall } from '#engine/types.ts';
 import { userName } from '#services/people/profile.ts';
+import { tellPeople } from '../announce.ts';
 import { Detection } from '../voice/detection.ts';
 import type { ResolvedVoice } from '../voice/index.ts';
 import { askNextCard, cardAskedAbout, decideCard, type OpenApproval, reportApproval } from './approvals.ts';
@@ -106,6 +107,8 @@ const STILL_BUSY_MS = 2500;
 const TITLE_CHECK_MS = 100;
 /** The code of a socket that ended without the client's goodbye. */
 const LOST = 1006;
+const LINE_LOST =
+  'Die Verbindung brach während des Anrufs ab. Falls du danach noch etwas gesagt hast, kam es nicht an — sag oder schreib es bitte noch einmal.';
 /**
  * The longest transcript, in characters. It is more than anybody says in a day. The call ends there, because the
  * transcript becomes one message.
@@ -434,7 +437,8 @@ export class CallSession implements RunningCall {
     socket.on('message', (data: Buffer, isBinary) => this.#receive(data, isBinary));
     socket.on('close', (code) => {
       if (this.#isRevoked()) this.hangUp();
-      else this.hangUp(code === LOST ? 'lost' : 'hung-up');
+      else if (code === LOST) this.#loseLine();
+      else this.hangUp('hung-up');
     });
     engine.callWakeCalls.set(chat.id, this.#wake);
     this.#unsubscribe = engine.bus.on('event', (event) => this.#onEvent(event));
@@ -563,6 +567,14 @@ export class CallSession implements RunningCall {
       this.updateAsked();
       flashDone(this);
     }
+  }
+
+  /** Ends the call, and says that later words did not arrive. After half a sentence, the agent itself asks. */
+  #loseLine(): void {
+    const mayMissWords = !this.ended && !this.utterance;
+    this.hangUp('lost');
+    if (mayMissWords)
+      this.enqueue(() => retryUntilStored(() => tellPeople(this.engine, this.chat.id, LINE_LOST)));
   }
 
   /** Ends the voice and returns waiting reports to the engine, so that the transcript is complete. */

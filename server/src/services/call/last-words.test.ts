@@ -167,6 +167,18 @@ it('marks a sentence that a lost line has cut off, and says when the last words 
   ]);
 });
 
+it('says that words on a lost line did not arrive, unless the person has called again', async () => {
+  const { phone, call, afterwards } = await calling();
+  phone.loseLine();
+  const next = call();
+  await next.next('turn-end');
+  phone.close();
+  next.close();
+  expect(await afterwards()).toEqual([
+    expect.stringMatching(/^system: Die Verbindung brach .* kam es nicht an/),
+  ]);
+});
+
 it('says after a restart that the last words were lost, if they were still being recognised', async () => {
   const { phone, engine, speech, messages, afterwards } = await calling();
   speech.transcriptMs = 500;

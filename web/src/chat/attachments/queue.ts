@@ -33,6 +33,8 @@ export interface QueueItem {
   isKept?: boolean;
   /** A refused file can be uploaded again. */
   canRetry?: boolean;
+  /** The file is uploading for a message that is being sent. The next message leaves it alone. */
+  isTaken?: boolean;
 }
 
 export interface QueueFile {
@@ -77,8 +79,8 @@ const contents = new Map<string, Blob>();
 export function updateQueue(key: string, change: (list: readonly QueueItem[]) => readonly QueueItem[]): void {
   const list = change(queues.get(key));
   queues.set(key, list.length > 0 ? list : emptyList);
-  // Files that are being sent are stored with their message.
-  const unsent = list.filter(({ status }) => status !== 'sending');
+  // Files that are being sent are stored with their message, which another window may take over.
+  const unsent = list.filter(({ status, isTaken }) => status !== 'sending' && !isTaken);
   try {
     if (unsent.length > 0) sessionStorage.setItem(STORED + key, JSON.stringify(unsent));
     else sessionStorage.removeItem(STORED + key);
@@ -157,7 +159,7 @@ export async function uploaded(key: string, itemKey: string): Promise<Attachment
 /** Puts files of an earlier page into the queue again, and goes on with their uploads. */
 export function restoreFiles(key: string, items: readonly QueueItem[]): void {
   const known = queues.get(key);
-  const missing = items.filter((item) => !known.some((one) => one.key === item.key)).map(withPreview);
+  const missing = items.filter((item) => !known.some((one) => one.key === item.key)).map(restored);
   if (missing.length > 0) updateQueue(key, (list) => [...list, ...missing]);
   for (const item of missing) {
     // The earlier page may have ended between the upload and the deletion.
@@ -233,8 +235,11 @@ function isItem(stored: unknown): stored is QueueItem {
   return isRecord(stored);
 }
 
-/** The address of a thumbnail ends with its page. The daemon has the pictures that were uploaded. */
-function withPreview(item: QueueItem): QueueItem {
+/**
+ * The address of a thumbnail ends with its page. The daemon has the pictures that were uploaded, and the browser has
+ * stored the other files.
+ */
+function restored(item: QueueItem): QueueItem {
   const preview = item.preview && item.attachment ? api.attachmentUrl(item.attachment.id) : null;
-  return { ...item, preview };
+  return { ...item, preview, isKept: true };
 }

@@ -23,7 +23,7 @@ import { chatColumn } from '../messages/column.ts';
 import { ChatProjectPicker, RoundProject } from './chat-project-picker.tsx';
 import { ComposerField } from './composer-field.tsx';
 import { ComposerTools } from './composer-tools.tsx';
-import { isSentFile, takeBack, useOutbox } from './outbox.ts';
+import { takeBack } from './outbox.ts';
 import { SendButton, StopButton } from './send-button.tsx';
 import { Suggestions } from './suggestions.tsx';
 import { useSend } from './use-send.ts';
@@ -81,12 +81,11 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   const empty = useAppStore(({ messages }) => !(messages[chat.id]?.length ?? chat.lastMessage));
   const [text, setText] = useComposerDraft(chat.id, threadId);
   const place = { chatId: chat.id, threadId };
-  const outbox = useOutbox(place);
   const sending = useSend(place, onSent);
   const [recording, setRecording] = useState(false);
   const [recordingRequests, setRecordingRequests] = useState(0);
 
-  const files = drafts.list.filter((item) => !isSentFile(outbox, item));
+  const files = drafts.list.filter(({ isTaken }) => !isTaken);
   const uploading = files.some(isUploading);
   const ready = files.some(({ status }) => status === 'done');
   const canSend = (text.trim() !== '' || ready) && !uploading;

@@ -243,12 +243,21 @@ test('a memo that is uploaded while its message waits behind another is kept wit
 });
 
 test('a memo waits for the pictures that are still uploading, and goes with them', async () => {
+  const stored = new Map<string, string>();
+  vi.stubGlobal('sessionStorage', {
+    setItem: (key: string, value: string) => stored.set(key, value),
+    removeItem: (key: string) => stored.delete(key),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
   const { add } = queues.attachmentQueue('m');
   const upload = daemon.hold('POST /api/chats/:id/attachments');
   void add(file, { name: 'beleg.jpg' });
   await upload.arrived;
   const memo = add(file, { key: 'memo', name: 'memo', voice: true });
+  expect(stored.size).toBe(1);
   const sent = outbox.postMessage({ chatId: 'm' }, 'Buch das');
+  // Another window may send the message after a reload, so they must not come back to the field of this one.
+  expect(stored.size).toBe(0);
   await memo;
   upload.release();
   expect((await sent)?.attachments?.map(({ name }) => name)).toEqual(['beleg.jpg', 'memo']);

@@ -76,7 +76,7 @@ const kept = keptList<KeptMessage>('message', (_, { message, uploads = [], files
  */
 export function postMessage(place: ChatOrThread, text: string): Promise<Message | undefined> {
   const key = queueKey(place.chatId, place.threadId);
-  const isFree = (item: QueueItem) => !isSentFile(outboxes.get(key), item);
+  const isFree = ({ isTaken }: QueueItem) => !isTaken;
   const attachments = takeReady(key, isFree);
   const files = attachmentQueue(place.chatId, place.threadId).listRef.current.filter(isFree);
   const uploads = files.filter(isUploading).map((item) => item.key);
@@ -91,6 +91,9 @@ function enqueue(message: Message, uploads: readonly string[]): Promise<Message 
   return new Promise((resolve) => {
     const { pending } = outboxes.get(key);
     setOutbox(key, { pending: [...pending, { message, uploads, resolve }], error: null });
+    updateQueue(key, (list) =>
+      list.map((item) => (uploads.includes(item.key) ? { ...item, isTaken: true } : item)),
+    );
     keep(message, uploads);
     for (const itemKey of uploads) void keepUploaded(key, message, itemKey);
     if (!deliveries.has(key)) void deliver(key);
@@ -146,11 +149,6 @@ export function useShowsErrors({ chatId, threadId }: ChatOrThread): void {
     shown.add(key);
     return () => void shown.delete(key);
   }, [key]);
-}
-
-/** Whether the file is still uploading for a message that is being sent. The next message leaves it alone. */
-export function isSentFile({ pending }: Pick<Outbox, 'pending'>, { key }: QueueItem): boolean {
-  return pending.some(({ uploads }) => uploads.includes(key));
 }
 
 /** Why sending the last message failed; null if it didn't. */
@@ -237,7 +235,8 @@ async function withUploads(key: string, { message, uploads }: PendingMessage): P
   const complete = { ...message, attachments: [...(message.attachments ?? []), ...ready] };
   const [first, ...others] = outboxes.get(key).pending;
   if (first) setOutbox(key, { pending: [{ ...first, message: complete, uploads: [] }, ...others] });
-  keep(complete, []);
+  // Another window may have taken the message over during a long upload.
+  if (kept.isOurs(message.id)) keep(complete, []);
   return complete;
 }
 
@@ -320,7 +319,11 @@ function returnToComposer(key: string, error: string | null): void {
   const { pending } = outboxes.get(key);
   setOutbox(key, { pending: [], isWaiting: false, error });
   updateQueue(key, (list) =>
-    list.map((item) => (item.status === 'sending' ? { ...item, status: 'done' } : item)),
+    list.map((item) => ({
+      ...item,
+      status: item.status === 'sending' ? 'done' : item.status,
+      isTaken: false,
+    })),
   );
   prependToDraft(key, ...pending.map(({ message }) => message.text));
   for (const { message, resolve } of pending) {

@@ -2,6 +2,7 @@ import type { CardOf, RunningMission } from '@norv/shared/records/cards';
 import { truncate } from '@norv/shared/text';
 import { Fragment, useMemo, useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { draftKey, useDraft } from '../../client/draft.ts';
 import { formatEuro } from '../../client/format.ts';
 import { type MissionMarker, missionMarkers } from '../../client/rules/decisions.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
@@ -118,8 +119,8 @@ export function MissionCard({ message, card }: MessageCardProps<'mission'>) {
 
 function PlanActions({ messageId, decision }: { messageId: string; decision: Decision }) {
   const { choice, decide } = decision;
-  const [changing, setChanging] = useState(false);
-  const [text, setText] = useState('');
+  const [text, setText] = useDraft(draftKey(messageId));
+  const [changing, setChanging] = useState(text !== '');
 
   async function send(answer: 'apply' | 'change' | 'reject'): Promise<void> {
     const body = { decision: answer, ...(answer === 'change' && { text }) };

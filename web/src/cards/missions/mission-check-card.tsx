@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { draftKey, useDraft } from '../../client/draft.ts';
 import { useIsOwner } from '../../client/selectors.ts';
 import { openSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -51,8 +52,8 @@ interface AnswersProps extends MessageCardProps<'mission-check'> {
 function Answers({ message, card: { kind, stepId }, decision }: AnswersProps) {
   const isOwner = useIsOwner();
   const stuck = kind === 'stuck';
-  const [form, setForm] = useState(stuck);
-  const [text, setText] = useState('');
+  const [text, setText] = useDraft(draftKey(message.id));
+  const [form, setForm] = useState(stuck || text !== '');
   const { busy, choice, decide } = decision;
 
   /** Returns the common props of the button for an answer. */

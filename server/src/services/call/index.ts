@@ -108,7 +108,7 @@ const TITLE_CHECK_MS = 100;
 /** The code of a socket that ended without the client's goodbye. */
 const LOST = 1006;
 const LINE_LOST =
-  'Die Verbindung brach während des Anrufs ab. Falls du danach noch etwas gesagt hast, kam es nicht an — sag oder schreib es bitte noch einmal.';
+  'Die Verbindung brach während des Anrufs ab. Falls du danach noch etwas gesagt oder getippt hast, kam es nicht an — sag oder schreib es bitte noch einmal.';
 /**
  * The longest transcript, in characters. It is more than anybody says in a day. The call ends there, because the
  * transcript becomes one message.

@@ -238,15 +238,20 @@ describe('after a restart', () => {
     expect(engine.tasks.busy(id)).toBe(true);
   });
 
-  test('a message that was queued behind a run is in the next prompt', async () => {
+  test('the next prompt has what no model had read, and the message behind it, but only once', async () => {
     const scene = taskScene();
     const id = scene.create();
     await scene.harness(0);
     scene.write(id, 'Hotel B');
     scene.restart();
-    expect((await scene.harness(0)).input.prompt).toBe(
-      `Nachricht des Nutzers im Auftrag (kam, während du gewartet hast):\nHotel B\n\n---\n\n${RESTART}`,
+    const next = await scene.harness(0);
+    expect(next.input.prompt).toBe(
+      `Leg los.\n\nKontext aus dem Chat mit dem Nutzer:\nNutzer: in Wien\n\n---\n\nNachricht des Nutzers im Auftrag (kam, während du gewartet hast):\nHotel B\n\n---\n\n${RESTART}`,
     );
+    next.send({ type: 'text', delta: 'Gern' });
+    await expect.poll(() => scene.store.readSetting(`task:budget-prompts:${id}`)).toBeNull();
+    scene.restart();
+    expect((await scene.harness(0)).input.prompt).toBe(RESTART);
   });
 });
 

@@ -6,7 +6,7 @@
  * harness's events and stores the task's new status.
  *
  * Guarantees:
- * - A prompt is kept in the database until a harness has received it (`prompts.ts`).
+ * - A prompt is kept in the database until a model has read it (`prompts.ts`).
  * - After a pause, a cancellation or a stop, the run that was under way starts no harness.
  * - A cancelled task stays cancelled.
  * - `Engine.taskEnded` is called once each time that a task becomes done, blocked or cancelled.

@@ -1,10 +1,11 @@
 /**
- * The prompts of a task's runs, and how they are stored until a harness has received them.
+ * The prompts of a task's runs, and how they are stored until a model has read them.
  *
  * While a run waits in the task's queue, its prompt is in the list of queued prompts. A working run may read it there
  * (`supplements/`), and the use of an approval removes the prompt that tells of it. A run whose prompt is gone does not
  * start. The next run that begins moves all queued prompts to the list of waiting prompts. The next harness that starts
- * gets that whole list, which is emptied only then. Therefore no obstacle, pause or restart loses a prompt.
+ * gets that whole list, which is emptied when its model has begun. Therefore no obstacle, pause or restart loses a
+ * prompt.
  *
  * The task's status shows a run only after the run has a record. Until then, the list of queued prompts and the mark of
  * a preparing run tell a restarted daemon that the task has to be started again.
@@ -56,7 +57,7 @@ const SOURCES: readonly PromptSource[] = ['requester', 'human', 'norv'];
 const CONTEXT_STEPS = 12;
 const CONTEXT_MESSAGES = 6;
 
-export function writeWaitingPrompts(store: Store, taskId: string, prompts: readonly WaitingPrompt[]): void {
+function writeWaitingPrompts(store: Store, taskId: string, prompts: readonly WaitingPrompt[]): void {
   writeList(store, waitingPromptsKey(taskId), prompts);
 }
 
@@ -70,10 +71,22 @@ export function addWaitingPrompt(store: Store, taskId: string, prompt: WaitingPr
   writeWaitingPrompts(store, taskId, joined(waitingPrompts(store, taskId), [prompt]));
 }
 
-export function removeWaitingPrompt(store: Store, taskId: string, prompt: WaitingPrompt): void {
+export function removeWaitingPrompts(store: Store, taskId: string, prompts: readonly WaitingPrompt[]): void {
   const waiting = waitingPrompts(store, taskId);
-  const others = waiting.filter((entry) => !isSame(entry, prompt));
+  const others = waiting.filter((entry) => !prompts.some((prompt) => isSame(entry, prompt)));
   if (others.length < waiting.length) writeWaitingPrompts(store, taskId, others);
+}
+
+/** The prompts of a run, with its supplements, which no longer count as open. */
+export function promptsToKeep({
+  prompts,
+  supplements,
+}: {
+  prompts: readonly WaitingPrompt[];
+  supplements: readonly Supplement[];
+}): WaitingPrompt[] {
+  if (supplements.length === 0) return [...prompts];
+  return [...prompts, { from: 'norv', text: supplementPrompt(supplements), written: supplements[0]?.at }];
 }
 
 /** Returns all prompts that a beginning run takes along: the waiting and the queued ones, and its own. */

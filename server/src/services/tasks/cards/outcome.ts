@@ -20,7 +20,7 @@ import { changedInput } from '#services/approval/changed-input.ts';
 import type { UnreadNews } from '#services/approval/unread-news.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
 import { ANNOUNCE_TOOL } from '../browser-answers.ts';
-import { addWaitingPrompt, removeWaitingPrompt } from '../prompts.ts';
+import { addWaitingPrompt, removeWaitingPrompts } from '../prompts.ts';
 import { approvedInput } from './texts.ts';
 
 type OutcomeEngine = Pick<Engine, 'store' | 'emit' | 'chatRun'>;
@@ -122,7 +122,7 @@ function showOutcome(
     chatRun.tellOutcome(message, outcome, text(outcome));
   } else if (store.task(taskId)?.status !== 'cancelled') {
     const prompt = { from: 'norv', card: message.id } as const;
-    removeWaitingPrompt(store, taskId, { ...prompt, text: text('unknown') });
+    removeWaitingPrompts(store, taskId, [{ ...prompt, text: text('unknown') }]);
     addWaitingPrompt(store, taskId, { ...prompt, text: text(outcome) });
   }
 }

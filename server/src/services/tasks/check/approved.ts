@@ -14,7 +14,7 @@ import {
   isInTime,
 } from '#services/approval/same-call.ts';
 import { showUnused } from '#services/approval/unused.ts';
-import { addWaitingPrompt, removeWaitingPrompt, unqueueDecision, type WaitingPrompt } from '../prompts.ts';
+import { addWaitingPrompt, removeWaitingPrompts, unqueueDecision, type WaitingPrompt } from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
 import type { CheckResult } from '../types.ts';
 import {
@@ -108,7 +108,7 @@ export function tellChange(
     const text = card ? changeOfCard(engine, card, note) : note;
     const prompt: WaitingPrompt = { from: 'norv', text, card };
     skipDuringOutage(() => addWaitingPrompt(store, taskId, prompt));
-    return { text, onTold: () => skipDuringOutage(() => removeWaitingPrompt(store, taskId, prompt)) };
+    return { text, onTold: () => skipDuringOutage(() => removeWaitingPrompts(store, taskId, [prompt])) };
   });
 }
 

@@ -14,15 +14,15 @@ import { waitsForSignIn } from '../cards/after-sign-in.ts';
 import { placeOf } from '../files.ts';
 import {
   externalHoldKey,
+  promptsToKeep,
   queuedPrompts,
   queuePrompt,
   returnPrompts,
   unmarkPreparing,
-  type WaitingPrompt,
 } from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
 import { addStep, postLine } from '../status.ts';
-import { readSupplements, supplementPrompt } from '../supplements/list.ts';
+import { readSupplements } from '../supplements/list.ts';
 import { storeSession } from './events.ts';
 import { type EndFacts, outcomeOf, STOPPED } from './outcome.ts';
 import type { Attempt, EarlyEnd, FinishedRun, Outcome, WorkRun } from './record.ts';
@@ -123,12 +123,6 @@ function withoutPeoplesWords({ store }: TasksEngine, run: WorkRun): Attempt {
   const messageIds = refused.map(({ id }) => id);
   store.leaveOutRefused(chatId, messageIds);
   return { ...run, prompts: run.prompts.filter(({ from }) => from === 'norv'), supplements: [] };
-}
-
-/** The prompts of an attempt, with its supplements, which no longer count as open. */
-export function promptsToKeep({ prompts, supplements }: Attempt): WaitingPrompt[] {
-  if (supplements.length === 0) return [...prompts];
-  return [...prompts, { from: 'norv', text: supplementPrompt(supplements), written: supplements[0]?.at }];
 }
 
 /**

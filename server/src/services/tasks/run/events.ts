@@ -6,6 +6,7 @@ import type { RunEvent } from '#runtime/adapter.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import { storeEstimate } from '#services/budget/estimates.ts';
 import { endInOurWords } from '#services/budget/texts.ts';
+import { promptsToKeep, removeWaitingPrompts } from '../prompts.ts';
 import { screenshotLater } from '../screen.ts';
 import type { TasksEngine } from '../state.ts';
 import { addStep, agentStepTool, failureText, masked, setCurrentStep, setLiveCost } from '../status.ts';
@@ -29,6 +30,9 @@ const AFTER_CALL: ReadonlySet<RunEvent['type']> = new Set([
   'error',
 ]);
 
+/** The events that only a model that has read the prompt can cause, and the run's end, which returns unread prompts. */
+const SIGNS_OF_READING: ReadonlySet<RunEvent['type']> = new Set(['text', 'tool', 'done', 'error']);
+
 /** Reads the stream to its end. An exception cancels the harness and becomes the run's error. */
 export async function readEvents(
   engine: TasksEngine,
@@ -37,6 +41,7 @@ export async function readEvents(
 ): Promise<Reading> {
   const reading: Reading = { end: null, closingText: '', hadActivity: false, estimateUsd: 0, session: null };
   const showWait = waitingStep(engine, run);
+  let isRead = false;
   let failure: string | null = null;
   const fail = (error: unknown) => {
     if (failure !== null) return;
@@ -50,6 +55,10 @@ export async function readEvents(
       try {
         timer.event(event);
         showWait(event);
+        if (!isRead && SIGNS_OF_READING.has(event.type)) {
+          isRead = true;
+          skipDuringOutage(() => removeWaitingPrompts(engine.store, run.taskId, promptsToKeep(run)));
+        }
         readEvent(engine, run, reading, event, systemHash);
       } catch (error) {
         // Keep reading, because the cancelled harness still reports its costs.

@@ -20,7 +20,13 @@ import type { Task } from '@norv/shared/records/task';
 import { attempt as tryStep } from '#db/attempt.ts';
 import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
 import { endOutsideTurn } from '../outside-turn.ts';
-import { composePrompt, promptsForRun, unqueuePrompts, type WaitingPrompt } from '../prompts.ts';
+import {
+  composePrompt,
+  promptsForRun,
+  promptsToKeep,
+  unqueuePrompts,
+  type WaitingPrompt,
+} from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
 import { type AssignedTask, failureText, isAssigned } from '../status.ts';
 import { readSupplements } from '../supplements/list.ts';
@@ -29,7 +35,6 @@ import {
   endRun,
   keepPromptsForNextRun,
   keepsResult,
-  promptsToKeep,
   retriesOnNextHarness,
   runFollowUps,
 } from './end.ts';

@@ -22,7 +22,7 @@ import { browserServerFor } from '#services/computers/browser-tools/server.ts';
 import { readScope } from '#services/computers/keys.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
 import { readFolders } from '../folders.ts';
-import { continuationContext, externalHoldKey, writeWaitingPrompts } from '../prompts.ts';
+import { continuationContext, externalHoldKey, promptsToKeep, returnPrompts } from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
 import { writePendingSteps } from '../status.ts';
 import { readSupplements, writeSupplements } from '../supplements/list.ts';
@@ -207,14 +207,16 @@ function browserServer(
 }
 
 /**
- * Removes the prompts and supplements that the harness has received. Later supplements are delivered with tool results.
+ * Makes the supplements that the harness has received a part of the run's prompts, which stay stored until the model has
+ * read them (`events.ts`). Later supplements are delivered with tool results.
  */
-function markDelivered({ store }: TasksEngine, { taskId, supplements }: WorkRun): void {
+function markDelivered({ store }: TasksEngine, run: WorkRun): void {
+  const { taskId, supplements } = run;
+  if (supplements.length === 0) return;
   const delivered = new Set(supplements.map(({ id }) => id));
   skipDuringOutage(() =>
     store.transaction(() => {
-      writeWaitingPrompts(store, taskId, []);
-      if (delivered.size === 0) return;
+      returnPrompts(store, taskId, promptsToKeep(run));
       const remaining = readSupplements(store, taskId).filter(({ id }) => !delivered.has(id));
       writeSupplements(store, taskId, remaining);
     }),

@@ -74,17 +74,18 @@ test('a form that a website sends with a script is parsed like any other form', 
   expect(readBody('kaputt', type)).toBe('kaputt');
 });
 
-test('a picture in a form leaves only its name, and the other fields readable', async () => {
+test('files in a form leave the other fields readable, and pictures only their names', async () => {
   const form = new FormData();
   form.append('name', 'Jürgen');
   form.append('foto', new File([Buffer.from('ffd8ffe000104a46', 'hex')], 'Straße.jpg'));
-  form.append('liste', new File(['Tisch;2\r\n'], 'liste.csv'));
+  // On Windows, spreadsheet programs save lists in that system's encoding.
+  form.append('möbel', new File([Buffer.from('Stühle;2\r\n', 'latin1')], 'liste.csv'));
   form.append('ort', 'Köln');
   const sent = new Response(form);
   const type = sent.headers.get('content-type');
   const text = bodyText(Buffer.from(await sent.arrayBuffer()), type);
   const foto = 'Straße.jpg (Datei nicht gespeichert)';
-  expect(readBody(text, type)).toEqual({ name: 'Jürgen', foto, liste: 'Tisch;2\r\n', ort: 'Köln' });
+  expect(readBody(text, type)).toEqual({ name: 'Jürgen', foto, möbel: 'Stühle;2\r\n', ort: 'Köln' });
 });
 
 test('a very deep body can be measured and quoted without recursion', () => {

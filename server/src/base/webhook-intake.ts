@@ -45,8 +45,8 @@ export function hookTokenMatches(
 }
 
 /**
- * Decodes a body. Pictures and other files in a form are replaced by their names, because they are no text and would
- * also change the encoding of the other fields.
+ * Decodes a body. In a form, each field and file can have an encoding of its own. Pictures and other files that are no
+ * text are replaced by their names.
  */
 export function bodyText(body: Buffer, contentType: string | null | undefined): string {
   if (!contentType?.toLowerCase().includes('multipart/form-data')) return decodeText(body);
@@ -56,9 +56,12 @@ export function bodyText(body: Buffer, contentType: string | null | undefined): 
     const [head = ''] = part.split('\r\n\r\n', 1);
     const name = /\sfilename="([^"\r\n]*)"/i.exec(head)?.[1];
     const isText = name === undefined || !part.includes('\0');
-    return isText ? part : `${head}\r\n\r\n${name} (Datei nicht gespeichert)`;
+    const kept = isText ? part : `${head}\r\n\r\n${name} (Datei nicht gespeichert)`;
+    // The lines above a file have the encoding of the form.
+    const paragraphs = kept.split('\r\n\r\n').map((text) => decodeText(Buffer.from(text, 'latin1')));
+    return paragraphs.join('\r\n\r\n');
   });
-  return decodeText(Buffer.from(parts.join(separator), 'latin1'));
+  return parts.join(separator);
 }
 
 /** Parses a body as JSON or as the fields of a form, and otherwise returns its trimmed text. Null if it is empty. */

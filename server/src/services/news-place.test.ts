@@ -47,6 +47,16 @@ it('an answer brings the conversation back that was archived before it', async (
   expect(store.chat(chat.id)).toMatchObject({ archived: null, lastMessage: { text: 'Acht Reifen.' } });
 });
 
+it("a task's last words bring the conversation back that was archived before them", async () => {
+  const { engine, store } = scene('Welches Hotel?');
+  ensureCeo(engine);
+  const { chat } = store.newNorvChat(CEO_ID, OWNER_ID);
+  engine.tasks.create(store.agent(CEO_ID)!, chat.id, { title: 'Hotels' }, null, '');
+  store.updateNorvChat(chat.id, { archived: true });
+  await engine.tasks.idle();
+  expect(store.chat(chat.id)).toMatchObject({ archived: null, lastMessage: { text: 'Welches Hotel?' } });
+});
+
 it('news of an archived project come to the main chat and name the project', async () => {
   const { engine, store, remind } = scene();
   const { agent, chat } = testAgent(store);

@@ -60,7 +60,7 @@ describe('the preview', () => {
     putMessage(store, chat.id, { ...at('1'), text: 'alt' });
     putMessage(store, chat.id, { ...at('2'), text: 'zuerst' });
     putMessage(store, chat.id, { ...at('2'), text: 'zuletzt' });
-    putMessage(store, chat.id, { ...at('3'), card: { type: 'result', title: 'R' } });
+    putMessage(store, chat.id, { ...at('3'), card: { type: 'question', question: 'R' } });
     putMessage(store, chat.id, { ...at('4'), card: '{kaputt' });
     putMessage(store, chat.id, { created: '5', author: 'system', text: 'Zeile' });
     store.addMessage({ chatId: chat.id, author: 'human', taskId: 'tsk_1', text: 'An den Auftrag' });

@@ -2,11 +2,11 @@ import type { Card, CardOf, CardType } from '@norv/shared/records/cards';
 import { cardField } from './card-sql.ts';
 
 /**
- * The messages that can be a chat's last one. Only conversation and notices move a chat up in the lists; cards that need
- * a decision are shown elsewhere.
+ * The messages that can be a chat's last one. Only conversation, results and notices move a chat up in the lists; cards
+ * that need a decision are shown elsewhere.
  */
 export const CONVERSATION = `(notice > 0
-  OR (author <> 'system' AND (card IS NULL OR ${cardField('type')} = 'artifact')))`;
+  OR (author <> 'system' AND (card IS NULL OR ${cardField('type')} IN ('artifact', 'result'))))`;
 
 const unnamed = (): string => '';
 

@@ -13,6 +13,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { showUnused } from '#services/approval/unused.ts';
 import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
+import { bringBack } from '#services/news-place.ts';
 import type { PendingStep, RunContext } from './state.ts';
 
 /** The steps of waiting tasks that the daemon continues by itself. Decide by `waitsFor`, never by these texts. */
@@ -238,12 +239,15 @@ export function postLine(
   line: TaskLine,
 ): void {
   const { store } = engine;
-  const message = store.addMessage({ chatId, taskId, ...line, ...(line.author === 'agent' && { agentId }) });
-  store.afterCommit(() => {
+  store.transaction(() => {
     const chat = line.author === 'agent' ? store.chat(chatId) : null;
-    if (chat)
-      attempt('Nachricht ins Gedächtnis aufnehmen', () => engine.memory.indexPass(chat, null, message));
-    engine.emitMessage(message, true);
+    if (chat) bringBack(store, chat);
+    const message = store.addMessage({ chatId, taskId, ...line, ...(chat && { agentId }) });
+    store.afterCommit(() => {
+      if (chat)
+        attempt('Nachricht ins Gedächtnis aufnehmen', () => engine.memory.indexPass(chat, null, message));
+      engine.emitMessage(message, true);
+    });
   });
 }
 

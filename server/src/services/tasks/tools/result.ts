@@ -6,8 +6,10 @@ import { cut, unescapeNewlines } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
+import { tellPeople } from '#services/announce.ts';
 import { isTooLongForCard } from '#services/approval/policy/gate-order.ts';
 import type { CheckOutcome } from '#services/memory/learning/check.ts';
+import { bringBack, newsPlace } from '#services/news-place.ts';
 import { asText } from '#services/text.ts';
 import { placeOf, resultPath } from '../files.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
@@ -123,10 +125,16 @@ function checkStep(check: CheckOutcome): string | null {
   }
 }
 
+/** Stores the result. If the lists do not show its chat, people find it all the same. */
 function deliver(engine: TasksEngine, run: RunContext, chatId: string, card: CardOf<'result'>): void {
   const { store, media, artifacts } = engine;
   const { agentId, taskId } = run;
-  const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
+  const message = store.transaction(() => {
+    const place = newsPlace(store, chatId);
+    if (place?.project) tellPeople(engine, chatId, `Ergebnis „${card.title}“ ist da.`, { taskId });
+    else if (place) bringBack(store, place.chat);
+    return store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
+  });
   run.result = true;
   try {
     if (card.files.length > 0) {

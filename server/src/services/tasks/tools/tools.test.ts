@@ -87,6 +87,21 @@ describe('report_result', () => {
     expect(store.task(taskId)?.status).toBe('done');
   });
 
+  it('people find a result also if its agent says nothing more, or its project was archived meanwhile', async () => {
+    const { engine, chat, chatId, project, begin } = await taskBench({ place: 'project' });
+    const { store } = engine;
+    const first = await begin();
+    await first.run.call('report_result', RESULT);
+    await first.run.end();
+    const lastText = (id: string) => store.chat(id)?.lastMessage?.text;
+    expect(lastText(chatId)).toBe('Ergebnis: Drei Hotels');
+
+    const second = await begin();
+    store.archiveProject(project!.id);
+    await second.run.call('report_result', RESULT);
+    expect(lastText(chat.id)).toBe(`Projekt „${project!.name}“: Ergebnis „Drei Hotels“ ist da.`);
+  });
+
   it('refuses a result whose length would block the daemon', async () => {
     const { engine, begin } = await taskBench();
     const { run, taskId } = await begin();

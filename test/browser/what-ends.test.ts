@@ -12,10 +12,14 @@ const norvd = shareDaemon();
 
 test('each question lists what ends or pauses', async () => {
   const { agent, chat } = await norvd.hire('Paula');
+  const { agent: emil } = await norvd.hire('Emil');
   const { user: mia } = await norvd.invite('Mia');
   const round = await norvd.ask<Chat>('POST', '/api/groups', {
     title: 'Umzug',
-    memberIds: [agent.id],
+    memberIds: [agent.id, emil.id],
+    leadId: agent.id,
+    mode: 'work',
+    goal: 'Alles ist verpackt',
     peopleIds: [mia.id],
   });
   norvd.write((store) => {
@@ -31,13 +35,14 @@ test('each question lists what ends or pauses', async () => {
         ...{ trigger: 'time', taskId: null, due },
       });
       store.createRoutine({
-        ...{ ...place, title: 'Fristenliste', kind: 'message', text: 'Guten Morgen' },
+        ...{ ...place, title: 'Fristenliste', kind: 'agent', text: 'Prüfe die Fristen' },
         ...{ schedule: 'täglich 08:00', alsoAtNight: false },
       });
     }
   });
   const promise = '1 Zusage: „Frist Weber“ (Do., 02.01., 09:00)';
   const routine = '1 Routine: „Fristenliste“ (täglich 08:00)';
+  const work = '1 Arbeitsrunde: „Umzug“';
   const task = '1 Hintergrundarbeit: „Auftrag“';
 
   const page = await openPage(`${norvd.url}/#/chats/${chat.id}`);
@@ -55,14 +60,18 @@ test('each question lists what ends or pauses', async () => {
 
   await page.goto(`${norvd.url}/#/agents/${agent.id}`);
   await page.getByRole('button', { name: 'Agent löschen' }).click();
-  expect(await lists()).toHaveLength(3);
+  expect(await lists()).toHaveLength(4);
 
   await page.goto(`${norvd.url}/#/chats/${round.id}`);
   await page.getByRole('button', { name: 'Mia aus der Runde nehmen' }).click();
-  expect(await lists()).toEqual([task, promise, routine]);
+  expect(await lists()).toEqual([task, promise, routine, work]);
+
+  await page.getByRole('button', { name: 'Paula: Optionen' }).click();
+  await page.getByRole('menuitem', { name: 'Aus der Runde nehmen' }).click();
+  expect(await lists()).toEqual([promise, routine, work]);
 
   const people = await openSettings(page, 'Menschen');
   await people.getByRole('button', { name: 'Mia: Menü' }).click();
   await page.getByRole('menuitem', { name: 'Entfernen…' }).click();
-  expect(await lists()).toEqual([task, promise, routine]);
+  expect(await lists()).toEqual([task, promise, routine, work]);
 });

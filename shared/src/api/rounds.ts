@@ -13,6 +13,8 @@ export interface RoundRoutes {
   'POST /api/groups/:id/members': { body: { agentId: string }; answer: Chat };
   'PATCH /api/groups/:id/members/:agentId': { body: { muted: boolean }; answer: Chat };
   'DELETE /api/groups/:id/members/:agentId': { answer: Chat };
+  /** Lists the work that would end or pause if the agent were taken out of the round. */
+  'GET /api/groups/:id/members/:agentId/losses': { answer: Losses };
   'POST /api/groups/:id/people': { body: { userId: string }; answer: Chat };
   /** Returns the round, or only `ok` if the caller has left it. */
   'DELETE /api/groups/:id/people/:userId': { answer: Chat | Done };

@@ -116,6 +116,33 @@ export function pausingWithAgent(
   return { ...NOTHING, pageRules, waiting: orders };
 }
 
+/**
+ * Returns what ends and what rests when an agent is taken out of a round. Its reminders there expire when they are due,
+ * unless it is back by then. Routines that only post a fixed message go on without it.
+ */
+export function partingWithMember(
+  engine: LossEngine & Pick<Engine, 'live'>,
+  chatId: string,
+  agentId: string,
+): Parting {
+  const isHere = (one: { chatId: string | null }) => one.chatId === chatId;
+  const { promises, routines, workRounds } = workThat(
+    engine,
+    (one) => isHere(one) && one.agentId === agentId,
+  );
+  const { pageRules, waiting } = pausingWithAgent(engine, agentId);
+  return {
+    ends: { ...NOTHING, promises },
+    pauses: {
+      ...NOTHING,
+      routines: routines.filter(({ kind, status }) => kind === 'agent' && status === 'active'),
+      workRounds,
+      pageRules: pageRules.filter(isHere),
+      waiting: waiting.filter(isHere),
+    },
+  };
+}
+
 /** Everything that ends with these chats. */
 export function endingWithChats(engine: LossEngine, chatIds: readonly string[]): Ending {
   const { store } = engine;

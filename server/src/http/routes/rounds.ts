@@ -1,5 +1,5 @@
 import { partingFrom, removePerson } from '#engine/agents/leave-round.ts';
-import { lossesFor } from '#engine/chats/losses.ts';
+import { lossesFor, partingWithMember } from '#engine/chats/losses.ts';
 import type { Engine } from '#engine/index.ts';
 import { addMember, addPerson, removeMember, setMuted } from '#services/rounds/members.ts';
 import {
@@ -48,6 +48,11 @@ export function register(route: Route, engine: Engine): void {
   route('DELETE', '/api/groups/:id/members/:agentId', ({ params, user }) => {
     roundOwnerOnly(engine, params.id, user);
     return removeMember(engine, params.id, params.agentId);
+  });
+
+  route('GET', '/api/groups/:id/members/:agentId/losses', ({ params, user }) => {
+    roundOwnerOnly(engine, params.id, user);
+    return lossesFor(engine, partingWithMember(engine, params.id, params.agentId), user);
   });
 
   route('POST', '/api/groups/:id/people', ({ params, body, user }) => {

@@ -1,16 +1,20 @@
+import type { Losses } from '@norv/shared/api/chats';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { GROUP_MIN_PARTICIPANTS, type GroupInfo } from '@norv/shared/records/round';
 import { ofAgent } from '@norv/shared/text';
+import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatEuro } from '../../client/format.ts';
 import { navigate } from '../../client/router.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { CrownIcon, EllipsisIcon, VolumeOffIcon } from '../../ui/icons.ts';
+import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
 import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
 import { CostsOnly } from '../../widgets/page.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
+import { WhatEnds } from '../../widgets/what-ends.tsx';
 
 export interface RoundAgentRowProps {
   chat: Chat;
@@ -78,7 +82,22 @@ interface OptionsProps extends Pick<RoundAgentRowProps, 'chat' | 'round' | 'agen
 function Options({ chat, round, agent, leads, muted }: OptionsProps) {
   const act = (call: Promise<unknown>) => void call.catch(toastError);
   const left = round.members.length - 1 + round.people.length;
-  const loss = leads && round.mode === 'work' && 'Die Arbeitsrunde arbeitet dann nicht von selbst weiter';
+  // Kept while the dialog closes, so that its text doesn't change during the animation.
+  const [losses, setLosses] = useState<Losses>();
+  const [isAsking, setIsAsking] = useState(false);
+  const takeOut = () => api.removeGroupMember(chat.id, agent.id);
+
+  /** Asks first only if something is lost. */
+  async function askToTakeOut(): Promise<void> {
+    const found = await api.groupMemberLosses(chat.id, agent.id);
+    if (found.ends.length + found.pauses.length === 0) {
+      await takeOut();
+      return;
+    }
+    setLosses(found);
+    setIsAsking(true);
+  }
+
   return (
     <span className="ui-reveal flex-none">
       <DropdownMenu
@@ -90,7 +109,7 @@ function Options({ chat, round, agent, leads, muted }: OptionsProps) {
         }
       >
         <MenuItem
-          text={loss}
+          text={leads && round.mode === 'work' && 'Die Arbeitsrunde arbeitet dann nicht von selbst weiter'}
           onSelect={() => act(api.updateGroup(chat.id, { leadId: leads ? null : agent.id }))}
         >
           {leads ? 'Leitung abgeben' : 'Zur Leitung machen'}
@@ -99,15 +118,23 @@ function Options({ chat, round, agent, leads, muted }: OptionsProps) {
           {muted ? 'Wieder mitreden lassen' : 'Stumm — nur bei @'}
         </MenuItem>
         <MenuSeparator />
-        <MenuItem
-          destructive
-          text={loss}
-          disabled={left < GROUP_MIN_PARTICIPANTS}
-          onSelect={() => act(api.removeGroupMember(chat.id, agent.id))}
-        >
+        <MenuItem destructive disabled={left < GROUP_MIN_PARTICIPANTS} onSelect={() => act(askToTakeOut())}>
           Aus der Runde nehmen
         </MenuItem>
       </DropdownMenu>
+      {losses && (
+        <AlertDialog
+          open={isAsking}
+          onOpenChange={setIsAsking}
+          title={`${agent.name} aus der Runde nehmen?`}
+          text={`${agent.name} liest hier nicht mehr mit, bis du ${agent.name} wieder dazuholst. Zusagen, die vorher fällig werden, verfallen.`}
+          confirmLabel="Herausnehmen"
+          destructive
+          onConfirm={() => act(takeOut())}
+        >
+          <WhatEnds load={async () => losses} />
+        </AlertDialog>
+      )}
     </span>
   );
 }

@@ -11,6 +11,8 @@ export const rounds = {
   addGroupMember: (id: string, agentId: string) => post('/api/groups/:id/members', { id }, { agentId }),
   removeGroupMember: (id: string, agentId: string) =>
     remove('/api/groups/:id/members/:agentId', { id, agentId }),
+  groupMemberLosses: (id: string, agentId: string) =>
+    get('/api/groups/:id/members/:agentId/losses', { id, agentId }),
   muteGroupMember: (id: string, agentId: string, muted: boolean) =>
     patch('/api/groups/:id/members/:agentId', { id, agentId }, { muted }),
   addGroupPerson: (id: string, userId: string) => post('/api/groups/:id/people', { id }, { userId }),

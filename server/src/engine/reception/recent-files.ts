@@ -6,8 +6,8 @@ import type { Engine } from '../index.ts';
 const FILES_MS = 30 * 60_000;
 
 /**
- * The files of the person's messages right before this one, back to the last one without a file. People often send a PDF,
- * or one photo after another, and then say what to do with them.
+ * The files of the person's messages right before this one, back to the last one without a file. People often send a
+ * PDF, or one photo after another, and then say what to do with them.
  */
 export function recentNorvFiles(
   { store, now }: Pick<Engine, 'store' | 'now'>,

@@ -207,8 +207,8 @@ function browserServer(
 }
 
 /**
- * Makes the supplements that the harness has received a part of the run's prompts, which stay stored until the model has
- * read them (`events.ts`). Later supplements are delivered with tool results.
+ * Makes the supplements that the harness has received a part of the run's prompts, which stay stored until the model
+ * has read them (`events.ts`). Later supplements are delivered with tool results.
  */
 function markDelivered({ store }: TasksEngine, run: WorkRun): void {
   const { taskId, supplements } = run;

@@ -1,11 +1,8 @@
 import { sentences } from '#prompts/text.ts';
-import { isQuietFor } from '#services/devices/push/quiet-hours.ts';
+import { quietNote } from '#services/devices/push/quiet-hours.ts';
 import type { ToolHandler } from '../types.ts';
 import { createCommitment } from '../wake/commitments.ts';
 import { toolFlags } from './turn-flags.ts';
-
-const QUIET_PHONE =
-  'Das Handy klingelt dann nicht, denn dort ist Ruhezeit. Sag das dazu, und dass sie sich in der App ändern lässt.';
 
 /** The tool `commit`, with which an agent promises the person to do something later. */
 export const commitTool: ToolHandler = (engine, turn, args) => {
@@ -22,6 +19,5 @@ export const commitTool: ToolHandler = (engine, turn, args) => {
   if (!commitment) return message;
   context.run.commitments += 1;
   const person = flags.requestedBy ?? engine.store.chatOwner(chat.id);
-  const isQuiet = person && commitment.due && isQuietFor(engine, person, new Date(commitment.due));
-  return sentences(message, isQuiet && QUIET_PHONE);
+  return sentences(message, commitment.due && quietNote(engine, person, [new Date(commitment.due)]));
 };

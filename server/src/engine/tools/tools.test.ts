@@ -412,7 +412,7 @@ it('a promise says if its time lies in the quiet hours of the only phone that ri
   const promise = (time: string) => call('commit', { what: 'Zug', when: `2026-09-24T${time}:00+02:00` });
   const isQuiet = async () =>
     (await Promise.all(['06:59', '07:00', '22:00'].map(promise))).map((answer) =>
-      answer.includes('klingelt dann nicht'),
+      answer.includes('klingelt das Handy nicht'),
     );
   expect(await isQuiet()).toEqual([true, false, true]);
   if ('device' in paired) engine.devices.update(paired.device.id, { push: { quietHours: null } });

@@ -66,6 +66,15 @@ describe('a proposal', () => {
     expect(card().card).toMatchObject({ schedule: '', alsoAtNight: false, runsPerDay: 13 });
   });
 
+  it('tells the agent at which times no phone of the person rings', async () => {
+    const { engine, propose } = proposing();
+    const { secret } = engine.devices.generatePairingCode(OWNER_ID);
+    const phone = { secret, code: null, name: 'Handy', platform: 'ios', pubkey: null };
+    engine.devices.pair({ ...phone, pushToken: 'ExponentPushToken[phone-number-1]' });
+    expect(await propose({ ...MORNING, schedule: 'montags 06:30, 14:00' })).toContain('Um 06:30 klingelt');
+    expect(await propose(MORNING)).not.toContain('klingelt');
+  });
+
   it('is refused with a reason if its values are invalid', async () => {
     const { propose, add, store, agent } = proposing();
     const mia = store.addUser('Mia');

@@ -8,9 +8,11 @@ import type { Routine, RoutineKind, RoutineTrigger } from '@norv/shared/records/
 import { cut } from '@norv/shared/text';
 import { oneOf, schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { plannedBetween } from '#base/time/due-times.ts';
 import { runsPerDay, scheduleText } from '#base/time/schedule-language.ts';
 import { sentences } from '#prompts/text.ts';
 import { emitMessage } from '../announce.ts';
+import { quietNote } from '../devices/push/quiet-hours.ts';
 import { sanitizeAll } from '../settings/sanitize.ts';
 import type { TaskFlags } from '../tasks/types.ts';
 import { asText } from '../text.ts';
@@ -39,6 +41,7 @@ export interface ToolPlace {
 export const ROUTINE_TOOLS = ['propose_routine', 'end_routine'] as const;
 
 const [PROPOSE, END] = ROUTINE_TOOLS;
+const WEEK_MS = 7 * 24 * 60 * 60_000;
 const RATIONALE_MAX = 300;
 const END_REASON_MAX = 200;
 
@@ -120,7 +123,16 @@ function propose(
     store.audit(agentId, 'routine.proposed', message.id, { title, schedule, kind });
     store.afterCommit(() => emitMessage(engine, message, true));
   });
-  return card.trigger === 'webhook' ? WEBHOOK_PROPOSED : PROPOSED;
+  if (card.trigger === 'webhook') return WEBHOOK_PROPOSED;
+  const person = card.requestedBy ?? store.chatOwner(place.chatId);
+  return sentences(PROPOSED, quietNote(engine, person, timesOfWeek(card, engine.now())));
+}
+
+/** The fixed times of the proposed schedule in the next seven days. */
+function timesOfWeek({ schedule }: RoutineCard, now: Date): Date[] {
+  const parsed = routineSchedule(schedule);
+  const week = new Date(now.getTime() + WEEK_MS);
+  return parsed ? plannedBetween(parsed, now, week).map(({ planned }) => planned) : [];
 }
 
 /** Returns the card for a proposal, or a German sentence that tells the agent why the proposal is refused. */

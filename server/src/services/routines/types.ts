@@ -5,6 +5,7 @@ import type { Engine } from '#engine/index.ts';
 export type RoutinesEngine = Pick<
   Engine,
   | 'chatObstacle'
+  | 'devices'
   | 'emit'
   | 'emitMessage'
   | 'externalBudget'

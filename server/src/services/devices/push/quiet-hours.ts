@@ -1,5 +1,6 @@
 import type { PushSettings } from '@norv/shared/records/devices';
 import { OWNER_ID } from '@norv/shared/team/people';
+import { joinNames } from '@norv/shared/text';
 import { clockTimeText } from '#base/time/berlin-time.ts';
 import type { Engine } from '#engine/index.ts';
 
@@ -11,10 +12,22 @@ export function inQuietHours(hours: PushSettings['quietHours'], instant: Date): 
   return from <= until ? from <= time && time < until : time >= from || time < until;
 }
 
-/** Whether a message rings on none of the person's phones at this time, only because of their quiet hours. */
-export function isQuietFor({ devices }: Pick<Engine, 'devices'>, person: string, instant: Date): boolean {
+/**
+ * Tells an agent at which of these times a message rings on none of the person's phones, only because of their quiet
+ * hours. Null if there is none.
+ */
+export function quietNote(
+  { devices }: Pick<Engine, 'devices'>,
+  person: string | null,
+  times: readonly Date[],
+): string | null {
   const phones = devices
     .withPush()
     .filter(({ device, settings }) => (device.userId ?? OWNER_ID) === person && settings.level === 'all');
-  return phones.length > 0 && phones.every(({ settings }) => inQuietHours(settings.quietHours, instant));
+  const quiet = times.filter((time) =>
+    phones.every(({ settings }) => inQuietHours(settings.quietHours, time)),
+  );
+  if (phones.length === 0 || quiet.length === 0) return null;
+  const clock = joinNames([...new Set(quiet.map(clockTimeText))]);
+  return `Um ${clock} klingelt das Handy nicht, denn dort ist Ruhezeit. Sag das dazu, und dass sie sich in der App ändern lässt.`;
 }

@@ -69,6 +69,7 @@ describe.runIf(hasOfficeJudges())('previews of files from other programs', () =>
           truncated: false,
         },
       ],
+      truncated: false,
     });
     expect(await previewOf(written)).toEqual(sheetWith('=SUM(C2:C4)'));
     expect(await previewOf(saved)).toEqual(sheetWith('765,50 €'));

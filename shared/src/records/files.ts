@@ -63,6 +63,8 @@ export interface XlsxPreview {
     notes?: string[];
     truncated: boolean;
   }[];
+  /** Whether sheets are left out. */
+  truncated: boolean;
 }
 
 export interface PptxPreview {

@@ -37,6 +37,7 @@ const STYLE_MAP = [
   "p[style-name='Intense Quote'] => blockquote > p:fresh",
   "p[style-name='Code'] => pre:separator('\\n')",
   "r[style-name='Code Char'] => code",
+  'comment-reference => sup',
   // The numbers stand in the text. A list of its own for each level needs no levels above it.
   ...LEVELS.map((level) => `p:ordered-list(${level}) => p.level-${level}:fresh`),
   ...LEVELS.map((level) => `p:unordered-list(${level}) => ul.level-${level} > li:fresh`),
@@ -90,7 +91,7 @@ export async function renderDocx(data: Buffer): Promise<Omit<DocxPreview, 'kind'
     return { src: `data:${image.contentType};base64,${base64}` };
   });
 
-  const html = showTicks(await convert(data, convertImage));
+  const html = nameComments(showTicks(await convert(data, convertImage)));
   // The sanitiser closes the elements that the cut leaves open.
   const cleaned = sanitizeHtml(html.slice(0, HTML_MAX), ALLOWED);
   const margins = marginTexts(data);
@@ -126,6 +127,16 @@ function showTicks(html: string): string {
   return html.replace(/<input type="checkbox"( checked="checked")? \/>/g, (_, checked) =>
     checked ? '☒' : '☐',
   );
+}
+
+/**
+ * Calls the comments of reviewers by their German name, at their places in the text and at its end. Their numbers alone
+ * would look like those of footnotes.
+ */
+function nameComments(html: string): string {
+  return html
+    .replace(/( id="comment-ref-[^"]*">)\[/g, '$1[Kommentar ')
+    .replace(/<dt( id="comment-[^"]*">)Comment \[([^<]*)<\/dt>/g, '<p$1[Kommentar $2</p>');
 }
 
 /** Unpacks every member once, and throws if they have more than `max` bytes together. Declared sizes may be wrong. */

@@ -119,6 +119,35 @@ Bar bezahlt</t></r></text></comment></commentList></comments>`,
   );
 });
 
+test('an agent learns that a workbook has more sheets than it can read', () => {
+  const sheet = { name: 'Tag 1', rows: [['12']], formulas: {}, truncated: false };
+  expect(previewText({ kind: 'xlsx', sheets: [sheet], truncated: true })).toMatch(
+    /^\(Es gibt weitere Tabellenblätter, die hier fehlen.*\n\n## Tabellenblatt „Tag 1“\n1: 12$/,
+  );
+});
+
+test('the comments of reviewers are read at their places', async () => {
+  const part = (name: string, body: string) =>
+    `<w:${name} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${body}</w:${name}>`;
+  const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`;
+  const preview = await renderDocx(
+    pack({
+      'word/document.xml': part(
+        'document',
+        `<w:body><w:p>${run('Preis: 500 €')}<w:r><w:commentReference w:id="0"/></w:r>${run(' netto')}</w:p></w:body>`,
+      ),
+      'word/_rels/document.xml.rels': relationships([['comments', 'comments.xml']]),
+      'word/comments.xml': part(
+        'comments',
+        `<w:comment w:id="0" w:author="Uwe Krüger" w:initials="UK"><w:p>${run('Bitte auf 600 erhöhen')}</w:p></w:comment>`,
+      ),
+    }),
+  );
+  expect(previewText({ kind: 'docx', ...preview })).toBe(
+    'Preis: 500 € [Kommentar UK1] netto\n[Kommentar UK1]\nBitte auf 600 erhöhen ↑',
+  );
+});
+
 test('a file with a password is named as such', async () => {
   const locked = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(600)]);
   await expect(renderPreview('Gehälter.xlsx', locked)).rejects.toThrow('mit einem Passwort geschützt');

@@ -1,4 +1,4 @@
-import type { AttachmentPreview, PptxSlide } from '@norv/shared/records/files';
+import type { AttachmentPreview, PptxSlide, XlsxPreview } from '@norv/shared/records/files';
 import { htmlToText } from '#services/memory/text.ts';
 
 /** The text of a previewed file for an agent, which names the sheets and slides, and says what is missing. */
@@ -10,23 +10,14 @@ export function previewText(preview: AttachmentPreview): string {
         docxText(preview.html)
       );
     case 'xlsx':
-      return preview.sheets
-        .map(({ name, rows, struck = {}, merged = {}, notes = [], truncated }) =>
-          [
-            // The hints stand above the rows, because a prompt lacks the end of a long text.
-            `## Tabellenblatt „${name}“${truncated ? SHEET_GOES_ON : ''}`,
-            ...notes.map((note) => `(Notiz an ${oneLine(note)})`),
-            ...rows.map((cells, row) => {
-              const texts = cells.map((cell, column) => {
-                const text = struck[`${row}:${column}`] ? `~~${oneLine(cell)}~~` : oneLine(cell);
-                const range = merged[`${row}:${column}`];
-                return text && range ? `${text} (verbunden: ${range})` : text;
-              });
-              return `${row + 1}: ${texts.join(' | ')}`;
-            }),
-          ].join('\n'),
-        )
-        .join('\n\n');
+      return [
+        ...(preview.truncated
+          ? [
+              '(Es gibt weitere Tabellenblätter, die hier fehlen. Sag das dem Nutzer, wenn es darauf ankommt.)',
+            ]
+          : []),
+        ...preview.sheets.map(sheetText),
+      ].join('\n\n');
     case 'pptx':
       return [
         '(Nur die Texte: Tabellen, Diagramme und Bilder der Folien fehlen hier. Sag das dem Nutzer, wenn es darauf ankommt.)',
@@ -44,6 +35,29 @@ export function previewText(preview: AttachmentPreview): string {
 
 const SHEET_GOES_ON =
   ' — nur der Anfang, weitere Zeilen oder Spalten fehlen. Sag das dem Nutzer; eine CSV-Datei kannst du ganz lesen.';
+
+function sheetText({
+  name,
+  rows,
+  struck = {},
+  merged = {},
+  notes = [],
+  truncated,
+}: XlsxPreview['sheets'][number]): string {
+  return [
+    // The hints stand above the rows, because a prompt lacks the end of a long text.
+    `## Tabellenblatt „${name}“${truncated ? SHEET_GOES_ON : ''}`,
+    ...notes.map((note) => `(Notiz an ${oneLine(note)})`),
+    ...rows.map((cells, row) => {
+      const texts = cells.map((cell, column) => {
+        const text = struck[`${row}:${column}`] ? `~~${oneLine(cell)}~~` : oneLine(cell);
+        const range = merged[`${row}:${column}`];
+        return text && range ? `${text} (verbunden: ${range})` : text;
+      });
+      return `${row + 1}: ${texts.join(' | ')}`;
+    }),
+  ].join('\n');
+}
 
 function docxText(html: string): string {
   // A paragraph in a cell would break the row, and a bold digit would stand apart from its amount.

@@ -167,8 +167,10 @@ test('marks a sheet that is cut by rows, by columns or by the output budget', ()
 
 test('shows 20 visible sheets, and refuses a workbook without one', () => {
   const states = ['state="hidden"', 'state="veryHidden"'];
-  const { sheets } = renderXlsx(book(Array(25).fill('<row/>'), { states }));
+  const { sheets, truncated } = renderXlsx(book(Array(25).fill('<row/>'), { states }));
   expect(sheets.map(({ name }) => name)).toEqual(Array.from({ length: 20 }, (_, index) => `S${index + 2}`));
+  expect(truncated).toBe(true);
+  expect(renderXlsx(book(Array(22).fill('<row/>'), { states })).truncated).toBe(false);
   expect(() => renderXlsx(book(['<row/>', '<row/>'], { states }))).toThrow('Keine Tabellenblätter gefunden');
   expect(() => renderXlsx(pack({ 'a.txt': '' }))).toThrow('Keine Excel-Arbeitsmappe (xl/workbook.xml fehlt)');
 });

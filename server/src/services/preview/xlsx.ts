@@ -63,14 +63,15 @@ export function renderXlsx(
   };
 
   const sheets: Sheet[] = [];
+  let truncated = false;
   for (const { tag } of elements(xml, 'sheet')) {
-    if (sheets.length === SHEETS_MAX || budget.isExhausted) break;
     if (['hidden', 'veryHidden'].includes(attr(tag, 'state', true) ?? '')) continue;
     const path = sheetPaths.get(attr(tag, 'id', true) ?? '');
     const part = readSheetPart(parts, path);
     if (!part) continue;
     const name = cutWithEllipsis(attr(tag, 'name', true) ?? `Blatt ${sheets.length + 1}`, CELL_MAX);
-    if (!budget.spend(name, TEXT_OVERHEAD)) break;
+    truncated = sheets.length === SHEETS_MAX || !budget.spend(name, TEXT_OVERHEAD);
+    if (truncated) break;
     const sheet: Sheet = { name, rows: [], formulas: {}, truncated: part.cut };
     sheets.push(sheet);
     fillSheet(sheet, part.xml, workbook);
@@ -80,7 +81,7 @@ export function renderXlsx(
     if (notes.length > 0) sheet.notes = notes;
   }
   if (sheets.length === 0) throw new ZipError('invalid', 'Keine Tabellenblätter gefunden');
-  return { sheets };
+  return { sheets, truncated };
 }
 
 function relationshipPaths(xml: string): Map<string, string> {

@@ -14,12 +14,12 @@ type Sheet = XlsxRecord['sheets'][number];
 export function XlsxPreview(props: ServerPreviewProps) {
   return (
     <PreviewStates {...props} kind="xlsx">
-      {({ sheets }) => <Workbook sheets={sheets} />}
+      {(workbook) => <Workbook {...workbook} />}
     </PreviewStates>
   );
 }
 
-function Workbook({ sheets }: { sheets: readonly Sheet[] }) {
+function Workbook({ sheets, truncated }: Pick<XlsxRecord, 'sheets' | 'truncated'>) {
   const [chosen, setChosen] = useState('0');
   const sheet = sheets[Number(chosen)];
   return (
@@ -35,6 +35,11 @@ function Workbook({ sheets }: { sheets: readonly Sheet[] }) {
             className="max-w-none"
           />
         </div>
+      )}
+      {truncated && (
+        <p className="flex-none border-b border-line px-4 py-2 text-label text-text-3">
+          Weitere Blätter fehlen in der Vorschau; die ganze Datei gibt es per Download.
+        </p>
       )}
       {sheet && sheet.rows.length > 0 ? (
         <SheetTable key={chosen} sheet={sheet} />

@@ -141,6 +141,10 @@ test('facts that are forgotten and added quickly leave all other changes of the 
   await editor.fill('x'.repeat(9000));
   await memory.getByText('Speichern').click();
   await page.getByText(/Gedächtnis zu lang/).waitFor();
+  await page.goto(`${daemon.url}/#/chats/${chat.id}`);
+  await messagesIn(page).getByText('Gern').first().waitFor();
+  await page.goto(url);
+  await tab(page, 'Gedächtnis');
   expect(await editor.inputValue()).toHaveLength(9000);
   expect(lines()).toEqual(expected);
 });
@@ -239,6 +243,9 @@ test('a routine is paused, changed and ended, and an agent asks again once its g
   const routineCard = page.locator('section', { hasText: 'regelmäßig oder auf Zuruf' });
   await routineCard.getByText('Speichern').click();
   await page.getByText(/Takt nicht verstanden/).waitFor();
+  await page.goto(`${daemon.url}/#/chats/${chat.id}`);
+  await messagesIn(page).getByText('Geschafft').first().waitFor();
+  await page.goto(url);
   expect(await schedule.inputValue()).toBe('irgendwann');
   await schedule.fill('täglich 15:00');
   await routineCard.getByText('Speichern').click();

@@ -57,6 +57,10 @@ test('whoever began a round renames it, changes who takes part, and lets it work
   await panel(page).getByText('Eine Arbeitsrunde braucht ein Ziel.').waitFor();
   expect(await start.isDisabled()).toBe(true);
   await panel(page).getByLabel('Ziel der Arbeitsrunde').fill('Moodboard steht');
+  await page.goto(`${norvd.url}/#/agents`);
+  await panel(page).waitFor({ state: 'detached' });
+  await page.goto(`${norvd.url}/#/chats/${id}`);
+  await panel(page).getByRole('radio', { name: 'Arbeitsrunde' }).click();
   await panel(page).getByLabel('Zeitgrenze in Stunden').fill('1,5');
   const latest = Date.now() + 1.5 * 3_600_000;
   await start.click();

@@ -3,6 +3,7 @@ import type { Readable } from '@norv/shared/team/readers';
 import { useState } from 'react';
 import { changeMemory, type MemoryFile } from '../../client/memory-files.ts';
 import { cleanFact, factsOf, removeLine } from '../../client/rules/facts.ts';
+import { sharedMap, useSharedEntry } from '../../client/shared-value.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Input, Textarea } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -16,12 +17,23 @@ import { ReadersLine } from '../../widgets/records/readers.tsx';
 import { DashedNote } from '../../widgets/records/tools.tsx';
 import { FACTS_EDITOR_MAX, factsLength } from '../profile.ts';
 
+interface TypedText {
+  text: string;
+  /** The text from which the person started. */
+  read: string;
+}
+
+/** Texts that were typed and not saved, by their `keptAs`. */
+const typedTexts = sharedMap<TypedText | null>(null);
+
 export interface FactsEditorProps {
   title: string;
   hint: string;
   /** The displayed name of the file. */
   fileLabel: string;
   file: MemoryFile;
+  /** The key under which unsaved text outlives the profile. */
+  keptAs: string;
   /** Null while it loads. */
   text: string | null;
   isReadOnly?: boolean;
@@ -36,14 +48,16 @@ export interface FactsEditorProps {
  * that changes never undo each other.
  */
 export function FactsEditor(props: FactsEditorProps) {
-  const { title, hint, fileLabel, file, text, isReadOnly = false, readable, reload } = props;
+  const { title, hint, fileLabel, file, keptAs, text, isReadOnly = false, readable, reload } = props;
   const changes = useQueuedChanges(text ?? '', async (change) => {
     const saved = await changeMemory(file, change);
     toast.success('Gedächtnis gespeichert', { id: 'memory-saved' });
     void reload();
     return saved;
   });
-  const [typed, setTyped] = useState<{ text: string; read: string } | null>(null);
+  const [opened, setOpened] = useState<string | null>(null);
+  const typed =
+    useSharedEntry(typedTexts, keptAs) ?? (opened === null ? null : { text: opened, read: opened });
   const length = factsLength(changes.value);
 
   return (
@@ -75,8 +89,11 @@ export function FactsEditor(props: FactsEditorProps) {
           typed={typed.text}
           read={typed.read}
           changes={changes}
-          onType={(next) => setTyped({ ...typed, text: next })}
-          onClose={() => setTyped(null)}
+          onType={(next) => typedTexts.set(keptAs, { ...typed, text: next })}
+          onClose={() => {
+            typedTexts.set(keptAs, null);
+            setOpened(null);
+          }}
         />
       ) : (
         <>
@@ -85,11 +102,7 @@ export function FactsEditor(props: FactsEditorProps) {
             <>
               {readable && <ReadersLine of={readable} />}
               <NewFact onAdd={(fact) => changes.change((now) => file.add(now, fact))} />
-              <Button
-                variant="link"
-                className="justify-self-start"
-                onClick={() => setTyped({ text: changes.value, read: changes.value })}
-              >
+              <Button variant="link" className="justify-self-start" onClick={() => setOpened(changes.value)}>
                 Als Text bearbeiten
               </Button>
             </>

@@ -7,7 +7,7 @@ import { useIsOwner } from '../../client/selectors.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Textarea } from '../../ui/controls/field.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
-import { type KeptEdits, useEdits } from '../../widgets/forms/use-edits.ts';
+import { keptEdits, useEdits } from '../../widgets/forms/use-edits.ts';
 import { LoadingSkeleton, SectionCard } from '../../widgets/page.tsx';
 import { ReadersLine } from '../../widgets/records/readers.tsx';
 import { useSettingLock } from '../use-setting-lock.ts';
@@ -126,13 +126,7 @@ function FileName({ children }: { children: ReactNode }) {
 }
 
 /** Texts that were typed and not saved, by their `keptAs`. */
-const typedTexts = new Map<string, KeptEdits<{ text: string }>>();
-
-function typedText(key: string): KeptEdits<{ text: string }> {
-  const typed = typedTexts.get(key) ?? { edits: {} };
-  typedTexts.set(key, typed);
-  return typed;
-}
+const typedTexts = keptEdits<{ text: string }>();
 
 interface TextFormProps {
   label: string;
@@ -160,7 +154,7 @@ function TextForm({
   isLocked,
   save,
 }: TextFormProps) {
-  const form = useEdits({ text: saved }, typedText(keptAs));
+  const form = useEdits({ text: saved }, typedTexts(keptAs));
 
   async function submit(): Promise<void> {
     const isSaved = await form.save(async ({ text = saved }) => ({ text: await save(text) }));

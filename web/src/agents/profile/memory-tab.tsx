@@ -44,6 +44,7 @@ export function MemoryTab({ agent, files, reload, suggestions }: MemoryTabProps)
         hint={`Was ${theAgent(name)} über die eigene Arbeit weiß. Eine Zeile = ein Fakt.`}
         fileLabel="MEMORY.md"
         file={own}
+        keptAs={id}
         text={files?.memory ?? null}
         isReadOnly={!mayEditAgent}
         readable={agentTexts(agent)}
@@ -56,6 +57,7 @@ export function MemoryTab({ agent, files, reload, suggestions }: MemoryTabProps)
           hint="Was alle Agenten über dich wissen — nur in deinen Chats, andere sehen es nicht. Eine Zeile = ein Fakt."
           fileLabel="MEMORY.md (nur du)"
           file={ownMemory}
+          keptAs="person"
           text={files.personMemory}
           reload={reload}
         />
@@ -65,6 +67,7 @@ export function MemoryTab({ agent, files, reload, suggestions }: MemoryTabProps)
         hint="Was jeder Agent für alle Menschen im Team wissen soll, z. B. Firmendaten."
         fileLabel="MEMORY.md (alle)"
         file={shared}
+        keptAs="all"
         text={files?.norvMemory ?? null}
         isReadOnly={!isOwner}
         reload={reload}

@@ -5,6 +5,7 @@ import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatEuro, formatShortDateTime } from '../../client/format.ts';
 import { isMultiPersonChat } from '../../client/rules/chats.ts';
+import { sharedMap, useSharedEntry } from '../../client/shared-value.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Input } from '../../ui/controls/field.tsx';
 import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
@@ -32,18 +33,28 @@ export interface RoundModePanelProps {
   isOwner: boolean;
 }
 
+/** Forms that were filled in and not sent, by the round's id. They outlive the panel. */
+const typedForms = sharedMap<RoundForm | null>(null);
+
 /** Shows whether a round talks or works, with its goal. */
 export function RoundModePanel({ chat, round, isOwner }: RoundModePanelProps) {
   const work = round.mode === 'work';
-  const [form, setForm] = useState<RoundForm | null>(null);
+  const typed = useSharedEntry(typedForms, chat.id);
+  const [isOpen, setIsOpen] = useState(false);
+  const form = isOpen ? (typed ?? { ...NEW_ROUND_DEFAULTS, mode: 'work', goal: round.goal ?? '' }) : null;
   const [busy, setBusy] = useState(false);
   if (!work && !isOwner) return null;
+
+  function close(): void {
+    typedForms.set(chat.id, null);
+    setIsOpen(false);
+  }
 
   async function send(changes: RoundChanges): Promise<void> {
     setBusy(true);
     try {
       await api.updateGroup(chat.id, changes);
-      setForm(null);
+      close();
     } catch (error) {
       toastError(error);
     }
@@ -52,10 +63,10 @@ export function RoundModePanel({ chat, round, isOwner }: RoundModePanelProps) {
 
   function choose(mode: 'talk' | 'work'): void {
     if (mode === 'talk') {
-      setForm(null);
+      close();
       if (work) void send({ mode });
-    } else if (!work && !form) {
-      setForm({ ...NEW_ROUND_DEFAULTS, mode, goal: round.goal ?? '' });
+    } else if (!work) {
+      setIsOpen(true);
     }
   }
 
@@ -76,7 +87,13 @@ export function RoundModePanel({ chat, round, isOwner }: RoundModePanelProps) {
       {work ? (
         <Work chat={chat} round={round} isOwner={isOwner} send={send} />
       ) : form ? (
-        <WorkForm form={form} setForm={setForm} hasLead={round.leadId !== null} busy={busy} send={send} />
+        <WorkForm
+          form={form}
+          setForm={(next) => typedForms.set(chat.id, next)}
+          hasLead={round.leadId !== null}
+          busy={busy}
+          send={send}
+        />
       ) : (
         <Note>
           Gespräch: ruht nach jedem Durchgang und wartet auf {isMultiPersonChat(chat) ? 'euch' : 'dich'}.

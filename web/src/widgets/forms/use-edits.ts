@@ -42,8 +42,18 @@ export interface EditedRecord<T> {
 }
 
 /** Unsaved edits that outlive their form, for long texts: people leave the screen to look something up. */
-export interface KeptEdits<T> {
+interface KeptEdits<T> {
   edits: Edits<T>;
+}
+
+/** Creates the store of kept edits for forms of one kind. It returns those of a record by its key. */
+export function keptEdits<T>(): (key: string) => KeptEdits<T> {
+  const all = new Map<string, KeptEdits<T>>();
+  return (key) => {
+    const kept = all.get(key) ?? { edits: {} };
+    all.set(key, kept);
+    return kept;
+  };
 }
 
 /**
@@ -71,7 +81,11 @@ export function useEdits<T extends object>(saved: T, kept?: KeptEdits<T>): Edite
     isChangedElsewhere: hasChangedElsewhere(edits, saved),
     isSaving,
     set: (key, value) => setEdits((now) => editField(now, latest.current, key, value)),
-    discard: () => setEdits({}),
+    discard() {
+      // The form may close at once.
+      if (kept) kept.edits = {};
+      setEdits({});
+    },
     async save(send) {
       if (isRunning.current) return false;
       isRunning.current = true;

@@ -17,9 +17,10 @@ import {
   WebhookIcon,
   ZapIcon,
 } from '../../../ui/icons.ts';
+import { CHANGED_ELSEWHERE } from '../../../widgets/forms/changed-elsewhere.ts';
 import { ConfirmButton } from '../../../widgets/forms/confirm-button.tsx';
 import { useActions } from '../../../widgets/forms/use-actions.ts';
-import { useEdits } from '../../../widgets/forms/use-edits.ts';
+import { keptEdits, useEdits } from '../../../widgets/forms/use-edits.ts';
 import { ToneBadge } from '../../../widgets/records/status.tsx';
 import { RoutineRunsList } from './routine-runs-list.tsx';
 
@@ -147,6 +148,9 @@ function StateLine({ routine }: { routine: Routine }) {
   );
 }
 
+/** Changes that were typed and not saved, by the routine's id. */
+const typedChanges = keptEdits<Pick<Routine, 'schedule' | 'text'>>();
+
 interface RoutineFormProps {
   routine: Routine;
   onChanged: (routine: Routine) => void;
@@ -156,7 +160,7 @@ interface RoutineFormProps {
 /** The form to change a routine. Closes after saving; a refused change stays in the form. */
 function RoutineForm({ routine, onChanged, onClose }: RoutineFormProps) {
   const { id, kind, trigger, schedule, text } = routine;
-  const form = useEdits({ schedule, text });
+  const form = useEdits({ schedule, text }, typedChanges(id));
 
   async function save(): Promise<void> {
     const isSaved = await form.save(async (changed) => {
@@ -164,7 +168,12 @@ function RoutineForm({ routine, onChanged, onClose }: RoutineFormProps) {
       onChanged(stored);
       return stored;
     });
-    if (isSaved) onClose();
+    if (isSaved) close();
+  }
+
+  function close(): void {
+    form.discard();
+    onClose();
   }
 
   return (
@@ -186,11 +195,16 @@ function RoutineForm({ routine, onChanged, onClose }: RoutineFormProps) {
           onChange={(event) => form.set('text', event.target.value)}
         />
       </Field>
+      {form.isChangedElsewhere && (
+        <p role="status" className="text-pretty text-waiting">
+          {CHANGED_ELSEWHERE}
+        </p>
+      )}
       <div className="flex flex-wrap gap-2">
         <Button variant="primary" disabled={!form.isChanged} busy={form.isSaving} onClick={() => void save()}>
           Speichern
         </Button>
-        <Button disabled={form.isSaving} onClick={onClose}>
+        <Button disabled={form.isSaving} onClick={close}>
           Abbrechen
         </Button>
       </div>

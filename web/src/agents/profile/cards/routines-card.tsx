@@ -2,12 +2,12 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { ArtifactScheduleRef } from '@norv/shared/records/artifact';
 import type { Routine } from '@norv/shared/records/routine';
 import { theAgent } from '@norv/shared/text';
-import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { formatDateTime } from '../../../client/format.ts';
 import { listOf } from '../../../client/http.ts';
 import { openViewer } from '../../../client/loading/loaders.ts';
 import { useLoaded } from '../../../client/loading/use-loaded.ts';
+import { sharedValue, useSharedValue } from '../../../client/shared-value.ts';
 import { useAppStore } from '../../../client/store.ts';
 import { Skeleton } from '../../../ui/display/skeleton.tsx';
 import { WithTooltip } from '../../../widgets/card-parts.tsx';
@@ -15,6 +15,9 @@ import { LoadFailure } from '../../../widgets/load-failure.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { ToneBadge } from '../../../widgets/records/status.tsx';
 import { RoutineRow } from './routine-row.tsx';
+
+/** The id of the routine whose form is open. It outlives the profile, like the text in the form. */
+const editedRoutine = sharedValue<string | null>(null);
 
 /** The agent's routines, and the schedules of live artifacts that wake it. */
 export function RoutinesCard({ agent: { id, name } }: { agent: Agent }) {
@@ -26,7 +29,7 @@ export function RoutinesCard({ agent: { id, name } }: { agent: Agent }) {
   const { data: schedules, ...schedulesLoad } = useLoaded(`schedules ${id}`, async () =>
     listOf(await api.artifactSchedules(id)),
   );
-  const [editedId, setEditedId] = useState<string | null>(null);
+  const editedId = useSharedValue(editedRoutine);
 
   return (
     <SectionCard
@@ -49,7 +52,7 @@ export function RoutinesCard({ agent: { id, name } }: { agent: Agent }) {
               key={routine.id}
               routine={routine}
               isEdited={routine.id === editedId}
-              onEdit={(isOpen) => setEditedId(isOpen ? routine.id : null)}
+              onEdit={(isOpen) => editedRoutine.set(isOpen ? routine.id : null)}
               onChanged={(changed) => load.replace(withRoutine(routines, changed))}
             />
           ))}

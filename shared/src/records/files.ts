@@ -46,6 +46,8 @@ export interface DocxPreview {
   imagesOmitted: number;
   /** The lines of headers and footers, for agents. Missing if there are none. */
   margins?: string;
+  /** Set if the document has tracked changes, for agents. The content is the one with all of them accepted. */
+  hasChanges?: true;
 }
 
 export interface XlsxPreview {

@@ -99,6 +99,7 @@ export async function renderDocx(data: Buffer): Promise<Omit<DocxPreview, 'kind'
     html: html.length > HTML_MAX ? cleaned + CUT_NOTE : cleaned,
     imagesOmitted,
     ...(margins && { margins }),
+    ...(hasTrackedChanges(data) && { hasChanges: true }),
   };
 }
 
@@ -120,6 +121,15 @@ function marginTexts(data: Buffer): string {
   }
   lines.delete('');
   return cut([...lines].join('\n'), MARGINS_MAX);
+}
+
+/** Whether the document shows what was changed. The converter leaves out deleted text, and does not mark new text. */
+function hasTrackedChanges(data: Buffer): boolean {
+  return readZipEntries(data).some(
+    (entry) =>
+      TEXT_PART.test(entry.path) &&
+      /<w:(?:ins|del|moveFrom)\s/.test(readZipFile(data, entry, DOCX_UNPACKED_MAX).toString('utf8')),
+  );
 }
 
 /** Replaces the checkboxes of a form with characters, because the sanitiser removes all controls. */

@@ -126,15 +126,16 @@ test('an agent learns that a workbook has more sheets than it can read', () => {
   );
 });
 
-test('the comments of reviewers are read at their places', async () => {
+test('an agent reads the comments of reviewers, and learns that it does not see their changes', async () => {
   const part = (name: string, body: string) =>
     `<w:${name} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${body}</w:${name}>`;
   const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`;
+  const changed = `<w:del w:id="1"><w:r><w:delText> brutto</w:delText></w:r></w:del><w:ins w:id="2">${run(' netto')}</w:ins>`;
   const preview = await renderDocx(
     pack({
       'word/document.xml': part(
         'document',
-        `<w:body><w:p>${run('Preis: 500 €')}<w:r><w:commentReference w:id="0"/></w:r>${run(' netto')}</w:p></w:body>`,
+        `<w:body><w:p>${run('Preis: 500 €')}<w:r><w:commentReference w:id="0"/></w:r>${changed}</w:p></w:body>`,
       ),
       'word/_rels/document.xml.rels': relationships([['comments', 'comments.xml']]),
       'word/comments.xml': part(
@@ -143,9 +144,9 @@ test('the comments of reviewers are read at their places', async () => {
       ),
     }),
   );
-  expect(previewText({ kind: 'docx', ...preview })).toBe(
-    'Preis: 500 € [Kommentar UK1] netto\n[Kommentar UK1]\nBitte auf 600 erhöhen ↑',
-  );
+  const [hint, text] = previewText({ kind: 'docx', ...preview }).split('\n\n');
+  expect(hint).toContain('Gelöschtes fehlt');
+  expect(text).toBe('Preis: 500 € [Kommentar UK1] netto\n[Kommentar UK1]\nBitte auf 600 erhöhen ↑');
 });
 
 test('a file with a password is named as such', async () => {

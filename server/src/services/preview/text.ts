@@ -6,6 +6,7 @@ export function previewText(preview: AttachmentPreview): string {
   switch (preview.kind) {
     case 'docx':
       return (
+        (preview.hasChanges ? TRACKED_CHANGES : '') +
         (preview.margins ? `(In Kopf- und Fußzeilen: ${preview.margins.split('\n').join(' · ')})\n\n` : '') +
         docxText(preview.html)
       );
@@ -32,6 +33,9 @@ export function previewText(preview: AttachmentPreview): string {
       ].join('\n');
   }
 }
+
+const TRACKED_CHANGES =
+  '(Das Dokument hat nachverfolgte Änderungen. Hier steht es so, als wären alle angenommen: Gelöschtes fehlt, und Neues ist nicht markiert. Sag das dem Nutzer, wenn es darauf ankommt.)\n\n';
 
 const SHEET_GOES_ON =
   ' — nur der Anfang, weitere Zeilen oder Spalten fehlen. Sag das dem Nutzer; eine CSV-Datei kannst du ganz lesen.';

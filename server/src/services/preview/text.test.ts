@@ -104,6 +104,11 @@ test('the rows of a sheet that were crossed out are marked', () => {
   );
 });
 
+test('a letter that was pasted as a picture does not seem empty', () => {
+  const html = '<p><img alt="Scan" src="data:image/png;base64,cG5n" /></p>';
+  expect(previewText({ kind: 'docx', html, imagesOmitted: 0 })).toBe('[Bild, hier nicht lesbar]');
+});
+
 test('the notes on the cells of a sheet are read', () => {
   const workbook = pack({
     'xl/workbook.xml': '<workbook><sheets><sheet name="Miete" r:id="r1"/></sheets></workbook>',

@@ -66,6 +66,8 @@ function sheetText({
 function docxText(html: string): string {
   // A paragraph in a cell would break the row, and a bold digit would stand apart from its amount.
   const rows = html
+    // A document may have its text in pictures, and would seem empty without them.
+    .replace(/<img\b[^>]*>/g, '[Bild, hier nicht lesbar]')
     .replace(/<\/?s>/g, '~~')
     .replace(/<\/?(?:strong|em|b|i|u)>/g, '')
     .replace(/<\/?t(?:head|body)>/g, '')

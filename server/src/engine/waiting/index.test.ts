@@ -3,6 +3,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { setMembers } from '#services/live/members.ts';
 import { removeMember } from '#services/rounds/members.ts';
+import { archiveAgent } from '../agents/archive-agent.ts';
 import { stopChat } from '../chats/intake.ts';
 import { endingWithAgent, lossesFor, pausingWithAgent } from '../chats/losses.ts';
 import { whenIdle } from '../chats/queue.ts';
@@ -104,12 +105,12 @@ describe('orders that wait for an agent that leaves', () => {
   });
 
   it('wait for the next agent of the page, and people read whom they have to bring in', async () => {
-    const { store, agent, emil, told, runsOf, join, losses } = await waitingScene();
+    const { engine, noticed, emil, agent, told, runsOf, join, losses } = await waitingScene();
     expect(losses().pauses).toEqual([{ kind: 'order', count: 3, names: Array(3).fill('„Bestellungen“') }]);
-    store.archiveAgent(agent.id);
+    await archiveAgent(engine, agent.id);
     expect(await told()).toEqual([]);
-    expect(store.waitingTurns().map(({ reason }) => reason)).toEqual(
-      Array(3).fill('Paula wurde gelöscht; hol für „Bestellungen“ unter „Mitwirkende…“ jemand anderen dazu'),
+    expect(noticed.at(-1)).toBe(
+      '„Bestellungen“ wartet (3 Anstöße) — Paula wurde gelöscht; hol für „Bestellungen“ unter „Mitwirkende…“ jemand anderen dazu',
     );
     join();
     expect(await told()).toEqual([3]);

@@ -153,8 +153,11 @@ export class WaitingTurns {
     const { store } = this.#engine;
     for (const entry of store.waitingTurns({ agentId })) {
       const { heirs, turnKey } = RULES[entry.cause];
+      if (!heirs) continue;
+      // The line about the wait stands in the agent's chat, which people no longer see. So they get another one.
+      if (entry.begun === null) store.updateWaitingTurn(entry.nr, { reason: null });
       const start = this.#starts.get(turnKey(entry));
-      if (!heirs || !start) continue;
+      if (!start) continue;
       if (entry.begun === null) {
         start.taken = (start.taken ?? []).filter(({ nr }) => nr !== entry.nr);
         this.#dropped.add(start.key);

@@ -33,4 +33,7 @@ test('a payment asks anew if the machine has slept for a weekend in the turn tha
   engine.tasks.decideApproval(id, { decision: 'approve' }, { kind: 'human', userId: OWNER_ID });
   await engine.queues.ended(chat.id);
   expect(cards('approval')).toBe(2);
+  // Otherwise people would read an hour later that the payment was not made, although they had approved the new card.
+  expect(engine.store.message(id)?.card).toMatchObject({ outcome: 'skipped' });
+  expect(engine.store.waitingTurns()).toEqual([]);
 });

@@ -58,17 +58,17 @@ export function findApproval(
 }
 
 /**
- * Whether the approval is for this call, but for an account that is no longer signed in. The person is asked anew, and
- * must not have allowed the action twice.
+ * Whether the approval is for this call, but for an account that is no longer signed in, or of an old payment. The person
+ * is asked anew, and must not have allowed the action twice.
  */
-export function isForFormerAccount(
+export function isAskedAnew(
   engine: ApprovalsEngine,
   place: CallPlace,
   call: AskedCall,
   row: ApprovalRow,
 ): boolean {
   const card = row.messageId ? engine.store.message(row.messageId)?.card : null;
-  if (card?.type !== 'approval' || namesAccount(engine, card)) return false;
+  if (card?.type !== 'approval' || (namesAccount(engine, card) && !isOldPayment(engine, row))) return false;
   return isSameRequest(call, row.input) || isSameAction(call, approvedVersion(engine, place, row));
 }
 
@@ -124,15 +124,15 @@ function approvalsAt(
  * The approvals of a task end with the task, and one in a chat is valid as long as it has its entry in the queue. A
  * payment also ends after a day, even if the machine has slept in the middle of the turn that was told of it.
  */
-export function isInTime(
-  { now, waiting }: ApprovalsEngine,
-  place: CallPlace,
-  { decided, effect, messageId }: ApprovalRow,
-): boolean {
-  if (effect === 'money' && Date.parse(decided ?? '') <= now().getTime() - PAYMENT_MAX_AGE_MS) return false;
+export function isInTime(engine: ApprovalsEngine, place: CallPlace, approval: ApprovalRow): boolean {
+  if (isOldPayment(engine, approval)) return false;
   if ('taskId' in place) return true;
-  const entry = { cause: 'card', ref: messageId ?? '', chatId: place.chatId } as const;
-  return waiting.of(entry).length > 0;
+  const entry = { cause: 'card', ref: approval.messageId ?? '', chatId: place.chatId } as const;
+  return engine.waiting.of(entry).length > 0;
+}
+
+function isOldPayment({ now }: ApprovalsEngine, { decided, effect }: ApprovalRow): boolean {
+  return effect === 'money' && Date.parse(decided ?? '') <= now().getTime() - PAYMENT_MAX_AGE_MS;
 }
 
 /**

@@ -41,7 +41,7 @@ import {
   type FoundApproval,
   findApproval,
   findOpenCard,
-  isForFormerAccount,
+  isAskedAnew,
 } from '#services/approval/same-call.ts';
 import { heldByWords } from '#services/approval/unread-words.ts';
 import { showUnused } from '#services/approval/unused.ts';
@@ -134,7 +134,7 @@ export async function check(
     if (words) return deny(words);
   }
   if (found) return runApprovedBefore(engine, gate, call, found, signal);
-  endFormerApprovals(engine, gate, wanted);
+  endOldApprovals(engine, gate, wanted);
 
   if (decision.kind === 'allow') {
     if (trust && call.leakAllowedByTrust) logTrust(engine, gate, call, trust);
@@ -215,13 +215,13 @@ function runApprovedBefore(
 }
 
 /**
- * Ends approvals of the same action for an account that is no longer signed in, because the person is asked anew. After
- * another sign-in with that account, the action would be carried out twice.
+ * Ends approvals of the same action that no longer count, because the person is asked anew. After another sign-in with a
+ * former account, the action would be carried out twice, and people would read that an old payment was not made.
  */
-function endFormerApprovals(engine: ChatToolsEngine, gate: ChatGate, asked: AskedCall): void {
+function endOldApprovals(engine: ChatToolsEngine, gate: ChatGate, asked: AskedCall): void {
   const { chatId, agentId } = gate;
   for (const approval of engine.store.chatApprovals(chatId, agentId, asked.tool, 'approved')) {
-    if (!isForFormerAccount(engine, gate, asked, approval)) continue;
+    if (!isAskedAnew(engine, gate, asked, approval)) continue;
     useApproval(engine, gate, approval.id, approval.messageId);
     if (approval.messageId) showUnused(engine, approval.messageId);
   }

@@ -10,7 +10,7 @@ import {
   type AskedCall,
   type FoundApproval,
   findApproval,
-  isForFormerAccount,
+  isAskedAnew,
   isInTime,
 } from '#services/approval/same-call.ts';
 import { showUnused } from '#services/approval/unused.ts';
@@ -77,7 +77,7 @@ function endOldApprovals(engine: TasksEngine, call: Call, asked: AskedCall): voi
   const { taskId } = call.run;
   for (const approval of store.taskApprovals(taskId, call.tool, 'approved')) {
     const isValid =
-      isInTime(engine, { taskId }, approval) && !isForFormerAccount(engine, { taskId }, asked, approval);
+      isInTime(engine, { taskId }, approval) && !isAskedAnew(engine, { taskId }, asked, approval);
     if (isValid) continue;
     markUsed(engine, taskId, approval);
     if (approval.messageId) showUnused(engine, approval.messageId);

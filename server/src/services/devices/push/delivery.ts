@@ -1,8 +1,7 @@
 import type { PushOutcome } from '@norv/shared/api/devices';
 import { errorText } from '@norv/shared/errors';
-import type { PushTestResult } from '@norv/shared/records/devices';
 import type { Engine } from '#engine/index.ts';
-import { type ExpoClient, type ExpoOutcome, type PushMessage, TOKEN_DEAD } from './expo.ts';
+import { type ExpoClient, type ExpoOutcome, ExpoUnavailable, type PushMessage, TOKEN_DEAD } from './expo.ts';
 
 /** An accepted message whose receipt will tell whether the phone could be reached. */
 interface Ticket {
@@ -19,7 +18,7 @@ const NO_ANSWER = 'Keine Antwort von Expo';
 
 /**
  * Sends messages, and removes push tokens that answers and receipts report as dead. Remembers the badge that each
- * phone was last given. No message is sent twice.
+ * phone was last given. Does not repeat what failed.
  */
 export class Delivery {
   last: PushOutcome | null = null;
@@ -45,10 +44,10 @@ export class Delivery {
     return this.#badges.get(token)?.badge;
   }
 
-  /** Returns one result per message, as far as Expo answered. Never fails. */
-  async send(messages: readonly PushMessage[]): Promise<PushTestResult[]> {
+  /** Returns one outcome per message, as far as Expo answered. Never fails. */
+  async send(messages: readonly PushMessage[]): Promise<ExpoOutcome[]> {
     const forgetBadge = this.#rememberBadges(messages);
-    const results: PushTestResult[] = [];
+    const results: ExpoOutcome[] = [];
     let failure: string | null = null;
     for (let start = 0; start < messages.length; start += PART_MAX) {
       const part = messages.slice(start, start + PART_MAX);
@@ -56,7 +55,7 @@ export class Delivery {
       this.#logFailure(() => this.#learnFrom(part, outcomes));
       for (const [index, { to }] of part.entries()) {
         const outcome = outcomes[index];
-        if (outcome) results.push({ ok: outcome.ok, hint: outcome.hint });
+        if (outcome) results.push(outcome);
         if (outcome?.ok) continue;
         failure ??= outcome?.hint ?? NO_ANSWER;
         forgetBadge(to);
@@ -84,7 +83,8 @@ export class Delivery {
     } catch (error) {
       const hint = errorText(error);
       console.warn(`[norvd] Push: ${hint}`);
-      return part.map(() => ({ ok: false, hint, ticketId: null, isTokenDead: false }));
+      const isTemporary = error instanceof ExpoUnavailable;
+      return part.map(() => ({ ok: false, hint, ticketId: null, isTokenDead: false, isTemporary }));
     }
   }
 

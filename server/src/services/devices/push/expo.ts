@@ -29,7 +29,12 @@ export interface ExpoOutcome {
   hint: string | null;
   /** The app was removed or may no longer notify, so the token is of no more use. */
   isTokenDead: boolean;
+  /** Expo was out of reach or overloaded, so the same message may get through later. */
+  isTemporary: boolean;
 }
+
+/** Expo was out of reach or overloaded. */
+export class ExpoUnavailable extends Error {}
 
 const DEFAULT_URL = 'https://exp.host/--/api/v2/push/send';
 const TIME_LIMIT_MS = 15_000;
@@ -37,6 +42,8 @@ const HINT_MAX = 300;
 
 /** Expo's code for a phone that can no longer be notified. */
 export const TOKEN_DEAD = 'DeviceNotRegistered';
+/** Expo's code for a phone that gets too many notifications at the moment. */
+const TOO_MANY = 'MessageRateExceeded';
 
 const HINTS = new Map<unknown, string>([
   [
@@ -48,7 +55,7 @@ const HINTS = new Map<unknown, string>([
     'Push-Zugangsdaten fehlen bei Expo — einmal `eas build` (bzw. `eas credentials`) für iOS laufen lassen.',
   ],
   ['MessageTooBig', 'Mitteilung zu groß.'],
-  ['MessageRateExceeded', 'Zu viele Mitteilungen an dieses Gerät — kurz warten.'],
+  [TOO_MANY, 'Zu viele Mitteilungen an dieses Gerät — kurz warten.'],
 ]);
 
 /** The requests to the Expo push service. Errors have a German message that holds neither access nor push tokens. */
@@ -67,7 +74,9 @@ export class ExpoClient {
     const { data, errors } = fields(answer);
     if (!response.ok || !Array.isArray(data)) {
       const [first] = listOf(errors);
-      throw new Error(this.#clean(fields(first).message) ?? `Expo antwortet ${response.status}`);
+      const { status } = response;
+      const message = this.#clean(fields(first).message) ?? `Expo antwortet ${status}`;
+      throw status === 429 || status >= 500 ? new ExpoUnavailable(message) : new Error(message);
     }
     return data.slice(0, messages.length).map((ticket) => this.#outcome(ticket));
   }
@@ -95,7 +104,7 @@ export class ExpoClient {
       });
       return { response, answer: await jsonAnswer(response) };
     } catch (error) {
-      throw new Error(`Expo nicht erreichbar: ${errorText(error)}`, { cause: error });
+      throw new ExpoUnavailable(`Expo nicht erreichbar: ${errorText(error)}`, { cause: error });
     }
   }
 
@@ -110,6 +119,7 @@ export class ExpoClient {
       ticketId: ok && typeof id === 'string' && id ? id : null,
       hint: ok ? null : hint,
       isTokenDead: !ok && code === TOKEN_DEAD,
+      isTemporary: !ok && code === TOO_MANY,
     };
   }
 

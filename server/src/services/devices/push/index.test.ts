@@ -124,6 +124,44 @@ test('a message that its person has seen meanwhile rings nowhere, but notices an
   ]);
 });
 
+test('notifications ring later if Expo was out of reach, as far as they are still needed', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+  });
+  warnings();
+  const { store, chat, phone, post, change, expo, shown } = await pushScene();
+  const minutes = (count: number) => vi.advanceTimersByTime(count * 60_000);
+  phone();
+  const { created } = post({ text: 'Guten Morgen' });
+  const { id } = post({ card: approval('Mail an Meyer') });
+  post({ author: 'system', text: 'Zusage wartet', taskId: 'tsk_1' });
+  expo.fault = 'html';
+  expect(await shown()).toHaveLength(3);
+
+  store.moveSeenMarkers(OWNER_ID, { [chat.id]: created });
+  change(id, { card: approval('Mail an Meyer', { status: 'approved' }) });
+  minutes(1);
+  expect(await shown()).toEqual(['Ada | Zusage wartet']);
+  expo.fault = null;
+  minutes(5);
+  expect(await shown()).toEqual(['Ada | Zusage wartet']);
+
+  for (const [fault, attempts] of [
+    ['refuse', 1],
+    ['html', 4],
+  ] as const) {
+    expo.fault = fault;
+    post({ text: 'Hallo' });
+    const sent = await shown();
+    for (const pause of [1, 5, 15, 60]) {
+      minutes(pause);
+      sent.push(...(await shown()));
+    }
+    expect(sent).toEqual(Array(attempts).fill('Ada | Hallo'));
+  }
+});
+
 test('pages have the whole time to answer, also when another notification goes out before', async () => {
   const batchMs = 200;
   const { engine, phone, post, change, push, expo } = await pushScene({ batchMs });

@@ -2,8 +2,8 @@
  * Push notifications for phones about events that happened while their people were away.
  * An event or a call becomes an entry (`triggers.ts`, `entries.ts`). Entries wait briefly in a queue per device,
  * become notifications together (`build.ts`) and go out through Expo (`delivery.ts`, `expo.ts`). A message is
- * announced once, and a failed notification is not repeated. All state is lost at a restart, except for tokens and
- * settings, which belong to the devices.
+ * announced once. While Expo is out of reach, its notification is repeated a few times. All state is lost at a restart,
+ * except for tokens and settings, which belong to the devices.
  *
  * Keep in mind:
  * - Call `engine.push?.notice(message)` only for an agent's message that would stay silent. Lines of the system that
@@ -21,6 +21,7 @@ import type { Device, PushTestResult } from '@norv/shared/records/devices';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
+import { retryPauseMs } from '#base/retry-pauses.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { badgeNumber } from './badges.ts';
@@ -93,6 +94,8 @@ const MINUTE = 60_000;
 /** How long a person counts as present at a device after an action there. */
 const PRESENT_MS = MINUTE;
 const MAX_REMEMBERED = 2000;
+/** How often notifications are repeated while Expo is out of reach. The last time is some twenty minutes later. */
+const MAX_REPEATS = 3;
 
 export class PushService {
   readonly #engine: PushEngine;
@@ -113,6 +116,9 @@ export class PushService {
   /** Each person's last action, by person. */
   readonly #actions = new Map<string, Action>();
   readonly #running = new Set<Promise<void>>();
+  /** The timers of notifications that will be repeated. */
+  readonly #repeats = new Set<NodeJS.Timeout>();
+  #isStopped = false;
 
   constructor(engine: PushEngine, config: PushConfig = {}) {
     const { url = null, accessToken = null, receiptsAfterMs = 15 * MINUTE } = config;
@@ -130,15 +136,20 @@ export class PushService {
 
   /** Drops waiting notifications. Running requests finish. */
   stop(): void {
+    this.#isStopped = true;
     this.#unsubscribe();
     clearInterval(this.#receiptsTimer);
     clearTimeout(this.#badgeTimer);
     this.#badgeTimer = undefined;
     for (const { timer } of this.#batches.values()) clearTimeout(timer);
     this.#batches.clear();
+    for (const timer of this.#repeats) clearTimeout(timer);
+    this.#repeats.clear();
   }
 
-  /** Sends all waiting notifications at once, and resolves when no request is running any more. */
+  /**
+   * Sends all waiting notifications at once, and resolves when no request is running any more. Repeats keep their pauses.
+   */
   async idle(): Promise<void> {
     while (this.#batches.size > 0 || this.#badgeTimer || this.#running.size > 0) {
       for (const deviceId of this.#batches.keys()) this.#flush(deviceId, Number.POSITIVE_INFINITY);
@@ -248,7 +259,7 @@ export class PushService {
       const hint = 'Dieses Gerät hat noch kein Push-Token. Öffne die App und erlaube Mitteilungen.';
       return { ok: false, hint };
     }
-    const [result] = await this.#delivery.send([
+    const [outcome] = await this.#delivery.send([
       {
         to: target.token,
         title: 'Norvd',
@@ -260,7 +271,7 @@ export class PushService {
         data: { norv: 1, kind: 'test' },
       },
     ]);
-    return result ?? { ok: false, hint: 'Keine Antwort von Expo' };
+    return outcome ? { ok: outcome.ok, hint: outcome.hint } : { ok: false, hint: 'Keine Antwort von Expo' };
   }
 
   /** Fetches the receipts of older notifications, and removes the tokens that they report as dead. */
@@ -328,9 +339,8 @@ export class PushService {
     if (key !== null) remember(this.#announced, key);
     if (devices.length === 0) return;
     const entry = makeEntry();
-    for (const { device, settings } of devices) {
-      if (!entry.to.includes(ownerOf(device)) || !isAllowed(settings.level, entry.kind) || !accepts(device))
-        continue;
+    for (const { device } of devices) {
+      if (!entry.to.includes(ownerOf(device)) || !accepts(device)) continue;
       const due = performance.now() + this.#batchMs;
       const waiting: WaitingEntry = { entry, isRead: isRead(device), due };
       const batch = this.#batches.get(device.id);
@@ -355,21 +365,36 @@ export class PushService {
     const isUndecided = ({ isRead, due }: WaitingEntry) => isRead !== undefined && due > now + 5;
     const [later] = batch.waiting.filter(isUndecided);
     if (later) this.#startBatch(deviceId, batch.waiting.filter(isUndecided), later.due - now);
-    const unread = batch.waiting.filter((one) => !isUndecided(one) && !one.isRead?.());
+    const decided = batch.waiting.filter((one) => !isUndecided(one));
+    this.#inBackground(() => this.#send(deviceId, decided));
+  }
+
+  /** Sends a device the entries that its person still needs, and again later if Expo is out of reach. */
+  async #send(deviceId: string, waiting: readonly WaitingEntry[], repeats = 0): Promise<void> {
+    const { devices, store } = this.#engine;
+    const unread = waiting.filter(({ isRead }) => !isRead?.());
     if (unread.length === 0) return;
-    this.#inBackground(async () => {
-      const { devices, store } = this.#engine;
-      // The device may have been revoked, or have lost its token.
-      const target = devices.withPush().find(({ device }) => device.id === deviceId);
-      if (!target) return;
-      const { token, settings, device } = target;
-      const entries = unread
-        .map(({ entry }) => entry)
-        .filter(({ data: { chatId } }) => !chatId || !store.chatDeleted(chatId))
-        .filter((entry) => !hasSeen(store, ownerOf(device), entry));
-      const badge = badgeNumber(store, ownerOf(device));
-      await this.#delivery.send(build(entries, token, settings, badge, this.#now()));
-    });
+    // The device may have been revoked, or have lost its token.
+    const target = devices.withPush().find(({ device }) => device.id === deviceId);
+    if (!target) return;
+    const { token, settings, device } = target;
+    const person = ownerOf(device);
+    const entries = unread
+      .map(({ entry }) => entry)
+      .filter((entry) => isAllowed(settings.level, entry.kind) && !isOver(store, person, entry));
+    const badge = badgeNumber(store, person);
+    const outcomes = await this.#delivery.send(build(entries, token, settings, badge, this.#now()));
+    // If some of them have arrived, a repetition would ring for these again.
+    const hasFailed = outcomes.length > 0 && outcomes.every(({ isTemporary }) => isTemporary);
+    if (!hasFailed || repeats === MAX_REPEATS || this.#isStopped) return;
+    const timer = setTimeout(
+      () => {
+        this.#repeats.delete(timer);
+        this.#inBackground(() => this.#send(deviceId, unread, repeats + 1));
+      },
+      retryPauseMs(repeats + 1),
+    ).unref();
+    this.#repeats.add(timer);
   }
 
   #updateBadgesSoon(): void {
@@ -406,13 +431,14 @@ export class PushService {
 }
 
 /**
- * Whether the person has seen a message on a page meanwhile. Notices and decisions ring all the same: a reminder must
- * not depend on a window that somebody has just left.
+ * Whether the chat was deleted, the card closed or the message seen on a page meanwhile. Notices and open cards ring even
+ * if they were seen: a reminder must not depend on a window that somebody has just left.
  */
-function hasSeen(store: Store, person: string, { kind, isNotice, data }: Entry): boolean {
-  if (isNotice || data.kind === 'files' || (kind !== 'message' && kind !== 'reply')) return false;
+function isOver(store: Store, person: string, { isNotice, data }: Entry): boolean {
+  if (data.chatId && store.chatDeleted(data.chatId)) return true;
   const message = data.messageId ? store.message(data.messageId) : null;
-  return message !== null && store.hasSeen(person, message);
+  if (!message || isNotice || data.kind === 'files') return false;
+  return data.cardType ? !isOpenCard(message) : store.hasSeen(person, message);
 }
 
 function ownerOf({ userId }: Device): string {

@@ -83,9 +83,10 @@ describe.runIf(canBox())('an update', () => {
   const backups = async () => (await box.run(['ls', `${DATA}/backups`])).out;
 
   test('is recorded by the timer, and installed only on request', async () => {
+    // A copy off-site would fail here, with a warning. Where it succeeds, it can take hours.
     box.write(
       ENV,
-      `NORV_MODE=local\nNORV_VERSION=0.39.0\nNORV_RELEASES=${RELEASES}/\nNORV_COMPUTER_IMAGE=x/norv-computer:v0.39.0\n`,
+      `NORV_MODE=local\nNORV_VERSION=0.39.0\nNORV_RELEASES=${RELEASES}/\nNORV_COMPUTER_IMAGE=x/norv-computer:v0.39.0\nNORV_BACKUP_TARGET=/nowhere\n`,
     );
     publish('0.40.0');
     const before = box.read(ENV);

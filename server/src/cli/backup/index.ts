@@ -11,13 +11,16 @@ import { type Args, flag, str } from '../args.ts';
 import { showKey } from '../master-key.ts';
 import { CliError, gray, print, printText, warn } from '../output.ts';
 import { migrate } from './move.ts';
+import { resticBackup } from './off-site.ts';
 import { restoreBackup } from './restore.ts';
 import { backup } from './write.ts';
 
 export async function backupCommand(installation: Installation, args: Args): Promise<void> {
   if (flag(args, 'key')) return showKey(installation);
   const nightly = flag(args, 'auto');
-  await backup(installation, { silent: nightly, nightly });
+  const file = await backup(installation, { silent: nightly, nightly });
+  // The backup before an update stays here, because the update would have to wait for its copy.
+  await resticBackup(installation, file, nightly);
 }
 
 export async function exportCommand(installation: Installation, { pos }: Args): Promise<void> {

@@ -19,6 +19,11 @@ const TAG = 'norv';
 const WRONG_CLOCK_TAG = 'norv-wrong-clock';
 const TIMEOUT_MS = 60 * 60_000;
 /**
+ * The time limit of the copy itself, which takes hours on a slow line. A copy that hangs has to end before the next
+ * night, because the system starts no second backup beside it.
+ */
+const COPY_TIMEOUT_MS = 18 * 60 * 60_000;
+/**
  * Rules for deleting old backups, which keep as much as `cleanUp` does. Without `--group-by`, restic would keep every
  * backup, because each file has a different name.
  */
@@ -63,7 +68,10 @@ async function copyOffSite(env: Installation['env'], target: string, file: strin
   await run('restic', ['unlock'], options);
   const hasRepository = (await run('restic', ['cat', 'config'], options)).code === 0;
   if (!hasRepository) await run('restic', ['init'], options);
-  const { code, err } = await run('restic', ['backup', '--tag', TAG, file], options);
+  const { code, err } = await run('restic', ['backup', '--tag', TAG, file], {
+    ...options,
+    timeout: COPY_TIMEOUT_MS,
+  });
   if (code !== 0) return `restic: ${reasonIn(err)}`;
   await setAsideFutureCopies(options);
   await run('restic', ['forget', '--tag', TAG, ...KEEP, '--prune'], options);
@@ -88,7 +96,9 @@ function reasonIn(err: string): string {
   if (err.includes('wrong password')) return 'NORV_BACKUP_PASSWORD gehört nicht zu diesem Ziel.';
   const lines = err.trim().split('\n');
   const reason = lines.find((line) => line.startsWith('Fatal:')) ?? lines.at(-1);
-  if (!reason) return 'Die Kopie wurde nicht fertig.';
+  if (!reason) {
+    return 'Die Kopie wurde nicht fertig. Vielleicht ist die Leitung zu langsam, oder das Ziel antwortet nicht.';
+  }
   // An address whose password isn't encoded may be unreadable to restic, which then quotes a part of the password.
   return reason.replace(/(invalid (?:port|URL escape) ").*"/, '$1•••"');
 }

@@ -32,7 +32,6 @@ import { CliError, ok, safeLine, warn } from '../output.ts';
 import { assertImportEnded, otherFolderWarning } from '../service.ts';
 import { runWhileGrowing } from './growth.ts';
 import { daemonKey } from './master-key-check.ts';
-import { resticBackup } from './off-site.ts';
 import {
   entriesToPack,
   exclusionPattern,
@@ -45,8 +44,7 @@ import { isDiskFull, limitOf, NoRoom, roomIn } from './room.ts';
 
 export interface BackupOptions {
   /**
-   * The path of the package. If it is missing, the package is a backup in the data folder: old backups are deleted, and
-   * this one is copied off-site.
+   * The path of the package. If it is missing, the package is a backup in the data folder, and old backups are deleted.
    */
   target?: string;
   /** Includes the vault's master key. */
@@ -189,7 +187,6 @@ export async function backup(installation: Installation, options: BackupOptions 
     const size = (bytes / 1e6).toFixed(1);
     ok(`Backup: ${file} (${size} MB${withKey ? ', mit Master-Key' : ''})`);
   }
-  if (!options.target) await resticBackup(installation, file, silent);
   return file;
 }
 

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { git } from '#services/projects/testing.ts';
@@ -50,6 +59,25 @@ test('the list of released folders has no folder inside another one, and a damag
   expect(readRoots(rootsFile)).toEqual([code]);
   writeFileSync(rootsFile, '[');
   expect(readRoots(rootsFile)).toEqual([]);
+});
+
+test('a folder on an unplugged disk stays released when others are added and removed, and can be withdrawn', () => {
+  const { home, code, rootsFile } = device;
+  const [disk, unplugged] = [join(home, 'disk'), join(home, 'unplugged')];
+  const customers = join(disk, 'customers');
+  for (const folder of [customers, join(home, 'letters')]) mkdirSync(folder, { recursive: true });
+  addRoot(rootsFile, customers);
+  renameSync(disk, unplugged);
+  addRoot(rootsFile, join(home, 'letters'));
+  removeRoot(rootsFile, code);
+  expect(readRoots(rootsFile)).toEqual([join(home, 'letters')]);
+  renameSync(unplugged, disk);
+  expect(readRoots(rootsFile)).toEqual([customers, join(home, 'letters')]);
+
+  renameSync(disk, unplugged);
+  expect(removeRoot(rootsFile, customers)).toBe(true);
+  renameSync(unplugged, disk);
+  expect(readRoots(rootsFile)).toEqual([join(home, 'letters')]);
 });
 
 test('the refusal of a path outside the released folders does not reveal whether the path exists', () => {

@@ -4,24 +4,17 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, resolve, sep } from 'node:path';
+import { textsOf } from '@norv/shared/json';
 import { replaceFile } from '#base/files/durable-file.ts';
 import { realPath } from '#base/safe-fs/index.ts';
 import { FolderError } from './types.ts';
 
-/** Returns the real paths of the released folders, sorted. If the file is damaged, nothing is released. */
+/**
+ * Returns the real paths of the released folders that are there now, sorted. If the file is damaged, nothing is
+ * released.
+ */
 export function readRoots(rootsFile: string): string[] {
-  let listed: unknown;
-  try {
-    listed = JSON.parse(readFileSync(rootsFile, 'utf8'));
-  } catch {
-    return [];
-  }
-  if (!Array.isArray(listed)) return [];
-  const roots = listed.flatMap((entry) => {
-    const real = typeof entry === 'string' && isAbsolute(entry) ? realOrNull(entry) : null;
-    return real !== null && isFolder(real) ? [real] : [];
-  });
-  return [...new Set(roots)].sort();
+  return storedRoots(rootsFile).filter(isFolder);
 }
 
 /** Releases a folder and returns its real path. Only the person at the device may call this. */
@@ -33,7 +26,7 @@ export function addRoot(rootsFile: string, folder: string): string {
   if (path.split(sep).filter(Boolean).length < 2) {
     throw new FolderError('invalid', `Zu weit oben zum Freigeben: ${path}`);
   }
-  const roots = readRoots(rootsFile);
+  const roots = storedRoots(rootsFile);
   if (roots.some((root) => isWithin(root, path))) return path;
   writeRoots(rootsFile, [...roots.filter((root) => !isWithin(path, root)), path]);
   return path;
@@ -43,7 +36,7 @@ export function addRoot(rootsFile: string, folder: string): string {
 export function removeRoot(rootsFile: string, folder: string): boolean {
   const absolute = resolve(expandHome(folder));
   const path = realOrNull(absolute) ?? absolute;
-  const roots = readRoots(rootsFile);
+  const roots = storedRoots(rootsFile);
   if (!roots.includes(path)) return false;
   writeRoots(
     rootsFile,
@@ -99,6 +92,21 @@ export function isFolder(path: string): boolean {
   } catch {
     return false;
   }
+}
+
+/**
+ * Returns all released folders, sorted. A change of the list starts from these, because a folder may lie on a disk that
+ * is unplugged at the moment.
+ */
+function storedRoots(rootsFile: string): string[] {
+  let listed: unknown;
+  try {
+    listed = JSON.parse(readFileSync(rootsFile, 'utf8'));
+  } catch {
+    return [];
+  }
+  const paths = textsOf(listed).filter(isAbsolute);
+  return [...new Set(paths.map((path) => realOrNull(path) ?? path))].sort();
 }
 
 function expandHome(path: string): string {

@@ -7,6 +7,7 @@ import { sentences } from '#prompts/text.ts';
 import { answerOf } from '#services/harness/order/helper-run.ts';
 import { namedAgent } from '#services/named-agent.ts';
 import { humanNames, speakerName } from '../people.ts';
+import { WHOLE_MAX } from '../post/block.ts';
 import { quoted, visible } from '../post/lines.ts';
 import type { RoundsEngine } from '../types.ts';
 import { isCurrent, type Live } from './state.ts';
@@ -123,7 +124,8 @@ function promptText(
     '',
     `Letzte Nachricht von: ${speakerName(engine, last)}`,
     ...(last.threadId ? ['(Das Gespräch läuft in einem Thread.)'] : []),
-    `Letzte Nachricht: ${inertText(quoted(engine, last, 600))}`,
+    // The question often stands below a pasted mail, or at the end of an agent's long post.
+    `Letzte Nachricht: ${inertText(quoted(engine, last, WHOLE_MAX))}`,
   ].join('\n');
 }
 

@@ -82,6 +82,13 @@ describe('who speaks', () => {
     expect(said().at(-1)).toBe('Emil: Emil hier');
   });
 
+  it('is chosen by a moderator that also reads the question below a pasted mail', async () => {
+    const { engine, write, helperRuns } = roundScene(undefined, { people: ['Mia'] });
+    write(`${'Sehr geehrte Damen und Herren, '.repeat(200)}\n\nWer schreibt das Angebot?`);
+    await whenIdle(engine);
+    expect(helperRuns()[0]?.prompt).toContain('Wer schreibt das Angebot?');
+  });
+
   it("is still the second agent that a person mentioned, after the first one's question was answered", async () => {
     const answers = ['Olga, welche Zahlen?', 'Danke', 'Erledigt'];
     const { engine, store, chatId, write, said, picks } = roundScene(() => answers.shift() ?? '');

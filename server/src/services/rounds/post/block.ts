@@ -21,8 +21,8 @@ const FRESH_HISTORY = 20;
 const MAX_DELTA = 60;
 
 const LINE_MAX = 1600;
-/** The largest length of a message that the agent has to answer. A person may have pasted a whole mail. */
-const WHOLE_MAX = 20_000;
+/** The largest length of a message that is to be answered. A person may have pasted a whole mail. */
+export const WHOLE_MAX = 20_000;
 /** The newest messages are quoted whole, too: "send it like that" refers to the draft of a colleague before it. */
 const WHOLE_MESSAGES = 3;
 const THREAD_TITLE_MAX = 50;

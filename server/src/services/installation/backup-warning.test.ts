@@ -1,4 +1,4 @@
-import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
@@ -107,6 +107,20 @@ test('the owner reads that there has never been a backup', () => {
     return store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').length;
   });
   expect(counts).toEqual([0, 0, 0, 1, 1]);
+});
+
+test('the owner reads once that the daemon cannot see backups on another disk, and never that there are none', () => {
+  const { engine, clock } = testEngine();
+  const { store, daemonOptions } = engine;
+  symlinkSync('/mnt/hidden-from-the-container', backupsDir(daemonOptions.dataDir));
+  const begin = Date.parse(store.user(OWNER_ID)?.created ?? '');
+  for (const day of [0, 7, 8, 30]) {
+    clock.now = new Date(begin + day * 24 * HOUR_MS);
+    warnOfMissingBackups(engine);
+  }
+  expect(store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').map(({ text }) => text)).toEqual([
+    expect.stringMatching(/^Norvd kann nicht sehen, ob es neue Backups gibt, .*: sudo norvd doctor$/),
+  ]);
 });
 
 test('the owner reads that nothing has made a backup since the data moved to another computer', () => {

@@ -2,7 +2,14 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { berlin } from '#base/time/berlin-time.ts';
 import type { Engine } from '#engine/index.ts';
 import { tellPeople } from '../announce.ts';
-import { BACKUP_OVERDUE_MS, backupsDir, isBackupRunning, listBackups, readFailure } from './backups.ts';
+import {
+  BACKUP_OVERDUE_MS,
+  backupsDir,
+  isBackupRunning,
+  isBackupsDirHidden,
+  listBackups,
+  readFailure,
+} from './backups.ts';
 import { lastImport } from './import/index.ts';
 
 type WarningEngine = Pick<Engine, 'store' | 'daemonOptions' | 'now' | 'emitMessage' | 'push'>;
@@ -62,6 +69,12 @@ export function warnOfMissingBackups(engine: WarningEngine): void {
   if (now - last <= (failure ? BACKUP_OVERDUE_MS : UNTRIED_MS - CATCH_UP_MS)) return;
   if (!failure && (!couldCatchUp(store, since, now) || isBackupRunning(dataDir))) return;
 
+  if (isBackupsDirHidden(dataDir)) {
+    const text =
+      'Norvd kann nicht sehen, ob es neue Backups gibt, weil sie auf einer anderen Platte liegen. Sieh ab und zu auf dem Server nach: sudo norvd doctor';
+    tellOwner(engine, text, WARNED_KEY, since);
+    return;
+  }
   const { day, month } = berlin(last);
   const text = failure?.noRoom
     ? `Seit dem ${day}.${month}. gibt es kein neues Backup, weil der Platz auf dem Server nicht reicht. Lösch dort alte Backups, oder vergrößere die Platte.`

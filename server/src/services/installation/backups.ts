@@ -2,7 +2,7 @@
  * The backups in the data folder, and why new ones have failed. The command line writes both. The daemon reads them, to
  * tell the owner when there are no new backups.
  */
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { fields, parseJson, textOf } from '@norv/shared/json';
 import type { Timestamp } from '@norv/shared/records/timestamp';
@@ -40,6 +40,15 @@ const BACKUP = /^norv-(\d{4}-\d\d-\d\d)T(\d\d)-(\d\d)-(\d\d)\.tar\.gz$/;
 
 export function backupsDir(dataDir: string): string {
   return join(dataDir, 'backups');
+}
+
+/**
+ * Whether the folder is a link to a disk that this process can't see. A server's daemon runs in a container that has only
+ * the data folder.
+ */
+export function isBackupsDirHidden(dataDir: string): boolean {
+  const folder = backupsDir(dataDir);
+  return !existsSync(folder) && lstatSync(folder, { throwIfNoEntry: false }) !== undefined;
 }
 
 /**

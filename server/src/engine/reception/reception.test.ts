@@ -1,7 +1,7 @@
 import type { Message } from '@norv/shared/records/message';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
-import { testAgent } from '#db/store/testing.ts';
+import { putMessage, testAgent } from '#db/store/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import { handOff } from '../chats/hand-off.ts';
 import { whenIdle } from '../chats/queue.ts';
@@ -133,9 +133,8 @@ it('reads the messages before the request, but not the later ones', async () => 
 });
 
 it('includes the files of the previous message for half an hour', () => {
-  const { engine, store, chat, clock } = reception();
-  const send = (text: string) => store.addMessage({ chatId: chat.id, author: 'human', text });
-  const first = send('Hier das Konzept');
+  const { engine, store, chat } = reception();
+  const first = store.addMessage({ chatId: chat.id, author: 'human', text: 'Hier das Konzept' });
   const pdf = {
     id: 'att_1',
     name: 'a.pdf',
@@ -145,14 +144,14 @@ it('includes the files of the previous message for half an hour', () => {
     path: 'a.pdf',
   } as const;
   store.bindAttachment(store.addAttachment({ ...pdf, chatId: chat.id }).id, first.id);
-  const second = send('Bau daraus ein Team');
-  const files = (minutes: number, messageId = second.id) => {
-    clock.now = new Date(Date.parse(first.created) + minutes * 60_000);
-    return recentNorvFiles(engine, chat.id, messageId).map(({ name }) => name);
+  const filesAfter = (minutes: number) => {
+    const created = new Date(Date.parse(first.created) + minutes * 60_000).toISOString();
+    const request = putMessage(store, chat.id, { created });
+    return recentNorvFiles(engine, chat.id, request).map(({ name }) => name);
   };
-  expect(files(10)).toEqual(['a.pdf']);
-  expect(files(31)).toEqual([]);
-  expect(files(10, send('Danke').id)).toEqual([]);
+  expect(filesAfter(31)).toEqual([]);
+  expect(filesAfter(10)).toEqual(['a.pdf']);
+  expect(filesAfter(11)).toEqual([]);
 });
 
 describe('a run', () => {

@@ -12,7 +12,7 @@ import { dirname, join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
-import { testAgent, testRound } from '#db/store/testing.ts';
+import { putMessage, testAgent, testRound } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { testEngine } from '#engine/testing.ts';
 import { writeAttachment } from './index.ts';
@@ -217,6 +217,7 @@ it('a task gets copies of recently sent files, and transcripts beside voice memo
     return message.id;
   };
   await send('zu-alt.txt', 'x');
+  store.addMessage({ chatId: chat.id, author: 'human', text: 'Danke' });
   await send('bild.png', '1');
   await send('bild.png', '22');
   await send('memo.webm', 'Ton', 'Ruf an');
@@ -225,7 +226,7 @@ it('a task gets copies of recently sent files, and transcripts beside voice memo
   const last = await send('weg.txt', 'weg');
   await send('zu-neu.txt', 'x');
   const [gone] = store.message(last)?.attachments ?? [];
-  const [picture] = store.messages(chat.id)[2]?.attachments ?? [];
+  const [picture] = store.messages(chat.id)[3]?.attachments ?? [];
   if (!gone || !picture) throw new Error('Not sent');
   renameSync(attachments.path(gone.id).path, join(work, 'weg'));
 
@@ -242,6 +243,7 @@ it('a task gets copies of recently sent files, and transcripts beside voice memo
       '- attachments/memo.webm (application/octet-stream, 3 B) — Abschrift in attachments/memo.txt',
       '- attachments/memo-2.txt (application/octet-stream, 5 B)',
       '- attachments/stumm.webm (application/octet-stream, 3 B)',
+      '- weg.txt fehlt, denn die Datei ließ sich nicht kopieren',
     ].join('\n'),
   );
   expect(readdirSync(elsewhere)).toEqual([]);
@@ -261,6 +263,29 @@ it('a task gets copies of recently sent files, and transcripts beside voice memo
   expect(copyToTask(engine, project, [gone, picture])).toEqual(
     new Map([[picture, join(project, 'attachments/bild-2.png')]]),
   );
+});
+
+it('a task gets all files that were sent one after another, and learns of those beyond the limit', async () => {
+  const { engine, chat, attachments, store, work } = chatting();
+  const start = Date.now();
+  const send = async (minute: number, ...names: string[]) => {
+    const created = new Date(start + minute * 60_000).toISOString();
+    const files = await Promise.all(names.map((name) => upload(engine, chat.id, name, name)));
+    attachments.bind(files, putMessage(store, chat.id, { created }));
+  };
+  const copied = (task: string) => {
+    const lines = attachments.inTask(chat.id, null, join(work, task)).split('\n').slice(1);
+    return lines.map((line) => line.replace(/^- attachments\/| \(.*/g, ''));
+  };
+  await send(0, 'vertrag.pdf');
+  const receipts = Array.from({ length: 10 }, (_, i) => `beleg-${i}.jpg`);
+  for (const [index, name] of receipts.entries()) await send(40 + 5 * index, name);
+  await send(90);
+  expect(copied('tsk_1')).toEqual(receipts);
+
+  const more = Array.from({ length: 61 }, (_, i) => `foto-${i}.jpg`);
+  for (const name of more) await send(100, name);
+  expect(copied('tsk_2')).toEqual([...more.slice(1), expect.stringContaining('nur die neuesten 60 Dateien')]);
 });
 
 it('a task gets an attachment even if the agent has written many messages since', async () => {

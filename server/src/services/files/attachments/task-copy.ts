@@ -9,8 +9,10 @@ import { openStored, readStored, type StoredFile } from '#base/files/stored-file
 import { removeInside, statusOf } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { storedExtract } from './extract.ts';
+import { ATTACHMENTS_PER_MESSAGE } from './limits.ts';
 import { stemOf } from './names.ts';
 import { storedFile } from './read.ts';
+import { fileSeriesBefore } from './series.ts';
 import { ATTACHMENTS, writeAttachment } from './write.ts';
 
 /*
@@ -33,7 +35,10 @@ export function inTask(
   return copyForAgent(engine, taskFolder, [...planned, ...recent.filter((file) => !isPlanned(file))]);
 }
 
-/** Copies attachments into the folder of a task. Returns the note that tells its agent where the copies are. */
+/**
+ * Copies attachments into the folder of a task. Returns the note that tells its agent where the copies are, and which
+ * files are missing.
+ */
 export function copyForAgent(
   engine: TaskCopyEngine,
   taskFolder: string,
@@ -42,9 +47,11 @@ export function copyForAgent(
   if (attachments.length === 0) return '';
   const target = targetIn(engine, taskFolder);
   if (!target) return NOT_COPIED;
-  const copies = attachments.flatMap((attachment) => {
+  let copied = 0;
+  const lines = attachments.slice(-FILES_MAX).map((attachment) => {
     const copy = copyOne(engine, target, attachment, `Anhang ${attachment.name}`);
-    if (!copy) return [];
+    if (!copy) return `- ${attachment.name} fehlt, denn die Datei ließ sich nicht kopieren`;
+    copied += 1;
     const transcript = attachment.transcript && writeBeside(target, stemOf(copy.name), attachment.transcript);
     const extract = storedExtract(engine, attachment.id);
     const text = extract && writeBeside(target, copy.name, extract.text);
@@ -55,8 +62,9 @@ export function copyForAgent(
         : '';
     return `- ${ATTACHMENTS}/${copy.name} (${attachment.mime}, ${sizeText(copy.size)})${more}`;
   });
-  if (copies.length === 0) return '';
-  return ['Der Nutzer hat Dateien mitgeschickt, sie liegen in deinem Arbeitsordner:', ...copies].join('\n');
+  if (copied === 0) return NOT_COPIED;
+  if (attachments.length > FILES_MAX) lines.push(TOO_MANY);
+  return ['Der Nutzer hat Dateien mitgeschickt, sie liegen in deinem Arbeitsordner:', ...lines].join('\n');
 }
 
 /** Copies these attachments into the folder of a task. Returns the path of each copy. */
@@ -76,17 +84,23 @@ export function copyToTask(
 }
 
 const MESSAGES_OF_PEOPLE = 6;
+/** The most files that a task gets at once. */
+const FILES_MAX = MESSAGES_OF_PEOPLE * ATTACHMENTS_PER_MESSAGE;
+const TOO_MANY = `Das sind nur die neuesten ${FILES_MAX} Dateien, die älteren fehlen. Sag das dem Nutzer.`;
 const NOT_COPIED =
   'Der Nutzer hat Dateien mitgeschickt, die sich nicht in deinen Arbeitsordner kopieren ließen. Brauchst du sie, bitte ihn, sie noch einmal zu schicken.';
 
+/** The files of the person's last messages. Files that were sent one after another are not torn apart. */
 function recentAttachments(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
   fromMessage: string | null,
 ): Attachment[] {
-  return store
-    .humanMessages(chatId, MESSAGES_OF_PEOPLE, fromMessage)
-    .flatMap(({ attachments = [] }) => attachments);
+  const earlier = store.humanMessages(chatId, MESSAGES_OF_PEOPLE + FILES_MAX, fromMessage);
+  const recent = earlier.splice(-MESSAGES_OF_PEOPLE);
+  const [first] = recent;
+  const series = first?.attachments?.length ? fileSeriesBefore(first, earlier) : [];
+  return [...series, ...recent].flatMap(({ attachments = [] }) => attachments);
 }
 
 interface Target {

@@ -122,13 +122,17 @@ test('a reset deletes nothing that could not be restored, and leaves an archive 
   writeFileSync(join(other, 'norv.db'), 'other');
   writeFileSync(settings, `NORV_DATA_DIR=${other}\n`);
   writeFileSync(plist, '<plist/>');
+  // The Mac is also lent to a server.
+  const lent = join(dataDir, 'node/roots.json');
+  mkdirSync(dirname(lent));
+  writeFileSync(lent, '[]');
   // From here on, the command line tool finds the installation of a Mac.
   process.env.NODE_OPTIONS = `--import ${join(import.meta.dirname, '../fakes/macos.mjs')}`;
 
   await reset();
   const done = page.getByRole('dialog', { name: 'Zurückgesetzt' });
   await done.waitFor();
-  expect(existsSync(dataDir)).toBe(false);
+  expect(readdirSync(dataDir, { recursive: true })).toEqual(['node', 'node/roots.json']);
   expect(readFileSync(join(other, 'norv.db'), 'utf8')).toBe('other');
   expect(calls()).toEqual(expect.arrayContaining(['docker stop own', 'docker rm -f own']));
   const [agent, backups, archive = ''] = readdirSync(archiveDir).sort();
@@ -145,6 +149,7 @@ test('a reset deletes nothing that could not be restored, and leaves an archive 
   const restored = scratchFolder('norv-restored-');
   const env = { ...isolatedEnv(home), NORV_DEV: '1', NORV_DATA_DIR: restored, NORV_PORT: '4' };
   execFileSync(process.execPath, [COMMAND_LINE_TOOL, 'import', join(archiveDir, archive)], { env });
+  expect(readdirSync(restored)).not.toContain('node');
   const daemon = await startDaemon({ dataDir: restored });
   expect(await agentNames(daemon)).toContain('Ada');
   await daemon.kill();

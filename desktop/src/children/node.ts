@@ -8,6 +8,7 @@ import { closeSync, mkdirSync, openSync, writeSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
+import { NODE_FOLDER } from '@norv/shared/installation/package-check';
 import type { Profile, ProfileRecord } from '../connection/profiles.ts';
 import { nodeForNorvd } from './runtime.ts';
 
@@ -49,7 +50,7 @@ export class NodeService {
   }
 
   get folder(): string {
-    return join(this.#options.dataDir, 'node');
+    return join(this.#options.dataDir, NODE_FOLDER);
   }
 
   isRunning(): boolean {

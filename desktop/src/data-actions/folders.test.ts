@@ -59,6 +59,17 @@ test('the data folder is moved aside without its lock, and never into itself', a
   expect(readdirSync(stash)).toEqual(['norv.db', 'work']);
 });
 
+test('what a lent Mac keeps for its servers stays when the data folder is moved aside', async () => {
+  const home = newFolder();
+  const dataDir = join(home, '.norv');
+  fill(dataDir);
+  mkdirSync(join(dataDir, 'node'));
+  writeFileSync(join(dataDir, 'node/roots.json'), '[]');
+  const stash = await stashDataDir(dataDir, join(home, '.norv-archive'));
+  expect(readdirSync(stash)).toEqual(['norv.db', 'work']);
+  expect(readdirSync(dataDir, { recursive: true })).toEqual(['node', 'node/roots.json']);
+});
+
 test('the lock is deleted last, and the files of a new daemon are kept', async () => {
   const folder = newFolder();
   fill(folder);

@@ -3,7 +3,7 @@ import { realpathSync } from 'node:fs';
 import { cp, lstat, mkdir, mkdtemp, readdir, readlink, rename, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { DAEMON_LOCK, fileStamp } from '@norv/shared/installation/package-check';
+import { DAEMON_LOCK, fileStamp, NODE_FOLDER } from '@norv/shared/installation/package-check';
 import { sha256File } from '../connection/move-client.ts';
 
 const DATABASE = 'norv.db';
@@ -26,7 +26,10 @@ export function assertDeletableDataDir(dataDir: string, home: string): void {
     throw new Error(`Datenordner ${resolve(dataDir)} wird nicht gelöscht (zu weit oben).`);
 }
 
-/** Moves the data folder below `stashRoot`, and returns its new path. Call this while holding the folder's lock. */
+/**
+ * Moves the data folder below `stashRoot`, and returns its new path. The files of a lent Mac's servers stay. Call this
+ * while holding the folder's lock.
+ */
 export async function stashDataDir(dataDir: string, stashRoot: string, now = new Date()): Promise<string> {
   if (isInside(stashRoot, dataDir)) throw new Error('Ablage darf nicht im Datenordner liegen.');
   await mkdir(stashRoot, { recursive: true, mode: 0o700 });
@@ -34,6 +37,10 @@ export async function stashDataDir(dataDir: string, stashRoot: string, now = new
   await movePath(dataDir, stash);
   // The lock was moved too, and would prevent a daemon from starting with the moved data.
   await rm(join(stash, DAEMON_LOCK), { force: true });
+  if ((await readdir(stash)).includes(NODE_FOLDER)) {
+    await mkdir(dataDir, { mode: 0o700 });
+    await movePath(join(stash, NODE_FOLDER), join(dataDir, NODE_FOLDER));
+  }
   return stash;
 }
 
@@ -69,10 +76,12 @@ export async function movePath(from: string, to: string): Promise<void> {
 /**
  * Deletes the data folder while its lock is held. First everything is renamed, which is fast, so that an interrupted
  * deletion leaves nothing that a new installation would use. The lock is removed last, and the folder itself only if
- * it is empty then, so that a daemon that was started meanwhile keeps it.
+ * it is empty then, so that a daemon that was started meanwhile keeps it. The files of a lent Mac's servers stay, because
+ * the archive of the local installation does not have them.
  */
 export async function deleteDataDir(dataDir: string, releaseLock: () => void): Promise<void> {
-  const names = (await readdir(dataDir)).filter((name) => name !== DATABASE && name !== DAEMON_LOCK);
+  const staying = [DATABASE, DAEMON_LOCK, NODE_FOLDER];
+  const names = (await readdir(dataDir)).filter((name) => !staying.includes(name));
   const deleted = await mkdtemp(join(dataDir, DELETED));
   for (const name of [DATABASE, ...names])
     await rename(join(dataDir, name), join(deleted, name)).catch((error) => {

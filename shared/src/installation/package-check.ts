@@ -88,6 +88,12 @@ export const IGNORED_TOP_KEYS: ReadonlySet<string> = new Set(['.git']);
  */
 export const DAEMON_LOCK = 'norvd.lock';
 
+/**
+ * The folder in the data folder of a lent Mac in which the desktop app keeps the files of the servers that use the Mac,
+ * and the list of folders that they may read. It does not belong to the local installation.
+ */
+export const NODE_FOLDER = 'node';
+
 const DATABASE = 'norv.db';
 const MASTER_KEY = 'master.key';
 const METADATA = 'BACKUP.json';
@@ -119,6 +125,7 @@ export function isProtectedTopName(key: string): boolean {
   return (
     PROTECTED_TOP_KEYS.has(key) ||
     key.endsWith('.env') ||
+    key === NODE_FOLDER ||
     key === DAEMON_LOCK ||
     key.startsWith(`${DAEMON_LOCK}.`)
   );

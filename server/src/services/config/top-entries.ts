@@ -1,4 +1,4 @@
-import { DAEMON_LOCK } from '@norv/shared/installation/package-check';
+import { DAEMON_LOCK, NODE_FOLDER } from '@norv/shared/installation/package-check';
 
 /** One top-level entry of the data folder, or a group of them with a common beginning. */
 interface TopEntry {
@@ -65,6 +65,8 @@ const TOP_ENTRIES: Readonly<Record<string, TopEntry>> = {
   'norv.db-journal': { packed: false, endedBy: 'the end of the daemon' },
   'norv.db-shm': { packed: false, endedBy: 'the end of the daemon' },
   'norv.db-wal': { packed: false, endedBy: 'the end of the daemon' },
+  // The files of other servers
+  [NODE_FOLDER]: { packed: false, endedBy: 'the end of the pairing' },
   // Packages and logs
   archiv: { packed: false, endedBy: 'the next start, which renames it' },
   backups: { packed: false, endedBy: 'the retention after every backup' },

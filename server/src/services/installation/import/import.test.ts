@@ -55,8 +55,10 @@ test('the device that sent the package is paired with the new data, and all devi
     'relay/x': 'foreign',
     'secrets.env': 'foreign',
     'norvd.lock': 'foreign',
+    'node/roots.json': 'foreign',
   });
-  writeFiles(dataDir, { 'relay/x': 'own', 'norvd.lock': 'own', 'norvd.lock.1.tmp': 'own' });
+  const kept = ['node/roots.json', 'norvd.lock', 'norvd.lock.1.tmp', 'relay/x'];
+  writeFiles(dataDir, Object.fromEntries(kept.map((name) => [name, 'own'])));
   const log: string[] = [];
   expect(await applyPendingImport(dataDir, (line) => log.push(line))).toBe('applied');
 
@@ -70,7 +72,7 @@ test('the device that sent the package is paired with the new data, and all devi
   expect(db.prepare("SELECT actor FROM audit WHERE action = 'data.import_applied'").all()).toHaveLength(1);
   db.close();
   const own = filesIn(dataDir, ['norv.db', 'import-pending']);
-  expect(Object.keys(own)).toEqual(['norvd.lock', 'norvd.lock.1.tmp', 'relay/x']);
+  expect(Object.keys(own)).toEqual(kept);
   expect(new Set(Object.values(own)).size).toBe(1);
   expect(log).toEqual([
     'Datenimport imp_1: spiele Paket ein…',

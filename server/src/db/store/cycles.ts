@@ -1,4 +1,4 @@
-import { listOf, parseJson } from '@norv/shared/json';
+import { listOf, parseJson, parseTexts } from '@norv/shared/json';
 import type { GroupStatus } from '@norv/shared/records/round';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { type SqlParams, statement, valueStatement } from '../statements.ts';
@@ -113,6 +113,19 @@ export const cycles = {
       `UPDATE group_cycles SET status = 'idle', end_reason = 'Neustart', updated = ?
        WHERE status = 'running' RETURNING id, chat_id AS chatId, start_message_id AS startMessage`,
     ).all(now());
+  },
+
+  /** The passes that wait for a person or are paused, with the agents that have begun to speak in them. */
+  heldCycles(this: Store): { id: string; chatId: string; startMessage: string; begun: string[] }[] {
+    return statement<{ id: string; chatId: string; startMessage: string; begun: string }>(
+      this.db,
+      `SELECT id, chat_id AS chatId, start_message_id AS startMessage, (
+         SELECT json_group_array(agent_id) FROM messages WHERE cycle_id = c.id AND run_id IS NOT NULL
+       ) AS begun
+       FROM group_cycles c WHERE status IN ('waiting', 'paused') AND start_message_id IS NOT NULL`,
+    )
+      .all()
+      .map((row) => ({ ...row, begun: parseTexts(row.begun) }));
   },
 };
 

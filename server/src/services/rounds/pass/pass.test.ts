@@ -100,6 +100,18 @@ describe('who speaks', () => {
     await whenIdle(engine);
     expect(said().at(-1)).toBe('Emil: Erledigt');
   });
+
+  it('is also the second one if the daemon was restarted before the question was answered', async () => {
+    const answers = ['Olga, welche Zahlen?', 'Danke', 'Erledigt'];
+    const { engine, chatId, write, said } = roundScene(() => answers.shift() ?? '');
+    write('@Paula @Emil prüft das');
+    await whenIdle(engine);
+    engine.groups.passes.forget(chatId);
+    engine.groups.init();
+    write('@Paula die vom März');
+    await whenIdle(engine);
+    expect(said().slice(-2)).toEqual(['Paula: Danke', 'Emil: Erledigt']);
+  });
 });
 
 it.each([

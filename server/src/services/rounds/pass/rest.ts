@@ -186,6 +186,21 @@ export function settleInterrupted(engine: RoundsEngine): void {
         tellPeople(engine, chatId, NOBODY_ANSWERED);
     }
   });
+  restoreRequested(engine);
+}
+
+/** Plans the agents again whom a person has mentioned and who had not begun when the daemon stopped. */
+function restoreRequested(engine: RoundsEngine): void {
+  const { store, groups } = engine;
+  for (const { id: cycleId, chatId, startMessage, begun } of store.heldCycles()) {
+    const message = store.chatDeleted(chatId) ? null : store.message(startMessage);
+    if (message?.author !== 'human') continue;
+    const flags = { requestedBy: message.userId };
+    const asked = requestedTurns(engine, { queue: [], moved: [], undecided: startMessage, flags });
+    const queue = asked.filter(({ agentId }) => !begun.includes(agentId));
+    if (queue.length > 0)
+      groups.passes.kept.set(chatId, { cycleId, queue, moved: [], undecided: null, flags });
+  }
 }
 
 /** Pauses a work round with a card that asks whether to continue. Call in a transaction. */

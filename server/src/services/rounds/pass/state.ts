@@ -117,7 +117,10 @@ export interface PendingWake {
   onDone(result?: GroupPostResult): void;
 }
 
-/** The state of all passes, which is lost at a restart. Keys are chat ids unless stated otherwise. */
+/**
+ * The state of all passes. After a restart, only the turns for which a person has asked are planned again (`rest.ts`).
+ * Keys are chat ids unless stated otherwise.
+ */
 export class Passes {
   readonly live = new Map<string, Live>();
   readonly kept = new Map<string, KeptPlan>();

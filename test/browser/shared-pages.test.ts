@@ -80,6 +80,11 @@ test('an open link follows data and versions, waits for a lost daemon, and ends 
   await look(page);
   await content.getByText('Preis 3').waitFor();
 
+  // A phone that has closed the tab restores it in the same way.
+  await page.goto('about:blank');
+  await page.goBack();
+  await content.getByText('Preis 3').waitFor();
+
   await save(BOARD.replace('<p>', '<h1>Neu</h1><p>'));
   await look(page);
   await content.getByText('Neu').waitFor();

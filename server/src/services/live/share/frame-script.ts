@@ -169,6 +169,9 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'visible' && document.readyState === 'complete') void poll();
   });
+  // After "Back" and in a restored tab, browsers load the frame's former address, which was valid only once.
+  const [navigation] = performance.getEntriesByType('navigation');
+  if (navigation instanceof PerformanceNavigationTiming && navigation.type === 'back_forward') reload();
   // This window's load event waits for the page in the frame. Messages that are sent before it would be lost.
   if (document.readyState === 'complete') void poll();
   else window.addEventListener('load', () => void poll(), { once: true });

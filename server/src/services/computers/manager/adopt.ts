@@ -67,13 +67,15 @@ async function takeOver(manager: ComputerManager, row: string[]): Promise<void> 
 
 /**
  * Whether the container mounts this daemon's projects. In the Docker of a person's machine, the computers of a daemon
- * that runs there may have the same labels.
+ * that runs there may have the same labels. Its projects often have the same path, too, but only a node's copies lie in a
+ * folder `mirror`.
  */
 async function showsOwnProjects({ cfg, instance, target }: ComputerManager, key: string): Promise<boolean> {
   const { projectsFolder } = cfg;
   if (target.local || projectsFolder === undefined) return true;
   const [mounts] = await inspect(target, containerName(key, instance), ['{{json .Mounts}}']);
-  return listOf(parseJson(mounts)).some((mount) => textOf(fields(mount).Source).endsWith(projectsFolder));
+  const copy = `/mirror${projectsFolder}`;
+  return listOf(parseJson(mounts)).some((mount) => textOf(fields(mount).Source).endsWith(copy));
 }
 
 async function adopt(manager: ComputerManager, key: string, config: string): Promise<void> {

@@ -124,10 +124,12 @@ test("a node removes other people's containers, spares helpers and pulls the ima
 test('a node leaves the computers of a daemon on the same machine alone', async () => {
   const { manager, docker, restarted } = await readyManager();
   await Promise.all([manager.ensure('ada'), manager.ensure('ben')]);
-  docker.container('norv-ada').mounts.push('/home/mia/.norv/projects:/home/mia/.norv/projects');
-  docker.container('norv-ben').mounts.push('/home/mia/.norv-node/mirror/srv/projects:/srv/projects');
+  // Both computers have a person of the same name.
+  const projectsFolder = '/home/mia/.norv/projects';
+  docker.container('norv-ada').mounts.push(`${projectsFolder}:${projectsFolder}`);
+  docker.container('norv-ben').mounts.push(`/home/mia/.norv-node/mirror${projectsFolder}:${projectsFolder}`);
   docker.local = false;
-  await restarted({ ownsKey: () => false, projectsFolder: '/srv/projects' }).init();
+  await restarted({ ownsKey: () => false, projectsFolder }).init();
   expect([...docker.containers.keys()]).toEqual(['norv-ada']);
 });
 

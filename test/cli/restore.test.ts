@@ -152,6 +152,28 @@ describe.runIf(canBox())('a restore', () => {
     expect([await presentState(), await visit()]).toEqual(['Ben', 401]);
   });
 
+  test('says before it begins how to detach a folder on another disk, and then succeeds', async () => {
+    await enterState('Ada');
+    const saved = await save();
+    await enterState('Ben');
+    const disk = 'mount -t tmpfs -o size=1m small';
+    const moves = {
+      archive: `mkdir ../large; ${disk} ../large; rm -rf archive; ln -s ../large archive`,
+      projects: `${disk} projects; printf Ben > projects/state`,
+    };
+    for (const [folder, move] of Object.entries(moves)) {
+      await box.run(['sh', '-ec', `cd ${DATA}; ${move}`]);
+      const { err } = await run('restore', saved);
+      expect(await presentState()).toBe('Ben');
+      const advice = /^✗ (\S+) liegt auf einer anderen Platte\. .*: sudo (.*)\n$/.exec(err);
+      expect(advice?.[1]).toBe(`${DATA}/${folder}`);
+      if (err.includes('Halte Norvd vorher an')) await run('stop');
+      expect(await box.run(['sh', '-c', advice?.[2] ?? 'false'])).toMatchObject({ code: 0, err: '' });
+    }
+    expect((await run('restore', saved)).err).toBe('');
+    expect(await presentState()).toBe('Ada');
+  });
+
   test('spoils no backup that is being written, and is refused during an update', async () => {
     await enterState('Ada');
     const saved = await save();

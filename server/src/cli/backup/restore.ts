@@ -10,6 +10,7 @@ import { helpLink } from '#services/installation/help-codes.ts';
 import {
   announceImport,
   applyPendingImport,
+  assertOnOneDisk,
   assertSpaceForUnpack,
   type ImportOutcome,
   INTERRUPTED,
@@ -85,6 +86,7 @@ async function restore(
   if (isLockHeld(updateLock(installation.base))) {
     throw new CliError('Gerade läuft ein Update. Danach noch einmal versuchen.');
   }
+  assertOnOneDisk(dataDir);
   const content = await inspectPackage(path, { ...LOCAL_FILE_LIMITS, signal });
   if (!versionAllowed(content.version, VERSION)) {
     throw new CliError(

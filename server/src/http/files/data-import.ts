@@ -9,6 +9,7 @@ import { HttpError } from '#base/http-error.ts';
 import { isServer } from '#base/mode.ts';
 import { MASTER_KEY_VARIABLE } from '#base/processes/child-env.ts';
 import {
+  assertOnOneDisk,
   assertSpaceForUnpack,
   consumeImportCode,
   FRESH_DEVICE_MS,
@@ -126,6 +127,7 @@ async function receive(
 ): Promise<Omit<ReceivedPackage, 'restart'>> {
   const { engine } = http;
   const { dataDir } = engine.daemonOptions;
+  assertOnOneDisk(dataDir);
   const [free, needed] = [freeBytes(dataDir), 3 * length];
   if (free < needed) {
     const gb = (bytes: number) => (bytes / 1e9).toFixed(1);

@@ -33,4 +33,5 @@ export {
 } from './receive.ts';
 export { type KnownDevice, returningDevices, returningMembers } from './revocations.ts';
 export { announceImport, endKilledImport, isImportRunning, isRestoring, restoreLock } from './running.ts';
+export { assertOnOneDisk } from './swap.ts';
 export { hasUserData, usageCounts } from './usage.ts';

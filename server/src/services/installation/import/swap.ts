@@ -14,6 +14,7 @@ import {
   renameSync,
   rmdirSync,
   rmSync,
+  statSync,
   symlinkSync,
 } from 'node:fs';
 import { basename, join } from 'node:path';
@@ -25,6 +26,7 @@ import {
   nameKey,
 } from '@norv/shared/installation/package-check';
 import { flushFile, flushFolder } from '#base/files/durable-file.ts';
+import { HttpError } from '#base/http-error.ts';
 import { ARCHIVE, ARCHIVED_PROJECTS } from '#services/config/layout.ts';
 import { isPackedArchive } from '#services/config/top-entries.ts';
 import { extractTarGz, type TarLimits } from '../package/index.ts';
@@ -44,6 +46,26 @@ export class MarkerWriteError extends Error {}
 
 const MASTER_KEY = 'master.key';
 const DATABASE = 'norv.db';
+
+/**
+ * Throws `HttpError` 409 if a folder of the data folder lies on another disk, because entries can't be moved between
+ * disks. Links are moved as they are, except for the archive, which receives the previous state.
+ */
+export function assertOnOneDisk(dataDir: string): void {
+  const { dev } = statSync(dataDir);
+  const absent = { throwIfNoEntry: false } as const;
+  const elsewhere = readdirSync(dataDir).find((name) => {
+    if (name === ARCHIVE) return statSync(join(dataDir, name), absent)?.dev !== dev;
+    const status = staysInPlace(name) ? undefined : lstatSync(join(dataDir, name), absent);
+    return status?.isDirectory() && status.dev !== dev;
+  });
+  if (elsewhere === undefined) return;
+  const path = join(dataDir, elsewhere);
+  const solution = lstatSync(path).isSymbolicLink()
+    ? `Benenn die Verknüpfung vorher um: sudo mv ${path} ${path}-alt`
+    : `Halte Norvd vorher an, streich die Platte aus /etc/fstab und häng sie aus: sudo umount ${path}`;
+  throw new HttpError(409, `${path} liegt auf einer anderen Platte. ${solution}`);
+}
 
 /**
  * Unpacks the package, moves the previous state into an archive folder and the new one in. After a failure the previous

@@ -66,6 +66,8 @@ test('the recall tool finds parts of words, and explains why a search is impossi
   ] as const) {
     expect(await recall(args)).toEqual(typeof answer === 'string' ? answer : expect.stringMatching(answer));
   }
+  testAgent(store, { name: 'Ada' });
+  expect(await recall({ question: 'Rechnung', agent: 'Ada' })).toMatch(/^Es gibt zwei: Ada /);
 });
 
 test('a hit shows the passage that answers the question, however long the report around it is', async () => {

@@ -12,6 +12,7 @@ import { singleLine } from '@norv/shared/text';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { fenced } from '#prompts/result-block.ts';
+import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { KIND_TEXT } from './archive/heading.ts';
 import type { Memory } from './index.ts';
 import { dayEnd, dayStart } from './search/dates.ts';
@@ -177,10 +178,9 @@ export function recallTool(
       if (!wanted) return 'Leere Frage.';
       const { store } = engine;
       const name = text(agentName);
-      const only = store
-        .agentsFor(store.principalOf(place.chat?.id ?? null))
-        .find((other) => other.name.toLowerCase() === name.toLowerCase());
-      if (name && !only) return `Keinen Agenten „${agentName}“ gefunden.`;
+      const agents = store.agentsFor(store.principalOf(place.chat?.id ?? null));
+      const only = namedAgent(agents, name);
+      if (name && !only) return sameNameRefusal(agents, name) ?? `Keinen Agenten „${agentName}“ gefunden.`;
       const hits = await memory.search(wanted, {
         scope: scopeFor(engine, agent.id, place),
         area: MEMORY_AREAS.find((known) => known === area) ?? 'all',

@@ -73,6 +73,14 @@ it('becomes a card, also when colleagues are given by name, mention or id', asyn
   expect(await propose({ title: 'MESSE mai' })).toBe('Liegt dem Nutzer schon als Vorschlag vor.');
 });
 
+it('is refused while two colleagues have the name of a member', async () => {
+  const { store, propose, card, paula, emil } = scene;
+  const other = testAgent(store, { name: 'Emil' }).agent;
+  expect(await propose({})).toMatch(/^Es gibt zwei: Emil \(.*\)\. Ruf erneut mit der id auf\.$/);
+  await propose({ members: [emil.id, other.id], lead: other.id });
+  expect(card().card).toMatchObject({ members: [paula.agent.id, emil.id, other.id], leadId: other.id });
+});
+
 it.each([
   [{ title: ' ' }, 'title fehlt — ein kurzer Titel für die Runde.'],
   [{ reason: null }, 'reason fehlt — ein Satz, warum eine Runde.'],

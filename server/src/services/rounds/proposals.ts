@@ -20,7 +20,7 @@ import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { sentences } from '#prompts/text.ts';
 import { changeCard, emitMessage } from '#services/announce.ts';
-import { agentFrom } from '#services/projects/lookup.ts';
+import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { sanitizeAll } from '#services/settings/sanitize.ts';
 import { asText, normalizedName } from '#services/text.ts';
 
@@ -235,8 +235,11 @@ function proposedCard(
   const members = proposedMembers(agentId, colleagues, args.members);
   if (typeof members === 'string') return members;
   const wantedLead = asText(args.lead).trim();
-  const lead = wantedLead ? named(wantedLead, members) : null;
-  if (wantedLead && !lead) return `Die Leitung muss Mitglied der Runde sein: ${namesOf(members)}.`;
+  const lead = namedAgent(members, wantedLead);
+  if (wantedLead && !lead) {
+    const sameName = sameNameRefusal(members, wantedLead);
+    return sameName ?? `Die Leitung muss Mitglied der Runde sein: ${namesOf(members)}.`;
+  }
 
   const person = store.chatOwner(chat.id) ?? OWNER_ID;
   const wantedProject = cut(singleLine(asText(args.project)), PROJECT_MAX);
@@ -279,8 +282,10 @@ function proposedMembers(
 ): Agent[] | string {
   const wanted = listOf(references).map((reference) => {
     const given = asText(reference);
-    return { given, agent: named(given, colleagues) };
+    return { given, agent: namedAgent(colleagues, given) };
   });
+  const sameName = wanted.map(({ given }) => sameNameRefusal(colleagues, given)).find(Boolean);
+  if (sameName) return sameName;
   const unknown = wanted.filter(({ agent }) => !agent).map(({ given }) => truncate(given, ECHO_MAX));
   if (unknown.length > 0) {
     return `Nicht gefunden: ${truncate(unknown.join(', '), ECHO_MAX)}. Agenten: ${namesOf(colleagues)}.`;
@@ -294,10 +299,6 @@ function proposedMembers(
       : 'Eine Runde braucht mindestens einen Kollegen neben dir.';
   }
   return members.length > GROUP_MAX_MEMBERS ? `Höchstens ${GROUP_MAX_MEMBERS} Agenten pro Runde.` : members;
-}
-
-function named(reference: string, agents: readonly Agent[]): Agent | null {
-  return agentFrom(reference.trim().replace(/^@/, ''), agents);
 }
 
 function namesOf(named: readonly { name: string }[]): string {

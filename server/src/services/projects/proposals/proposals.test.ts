@@ -116,6 +116,14 @@ test('a proposal only posts a card with the agent’s values', async () => {
   );
 });
 
+test('of two colleagues with one name, none leads the project before the right one is named', async () => {
+  const { store, propose, card } = scene();
+  const other = testAgent(store, { name: 'Ben' }).agent.id;
+  expect(await propose({ lead: 'Ben' })).toMatch(/^Es gibt zwei: Ben /);
+  await propose({ lead: other });
+  expect(card().card.lead).toBe(other);
+});
+
 test('a project is proposed although another person, or another parent project, has a proposal of its name', async () => {
   const { store, add, propose, card, ada } = scene();
   const mia = store.addUser('Mia');

@@ -14,9 +14,10 @@ import { inertLine } from '#prompts/result-block.ts';
 import { sentences } from '#prompts/text.ts';
 import { emitMessage } from '#services/announce.ts';
 import { proposedDepartment } from '#services/ceo/departments/reference.ts';
+import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { sanitizeAll } from '#services/settings/sanitize.ts';
 import { asText, normalizedName } from '#services/text.ts';
-import { agentFrom, ownFolderText } from '../lookup.ts';
+import { ownFolderText } from '../lookup.ts';
 import { cleanGoal, PROJECT_NAME_MAX } from '../project-file.ts';
 import type { ProposalsEngine } from './index.ts';
 
@@ -202,13 +203,15 @@ function checked(
 
   const agents = store.agentsFor(store.principalOf(chat.id));
   const wantedLead = asText(args.lead);
-  const lead = normalizedName(wantedLead) ? agentFrom(wantedLead, agents) : caller;
+  const members = listOf(args.members);
+  const sameName = [wantedLead, ...members].map((name) => sameNameRefusal(agents, name)).find(Boolean);
+  if (sameName) return sameName;
+  const lead = normalizedName(wantedLead) ? namedAgent(agents, wantedLead) : caller;
   if (!lead) {
     const names = agents.map((agent) => agent.name).join(', ');
     return `Agent „${truncate(wantedLead, 200)}“ gibt es nicht. Agenten: ${names}.`;
   }
-  const members = listOf(args.members);
-  const found = members.flatMap((member) => agentFrom(asText(member), agents) ?? []);
+  const found = members.flatMap((member) => namedAgent(agents, member) ?? []);
   // Everybody sees a project, so a private agent cannot have a role in it.
   const withRole = [lead, ...found].filter(({ visibility }) => visibility !== 'private');
 

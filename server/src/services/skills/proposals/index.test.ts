@@ -120,6 +120,16 @@ test.each([
   expect(lastCard().card).toBeUndefined();
 });
 
+test('of two agents with one name, none gets a skill before the right one is named', async () => {
+  const { store, call, lastCard } = scene();
+  const other = testAgent(store, { name: 'Ada' }).agent.id;
+  const propose = (agent: string) =>
+    call('propose_skills', { items: [{ ref: 'catalog:mail-entwurf', agents: [agent] }] });
+  expect(await propose('Ada')).toMatch(/^Es gibt zwei: Ada /);
+  await propose(other);
+  expect(lastCard().card?.items[0]?.agentIds).toEqual([other]);
+});
+
 test('a change card shares skills, adds and removes assignments, and keeps pinned versions', async () => {
   const { store, skills, mia, ada, bo, call, lastCard, apply } = scene();
   const { id } = createSkill(skills, { skillMd: skillMd('Bericht') }, OWNER_ID);

@@ -3,7 +3,9 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { SkillVisibility } from '@norv/shared/records/skills';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
-import { asText, normalizedName } from '#services/text.ts';
+import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
+import { asText } from '#services/text.ts';
+import { Refusal } from './card.ts';
 
 export type Host = Pick<Engine, 'store' | 'emit' | 'skills' | 'skillsSh'>;
 
@@ -22,12 +24,14 @@ export function sceneOf({ store }: Pick<Engine, 'store'>, chat: Chat): Scene {
   return { person, isOwner: isOwner(person), agents: store.agentsFor(store.principalOf(chat.id)) };
 }
 
-/** Finds agents by the names that the CEO gives. Each agent comes once. */
+/** Finds agents by the names that the CEO gives. Each agent comes once. Refuses a name that several agents have. */
 export function matchAgents({ agents }: Scene, names: unknown): { found: Agent[]; unknown: string[] } {
   const found = new Set<Agent>();
   const unknown: string[] = [];
   for (const name of Array.isArray(names) ? names.slice(0, MAX_NAMES).map(asText) : []) {
-    const agent = agents.find((known) => normalizedName(known.name) === normalizedName(name));
+    const sameName = sameNameRefusal(agents, name);
+    if (sameName) throw new Refusal(sameName);
+    const agent = namedAgent(agents, name);
     if (agent) found.add(agent);
     else unknown.push(name);
   }

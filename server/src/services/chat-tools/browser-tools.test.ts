@@ -40,8 +40,40 @@ test('announces exactly the text that the person approved', async () => {
   const changed = call('announce', order);
   decide({ ...order, title: '5 Stück bestellen', wording: '5 × 5 €' });
   expect(await changed).toBe(
-    'Freigegeben ist nur diese Fassung: „5 Stück bestellen“ — 5 × 5 €. Führe genau die aus; alles andere kündigst du neu an.',
+    'Freigegeben ist nur diese Fassung: „5 Stück bestellen“ — 5 × 5 €. Führe genau die aus, falls du das noch nicht getan hast; alles andere kündigst du neu an.',
   );
+});
+
+test('an order that was approved late is placed only once, and nobody reads that it was not placed', async () => {
+  const { engine, chat, call, card, clock, gate, nextTurn, prompts } = withBrowser({
+    daemonOptions: { waitMs: 1 },
+  });
+  const approveLate = async (title: string) => {
+    Object.assign(gate, { paused: false });
+    expect(await call('announce', { effect: 'money', title, wording: title })).toContain('PAUSE');
+    const { id } = card('approval').message;
+    engine.tasks.decideApproval(id, { decision: 'approve' }, OWNER);
+    await vi.waitUntil(() => engine.store.waitingTurns().some(({ told }) => told !== null));
+    nextTurn();
+    return id;
+  };
+  await approveLate('Toner für 49,90 € bestellen');
+  expect(prompts.at(-1)).toContain('Ruf zuerst `announce` noch einmal auf');
+  // The agent has clicked at once instead, and now announces another order.
+  Object.assign(gate, { paused: false });
+  const answer = await call('announce', {
+    effect: 'money',
+    title: 'Papier bestellen',
+    wording: '1.250,50 €',
+  });
+  expect(answer).toMatch(/„Toner für 49,90 € bestellen“.*falls du das noch nicht getan hast/);
+
+  const id = await approveLate('Papier für 1.250,50 € bestellen');
+  clock.now = new Date(clock.now.getTime() + 61 * 60_000);
+  engine.waiting.offer();
+  expect(engine.store.message(id)?.card).toMatchObject({ outcome: 'unknown' });
+  const texts = engine.store.messages(chat.id, 20).map(({ text }) => text);
+  expect(texts).toContainEqual(expect.stringMatching(/^Ob .* nicht bekannt: „Papier/));
 });
 
 test('refuses to announce, hand over the screen or log in if there is no browser', async () => {

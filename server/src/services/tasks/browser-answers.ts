@@ -22,13 +22,20 @@ const LOGIN_REJECTED =
 const SCREEN_STILL_TAKEN =
   ' Der Nutzer steuert deinen Bildschirm gerade noch — Browser-Aktionen warten, bis er zurückgibt.';
 
+/**
+ * Part of the prompt about an announcement that was approved late. Without another announcement, the approval would stay
+ * unused, and the agent would get it again for its next order.
+ */
+export const ANNOUNCE_AGAIN =
+  '\n\nRuf zuerst `announce` noch einmal auf, und klick erst nach der Antwort „freigegeben“.';
+
 /** The answer to an allowed announcement. It names the approved version if that differs from the agent's. */
 export function announced(asked: unknown, approved: unknown): string {
   if (actionKey(ANNOUNCE_TOOL, asked) === actionKey(ANNOUNCE_TOOL, approved)) {
     return 'freigegeben — führe genau das jetzt aus.';
   }
   const { title, wording } = fieldsOf(approved);
-  return `Freigegeben ist nur diese Fassung: „${displayText(title)}“ — ${displayText(wording)}. Führe genau die aus; alles andere kündigst du neu an.`;
+  return `Freigegeben ist nur diese Fassung: „${displayText(title)}“ — ${displayText(wording)}. Führe genau die aus, falls du das noch nicht getan hast; alles andere kündigst du neu an.`;
 }
 
 export function takeoverCard(agentId: string, taskId: string | null, reason: string): CardOf<'takeover'> {

@@ -1,3 +1,4 @@
+import type { ActionOutcome } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
 import { joinNames } from '@norv/shared/text';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
@@ -35,7 +36,8 @@ export const card: CauseActions = {
     const titles = titlesOf(engine, entries);
     for (const entry of entries) {
       const approval = approvalOf(engine, entry);
-      if (approval && store.approvalConsumed(approval.approvalId)) showUnused(engine, entry.ref);
+      if (approval && store.approvalConsumed(approval.approvalId))
+        showUnused(engine, entry.ref, { wasKnown: kind !== 'old' });
     }
     const [first] = entries;
     if (!first || titles.length === 0) return null;
@@ -51,13 +53,20 @@ export const card: CauseActions = {
     }
     if (kind === 'unused') {
       // The agent may have forgotten the action, left it for a reason, or asked again for another version of it.
-      const left = titlesOf(
-        engine,
-        entries.filter((entry) => approvalOf(engine, entry)?.outcome === 'skipped'),
-      );
-      return left.length > 0
-        ? `Freigegeben, aber nicht so ausgeführt: ${joinNames(left)}. Frag ${agent}, ob das noch nötig ist.`
-        : null;
+      const titlesWith = (outcome: ActionOutcome) =>
+        joinNames(
+          titlesOf(
+            engine,
+            entries.filter((entry) => approvalOf(engine, entry)?.outcome === outcome),
+          ),
+        );
+      const [left, unclear] = [titlesWith('skipped'), titlesWith('unknown')];
+      const lines = [
+        left && `Freigegeben, aber nicht so ausgeführt: ${left}. Frag ${agent}, ob das noch nötig ist.`,
+        unclear &&
+          `Ob ${agent} das ausgeführt hat, ist nicht bekannt: ${unclear}. Frag, bevor du es wiederholst.`,
+      ];
+      return lines.filter(Boolean).join(' ') || null;
     }
     if (kind === 'crashed') {
       return `${joinNames(titles)} ${were} nicht ausgeführt, weil norvd dabei mehrmals beendet wurde.`;

@@ -27,6 +27,7 @@ import type { ClassificationContext } from '#services/approval/policy/record.ts'
 import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';
 import { namesAccount } from '#services/approval/same-call.ts';
+import { ANNOUNCE_AGAIN, ANNOUNCE_TOOL } from '../browser-answers.ts';
 import { isAccessKey } from '../check/access.ts';
 import type { TasksEngine } from '../state.ts';
 import type { ApprovalBy, ApprovalDecision, Verdict } from '../types.ts';
@@ -117,7 +118,8 @@ export function decideApproval(
       store.maskUser({ taskId: approval.taskId, chatId: message.chatId }),
     );
     const note = changed ? changedInput(approval.input, stored) : null;
-    const call = approve ? (note ? `\n\n${note}` : '') + approvedInput(approval.tool, stored) : '';
+    const again = approval.tool === ANNOUNCE_TOOL ? ANNOUNCE_AGAIN : '';
+    const call = approve ? (note ? `\n\n${note}` : '') + approvedInput(approval.tool, stored) + again : '';
     const isAwaited = deliver(
       engine,
       messageId,

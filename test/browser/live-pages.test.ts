@@ -260,6 +260,24 @@ test('the page’s requests wait for the person, and three at most', async () =>
   expect(sendMessage.mock.calls).toEqual([[expect.any(String), 'x'.repeat(2000), undefined, about]]);
 });
 
+test('a button that is pressed again after a lost answer starts its action once', async () => {
+  const { engine, url, save } = await start();
+  const actions = { refund: { instruction: 'Erstatte' } };
+  const { page, inFrame } = await openViewer(url, await save(BOARD, { datasets: { a: {} }, actions }));
+  await connected(inFrame);
+  const wakeFor = vi.spyOn(engine.live, 'wakeFor').mockReturnValue();
+  const loseAnswer = async (route: Route) => {
+    await route.fetch();
+    await route.abort();
+  };
+  await page.route('**/actions/refund', loseAnswer, { times: 1 });
+  const press = () => inFrame().evaluate(() => norv.action('refund').catch(({ message }) => message));
+  expect([await press(), await press()]).toEqual([expect.stringContaining('Keine Antwort'), undefined]);
+  expect(wakeFor).toHaveBeenCalledOnce();
+  await press();
+  expect(wakeFor).toHaveBeenCalledTimes(2);
+});
+
 test('a confirmation counts only for the version of the page that asked for it', async () => {
   const { url, save } = await start();
   const schema = (instruction: string) => ({

@@ -8,6 +8,7 @@ import { testAgent, testTask } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { testEngine } from '#engine/testing.ts';
 import { heldRuntime } from '#engine/turn/testing.ts';
+import { saveLivePage } from '#services/live/testing.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
 import { Wishes } from './wishes.ts';
 
@@ -69,10 +70,13 @@ test('a repeated wish finds what its first attempt has made', async () => {
     ...{ trigger: 'time', due: new Date().toISOString() },
   });
   const stop = { text: '/stopp', messageId: 'msg_0123456789abcdef' };
+  const actions = { refund: { instruction: 'Erstatte', confirm: true } };
+  const page = await saveLivePage(engine, { datasets: { orders: {} }, actions });
   for (const [path, values] of [
     [`${hiring}/accept`, {}],
     [`${team}/accept-team`, {}],
     [`/api/commitments/${promise.id}/cancel`, {}],
+    [`/api/artifacts/${page.id}/actions/refund`, { args: 7, version: 1, confirmed: true }],
     [`/api/chats/${chat.id}/messages`, stop],
   ] as const) {
     const body = { ...values, ...wish() };

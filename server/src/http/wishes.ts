@@ -87,6 +87,8 @@ export class Wishes {
         return acceptedAgent(engine, id, user);
       case '/api/messages/:id/accept-team':
         return acceptedTeam(engine, id);
+      case '/api/artifacts/:id/actions/:name':
+        return { ok: true };
       case '/api/tasks/:id/resume':
       case '/api/tasks/:id/pause':
       case '/api/tasks/:id/cancel':

@@ -10,6 +10,7 @@ import type {
   LiveTriggerState,
 } from '../records/live.ts';
 import type { Message } from '../records/message.ts';
+import type { WishMark } from '../wishes.ts';
 import type { Done } from './answers.ts';
 
 /** Live artifacts: their datasets, triggers and rules, and the access from outside. */
@@ -100,6 +101,7 @@ interface ActionCall {
   version: number;
   /** Whether the person has confirmed the action. */
   confirmed: boolean;
+  wish?: WishMark;
 }
 
 /** `confirm` means that the action has not started, because the person has to confirm it first. */

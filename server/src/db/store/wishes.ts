@@ -10,8 +10,9 @@ import type { Store } from './index.ts';
 const APART_MS = 10_000;
 
 /**
- * People's wishes about cards, tasks, rounds, chats, missions and promises (`http/wishes.ts`), each stored with what it
- * has changed. `about` is the id of that record. Rows are never removed, because a page may ask after any time.
+ * People's wishes about cards, tasks, rounds, chats, missions, promises and live pages (`http/wishes.ts`), each stored
+ * with what it has changed. `about` is the id of that record. Rows are never removed, because a page may ask after any
+ * time.
  */
 export const wishes = {
   /**

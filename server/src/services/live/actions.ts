@@ -78,6 +78,7 @@ export function startAction(
   const text = (args ?? null) === null ? trigger : `${trigger}\n${argsBlock(argsText)}`;
   engine.store.transaction(() => {
     live.allowTrigger(artifactId);
+    engine.store.noteWish(artifactId);
     engine.store.audit('human', 'artifact.action', artifactId, { name, agent: agentId });
     live.wakeFor(artifact, worker, text);
   });

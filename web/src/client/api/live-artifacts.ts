@@ -61,7 +61,10 @@ export const liveArtifacts = {
       post('/api/artifacts/:id/instruct', { id }, { text, agentId, messageId }),
     ),
   artifactAction: (id: string, name: string, args: unknown, version: number, confirmed = false) =>
-    post('/api/artifacts/:id/actions/:name', { id, name }, { args, version, confirmed }),
+    sendOnce([id, name, JSON.stringify(args), String(confirmed)], (wishId) => {
+      const wish = { id: wishId, until: Number.MAX_SAFE_INTEGER, age: 0 };
+      return post('/api/artifacts/:id/actions/:name', { id, name }, { args, version, confirmed, wish });
+    }),
   setArtifactInstructions: (id: string, text: string) =>
     put('/api/artifacts/:id/instructions', { id }, { text }),
 };

@@ -8,7 +8,8 @@ const unanswered = new Map<string, string>();
 
 /**
  * Sends a message with an id of its own. If the answer gets lost, the person sends the same text again. It then has the
- * same id, by which the daemon recognises a message that it has already stored.
+ * same id, by which the daemon recognises a message that it has already stored. The buttons of live pages also send
+ * their actions this way.
  */
 export async function sendOnce<T>(
   content: readonly (string | undefined)[],

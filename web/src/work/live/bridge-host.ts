@@ -284,8 +284,8 @@ export class BridgeHost {
       else await api.artifactAction(artifact.id, item.name, item.args, item.version, true);
     } catch (error) {
       this.#onProblem(errorText(error));
-      // Pages empty their field after a request, so its text exists only here. A repeated instruction is stored once.
-      if (item.kind === 'instruct' && this.#page?.artifact.id === artifact.id) {
+      // Pages empty their fields after a request, so its text exists only here. A repeated request counts once.
+      if (this.#page?.artifact.id === artifact.id) {
         this.#change({ confirmations: [...this.#state.confirmations, item] });
       }
     }

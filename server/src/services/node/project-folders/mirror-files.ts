@@ -316,13 +316,24 @@ async function walk(
       return [];
     });
     for (const entry of entries) {
-      const path = parent === '' ? entry.name : `${parent}/${entry.name}`;
+      const name = composedName(join(folder, parent), entry.name);
+      const path = parent === '' ? name : `${parent}/${name}`;
       if (entry.isFile() && isMirrored(path)) found.push(path);
       if (found.length > max) return found;
       if (entry.isDirectory() && isEntered(join(folder, path), entry.name)) folders.push(path);
     }
   }
   return found;
+}
+
+/**
+ * Returns the name with whole umlauts. A Mac stores them in two parts and finds the file by both forms, but on the
+ * server, an agent that writes the whole letter would not find it. Git lists the files of a Mac in this form, too.
+ */
+function composedName(folder: string, name: string): string {
+  const composed = name.normalize('NFC');
+  const isSame = process.platform === 'darwin' && composed !== name && statusOf(join(folder, composed));
+  return isSame ? composed : name;
 }
 
 /** Whether a folder of this name is skipped if no repository defines which files are ignored. */

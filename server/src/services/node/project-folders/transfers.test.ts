@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
   existsSync,
+  linkSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -52,6 +53,18 @@ async function contents(archive: Buffer): Promise<Record<string, string>> {
     }),
   );
 }
+
+test('files of a Mac have the names that people and agents write', async () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  const name = 'Übersicht.md';
+  writeFiles(app, { [name.normalize('NFD')]: 'Büro' });
+  // A Mac's disk finds the file by both forms of its name.
+  linkSync(join(app, name.normalize('NFD')), join(app, name));
+  const { files } = await deviceManifest(device.rootsFile, app);
+  expect(Object.keys(files)).toEqual([name]);
+  expect(await contents(await devicePack(device.rootsFile, app, [name]))).toEqual({ [name]: 'Büro' });
+  vi.restoreAllMocks();
+});
 
 test('reads and writes nothing outside the folder, in a repository or behind a link', async () => {
   const { home, rootsFile } = device;

@@ -196,6 +196,13 @@ test('unsafe folders cannot become projects', () => {
   expect(isSystemDir('/system/Library', 'linux')).toBe(false);
 });
 
+test('a project on a folder of a Mac has the name that people and agents write', () => {
+  const { projects } = testProjects();
+  const folder = join(folders.code, 'Büro'.normalize('NFD'));
+  mkdirSync(folder);
+  expect(projects.create({ macFolder: folder, name: '' }).name).toBe('Büro');
+});
+
 test('a person’s repository can become a project, and is restored with the same id after archiving', async () => {
   const { projects, store, idle } = testProjects();
   const { agent } = testAgent(store, { name: 'Nora' });

@@ -76,8 +76,8 @@ export async function movePath(from: string, to: string): Promise<void> {
 /**
  * Deletes the data folder while its lock is held. First everything is renamed, which is fast, so that an interrupted
  * deletion leaves nothing that a new installation would use. The lock is removed last, and the folder itself only if
- * it is empty then, so that a daemon that was started meanwhile keeps it. The files of a lent Mac's servers stay, because
- * the archive of the local installation does not have them.
+ * it is empty then, so that a daemon that was started meanwhile keeps it. The files of a lent Mac's servers stay,
+ * because the archive of the local installation does not have them.
  */
 export async function deleteDataDir(dataDir: string, releaseLock: () => void): Promise<void> {
   const staying = [DATABASE, DAEMON_LOCK, NODE_FOLDER];

@@ -67,8 +67,8 @@ async function takeOver(manager: ComputerManager, row: string[]): Promise<void> 
 
 /**
  * Whether the container mounts this daemon's projects. In the Docker of a person's machine, the computers of a daemon
- * that runs there may have the same labels. Its projects often have the same path, too, but only a node's copies lie in a
- * folder `mirror`.
+ * that runs there may have the same labels. Its projects often have the same path, too, but only a node's copies lie in
+ * a folder `mirror`.
  */
 async function showsOwnProjects({ cfg, instance, target }: ComputerManager, key: string): Promise<boolean> {
   const { projectsFolder } = cfg;

@@ -54,8 +54,8 @@ export function newProjectFile(
 
 /**
  * The name for a project on an existing folder: the given one, or the folder's if that is empty. Invisible characters
- * are removed, because a folder may have them in its name. On a Mac, the folder's name also has umlauts in two parts, and
- * agents would not find the project by it.
+ * are removed, because a folder may have them in its name. On a Mac, the folder's name also has umlauts in two parts,
+ * and agents would not find the project by it.
  */
 export function nameFor(given: string | undefined, folderName: string): string {
   const name = (cleanName(given ?? '').trim() || cleanName(folderName).trim()).normalize('NFC');

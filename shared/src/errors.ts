@@ -1,3 +1,7 @@
+/** Tells an agent that its action was sent, but not answered. It would otherwise place an order or send a mail again. */
+export const UNKNOWN_OUTCOME =
+  'Ob die Aktion ausgeführt wurde, ist nicht bekannt. Sieh nach, bevor du sie wiederholst.';
+
 /** Returns the message of a thrown value, which may be anything. */
 export function errorText(error: unknown): string {
   return error instanceof Error ? error.message : String(error);

@@ -1,6 +1,6 @@
 /** One call of a gateway tool. Every refusal and failure reaches the agent as an error result with its sentence. */
 import { reachesOutside } from '@norv/shared/approvals/effects';
-import { errorText } from '@norv/shared/errors';
+import { errorText, UNKNOWN_OUTCOME } from '@norv/shared/errors';
 import { type Fields, fields } from '@norv/shared/json';
 import type { Effect } from '@norv/shared/records/approval';
 import { memberOf } from '@norv/shared/team/people';
@@ -29,8 +29,6 @@ export interface GatewayRun {
 }
 
 const NOT_ENABLED = 'Dieses Werkzeug ist nicht (mehr) freigeschaltet.';
-const UNKNOWN_OUTCOME =
-  'Ob die Aktion ausgeführt wurde, ist nicht bekannt. Sieh nach, bevor du sie wiederholst.';
 const AUDIT_ERROR_MAX = 200;
 
 export async function callTool(

@@ -4,6 +4,7 @@ import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { UNKNOWN_OUTCOME } from '@norv/shared/errors';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { startHelper } from '../../../../../test/fakes/helper.ts';
@@ -84,11 +85,15 @@ test('answers are matched by id, and a late one is ignored', async () => {
   expect(await second).toMatchObject({ content: [], foreground: 'a'.repeat(200), avatarMissing: true });
   expect(await first).toEqual({ content: [{ type: 'text', text: 'da' }] });
 
-  expect(await bridge.call('click', {}, 20)).toEqual(errorOf('Der Helfer antwortet nicht (click).'));
+  expect(await bridge.call('click', {}, 20)).toEqual(
+    errorOf(`Der Helfer antwortet nicht (click). ${UNKNOWN_OUTCOME}`),
+  );
   helper.send({ t: 'result', id: helper.messages.at(-1)?.id });
   const pending = bridge.call('click', {});
   helper.socket.terminate();
-  expect(await pending).toEqual(errorOf('Der Norvd-Helfer auf dem Rechner wurde beendet.'));
+  expect(await pending).toEqual(
+    errorOf(`Der Norvd-Helfer auf dem Rechner wurde beendet. ${UNKNOWN_OUTCOME}`),
+  );
 });
 
 test('a second helper replaces the first, and is used only after its own hello', async () => {
@@ -100,9 +105,8 @@ test('a second helper replaces the first, and is used only after its own hello',
   const second = new WebSocket(first.socket.url, {
     headers: { authorization: `Bearer ${JSON.parse(readFileSync(tokenFile, 'utf8')).token}` },
   });
-  expect(await pending).toEqual(
-    errorOf('Der Norvd-Helfer wurde neu gestartet — bitte noch einmal versuchen.'),
-  );
+  // The helper may have clicked "Bezahlen" before it was replaced.
+  expect(await pending).toEqual(errorOf(`Der Norvd-Helfer wurde neu gestartet. ${UNKNOWN_OUTCOME}`));
   const [code, reason] = await closed;
   expect([code, String(reason)]).toEqual([4001, 'ersetzt']);
   expect(bridge.capabilities()).toMatchObject({ helper: { running: false }, tools: [] });

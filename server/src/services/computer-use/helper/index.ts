@@ -13,7 +13,7 @@ import type { IncomingMessage } from 'node:http';
 import { NO_HELPER, normalizeCapabilities } from '@norv/shared/computer-use/capabilities';
 import { safeForeground } from '@norv/shared/computer-use/helper-result';
 import type { DeviceCapabilities } from '@norv/shared/computer-use/settings';
-import { errorText } from '@norv/shared/errors';
+import { errorText, UNKNOWN_OUTCOME } from '@norv/shared/errors';
 import { type Fields, fields, listOf, parseJson } from '@norv/shared/json';
 import { type RawData, type WebSocket, WebSocketServer } from 'ws';
 import { safeEqual } from '#base/safe-equal.ts';
@@ -25,8 +25,8 @@ const MESSAGE_MAX = 64 * 1024 * 1024;
 const REPLACED = 4001;
 
 const NOT_RUNNING = 'Der Norvd-Helfer läuft auf diesem Rechner nicht. Norvd-App öffnen.';
-const RESTARTED = 'Der Norvd-Helfer wurde neu gestartet — bitte noch einmal versuchen.';
-const ENDED = 'Der Norvd-Helfer auf dem Rechner wurde beendet.';
+const RESTARTED = `Der Norvd-Helfer wurde neu gestartet. ${UNKNOWN_OUTCOME}`;
+const ENDED = `Der Norvd-Helfer auf dem Rechner wurde beendet. ${UNKNOWN_OUTCOME}`;
 
 export interface HelperBridgeOptions {
   /** The port, or 0 for any free one. The token file contains the actual port. */
@@ -83,7 +83,7 @@ export class HelperBridge extends EventEmitter<{ ready: []; change: [] }> {
     const id = randomBytes(8).toString('hex');
     const answer = new Promise<HelperResult>((resolve) => {
       const timer = setTimeout(
-        () => this.#finish(id, failure(`Der Helfer antwortet nicht (${tool}).`)),
+        () => this.#finish(id, failure(`Der Helfer antwortet nicht (${tool}). ${UNKNOWN_OUTCOME}`)),
         timeoutMs,
       );
       this.#pending.set(id, { resolve, timer });

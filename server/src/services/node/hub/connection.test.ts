@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
+import { UNKNOWN_OUTCOME } from '@norv/shared/errors';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { HttpAnswer } from '../messages.ts';
 import { relayCall } from './relay.ts';
@@ -167,7 +168,7 @@ test('sends input only after the start, and ends processes and requests once whe
   node.socket.terminate();
   await expect(request).rejects.toThrow('Mac-Verbindung getrennt');
   expect(await helper).toEqual({
-    content: [{ type: 'text', text: 'Mac-Verbindung getrennt' }],
+    content: [{ type: 'text', text: `Mac-Verbindung getrennt. ${UNKNOWN_OUTCOME}` }],
     isError: true,
   });
   expect([await closed, errors]).toEqual([null, ['Mac-Verbindung getrennt']]);

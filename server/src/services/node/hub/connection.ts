@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { normalizeCapabilities } from '@norv/shared/computer-use/capabilities';
-import { errorText } from '@norv/shared/errors';
+import { errorText, UNKNOWN_OUTCOME } from '@norv/shared/errors';
 import { type Fields, textOf } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 import type { RawData, WebSocket } from 'ws';
@@ -276,12 +276,13 @@ export class NodeConnection
 
   helperCall(tool: string, args: Fields, signal?: AbortSignal, timeoutMs = 60_000): Promise<HelperAnswer> {
     return callUnlessStopped(signal, async () => {
+      if (this.closed) return failedAnswer(NOT_CONNECTED);
       try {
         const message = { t: 'helper-call', tool, args, timeout: timeoutMs } as const;
         const { fields } = await this.request(message, { timeoutMs: timeoutMs + ANSWER_MS });
         return safeHelperAnswer(fields);
       } catch (error) {
-        return failedAnswer(errorText(error));
+        return failedAnswer(`${errorText(error)}. ${UNKNOWN_OUTCOME}`);
       }
     });
   }

@@ -51,6 +51,17 @@ test.each<[string, (scene: ReturnType<typeof withNora>) => void]>([
   await idle();
 });
 
+test('an agent keeps its projects when an older one gets the same name', async () => {
+  const { config, projects, nora, ada, teams, idle } = withNora();
+  config.change(nora, { name: 'Ada' }, 'human');
+  projects.sync({ commitAs: null });
+  expect(teams()).toEqual([
+    [nora, ada],
+    [ada, nora],
+  ]);
+  await idle();
+});
+
 test('a deleted agent leaves its projects at once, and is back in them when its folder is', async () => {
   const { engine, config, nora, ada, teams } = withNora();
   const { archive } = await archiveAgent(engine, nora);

@@ -53,13 +53,12 @@ export function ownFolderText(projects: Projects, project: Project): string {
   return `„${project.name}“ ${where}`;
 }
 
-/** The first agent whose slug, id or name equals the reference, ignoring case. */
+/** The agent whose slug or id equals the reference, ignoring case, or else the first one with this name. */
 export function agentFrom(reference: string | null | undefined, agents: readonly Agent[]): Agent | null {
   const wanted = normalizedName(reference ?? '');
   if (!wanted) return null;
-  const matches = ({ slug, id, name }: Agent) =>
-    slug === wanted || id.toLowerCase() === wanted || name.toLowerCase() === wanted;
-  return agents.find(matches) ?? null;
+  const isExact = ({ slug, id }: Agent) => slug === wanted || id.toLowerCase() === wanted;
+  return agents.find(isExact) ?? agents.find(({ name }) => name.toLowerCase() === wanted) ?? null;
 }
 
 /** The agents that can be given a role in a project. Private ones cannot, because every person sees a project. */

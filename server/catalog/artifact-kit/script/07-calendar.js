@@ -187,6 +187,8 @@
     calendar.setAttribute('role', 'application');
     setDefault(calendar, 'aria-label', text('Kalender', 'Calendar'));
     renderCalendar(calendar);
+    const picker = calendar.closest('.date-picker');
+    if (picker && sel.length > 0) showDates(picker, sel);
   }
   onInit('.calendar', initCalendar);
 
@@ -230,10 +232,8 @@
 
   // --- Date picker ---
 
-  on('change', '.date-picker .calendar', (calendar, { detail }) => {
-    // Fields raise the same event, without dates.
-    if (!detail?.dates) return;
-    const picker = calendar.closest('.date-picker');
+  /** Shows the selected dates on the trigger, and puts them into the hidden field, with which the page saves them. */
+  function showDates(picker, dates) {
     const trigger = picker.querySelector('.date-picker-trigger');
     const label = trigger?.querySelector('span');
     if (label) {
@@ -241,12 +241,17 @@
       const isShort = picker.dataset.format === 'short';
       const style = isShort ? { dateStyle: 'medium' } : { day: 'numeric', month: 'long', year: 'numeric' };
       const format = new Intl.DateTimeFormat(locale(), style);
-      label.textContent =
-        detail.dates.map((date) => format.format(date)).join(' – ') || label.dataset.placeholder;
+      label.textContent = dates.map((date) => format.format(date)).join(' – ') || label.dataset.placeholder;
     }
-    trigger?.toggleAttribute('data-empty', detail.dates.length === 0);
+    trigger?.toggleAttribute('data-empty', dates.length === 0);
     const field = picker.querySelector('input[type="hidden"]');
-    if (field) field.value = detail.value.join(',');
+    if (field) field.value = dates.map(isoDate).join(',');
+  }
+
+  on('change', '.date-picker .calendar', (calendar, { detail }) => {
+    // Fields raise the same event, without dates.
+    if (!detail?.dates) return;
+    showDates(calendar.closest('.date-picker'), detail.dates);
     if (detail.complete && detail.dates.length > 0) closeLayerAround(calendar);
   });
 }

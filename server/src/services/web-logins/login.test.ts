@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test, vi } from 'vitest';
 import type { TestEngineOptions } from '#engine/testing.ts';
@@ -103,6 +104,22 @@ test.each<[string, (at: Scene) => void, RegExp, string[]]>([
   expect(await at.login()).toMatch(answer);
   expect(at.log().map(([result]) => result)).toEqual(results);
   expect(at.entry().lastUsed).not.toBeNull();
+});
+
+test('a password that the site has refused three times is not typed again until the person has changed the entry', async () => {
+  const { filler, login, update, log } = scene();
+  filler.result = { kind: 'failed', reason: 'rejected' };
+  // Rejections only count after the millisecond of the last change.
+  await wait(2);
+  for (let hour = 0; hour < 5; hour++) await login();
+  expect(filler.typed).toHaveLength(3);
+  expect(log()[0]).toEqual([
+    'error',
+    expect.stringMatching(/^Die Seite hat diese Zugangsdaten heute schon dreimal/),
+  ]);
+  filler.result = { kind: 'ok' };
+  update({ username: 'ada@neu.example' });
+  expect(await login()).toBe(SIGNED_IN);
 });
 
 describe('an entry that changes during the call', () => {

@@ -40,6 +40,8 @@ export interface LoginAttempt {
 }
 
 const FAILED = 'Anmeldung fehlgeschlagen: ';
+const DAY_MS = 24 * 60 * 60_000;
+const REJECTIONS_MAX = 3;
 const PAUSE =
   'PAUSE: Der Nutzer steuert deinen Bildschirm noch. Beende den Lauf mit einem kurzen Satz — du wirst fortgesetzt, sobald er zurückgibt.';
 
@@ -90,6 +92,7 @@ async function signIn(
   open: () => Promise<LoginPage>,
 ): Promise<string> {
   const { domain } = entry;
+  if (isRejectedOften(attempt, entry)) return fail(attempt, entry, 'rejected-often');
   if (entry.level === 'approval') {
     const refusal = await askPerson(attempt, entry);
     if (refusal !== null) return refusal;
@@ -113,6 +116,18 @@ async function signIn(
   } finally {
     await page.close();
   }
+}
+
+/**
+ * Whether the site has rejected the login several times since the person last changed it, at most a day ago. A routine
+ * would otherwise type an old password each hour, until the site locks the account.
+ */
+function isRejectedOften({ vault }: LoginAttempt, { secretId, updated }: Entry): boolean {
+  const dayAgo = new Date(Date.now() - DAY_MS).toISOString();
+  const rejections = vault
+    .accesses(secretId)
+    .filter(({ time, error }) => error === FAILURE_TEXT.rejected && time > updated && time > dayAgo);
+  return rejections.length >= REJECTIONS_MAX;
 }
 
 /** Asks for approval with a card. Returns null if the person approves, and otherwise the answer for the agent. */

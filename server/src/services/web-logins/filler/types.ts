@@ -9,6 +9,8 @@ export const FAILURE_TEXT = {
   'only-link':
     'Auf der Seite ist keine Anmeldemaske, nur ein Link dorthin. Bitte den Nutzer, beim Web-Login unter „Erweitert“ die Login-Adresse einzutragen.',
   rejected: 'Die Seite hat die Zugangsdaten nicht angenommen.',
+  'rejected-often':
+    'Die Seite hat diese Zugangsdaten heute schon dreimal nicht angenommen. Norvd tippt sie nicht noch einmal ein, weil sie das Konto sonst sperren könnte. Bitte den Nutzer, sie in den Einstellungen unter Sicherheit › Web-Logins neu einzutragen.',
   timeout: 'Die Seite hat nicht rechtzeitig reagiert.',
   unsupported: 'Diese Anmeldung lässt sich nicht automatisch ausfüllen.',
   'unsafe-form':

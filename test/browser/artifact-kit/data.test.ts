@@ -286,15 +286,16 @@ for (const timezoneId of ['Europe/Berlin', 'America/Los_Angeles']) {
 }
 
 test('a date picker that begins with a date shows it and saves it', async () => {
-  const page = await openKitPage(`<div class="date-picker"><button class="date-picker-trigger" popovertarget="tage"
-    data-empty><span>Tag wählen</span></button><input type="hidden">
-    <div class="popover" id="tage" popover><div class="calendar" data-value="2026-10-14"></div></div></div>`);
+  const picker = `<div class="date-picker"><button class="date-picker-trigger" popovertarget="tage" data-empty><span>Tag?</span></button>
+    <input type="hidden">
+    <div class="popover" id="tage" popover><div class="calendar" data-value="2026-10-14"></div></div></div>`;
+  const page = await openKitPage(picker);
   const trigger = page.locator('.date-picker-trigger');
   const state = async () => [await page.locator('input').inputValue(), await trigger.textContent()];
   expect(await state()).toEqual(['2026-10-14', '14. Oktober 2026']);
   await trigger.click();
   await page.locator('[data-date="2026-10-14"]').click();
-  expect(await state()).toEqual(['', 'Tag wählen']);
+  expect(await state()).toEqual(['', 'Tag?']);
 });
 
 test.each([360, 412])('the days of a date picker are large enough for a finger at %i px', async (width) => {

@@ -21,7 +21,7 @@ function daemonWith(value: unknown) {
     value: () => dataset.value,
     store,
     /** Opens a page. `slow` is the number of steps that an event needs to get to it. */
-    open({ slow = 1, loseAnswer = (): boolean => false } = {}) {
+    open({ slow = 1, loseAnswer = (): boolean => false, noAnswer = new Error('Keine Antwort') } = {}) {
       const saves = new PageSaves();
       const page = { value: undefined as unknown, rev: 0 };
       const give = (given: LiveDataset) => {
@@ -38,7 +38,7 @@ function daemonWith(value: unknown) {
           await tick();
           const written = store(next, rev);
           await tick();
-          if (loseAnswer()) throw new Error('Keine Antwort');
+          if (loseAnswer()) throw noAnswer;
           return written;
         },
         load: async () => {
@@ -106,6 +106,11 @@ test('a change that would undo another one is refused, and the page gets the new
   expect([daemon.value(), page.value]).toEqual(['anders', 'anders']);
 });
 
+test('an entry that a sign-in page has swallowed does not count as saved', async () => {
+  const calls = { write: async () => ({}) as LiveDataset, load: async () => ({}) as never, show: () => {} };
+  await expect(new PageSaves().save('cards', ['a'], 0, calls)).rejects.toThrow(NO_ANSWER);
+});
+
 test('a refusal for another reason reaches the page', async () => {
   const daemon = daemonWith([]);
   const { set } = daemon.open();
@@ -121,15 +126,18 @@ test('a refusal for another reason reaches the page', async () => {
   expect((await set([2])).value).toEqual([1, 2]);
 });
 
-test('an entry whose save got no answer is not added twice', async () => {
-  let isLost = true;
-  const daemon = daemonWith([]);
-  const { set } = daemon.open({ slow: 50, loseAnswer: () => isLost });
-  await expect(set(['a'])).rejects.toThrow('Keine Antwort');
-  isLost = false;
-  await set(['a', 'b']);
-  expect(daemon.value()).toEqual(['a', 'b']);
-});
+test.each([new Error('Keine Antwort'), new RequestError('Server nicht erreichbar', 504)])(
+  'an entry whose save got no answer is not added twice: %s',
+  async (noAnswer) => {
+    let isLost = true;
+    const daemon = daemonWith([]);
+    const { set } = daemon.open({ slow: 50, loseAnswer: () => isLost, noAnswer });
+    await expect(set(['a'])).rejects.toThrow(noAnswer.message);
+    isLost = false;
+    await set(['a', 'b']);
+    expect(daemon.value()).toEqual(['a', 'b']);
+  },
+);
 
 test('after a save without an answer, a further equal entry is stored, too', async () => {
   let isLost = true;

@@ -9,6 +9,7 @@
 import { isRecord } from '@norv/shared/json';
 import type { LiveDataset } from '@norv/shared/records/live';
 import { NO_ANSWER, RequestError } from '../../client/http.ts';
+import { isMissingAnswer } from '../../client/wishes/repeat.ts';
 
 /** How the host reaches the daemon and the page. */
 export interface SaveCalls {
@@ -105,7 +106,7 @@ export class PageSaves {
       this.#saved.set(name, { value, rev: dataset.rev, pageRev, isExact, since });
       return dataset;
     } catch (error) {
-      if (!(error instanceof RequestError) || error.status === undefined) this.#remember(name, added);
+      if (!(error instanceof RequestError) || isMissingAnswer(error)) this.#remember(name, added);
       throw signal.aborted ? new Error(NO_ANSWER) : error;
     }
   }
@@ -118,9 +119,15 @@ export class PageSaves {
     { write, load, show }: SaveCalls,
     signal: AbortSignal,
   ): Promise<{ dataset: LiveDataset; isExact: boolean }> {
+    const store = async (next: unknown, onRev: number) => {
+      const dataset = await write(next, onRev, signal);
+      // A sign-in page between browser and daemon answers successfully, too, but has stored nothing.
+      if (!dataset.rev) throw new Error(NO_ANSWER);
+      return dataset;
+    };
     let refusal: unknown;
     try {
-      if (rev !== null) return { dataset: await write(value, rev, signal), isExact: true };
+      if (rev !== null) return { dataset: await store(value, rev), isExact: true };
     } catch (error) {
       if (!isConflict(error)) throw error;
       refusal = error;
@@ -137,7 +144,7 @@ export class PageSaves {
       }
       triedRev = newest.rev;
       try {
-        const dataset = await write(merged, newest.rev, signal);
+        const dataset = await store(merged, newest.rev);
         show(dataset);
         return { dataset, isExact: false };
       } catch (error) {

@@ -23,10 +23,17 @@ export function namedAgent<T extends Pick<Named, 'id' | 'name'>>(
 export function sameNameRefusal(agents: readonly Named[], reference: unknown): string | null {
   const found = matching(agents, reference);
   if (found.length < 2) return null;
-  const list = found.map(
-    ({ id, name, role }) => `${inertLine(name)} (${truncate(inertLine(role), ROLE_MAX)}, id ${id})`,
-  );
+  const list = found.map(withId);
   return `Es gibt ${COUNTS[found.length] ?? found.length}: ${joinNames(list)}. Ruf erneut mit der id auf.`;
+}
+
+/** The agent's name, together with its role and id if another one of the agents has the same name. */
+export function distinctName(agent: Named, agents: readonly Named[]): string {
+  return matching(agents, agent.name).length > 1 ? withId(agent) : agent.name;
+}
+
+function withId({ id, name, role }: Named): string {
+  return `${inertLine(name)} (${truncate(inertLine(role), ROLE_MAX)}, id ${id})`;
 }
 
 function matching<T extends Pick<Named, 'id' | 'name'>>(agents: readonly T[], reference: unknown): T[] {

@@ -10,7 +10,7 @@ import {
   teamSummary,
   withExistingDepartment,
 } from '#services/ceo/proposals.ts';
-import { normalizedName } from '#services/text.ts';
+import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { withNewHarness } from '../agents/new-harness.ts';
 import { handOff } from '../chats/hand-off.ts';
 import type { Engine } from '../index.ts';
@@ -42,7 +42,7 @@ export function replyTo(engine: Engine, occasion: Occasion, answer: ConciergeAns
 
   const { posted, notes } = postCards(engine, occasion, answer);
   const passedOn = posted ? null : passOn(engine, occasion, answer);
-  if (passedOn) return { text: response || `Das übernimmt ${passedOn}.`, card: null };
+  if (passedOn) return { text: passedOn, card: null };
 
   const team = normalizeTeam(answer.proposals, answer.departments, engine.departments.all());
   const proposals = team.proposals.map((proposal) => withNewHarness(engine, proposal));
@@ -87,9 +87,10 @@ function postCards(
   // Load the agents again, because they may have been created or renamed during the run.
   const agents = store.agentsFor(store.principalOf(chat.id));
   for (const { agent: name, fields } of settingChanges) {
-    const agent = agents.find((known) => normalizedName(known.name) === normalizedName(name));
+    const agent = namedAgent(agents, name);
     if (!agent) {
-      notes.push(`${name}: keinen Agenten mit dem Namen gefunden`);
+      const found = sameNameRefusal(agents, name) ? 'mehrere' : 'keinen';
+      notes.push(`${name}: ${found} Agenten mit dem Namen gefunden`);
       continue;
     }
     const { instructions, ...others } = fields;
@@ -111,16 +112,22 @@ function postCards(
   return { posted, notes };
 }
 
-/** Hands the request over to an agent if the answer names one. Returns the agent's name, or null. */
+/**
+ * Hands the request over to an agent if the answer names one. Returns the reply, or null if there is no such agent.
+ */
 function passOn(
   engine: Engine,
   { chat, request, messageId }: Occasion,
   answer: ConciergeAnswer,
 ): string | null {
-  const { forwardTo, proposals, departments } = answer;
+  const { response, forwardTo, proposals, departments } = answer;
   if (!forwardTo || proposals.length > 0 || departments.length > 0) return null;
   const result = handOff(engine, { chat, agent: null }, forwardTo, { reason: '' }, request, [], {
     fromMessage: messageId,
   });
-  return result.ok ? result.name : null;
+  if (result.ok) return response || `Das übernimmt ${result.name}.`;
+  const agents = engine.store.agentsFor(engine.store.principalOf(chat.id));
+  return sameNameRefusal(agents, forwardTo)
+    ? `Es gibt mehrere Agenten mit dem Namen „${forwardTo}“ — schreib dem richtigen bitte direkt.`
+    : null;
 }

@@ -107,6 +107,19 @@ describe('an answer', () => {
     );
   });
 
+  it('neither changes nor asks one of two agents with the same name', async () => {
+    const change = { setting_changes: [{ agent: 'Ada', role: 'Prüft' }] };
+    for (const [answer, text] of [
+      [change, /Ada: mehrere Agenten mit dem Namen gefunden/],
+      [{ forward_to: 'Ada', response: 'Das macht Ada.' }, /^Es gibt mehrere Agenten mit dem Namen „Ada“/],
+    ] as const) {
+      const test = reception(answer);
+      for (const name of ['Ada', 'Ada']) testAgent(test.store, { name });
+      expect((await test.say('Prüf die Rechnung')).text).toMatch(text);
+      expect(test.asked).toEqual([]);
+    }
+  });
+
   it('always proposes an agent for a request that a colleague handed over', async () => {
     const test = reception({ response: 'Hm.' });
     const { agent, chat } = testAgent(test.store);

@@ -11,6 +11,7 @@ import { HttpError } from '#base/http-error.ts';
 import type { Store } from '#db/store/index.ts';
 import { unixLines } from '#db/text-files.ts';
 import type { Engine } from '#engine/index.ts';
+import { distinctName, namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { agentFrom } from '#services/projects/lookup.ts';
 import { GOAL_MAX, PROJECT_NAME_MAX, UNSAFE_NAME_TEXT } from '#services/projects/project-file.ts';
 import { BRIEFING_MAX } from '#services/projects/proposals/propose.ts';
@@ -103,8 +104,8 @@ const RULES: Readonly<Record<ProjectField, FieldRule>> = {
     parse: (given, { agents }) => {
       const reference = asText(given).trim();
       if (isNone(reference, NO_LEAD)) return { patch: { lead: null }, shown: NO_LEAD };
-      const { id, name } = mustAgent(reference, agents);
-      return { patch: { lead: id }, shown: name };
+      const lead = mustAgent(reference, agents);
+      return { patch: { lead: lead.id }, shown: distinctName(lead, agents) };
     },
   },
   members: {
@@ -120,7 +121,7 @@ const RULES: Readonly<Record<ProjectField, FieldRule>> = {
       const distinct = [...new Set(members)];
       return {
         patch: { members: distinct.map(({ id }) => id) },
-        shown: distinct.map(({ name }) => name).join(', '),
+        shown: distinct.map((agent) => distinctName(agent, agents)).join(', '),
       };
     },
   },
@@ -199,7 +200,9 @@ function parseName(given: unknown, { project, store }: FieldScope): FieldValue {
 /** Reads names that are separated by commas or line breaks. The name of a known agent may itself contain a comma. */
 function membersIn(text: string, agents: readonly Agent[]): Agent[] {
   if (text.length > MEMBERS_TEXT_MAX) refuse('Mitglieder: nur Namen, mit Komma getrennt.');
-  const byLength = [...agents].sort((a, b) => b.name.length - a.name.length);
+  const byLength = agents
+    .map((agent) => ({ agent, name: distinctName(agent, agents) }))
+    .sort((a, b) => b.name.length - a.name.length);
   const found: Agent[] = [];
   for (let rest = text.trim(); rest !== ''; ) {
     const named = byLength.find(
@@ -208,26 +211,31 @@ function membersIn(text: string, agents: readonly Agent[]): Agent[] {
         /^\s*(?:[,\n]|$)/.test(rest.slice(name.length)),
     );
     const item = named ? rest.slice(0, named.name.length) : (/^[^,\n]*/.exec(rest)?.[0] ?? '');
-    if (item.trim()) found.push(named ?? mustAgent(item.trim(), agents));
+    if (item.trim()) found.push(named?.agent ?? mustAgent(item.trim(), agents));
     rest = rest.slice(item.length).replace(/^\s*,?\s*/, '');
   }
   return found;
 }
 
 function mustAgent(reference: string, agents: readonly Agent[]): Agent {
-  const agent = agentFrom(reference, agents);
+  const named = namedAgent(agents, reference);
+  if (named) return named;
+  const names = agents.map((agent) => distinctName(agent, agents));
+  const isAmbiguous = sameNameRefusal(agents, reference) !== null;
+  const agent = agents[names.indexOf(reference)] ?? (isAmbiguous ? null : agentFrom(reference, agents));
   if (agent) return agent;
-  const names = agents.map(({ name }) => name).join(', ') || '(keine)';
-  return refuse(`Agent „${truncate(reference, 200)}“ gibt es nicht. Agenten: ${names}.`);
+  const count = isAmbiguous ? 'mehrfach' : 'nicht';
+  const list = names.join(', ') || '(keine)';
+  return refuse(`Agent „${truncate(reference, 200)}“ gibt es ${count}. Agenten: ${list}.`);
 }
 
 /**
- * The agent's name; null if it does not exist or is another person's private agent. `agents` are those that the
- * person sees.
+ * The agent's name as `distinctName` writes it; null if it does not exist or is another person's private agent.
+ * `agents` are those that the person sees.
  */
 export function agentName(store: Store, agents: readonly Agent[], agentId: string): string | null {
   const seen = agents.find(({ id }) => id === agentId);
-  if (seen) return seen.name;
+  if (seen) return distinctName(seen, agents);
   // Archived agents are in no list, but their names may be shown.
   const agent = store.agent(agentId);
   return agent && agent.visibility !== 'private' ? agent.name : null;

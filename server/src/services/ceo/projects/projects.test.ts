@@ -175,6 +175,18 @@ describe('change_project', () => {
     expect(store.project(id)?.members).toEqual([eva.id]);
   });
 
+  it('gives a role to the right one of two agents with the same name', async () => {
+    const { store, agent, add, call, accept } = projectScene();
+    const [first, second] = [agent('Ada'), agent('Ada')];
+    const id = add('messe', { lead: first.id });
+    expect(await call('change_project', { project: 'messe', lead: 'Ada' })).toMatch(
+      /^Agent „Ada“ gibt es mehrfach/,
+    );
+    await call('change_project', { project: 'messe', lead: second.id, members: [first.id] });
+    expect((await accept()).status).toBe('applied');
+    expect(store.project(id)).toMatchObject({ lead: second.id, members: [first.id] });
+  });
+
   it('overwrites nothing newer, and leaves the card open when an edited value is refused', async () => {
     const { add, call, accept, projects, open, read } = projectScene();
     const id = add('messe', { goal: 'Alt' });

@@ -56,6 +56,22 @@ describe('accepting a change', () => {
     expect(() => decide(id, OWNER_ID)).toThrow(refusal(409, 'Vorschlag wurde schon entschieden'));
   });
 
+  it('works in a text with a secret, and never writes the mask in its place', async () => {
+    const { ada, store, config, propose, decide, agentNow } = withMia();
+    store.secretMask = (text) => text.replaceAll('Tresorwert93718264', '•••');
+    config.change(ada.id, { description: 'Kennwort: Tresorwert93718264' }, 'human');
+    const kept = await propose(ada, OWNER_ID, { instructions: 'Neu. Kennwort: •••' });
+    expect(() => decide(kept.id, OWNER_ID)).toThrow(refusal(400));
+    expect(agentNow(ada).description).toBe('Kennwort: Tresorwert93718264');
+    const instructions = 'Neu. Kennwort: Tresorwert93718264';
+    expect(decide(kept.id, OWNER_ID, { new: { instructions } }).status).toBe('applied');
+    expect(agentNow(ada).description).toBe(instructions);
+
+    const removed = await propose(ada, OWNER_ID, { instructions: 'Ohne Kennwort' });
+    expect(decide(removed.id, OWNER_ID).status).toBe('applied');
+    expect(agentNow(ada).description).toBe('Ohne Kennwort');
+  });
+
   it('refuses edited values that could not be proposed', async () => {
     const { store, agent, chat, call, decide } = testSettings();
     const ada = agent('Ada');

@@ -1,6 +1,6 @@
 import type { SettingDecision } from '@norv/shared/api/cards';
 import { errorText } from '@norv/shared/errors';
-import type { Agent, SettingChange } from '@norv/shared/records/agent';
+import type { Agent, SettingChange, SettingField } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import { settingOptions } from '@norv/shared/setting-options';
 import { proposalLock } from '@norv/shared/team/agent-rights';
@@ -24,6 +24,7 @@ import { assertMemoryFits, cleanFact, longerLine, type MemoryPlace } from '#serv
 import { seesSharedMemory } from '#services/config/prompt-context.ts';
 import { agentSetting, departmentRef, isOption } from './fields.ts';
 import type { SettingCardsEngine } from './index.ts';
+import { assertKeepsSecrets, isUnchanged } from './masked-rows.ts';
 import type { SettingCard } from './post.ts';
 import { type MemoryScope, proposeToOwner } from './remember.ts';
 
@@ -315,8 +316,9 @@ function applyChange(engine: SettingCardsEngine, open: OpenCard, edited: Record<
 
   // Do not overwrite values that were changed after the proposal.
   const seen = store.agentFor(agent, person);
+  const current = (field: SettingField) => agentSetting(field)?.current(seen, engine) ?? '';
   const stale = changes.filter(
-    ({ field, old }) => agentSetting(field)?.current(seen, engine).trim() !== old.trim(),
+    ({ field, old }) => !agentSetting(field) || !isUnchanged(store, message, old, current(field)),
   );
   if (stale.length > 0) {
     const hint = `Inzwischen geändert: ${labels(stale)}. Bitte ${theAgent(agent.name, 'accusative')} um einen neuen Vorschlag.`;
@@ -324,7 +326,9 @@ function applyChange(engine: SettingCardsEngine, open: OpenCard, edited: Record<
   }
 
   // Edited values pass the same check as proposed ones. An empty value clears the setting, if its file allows that.
-  for (const { field, new: value } of changes) {
+  for (const change of changes) {
+    const { field, new: value } = change;
+    assertKeepsSecrets(store, message, change, current(field));
     const refusal = value && agentSetting(field)?.refusal?.(value, agent);
     if (refusal) throw new HttpError(400, refusal);
   }

@@ -12,6 +12,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { PROJECT_MD } from '#services/projects/paths.ts';
 import type { MergeResult, ProjectMergePlan } from '#services/projects/types.ts';
+import { assertKeepsSecrets, isUnchanged } from '#services/settings/masked-rows.ts';
 import { currentValue, isProjectField, parseValue } from './fields.ts';
 import type { ProjectsHost, SettingCard } from './index.ts';
 import { fieldScope, isRefusal, mayMerge, onlyOwnerMerges } from './tools.ts';
@@ -67,13 +68,17 @@ async function applyChange(host: ProjectsHost, decision: Decision, project: Proj
   const rows = (card.changes ?? []).flatMap((row) => {
     return isProjectField(row.field) ? [{ ...row, field: row.field }] : [];
   });
-  const stale = rows.filter(({ field, old }) => currentValue(field, scope) !== old.trim());
+  const stale = rows.filter(
+    ({ field, old }) => !isUnchanged(store, message, old, currentValue(field, scope)),
+  );
   if (stale.length > 0) {
     throw new Outdated(`Inzwischen geändert: ${labels(stale)}. Bitte den CEO um einen neuen Vorschlag.`);
   }
 
   const values = rows.map((row) => {
-    const { patch, shown } = parseValue(row.field, (edited[row.field] ?? row.new).trim(), scope);
+    const value = (edited[row.field] ?? row.new).trim();
+    assertKeepsSecrets(store, message, { label: row.label, new: value }, currentValue(row.field, scope));
+    const { patch, shown } = parseValue(row.field, value, scope);
     return { patch, row: { ...row, new: shown }, isEdited: shown.trim() !== row.new.trim() };
   });
   const patch = Object.assign({}, ...values.map((value) => value.patch));

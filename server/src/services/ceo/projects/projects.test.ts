@@ -175,6 +175,18 @@ describe('change_project', () => {
     expect(store.project(id)?.members).toEqual([eva.id]);
   });
 
+  it('replaces a briefing with a secret, but not by one with the mask in its place', async () => {
+    const { store, add, run, accept, read } = projectScene();
+    store.secretMask = (text) => text.replaceAll('Tresorwert93718264', '•••');
+    add('messe', {}, 'WLAN: Tresorwert93718264');
+    const tool = run();
+    await tool('projects', { project: 'messe' });
+    await tool('change_project', { project: 'messe', briefing: 'Neu. WLAN: •••' });
+    await expect(accept()).rejects.toThrow('Briefing: Im neuen Text steht •••');
+    expect(read('messe')).toContain('WLAN: Tresorwert93718264');
+    expect(await accept({ new: { briefing: 'Ohne WLAN' } })).toMatchObject({ status: 'applied' });
+  });
+
   it('gives a role to the right one of two agents with the same name', async () => {
     const { store, agent, add, call, accept } = projectScene();
     const [first, second] = [agent('Ada'), agent('Ada')];

@@ -62,6 +62,7 @@ test.each([
   ['SUMIFS(C2:C5,A2:A5,"Miete",B2:B5,">1")', '500'],
   ['AVERAGEIF(A:A,"M*",C:C)-MAXIFS(C:C,A:A,"Miete")', '-125.25'],
   ['SUMIF(A:A,"Spende",C:C)', '0'],
+  ['SUMIF(A2:A6,"",D2)', undefined],
   ['AVERAGEIF(A:A,"Spende",C:C)', undefined],
   ['SUMIF(B:B,">2026-01-01",C:C)', undefined],
 ])('%s is cached as %s', (formula, value) => {

@@ -301,7 +301,9 @@ export class Calc {
         const values = tests.map(({ range }) => this.valueAt(range, s, row, col));
         if (values.includes(undefined)) return undefined;
         if (!tests.every(({ matches }, index) => matches(values[index] ?? null))) continue;
+        // A summed range that is shorter than the others goes on beyond its end.
         const value = this.valueAt(counted, s, row, col);
+        if (value === undefined) return undefined;
         if (typeof value === 'number') tally.add(value);
       }
     }

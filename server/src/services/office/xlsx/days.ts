@@ -4,8 +4,8 @@ import type { Sheet } from './read.ts';
 
 const DAY_FUNCTIONS = ['TODAY', 'NOW', 'DATE', 'EDATE', 'EOMONTH', 'WORKDAY'];
 
-/** The longest chain of formulas that is followed, so that it cannot overflow the stack. */
-const DEPTH_MAX = 100;
+/** The limit for nested nodes, also of other formulas, so that a long chain of references cannot overflow the stack. */
+const DEPTH_MAX = 500;
 
 /**
  * Returns 1 for a cell with a day, 0 for one with another number, and `NaN` if that is unknown. A day minus a day is
@@ -19,33 +19,35 @@ export function daysIn(
 ): number {
   if (cell?.t === 'date') return 1;
   if (cell?.t === 'num') return 0;
-  if (cell?.t !== 'formula' || depth > DEPTH_MAX) return Number.NaN;
+  if (cell?.t !== 'formula') return Number.NaN;
   if (cell.days === undefined) {
     // This ends cyclic references.
     cell.days = Number.NaN;
-    cell.days = ofNode(cell.ast);
+    cell.days = ofNode(cell.ast, depth);
   }
   return cell.days;
 
-  function ofNode(node: Node | null | undefined): number {
+  function ofNode(node: Node | null | undefined, level: number): number {
+    if (level > DEPTH_MAX) return Number.NaN;
+    const inner = (other: Node | null) => ofNode(other, level + 1);
     switch (node?.t) {
       case 'num':
         return 0;
       case 'paren':
-        return ofNode(node.x);
+        return inner(node.x);
       case 'ref': {
         const target = node.sheet === null ? sheet : sheets.find(({ name }) => name === node.sheet);
-        return target ? daysIn(firstValue(target, node.ref), target, sheets, depth + 1) : Number.NaN;
+        return target ? daysIn(firstValue(target, node.ref), target, sheets, level + 1) : Number.NaN;
       }
       case 'fn':
-        return DAY_FUNCTIONS.includes(node.name) ? 1 : common(resultsOf(node).map(ofNode));
+        return DAY_FUNCTIONS.includes(node.name) ? 1 : common(resultsOf(node).map(inner));
       case 'ops': {
         const operators = node.rest.map(({ op }) => op);
         if (operators.every((op) => '*/^'.includes(op))) return 0;
         if (!operators.every((op) => '+-'.includes(op))) return Number.NaN;
         return node.rest.reduce(
-          (sum, { op, x }) => sum + (op === '+' ? 1 : -1) * ofNode(x),
-          ofNode(node.first),
+          (sum, { op, x }) => sum + (op === '+' ? 1 : -1) * inner(x),
+          inner(node.first),
         );
       }
       default:

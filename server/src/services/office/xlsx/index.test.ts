@@ -228,6 +228,13 @@ describe('cells', () => {
     expect(formats[0]?.numFmtId).toBe(isDay ? '14' : '4');
   });
 
+  test('a long chain of nested formulas does not overflow the stack', () => {
+    const rows = Array.from({ length: 200 }, (_, row) => [
+      f(`${'IF(1,'.repeat(60)}A${row + 2}+1${',1)'.repeat(60)}`),
+    ]);
+    expect(() => written({ header: false, rows: [...rows, ['2026-12-30']] })).not.toThrow();
+  });
+
   test('a long number is shown with all its digits', () => {
     const { formats, widths } = written({ header: false, rows: [[4006381333931, 12345678901]] });
     expect(formats.map(({ numFmtId }) => numFmtId)).toEqual(['1', '0']);

@@ -195,10 +195,11 @@ export class AppFetches {
       const sql = 'UPDATE artifact_sources SET failures = failures + 1 WHERE artifact_id = ? AND dataset = ?';
       statement(store.db, sql).run(artifact.id, name);
       const rows = sourceRows(store, artifact.id);
-      const lasting = [...rows.values()].filter(({ failures }) => failures >= TOLD_FAILURES);
-      const row = rows.get(name);
-      // Who asks for data with the button reads the answer there.
-      if (row?.every_sec == null || row.failures !== TOLD_FAILURES || lasting.length > 1) return;
+      // People who ask for data with the button read the answer there.
+      const [lasting, ...others] = [...rows.values()].filter(
+        ({ every_sec, failures }) => every_sec !== null && failures >= TOLD_FAILURES,
+      );
+      if (lasting?.dataset !== name || lasting.failures !== TOLD_FAILURES || others.length > 0) return;
       const text = `„${artifact.title}“ bekommt keine neuen Daten für „${name}“. ${news}`;
       tellPagePeople(engine, artifact, text);
     });

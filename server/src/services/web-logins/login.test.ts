@@ -106,13 +106,17 @@ test.each<[string, (at: Scene) => void, RegExp, string[]]>([
   expect(at.entry().lastUsed).not.toBeNull();
 });
 
-test('a password that the site has refused three times is not typed again until the person has changed the entry', async () => {
+test('a password that the site has refused three times in a row is not typed again until the person has changed the entry', async () => {
   const { filler, login, update, log } = scene();
   filler.result = { kind: 'failed', reason: 'rejected' };
   // Rejections only count after the millisecond of the last change.
   await wait(2);
+  await login();
+  filler.result = { kind: 'ok' };
+  await login();
+  filler.result = { kind: 'failed', reason: 'rejected' };
   for (let hour = 0; hour < 5; hour++) await login();
-  expect(filler.typed).toHaveLength(3);
+  expect(filler.typed).toHaveLength(5);
   expect(log()[0]).toEqual([
     'error',
     expect.stringMatching(/^Die Seite hat diese Zugangsdaten heute schon dreimal/),

@@ -119,13 +119,18 @@ async function signIn(
 }
 
 /**
- * Whether the site has rejected the login several times since the person last changed it, at most a day ago. A routine
- * would otherwise type an old password each hour, until the site locks the account.
+ * Whether the site has rejected the login several times since it last worked and the person last changed it, at most a
+ * day ago. A routine would otherwise type an old password each hour, until the site locks the account.
  */
 function isRejectedOften({ vault }: LoginAttempt, { secretId, updated }: Entry): boolean {
   const dayAgo = new Date(Date.now() - DAY_MS).toISOString();
-  const rejections = vault
-    .accesses(secretId)
+  const accesses = vault.accesses(secretId);
+  // Each typed password is logged as "ok". A failure follows it as an entry of its own, which is the newer one.
+  const worked = accesses.findIndex(
+    ({ result }, index) => result === 'ok' && (accesses[index - 1]?.result ?? 'ok') === 'ok',
+  );
+  const rejections = accesses
+    .slice(0, worked === -1 ? undefined : worked)
     .filter(({ time, error }) => error === FAILURE_TEXT.rejected && time > updated && time > dayAgo);
   return rejections.length >= REJECTIONS_MAX;
 }

@@ -280,10 +280,10 @@ test('a message loses its markup and nothing else', async () => {
   const { phone, post, shown } = await pushScene();
   phone();
   const text =
-    '## Stand\n> **Fertig:** `rechnung_2026_05.pdf` zu _Rechnung #12_\n* Soll > Haben, also 3 * 4 ***Euro*** mehr';
+    '## Stand\n> **Fertig:** `rechnung_2026_05.pdf` zu _Rechnung #12_\n* Soll > Haben, also 3 * 4 ***Euro*** mehr für Kolleg*innen';
   post({ text });
   expect(await shown()).toEqual([
-    'Ada | Stand Fertig: rechnung_2026_05.pdf zu Rechnung #12 Soll > Haben, also 3 * 4 Euro mehr',
+    'Ada | Stand Fertig: rechnung_2026_05.pdf zu Rechnung #12 Soll > Haben, also 3 * 4 Euro mehr für Kolleg*innen',
   ]);
   post({ card: { type: 'question', question: '**Giro** oder Spar?', status: 'open' } as Card });
   post({ card: approval('Befehl: rm *.log') });

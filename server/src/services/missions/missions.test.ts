@@ -5,6 +5,7 @@ import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { StorageError } from '#db/outage.ts';
 import { testProject } from '#db/store/testing.ts';
+import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { answerQuestion } from '#services/tasks/cards/decide.ts';
 import { decideCheck, decidePlan, stopMission } from './decide.ts';
@@ -117,6 +118,20 @@ it('asks the person about a step whose task they have cancelled, instead of plan
   await scene.engine.missions.idle();
   expect(scene.steps()).toEqual(['A failed']);
   expect(scene.checks()).toMatchObject([{ text: '„A“ kommt nicht voran: Von dir abgebrochen.' }]);
+});
+
+it('plans the step of a deleted agent again for a colleague', async () => {
+  const scene = await missionScene((title) => (title === 'A' ? new Promise(() => {}) : 'gut'));
+  await scene.begin('A');
+  const taskId = scene.mission().steps[0]?.taskId ?? '';
+  await vi.waitUntil(() => scene.engine.tasks.state.active.has(taskId));
+  scene.runtime.structured = ({ jsonSchema }) =>
+    asksForReplan(jsonSchema)
+      ? { action: 'replan', steps: [{ key: 'x', title: 'X', brief: 'x', agent: 'ben' }] }
+      : undefined;
+  await archiveAgent(scene.engine, scene.ada.id, OWNER_ID);
+  await vi.waitUntil(() => scene.mission().status === 'done');
+  expect(scene.steps()).toEqual(['X done']);
 });
 
 it('asks the person instead of finishing when replanning after a wish at the last checkpoint fails', async () => {

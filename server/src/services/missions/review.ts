@@ -70,8 +70,9 @@ export function taskEnded(engine: MissionsEngine, taskId: string): void {
     if (isHeld(engine, mission)) budgetStop(engine, mission);
     else stepFailed(engine, missionId, stepId, task.obstacle || task.hint || 'Der Auftrag hängt.');
   } else if (task.status === 'cancelled') {
-    // A new plan would begin again what a person has just stopped.
-    stepFailed(engine, missionId, stepId, task.hint || 'Der Auftrag wurde abgebrochen.', { asks: true });
+    // A new plan would begin again what a person has just stopped. But if the agent was deleted, somebody else may do it.
+    const asks = store.archived(task.agentId ?? '') === null;
+    stepFailed(engine, missionId, stepId, task.hint || 'Der Auftrag wurde abgebrochen.', { asks });
   }
 }
 

@@ -32,7 +32,7 @@ import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import { titlesOf } from '../waiting/causes/cards.ts';
 import { timesOf } from '../waiting/causes/webhooks.ts';
-import { endCommitment } from '../wake/commitments.ts';
+import { endCommitment, quotedPromise } from '../wake/commitments.ts';
 
 type LossEngine = Pick<Engine, 'starting' | 'store' | 'waiting'>;
 
@@ -422,8 +422,9 @@ export function withoutSecrets({ store, memory }: Pick<Engine, 'store' | 'memory
 }
 
 /** A promise with its time, such as "„Frist Weber“ (Fr., 02.01., 09:00)". */
-export function promiseText({ text, due }: Commitment): string {
-  return `„${text}“${due ? ` (${weekdayDayTimeText(new Date(due))})` : ''}`;
+export function promiseText(promise: Commitment): string {
+  const { due } = promise;
+  return `${quotedPromise(promise)}${due ? ` (${weekdayDayTimeText(new Date(due))})` : ''}`;
 }
 
 function routineText(routine: Routine, waiting: readonly WaitingTurn[]): string {

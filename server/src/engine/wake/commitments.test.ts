@@ -90,6 +90,7 @@ describe('a commitment', () => {
       expect(commit({ when })).toEqual({ ok: false, message: expect.stringMatching(message) });
     }
     expect(commit({ what: ' \n', when: 'jetzt' }).message).toBe('Was sagst du zu? „what“ fehlt.');
+    expect(commit({ what: 'x'.repeat(2001), when: '2026-12-24T08:00' }).message).toContain('zu lang');
   });
 
   it('can wait for a task, given by id, by title or as the latest open one', () => {

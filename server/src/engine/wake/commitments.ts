@@ -9,7 +9,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
-import { cut, singleLine } from '@norv/shared/text';
+import { cut, singleLine, truncate } from '@norv/shared/text';
 import { nowText, shortTimeText } from '#base/time/berlin-time.ts';
 import { parseIsoTime } from '#base/time/iso-time.ts';
 import { tx } from '#db/tx.ts';
@@ -25,6 +25,8 @@ import { markTold, unmarkTold, wasTold } from './stuck-tasks.ts';
 const TEXT_MAX = 2000;
 /** The longest part of an answer that becomes a promise by itself. */
 const SENTENCE_MAX = 300;
+/** The longest part of a promise that a notice quotes. The notice says after it what has happened. */
+const QUOTED_MAX = 300;
 /** How far in the past a time may lie, since it may pass while the agent is writing. */
 const LATE_MS = 60_000;
 const AHEAD_MAX_MS = 366 * 86_400_000;
@@ -44,6 +46,11 @@ export interface CommitmentOptions {
   flags?: TaskFlags;
 }
 
+/** Quotes a promise in a notice for people. */
+export function quotedPromise({ text }: Pick<Commitment, 'text'>): string {
+  return `„${truncate(text, QUOTED_MAX)}“`;
+}
+
 /** Stores an agent's commitment. With `anyAgent`, it may wait for a colleague's task. */
 export function createCommitment(
   engine: Pick<Engine, 'store' | 'now' | 'emitMessage' | 'fulfillCommitment'>,
@@ -53,8 +60,11 @@ export function createCommitment(
   source: Commitment['source'],
   { anyAgent = false, isWake = false, flags = {} }: CommitmentOptions = {},
 ): CommitmentAnswer {
-  const text = cut(singleLine(asText(wish.what)), TEXT_MAX);
+  const text = singleLine(asText(wish.what));
   if (!text) return { ok: false, message: 'Was sagst du zu? „what“ fehlt.' };
+  if (text.length > TEXT_MAX) {
+    return { ok: false, message: `what ist zu lang (max. ${TEXT_MAX} Zeichen) — fass dich kürzer.` };
+  }
   const trigger = readTrigger(engine, agent, chat, wish, anyAgent);
   if (trigger.kind === 'refused') return { ok: false, message: trigger.message };
   const repeated =

@@ -20,7 +20,7 @@ import type { Engine } from '../index.ts';
 import { externalWake } from '../turn/costs.ts';
 import { NO_RESULT } from '../turn/turn-end.ts';
 import type { CallWakeResult, WakeOptions, WakeReason } from '../types.ts';
-import { endCommitment } from './commitments.ts';
+import { endCommitment, quotedPromise } from './commitments.ts';
 import { wakePlace } from './place.ts';
 import { unmarkTold } from './stuck-tasks.ts';
 import { taken, type WakeUp, wakeInRound } from './wake-calls.ts';
@@ -199,10 +199,11 @@ export function cancelCommitment(
   if (!commitment) throw new HttpError(404, 'Zusage nicht gefunden');
   if (commitment.status !== 'open') throw new HttpError(409, 'Zusage ist schon erledigt');
   store.audit('human', 'commitment.cancelled', commitmentId);
-  const { chatId, text } = commitment;
+  const { chatId } = commitment;
   const cancelled = endCommitment(engine, commitmentId);
   if (cancelled && store.sharedRound(chatId)) {
-    tellPeople(engine, chatId, `Zusage „${text}“ abgesagt (von ${byPerson(store, chatId, by)}).`);
+    const promise = quotedPromise(commitment);
+    tellPeople(engine, chatId, `Zusage ${promise} abgesagt (von ${byPerson(store, chatId, by)}).`);
   }
   return cancelled ?? commitment;
 }

@@ -4,7 +4,7 @@ import type { Store } from '#db/store/index.ts';
 import { stoppedText } from '#services/people/profile.ts';
 import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import type { WakeReason } from '../../types.ts';
-import { settleCommitment } from '../../wake/commitments.ts';
+import { quotedPromise, settleCommitment } from '../../wake/commitments.ts';
 import { markTold, setHint, withStuckTask } from '../../wake/stuck-tasks.ts';
 import { agentObstacle, isPlaceGone } from '../obstacles.ts';
 import type { CauseActions, Over } from '../rules.ts';
@@ -49,7 +49,7 @@ export const commitment: CauseActions = {
     const card = setHint(store, promise.id, reason);
     if (card) store.afterCommit(() => engine.emit({ type: 'message.updated', message: card }));
     // Version 0.40 has told people of this wait already.
-    return promise.hint === null ? `Zusage wartet: „${promise.text}“ — ${reason}` : null;
+    return promise.hint === null ? `Zusage wartet: ${quotedPromise(promise)} — ${reason}` : null;
   },
 
   over(engine, [entry], why) {
@@ -58,7 +58,7 @@ export const commitment: CauseActions = {
     if (!entry || hint === null) return null;
     const { commitment, card } = settleCommitment(store, entry.ref, 'expired', hint);
     if (card) store.afterCommit(() => engine.emit({ type: 'message.updated', message: card }));
-    return commitment && `Zusage nicht eingelöst: „${commitment.text}“ — ${hint}`;
+    return commitment && `Zusage nicht eingelöst: ${quotedPromise(commitment)} — ${hint}`;
   },
 };
 

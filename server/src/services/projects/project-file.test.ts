@@ -8,12 +8,12 @@ const file = (header: string, body = 'Text') => `---\n${header}\n---\n\n${body}\
 
 test('a file is read with defaults, a cleaned name and any line ends', () => {
   const parsed = parseProjectMd(
-    '\uFEFF---\r\nname: " Pre\u200Bise "\r\ngoal:\r\n--- \r\n\r\nEins\r\nZwei\r\n\r\n',
+    '\uFEFF---\r\nname: " Bu\u0308\u200Bro "\r\ngoal:\r\n--- \r\n\r\nEins\r\nZwei\r\n\r\n',
   );
   expect(parsed).toMatchObject({
     ok: true,
     header: {
-      name: 'Preise',
+      name: 'Büro',
       goal: null,
       status: 'active',
       members: [],

@@ -35,7 +35,7 @@ export const UNSAFE_NAME_TEXT = 'Name: keine Steuer-, Richtungs- oder unsichtbar
 const PROJECT_HEADER = z.strictObject({
   id: headerId().optional(),
   name: z.preprocess(
-    (name) => (typeof name === 'string' ? cleanName(name) : name),
+    (name) => (typeof name === 'string' ? cleanProjectName(name) : name),
     shortText(PROJECT_NAME_MAX),
   ),
   goal: text().max(GOAL_MAX, `höchstens ${GOAL_MAX} Zeichen`).nullish(),
@@ -106,6 +106,14 @@ export function serializeProjectMd(header: Partial<ProjectHeader> & { name: stri
 /** Replaces fields, and the briefing if one is given, in a file that parses. Parse the result before writing it. */
 export function patchHeader(raw: string, patch: HeaderPatch, body?: string): string {
   return patchFrontMatter(raw, patch, body, FORMAT);
+}
+
+/**
+ * Removes invisible characters from a project's name, which may be that of its folder. On a Mac, the folder also has
+ * umlauts in two parts, and agents would not find the project by them.
+ */
+export function cleanProjectName(name: string): string {
+  return cleanName(name).normalize('NFC');
 }
 
 /** Returns a typed goal in the form in which it is stored: on one line and cut to the limit. */

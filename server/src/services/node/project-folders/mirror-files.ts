@@ -13,6 +13,7 @@ import { promisify } from 'node:util';
 import { errorCode } from '@norv/shared/errors';
 import { Slices } from '#base/async/slices.ts';
 import { GitFailed, git, gitInstalled } from '#base/git/run.ts';
+import { sameObject } from '#base/safe-fs/handles.ts';
 import { foldName, openFileInside, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import { TRANSFER_MAX_BYTES } from '../folders/index.ts';
@@ -60,6 +61,8 @@ export interface MirrorListOptions {
   gitDir?: string;
   /** Whether to skip the same folders as a device of an earlier release. */
   likeEarlier?: boolean;
+  /** Whether the names stay as the disk has them. The daemon's mirror has those that the device has given. */
+  keepsNames?: boolean;
   max?: number;
 }
 
@@ -101,11 +104,12 @@ export function mirrorSkipped(path: string): boolean {
 /** Lists the mirrored paths, sorted. Without a repository, stops at one path above the limit. */
 export async function listMirrorFiles(folder: string, options: MirrorListOptions = {}): Promise<string[]> {
   const { allowed = () => true, useGit = true, max = MIRROR_MAX_FILES } = options;
-  const { gitDir = join(folder, '.git'), likeEarlier = false } = options;
+  const { gitDir = join(folder, '.git'), likeEarlier = false, keepsNames = false } = options;
   const isMirrored = (path: string) => safeRel(path) && !mirrorSkipped(path) && allowed(join(folder, path));
   if (!useGit || !statusOf(gitDir)) {
     const isEntered = (path: string, name: string) => !isSkippedDir(name, likeEarlier) && allowed(path);
-    return (await walk(folder, isMirrored, isEntered, max)).sort();
+    const nameOf = keepsNames ? (_: string, name: string) => name : composedName;
+    return (await walk(folder, { isMirrored, isEntered, nameOf, max })).sort();
   }
   const slices = new Slices();
   const paths: string[] = [];
@@ -301,12 +305,15 @@ async function listWithGit(folder: string, gitDir: string): Promise<string[]> {
   }
 }
 
-async function walk(
-  folder: string,
-  isMirrored: (path: string) => boolean,
-  isEntered: (path: string, name: string) => boolean,
-  max: number,
-): Promise<string[]> {
+interface Walk {
+  isMirrored: (path: string) => boolean;
+  isEntered: (path: string, name: string) => boolean;
+  /** Returns the name under which an entry of a folder is listed. */
+  nameOf: (folder: string, name: string) => string;
+  max: number;
+}
+
+async function walk(folder: string, { isMirrored, isEntered, nameOf, max }: Walk): Promise<string[]> {
   const found: string[] = [];
   const folders = [''];
   for (let parent = folders.pop(); parent !== undefined; parent = folders.pop()) {
@@ -316,7 +323,7 @@ async function walk(
       return [];
     });
     for (const entry of entries) {
-      const name = composedName(join(folder, parent), entry.name);
+      const name = nameOf(join(folder, parent), entry.name);
       const path = parent === '' ? name : `${parent}/${name}`;
       if (entry.isFile() && isMirrored(path)) found.push(path);
       if (found.length > max) return found;
@@ -332,8 +339,9 @@ async function walk(
  */
 function composedName(folder: string, name: string): string {
   const composed = name.normalize('NFC');
-  const isSame = process.platform === 'darwin' && composed !== name && statusOf(join(folder, composed));
-  return isSame ? composed : name;
+  if (process.platform !== 'darwin' || composed === name) return name;
+  const [stored, found] = [statusOf(join(folder, name)), statusOf(join(folder, composed))];
+  return stored && found && sameObject(stored, found) ? composed : name;
 }
 
 /** Whether a folder of this name is skipped if no repository defines which files are ignored. */

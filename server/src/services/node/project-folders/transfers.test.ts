@@ -22,7 +22,7 @@ import {
   devicePack,
   deviceWrite,
 } from './index.ts';
-import { mirrorManifest } from './mirror-files.ts';
+import { listMirrorFiles, mirrorManifest } from './mirror-files.ts';
 import { type DeviceFolders, deviceFolders, writeFiles } from './testing.ts';
 
 let device: DeviceFolders;
@@ -63,6 +63,8 @@ test('files of a Mac have the names that people and agents write', async () => {
   const { files } = await deviceManifest(device.rootsFile, app);
   expect(Object.keys(files)).toEqual([name]);
   expect(await contents(await devicePack(device.rootsFile, app, [name]))).toEqual({ [name]: 'Büro' });
+  // The mirror on a Mac has the names of a device that tells both forms apart.
+  expect(await listMirrorFiles(app, { keepsNames: true })).toContain(name.normalize('NFD'));
   vi.restoreAllMocks();
 });
 

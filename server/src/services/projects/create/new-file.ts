@@ -1,12 +1,12 @@
 /** The `PROJECT.md` of a new project, from the values that a person or a card gave. */
 
-import { cleanName } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { unixLines } from '#db/text-files.ts';
 import type { Projects } from '../index.ts';
 import { mustAgent, roleCandidates } from '../lookup.ts';
 import {
   cleanGoal,
+  cleanProjectName,
   PROJECT_NAME_MAX,
   type ProjectHeader,
   parseProjectMd,
@@ -52,13 +52,9 @@ export function newProjectFile(
   return { header: file.header, text };
 }
 
-/**
- * The name for a project on an existing folder: the given one, or the folder's if that is empty. Invisible characters
- * are removed, because a folder may have them in its name. On a Mac, the folder's name also has umlauts in two parts,
- * and agents would not find the project by it.
- */
+/** The name for a project on an existing folder: the given one, or the folder's if that is empty. */
 export function nameFor(given: string | undefined, folderName: string): string {
-  const name = (cleanName(given ?? '').trim() || cleanName(folderName).trim()).normalize('NFC');
+  const name = cleanProjectName(given ?? '').trim() || cleanProjectName(folderName).trim();
   if (!name) throw new HttpError(400, 'Name fehlt');
   if (name.length > PROJECT_NAME_MAX) throw new HttpError(400, NAME_TOO_LONG);
   return name;

@@ -213,7 +213,7 @@ export async function listMirror(
 ): Promise<FileList> {
   const hasOwnRepository = git !== null && statusOf(join(mirror, '.git')) !== undefined;
   const list = (gitDir?: string) =>
-    describeMirrorFiles(mirror, { useGit: git !== null, gitDir, likeEarlier: !listsAll });
+    describeMirrorFiles(mirror, { useGit: git !== null, gitDir, likeEarlier: !listsAll, keepsNames: true });
   const listWithRules = () =>
     list(git === null || hasOwnRepository ? undefined : rulesRepository(home)).catch((error) => {
       // While the mirror's own repository is damaged, the rules in its files are enough to leave out ignored ones.

@@ -75,9 +75,12 @@ export function budgetStop(engine: MissionsEngine, mission: Mission, runningEur 
   });
 }
 
-/** Continues all paused and blocked steps. Call after the person answered the `budget` card with "Weiter". */
+/**
+ * Continues the blocked steps and those that the hold has paused. Steps that a person has paused stay so. Call after the
+ * person answered the `budget` card with "Weiter".
+ */
 export function releaseHold(engine: MissionsEngine, missionId: string): void {
-  continueTasks(engine, missionId, ({ status }) => status === 'paused' || status === 'blocked');
+  continueTasks(engine, missionId, (task) => task.status === 'blocked' || isPausedByHold(task));
 }
 
 /**
@@ -87,7 +90,11 @@ export function releaseHold(engine: MissionsEngine, missionId: string): void {
 export function continueHeld(engine: MissionsEngine, missionId: string): void {
   const mission = readActive(engine.store, missionId);
   if (!mission || isHeld(engine, mission)) return;
-  continueTasks(engine, missionId, ({ status, waitsFor }) => status === 'paused' && waitsFor === 'mission');
+  continueTasks(engine, missionId, isPausedByHold);
+}
+
+function isPausedByHold({ status, waitsFor }: Task): boolean {
+  return status === 'paused' && waitsFor === HELD.waitsFor;
 }
 
 /** Checks the cost limit when a step's task has changed or reported new costs. */

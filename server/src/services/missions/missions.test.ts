@@ -210,6 +210,24 @@ it('pauses at the cost limit and later continues the step with the answer that a
   expect(scene.mission().status).toBe('done');
 });
 
+it('continues after the cost limit only the steps that it had paused itself', async () => {
+  let isHanging = true;
+  const scene = await missionScene(() => (isHanging ? new Promise(() => {}) : 'Fertig'));
+  const { engine, store } = scene;
+  await scene.begin('A', 'N');
+  const tasks = () => scene.mission().steps.flatMap(({ taskId }) => store.task(taskId ?? '') ?? []);
+  await vi.waitUntil(() => tasks().filter(({ id }) => engine.tasks.state.active.has(id)).length === 2);
+  const [byPerson, byHold] = tasks();
+  engine.tasks.pause(byPerson!.id);
+  await vi.waitUntil(() => tasks()[0]?.status === 'paused');
+  checkCosts(engine, { ...byHold!, costEur: 12 });
+  await vi.waitUntil(() => tasks()[1]?.status === 'paused');
+  isHanging = false;
+  scene.decide('continue');
+  await whenIdle(engine);
+  expect(tasks().map(({ status }) => status)).toEqual(['paused', 'done']);
+});
+
 it('counts the costs of the running step on the card about the cost limit', async () => {
   const scene = await missionScene(() => new Promise(() => {}));
   await scene.begin('A');

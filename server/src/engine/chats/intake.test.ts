@@ -185,6 +185,7 @@ describe('the stop command', () => {
     for (const chatId of [emil.chat.id, round]) {
       store.createTask({ ...task, agentId: emil.agent.id, chatId, delegatedBy: agent.id });
     }
+    store.createTask({ ...task, title: 'Plan', agentId: agent.id, chatId: chat.id, delegatedBy: agent.id });
     const goesOn = '„Angebot“ bei Emil';
     const how = 'Das geht nur im Auftrag selbst.';
     expect(engine.sendMessage(round, '/stopp').text).toBe(`Nicht gestoppt: ${goesOn}. ${how}`);

@@ -200,7 +200,9 @@ function workGoingOn({ store }: Engine, { id, agentId }: Pick<Chat, 'id' | 'agen
     ? store.tasksForChat(id).filter(({ status }) => ['new', 'running', 'waiting'].includes(status))
     : store
         .openDelegations(agentId ?? '', store.chatOwner(id) ?? OWNER_ID)
-        .flatMap((taskId) => store.taskHead(taskId) ?? []);
+        .flatMap((taskId) => store.taskHead(taskId) ?? [])
+        // The CEO works on its own steps of a plan in this chat, and the stop has ended that work.
+        .filter(({ chatId }) => chatId !== id);
   return tasks.map(({ title, agentId }) => `„${title}“ bei ${store.agent(agentId ?? '')?.name}`);
 }
 

@@ -74,6 +74,12 @@ test('an order that was approved late is placed only once, and nobody reads that
   expect(engine.store.message(id)?.card).toMatchObject({ outcome: 'unknown' });
   const texts = engine.store.messages(chat.id, 20).map(({ text }) => text);
   expect(texts).toContainEqual(expect.stringMatching(/^Ob .* nicht bekannt: „Papier/));
+
+  // A daemon that is ended several times doesn't know either how far the agent has come.
+  await approveLate('Ordner für 20,00 € bestellen');
+  engine.store.db.exec('UPDATE waiting_turns SET told = NULL, starts = 99');
+  engine.waiting.offer();
+  expect(engine.store.messages(chat.id, 20).at(-1)?.text).toMatch(/^Ob .* nicht bekannt: „Ordner/);
 });
 
 test('refuses to announce, hand over the screen or log in if there is no browser', async () => {

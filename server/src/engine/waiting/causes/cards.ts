@@ -51,25 +51,26 @@ export const card: CauseActions = {
         : `${agent} ${days} lang nicht starten konnte`;
       return `${joinNames(titles)} ${were} nicht ausgeführt, weil ${why}.`;
     }
+    const titlesWith = (...outcomes: (ActionOutcome | undefined)[]) =>
+      titlesOf(
+        engine,
+        entries.filter((entry) => outcomes.includes(approvalOf(engine, entry)?.outcome)),
+      );
+    const unclear = joinNames(titlesWith('unknown'));
+    const question =
+      unclear &&
+      `Ob ${agent} das ausgeführt hat, ist nicht bekannt: ${unclear}. Frag, bevor du es wiederholst.`;
     if (kind === 'unused') {
       // The agent may have forgotten the action, left it for a reason, or asked again for another version of it.
-      const titlesWith = (outcome: ActionOutcome) =>
-        joinNames(
-          titlesOf(
-            engine,
-            entries.filter((entry) => approvalOf(engine, entry)?.outcome === outcome),
-          ),
-        );
-      const [left, unclear] = [titlesWith('skipped'), titlesWith('unknown')];
-      const lines = [
-        left && `Freigegeben, aber nicht so ausgeführt: ${left}. Frag ${agent}, ob das noch nötig ist.`,
-        unclear &&
-          `Ob ${agent} das ausgeführt hat, ist nicht bekannt: ${unclear}. Frag, bevor du es wiederholst.`,
-      ];
-      return lines.filter(Boolean).join(' ') || null;
+      const left = joinNames(titlesWith('skipped'));
+      const hint = `Freigegeben, aber nicht so ausgeführt: ${left}. Frag ${agent}, ob das noch nötig ist.`;
+      return [left && hint, question].filter(Boolean).join(' ') || null;
     }
     if (kind === 'crashed') {
-      return `${joinNames(titles)} ${were} nicht ausgeführt, weil norvd dabei mehrmals beendet wurde.`;
+      const left = titlesWith('skipped', undefined);
+      const verb = left.length === 1 ? 'wurde' : 'wurden';
+      const hint = `${joinNames(left)} ${verb} nicht ausgeführt, weil norvd dabei mehrmals beendet wurde.`;
+      return [left.length > 0 && hint, question].filter(Boolean).join(' ');
     }
     return null;
   },

@@ -8,12 +8,12 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { isReceptionName, RECEPTION_NAME } from '@norv/shared/team/reception';
 import { cut, ofAgent, theAgent } from '@norv/shared/text';
 import { tx } from '#db/tx.ts';
-import { chatsBefore, isHandOffCopy, markCopy } from '#services/approval/handed-over.ts';
+import { chatsBefore, markCopy } from '#services/approval/handed-over.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
-import { recentNorvFiles } from '../reception/recent-files.ts';
+import { requestFiles } from '../reception/recent-files.ts';
 import type { HandOffResult } from '../types.ts';
 import { addMessage } from '../waiting/causes/messages.ts';
 import type { HandOffNote } from './hand-off-prompt.ts';
@@ -128,9 +128,8 @@ interface Request {
 function requestOf(engine: Engine, to: Chat, original: string, fromMessage: string | null): Request {
   const source = fromMessage ? engine.store.message(fromMessage) : null;
   if (!source) return { text: original, files: [] };
-  const { id, chatId, text, attachments = [] } = source;
-  const hasAll = attachments.length > 0 || isHandOffCopy(engine, id);
-  const sent = hasAll ? attachments : recentNorvFiles(engine, chatId, id);
+  const { id, chatId, text } = source;
+  const sent = requestFiles(engine, chatId, id);
   const files = engine.attachments.copyToChat(to, sent);
   // The agent has to know of files that could not be copied.
   return {

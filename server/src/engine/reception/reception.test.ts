@@ -8,7 +8,7 @@ import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
 import { onboarding } from './onboarding.ts';
-import { recentNorvFiles } from './recent-files.ts';
+import { requestFiles } from './recent-files.ts';
 
 /** Creates the owner's main chat, in which the reception's model gives this answer. */
 function reception(answer: object | undefined = undefined) {
@@ -160,7 +160,7 @@ it('includes the files of the previous message for half an hour', () => {
   const filesAfter = (minutes: number) => {
     const created = new Date(Date.parse(first.created) + minutes * 60_000).toISOString();
     const request = putMessage(store, chat.id, { created });
-    return recentNorvFiles(engine, chat.id, request).map(({ name }) => name);
+    return requestFiles(engine, chat.id, request).map(({ name }) => name);
   };
   expect(filesAfter(31)).toEqual([]);
   expect(filesAfter(10)).toEqual(['a.pdf']);

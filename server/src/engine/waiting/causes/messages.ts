@@ -7,7 +7,7 @@ import { Attachments } from '#services/files/attachments/index.ts';
 import { oneLineShort } from '#services/text.ts';
 import { agentPrompt, type HandOffNote, receptionPrompt } from '../../chats/hand-off-prompt.ts';
 import type { Engine } from '../../index.ts';
-import { recentNorvFiles } from '../../reception/recent-files.ts';
+import { requestFiles } from '../../reception/recent-files.ts';
 import { hasRead } from '../../turn/unanswered.ts';
 import { isPlaceGone } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
@@ -87,8 +87,7 @@ function answer(
   const { artifactId, handOff } = readOrder(entry.text);
   const { chain, answerId } = entry;
   if (chat.type === 'norv' && !chat.agentId) {
-    const files =
-      attachments.length > 0 || handOff ? attachments : recentNorvFiles(engine, chat.id, messageId);
+    const files = requestFiles(engine, chat.id, messageId);
     const request = handOff ? receptionPrompt(handOff, text) : text;
     const origin = handOff ? { forwarded: true } : { messageId };
     const responseId = answerId ?? undefined;

@@ -96,7 +96,7 @@ export async function postOutputs(
 ): Promise<Attachment[]> {
   const { store } = engine;
   const { chatId, taskId } = job.location;
-  // What is still on a closed laptop is posted once it has arrived.
+  // Files that are still on a closed laptop are posted once they have arrived.
   const next = taskId && awaitsFiles(store, taskId) ? await snapshotOutputs(job.dir, job.anchor) : null;
   const notes = isChatAlive(engine, chatId) ? await placeChange(batch, job) : null;
   let attachments: Attachment[] = [];

@@ -200,6 +200,9 @@ describe.runIf(canBox())('backups', () => {
     await daemon.stop();
     box.write(`${DATA}/master.key`, key.slice(0, 40), 0o600);
     expect(await keyFinding()).toContain(`✗ D501  Der Master-Key in ${DATA}/master.key ist ungültig`);
+    expect((await box.norvd(['export', `${box.home}/incomplete.tar.gz`])).out).toMatch(
+      /^✓ Backup: .* MB\)\n! Das Paket enthält keinen Master-Key/,
+    );
     box.write(`${DATA}/master.key`, key, 0o600);
     daemon = await box.startDaemon(WITH_RELAY_KEY);
     expect(await relayKey()).toBe(pubkey);

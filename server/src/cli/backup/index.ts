@@ -9,7 +9,7 @@ import { createImportCode } from '#services/installation/import/index.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { type Args, flag, str } from '../args.ts';
 import { showKey } from '../master-key.ts';
-import { CliError, gray, print, printText, warn } from '../output.ts';
+import { CliError, gray, print, printText } from '../output.ts';
 import { migrate } from './move.ts';
 import { resticBackup } from './off-site.ts';
 import { restoreBackup } from './restore.ts';
@@ -37,7 +37,6 @@ export async function exportCommand(installation: Installation, { pos }: Args): 
     if (!(await askYesNo(`${target} gibt es schon. Ersetzen?`, false))) return print('Nichts exportiert.');
   }
   await backup(installation, { target, withKey: true });
-  warn('Das Paket enthält den Master-Key — wie ein Passwort behandeln.');
 }
 
 function assertWritable(folder: string): void {

@@ -144,6 +144,7 @@ export async function backup(installation: Installation, options: BackupOptions 
   let bytes: number;
   let leftOut: string[] = [];
   let failure: CliError | null = null;
+  let key: Buffer | null = null;
   // Without this, the archiver would continue after an interruption, and an incomplete package with all data would
   // remain.
   const interruption = catchInterruption();
@@ -151,7 +152,7 @@ export async function backup(installation: Installation, options: BackupOptions 
     mkdirSync(temporary, { mode: 0o700 });
     writeSnapshot(database, join(temporary, 'norv.db'), dataDir);
     // The key may lie outside the data folder. Without it, the stored logins would be lost with this machine.
-    const key = withKey ? daemonKey(installation).key : null;
+    if (withKey) key = daemonKey(installation).key;
     if (key) writeFileSync(join(temporary, MASTER_KEY), `${key.toString('base64')}\n`, { mode: 0o600 });
     const metadata = { version: VERSION, stamp: new Date().toISOString(), withKey: key !== null };
     writeFileSync(join(temporary, 'BACKUP.json'), JSON.stringify(metadata, null, 2));
@@ -185,7 +186,14 @@ export async function backup(installation: Installation, options: BackupOptions 
   if (!options.target && !isRestoring(dataDir)) cleanUp(folder, { sparedMs: nightly ? 0 : DAY_MS });
   if (!silent) {
     const size = (bytes / 1e6).toFixed(1);
-    ok(`Backup: ${file} (${size} MB${withKey ? ', mit Master-Key' : ''})`);
+    ok(`Backup: ${file} (${size} MB${key ? ', mit Master-Key' : ''})`);
+  }
+  if (!silent && withKey) {
+    warn(
+      key
+        ? 'Das Paket enthält den Master-Key — wie ein Passwort behandeln.'
+        : 'Das Paket enthält keinen Master-Key, weil es hier keinen gültigen gibt. Ohne ihn bleiben die gespeicherten Zugänge verschlossen.',
+    );
   }
   return file;
 }

@@ -21,9 +21,9 @@ export function markNonce(): string {
 export const WHOLE_RESULT_MAX = 20_000;
 
 /** Encloses a longer text, such as a task's result, in tags that mark it as data. */
-export function resultBlock(content: string): string {
+export function resultBlock(content: string, max = WHOLE_RESULT_MAX): string {
   const tag = `result-${markNonce()}`;
-  const short = truncate(content, WHOLE_RESULT_MAX);
+  const short = truncate(content, max);
   return [RESULT_NOTICE, `<${tag}>`, short.replace(OWN_TAGS, '&lt;'), `</${tag}>`].join('\n');
 }
 

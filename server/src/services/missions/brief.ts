@@ -3,13 +3,25 @@
 import type { Mission, MissionStep } from '@norv/shared/records/mission';
 import { RESULT_REQUEST } from '@norv/shared/tasks';
 import { CEO_ID } from '@norv/shared/team/people';
-import { inertLine, resultBlock } from '#prompts/result-block.ts';
+import { inertLine, resultBlock, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import type { MissionsEngine } from './state.ts';
 
 type BriefEngine = Pick<MissionsEngine, 'store' | 'chatExcerpt' | 'tasks'>;
 
 const EXCERPT_MESSAGES = 8;
+/**
+ * The most characters of all results together. The task's description is a part of the agent's instructions, and a
+ * harness does not start if these have more than 128 KiB.
+ */
+const RESULTS_MAX = 60_000;
+const END_MISSING = 'Das Ende dieses Ergebnisses fehlt hier. Sag das, wenn es darauf ankommt.';
+
+interface EarlierResult {
+  heading: string;
+  content: string;
+  files: readonly string[];
+}
 
 /** The description of the step's task: the order, its place in the mission, and the results that it builds on. */
 export function briefFor(engine: BriefEngine, mission: Mission, step: MissionStep): string {
@@ -20,12 +32,14 @@ export function briefFor(engine: BriefEngine, mission: Mission, step: MissionSte
     const before = steps.find((candidate) => candidate.id === id);
     return before ? (resultOf(engine, mission, before) ?? []) : [];
   });
+  const max = longestPart(results);
   return sections(
     step.brief,
     `Das ist Schritt ${place} von ${live.length} im Vorhaben „${goal}“.`,
     lines('Fertig ist das Vorhaben, wenn:', ...criteria.map((criterion) => `- ${criterion}`)),
     assumptions.length > 0 && lines('Annahmen:', ...assumptions.map((assumption) => `- ${assumption}`)),
-    results.length > 0 && sections('Ergebnisse der Schritte davor:', ...results),
+    results.length > 0 &&
+      sections('Ergebnisse der Schritte davor:', ...results.map((result) => resultText(result, max))),
     RESULT_REQUEST,
   );
 }
@@ -42,21 +56,35 @@ export function ceoName({ store }: Pick<BriefEngine, 'store'>): string {
   return store.agent(CEO_ID)?.name ?? 'CEO';
 }
 
+/** The length to which long results are shortened so that all fit. */
+function longestPart(results: readonly EarlierResult[]): number {
+  let max = WHOLE_RESULT_MAX;
+  const total = () => results.reduce((sum, { content }) => sum + Math.min(content.length, max), 0);
+  while (total() > RESULTS_MAX) max = Math.floor(max * 0.9);
+  return max;
+}
+
 /** Quotes a finished step's result, marked as data because it may contain text from strangers. */
+function resultText({ heading, content, files }: EarlierResult, max: number): string {
+  return lines(
+    heading,
+    resultBlock(content, max),
+    content.length > max && END_MISSING,
+    files.length > 0 && `Dateien: ${files.join(', ')}`,
+  );
+}
+
 function resultOf(
   engine: BriefEngine,
   mission: Mission,
   { taskId, title, agentName }: MissionStep,
-): string | null {
+): EarlierResult | null {
   const { store, tasks } = engine;
   const task = taskId ? store.task(taskId) : null;
   if (!task || !store.inContext(task.chatId, store.principalOf(mission.chatId))) return null;
   const result = store.resultCard(task.id);
   if (!result) return null;
   const { usable } = tasks.sharedFiles(task, result.files ?? []);
-  return lines(
-    `### ${inertLine(title)} (${inertLine(agentName)}): ${inertLine(result.title)}`,
-    resultBlock(result.content),
-    usable.length > 0 && `Dateien: ${usable.join(', ')}`,
-  );
+  const heading = `### ${inertLine(title)} (${inertLine(agentName)}): ${inertLine(result.title)}`;
+  return { heading, content: result.content, files: usable };
 }

@@ -1,4 +1,4 @@
-/** Tells an agent that its action was sent, but not answered. It would otherwise place an order or send a mail again. */
+/** Tells an agent that its action was sent, but not answered. It would otherwise send a mail or an order again. */
 export const UNKNOWN_OUTCOME =
   'Ob die Aktion ausgeführt wurde, ist nicht bekannt. Sieh nach, bevor du sie wiederholst.';
 

@@ -58,8 +58,8 @@ export function findApproval(
 }
 
 /**
- * Whether the approval is for this call, but for an account that is no longer signed in, or of an old payment. The person
- * is asked anew, and must not have allowed the action twice.
+ * Whether the approval is for this call, but for an account that is no longer signed in, or of an old payment. The
+ * person is asked anew, and must not have allowed the action twice.
  */
 export function isAskedAnew(
   engine: ApprovalsEngine,

@@ -167,7 +167,7 @@ function eventBody(args: Fields): Fields {
 }
 
 /**
- * `end` is the last day of an all-day event, for agents and on the approval card. The provider ends it on the day after.
+ * `end` is the last day of an all-day event, for agents and on the approval card. The provider ends it a day later.
  *
  * The provider interprets the text, so it is only checked here and sent unchanged. A time without a zone is one in
  * Berlin, as on the approval card: a moved event would keep the zone that the service which made it has given it.

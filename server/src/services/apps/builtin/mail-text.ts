@@ -10,7 +10,7 @@ interface ListedAttachment {
 }
 
 /**
- * The mail's text, and its attachments without their content. Of alternative parts, the plain text counts if it has any.
+ * The mail's text, and its attachments without their content. Of alternative parts, the first one with text counts.
  * All other parts belong to the text, because some programs add a plain "Sent from my phone" to a mail in HTML.
  */
 export function messageBody(payload: unknown): { text: string; attachments: ListedAttachment[] } {
@@ -32,7 +32,7 @@ export function messageBody(payload: unknown): { text: string; attachments: List
 export function htmlToText(html: string): string {
   const withLineBreaks = replaceBlocks(html, ['script', 'style'], '')
     .replace(/<br\s*\/?>|<\/(?:p|div|li|tr|h\d)>/gi, '\n')
-    // Without anything between the cells, 3 pieces for 250,00 € would read "3250,00 €".
+    // A tab stands between cells, or 3 pieces for 250,00 € would read "3250,00 €".
     .replace(/<\/t[dh]>(?=\s*<t[dh])/gi, '\t');
   return decodeEntities(replaceTags(withLineBreaks, /</g, '', 1))
     .replace(/\n{3,}/g, '\n\n')

@@ -101,8 +101,8 @@ export class HarnessOrder {
   }
 
   /**
-   * Removes the mark of an exhausted quota. Call it when the owner wants to try the harness again, and for each new login,
-   * which may have a quota of its own.
+   * Removes the mark of an exhausted quota. Call it when the owner wants to try the harness again, and for each new
+   * login, which may have a quota of its own.
    */
   clear(harness: Harness): void {
     if (clearMark(this.#engine.store, harness)) this.#changed();

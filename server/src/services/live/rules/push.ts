@@ -23,7 +23,7 @@ type RulesEngine = ArtifactRules['engine'];
 
 /** The limits for the notifications of one rule. */
 const PUSH_LIMITS = { perDay: 20, everyMs: 5 * 60_000 };
-/** What happens this soon after a notification is on the page by the time the person looks. */
+/** A change that comes this soon after a notification is on the page by the time the person looks. */
 const UNREAD_MS = 30_000;
 
 /** The key-value entry with the number of a rule's notifications today. */

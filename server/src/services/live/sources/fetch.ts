@@ -3,8 +3,8 @@
  * for exactly this version of the page.
  *
  * Each attempt is checked and counted before the tool is called. Its answer is used only if page, query and approval
- * are still the same when it arrives. A failing source is queried less and less often. If it stays without new data, the
- * people of the page read why, because triggers may depend on it and nobody may be looking at the page.
+ * are still the same when it arrives. A failing source is queried less and less often. If it stays without new data,
+ * the people of the page read why, because triggers may depend on it and nobody may be looking at the page.
  */
 
 import { errorText } from '@norv/shared/errors';

@@ -82,9 +82,9 @@ function round(v: number, digits: number): number {
 
 /**
  * Calculates cached values for viewers that do not calculate themselves, such as the attachment preview and phones,
- * which leave other results out. Only simple formulas get one: the `AGGREGATES`, also with conditions, `ROUND`, `IF`, the
- * functions that count cells, comparisons and basic arithmetic. Nothing here throws: every other formula, a cycle and a
- * division by zero end without a value. Use one instance per workbook.
+ * which leave other results out. Only simple formulas get one: the `AGGREGATES`, also with conditions, `ROUND`, `IF`,
+ * the functions that count cells, comparisons and basic arithmetic. Nothing here throws: every other formula, a cycle
+ * and a division by zero end without a value. Use one instance per workbook.
  */
 export class Calc {
   /** The first cell that a sum or the like leaves out because its number was written as text. */
@@ -277,7 +277,7 @@ export class Calc {
     return typeof value === 'number' && typeof places === 'number' ? round(value, places) : undefined;
   }
 
-  /** `SUMIF` and the like. Their ranges are equally large, and a cell counts if those in its place meet the conditions. */
+  /** `SUMIF` and the like. Their ranges have one size, and a cell counts if those in its place meet the conditions. */
   private conditional({ name, args }: FunctionNode, plainName: string, s: number): Value {
     const [counted, ...conditions] = name.endsWith('S') ? args : [args[2] ?? args[0], args[0], args[1]];
     // This finds amounts that were written as text, even if a condition cannot be read.

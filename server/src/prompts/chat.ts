@@ -108,8 +108,8 @@ const WAKE_UPS =
   '- Beginnt die Eingabe hinter <now> und den anderen Blöcken mit <wake_up>, hat der Nutzer nichts geschrieben: Norvd hat dich geweckt (eine Zusage ist fällig, der Herzschlag, eine Routine). Handle danach. Gibt es nichts zu sagen, antwortest du genau STILL und sonst nichts.';
 
 /**
- * Explains the agent's level. At L3, and with a lasting permission of the person at any other, mails are sent at once. So
- * the agent must not expect a card for its draft.
+ * Explains the agent's level. At L3, and with a lasting permission of the person at any other, mails are sent at once.
+ * So the agent must not expect a card for its draft.
  */
 function levelRule(level: Level): string {
   const info = level === 'L3' && LEVEL_INFO.find(({ id }) => id === level);

@@ -5,8 +5,8 @@ import { fileSeriesBefore } from '#services/files/attachments/series.ts';
 import type { Engine } from '../index.ts';
 
 /**
- * The files to which a person's message refers: its own, or else those that the person sent right before it. The copy of
- * a request that was handed over has brought them along.
+ * The files to which a person's message refers: its own, or else those that the person sent right before it. The copy
+ * of a request that was handed over has brought them along.
  */
 export function requestFiles(
   { store }: Pick<Engine, 'store'>,

@@ -215,8 +215,8 @@ function runApprovedBefore(
 }
 
 /**
- * Ends approvals of the same action that no longer count, because the person is asked anew. After another sign-in with a
- * former account, the action would be carried out twice, and people would read that an old payment was not made.
+ * Ends approvals of the same action that no longer count, because the person is asked anew. After another sign-in with
+ * a former account, the action would be carried out twice, and people would read that an old payment was not made.
  */
 function endOldApprovals(engine: ChatToolsEngine, gate: ChatGate, asked: AskedCall): void {
   const { chatId, agentId } = gate;

@@ -344,7 +344,9 @@ export class Memory {
     return this.wasIncognito(delegatedBy, created) || this.isFromIncognito(createdFromMessage);
   }
 
-  /** Whether the message is a request that a person wrote to an incognito agent, which handed it over to a colleague. */
+  /**
+   * Whether the message is a request that a person wrote to an incognito agent, which handed it over to a colleague.
+   */
   isFromIncognito(messageId: string | null | undefined): boolean {
     const { store } = this.#engine;
     return chatsBefore(this.#engine, messageId).some((chatId) =>

@@ -76,8 +76,8 @@ export function budgetStop(engine: MissionsEngine, mission: Mission, runningEur 
 }
 
 /**
- * Continues the blocked steps and those that the hold has paused. Steps that a person has paused stay so. Call after the
- * person answered the `budget` card with "Weiter".
+ * Continues the blocked steps and those that the hold has paused. Steps that a person has paused stay so. Call after
+ * the person answered the `budget` card with "Weiter".
  */
 export function releaseHold(engine: MissionsEngine, missionId: string): void {
   continueTasks(engine, missionId, (task) => task.status === 'blocked' || isPausedByHold(task));

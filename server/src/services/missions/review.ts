@@ -70,7 +70,7 @@ export function taskEnded(engine: MissionsEngine, taskId: string): void {
     if (isHeld(engine, mission)) budgetStop(engine, mission);
     else stepFailed(engine, missionId, stepId, task.obstacle || task.hint || 'Der Auftrag hängt.');
   } else if (task.status === 'cancelled') {
-    // A new plan would begin again what a person has just stopped. But if the agent was deleted, somebody else may do it.
+    // A new plan would begin again what a person has just stopped, but it may replace an agent that was deleted.
     const asks = store.archived(task.agentId ?? '') === null;
     stepFailed(engine, missionId, stepId, task.hint || 'Der Auftrag wurde abgebrochen.', { asks });
   }
@@ -228,8 +228,9 @@ function stepPassed(
 }
 
 /**
- * Replans the remaining steps after the first failure, and asks the person after a further one. Asks at once with `asks`,
- * or if no agent can run now, for example because the quota is used up, since the replanning couldn't run either.
+ * Replans the remaining steps after the first failure, and asks the person after a further one. Asks at once with
+ * `asks`, or if no agent can run now, for example because the quota is used up, since the replanning couldn't run
+ * either.
  */
 export function stepFailed(
   engine: MissionsEngine,

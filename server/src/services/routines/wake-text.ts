@@ -9,8 +9,8 @@ import { readableSchedule } from './schedules.ts';
 import { WEBHOOK_SCHEDULE_TEXT } from './values.ts';
 
 /**
- * The most characters of one call. A shop's order is often longer than 4,000, and its items come last. The limit is below
- * the length at which calls are cut when they are stored, so that the agent learns of that, too.
+ * The most characters of one call. A shop's order is often longer than 4,000, and its items come last. The limit is
+ * below the length at which calls are cut when they are stored, so that the agent learns of that, too.
  */
 const EVENT_PROMPT_MAX = 15_000;
 

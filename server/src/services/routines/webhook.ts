@@ -153,8 +153,8 @@ function tellOfFullDay(
 }
 
 /**
- * Tells people that a call was refused before it was stored, or lost through an error, because its sender may not repeat
- * it. They read this once a day. Does nothing for an invalid address, and while the routine is paused.
+ * Tells people that a call was refused before it was stored, or lost through an error, because its sender may not
+ * repeat it. They read this once a day. Does nothing for an invalid address, and while the routine is paused.
  */
 export function tellRefusedRoutineCall(
   engine: RoutinesEngine,

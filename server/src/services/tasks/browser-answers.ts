@@ -23,8 +23,8 @@ const SCREEN_STILL_TAKEN =
   ' Der Nutzer steuert deinen Bildschirm gerade noch — Browser-Aktionen warten, bis er zurückgibt.';
 
 /**
- * Part of the prompt about an announcement that was approved late. Without another announcement, the approval would stay
- * unused, and the agent would get it again for its next order.
+ * Part of the prompt about an announcement that was approved late. Without another announcement, the approval would
+ * stay unused, and the agent would get it again for its next order.
  */
 export const ANNOUNCE_AGAIN =
   '\n\nRuf zuerst `announce` noch einmal auf, und klick erst nach der Antwort „freigegeben“.';

@@ -161,7 +161,8 @@ function pauseRun(engine: TasksEngine, taskId: string, reason?: PauseReason): vo
 
 /**
  * Stores that a person has paused the task. The daemon may have queued a further run behind the one that ends, for
- * example after a decision on a card: its prompt then waits for the next run. A message of a person still starts its run.
+ * example after a decision on a card: its prompt then waits for the next run. A message of a person still starts its
+ * run.
  */
 function notePause({ store }: TasksEngine, taskId: string): void {
   store.noteWish(taskId);

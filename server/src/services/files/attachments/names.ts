@@ -48,8 +48,8 @@ const OFFICE_FORMATS = [
 
 /**
  * Turns any given name into a safe file name: one path segment that is not hidden, and short enough to take the extra
- * ending of a temporary file. A Mac writes an umlaut as a letter and two dots, and an agent that writes it as one letter
- * would not find the file.
+ * ending of a temporary file. A Mac writes an umlaut as a letter and two dots, and an agent that writes it as one
+ * letter would not find the file.
  */
 export function safeName(raw: string | null | undefined, mime: string): string {
   const last = posix.basename((raw ?? '').replaceAll('\\', '/')).normalize('NFC');

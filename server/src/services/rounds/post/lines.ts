@@ -18,8 +18,8 @@ export function visible(engine: Pick<RoundsEngine, 'store'>, message: Message): 
 }
 
 /**
- * Returns a message or card as text. Mentions are still tokens, and nothing is escaped. The result of a task is shortened
- * to one line unless `isWhole` is set.
+ * Returns a message or card as text. Mentions are still tokens, and nothing is escaped. The result of a task is
+ * shortened to one line unless `isWhole` is set.
  */
 export function lineText({ store }: Pick<RoundsEngine, 'store'>, message: Message, isWhole = false): string {
   const { card, text } = message;

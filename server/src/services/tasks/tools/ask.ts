@@ -107,7 +107,7 @@ async function askQuestion(
   return answer + (screenId ? SCROLL_NOTE : '');
 }
 
-/** A shortened question would lack its end, where people are asked, and a person can't choose an option that is missing. */
+/** Throws if a card has no room for the end of the question, where people are asked, or for all options. */
 function assertFits(question: string, options: readonly string[]): void {
   if (question.length > QUESTION_MAX) {
     throw new Error(`question ist zu lang (max. ${QUESTION_MAX} Zeichen) — fass die Frage kürzer.`);

@@ -61,9 +61,14 @@ describe.runIf(canBox())('this machine as a node', () => {
     expect((await box.norvd(['node', 'run'])).err).toBe(
       '✗ Nicht gekoppelt: norvd node connect <Einladung>\n',
     );
+    // People also see a folder on a disk that is unplugged at the moment, because it is still released.
+    const onDisk = `${box.home}/Disk/customers`;
+    await box.run(['mkdir', '-p', onDisk]);
+    await box.norvd(['node', 'roots', 'add', onDisk]);
+    await box.run(['mv', `${box.home}/Disk`, `${box.home}/unplugged`]);
     const { out: roots } = await box.norvd(['node', 'roots', 'remove', '/elsewhere']);
     expect(roots).toBe(
-      `· War nicht freigegeben: /elsewhere\nFreigegebene Ordner (der Server darf darin Projektordner prüfen und auflisten):\n  ${box.home}/Code\n`,
+      `· War nicht freigegeben: /elsewhere\nFreigegebene Ordner (der Server darf darin Projektordner prüfen und auflisten):\n  ${box.home}/Code\n  ${onDisk}\n`,
     );
 
     box.answer([{ call: '^ufw status', out: 'Status: active\n' }]);

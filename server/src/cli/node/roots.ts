@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { thisMachine } from '#services/installation/machine.ts';
-import { addRoot, readRoots, removeRoot } from '#services/node/project-folders/roots.ts';
+import { addRoot, removeRoot, storedRoots } from '#services/node/project-folders/roots.ts';
 import { bold, CliError, info, ok, print } from '../output.ts';
 import { nodeDir } from './pairing.ts';
 
@@ -21,7 +21,7 @@ export function rootsCommand(action: string | undefined, folder: string | undefi
     else info(`War nicht freigegeben: ${folder}`);
   }
 
-  const released = [...new Set(files.flatMap(readRoots))].sort();
+  const released = [...new Set(files.flatMap(storedRoots))].sort();
   if (released.length === 0) {
     info('Noch keine Ordner freigegeben. Freigeben: norvd node roots add ~/Code');
     return;

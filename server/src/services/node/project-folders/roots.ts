@@ -17,6 +17,21 @@ export function readRoots(rootsFile: string): string[] {
   return storedRoots(rootsFile).filter(isFolder);
 }
 
+/**
+ * Returns all released folders, sorted. A change of the list starts from these, and people see these, because a folder
+ * may lie on a disk that is unplugged at the moment.
+ */
+export function storedRoots(rootsFile: string): string[] {
+  let listed: unknown;
+  try {
+    listed = JSON.parse(readFileSync(rootsFile, 'utf8'));
+  } catch {
+    return [];
+  }
+  const paths = textsOf(listed).filter(isAbsolute);
+  return [...new Set(paths.map((path) => realOrNull(path) ?? path))].sort();
+}
+
 /** Releases a folder and returns its real path. Only the person at the device may call this. */
 export function addRoot(rootsFile: string, folder: string): string {
   const path = realOrNull(resolve(expandHome(folder)));
@@ -92,21 +107,6 @@ export function isFolder(path: string): boolean {
   } catch {
     return false;
   }
-}
-
-/**
- * Returns all released folders, sorted. A change of the list starts from these, because a folder may lie on a disk that
- * is unplugged at the moment.
- */
-function storedRoots(rootsFile: string): string[] {
-  let listed: unknown;
-  try {
-    listed = JSON.parse(readFileSync(rootsFile, 'utf8'));
-  } catch {
-    return [];
-  }
-  const paths = textsOf(listed).filter(isAbsolute);
-  return [...new Set(paths.map((path) => realOrNull(path) ?? path))].sort();
 }
 
 function expandHome(path: string): string {

@@ -521,7 +521,9 @@ describe.runIf(canBox())('backups', () => {
       box.write(ENV, `NORV_MODE=local\nNORV_BACKUP_TARGET=${repository}\nNORV_BACKUP_PASSWORD=geheim\n`);
       await (await box.startDaemon()).stop();
       const { out } = await box.norvd(['backup']);
-      expect(out).toMatch(/^✓ Backup: .* \(\d+\.\d MB\)\n✓ Außer Haus gesichert \(.*\/restic\)\n$/);
+      expect(out).toMatch(
+        /^✓ Backup: .* \(\d+\.\d MB\)\n· In .* neu\.\n✓ Außer Haus gesichert \(.*\/restic\)\n$/,
+      );
       const env = { RESTIC_REPOSITORY: repository, RESTIC_PASSWORD: 'geheim' };
       const copies = async () => JSON.parse((await box.run(['restic', 'snapshots', '--json'], { env })).out);
       // Copies from a time with a wrong clock would be the newest ones for years.
@@ -575,6 +577,11 @@ describe.runIf(canBox())('backups', () => {
       box.write(ENV, `NORV_MODE=local\nNORV_BACKUP_TARGET=${repository}\nNORV_BACKUP_PASSWORD=geheim\n`);
       await box.norvd(['backup']);
       expect(await finding()).toMatch(/D601 {2}letztes Backup vor weniger als 1 h$/);
+
+      // The disk with the copies is not mounted.
+      await box.run(['sh', '-c', `mv ${repository} ${repository}-away; mkdir ${repository}`]);
+      await box.norvd(['backup', '--auto']);
+      expect(await finding()).toMatch(/ keines außer Haus: In \S+\/restic liegen keine Kopien\. /);
     },
   );
 

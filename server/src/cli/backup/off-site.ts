@@ -1,4 +1,6 @@
 /** Copies backups to a restic repository, and remembers since when that has failed. */
+import { existsSync } from 'node:fs';
+import { isAbsolute, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { fields, listOf, parseJson, textOf } from '@norv/shared/json';
 import { childEnv } from '#base/processes/child-env.ts';
@@ -11,7 +13,7 @@ import {
 } from '#services/installation/backups.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { withoutSecrets } from '../doctor/secrets.ts';
-import { ok, safeLine, warn } from '../output.ts';
+import { info, ok, safeLine, warn } from '../output.ts';
 import { commandExists } from '../programs.ts';
 
 const FAILURE = 'off-site-failure.json';
@@ -32,11 +34,15 @@ const KEEP = ['--group-by', 'host,tags', '--keep-within', '11d', '--keep-daily',
 /**
  * Copies a backup to the restic repository in the settings. Never throws, because the local backup exists in any case.
  */
-export async function resticBackup(installation: Installation, file: string, silent: boolean): Promise<void> {
+export async function resticBackup(
+  installation: Installation,
+  file: string,
+  nightly: boolean,
+): Promise<void> {
   const { env, dataDir } = installation;
   const { NORV_BACKUP_TARGET: target } = env;
   // Without a target, an earlier failure no longer matters.
-  const problem = target ? await copyOffSite(env, target, file) : null;
+  const problem = target ? await copyOffSite(env, target, file, nightly) : null;
   try {
     if (problem === null) forgetFailure(dataDir, FAILURE);
     else rememberFailure(dataDir, FAILURE, { reason: safeLine(withoutSecrets(problem, env)) });
@@ -44,7 +50,7 @@ export async function resticBackup(installation: Installation, file: string, sil
     warn(errorText(error));
   }
   if (problem !== null) warn(withoutSecrets(problem, env));
-  else if (target && !silent) ok(`Außer Haus gesichert (${withoutSecrets(target, env)})`);
+  else if (target && !nightly) ok(`Außer Haus gesichert (${withoutSecrets(target, env)})`);
 }
 
 /** Why the last copy has failed. Null if it succeeded, or none is configured. */
@@ -53,12 +59,26 @@ export function offSiteFailure({ env, dataDir }: Installation): BackupFailure | 
 }
 
 /** Returns null if the copy has succeeded, and otherwise the reason. */
-async function copyOffSite(env: Installation['env'], target: string, file: string): Promise<string | null> {
+async function copyOffSite(
+  env: Installation['env'],
+  target: string,
+  file: string,
+  nightly: boolean,
+): Promise<string | null> {
   const { NORV_BACKUP_PASSWORD: password } = env;
   if (!(await commandExists('restic'))) {
     return 'NORV_BACKUP_TARGET ist gesetzt, aber restic fehlt (apt install restic).';
   }
   if (!password) return 'NORV_BACKUP_PASSWORD fehlt in norv.env — Backup nur lokal.';
+  // A disk that isn't mounted leaves an empty folder, and a new repository there would lie beside the data. So only a
+  // person begins one.
+  const folder = target.replace(/^local:/, '');
+  if (isAbsolute(folder) && !existsSync(join(folder, 'config'))) {
+    if (nightly) {
+      return `In ${folder} liegen keine Kopien. Ist die Platte angeschlossen? Neue Kopien beginnt: norvd backup`;
+    }
+    info(`In ${folder} beginnen die Kopien neu.`);
+  }
   const options = {
     timeout: TIMEOUT_MS,
     env: { ...childEnv(), RESTIC_REPOSITORY: target, RESTIC_PASSWORD: password },

@@ -8,8 +8,8 @@ export function decodeText(bytes: Uint8Array, isCutOff = false): string {
 }
 
 /**
- * The encoding of a text. Scripts and tables from Windows often have umlauts in that system's encoding, which is no valid
- * UTF-8.
+ * The encoding of a text. Scripts and tables from Windows often have umlauts in that system's encoding, which is no
+ * valid UTF-8.
  */
 export function charsetOf(bytes: Uint8Array, isCutOff = false): 'utf-8' | 'windows-1252' {
   try {

@@ -80,8 +80,8 @@ export function releaseSource(previous: EnvEntries): EnvEntries {
 }
 
 /**
- * An address at which others reach this server: `own`, if the server has a domain for it. Without one, an address that a
- * person entered stays, but one that was derived from an earlier domain is removed, because it no longer works.
+ * An address at which others reach this server: `own`, if the server has a domain for it. Without one, an address that
+ * a person entered stays, but one that was derived from an earlier domain is removed, because it no longer works.
  */
 function baseAddress(previous: EnvEntries, key: string, own: string | undefined): string | undefined {
   const present = previous[key];

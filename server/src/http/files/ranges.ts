@@ -29,7 +29,9 @@ export function openedSize(fd: number): number {
   return closedOnError(fd, () => fstatSync(fd).size);
 }
 
-/** The content type of an opened text file, by the encoding of its beginning. Closes the descriptor only if it fails. */
+/**
+ * The content type of an opened text file, by the encoding of its beginning. Closes the descriptor only if it fails.
+ */
 export function openedTextType(fd: number): string {
   return closedOnError(fd, () => {
     const beginning = readAll(fd, BEGINNING_BYTES);

@@ -3,8 +3,8 @@ import { DAEMON_LOCK, NODE_FOLDER } from '@norv/shared/installation/package-chec
 /** One top-level entry of the data folder, or a group of them with a common beginning. */
 interface TopEntry {
   /**
-   * Whether packages, such as nightly backups, contain it. `work`: only the subfolders that `isPackedArchive` accepts are
-   * in packages.
+   * Whether packages, such as nightly backups, contain it. `work`: only the subfolders that `isPackedArchive` accepts
+   * are in packages.
    */
   packed: boolean | 'work';
   /** The code or the command that removes the entry, or keeps its size within limits. */

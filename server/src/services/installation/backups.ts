@@ -43,8 +43,8 @@ export function backupsDir(dataDir: string): string {
 }
 
 /**
- * Whether the folder is a link to a disk that this process can't see. A server's daemon runs in a container that has only
- * the data folder.
+ * Whether the folder is a link to a disk that this process can't see. A server's daemon runs in a container that has
+ * only the data folder.
  */
 export function isBackupsDirHidden(dataDir: string): boolean {
   const folder = backupsDir(dataDir);

@@ -1,6 +1,6 @@
 /**
- * The texts on a card that changes settings. A card is stored with the mask in place of vault values, while the settings
- * themselves contain the real ones.
+ * The texts on a card that changes settings. A card is stored with the mask in place of vault values, while the
+ * settings themselves contain the real ones.
  */
 
 import { MASK } from '@norv/shared/mask';

@@ -60,8 +60,8 @@ type PushEngine = Pick<Engine, 'store' | 'bus' | 'devices' | 'openPages'>;
 /** The pages that people have open. */
 export interface OpenPages {
   /**
-   * Asks the pages of a person's device whether they have got everything that was sent to them so far. Returns a function
-   * that tells whether one of them has answered. A page that has connected since counts as well.
+   * Asks the pages of a person's device whether they have got everything that was sent to them so far. Returns a
+   * function that tells whether one of them has answered. A page that has connected since counts as well.
    */
   ask(source: string, userId: string): () => boolean;
 }
@@ -148,7 +148,8 @@ export class PushService {
   }
 
   /**
-   * Sends all waiting notifications at once, and resolves when no request is running any more. Repeats keep their pauses.
+   * Sends all waiting notifications at once, and resolves when no request is running any more. Repeats keep their
+   * pauses.
    */
   async idle(): Promise<void> {
     while (this.#batches.size > 0 || this.#badgeTimer || this.#running.size > 0) {
@@ -166,8 +167,8 @@ export class PushService {
   // Events to notify about
 
   /**
-   * Notifies the addressees of a message that would not be announced by itself. With `isAnswer`, a phone stays silent if
-   * its person reads the message elsewhere, as with replies.
+   * Notifies the addressees of a message that would not be announced by itself. With `isAnswer`, a phone stays silent
+   * if its person reads the message elsewhere, as with replies.
    */
   notice(message: Message, isAnswer = false): void {
     if (!message.text.trim()) return;
@@ -431,8 +432,8 @@ export class PushService {
 }
 
 /**
- * Whether the chat was deleted, the card closed or the message seen on a page meanwhile. Notices and open cards ring even
- * if they were seen: a reminder must not depend on a window that somebody has just left.
+ * Whether the chat was deleted, the card closed or the message seen on a page meanwhile. Notices and open cards ring
+ * even if they were seen: a reminder must not depend on a window that somebody has just left.
  */
 function isOver(store: Store, person: string, { isNotice, data }: Entry): boolean {
   if (data.chatId && store.chatDeleted(data.chatId)) return true;

@@ -289,8 +289,8 @@ async function hashContent(folder: string, path: string): Promise<string | null>
 }
 
 /**
- * Lists the tracked files, and the untracked ones that are not ignored. Throws if git fails or takes too long, because a
- * listing without git would include the ignored files.
+ * Lists the tracked files, and the untracked ones that are not ignored. Throws if git fails or takes too long, because
+ * a listing without git would include the ignored files.
  */
 async function listWithGit(folder: string, gitDir: string): Promise<string[]> {
   try {

@@ -171,8 +171,8 @@ function openConflicts(paths: readonly string[], device: FileList): string[] {
 }
 
 /**
- * Throws `TooManyDeletes` if a person has to confirm the deletions. A file whose content arrives under another name does
- * not count, nor does one that git has, as after a switch to another branch on the device.
+ * Throws `TooManyDeletes` if a person has to confirm the deletions. A file whose content arrives under another name
+ * does not count, nor does one that git has, as after a switch to another branch on the device.
  */
 async function refuseManyDeletes(
   { mirror }: SyncJob,
@@ -203,8 +203,8 @@ async function refuseManyDeletes(
 
 /**
  * Lists the mirror's files with the same ignore rules as the device. They depend on whether the folder has a
- * repository. An agent can block git with a pipe in place of a `.gitignore`. It is then removed, also from the baseline:
- * otherwise the device's `.gitignore` would look deleted by the agent.
+ * repository. An agent can block git with a pipe in place of a `.gitignore`. It is then removed, also from the
+ * baseline: otherwise the device's `.gitignore` would look deleted by the agent.
  */
 export async function listMirror(
   { mirror, home }: Pick<SyncJob, 'mirror' | 'home'>,

@@ -56,10 +56,9 @@ export function bodyText(body: Buffer, contentType: string | null | undefined): 
     const [head = ''] = part.split('\r\n\r\n', 1);
     const name = /\sfilename="([^"\r\n]*)"/i.exec(head)?.[1];
     const isText = name === undefined || !part.includes('\0');
-    const kept = isText ? part : `${head}\r\n\r\n${name} (Datei nicht gespeichert)`;
+    const content = isText ? part.slice(head.length) : `\r\n\r\n${name} (Datei nicht gespeichert)`;
     // The lines above a file have the encoding of the form.
-    const paragraphs = kept.split('\r\n\r\n').map((text) => decodeText(Buffer.from(text, 'latin1')));
-    return paragraphs.join('\r\n\r\n');
+    return [head, content].map((text) => decodeText(Buffer.from(text, 'latin1'))).join('');
   });
   return parts.join(separator);
 }

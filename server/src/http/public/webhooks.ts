@@ -143,7 +143,8 @@ async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
         return null;
       });
       if (!body) return true;
-      const text = bodyText(body, headers['content-type']);
+      // Strangers get no answer that depends on the body, so they can't make the daemon decode one for them.
+      const text = hook.isOpen() ? bodyText(body, headers['content-type']) : '';
       const reply = hook.receive({ method, headers, body: text, size: body.length });
       json(response, reply.status, reply.body);
     }

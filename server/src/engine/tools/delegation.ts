@@ -129,7 +129,8 @@ function storeDelegation(engine: Engine, work: Delegation): Task {
   });
   const promise = { what: work.promise(task), after_task: task.id };
   const options = { anyAgent: true, flags: work.flags };
-  const { commitment } = createCommitment(engine, delegator, chat, promise, 'auto', options);
+  const { ok, message, commitment } = createCommitment(engine, delegator, chat, promise, 'auto', options);
+  if (!ok) throw new Error(message);
   if (commitment && run) run.commitments += 1;
   return task;
 }

@@ -131,6 +131,13 @@ describe('ask_colleague', () => {
     expect(created).toEqual([]);
   });
 
+  it('gives no work whose result would not wake the agent', async () => {
+    const { call, store } = team();
+    const longThen = Object.fromEntries([['then', 'x'.repeat(2001)]]);
+    await expect(call('ask_colleague', { ...PART, ...longThen })).rejects.toThrow('zu lang');
+    expect(store.unfinishedTaskHeads()).toEqual([]);
+  });
+
   it('gives a colleague part of the work, and wakes the agent with the result', async () => {
     const { store, ada, ben, call, texts, created } = team();
     const message = putMessage(store, ada.chat.id, { text: 'Schick Mia eine Mail mit Bild' });

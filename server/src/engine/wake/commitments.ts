@@ -63,7 +63,7 @@ export function createCommitment(
   const text = singleLine(asText(wish.what));
   if (!text) return { ok: false, message: 'Was sagst du zu? „what“ fehlt.' };
   if (text.length > TEXT_MAX) {
-    return { ok: false, message: `what ist zu lang (max. ${TEXT_MAX} Zeichen) — fass dich kürzer.` };
+    return { ok: false, message: `Die Zusage ist zu lang (max. ${TEXT_MAX} Zeichen) — fass dich kürzer.` };
   }
   const trigger = readTrigger(engine, agent, chat, wish, anyAgent);
   if (trigger.kind === 'refused') return { ok: false, message: trigger.message };

@@ -118,10 +118,12 @@ test('a proposal only posts a card with the agent’s values', async () => {
 
 test('of two colleagues with one name, none leads the project before the right one is named', async () => {
   const { store, propose, card } = scene();
-  const other = testAgent(store, { name: 'Ben' }).agent.id;
+  const other = testAgent(store, { name: 'Ben' }).agent;
   expect(await propose({ lead: 'Ben' })).toMatch(/^Es gibt zwei: Ben /);
-  await propose({ lead: other });
-  expect(card().card.lead).toBe(other);
+  await propose({ lead: other.id });
+  expect(card().card.lead).toBe(other.id);
+  await propose({ name: 'Angebote', members: [other.slug] });
+  expect(card().card.members).toEqual([other.id]);
 });
 
 test('a project is proposed although another person, or another parent project, has a proposal of its name', async () => {

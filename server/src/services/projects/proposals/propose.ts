@@ -17,7 +17,7 @@ import { proposedDepartment } from '#services/ceo/departments/reference.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { sanitizeAll } from '#services/settings/sanitize.ts';
 import { asText, normalizedName } from '#services/text.ts';
-import { ownFolderText } from '../lookup.ts';
+import { agentFrom, ownFolderText } from '../lookup.ts';
 import { cleanGoal, PROJECT_NAME_MAX } from '../project-file.ts';
 import type { ProposalsEngine } from './index.ts';
 
@@ -206,12 +206,15 @@ function checked(
   const members = listOf(args.members);
   const sameName = [wantedLead, ...members].map((name) => sameNameRefusal(agents, name)).find(Boolean);
   if (sameName) return sameName;
-  const lead = normalizedName(wantedLead) ? namedAgent(agents, wantedLead) : caller;
+  // Agents also read the names of folders, in the headers of other projects.
+  const agentOf = (reference: unknown) =>
+    namedAgent(agents, reference) ?? agentFrom(asText(reference), agents);
+  const lead = normalizedName(wantedLead) ? agentOf(wantedLead) : caller;
   if (!lead) {
     const names = agents.map((agent) => agent.name).join(', ');
     return `Agent „${truncate(wantedLead, 200)}“ gibt es nicht. Agenten: ${names}.`;
   }
-  const found = members.flatMap((member) => namedAgent(agents, member) ?? []);
+  const found = members.flatMap((member) => agentOf(member) ?? []);
   // Everybody sees a project, so a private agent cannot have a role in it.
   const withRole = [lead, ...found].filter(({ visibility }) => visibility !== 'private');
 

@@ -3,7 +3,7 @@
  */
 export function decodeText(bytes: Uint8Array, isCutOff = false): string {
   const charset = charsetOf(bytes, isCutOff);
-  // Without `stream`, Node uses a faster decoder for windows-1252 that loses the euro sign.
+  // Node's faster decoder for windows-1252, which it uses if `stream` is missing, loses the euro sign.
   return new TextDecoder(charset).decode(bytes, { stream: isCutOff || charset !== 'utf-8' });
 }
 

@@ -146,6 +146,8 @@ export class Media {
   recoverOutputs(): Promise<void> {
     let last = Promise.resolve();
     for (const taskId of tasksWithUnpostedOutputs(this.#engine)) {
+      // Several machines may connect just after the start.
+      if (this.#recoveries.has(taskId)) continue;
       last = last
         .then(async () => {
           const job = await unpostedOutputs(this.#engine, taskId);

@@ -147,8 +147,11 @@ test('files from before a restart appear once, also if a new run starts while th
   const { engine, media, inTask, dir, workDir, run, put, posted } = outputsScene();
   await media.snapshotOutputs(inTask.taskId, dir, workDir);
   put('Bericht.docx');
+  put('Film.mp4', 40 * MIB);
   const restarted = new Media(engine);
-  await Promise.all([restarted.recoverOutputs(), run(() => put('neu.txt'), undefined, restarted)]);
+  // A laptop connects just after the start.
+  const recoveries = [restarted.recoverOutputs(), restarted.recoverOutputs()];
+  await Promise.all([...recoveries, run(() => put('neu.txt'), undefined, restarted)]);
   await new Media(engine).recoverOutputs();
   expect(posted().map(({ files }) => files)).toEqual([['Bericht.docx'], ['neu.txt']]);
 });

@@ -267,6 +267,9 @@ describe.runIf(canBox())('backups', () => {
     box.write(`${DATA}/import-pending/marker.json`, '{"id":"imp_1","error":"x","rollbackFailed":true}');
     expect((await box.norvd(['backup'])).err).toMatch(/^✗ Der Datenordner ist .* unvollständig\.\n.*d602\n$/);
     expect(backups()).toHaveLength(4);
+    rmSync(data('import-pending/marker.json'));
+    await box.run(['sh', '-c', `cd ${DATA}; mv backups ../saved; ln -s /mnt/stick/backups backups`]);
+    expect((await box.norvd(['backup'])).err).toMatch(/^✗ \S+\/backups führt auf eine Platte, die fehlt\./);
   });
 
   test.runIf(hasPrograms('script', 'bsdtar'))(

@@ -131,6 +131,9 @@ export async function backup(installation: Installation, options: BackupOptions 
     throw new CliError('Währenddessen wurde ein Paket eingespielt. Bitte noch einmal versuchen.');
   };
   const folder = backupsDir(dataDir);
+  if (!existsSync(folder) && lstatSync(folder, { throwIfNoEntry: false })) {
+    throw new CliError(`${folder} führt auf eine Platte, die fehlt. Ist sie angeschlossen?`);
+  }
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   removeOldTemporaryFolders(folder);
 

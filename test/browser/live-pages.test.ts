@@ -226,7 +226,7 @@ test('the page’s requests wait for the person, and three at most', async () =>
     datasets: { a: {} },
     actions: { go: { instruction: 'Los', confirm: true } },
   });
-  const sendMessage = vi.spyOn(engine, 'sendMessage').mockReturnValue({} as never);
+  const sendMessage = vi.spyOn(engine, 'sendMessage').mockReturnValue({ id: 'msg_1' } as never);
   const { page, inFrame } = await openViewer(url, artifactId);
   await connected(inFrame);
   const answers = await inFrame().evaluate(async () => {

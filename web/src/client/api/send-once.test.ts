@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { NO_ANSWER } from '../http.ts';
 import { sendOnce } from './send-once.ts';
 
 test('a message whose answer got lost keeps its id when it is sent again', async () => {
@@ -8,6 +9,7 @@ test('a message whose answer got lost keeps its id when it is sent again', async
     sendOnce(['prj_1', text], async (id) => {
       ids.push(id);
       if (isLost) throw new Error('Keine Verbindung');
+      return { id };
     }).catch(() => {});
   await send('Bericht', true);
   await send('Anderes');
@@ -18,4 +20,8 @@ test('a message whose answer got lost keeps its id when it is sent again', async
   expect(ids[2]).toBe(ids[0]);
   expect(new Set(ids).size).toBe(4);
   vi.useRealTimers();
+});
+
+test('a message that a sign-in page has swallowed does not count as sent', async () => {
+  await expect(sendOnce(['prj_1', 'Bericht'], async () => ({}))).rejects.toThrow(NO_ANSWER);
 });

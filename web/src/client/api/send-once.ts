@@ -1,3 +1,4 @@
+import { NO_ANSWER } from '../http.ts';
 import { randomId } from '../wishes/kept.ts';
 
 /** How long a message counts as the repetition of an equal one that got no answer. */
@@ -20,6 +21,8 @@ export async function sendOnce<T>(
   unanswered.set(key, messageId);
   try {
     const answer = await send(messageId);
+    // A sign-in page between browser and daemon answers successfully, too, but not with data.
+    if (Object.keys(Object(answer)).length === 0) throw new Error(NO_ANSWER);
     unanswered.delete(key);
     return answer;
   } catch (error) {

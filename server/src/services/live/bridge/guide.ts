@@ -32,8 +32,8 @@ export const LIVE_GUIDE = [
     'Schreib updated dazu.',
 
   'Was ein Webhook anhängt, steht so in der Liste, wie der Absender es schreibt. Beträge sind dort oft Text ("49.90" ' +
-    'oder "1.250,50 €"): Wandle sie um, bevor du rechnest. Nach jeder Änderung und nach einer Störung schickt ein Shop ' +
-    'dieselbe Bestellung noch einmal. Fass deshalb Einträge mit gleicher id zu einem zusammen ({...früherer, ' +
+    'oder "1.250,50 €"): Wandle sie um, bevor du rechnest. Nach jeder Änderung und nach einer Störung schickt ein ' +
+    'Shop dieselbe Bestellung noch einmal. Fass deshalb Einträge mit gleicher id zu einem zusammen ({...früherer, ' +
     '...späterer}), sonst zählt die Seite sie doppelt.',
 
   'Was der Nutzer eingibt (Aufgabenlisten, Filter, Notizen, Parameter), gehört in Datensätze mit "writable":"user". Die ' +

@@ -145,6 +145,14 @@ test('an accepted plan shows its progress in every browser, leads to the waiting
   const pages = await Promise.all([openChat(chat), openChat(chat)]);
   const [page] = pages;
   const stops = recordRequests(page, /\/api\/missions\/\w+\/stop$/);
+  // A half-written wish for another plan outlives the page, but not "Abbrechen".
+  const wish = page.getByRole('textbox', { name: 'Was soll anders werden?' });
+  await button(page, 'Ändern').click();
+  await wish.fill('Nur Halle 4');
+  await page.reload();
+  expect(await wish.inputValue()).toBe('Nur Halle 4');
+  await button(page, 'Abbrechen').click();
+  await page.reload();
   await button(page, 'Übernehmen').click();
   for (const each of pages) {
     await each.getByText('läuft', { exact: true }).first().waitFor();

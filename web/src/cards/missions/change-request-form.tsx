@@ -11,7 +11,7 @@ export interface ChangeRequestFormProps {
   /** The label of the button that sends the text. */
   send: string;
   onSend: () => void;
-  /** Focuses the text field on mounting. */
+  /** Focuses the text field on mounting. Leave it out for text that was kept: the person comes to read the chat. */
   autoFocus: boolean;
   /** Other buttons of the card. */
   children?: ReactNode;

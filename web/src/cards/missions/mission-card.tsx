@@ -124,7 +124,10 @@ function PlanActions({ messageId, decision }: { messageId: string; decision: Dec
 
   async function send(answer: 'apply' | 'change' | 'reject'): Promise<void> {
     const body = { decision: answer, ...(answer === 'change' && { text }) };
-    if (!(await decide(() => api.decidePlan(messageId, body), answer))) return;
+    if (await decide(() => api.decidePlan(messageId, body), answer)) close();
+  }
+
+  function close(): void {
     setChanging(false);
     setText('');
   }
@@ -132,7 +135,7 @@ function PlanActions({ messageId, decision }: { messageId: string; decision: Dec
   if (changing) {
     return (
       <ChangeRequestForm
-        autoFocus
+        autoFocus={text === ''}
         placeholder="Was soll anders werden? Der CEO legt dann einen neuen Plan vor."
         text={text}
         onText={setText}
@@ -140,7 +143,7 @@ function PlanActions({ messageId, decision }: { messageId: string; decision: Dec
         send="Senden"
         onSend={() => void send('change')}
       >
-        <Button variant="ghost" disabled={decision.busy} onClick={() => setChanging(false)}>
+        <Button variant="ghost" disabled={decision.busy} onClick={close}>
           Abbrechen
         </Button>
       </ChangeRequestForm>

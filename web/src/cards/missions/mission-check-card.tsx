@@ -90,7 +90,7 @@ function Answers({ message, card: { kind, stepId }, decision }: AnswersProps) {
   if (form) {
     return (
       <ChangeRequestForm
-        autoFocus={!stuck}
+        autoFocus={!stuck && text === ''}
         placeholder={stuck ? 'Hinweis, wie es weitergehen soll …' : 'Was soll anders werden?'}
         text={text}
         onText={setText}
@@ -100,7 +100,14 @@ function Answers({ message, card: { kind, stepId }, decision }: AnswersProps) {
       >
         {stuck && stepId && <Button {...giving('retry')}>Nochmal versuchen</Button>}
         {!stuck && (
-          <Button variant="ghost" disabled={busy} onClick={() => setForm(false)}>
+          <Button
+            variant="ghost"
+            disabled={busy}
+            onClick={() => {
+              setForm(false);
+              setText('');
+            }}
+          >
             Abbrechen
           </Button>
         )}

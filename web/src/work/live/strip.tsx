@@ -202,16 +202,16 @@ interface EntryProps {
 }
 
 /**
- * One entry. A long text scrolls inside it, so that the buttons stay visible. The height ends in the middle of a line
- * to show that there is more.
+ * An entry. A long text scrolls inside it, so that the buttons stay visible. The height ends in the middle of a line to
+ * show that there is more. On phones, wide buttons stand below the text, which would be squeezed beside them.
  */
 function Entry({ avatar, buttons, children }: EntryProps) {
   return (
-    <li className="flex items-start gap-2 px-3 py-1.5 text-ui">
+    <li className="flex flex-wrap items-start justify-end gap-x-2 gap-y-1 px-3 py-1.5 text-ui">
       {avatar}
       <div
         ref={focusableWhileScrolling}
-        className="max-h-21 min-w-0 flex-1 overflow-y-auto py-0.5 whitespace-pre-wrap wrap-anywhere"
+        className="max-h-21 min-w-0 grow basis-[min(14rem,100%-3.5rem)] overflow-y-auto py-0.5 whitespace-pre-wrap wrap-anywhere"
       >
         {children}
       </div>

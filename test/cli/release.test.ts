@@ -88,6 +88,8 @@ describe.runIf(canBoot())('a release on a new machine', () => {
     await until(async () => (await sh('norvd status')).code === 0);
     await until(async () => /✓ D601 {2}letztes Backup vor/.test((await sh('norvd doctor')).text));
     expect((await sh('systemctl list-timers norv-backup.timer')).text).toMatch(/ 03:30:00 /);
+    // A missed backup is made right after the start, and its copy off-site needs the network.
+    expect((await sh('systemctl show -P After norv-backup.service')).text).toContain('network-online.target');
 
     expect((await sh('curl -s http://127.0.0.1:4317/')).text).toContain('<html lang="de">');
     expect(await ask('Hallo')).not.toBe('');

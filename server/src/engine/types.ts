@@ -69,7 +69,7 @@ export interface ToldCards {
 
 /** The decisions that a turn's prompt contains. */
 interface DecidedCards extends ToldCards {
-  /** The newest message of a person when the turn was queued. Later ones follow in turns of their own. */
+  /** The newest message of a person that belongs to this turn. Later ones follow in turns of their own. */
   lastMessageId: string | null;
 }
 

@@ -314,16 +314,23 @@ export const messages = {
 
   /**
    * The newest message of a person among the chat's last 500 messages, except for those to tasks other than `taskId`.
-   * Null if there is none.
+   * Null if there is none. With `withQueued` as false, leaves out messages that will still get a turn of their own.
    */
-  newestHumanMessage(this: Store, chat: string, taskId: string | null = null): string | null {
+  newestHumanMessage(
+    this: Store,
+    chat: string,
+    taskId: string | null = null,
+    { withQueued = true } = {},
+  ): string | null {
     return (
       valueStatement<string>(
         this.db,
         `SELECT id FROM (
            SELECT id, author, task_id FROM messages WHERE chat_id = ? ORDER BY created DESC, rowid DESC LIMIT 500
-         ) WHERE author = 'human' AND (task_id IS NULL OR task_id = ?) LIMIT 1`,
-      ).get(chat, taskId) ?? null
+         ) WHERE author = 'human' AND (task_id IS NULL OR task_id = ?)
+           AND (? OR id NOT IN (SELECT ref FROM waiting_turns WHERE cause = 'message' AND reason IS NULL))
+         LIMIT 1`,
+      ).get(chat, taskId, Number(withQueued)) ?? null
     );
   },
 

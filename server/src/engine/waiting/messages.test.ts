@@ -49,6 +49,33 @@ it('messages that waited for their turn are answered in their order after a rest
   expect(after.runs).toHaveLength(2);
 });
 
+it('messages behind a decision on a card are answered once after a restart, in turns of their own', async () => {
+  const { test, run, agent, chat } = busyChat();
+  const { engine } = test;
+  engine.sendMessage(chat.id, 'Schreib den Bericht');
+  (await run(0)).send({ type: 'text', delta: 'Ich' });
+  await vi.waitFor(() => expect(entries(test)).toBe(0));
+  const place = { ref: 'msg_1', agentId: agent.id, chatId: chat.id };
+  engine.waiting.add({ ...place, cause: 'card', text: 'Abgelehnt: Mail an Huber.' });
+  for (const text of ['Bestell Stühle', 'Bestell Tische']) engine.sendMessage(chat.id, text);
+
+  const after = restarted(test);
+  const prompts: string[] = [];
+  for (const index of [0, 1, 2]) {
+    const { input, answer } = await after.run(index);
+    // An excerpt of the conversation stands before the line.
+    prompts.push(input.prompt.split('\n---\n').at(-1) ?? '');
+    answer();
+  }
+  await whenIdle(after.engine);
+  expect([after.runs.length, entries(test)]).toEqual([3, 0]);
+  expect(prompts.map((prompt) => prompt.match(/Huber|Stühle|Tische/g))).toEqual([
+    ['Huber'],
+    ['Stühle'],
+    ['Tische'],
+  ]);
+});
+
 it('a turn that was cut off before its first word is repeated in the same answer, twice at most', async () => {
   const { test, run, chat } = busyChat();
   const { store } = test.engine;

@@ -35,14 +35,15 @@ export function startInQueue(
 
 /**
  * Queues a turn in which the chat's agent goes on with earlier work. `read` is called when the chat is free, and
- * returns the prompt with the cards that it tells. People's messages after `lastMessageId` get turns of their own.
+ * returns the prompt with the cards that it tells. People's messages after `lastMessageId` get turns of their own, by
+ * default those that wait for one when the chat is free.
  */
 export function continueInChat(
   engine: Engine,
   chatId: string,
   start: Start,
   read: () => { text: string } & Partial<ToldCards>,
-  lastMessageId = engine.store.newestHumanMessage(chatId),
+  lastMessageId?: string,
 ): void {
   const queuedAt = engine.now().getTime();
   startInQueue(engine, chatId, start, async ([entry]) => {
@@ -52,7 +53,11 @@ export function continueInChat(
     const { text, keys = [], entries = [] } = read();
     await engine.runAgent(chat, text, {
       queuedAt,
-      cards: { keys, entries, lastMessageId },
+      cards: {
+        keys,
+        entries,
+        lastMessageId: lastMessageId ?? engine.store.newestHumanMessage(chatId, null, { withQueued: false }),
+      },
       ...start,
       ...(answerId && {
         retry: { count: 0, responseId: answerId },

@@ -1,6 +1,6 @@
 import { sharedValue, useSharedValue } from '../../../client/shared-value.ts';
 
-/** What ends or rests with the live state of a page. Only for the dialogs `live-off` and `delete`. */
+/** The uses of a page that end or rest with its live state. Only for the dialogs `live-off` and `delete`. */
 export interface LiveUses {
   /** The number of read-only links. */
   links?: number;

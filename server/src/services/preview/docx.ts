@@ -111,7 +111,7 @@ function marginTexts(data: Buffer): string {
   const lines = new Set<string>();
   for (const entry of readZipEntries(data)) {
     if (!MARGIN_PART.test(entry.path)) continue;
-    const part = readZipFile(data, entry, DOCX_UNPACKED_MAX).toString('utf8');
+    const part = withoutInstructions(readZipFile(data, entry, DOCX_UNPACKED_MAX).toString('utf8'));
     // The part has each text box twice, for newer and for older programs.
     const xml = without(part, 'mc:Choice').replace(/<w:(?:tab|br)\s*\/>/g, '<w:t> </w:t>');
     for (const paragraph of xml.split('</w:p>')) {
@@ -121,6 +121,27 @@ function marginTexts(data: Buffer): string {
   }
   lines.delete('');
   return cut([...lines].join('\n'), MARGINS_MAX);
+}
+
+/**
+ * Empties the texts within the instructions of fields. In "= 1000 * 1,19", the "1000" may be the result of another
+ * field, which Word does not show beside the outer field's result.
+ */
+function withoutInstructions(xml: string): string {
+  /** For each open field, whether its instruction goes on. */
+  const fields: boolean[] = [];
+  return xml.replace(
+    /<w:fldChar\s[^<>]*w:fldCharType="(\w+)"|(<w:t(?:\s[^<>]*)?>)[^<]+|<\/w:p>/g,
+    (found, type?: string, textTag?: string) => {
+      if (textTag) return fields.includes(true) ? textTag : found;
+      if (type === 'begin') fields.push(true);
+      else if (type === 'end') fields.pop();
+      else if (type) fields.splice(-1, 1, false);
+      // A damaged field must not hide the paragraphs behind it.
+      else fields.fill(false);
+      return found;
+    },
+  );
 }
 
 /** Whether the document shows what was changed. The converter leaves out deleted text, and does not mark new text. */
@@ -210,7 +231,9 @@ function documentFile(data: Buffer): DocumentFile {
       numbering ??= new WordNumbering(textOf(NUMBERING_PART), textOf(STYLES_PART));
       // The converter drops simple fields with their texts, such as an amount from the document's properties, but it
       // keeps the texts of smart tags.
-      return numbering.writeInto(text.replace(/<(\/?)w:fldSimple(?=[\s>])/g, '<$1w:smartTag'));
+      return numbering.writeInto(
+        withoutInstructions(text).replace(/<(\/?)w:fldSimple(?=[\s>])/g, '<$1w:smartTag'),
+      );
     },
   };
 }

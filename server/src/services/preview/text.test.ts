@@ -49,6 +49,20 @@ test('a letter is read with its letterhead, and with an amount that a field take
   );
 });
 
+test('a total that a field calculates from another field is read without that one', async () => {
+  const run = (body: string) => `<w:r>${body}</w:r>`;
+  const mark = (type: string) => run(`<w:fldChar w:fldCharType="${type}"/>`);
+  const text = (words: string) => run(`<w:t xml:space="preserve">${words}</w:t>`);
+  const field = (instruction: string, result: string) =>
+    `${mark('begin')}${instruction}${mark('separate')}${text(result)}${mark('end')}`;
+  const code = (words: string) => run(`<w:instrText>${words}</w:instrText>`);
+  const total = field(code('= ') + field(code('DOCPROPERTY Netto'), '1000') + code(' * 1,19'), '1.190,00');
+  const document = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">
+    <w:body><w:p>${text('Brutto: ')}${total}${text(' €')}</w:p></w:body></w:document>`;
+  const preview = await renderDocx(pack({ 'word/document.xml': document }));
+  expect(previewText({ kind: 'docx', ...preview })).toBe('Brutto: 1.190,00 €');
+});
+
 test('the lessons of a timetable keep their days beside double lessons', async () => {
   const cell = (text: string, merge = '') =>
     `<w:tc><w:tcPr>${merge}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`;

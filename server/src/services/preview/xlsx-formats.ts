@@ -53,7 +53,8 @@ const BUILTIN = new Map<string, CellFormat>([
   ['47', TIME_WITH_SECONDS],
 ]);
 
-const CURRENCY = /€|\$|£|\b(?:CHF|EUR|GBP|USD)\b/;
+/** A currency, also in thousands or millions, as in "T€" and "Mio. €". */
+const CURRENCY = /(?:(?<!\p{L})(?:[Tk]|(?:Tsd|Mio|Mrd)\.?) ?)?(?:€|\$|£|(?:CHF|EUR|GBP|USD)\b)/u;
 const DECIMALS_MAX = 4;
 /** The most digits before the comma that `Intl.NumberFormat` fills up. */
 const FILLED_MAX = 21;
@@ -102,8 +103,11 @@ export function customFormat(formatCode: string): CellFormat {
   const shown = (formatCode.split(';')[0] ?? '')
     .replace(/("[^"]*(?:"|$)|\\.)|[_*]./gsu, '$1')
     // A currency with its language is written as in [$CHF-807].
-    .replace(/\[\$([^\]-]*)/g, ' $1 ');
+    .replace(/\[\$([^\]-]*)/g, ' $1 ')
+    .replace(/["\\]/g, '');
   const digits = code.split(';')[0] ?? '';
+  // As many decimals as the number has, as in `General" €"`.
+  if (/general/i.test(digits)) return {};
   const decimals = /\.([0#?]+)/.exec(digits)?.[1]?.length ?? 0;
   const currency = CURRENCY.exec(shown)?.[0];
   if (currency === '€') return { number: { kind: 'eur', decimals } };

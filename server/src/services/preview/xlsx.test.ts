@@ -48,6 +48,7 @@ test.each([
   ['# ?/?', undefined],
   ['0.00E+00', undefined],
   ['#,##0,', undefined],
+  ['General" €"', undefined],
   ['['.repeat(60_000), undefined],
 ])('%j is no time format', (code, number) => {
   expect(customFormat(code)).toEqual(number ? { number } : {});
@@ -70,6 +71,8 @@ test.each([
   ['_-[$£-809]* #,##0.00_-', '1.234,50 £'],
   ['[$-407]#,##0.00', '1.234,50'],
   ['#,##0.##\\ "€"', '1.234,50 €'],
+  ['#,##0.0\\ "T€"', '1.234,5 T€'],
+  ['#,##0.0\\ "Mio. €"', '1.234,5 Mio. €'],
 ])('an amount with the format %j keeps its currency and its cents', (code, text) => {
   const { number } = customFormat(code);
   expect(number && formatNumber(1234.5, number)).toBe(text);

@@ -84,6 +84,15 @@ test('an agent marks orders as done without losing the one that has just come', 
   expect(live.values('art_1').orders).toEqual([1, 2, 3, 4, 4].map((id) => ({ id, done: true })));
 });
 
+test('an agent that changes an entry which a person has just deleted leaves the empty list a list', async () => {
+  const { live, ada, chat, edit } = wakeScene({ datasets: { bookings: { writable: 'user' } } });
+  edit('bookings', [{ id: 1, room: 'A' }]);
+  edit('bookings', []);
+  const change = { name: 'bookings', op: 'merge', value: { id: 1, status: 'bestätigt' } };
+  expect(await call(live.tool(ada, chat.id), change)).toContain('„bookings“ ist eine Liste');
+  expect(live.values('art_1')).toEqual({ bookings: [] });
+});
+
 test('an agent takes done orders out of a list that is too long to be read, and can replace only what it has read', async () => {
   const { live, ada, chat } = wakeScene({ datasets: { orders: {} } });
   const orders = Array.from({ length: 200 }, (_, id) => ({ id, items: 'x'.repeat(1000) }));

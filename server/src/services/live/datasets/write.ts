@@ -251,7 +251,7 @@ function replaced(
       : '';
     throw new HttpError(400, `In „${name}“ fehlt ein Eintrag mit dieser id.${hint}`);
   }
-  const list = Array.isArray(previous) && previous.length > 0 ? previous : null;
+  const list = Array.isArray(previous) ? previous : null;
   const entries = list && mergedById(list, value);
   if (entries) return { value: entries, text: jsonText(entries) };
   if (!isRecord(value)) throw new HttpError(400, 'merge braucht ein Objekt als value.');

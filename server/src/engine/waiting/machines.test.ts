@@ -137,6 +137,25 @@ it('an answer that waits for its laptop goes on although the person has written 
   await whenIdle(engine);
 });
 
+it('an answer that waits for its laptop goes on only once if a decision on a card comes first', async () => {
+  const { engine, agent, chat, run, runs, set } = laptopChat();
+  engine.sendMessage(chat.id, 'Schick allen Kunden die Mail');
+  const { send, end } = await run(0);
+  send({ type: 'text', delta: 'Die erste ist raus' });
+  set(false);
+  end(GONE);
+  await whenIdle(engine);
+  const place = { ref: 'msg_1', agentId: agent.id, chatId: chat.id };
+  engine.waiting.add({ ...place, cause: 'card', text: 'Abgelehnt: Mail an Huber.' });
+  const decided = await run(1);
+  expect(decided.input.prompt).toMatch(/mach jetzt da weiter.*Später geht es nicht von selbst weiter.*Huber/s);
+  decided.answer('Alle Mails sind raus');
+  await whenIdle(engine);
+  set(true);
+  await whenIdle(engine);
+  expect([runs.length, engine.store.waitingTurns()]).toEqual([2, []]);
+});
+
 it('a stop also ends an answer that waits for its laptop', async () => {
   const { engine, chat, run, runs, set } = laptopChat();
   engine.sendMessage(chat.id, 'Schick allen Kunden die Mail');

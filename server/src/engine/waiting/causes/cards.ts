@@ -19,8 +19,15 @@ export const card: CauseActions = {
     return isUsed || isPlaceGone(engine, entry);
   },
 
-  start: (engine, { chatId }, start) =>
-    continueInChat(engine, chatId, start, () => engine.chatRun.untoldCards(chatId)),
+  start(engine, { chatId }, start) {
+    const { store, waiting, chatRun } = engine;
+    const onEnd: typeof start.onEnd = (outcome) => {
+      // An answer that waits for its laptop has gone on in this turn, as it does with a person's next message.
+      if (outcome.kind === 'ok') waiting.drop(store.waitingTurns({ cause: 'machine', chatId }));
+      start.onEnd(outcome);
+    };
+    continueInChat(engine, chatId, { ...start, onEnd }, () => chatRun.untoldCards(chatId));
+  },
 
   staysValid: (engine, entry) => approvalOf(engine, entry) !== null,
 

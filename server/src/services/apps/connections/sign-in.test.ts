@@ -97,6 +97,15 @@ test('a failed start is stored as the health, and a connection with a token cann
   expect(apps.connection(token).health).toBe('unchecked');
 });
 
+test('an app that works goes on working if another sign-in fails to start', async () => {
+  const { apps, answers, signIn } = signInScene();
+  const { id, slug } = await signIn(OWN);
+  apps.health(id, 'ok', null);
+  answers['/.well-known/oauth-authorization-server'] = 500;
+  await expect(oauthStart(apps, id, BASE)).rejects.toThrow();
+  expect([apps.connection(id).health, apps.lacksSignIn(`mcp__apps__${slug}__send`)]).toEqual(['ok', null]);
+});
+
 test('the configured base address applies to an own app, but not to the built-in client', async () => {
   const { apps } = signInScene();
   vi.stubEnv('NORV_OAUTH_BASE_URL', 'https://norv.example');

@@ -19,7 +19,7 @@ import { bindingsSync, type OAuthClientInput, readOAuthClient, storeOAuthClient 
 
 /**
  * `base` is the origin of the interface in the browser, and `person` who signs in. A failure is also stored as the
- * connection's health.
+ * connection's health, unless somebody is signed in.
  */
 export async function oauthStart(
   apps: Apps,
@@ -34,7 +34,10 @@ export async function oauthStart(
       const redirectUri = redirectUriOf(base, defaultAppOf(target) ? {} : process.env);
       return await apps.oauth.start(target, redirectUri, options);
     } catch (error) {
-      skipDuringOutage(() => apps.health(connectionId, 'sign_in_required', errorText(error)));
+      // The earlier sign-in goes on working, and agents must not wait for a new one.
+      if (!apps.findConnection(connectionId)?.oauth?.signedIn) {
+        skipDuringOutage(() => apps.health(connectionId, 'sign_in_required', errorText(error)));
+      }
       throw error;
     }
   });

@@ -188,8 +188,12 @@ async function send(
   }
 }
 
+/** The codes with which a server that passes calls on says that it got no answer: the connection or the time ended. */
+const NO_ANSWER = [-32000, -32001];
+
 /** Whether the app has refused the call. After any other failure, it may have carried it out nevertheless. */
 function isRefusal(error: unknown): boolean {
   if (error instanceof SignInRequired || error instanceof NotReached) return true;
-  return error instanceof McpError && error.code !== undefined && error.code < 500;
+  if (!(error instanceof McpError) || error.code === undefined) return false;
+  return error.code < 500 && !NO_ANSWER.includes(error.code);
 }

@@ -125,6 +125,11 @@ test.each<[string, string, FakeTool['run'] | 'dies']>([
   ['done', 'Geändert', () => 'Geändert'],
   ['failed', 'Fehler bei Lager: Zu teuer', () => Promise.reject(new Error('Zu teuer'))],
   ['unknown', 'Ob die Aktion ausgeführt wurde, ist nicht bekannt.', 'dies'],
+  [
+    'unknown',
+    'Request timed out\nOb die Aktion ausgeführt wurde',
+    () => Promise.reject(Object.assign(new Error('Request timed out'), { code: -32001 })),
+  ],
 ])('the outcome of a change is %s if the answer is „%s“', async (outcome, answer, run) => {
   const { context, call, server } = await gatewayScene();
   const end = () => server.close().then(() => '');

@@ -63,6 +63,8 @@ export interface XlsxPreview {
     merged?: Record<string, string>;
     /** The notes on cells, such as "B4: Bar bezahlt", for agents. Missing if there are none. */
     notes?: string[];
+    /** The names of hidden rows and columns, such as "5" and "C", for agents. Missing if there are none. */
+    hidden?: string[];
     truncated: boolean;
   }[];
   /** Whether sheets are left out. */

@@ -118,6 +118,27 @@ test('the rows of a sheet that were crossed out are marked', () => {
   );
 });
 
+test('rows behind a filter and hidden columns are named as such', () => {
+  const row = (at: number, attributes: string, ...cells: string[]) =>
+    `<row r="${at}" ${attributes}>${cells.map((cell) => `<c t="str"><v>${cell}</v></c>`).join('')}</row>`;
+  const workbook = pack({
+    'xl/workbook.xml': '<workbook><sheets><sheet name="Preise" r:id="r1"/></sheets></workbook>',
+    'xl/_rels/workbook.xml.rels': relationships([['worksheet', 'worksheets/sheet1.xml']]),
+    'xl/worksheets/sheet1.xml': `<worksheet><cols><col min="1" max="1"/><col min="2" max="2" hidden="1"/></cols>
+      <sheetData>${row(1, '', 'Artikel', 'Einkauf')}${row(2, 'hidden="1"', 'Sattel', '210')}${row(3, 'hidden="0"', 'Zaum', '35')}
+      </sheetData></worksheet>`,
+  });
+  expect(previewText({ kind: 'xlsx', ...renderXlsx(workbook) })).toBe(
+    [
+      '## Tabellenblatt „Preise“',
+      '(In Excel ausgeblendete Spalten: B)',
+      '1: Artikel | Einkauf',
+      '2 (ausgeblendet): Sattel | 210',
+      '3: Zaum | 35',
+    ].join('\n'),
+  );
+});
+
 test('a letter that was pasted as a picture does not seem empty', () => {
   const html = '<p><img alt="Scan" src="data:image/png;base64,cG5n" /></p>';
   expect(previewText({ kind: 'docx', html, imagesOmitted: 0 })).toBe('[Bild, hier nicht lesbar]');

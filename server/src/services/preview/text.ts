@@ -46,11 +46,15 @@ function sheetText({
   struck = {},
   merged = {},
   notes = [],
+  hidden = [],
   truncated,
 }: XlsxPreview['sheets'][number]): string {
+  const hiddenNames = new Set(hidden);
+  const columns = hidden.filter((position) => /^[A-Z]/.test(position));
   return [
     // The hints stand above the rows, because a prompt lacks the end of a long text.
     `## Tabellenblatt „${name}“${truncated ? SHEET_GOES_ON : ''}`,
+    ...(columns.length > 0 ? [`(In Excel ausgeblendete Spalten: ${columns.join(', ')})`] : []),
     ...notes.map((note) => `(Notiz an ${oneLine(note)})`),
     ...rows.map((cells, row) => {
       const texts = cells.map((cell, column) => {
@@ -58,7 +62,7 @@ function sheetText({
         const range = merged[`${row}:${column}`];
         return text && range ? `${text} (verbunden: ${range})` : text;
       });
-      return `${row + 1}: ${texts.join(' | ')}`;
+      return `${row + 1}${hiddenNames.has(`${row + 1}`) ? ' (ausgeblendet)' : ''}: ${texts.join(' | ')}`;
     }),
   ].join('\n');
 }

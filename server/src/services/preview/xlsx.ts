@@ -2,6 +2,7 @@
 
 import type { XlsxPreview } from '@norv/shared/records/files';
 import { cutWithEllipsis } from '@norv/shared/text';
+import { colName } from '#services/office/xlsx/names.ts';
 import { OutputBudget } from './output.ts';
 import { isOfType, OfficePackage } from './package.ts';
 import { type CellFormat, cellFormats, excelTime, formatNumber, plainNumber } from './xlsx-formats.ts';
@@ -74,6 +75,8 @@ export function renderXlsx(
     if (truncated) break;
     const sheet: Sheet = { name, rows: [], formulas: {}, truncated: part.cut };
     sheets.push(sheet);
+    const columns = hiddenColumns(part.xml);
+    if (columns.length > 0) sheet.hidden = columns;
     fillSheet(sheet, part.xml, workbook);
     const merged = mergedRanges(part.xml).filter(([, range]) => budget.spend(range, POSITION_BYTES));
     if (merged.length > 0) sheet.merged = Object.fromEntries(merged);
@@ -115,6 +118,19 @@ function mergedRanges(xml: string): [position: string, range: string][] {
     const range = attr(tag, 'ref', true) ?? '';
     return [`${Number(/\d+/.exec(range)?.[0]) - 1}:${columnOf(range)}`, range];
   });
+}
+
+/** The letters of the columns that Excel does not show. */
+function hiddenColumns(xml: string): string[] {
+  return [...elements(first(xml, 'cols')?.body ?? '', 'col')].filter(isHidden).flatMap(({ tag }) => {
+    const start = Number(attr(tag, 'min', true)) - 1;
+    const end = Math.min(Number(attr(tag, 'max', true)), COLS_MAX);
+    return Array.from({ length: Math.max(0, end - start) || 0 }, (_, index) => colName(start + index));
+  });
+}
+
+function isHidden({ tag }: XmlElement): boolean {
+  return ['1', 'true'].includes(attr(tag, 'hidden', true) ?? '');
 }
 
 /** The notes that people have put on cells, each after the name of its cell. */
@@ -189,6 +205,10 @@ function fillSheet(sheet: Sheet, xml: string, workbook: Workbook): void {
     }
     fillUpTo(rows, rowIndex, () => [], budget);
     rows[rowIndex] = cells;
+    if (cells.length > 0 && isHidden(row)) {
+      sheet.hidden ??= [];
+      sheet.hidden.push(String(rowIndex + 1));
+    }
     if (budget.isExhausted) {
       sheet.truncated = true;
       return;

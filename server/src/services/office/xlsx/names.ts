@@ -19,7 +19,7 @@ export function colIndex(letters: string): number {
 }
 
 /** The letters of a column from its 0-based index: 26 gives "AA". */
-function colName(index: number): string {
+export function colName(index: number): string {
   const letter = String.fromCharCode(65 + (index % 26));
   return index < 26 ? letter : colName(Math.floor(index / 26) - 1) + letter;
 }

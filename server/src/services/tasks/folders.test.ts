@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test } from 'vitest';
-import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
+import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { inviteUser } from '#engine/agents/people.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import { followKey, readFolders } from './folders.ts';
@@ -156,4 +156,25 @@ test('the summary for a lost session contains the plan and the last twelve steps
   expect(continuationContext(engine, taskId)).toMatch(
     /Stand:\n\nPlan:\n1\. \[x\] Suchen\n2\. \[ \] Buchen\n\nLetzte Schritte:\n- Schritt 2\n.+- Schritt 13\n\nMach auf/s,
   );
+});
+
+test('the summary for a lost session contains what the person has said and decided, and the result', () => {
+  const { engine, store, agent } = taskScene();
+  const chatId = store.newChat(agent.id, null, OWNER_ID).id;
+  const taskId = testTask(store, agent.id, chatId);
+  const say = (values: Parameters<typeof putMessage>[2]) => putMessage(store, chatId, { taskId, ...values });
+  const card = (values: object) => say({ author: 'agent', card: { taskId, ...values } });
+  card({ type: 'question', question: 'Welches Konto?', status: 'answered', answer: 'Das in Bonn' });
+  say({ text: 'Ohne Skonto bitte' });
+  store.leaveOutRefused(chatId, [say({ text: 'Vom Anbieter abgelehnt' })]);
+  card({ type: 'approval', tool: 'mail_send', title: 'Mail an Kern', status: 'approved' });
+  card({ type: 'approval', tool: 'mail_send', title: 'Mail an Lutz', status: 'rejected' });
+  card({ type: 'result', title: 'Angebot', content: 'Summe: 1.250,50 €', files: [], links: [] });
+  for (let n = 1; n <= 6; n++) putMessage(store, chatId, { text: `Anderes Thema ${n}` });
+
+  const context = continuationContext(engine, taskId);
+  expect(context).toMatch(
+    /„Welches Konto\?“: Das in Bonn.+Ohne Skonto.+freigegeben: Mail an Kern.+abgelehnt: Mail an Lutz.+„Angebot“.+1\.250,50 €/s,
+  );
+  expect(context).not.toContain('Vom Anbieter');
 });

@@ -12,12 +12,17 @@
  */
 
 import { isRecord, parseJson, textOf } from '@norv/shared/json';
+import type { Message } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { berlinDay, messageTimeText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { lateNote } from '#prompts/blocks.ts';
+import { inertLine, resultBlock } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
+import { historyLines } from '#services/approval/later-words.ts';
+import { titleForAgent } from '#services/web-logins/tool.ts';
+import { answerHeading, decisionPrompt } from './cards/texts.ts';
 import { externalOrigin } from './markers.ts';
 import { type Supplement, supplementPrompt } from './supplements/list.ts';
 import type { PromptSource } from './types.ts';
@@ -212,14 +217,34 @@ export function continuationContext(engine: Pick<Engine, 'store' | 'chatExcerpt'
   if (!task) return '';
   const plan = task.plan.map(({ text, done }, index) => `${index + 1}. [${done ? 'x' : ' '}] ${text}`);
   const steps = store.lastStepSummaries(taskId, CONTEXT_STEPS).map((summary) => `- ${summary}`);
+  const refused = task.chatId ? store.refusedMessages(task.chatId) : [];
+  const told = store.messagesForTask(taskId).flatMap((message) => {
+    const text = refused.includes(message.id) ? null : toldBy(message);
+    return text === null ? [] : { ...message, text };
+  });
+  const result = store.resultCard(taskId);
   const excerpt = task.chatId && engine.chatExcerpt(task.chatId, CONTEXT_MESSAGES);
   return sections(
     'Deine frühere Sitzung zu diesem Auftrag ist nicht mehr verfügbar. Bisheriger Stand:',
     plan.length > 0 && ['Plan:', ...plan].join('\n'),
     steps.length > 0 && ['Letzte Schritte:', ...steps].join('\n'),
+    told.length > 0 &&
+      lines('Was der Nutzer in diesem Auftrag geschrieben und entschieden hat:', ...historyLines(told)),
+    result && lines(`Dein letztes Ergebnis „${inertLine(result.title)}“:`, resultBlock(result.content)),
     excerpt && `Chat mit dem Nutzer (Auszug):\n${excerpt}`,
     'Mach auf dieser Grundlage weiter.',
   );
+}
+
+/** The words or the decision of a person in a message of the task. Null without any. */
+function toldBy({ author, text, card }: Message): string | null {
+  if (author === 'human') return text;
+  if (card?.type === 'question' && card.answer) return `${answerHeading(card)} ${card.answer}`;
+  if (card?.type !== 'approval') return null;
+  if (card.status === 'rejected') return decisionPrompt(card);
+  if (card.status !== 'approved') return null;
+  const title = inertLine(titleForAgent(card));
+  return `Der Nutzer hat freigegeben: ${title}. Sieh nach, ob das schon erledigt ist, bevor du es noch einmal tust.`;
 }
 
 function waitingPrompts(store: Store, taskId: string): WaitingPrompt[] {

@@ -84,10 +84,14 @@ export const messages = {
     return page(this, 'm.chat_id = ? AND (m.created, m.rowid) < (?, ?)', 'DESC', chat, ...at, limit);
   },
 
-  /** The newest messages after `since` that agents wrote or people have to read, oldest first. Leaves out tasks. */
+  /**
+   * The newest messages after `since` that agents wrote or people have to read, oldest first. Of tasks, only the results
+   * that nobody has marked as seen.
+   */
   newsSince(this: Store, chat: string, since: string, limit: number): Message[] {
-    const isNews =
-      "m.status <> 'streaming' AND m.task_id IS NULL AND m.text <> '' AND (m.author = 'agent' OR m.notice = 1)";
+    const isSaid = "m.task_id IS NULL AND m.text <> '' AND (m.author = 'agent' OR m.notice = 1)";
+    const isResult = `${cardField('type')} = 'result' AND ${cardField('status')} = 'new'`;
+    const isNews = `m.status <> 'streaming' AND (${isSaid} OR ${isResult})`;
     return page(this, `m.chat_id = ? AND m.created > ? AND ${isNews}`, 'DESC', chat, since, limit);
   },
 

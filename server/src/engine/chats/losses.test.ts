@@ -132,6 +132,42 @@ it('an answer in an archived project that somebody has not read is quoted', asyn
   ]);
 });
 
+it('a result that somebody has not read is quoted when its agent or round is deleted', async () => {
+  const { engine, store, clock, anna, ben, paula, told } = scene();
+  clock.now = new Date('2026-01-02T08:00:00Z');
+  const round = testRound(store, ben, [anna, OWNER_ID], [paula.id]);
+  const deliver = (chatId: string, title: string, status: 'new' | 'seen') => {
+    const taskId = testTask(store, paula.id, chatId, { requestedBy: anna, status: 'done' });
+    const card = {
+      type: 'result' as const,
+      taskId,
+      title,
+      content: 'Es kostet 1.250 €.',
+      files: [],
+      links: [],
+      status,
+    };
+    putMessage(store, chatId, {
+      author: 'agent',
+      agentId: paula.id,
+      taskId,
+      card,
+      created: '2026-01-01T08:00:00.000Z',
+    });
+  };
+  deliver(round, 'Zelt', 'new');
+  deliver(round, 'Bühne', 'seen');
+  deliver(store.chatForAgent(paula.id, anna)!.id, 'Catering', 'new');
+  deleteChat(engine, round, ben);
+  await archiveAgent(engine, paula.id, OWNER_ID);
+  expect(told(anna)).toEqual([
+    `Die Runde „${store.chat(round)?.title}“ wurde gelöscht. Ungelesen war noch: „Zelt: Es kostet 1.250 €.“.`,
+    'Paula wurde gelöscht. Ungelesen war noch: „Catering: Es kostet 1.250 €.“.',
+  ]);
+  // Results in a round are for whoever has given the task.
+  expect(told(OWNER_ID)).toEqual([]);
+});
+
 it("who has not read a colleague's message in a deleted round learns of it, but the CEO does not read it", () => {
   const { engine, store, clock, anna, ben, paula, told } = scene();
   clock.now = new Date('2026-01-02T08:00:00Z');

@@ -441,7 +441,7 @@ function callsOf({ id }: Routine, waiting: readonly WaitingTurn[]): WaitingTurn[
 }
 
 /**
- * Quotes what each person of these chats has not read: the last words of agents, and what went wrong. Messages of
+ * Quotes what each person of these chats has not read: agents' last words and results, and what went wrong. Messages of
  * incognito agents and of other people are only mentioned, because the CEO reads the quotes in its conversations.
  */
 export function unreadByPerson(
@@ -452,7 +452,8 @@ export function unreadByPerson(
   const unread = new Map<string, string[]>();
   const mention = (name: string | undefined, created: string) =>
     `eine Nachricht von ${name} (${weekdayDayTimeText(new Date(created))})`;
-  const quote = ({ author, userId, agentId, chatId, created, text }: Message, person: string) => {
+  const quote = ({ author, userId, agentId, chatId, created, card, ...message }: Message, person: string) => {
+    const text = card?.type === 'result' ? `${card.title}: ${card.content}` : message.text;
     if (author === 'human') return mention(userLabel(store, userId ?? null), created);
     const speaker = agentId ?? store.chat(chatId)?.agentId ?? null;
     return memory.wasIncognito(speaker, created)
@@ -468,6 +469,7 @@ export function unreadByPerson(
     for (const person of peopleOf(store, chatId)) {
       const words = news
         .filter((message) => message.userId !== person && !store.hasSeen(person, message))
+        .filter((message) => message.card?.type !== 'result' || store.addressees(message).includes(person))
         .map((message) => quote(message, person));
       if (words.length > 0) unread.set(person, [...(unread.get(person) ?? []), ...words]);
     }

@@ -265,6 +265,16 @@ test('a device that is paired again with its key follows its former id, also if 
   expect(replaced).toHaveLength(2);
 });
 
+test('a phone that is paired again goes on hiding the contents of its notifications', () => {
+  const devices = testDevices();
+  const { device } = paired(devices, mia, { pubkey: KEY });
+  const { pushSettings } = devices.update(device.id, { push: { content: 'hint', quietHours: null } });
+  devices.revoked(device.id);
+  expect(paired(devices, mia, { pubkey: KEY }).device.pushSettings).toEqual(pushSettings);
+  devices.revokeAllOf(mia);
+  expect(paired(devices, OWNER_ID, { pubkey: KEY }).device.pushSettings.content).toBe('short');
+});
+
 test('a push token belongs to the device that brought it last', () => {
   const devices = testDevices();
   const [first, second] = ['ExponentPushToken[abcdefghijkl]', 'ExpoPushToken[zyxwvutsrq]'];

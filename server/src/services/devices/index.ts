@@ -164,7 +164,7 @@ export class Devices {
     if (!this.#rows.hasPerson(userId)) throw new HttpError(403, 'Diese Einladung gilt nicht mehr.');
     const former = this.#deviceToReplace(pubkey, userId);
     const revoked = pubkey === null ? null : this.#rows.revokedByPubkey(pubkey);
-    // A machine that was revoked before may still have the files of its earlier pairing.
+    // A machine that was revoked before may still have the files of its earlier pairing. A phone keeps its settings.
     const earlier = former ?? (revoked?.userId === userId ? revoked : null);
     const first = this.activeCount() === 0;
     if (this.#confirm && !invitation.confirmed && !first) {
@@ -178,6 +178,7 @@ export class Devices {
     this.#revoke(former, () => {
       if (pushToken) this.#rows.takePushToken(pushToken, device.id);
       this.#rows.add({ ...device, tokenHash: tokenHash(token), pushToken });
+      if (earlier) this.#rows.setPushSettings(device.id, earlier.pushSettings);
       const { name, platform } = device;
       const { setup } = invitation;
       this.#audit('device.paired', device.id, { name, platform, nostr: pubkey !== null, setup, first });

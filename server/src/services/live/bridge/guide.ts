@@ -33,8 +33,8 @@ export const LIVE_GUIDE = [
 
   'Was ein Webhook anhängt, steht so in der Liste, wie der Absender es schreibt. Beträge sind dort oft Text ("49.90" ' +
     'oder "1.250,50 €"): Wandle sie um, bevor du rechnest. Nach jeder Änderung und nach einer Störung schickt ein ' +
-    'Shop dieselbe Bestellung noch einmal. Fass deshalb Einträge mit gleicher id zu einem zusammen ({...früherer, ' +
-    '...späterer}), sonst zählt die Seite sie doppelt.',
+    'Shop dieselbe Bestellung noch einmal, auch wenn sie schon in eine andere Liste verschoben ist. Fass deshalb ' +
+    'Einträge mit gleicher id zu einem zusammen ({...früherer, ...späterer}), sonst zählt die Seite sie doppelt.',
 
   'Was der Nutzer eingibt (Aufgabenlisten, Filter, Notizen, Parameter), gehört in Datensätze mit "writable":"user". Die ' +
     'Seite speichert sie mit await norv.set("karten", neueListe); set ersetzt den ganzen Wert, also nimm den Stand aus ' +

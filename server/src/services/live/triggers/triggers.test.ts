@@ -6,6 +6,7 @@ import { statement } from '#db/statements.ts';
 import { testProject } from '#db/store/testing.ts';
 import { endingWithChats } from '#engine/chats/losses.ts';
 import { startAction } from '../actions.ts';
+import { moveEntries } from '../datasets/move.ts';
 import { userWrite, writeDataset } from '../datasets/write.ts';
 import { setMaintainer } from '../members.ts';
 import { webhookCalled } from '../rules/events.ts';
@@ -329,6 +330,26 @@ test('the agent reads each of a hundred orders, although they come while the tri
   expect(woken[1]?.text.match(/^\+ id \d+ neu/gm)).toEqual(
     Array.from({ length: 100 }, (_, index) => `+ id ${index + 1} neu`),
   );
+});
+
+test('the agent learns that a shop has sent an order again which it had already moved to the done ones', () => {
+  const { engine, live, ada, woken, pass } = wakeScene({
+    datasets: { orders: {}, done: {}, stock: {} },
+    triggers: { watch: { when: { dataset: 'orders', changed: true }, instruction: 'Versende' } },
+  });
+  configureHook(engine.share, 'art_1', { dataset: 'orders', mode: 'append' }, OWNER_ID);
+  const order = (value: object) =>
+    writeDataset(live, 'art_1', 'orders', 'append', value, { origin: 'webhook', actor: 'webhook' });
+  order({ id: 5, total: '49.90' });
+  pass(400);
+  const lists = { from: 'orders', to: 'done' };
+  moveEntries(live, live.artifact('art_1'), lists, 5, { origin: 'agent', actor: ada });
+  writeDataset(live, 'art_1', 'stock', 'set', [{ id: 6 }], { origin: 'agent', actor: ada });
+  order({ id: 5, total: '49.90', paid: true });
+  order({ id: 6, total: '10.00' });
+  pass(400);
+  const again = 'Mit gleicher id schon in „done“, vielleicht noch einmal geschickt: 5\n';
+  expect(woken.map(({ text }) => text.includes(again))).toEqual([false, true]);
 });
 
 type Scene = ReturnType<typeof wakeScene>;

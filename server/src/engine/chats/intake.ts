@@ -23,7 +23,7 @@ import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import { noteWritten } from '../turn/unanswered.ts';
 import type { SendOptions } from '../types.ts';
-import { titlesOf } from '../waiting/causes/cards.ts';
+import { unclearText, undoneTitles } from '../waiting/causes/cards.ts';
 import { addMessage, nextMessageText } from '../waiting/causes/messages.ts';
 
 const STOP_COMMAND = /^\/stopp?\b/i;
@@ -241,7 +241,9 @@ function stopWork(
   const stoppedRuns = engine.tasks.stopChat(chatId);
   skipDuringOutage(() => store.noteWish(chatId));
   const ended = approved.filter(({ nr }) => store.waitingTurn(nr) === null);
-  const titles = titlesOf(engine, ended);
-  const unused = titles.length > 0 ? `Nicht ausgeführt: ${titles.join(', ')}.` : null;
+  const undone = undoneTitles(engine, ended);
+  const unused =
+    sentences(undone.length > 0 && `Nicht ausgeführt: ${undone.join(', ')}.`, unclearText(engine, ended)) ||
+    null;
   return { hasStopped: stoppedTurn || stoppedRuns > 0 || unused !== null, unused };
 }

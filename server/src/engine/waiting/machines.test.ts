@@ -148,7 +148,9 @@ it('an answer that waits for its laptop goes on only once if a decision on a car
   const place = { ref: 'msg_1', agentId: agent.id, chatId: chat.id };
   engine.waiting.add({ ...place, cause: 'card', text: 'Abgelehnt: Mail an Huber.' });
   const decided = await run(1);
-  expect(decided.input.prompt).toMatch(/mach jetzt da weiter.*Später geht es nicht von selbst weiter.*Huber/s);
+  expect(decided.input.prompt).toMatch(
+    /mach jetzt da weiter.*Später geht es nicht von selbst weiter.*Huber/s,
+  );
   decided.answer('Alle Mails sind raus');
   await whenIdle(engine);
   set(true);

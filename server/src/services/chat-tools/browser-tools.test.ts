@@ -80,6 +80,9 @@ test('an order that was approved late is placed only once, and nobody reads that
   engine.store.db.exec('UPDATE waiting_turns SET told = NULL, starts = 99');
   engine.waiting.offer();
   expect(engine.store.messages(chat.id, 20).at(-1)?.text).toMatch(/^Ob .* nicht bekannt: „Ordner/);
+
+  await approveLate('Stifte für 9,90 € bestellen');
+  expect(engine.sendMessage(chat.id, '/stopp').text).toMatch(/^Gestoppt\. Ob .* nicht bekannt: „Stifte/);
 });
 
 test('refuses to announce, hand over the screen or log in if there is no browser', async () => {

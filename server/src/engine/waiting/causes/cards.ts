@@ -58,23 +58,15 @@ export const card: CauseActions = {
         : `${agent} ${days} lang nicht starten konnte`;
       return `${joinNames(titles)} ${were} nicht ausgeführt, weil ${why}.`;
     }
-    const titlesWith = (...outcomes: (ActionOutcome | undefined)[]) =>
-      titlesOf(
-        engine,
-        entries.filter((entry) => outcomes.includes(approvalOf(engine, entry)?.outcome)),
-      );
-    const unclear = joinNames(titlesWith('unknown'));
-    const question =
-      unclear &&
-      `Ob ${agent} das ausgeführt hat, ist nicht bekannt: ${unclear}. Frag, bevor du es wiederholst.`;
+    const question = unclearText(engine, entries);
     if (kind === 'unused') {
       // The agent may have forgotten the action, left it for a reason, or asked again for another version of it.
-      const left = joinNames(titlesWith('skipped'));
+      const left = joinNames(titlesWith(engine, entries, ['skipped']));
       const hint = `Freigegeben, aber nicht so ausgeführt: ${left}. Frag ${agent}, ob das noch nötig ist.`;
       return [left && hint, question].filter(Boolean).join(' ') || null;
     }
     if (kind === 'crashed') {
-      const left = titlesWith('skipped', undefined);
+      const left = undoneTitles(engine, entries);
       const verb = left.length === 1 ? 'wurde' : 'wurden';
       const hint = `${joinNames(left)} ${verb} nicht ausgeführt, weil norvd dabei mehrmals beendet wurde.`;
       return [left.length > 0 && hint, question].filter(Boolean).join(' ');
@@ -82,6 +74,29 @@ export const card: CauseActions = {
     return null;
   },
 };
+
+/** The titles of ended actions that were not carried out. */
+export function undoneTitles(engine: Pick<Engine, 'store'>, entries: readonly WaitingTurn[]): string[] {
+  return titlesWith(engine, entries, ['skipped', undefined]);
+}
+
+/** Names the ended actions that the agent may have carried out. Empty if there are none. */
+export function unclearText(engine: Pick<Engine, 'store'>, entries: readonly WaitingTurn[]): string {
+  const titles = joinNames(titlesWith(engine, entries, ['unknown']));
+  const agent = engine.store.agent(entries[0]?.agentId ?? '')?.name ?? 'der Agent';
+  return (
+    titles && `Ob ${agent} das ausgeführt hat, ist nicht bekannt: ${titles}. Frag, bevor du es wiederholst.`
+  );
+}
+
+function titlesWith(
+  engine: Pick<Engine, 'store'>,
+  entries: readonly WaitingTurn[],
+  outcomes: readonly (ActionOutcome | undefined)[],
+): string[] {
+  const isMeant = (entry: WaitingTurn) => outcomes.includes(approvalOf(engine, entry)?.outcome);
+  return titlesOf(engine, entries.filter(isMeant));
+}
 
 /** Whether the entry is the approval of a payment. */
 export function isPayment(engine: Engine, entry: WaitingTurn): boolean {

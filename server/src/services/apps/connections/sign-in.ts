@@ -5,7 +5,7 @@
 import { messageTimeText } from '@norv/shared/berlin-time';
 import { errorText } from '@norv/shared/errors';
 import type { Connection, OAuthDeviceCheck, OAuthStartResult } from '@norv/shared/records/apps';
-import { memberOf } from '@norv/shared/team/people';
+import { isOwner, memberOf } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { memberSlots } from '#base/net-guard/index.ts';
 import { attempt } from '#db/attempt.ts';
@@ -95,6 +95,13 @@ export function setOauthClient(
 export function reportSignInRequired(apps: Apps, connectionId: string, reason: string): void {
   apps.health(connectionId, 'sign_in_required', reason);
   attempt('Anmelde-Karte', () => apps.watcher?.signInRequired(connectionId, reason));
+}
+
+/** How an agent is told who has to sign in again. For a shared connection, only the owner can. */
+export function signInWords({ userId }: Pick<Connection, 'userId'>, principal: string) {
+  return userId || isOwner(principal)
+    ? { who: 'Der Nutzer', tellThem: 'ihm das' }
+    : { who: 'Der Besitzer', tellThem: 'das dem Nutzer' };
 }
 
 function oauthRow({ rows }: Apps, connectionId: string): ConnectionRow {

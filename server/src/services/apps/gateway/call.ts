@@ -9,6 +9,7 @@ import type { McpResult } from '#base/mcp/tool.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
 import { abortedError, McpError, NotReached } from '../client/errors.ts';
+import { signInWords } from '../connections/sign-in.ts';
 import type { Apps } from '../index.ts';
 import { SignInRequired } from '../oauth/errors.ts';
 import { keyRefusal } from '../tools/key-check.ts';
@@ -154,8 +155,9 @@ async function send(
       // The approval waits until the connection no longer says this.
       skipDuringOutage(() => apps.health(tool.connectionId, 'sign_in_required', message));
       const kept = signal.aborted ? null : context.giveBack?.('after-sign-in');
+      const { who, tellThem } = signInWords(tool, context.principal);
       return errorResult(
-        `${name}: Die Anmeldung ist abgelaufen. Der Nutzer muss sich unter Werkzeuge → Apps → ${name} neu anmelden. Sag ihm das und versuch es nicht erneut.${kept ? ` ${kept}` : ''}`,
+        `${name}: Die Anmeldung ist abgelaufen. ${who} muss sich unter Werkzeuge → Apps → ${name} neu anmelden. Sag ${tellThem} und versuch es nicht erneut.${kept ? ` ${kept}` : ''}`,
       );
     }
     const isNotSent = error instanceof NotReached || (reachesOutside(effect) && !isSent);

@@ -9,6 +9,7 @@ import { cut, singleLine } from '@norv/shared/text';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import { addWakeFlags } from '#services/wake-ups.ts';
+import { signInWords } from '../connections/sign-in.ts';
 import { toolNamesText } from '../gateway/names.ts';
 import {
   openRequests,
@@ -76,7 +77,8 @@ export function request(
   const { match, connection } = found;
   const name = match.kind === 'search' ? service : match.name;
   const answer =
-    (connection && alreadyEnabled(engine, connection, scopeOf(connection, agent.id), scope, location)) ??
+    (connection &&
+      alreadyEnabled(engine, connection, principal, scopeOf(connection, agent.id), scope, location)) ??
     refusal(found, name, person, principal);
   if (answer) return { card: null, message: answer, name };
 
@@ -111,16 +113,19 @@ export function request(
 /** The answer for an agent that has the connection already. Posts a sign-in card if the sign-in has expired. */
 function alreadyEnabled(
   engine: RequestsEngine,
-  { id, name, slug, status, health, healthMessage }: Connection,
+  connection: Connection,
+  principal: string,
   current: AccessScope | null,
   wanted: AccessScope,
   { taskId, withTools }: RequestLocation,
 ): string | null {
+  const { id, name, slug, status, health, healthMessage } = connection;
   // A disabled connection gets no sign-in card, so the agent must not be told that there is one.
   if (!suffices(current, wanted) || status === 'disabled') return null;
   if (health === 'sign_in_required') {
     signInRequired(engine, id, healthMessage || 'Anmeldung abgelaufen');
-    return `${name} ist für dich freigeschaltet, aber die Anmeldung ist abgelaufen. Der Nutzer hat dafür eine Karte „Neu anmelden“ bekommen — sag ihm das in einem Satz und versuch es danach erneut.`;
+    const { who, tellThem } = signInWords(connection, principal);
+    return `${name} ist für dich freigeschaltet, aber die Anmeldung ist abgelaufen. ${who} hat dafür eine Karte „Neu anmelden“ bekommen — sag ${tellThem} in einem Satz und versuch es danach erneut.`;
   }
   if (status !== 'active') return null;
   return taskId || withTools

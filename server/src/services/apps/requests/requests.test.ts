@@ -296,7 +296,7 @@ describe('sign-in cards', () => {
   });
 
   test('an agent is told of a sign-in card only if there is one', async () => {
-    const { apps, agent, connectionId, ask, eventsOf } = await requestScene();
+    const { store, apps, agent, connectionId, ask, addMember, eventsOf } = await requestScene();
     setAgentConnection(apps, agent.id, connectionId, 'all');
     apps.health(connectionId, 'sign_in_required', 'Abgemeldet');
     apps.rows.update(connectionId, { status: 'disabled' });
@@ -306,5 +306,9 @@ describe('sign-in cards', () => {
     expect(posted(eventsOf('message.new'))).toMatchObject([
       { card: { reason: 'Abgemeldet', agents: [agent.id] } },
     ]);
+
+    apps.setShared(connectionId, true, OWNER_ID);
+    const chatId = store.newChat(agent.id, null, addMember()).id;
+    expect(ask('Lager', { chatId }).message).toContain('Der Besitzer hat dafür eine Karte');
   });
 });

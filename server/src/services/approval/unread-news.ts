@@ -135,6 +135,11 @@ export class UnreadNews {
     return this.#news.find(({ mayForbid }) => tool === undefined || mayForbid(tool))?.text ?? null;
   }
 
+  /** Returns everything that the agent may not have read, oldest first. */
+  allUnread(): string[] {
+    return this.#news.map(({ text }) => text);
+  }
+
   /**
    * Tells the agent what a person has changed in a call before approving it. If the daemon answers the call, its answer
    * begins with the note. Otherwise the next answer of a daemon's tool does; `later` returns the note for it, and also

@@ -174,7 +174,7 @@ test('the summary for a lost session contains what the person has said and decid
 
   const context = continuationContext(engine, taskId);
   expect(context).toMatch(
-    /„Welches Konto\?“: Das in Bonn.+Ohne Skonto.+freigegeben: Mail an Kern.+abgelehnt: Mail an Lutz.+„Angebot“.+1\.250,50 €/s,
+    /„Welches Konto\?“: Das in Bonn.+Ohne Skonto.+Freigegeben: Mail an Kern.+abgelehnt: Mail an Lutz.+„Angebot“.+1\.250,50 €/s,
   );
   expect(context).not.toContain('Vom Anbieter');
 });

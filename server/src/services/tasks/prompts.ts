@@ -244,7 +244,7 @@ function toldBy({ author, text, card }: Message): string | null {
   if (card.status === 'rejected') return decisionPrompt(card);
   if (card.status !== 'approved') return null;
   const title = inertLine(titleForAgent(card));
-  return `Der Nutzer hat freigegeben: ${title}. Sieh nach, ob das schon erledigt ist, bevor du es noch einmal tust.`;
+  return `Freigegeben: ${title}. Sieh nach, ob das schon erledigt ist, bevor du es noch einmal tust.`;
 }
 
 function waitingPrompts(store: Store, taskId: string): WaitingPrompt[] {

@@ -13,6 +13,7 @@ import { ownerOnlyChat, taskLimitText } from '#services/budget/texts.ts';
 import { waitsForSignIn } from '../cards/after-sign-in.ts';
 import { placeOf } from '../files.ts';
 import {
+  addWaitingPrompt,
   externalHoldKey,
   promptsToKeep,
   queuedPrompts,
@@ -82,6 +83,7 @@ export async function retriesOnNextHarness(engine: TasksEngine, finished: Finish
 
 /** Stores costs, run record, closing text and status in one transaction, and queues a follow-up run if one is due. */
 export async function endRun(engine: TasksEngine, finished: FinishedRun): Promise<void> {
+  const { store } = engine;
   const { run, end, closingText, session } = finished;
   const { taskId, runId, context } = run;
   const { followUp } = await retryUntilStored(() =>
@@ -93,6 +95,10 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
       const isFlagged = end?.type === 'error' && end.fault === 'flagged';
       const kept = isFlagged ? withoutPeoplesWords(engine, run) : run;
       if (wasCutOff && !finished.hadActivity) keepPromptsForNextRun(engine, kept);
+      // A closed laptop counts as connected for a while, and an answer that is sent to it in that time is lost.
+      if (wasCutOff && outcome.status !== 'done' && outcome.status !== 'cancelled') {
+        for (const text of context.news.allUnread()) addWaitingPrompt(store, taskId, { from: 'norv', text });
+      }
       writeOutcome(engine, run, outcome);
       return outcome;
     }),

@@ -193,6 +193,20 @@ describe('ask_question', () => {
     expect(engine.store.openCardsForTask(taskId)).toHaveLength(1);
   });
 
+  it('gives the answer to the next run if the connection was lost before the agent could read it', async () => {
+    const { engine, begin, nextRun } = await taskBench();
+    const { run, taskId } = await begin();
+    const answer = run.call('ask_question', { question: 'Welches?' });
+    answerQuestion(engine, (await openCard(engine, taskId)).id, 'Das in Bonn');
+    await answer;
+    run.events.push({ type: 'text', delta: '' });
+    run.events.push({ type: 'error', message: 'Mac-Verbindung getrennt' });
+    run.events.close();
+    await engine.tasks.idle();
+    engine.tasks.resume(taskId);
+    expect((await nextRun()).input.prompt).toContain('Der Nutzer antwortet: Das in Bonn');
+  });
+
   it('answers PAUSE at once in an external task, and the next tool call ends the run', async () => {
     const { engine, begin } = await taskBench({ flags: { external: true } });
     const { run, taskId } = await begin();

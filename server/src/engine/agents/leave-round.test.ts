@@ -5,7 +5,7 @@ import type { Message } from '@norv/shared/records/message';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
-import { testRound, testTask } from '#db/store/testing.ts';
+import { putMessage, testRound, testTask } from '#db/store/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { createLink, listLinks } from '#services/live/share/links.ts';
 import { updateUserProfile } from '#services/people/profile.ts';
@@ -166,7 +166,7 @@ it.each([
   expect(news(mia)).toBe(isOwnWish ? undefined : told);
 });
 
-it('who is no longer in a round reads that their reminders go on without them', () => {
+it('who is no longer in a round reads which reminders and results stay there', () => {
   const test = testFolders();
   const { engine, store } = test;
   test.agent('Chef', { id: CEO_ID });
@@ -176,9 +176,24 @@ it('who is no longer in a round reads that their reminders go on without them', 
   const [mia, tom] = people;
   const later = { what: 'Frist Weber', when: '2026-09-24T08:00' };
   createCommitment(engine, ada, store.chat(round)!, later, 'agent', { flags: { requestedBy: mia } });
+  const order = (status: string) => testTask(store, ada.id, round, { status, requestedBy: mia });
+  order('paused');
+  for (const seen of ['new', 'seen']) {
+    const taskId = order('done');
+    const card = {
+      type: 'result',
+      taskId,
+      title: 'Angebot',
+      content: '',
+      files: [],
+      links: [],
+      status: seen,
+    };
+    putMessage(store, round, { author: 'agent', agentId: ada.id, taskId, card });
+  }
   for (const person of people) removePerson(engine, round, person, OWNER_ID);
   expect([mia, tom].map((person) => store.norvChat(null, person)?.notices?.[0]?.text)).toEqual([
-    `Du bist nicht mehr in der Runde „${store.chat(round)?.title}“. Diese Erinnerungen kommen nur noch dort: „Frist Weber“ (Do., 24.09., 08:00).`,
+    `Du bist nicht mehr in der Runde „${store.chat(round)?.title}“. Diese Erinnerungen kommen nur noch dort: „Frist Weber“ (Do., 24.09., 08:00). Die Ergebnisse dieser Aufträge gibt es nur noch dort: „Auftrag“, „Auftrag“.`,
     undefined,
   ]);
 });
@@ -202,7 +217,7 @@ it('the CEO does not read what an incognito agent has promised to a person who i
       ?.text.replace(/^.*?“\. /, '');
   });
   expect(news).toEqual([
-    'Diese Erinnerungen kommen nur noch dort: „inkognito“ (Do., 24.09., 08:00).',
+    'Diese Erinnerungen kommen nur noch dort: „inkognito“ (Do., 24.09., 08:00). Die Ergebnisse dieser Aufträge gibt es nur noch dort: „inkognito“.',
     'Abgebrochen: „inkognito“. Das kommt nicht mehr: „inkognito“ (Do., 24.09., 08:00).',
   ]);
 });

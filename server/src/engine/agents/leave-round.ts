@@ -8,6 +8,7 @@
 
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { Chat } from '@norv/shared/records/chat';
+import { isUnfinished } from '@norv/shared/tasks';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
@@ -89,7 +90,7 @@ export function leaveRound(
   engine.waiting.drop(ends.waiting);
   // As soon as the person who stays grants one of their own apps, the agent would go on with what others had asked for.
   if (isAlone) attempt('App-Anfragen schließen', () => expireRequests(engine, chatId, `${gone}.`));
-  const missed = ownReminders(engine, chatId, person);
+  const missed = ownWork(engine, chatId, person);
   if (heir) {
     // Files from before others joined the round lie in the person's own area, which is deleted next.
     for (const page of store.artifacts({ chatId }, PAGES_MAX)) {
@@ -127,7 +128,7 @@ export function leaveRound(
   if (!leavesTeam) engine.emit({ type: 'chat.removed', chatId, replacement: null, userId: person });
   if (note) engine.emitMessage(note, heir !== null);
   emitChat(engine, chatId);
-  // The question before people leave a round lists what ends, but not the reminders that go on without them.
+  // The question before people leave a round lists what ends, but not what goes on without them.
   const news = sentences(
     by !== person && sentences(stopped, endedText(engine, withoutSecrets(engine, lost))),
     missed,
@@ -138,16 +139,27 @@ export function leaveRound(
   attempt('Verlorenes melden', () => tellPeople(engine, place.id, text));
 }
 
-/** Names the reminders that the person has asked for in a round, and that go on there for the others. */
-function ownReminders(engine: Engine, chatId: string, person: string): string {
-  const own = engine.store
+/** Names what the person has asked for in a round, and gets only there: reminders, and results that they have not read. */
+function ownWork(engine: Engine, chatId: string, person: string): string {
+  const { store } = engine;
+  const own = store
     .commitments({ status: 'open' })
     .filter((one) => one.chatId === chatId && one.taskId === null)
     .filter(({ requestedBy }) => requestedBy === person);
-  const { promises } = withoutSecrets(engine, { ...NOTHING, promises: own });
-  return own.length > 0
-    ? `Diese Erinnerungen kommen nur noch dort: ${promises.map(promiseText).join(', ')}.`
-    : '';
+  const unread = store
+    .openCards(null, 'result')
+    .filter((message) => message.chatId === chatId && !store.hasSeen(person, message))
+    .flatMap(({ taskId }) => store.taskHead(taskId ?? '') ?? []);
+  const ordered = [...store.unfinishedTaskHeads(), ...unread.filter((task) => !isUnfinished(task))].filter(
+    (task) => task.chatId === chatId && store.taskRequester(task.id) === person,
+  );
+  const { promises, tasks } = withoutSecrets(engine, { ...NOTHING, promises: own, tasks: ordered });
+  return sentences(
+    promises.length > 0 &&
+      `Diese Erinnerungen kommen nur noch dort: ${promises.map(promiseText).join(', ')}.`,
+    tasks.length > 0 &&
+      `Die Ergebnisse dieser Aufträge gibt es nur noch dort: ${tasks.map(({ title }) => `„${title}“`).join(', ')}.`,
+  );
 }
 
 /** Takes people out of the rounds that older versions left with them after they had been removed. */

@@ -95,6 +95,14 @@ describe('slides', () => {
     expect(paragraphs(part('ppt/slides/slide1.xml'))).toEqual(['# 1', ...cases.map(([, text]) => text)]);
   });
 
+  test('a minus sign stays unless all points of a column begin with a list mark', () => {
+    const { part } = write([
+      { title: 'T', left: ['Umsatz', '- **5 %** zum Vorjahr', '- Kosten'], right: ['- 5 Messen', '- Büro'] },
+    ]);
+    const texts = ['T', 'Umsatz', '- {b:5 %} zum Vorjahr', 'Kosten', '5 Messen', 'Büro'];
+    expect(paragraphs(part('ppt/slides/slide1.xml'))).toEqual(texts);
+  });
+
   test('only https and mail links in points become hyperlinks, counted per slide', () => {
     const link = '[a](https://example.org/?x&y)';
     const { part, relationships } = write([

@@ -48,6 +48,9 @@ const BULLET_HINT = 'ein Punkt ist Text oder { "text": "…", "level": 1 oder 2 
 /** A list mark that the agent wrote before a point. It is removed, because the layout adds its own. */
 const LIST_MARK = /^\s*(?:[-*][ \t]+|•[ \t]*)/;
 
+/** A list mark that is the minus sign of a number if other points have none, as in "- 5 % Umsatz". */
+const MINUS = /^\s*-[ \t]+[*_]*(?:€ *)?\d/;
+
 const EXCERPT_MAX = 40;
 
 /** Validates the agent's slides, given as JSON text or as a parsed list. The first fault throws `PresentationError`. */
@@ -135,10 +138,13 @@ function readColumn(column: unknown, place: string): Point[] {
       `${place}: zu viele Punkte (${thousands(column.length)}, höchstens ${thousands(LIMITS.bullets)}) — auf mehrere Folien aufteilen, Details in die Notizen.`,
     );
   }
-  return column.map((point, index) => readPoint(point, `${place}, Punkt ${index + 1}`));
+  const texts = column.map((point) => (isRecord(point) ? point.text : point));
+  const areMarked = texts.every((text) => typeof text === 'string' && LIST_MARK.test(text));
+  return column.map((point, index) => readPoint(point, `${place}, Punkt ${index + 1}`, areMarked));
 }
 
-function readPoint(entry: unknown, place: string): Point {
+/** `areMarked` tells whether all points of the column begin with a list mark. */
+function readPoint(entry: unknown, place: string, areMarked: boolean): Point {
   const point: Fields = isRecord(entry) ? entry : { text: entry };
   const unknownKey = findUnknownKey(point, POINT_FIELDS);
   if (unknownKey !== undefined)
@@ -150,7 +156,8 @@ function readPoint(entry: unknown, place: string): Point {
       `${place}: level ${excerpt(JSON.stringify(level))} gibt es nicht — nur 1 (Hauptpunkt) oder 2 (Unterpunkt).`,
     );
   }
-  const text = clean(point.text).replace(LIST_MARK, '').trim();
+  const cleaned = clean(point.text);
+  const text = (!areMarked && MINUS.test(cleaned) ? cleaned : cleaned.replace(LIST_MARK, '')).trim();
   if (!text) refuse(`${place} ist leer.`);
   if (text.length > LIMITS.bullet) {
     refuse(`${tooLong(place, text, LIMITS.bullet)} — kürzer fassen, Details in die Notizen.`);

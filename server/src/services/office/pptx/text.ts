@@ -34,11 +34,11 @@ export class SlideText {
   }
 
   /**
-   * Returns the runs of an inline Markdown text. A number at its start is part of the text, as in "1. **Quartal**". A
-   * text that is not exactly one paragraph is written as it is, so that "# 1" loses nothing.
+   * Returns the runs of an inline Markdown text. A number or a minus sign at its start is part of the text, as in
+   * "1. **Quartal**". A text that is not exactly one paragraph is written as it is, so that "# 1" loses nothing.
    */
   private markdownRuns(text: string, allowLinks: boolean): string {
-    const inline = text.replace(/^\s*\d{1,9}(?=[.)]\s)/, '$&\\');
+    const inline = text.replace(/^\s*(?:\d{1,9}(?=[.)]\s)|(?=-\s))/, '$&\\');
     const [first, ...others] = parseMarkdown(inline).children;
     if (first?.type !== 'paragraph' || others.length > 0) return runXml(text);
     return this.runs(first.children, {}, allowLinks);

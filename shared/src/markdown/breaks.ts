@@ -1,7 +1,26 @@
-import type { Nodes, Parents, RootContent } from 'mdast';
+import type { Nodes, Parents, PhrasingContent, RootContent, TableCell } from 'mdast';
 
 const BREAK = /^<\/?br\s*\/?>$/i;
 const LEADING_BREAKS = /^(?:\s*<\/?br\s*\/?>)+/i;
+
+/**
+ * Turns the HTML list of a table's cell into lines with `<br>` between them. Markdown has no lists in cells, so models
+ * write them as HTML, whose tags would stand in the text.
+ */
+export function readCellList(cell: TableCell): void {
+  if (!cell.children.some((child) => child.type === 'html' && /^<li>$/i.test(child.value))) return;
+  let number = 0;
+  cell.children = cell.children.flatMap((child): PhrasingContent[] => {
+    const tag = child.type === 'html' && /^<(\/?(?:ul|ol|li))>$/i.exec(child.value)?.[1]?.toLowerCase();
+    if (!tag) return [child];
+    if (tag === 'ol' || tag === 'ul') number = tag === 'ol' ? 1 : 0;
+    const line: PhrasingContent = { type: 'html', value: '<br>' };
+    if (tag === 'li') return [line, { type: 'text', value: number > 0 ? `${number++}. ` : '• ' }];
+    return tag === '/ul' || tag === '/ol' ? [line] : [];
+  });
+  const [first] = cell.children;
+  if (first && isBreak(first)) cell.children.shift();
+}
 
 /** Turns `<br>` into a line break. Models write it in table cells, which can have no other one. */
 export function readInlineBreaks(parent: Parents): void {

@@ -56,6 +56,9 @@ test.each([
   ['A) Ja\nB) Nein', 'A) Ja/B) Nein'],
   ['§ 1 Mietsache\n§ 2 Miete', '§ 1 Mietsache/§ 2 Miete'],
   ['Es gilt Absatz\n(2) des Vertrags', 'Es gilt Absatz\n(2) des Vertrags'],
+  // Cells of tables can hold lists only as HTML.
+  ['| Raum |\n|---|\n| Bad:<ul><li>Boden</li><li>Wanne</li></ul>neu |', 'RaumBad:/• Boden/• Wanne/neu'],
+  ['| Raum |\n|---|\n| <ol><li>Boden</li><li>Wanne</li></ol> |', 'Raum1. Boden/2. Wanne'],
   // The sign of a range is no bullet.
   ['- 3. - 5. Juni\n- 24. - 31.12.', '(• 3. - 5. Juni)(• 24. - 31.12.)'],
   ['3. - 5. Juni\n   - Bus\n10. - 12. Juni', '3. - 5. Juni/- Bus/10. - 12. Juni'],

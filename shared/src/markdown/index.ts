@@ -1,15 +1,16 @@
 /**
  * The one reading of Markdown, which the chat, pages and documents share: GitHub Flavored Markdown, with what German
  * texts need. A date or an ordinal number at the start of a line stays text (`numbers.ts`). So do signs within words
- * and between numbers (`signs.ts`), and lines with a label in brackets (`labels.ts`). `<br>` is a line break
- * (`breaks.ts`). All other HTML is left as it is, for the caller to show as text.
+ * and between numbers (`signs.ts`), and lines with a label in brackets (`labels.ts`). `<br>` is a line break,
+ * and an HTML list in a table's cell becomes lines (`breaks.ts`). All other HTML is left as it is, for the caller to
+ * show as text.
  */
 
 import type { Nodes, Root } from 'mdast';
 import { fromMarkdown } from 'mdast-util-from-markdown';
 import { gfmFromMarkdown } from 'mdast-util-gfm';
 import { gfm } from 'micromark-extension-gfm';
-import { readBlockBreaks, readInlineBreaks } from './breaks.ts';
+import { readBlockBreaks, readCellList, readInlineBreaks } from './breaks.ts';
 import { keepLabels } from './labels.ts';
 import { keepWrittenNumbers } from './numbers.ts';
 import { keepInnerSigns, keepMoreThan } from './signs.ts';
@@ -48,6 +49,7 @@ function readGerman(node: Nodes, source: string, growing: boolean): void {
       keepWrittenNumbers(node, source, growing);
       break;
     default:
+      if (node.type === 'tableCell') readCellList(node);
       readInlineBreaks(node);
       keepInnerSigns(node, source);
   }

@@ -104,10 +104,12 @@ function findConnection(
     const app = catalog.find(({ id }) => id === connection.appId);
     const { name, slug, appId } = connection;
     const names = [name, slug, appId, app?.name, ...(app?.searchTerms ?? []), hostName(connection)];
-    return { connection, points: score(service, names), isEnabled: enabledIds.has(connection.id) };
+    // An account that is switched off can't be granted.
+    const rank = Number(connection.status === 'active') * 2 + Number(enabledIds.has(connection.id));
+    return { connection, points: score(service, names), rank };
   });
   // The sort is stable, so the oldest of equal candidates comes first.
-  const [best] = scored.toSorted((a, b) => b.points - a.points || Number(b.isEnabled) - Number(a.isEnabled));
+  const [best] = scored.toSorted((a, b) => b.points - a.points || b.rank - a.rank);
   if (!best || best.points < MIN_SCORE) return null;
 
   const { connection } = best;

@@ -88,6 +88,8 @@ test('the account that the agent may use is preferred, and a match by account na
     kind: 'catalog',
     appId: 'linear',
   });
+  apps.change(home, { status: 'disabled' });
+  expect(findRequestedService(engine, 'Linear', agent.id).match).toMatchObject({ connectionId: work });
 
   const own = connect('Kasse', { url: 'https://mcp.zahlmeister.example/mcp' });
   expect(findRequestedService(engine, 'Zahlmeister').connection?.id).toBe(own);

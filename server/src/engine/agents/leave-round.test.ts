@@ -176,6 +176,11 @@ it('who is no longer in a round reads which reminders and results stay there', (
   const [mia, tom] = people;
   const later = { what: 'Frist Weber', when: '2026-09-24T08:00' };
   createCommitment(engine, ada, store.chat(round)!, later, 'agent', { flags: { requestedBy: mia } });
+  store.createRoutine({
+    ...{ workspaceId: engine.workspaceId, agentId: ada.id, chatId: round, title: 'Umsatzsteuer' },
+    ...{ kind: 'message', text: 'Heute fällig', schedule: 'täglich 08:00', alsoAtNight: false },
+    ...{ messageId: null, requestedBy: mia },
+  });
   const order = (status: string) => testTask(store, ada.id, round, { status, requestedBy: mia });
   order('paused');
   for (const seen of ['new', 'seen']) {
@@ -193,7 +198,7 @@ it('who is no longer in a round reads which reminders and results stay there', (
   }
   for (const person of people) removePerson(engine, round, person, OWNER_ID);
   expect([mia, tom].map((person) => store.norvChat(null, person)?.notices?.[0]?.text)).toEqual([
-    `Du bist nicht mehr in der Runde „${store.chat(round)?.title}“. Diese Erinnerungen kommen nur noch dort: „Frist Weber“ (Do., 24.09., 08:00). Die Ergebnisse dieser Aufträge gibt es nur noch dort: „Auftrag“, „Auftrag“.`,
+    `Du bist nicht mehr in der Runde „${store.chat(round)?.title}“. Diese Erinnerungen kommen nur noch dort: „Frist Weber“ (Do., 24.09., 08:00), Routine „Umsatzsteuer“. Die Ergebnisse dieser Aufträge gibt es nur noch dort: „Auftrag“, „Auftrag“.`,
     undefined,
   ]);
 });

@@ -139,13 +139,14 @@ export function leaveRound(
   attempt('Verlorenes melden', () => tellPeople(engine, place.id, text));
 }
 
-/** Names what the person has asked for in a round, and gets only there: reminders, and results that they have not read. */
+/**
+ * Names what the person has asked for in a round and would get only there: reminders, routines, and results that they
+ * have not read.
+ */
 function ownWork(engine: Engine, chatId: string, person: string): string {
   const { store } = engine;
-  const own = store
-    .commitments({ status: 'open' })
-    .filter((one) => one.chatId === chatId && one.taskId === null)
-    .filter(({ requestedBy }) => requestedBy === person);
+  const isOwn = (one: { chatId: string; requestedBy?: string | null }) =>
+    one.chatId === chatId && one.requestedBy === person;
   const unread = store
     .openCards(null, 'result')
     .filter((message) => message.chatId === chatId && !store.hasSeen(person, message))
@@ -153,10 +154,15 @@ function ownWork(engine: Engine, chatId: string, person: string): string {
   const ordered = [...store.unfinishedTaskHeads(), ...unread.filter((task) => !isUnfinished(task))].filter(
     (task) => task.chatId === chatId && store.taskRequester(task.id) === person,
   );
-  const { promises, tasks } = withoutSecrets(engine, { ...NOTHING, promises: own, tasks: ordered });
+  const { promises, routines, tasks } = withoutSecrets(engine, {
+    ...NOTHING,
+    promises: store.commitments({ status: 'open' }).filter((one) => isOwn(one) && one.taskId === null),
+    routines: store.routines({ status: 'active' }).filter(isOwn),
+    tasks: ordered,
+  });
+  const reminders = [...promises.map(promiseText), ...routines.map(({ title }) => `Routine „${title}“`)];
   return sentences(
-    promises.length > 0 &&
-      `Diese Erinnerungen kommen nur noch dort: ${promises.map(promiseText).join(', ')}.`,
+    reminders.length > 0 && `Diese Erinnerungen kommen nur noch dort: ${reminders.join(', ')}.`,
     tasks.length > 0 &&
       `Die Ergebnisse dieser Aufträge gibt es nur noch dort: ${tasks.map(({ title }) => `„${title}“`).join(', ')}.`,
   );

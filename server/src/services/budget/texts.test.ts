@@ -56,7 +56,7 @@ test('only the owner learns what everybody spent together, and how to sign in to
   ]);
   const newYearsEve = new Date('2026-12-31T20:00:00Z');
   expect([true, false].map((forOwner) => taskLimitText(store, forOwner, newYearsEve))).toEqual([
-    'Die Kostengrenze für Dezember ist erreicht. Erhöhe sie, oder drück ab Januar „Fortsetzen“.',
-    'Die Kostengrenze für Dezember ist erreicht. Olga kann sie erhöhen, oder drück ab Januar „Fortsetzen“.',
+    'Die Kostengrenze für Dezember ist erreicht. Erhöhe sie. Danach oder ab Januar geht es mit „Fortsetzen“ weiter.',
+    'Die Kostengrenze für Dezember ist erreicht. Olga kann sie erhöhen. Danach oder ab Januar geht es mit „Fortsetzen“ weiter.',
   ]);
 });

@@ -63,12 +63,15 @@ export function norvLimitText(
   return `Die Kostengrenze ist erreicht: ${spent} von ${limit} ${month}. Erhöhe sie unter Einstellungen › Kosten.`;
 }
 
-/** Says why the limit has stopped a task, and both ways to go on. It is still true in the next month. */
+/**
+ * Says why the limit has stopped a task, and both ways to go on. A higher limit alone does not continue the task. The
+ * text is still true in the next month.
+ */
 export function taskLimitText(store: Store, forOwner: boolean, now: Date): string {
   const { year, month } = berlin(now);
   const next = monthText(berlinTimestamp(year, month + 1, 1, 12, 0));
   const raise = forOwner ? 'Erhöhe sie' : `${ownerAsSubject(store)} kann sie erhöhen`;
-  return `Die Kostengrenze für ${monthText(now)} ist erreicht. ${raise}, oder drück ab ${next} „Fortsetzen“.`;
+  return `Die Kostengrenze für ${monthText(now)} ist erreicht. ${raise}. Danach oder ab ${next} geht es mit „Fortsetzen“ weiter.`;
 }
 
 function ownerAsSubject(store: Store): string {

@@ -248,7 +248,7 @@ const ENDS: End[] = [
     task: {
       status: 'blocked',
       hint: expect.stringMatching(
-        /^Die Kostengrenze für \p{L}+ ist erreicht\. Erhöhe sie, oder drück ab \p{L}+ „Fortsetzen“\.$/u,
+        /^Die Kostengrenze für \p{L}+ ist erreicht\. Erhöhe sie\. Danach oder ab \p{L}+ geht es mit „Fortsetzen“ weiter\.$/u,
       ),
     },
     lines: ['system: „Hotels“ ist hängen geblieben: Rest der Kostengrenze erreicht'],

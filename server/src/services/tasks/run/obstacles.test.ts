@@ -86,7 +86,7 @@ const OBSTACLES: Obstacle[] = [
     task: {
       status: 'blocked',
       hint: expect.stringMatching(
-        /^Die Kostengrenze für \p{L}+ ist erreicht\. Erhöhe sie, oder drück ab \p{L}+ „Fortsetzen“\.$/u,
+        /^Die Kostengrenze für \p{L}+ ist erreicht\. Erhöhe sie\. Danach oder ab \p{L}+ geht es mit „Fortsetzen“ weiter\.$/u,
       ),
     },
     line: /^„Hotels“ startet nicht: Die Kostengrenze für /,

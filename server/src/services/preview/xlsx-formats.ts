@@ -18,6 +18,8 @@ export interface NumberFormat {
   grouped?: boolean;
   /** The number of digits before the comma that zeros fill up, as in the postal code 01067. */
   filled?: number;
+  /** The text right before the digits, as in the invoice number RE-0123. */
+  prefix?: string;
 }
 
 export interface CellFormat {
@@ -117,7 +119,9 @@ export function customFormat(formatCode: string): CellFormat {
   if (zeros === undefined || !digits.includes('0') || /,[ -]*$/.test(digits)) return {};
   const filled = zeros.length > 1 ? Math.min(zeros.length, FILLED_MAX) : undefined;
   const grouped = /[#0],[#0]/.test(digits);
-  return { number: { kind: 'plain', decimals, grouped, filled, ...(currency && { currency }) } };
+  const prefix = /^((?:"[^"]*"|\\.)+)[#0]/.exec(formatCode)?.[1]?.replace(/["\\]/g, '');
+  const words = currency ? { currency } : prefix && { prefix };
+  return { number: { kind: 'plain', decimals, grouped, filled, ...words } };
 }
 
 /** Shows a number without a format: as stored, with a decimal comma, and no longer than in Excel. */
@@ -135,7 +139,14 @@ const formatters = new Map<string, Intl.NumberFormat>();
 
 export function formatNumber(
   value: number,
-  { kind, currency = kind === 'eur' ? '€' : '', decimals, grouped = true, filled = 1 }: NumberFormat,
+  {
+    kind,
+    currency = kind === 'eur' ? '€' : '',
+    decimals,
+    grouped = true,
+    filled = 1,
+    prefix = '',
+  }: NumberFormat,
 ): string {
   const digits = Math.min(decimals, DECIMALS_MAX);
   const key = `${kind} ${digits} ${grouped} ${filled}`;
@@ -152,7 +163,7 @@ export function formatNumber(
   }
   // The formatter puts a no-break space before the percent sign.
   const text = formatter.format(value).replace('\u00a0', ' ');
-  return currency ? `${text} ${currency}` : text;
+  return currency ? `${text} ${currency}` : prefix + text;
 }
 
 /** Formats a date or time. `serial` is a number of days, with the time as its fraction. */

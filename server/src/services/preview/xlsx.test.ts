@@ -78,9 +78,12 @@ test.each([
   expect(number && formatNumber(1234.5, number)).toBe(text);
 });
 
-test('a number keeps the zeros with which its format fills it up', () => {
-  const { number } = customFormat('00000');
-  expect(number && formatNumber(1067, number)).toBe('01067');
+test.each([
+  ['00000', '01067'],
+  ['"RE-"00000', 'RE-01067'],
+])('a number with the format %j keeps its zeros and the text before them', (code, text) => {
+  const { number } = customFormat(code);
+  expect(number && formatNumber(1067, number)).toBe(text);
 });
 
 test.each([

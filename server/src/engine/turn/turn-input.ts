@@ -81,14 +81,16 @@ export async function chatInput(
  * it had changed on a person's machine, and messages that were posted in its name.
  */
 function unreadTexts(
-  { store }: Engine,
+  { store, waiting }: Engine,
   agent: Agent,
   chat: Chat,
-  { wakeCall, isRepeated = false }: ChatInputOptions,
+  { wakeCall, call = false, isRepeated = false }: ChatInputOptions,
 ): string[] {
   const isWakeUp = wakeCall !== null;
   const since = store.lastShortRun(chat.id, agent.id);
-  const notes = unreadNotes(store, chat.id, since, { isWakeUp });
+  // An answer that waits for its laptop still goes on after a call, and needs its notes then.
+  const goesOnLater = call && waiting.of({ cause: 'machine', chatId: chat.id }).length > 0;
+  const notes = unreadNotes(store, chat.id, since, { leavesForAnswer: isWakeUp || goesOnLater });
   // A restart before the agent has read the message cuts off no answer.
   const isCutOff = !isWakeUp && !isRepeated && store.cutOffByRestart(chat.id, agent.id);
   return [isCutOff ? CUT_OFF : '', lines(...notes), postedText(store, chat.id, agent.id, since)];

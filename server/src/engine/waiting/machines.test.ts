@@ -158,6 +158,27 @@ it('an answer that waits for its laptop goes on only once if a decision on a car
   expect([runs.length, engine.store.waitingTurns()]).toEqual([2, []]);
 });
 
+it('a call leaves an answer that waits for its laptop, and the note for it', async () => {
+  const { engine, chat, run, set } = laptopChat();
+  engine.sendMessage(chat.id, 'Schick allen Kunden die Mail');
+  const { send, end } = await run(0);
+  send({ type: 'text', delta: 'Die erste ist raus' });
+  set(false);
+  end(GONE);
+  await whenIdle(engine);
+  const call = { searchText: 'Sind sie raus?', onDelta() {}, onTool() {}, onObstacle() {}, onEnd() {} };
+  const spoken = engine.runAgent(chat, 'Sind sie raus?', { call });
+  const { input, answer } = await run(1);
+  expect(input.prompt).not.toContain('mach jetzt da weiter');
+  answer('Noch nicht alle');
+  await spoken;
+  set(true);
+  const next = await run(2);
+  expect(next.input.prompt).toMatch(/Sieh nach, ob dein letzter Schritt noch getan wurde.*Mach mit deiner/s);
+  next.answer();
+  await whenIdle(engine);
+});
+
 it('a stop also ends an answer that waits for its laptop', async () => {
   const { engine, chat, run, runs, set } = laptopChat();
   engine.sendMessage(chat.id, 'Schick allen Kunden die Mail');

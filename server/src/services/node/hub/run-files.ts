@@ -123,16 +123,19 @@ export function moveLeftRuns(store: Store, formerId: string, deviceId: string): 
   }
 }
 
-/** The notes that were written since an agent's last turn in the chat. A wake-up leaves those for answers unread. */
+/**
+ * The notes that were written since an agent's last turn in the chat. With `leavesForAnswer`, those for answers stay
+ * unread.
+ */
 export function unreadNotes(
   store: Store,
   chatId: string,
   since: Timestamp | null,
-  { isWakeUp = false } = {},
+  { leavesForAnswer = false } = {},
 ): string[] {
   const notes = readNotes(store, chatId);
   const unread = notes.filter(({ time }) => since === null || time > since);
-  const isLeft = (note: Note) => isWakeUp && note.isForAnswer && unread.includes(note);
+  const isLeft = (note: Note) => leavesForAnswer && note.isForAnswer && unread.includes(note);
   if (unread.some(isLeft)) {
     // A turn reads the notes since the last turn. The notes that are left get a new time, so that the next turn finds
     // them.

@@ -3,11 +3,11 @@
  * run, load or pose as part of the interface. Only a Word preview loads this module, since both libraries are large.
  */
 import type { DocxPreview } from '@norv/shared/records/files';
-import { cut, singleLine } from '@norv/shared/text';
+import { cut, escapeHtml, singleLine } from '@norv/shared/text';
 import mammoth from 'mammoth';
 import sanitizeHtml from 'sanitize-html';
 import { CONVERTER_NUMBERING, WordNumbering } from './numbering.ts';
-import { decode, elements, without } from './xml.ts';
+import { attr, decode, elements, first, without } from './xml.ts';
 import { readZipEntries, readZipFile, type ZipEntry, ZipError } from './zip.ts';
 
 const MIB = 1024 * 1024;
@@ -144,6 +144,15 @@ function withoutInstructions(xml: string): string {
   );
 }
 
+/** Writes the choices of a form's drop-down lists into the text. Word stores only their places in the lists. */
+function withChoices(xml: string): string {
+  return xml.replace(/<w:ddList>.*?<\/w:fldChar>/gs, (list) => {
+    const place = first(list, 'w:result') ?? first(list, 'w:default');
+    const choice = [...elements(list, 'w:listEntry')][Number(place ? attr(place.tag, 'w:val') : 0)];
+    return `${list}<w:t>${escapeHtml(choice ? (attr(choice.tag, 'w:val') ?? '') : '')}</w:t>`;
+  });
+}
+
 /** Whether the document shows what was changed. The converter leaves out deleted text, and does not mark new text. */
 function hasTrackedChanges(data: Buffer): boolean {
   return readZipEntries(data).some(
@@ -207,8 +216,8 @@ const NUMBERING_PART = /(?:^|\/)numbering\d*\.xml$/;
 const STYLES_PART = /(?:^|\/)styles\d*\.xml$/;
 
 /**
- * The unpacked members in place of the archive, with the numbers of paragraphs written into the text. The converter must
- * not unpack the archive itself, which may hold more than it declares.
+ * The unpacked members in place of the archive, with the numbers of paragraphs written into the text. The converter
+ * must not unpack the archive itself, which may hold more than it declares.
  */
 function documentFile(data: Buffer): DocumentFile {
   const entries = new Map<string, ZipEntry>(readZipEntries(data).map((entry) => [entry.path, entry]));
@@ -232,7 +241,12 @@ function documentFile(data: Buffer): DocumentFile {
       // The converter drops simple fields with their texts, such as an amount from the document's properties, but it
       // keeps the texts of smart tags.
       return numbering.writeInto(
-        withoutInstructions(text).replace(/<(\/?)w:fldSimple(?=[\s>])/g, '<$1w:smartTag'),
+        withChoices(withoutInstructions(text))
+          .replace(/<(\/?)w:fldSimple(?=[\s>])/g, '<$1w:smartTag')
+          // A text without its formulas would seem complete.
+          .replace(/<(\/?)m:oMathPara(?=[\s>])/g, '<$1w:smartTag')
+          .replace(/<m:oMath(?:\s[^<>]*)?(?<!\/)>/g, '<w:smartTag><w:r><w:t>[Formel]</w:t></w:r>')
+          .replaceAll('</m:oMath>', '</w:smartTag>'),
       );
     },
   };

@@ -63,6 +63,19 @@ test('a total that a field calculates from another field is read without that on
   expect(previewText({ kind: 'docx', ...preview })).toBe('Brutto: 1.190,00 €');
 });
 
+test('the choice in a drop-down list is read, and a formula leaves a mark', async () => {
+  const entries = ['Herr', 'Frau &amp; Herr'].map((name) => `<w:listEntry w:val="${name}"/>`).join('');
+  const list = `<w:ffData><w:ddList><w:result w:val="1"/>${entries}</w:ddList></w:ffData>`;
+  const field = `<w:r><w:fldChar w:fldCharType="begin">${list}</w:fldChar></w:r>
+    <w:r><w:instrText>FORMDROPDOWN</w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>`;
+  const formula = '<m:oMathPara><m:oMath><m:r><m:t>x=5</m:t></m:r></m:oMath></m:oMathPara>';
+  const document = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"
+    xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math">
+    <w:body><w:p>${field}</w:p><w:p>${formula}</w:p></w:body></w:document>`;
+  const preview = await renderDocx(pack({ 'word/document.xml': document }));
+  expect(previewText({ kind: 'docx', ...preview })).toBe('Frau & Herr\n[Formel]');
+});
+
 test('the lessons of a timetable keep their days beside double lessons', async () => {
   const cell = (text: string, merge = '') =>
     `<w:tc><w:tcPr>${merge}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`;

@@ -203,6 +203,19 @@ it('a click on stop names the approved mails that it ends', async () => {
   );
 });
 
+it('work after a decision that was stopped at its spending cap waits for the person', async () => {
+  const { runtime, run } = heldRuntime();
+  const { engine, agent, chat, store } = scene(Object.assign(runtime, { runs: [] }));
+  const place = { ref: 'msg_1', agentId: agent.id, chatId: chat.id };
+  engine.waiting.add({ ...place, cause: 'card', text: 'Der Nutzer hat den Bildschirm zurückgegeben.' });
+  const { send, end } = await run(0);
+  send({ type: 'text', delta: 'Ich trage die Daten ein' });
+  end({ type: 'error', message: 'Reached maximum budget ($0.5)' });
+  await whenIdle(engine);
+  expect(store.messages(chat.id).at(-1)?.text).toContain('schreib „weiter“');
+  expect(store.waitingTurns()).toEqual([]);
+});
+
 it('a stop names the orders that it ends, and the others follow', async () => {
   const { runtime, run } = heldRuntime();
   const { engine, chat, order, noticed } = scene(Object.assign(runtime, { runs: [] }));

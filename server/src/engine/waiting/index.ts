@@ -18,7 +18,7 @@ import { attempt } from '#db/attempt.ts';
 import type { NewWaitingTurn, WaitingFilter, WaitingTurn } from '#db/store/waiting-turns.ts';
 import { firstSentence } from '#prompts/text.ts';
 import { type NoticeOptions, tellPeople } from '#services/announce.ts';
-import { readableError } from '#services/budget/texts.ts';
+import { COSTLY_ANSWER_STOP, readableError, shownRunError } from '#services/budget/texts.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { Engine } from '../index.ts';
 import { type Over, RULES, type Rule } from './rules.ts';
@@ -401,6 +401,12 @@ export class WaitingTurns {
         return;
       case 'error':
         if (outcome.stopped) this.#end(entries, { kind: 'stopped', reason: '' });
+        // The answer says that it goes on only with the person's next word.
+        else if (
+          rule.whenRead === 'told-again' &&
+          shownRunError(store, outcome.reason) === COSTLY_ANSWER_STOP
+        )
+          this.told(entries);
         else if (rule.whenRead === 'told-again' || this.#metObstacle(entries, rule))
           this.#postpone(key, entries, rule, outcome.reason);
         else this.#end(entries, { kind: 'failed', reason: readableError(store, outcome.reason) });

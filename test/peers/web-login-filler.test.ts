@@ -48,7 +48,8 @@ describe.runIf(hasPrograms('chromium', 'openssl'))('the filler with Chromium', (
     chromium.kill();
     await once(chromium, 'exit');
     site.close();
-    rmSync(profile, { recursive: true, force: true, maxRetries: 10 });
+    // Chromium's child processes outlive it for a moment, and go on writing.
+    await vi.waitFor(() => rmSync(profile, { recursive: true, force: true }), PATIENCE);
   });
 
   afterEach(async () => {

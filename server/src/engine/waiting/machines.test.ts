@@ -46,13 +46,21 @@ function laptopChat() {
     engine.waiting.offer();
   };
   set(true);
+  /** Loses the laptop after the first words of a run. */
+  const cutOff = async (index: number, delta: string) => {
+    const { send, end } = await run(index);
+    send({ type: 'text', delta });
+    set(false);
+    end(GONE);
+    await whenIdle(engine);
+  };
   const answers = () =>
     store.messages(chat.id).flatMap(({ author, text }) => (author === 'agent' ? text : []));
   const setDocker = (isRunning: boolean) => {
     hello.docker = isRunning;
     engine.waiting.offer();
   };
-  return { engine, agent, chat, computer, run, runs, set, setDocker, answers, named, server };
+  return { engine, agent, chat, computer, run, runs, set, cutOff, setDocker, answers, named, server };
 }
 
 it('a message whose laptop is lost before the first word is answered at once, in the same answer', async () => {
@@ -67,16 +75,9 @@ it('a message whose laptop is lost before the first word is answered at once, in
 });
 
 it('an answer that is cut off goes on once the laptop has been back for a while, or with the next message', async () => {
-  const { engine, chat, run, runs, set, answers } = laptopChat();
-  const cutOff = async (index: number) => {
-    const { send, end } = await run(index);
-    send({ type: 'text', delta: 'Ich lese' });
-    set(false);
-    end(GONE);
-    await whenIdle(engine);
-  };
+  const { engine, chat, run, runs, set, answers, cutOff } = laptopChat();
   engine.sendMessage(chat.id, 'Fass den Bericht zusammen');
-  await cutOff(0);
+  await cutOff(0, 'Ich lese');
   expect(answers()).toEqual([
     'Ich lese\n\n_Fehler: Die Verbindung zu MacBook ist abgebrochen. Es geht weiter, sobald die Verbindung wieder da ist oder du etwas schreibst._',
   ]);
@@ -91,7 +92,7 @@ it('an answer that is cut off goes on once the laptop has been back for a while,
   expect(answers().at(-1)).toBe('Fertig');
 
   engine.sendMessage(chat.id, 'Und jetzt die Mail');
-  await cutOff(2);
+  await cutOff(2, 'Ich lese');
   engine.sendMessage(chat.id, 'Danke, bis später!');
   const onServer = await run(3);
   expect(onServer.input.prompt).toMatch(/Deine letzte Antwort brach ab.*Danke, bis später!/s);
@@ -104,14 +105,10 @@ it('an answer that is cut off goes on once the laptop has been back for a while,
 });
 
 it('an answer that loses its laptop twice keeps all of its parts', async () => {
-  const { engine, chat, run, set, answers } = laptopChat();
+  const { engine, chat, run, set, answers, cutOff } = laptopChat();
   engine.sendMessage(chat.id, 'Schreib das Gutachten');
   for (const [index, delta] of ['Teil 1', 'Teil 2'].entries()) {
-    const { send, end } = await run(index);
-    send({ type: 'text', delta });
-    set(false);
-    end(GONE);
-    await whenIdle(engine);
+    await cutOff(index, delta);
     set(true);
     engine.waiting.retryNow();
   }
@@ -121,13 +118,9 @@ it('an answer that loses its laptop twice keeps all of its parts', async () => {
 });
 
 it('an answer that waits for its laptop goes on although the person has written to a task meanwhile', async () => {
-  const { engine, agent, chat, run, set } = laptopChat();
+  const { engine, agent, chat, run, set, cutOff } = laptopChat();
   engine.sendMessage(chat.id, 'Fass den Bericht zusammen');
-  const { send, end } = await run(0);
-  send({ type: 'text', delta: 'Ich lese' });
-  set(false);
-  end(GONE);
-  await whenIdle(engine);
+  await cutOff(0, 'Ich lese');
   const taskId = testTask(engine.store, agent.id, chat.id, { status: 'waiting' });
   engine.store.addMessage({ chatId: chat.id, taskId, author: 'human', text: 'Nimm Variante B' });
   set(true);
@@ -138,13 +131,9 @@ it('an answer that waits for its laptop goes on although the person has written 
 });
 
 it('an answer that waits for its laptop goes on only once if a decision on a card comes first', async () => {
-  const { engine, agent, chat, run, runs, set } = laptopChat();
+  const { engine, agent, chat, run, runs, set, cutOff } = laptopChat();
   engine.sendMessage(chat.id, 'Schick allen Kunden die Mail');
-  const { send, end } = await run(0);
-  send({ type: 'text', delta: 'Die erste ist raus' });
-  set(false);
-  end(GONE);
-  await whenIdle(engine);
+  await cutOff(0, 'Die erste ist raus');
   const place = { ref: 'msg_1', agentId: agent.id, chatId: chat.id };
   engine.waiting.add({ ...place, cause: 'card', text: 'Abgelehnt: Mail an Huber.' });
   const decided = await run(1);
@@ -159,13 +148,9 @@ it('an answer that waits for its laptop goes on only once if a decision on a car
 });
 
 it('a call leaves an answer that waits for its laptop, and the note for it', async () => {
-  const { engine, chat, run, set } = laptopChat();
+  const { engine, chat, run, set, cutOff } = laptopChat();
   engine.sendMessage(chat.id, 'Schick allen Kunden die Mail');
-  const { send, end } = await run(0);
-  send({ type: 'text', delta: 'Die erste ist raus' });
-  set(false);
-  end(GONE);
-  await whenIdle(engine);
+  await cutOff(0, 'Die erste ist raus');
   const call = { searchText: 'Sind sie raus?', onDelta() {}, onTool() {}, onObstacle() {}, onEnd() {} };
   const spoken = engine.runAgent(chat, 'Sind sie raus?', { call });
   const { input, answer } = await run(1);
@@ -180,13 +165,9 @@ it('a call leaves an answer that waits for its laptop, and the note for it', asy
 });
 
 it('a stop also ends an answer that waits for its laptop', async () => {
-  const { engine, chat, run, runs, set } = laptopChat();
+  const { engine, chat, run, runs, set, cutOff } = laptopChat();
   engine.sendMessage(chat.id, 'Schick allen Kunden die Mail');
-  const { send, end } = await run(0);
-  send({ type: 'text', delta: 'Die erste ist raus' });
-  set(false);
-  end(GONE);
-  await whenIdle(engine);
+  await cutOff(0, 'Die erste ist raus');
   expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt.');
   set(true);
   await whenIdle(engine);
@@ -199,13 +180,9 @@ it('a stop also ends an answer that waits for its laptop', async () => {
 });
 
 it('an agent that goes on after its laptop was lost knows which approved action was still carried out', async () => {
-  const { engine, chat, run, set } = laptopChat();
+  const { engine, chat, run, set, cutOff } = laptopChat();
   const message = engine.sendMessage(chat.id, 'Schick Huber die Mail');
-  const { send, end } = await run(0);
-  send({ type: 'text', delta: 'Ich schicke sie' });
-  set(false);
-  end(GONE);
-  await whenIdle(engine);
+  await cutOff(0, 'Ich schicke sie');
   engine.chatRun.tellOutcome(message, 'done', 'Die Mail ging noch raus. Wiederhole sie nicht.');
   set(true);
   const next = await run(1);
@@ -220,16 +197,12 @@ it('an agent that goes on after its laptop was lost knows which approved action 
 });
 
 it('a promise whose wake-up is cut off with its laptop is kept later, by an agent that knows of the first try', async () => {
-  const { engine, agent, chat, run, set, answers } = laptopChat();
+  const { engine, agent, chat, run, answers, cutOff } = laptopChat();
   const wish = { what: 'die Frist prüfen', when: new Date(engine.now().getTime() + 60_000).toISOString() };
   const { id } = createCommitment(engine, agent, chat, wish, 'agent').commitment ?? {};
   const promise = () => engine.store.commitment(id ?? '');
   engine.fulfillCommitment(id ?? '');
-  const { send, end } = await run(0);
-  send({ type: 'text', delta: 'Ich prüfe' });
-  set(false);
-  end(GONE);
-  await whenIdle(engine);
+  await cutOff(0, 'Ich prüfe');
   expect(promise()).toMatchObject({ status: 'open', hint: 'Die Verbindung zu MacBook ist abgebrochen' });
 
   engine.waiting.retryNow();
@@ -241,13 +214,9 @@ it('a promise whose wake-up is cut off with its laptop is kept later, by an agen
 });
 
 it('an answer that is cut off goes on on its laptop, although its agent has worked on the server meanwhile', async () => {
-  const { engine, agent, chat, computer, run, runs, set, named, server } = laptopChat();
+  const { engine, agent, chat, computer, run, runs, set, named, server, cutOff } = laptopChat();
   engine.sendMessage(chat.id, 'Fass den Bericht zusammen');
-  const { send, end } = await run(0);
-  send({ type: 'text', delta: 'Ich lese' });
-  set(false);
-  end(GONE);
-  await whenIdle(engine);
+  await cutOff(0, 'Ich lese');
 
   server.hasComputer = true;
   engine.wake(agent.id, { kind: 'heartbeat' });

@@ -2,7 +2,7 @@
 
 import type { XlsxPreview } from '@norv/shared/records/files';
 import { cutWithEllipsis } from '@norv/shared/text';
-import { colName } from '#services/office/xlsx/names.ts';
+import { colIndex, colName } from '#services/office/xlsx/names.ts';
 import { OutputBudget } from './output.ts';
 import { isOfType, OfficePackage } from './package.ts';
 import { type CellFormat, cellFormats, excelTime, formatNumber, plainNumber } from './xlsx-formats.ts';
@@ -230,11 +230,8 @@ function rowIndexOf(tag: string): number | undefined {
 
 /** The column index in a reference such as "AB12". */
 function columnOf(reference: string): number | undefined {
-  const letters = /^[a-z]+/i.exec(reference)?.[0].toUpperCase();
-  if (!letters) return undefined;
-  let column = 0;
-  for (const letter of letters) column = column * 26 + letter.charCodeAt(0) - 64;
-  return column - 1;
+  const letters = /^[a-z]+/i.exec(reference)?.[0];
+  return letters ? colIndex(letters) : undefined;
 }
 
 function readCell(

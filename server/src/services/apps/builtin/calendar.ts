@@ -20,7 +20,6 @@ import {
 const NO_MAILS = { sendUpdates: 'none' };
 const DEFAULT_RANGE_MS = 7 * 86_400_000;
 const DESCRIPTION_MAX = 4000;
-const DATE_ONLY = /^\d{4}-\d\d-\d\d$/;
 
 const EVENT_PROPERTIES = {
   calendar_id: field('string', 'Standard: primary'),
@@ -174,7 +173,7 @@ function eventBody(args: Fields): Fields {
  */
 function eventTime(args: Fields, name: string): Fields {
   const text = requiredText(args, name);
-  const day = DATE_ONLY.test(text) && wholeDay(text)?.first;
+  const day = wholeDay(text)?.first;
   if (day) return { date: name === 'end' ? dayBeside(day, 1) : text };
   if (!parseIsoTime(text)) throw invalidDateError(name, text);
   const timeZone = textArg(args.time_zone) || (hasOffset(text) ? '' : BERLIN_ZONE);

@@ -70,7 +70,9 @@ test('files that wait in the new conversation go out with their text, although a
   const { page, asked } = await openStart();
   const taken = await newConversation(asked);
   await page.locator('input[type=file]').setInputFiles({
-    ...{ name: 'Vertrag.txt', mimeType: 'text/plain', buffer: Buffer.from('Miete') },
+    name: 'Vertrag.txt',
+    mimeType: 'text/plain',
+    buffer: Buffer.from('Miete'),
   });
   const files = page.getByRole('list', { name: 'Anhänge' });
   await files.getByText('5 B').waitFor();

@@ -1,21 +1,27 @@
+type Charset = 'utf-8' | 'windows-1252';
+
 /**
  * Decodes a text in one of the encodings of `charsetOf`. With `isCutOff`, leaves out a partial character at the end.
  */
 export function decodeText(bytes: Uint8Array, isCutOff = false): string {
-  const charset = charsetOf(bytes, isCutOff);
-  // Node's faster decoder for windows-1252, which it uses if `stream` is missing, loses the euro sign.
-  return new TextDecoder(charset).decode(bytes, { stream: isCutOff || charset !== 'utf-8' });
+  return decode(bytes, isCutOff).text;
 }
 
 /**
  * The encoding of a text. Scripts and tables from Windows often have umlauts in that system's encoding, which is no
  * valid UTF-8.
  */
-export function charsetOf(bytes: Uint8Array, isCutOff = false): 'utf-8' | 'windows-1252' {
+export function charsetOf(bytes: Uint8Array, isCutOff = false): Charset {
+  return decode(bytes, isCutOff).charset;
+}
+
+function decode(bytes: Uint8Array, isCutOff: boolean): { charset: Charset; text: string } {
   try {
-    new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isCutOff });
-    return 'utf-8';
+    const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isCutOff });
+    return { charset: 'utf-8', text };
   } catch {
-    return 'windows-1252';
+    // Without `stream`, Node uses a faster decoder that loses the euro sign.
+    const text = new TextDecoder('windows-1252').decode(bytes, { stream: true });
+    return { charset: 'windows-1252', text };
   }
 }

@@ -22,7 +22,13 @@ import { flushFile, flushFolder } from '#base/files/durable-file.ts';
 import { systemTarVariant, tarCreateFlags } from '#base/files/system-tar.ts';
 import { childEnv } from '#base/processes/child-env.ts';
 import { isPackedArchive, topEntry } from '#services/config/top-entries.ts';
-import { backupsDir, forgetFailure, rememberFailure, unfinishedDir } from '#services/installation/backups.ts';
+import {
+  backupsDir,
+  forgetFailure,
+  isBackupsDirHidden,
+  rememberFailure,
+  unfinishedDir,
+} from '#services/installation/backups.ts';
 import { importState, isRestoring, isRollbackFailed } from '#services/installation/import/index.ts';
 import { inspectPackage, LOCAL_FILE_LIMITS } from '#services/installation/package/index.ts';
 import type { Installation } from '#services/installation/record.ts';
@@ -131,7 +137,7 @@ export async function backup(installation: Installation, options: BackupOptions 
     throw new CliError('Währenddessen wurde ein Paket eingespielt. Bitte noch einmal versuchen.');
   };
   const folder = backupsDir(dataDir);
-  if (!existsSync(folder) && lstatSync(folder, { throwIfNoEntry: false })) {
+  if (isBackupsDirHidden(dataDir)) {
     throw new CliError(`${folder} führt auf eine Platte, die fehlt. Ist sie angeschlossen?`);
   }
   mkdirSync(folder, { recursive: true, mode: 0o700 });

@@ -452,13 +452,12 @@ export function unreadByPerson(
   const unread = new Map<string, string[]>();
   const mention = (name: string | undefined, created: string) =>
     `eine Nachricht von ${name} (${weekdayDayTimeText(new Date(created))})`;
-  const quote = ({ author, userId, agentId, chatId, created, card, ...message }: Message, person: string) => {
-    const text = card?.type === 'result' ? `${card.title}: ${card.content}` : message.text;
+  const quote = ({ author, userId, agentId, chatId, created, card, text }: Message, person: string) => {
     if (author === 'human') return mention(userLabel(store, userId ?? null), created);
     const speaker = agentId ?? store.chat(chatId)?.agentId ?? null;
-    return memory.wasIncognito(speaker, created)
-      ? mention(store.agent(speaker ?? '')?.name, created)
-      : `„${truncate(singleLine(store.mask(plainMentions(text), person)), WORDS_MAX)}“`;
+    if (memory.wasIncognito(speaker, created)) return mention(store.agent(speaker ?? '')?.name, created);
+    const words = card?.type === 'result' ? `${card.title}: ${card.content}` : text;
+    return `„${truncate(singleLine(store.mask(plainMentions(words), person)), WORDS_MAX)}“`;
   };
   for (const chatId of chatIds.filter((id) => !store.chatDeleted(id))) {
     const ofPeople = store.isRound(chatId) ? store.humanMessages(chatId, UNREAD_MAX, null) : [];

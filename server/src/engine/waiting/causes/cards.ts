@@ -2,6 +2,7 @@ import type { ActionOutcome } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
 import { joinNames } from '@norv/shared/text';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import { sentences } from '#prompts/text.ts';
 import { showUnused } from '#services/approval/unused.ts';
 import type { Engine } from '../../index.ts';
 import { agentObstacle, isPlaceGone, signInObstacle, turnObstacle } from '../obstacles.ts';
@@ -63,13 +64,13 @@ export const card: CauseActions = {
       // The agent may have forgotten the action, left it for a reason, or asked again for another version of it.
       const left = joinNames(titlesWith(engine, entries, ['skipped']));
       const hint = `Freigegeben, aber nicht so ausgeführt: ${left}. Frag ${agent}, ob das noch nötig ist.`;
-      return [left && hint, question].filter(Boolean).join(' ') || null;
+      return sentences(left && hint, question) || null;
     }
     if (kind === 'crashed') {
       const left = undoneTitles(engine, entries);
       const verb = left.length === 1 ? 'wurde' : 'wurden';
       const hint = `${joinNames(left)} ${verb} nicht ausgeführt, weil norvd dabei mehrmals beendet wurde.`;
-      return [left.length > 0 && hint, question].filter(Boolean).join(' ');
+      return sentences(left.length > 0 && hint, question);
     }
     return null;
   },

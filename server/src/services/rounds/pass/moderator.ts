@@ -2,12 +2,11 @@
 
 import type { Message } from '@norv/shared/records/message';
 import { cut, singleLine } from '@norv/shared/text';
-import { inertText } from '#prompts/result-block.ts';
+import { inertText, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { sentences } from '#prompts/text.ts';
 import { answerOf } from '#services/harness/order/helper-run.ts';
 import { namedAgent } from '#services/named-agent.ts';
 import { humanNames, speakerName } from '../people.ts';
-import { WHOLE_MAX } from '../post/block.ts';
 import { quoted, visible } from '../post/lines.ts';
 import type { RoundsEngine } from '../types.ts';
 import { isCurrent, type Live } from './state.ts';
@@ -125,7 +124,7 @@ function promptText(
     `Letzte Nachricht von: ${speakerName(engine, last)}`,
     ...(last.threadId ? ['(Das Gespräch läuft in einem Thread.)'] : []),
     // The question often stands below a pasted mail, or at the end of an agent's long post.
-    `Letzte Nachricht: ${inertText(quoted(engine, last, WHOLE_MAX))}`,
+    `Letzte Nachricht: ${inertText(quoted(engine, last, WHOLE_RESULT_MAX))}`,
   ].join('\n');
 }
 

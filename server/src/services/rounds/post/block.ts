@@ -5,7 +5,7 @@ import type { Attachment, Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import { valueStatement } from '#db/statements.ts';
-import { indented, inertLine, inertText } from '#prompts/result-block.ts';
+import { indented, inertLine, inertText, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { isEndedSession } from '#runtime/session-ref.ts';
 import { ATTACHMENTS_PER_MESSAGE } from '#services/files/attachments/index.ts';
 import { userLabel } from '#services/people/profile.ts';
@@ -21,9 +21,10 @@ const FRESH_HISTORY = 20;
 const MAX_DELTA = 60;
 
 const LINE_MAX = 1600;
-/** The largest length of a message that is to be answered. A person may have pasted a whole mail. */
-export const WHOLE_MAX = 20_000;
-/** The newest messages are quoted whole, too: "send it like that" refers to the draft of a colleague before it. */
+/**
+ * The newest messages are quoted whole, as those to be answered are: "send it like that" refers to the draft of a
+ * colleague before it.
+ */
 const WHOLE_MESSAGES = 3;
 const THREAD_TITLE_MAX = 50;
 /** Enough for an appointment with its time and place. */
@@ -163,7 +164,7 @@ function formerPeople({ store }: RoundsEngine, chatId: string): string[] {
 function messageLine(engine: RoundsEngine, message: Message, reader: string, isWhole: boolean): string {
   const thread = message.threadId ? `↳ im Thread zu ${threadTitle(engine, message.threadId)} · ` : '';
   const speaker = inertLine(speakerName(engine, message, reader));
-  const max = isWhole || isOpening(engine, message) ? WHOLE_MAX : LINE_MAX;
+  const max = isWhole || isOpening(engine, message) ? WHOLE_RESULT_MAX : LINE_MAX;
   // Indent all further lines. A post could otherwise imitate the line of another speaker.
   const text = indented(inertText(cut(lineText(engine, message, isWhole), max + 2)), max);
   return `[${messageTimeText(new Date(message.created))}] ${thread}${speaker}: ${text}`;

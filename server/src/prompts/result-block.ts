@@ -15,8 +15,8 @@ export function markNonce(): string {
 }
 
 /**
- * The length up to which an agent reads a result or a new message whole. Agents send texts on as they read them, such as
- * a colleague's letter or a list of recipients, so a shorter excerpt would reach other people without its end.
+ * The length up to which an agent reads a result or a new message whole. Agents send texts on as they read them, such
+ * as a colleague's letter or a list of recipients, so a shorter excerpt would reach other people without its end.
  */
 export const WHOLE_RESULT_MAX = 20_000;
 

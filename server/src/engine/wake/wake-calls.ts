@@ -204,11 +204,15 @@ function isUnkept(
   chatId: string,
   begun: number,
 ): boolean {
-  if (reason.kind !== 'commitment' || store.commitment(reason.commitmentId)?.trigger !== 'time') return false;
+  if (!isForTime(store, reason)) return false;
   return !store
     .messages(chatId, SHOWN_MAX, true)
     .filter(({ created }) => Date.parse(created) >= begun)
     .some((message) => message.agentId === agentId && message.card?.type !== 'group-note');
+}
+
+function isForTime(store: Engine['store'], reason: WakeReason): boolean {
+  return reason.kind === 'commitment' && store.commitment(reason.commitmentId)?.trigger === 'time';
 }
 
 function answered(
@@ -233,6 +237,9 @@ function answered(
     return store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text: shown, runId });
   });
   emitCosts(engine, chat.projectId);
+  // A reminder rings even if a page has shown it, because its person may have just left. Phones ring once for a message,
+  // so this call comes before the event.
+  if (message && (reason.kind === 'routine' || isForTime(store, reason))) engine.push?.notice(message);
   if (message) engine.emitMessage(message, false);
   return message;
 }

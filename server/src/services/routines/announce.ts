@@ -39,7 +39,7 @@ export function countRun(engine: RoutinesEngine, routineId: string, now: Date): 
 
 /**
  * Posts a text in the agent's name, which the agent reads with its next prompt. Phones ring also in a round, where
- * agents' messages are silent otherwise.
+ * agents' messages are silent otherwise, and also if a page has shown the text, because its person may have just left.
  */
 export function postAsAgent(
   engine: RoutinesEngine,
@@ -55,8 +55,9 @@ export function postAsAgent(
     store.afterCommit(() => {
       if (chat)
         attempt('Nachricht ins Gedächtnis aufnehmen', () => engine.memory.indexPass(chat, null, message));
+      // Phones ring once for a message, so this call comes before the event.
+      engine.push?.notice(message);
       engine.emitMessage(message, true);
-      if (store.isRound(chatId)) engine.push?.notice(message);
     });
   });
 }

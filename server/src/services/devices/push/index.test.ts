@@ -5,9 +5,11 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
+import { finishWakeCall } from '#engine/wake/wake-calls.ts';
 import { tellPeople } from '#services/announce.ts';
 import { updateViewSettings } from '#services/people/view-settings.ts';
 import { addPerson } from '#services/rounds/members.ts';
+import { postAsAgent } from '#services/routines/announce.ts';
 import { approval, pushScene } from './testing.ts';
 
 const file = (name: string, kind: Attachment['kind'] = 'file') =>
@@ -122,6 +124,31 @@ test('a message that its person has seen meanwhile rings nowhere, but notices an
     'Ada | Zusage wartet',
     'Ada | Die Post ist da',
   ]);
+});
+
+test('reminders and posts of routines also ring if a page has shown them meanwhile', async () => {
+  const { engine, store, chat, ada, phone, shown } = await pushScene();
+  phone();
+  const { workspaceId } = chat;
+  const place = { workspaceId, agentId: ada.id, chatId: chat.id };
+  const { id: commitmentId } = store.createCommitment({
+    ...place,
+    ...{ text: 'Steuer', trigger: 'time', due: new Date().toISOString() },
+  });
+  const runId = store.startRun({ agentId: ada.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
+  const reason = { kind: 'commitment', commitmentId } as const;
+  const wakeUp = { runId, agent: ada, chat, reason, begun: 0, comesAgain: false };
+  const usage = { tokensIn: 1, tokensOut: 1, usd: 0, model: 'sonnet' };
+  const end = { type: 'done', text: '', usage, sessionRef: 'ses_1' } as const;
+  finishWakeCall(engine, wakeUp, 'Denk an die Steuer.', end, () => {});
+  const routine = store.createRoutine({
+    ...place,
+    ...{ title: 'Tablette', kind: 'message', text: 'Nimm die Tablette.', schedule: 'täglich 08:00' },
+    ...{ alsoAtNight: false, messageId: null },
+  });
+  postAsAgent(engine, routine, routine.text);
+  store.moveSeenMarkers(OWNER_ID, { [chat.id]: store.messages(chat.id).at(-1)!.created });
+  expect(await shown()).toEqual(['Ada | Denk an die Steuer.', 'Ada | Nimm die Tablette.']);
 });
 
 test('notifications ring later if Expo was out of reach, as far as they are still needed', async () => {

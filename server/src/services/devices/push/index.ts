@@ -6,8 +6,8 @@
  * except for tokens and settings, which belong to the devices.
  *
  * Keep in mind:
- * - Call `engine.push?.notice(message)` only for an agent's message that would stay silent. Lines of the system that
- *   people have to read go through `tellPeople` in `services/announce.ts`.
+ * - Call `engine.push?.notice(message)` only for an agent's message that would stay silent, and for reminders. Lines of
+ *   the system that people have to read go through `tellPeople` in `services/announce.ts`.
  * - The inbox and the phones share the rules of `shared/src/messages/needs-you.ts`.
  * - Tests use `pushScene()` (`testing.ts`), or a daemon with `NORV_PUSH` empty and `NORV_PUSH_URL` set to
  *   `test/fakes/services/expo.ts`.

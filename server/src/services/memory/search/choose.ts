@@ -1,4 +1,4 @@
-import { contentWords, tokens } from '../text.ts';
+import { tokens, words } from '../text.ts';
 
 export interface Candidate {
   score: number;
@@ -7,8 +7,6 @@ export interface Candidate {
 
 /** How much the score counts against the similarity to the hits that were chosen before. */
 const SCORE_SHARE = 0.7;
-/** From this similarity on, a text counts as a duplicate. */
-const DUPLICATE = 0.9;
 /** Tokens that the heading and frame of a hit add to its text. */
 const FRAME_TOKENS = 20;
 
@@ -20,8 +18,8 @@ export function chooseHits<T extends Candidate>(candidates: readonly T[], k: num
   const topScore = candidates[0]?.score || 1;
   const remaining = candidates.map((candidate) => ({
     candidate,
-    words: new Set(contentWords(candidate.text)),
-    /** The largest similarity to a chosen text. */
+    words: new Set(words(candidate.text)),
+    /** The largest similarity to a chosen text. At 1, both have the same words. */
     similarity: 0,
   }));
   const value = ({ candidate, similarity }: (typeof remaining)[number]) =>
@@ -32,7 +30,7 @@ export function chooseHits<T extends Candidate>(candidates: readonly T[], k: num
     const next = remaining.reduce((best, other) => (value(other) > value(best) ? other : best));
     remaining.splice(remaining.indexOf(next), 1);
     const cost = tokens(next.candidate.text) + FRAME_TOKENS;
-    if (chosen.length > 0 && (next.similarity > DUPLICATE || cost > tokensLeft)) continue;
+    if (chosen.length > 0 && (next.similarity === 1 || cost > tokensLeft)) continue;
     chosen.push(next.candidate);
     tokensLeft -= cost;
     for (const other of remaining) {

@@ -162,5 +162,7 @@ test('the hits have different texts and fit into the budget', () => {
   expect(choose([text('groß', 2000), text('klein', 10)])).toEqual([0]);
   expect(choose([text('eins', 900), text('zwei', 900), text('drei', 500)])).toEqual([0, 2]);
   expect(choose(['Miete Köln', 'Köln Miete', 'Strom'])).toEqual([0, 2]);
+  const invoice = `Rechnung der Hausverwaltung ${Array.from({ length: 40 }, (_, i) => `Posten${i}`).join(' ')}`;
+  expect(choose([`${invoice} 1.200 €`, `${invoice} 1.350 €`])).toEqual([0, 1]);
   expect(choose(['eins', 'zwei', 'drei'], 2)).toEqual([0, 1]);
 });

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { Attachment } from '@norv/shared/records/message';
 import { expect, test, vi } from 'vitest';
 import { McpEndpoint } from '#base/mcp/index.ts';
 import { testProject } from '#db/store/testing.ts';
@@ -164,7 +165,7 @@ test("office files are shown at once, and created at the run's current location"
   expect(written).toEqual([path]);
   const done = () => run?.chat?.done('Plan.docx', '');
   expect(done()).toMatch(/^Gespeichert als .* ließ sich nicht anlegen — zeig die Datei mit show\.$/);
-  engine.media.showFiles = () => ({ attachments: [], duplicate: 1, dropped: [] });
+  engine.media.showFiles = () => ({ attachments: [], seen: [{} as Attachment], dropped: [] });
   expect(done()).toBe(
     `Gespeichert als ${path}. Der Nutzer hat genau diese Fassung schon gesehen — zeig sie nur mit show, wenn er sie noch einmal sehen will.`,
   );

@@ -49,11 +49,11 @@ export function officeRun(engine: ChatToolsEngine, gate: ChatGate): OfficeRun {
   };
 }
 
-function shownNote({ attachments, duplicate }: { attachments: unknown[]; duplicate: number }): string {
+function shownNote({ attachments, seen }: { attachments: unknown[]; seen: unknown[] }): string {
   if (attachments.length) {
     return 'Der Nutzer sieht die Datei jetzt im Chat als Karte mit Vorschau — nicht zusätzlich mit show zeigen';
   }
-  if (duplicate) {
+  if (seen.length) {
     return 'Der Nutzer hat genau diese Fassung schon gesehen — zeig sie nur mit show, wenn er sie noch einmal sehen will';
   }
   return 'Die Karte im Chat ließ sich nicht anlegen — zeig die Datei mit show';

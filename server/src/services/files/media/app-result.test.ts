@@ -9,8 +9,8 @@ const PICTURE = { type: 'image', data: base64('ein Bild') };
 const SOUND = { type: 'audio', data: base64('ein Lied'), mimeType: 'Audio/MP3' };
 const noteOf = ({ content }: McpResult) => String(content.at(-1)?.text);
 
-test("the agent keeps a small picture but not a sound's data, and a repeated result posts nothing", async () => {
-  const { media, inTask, runDir, posted } = mediaScene();
+test("the agent gets files in place of a sound's data, also if the person has seen them before", async () => {
+  const { media, inTask, runDir, posted, clock } = mediaScene();
   const result = { content: [PICTURE, SOUND], structuredContent: { content: [PICTURE, SOUND] } };
   const call = () => media.fromAppResult(result, inTask, 'Bild Generator 3000!');
   const [png, mp3] = ['1.png', '2.mp3'].map((end) => `bild-generator-3000-20260923-100000-${end}`);
@@ -23,7 +23,9 @@ test("the agent keeps a small picture but not a sound's data, and a repeated res
   expect(await call()).toStrictEqual({ content: [PICTURE, { type: 'text', text }] });
   expect(readFileSync(join(runDir, `attachments/${mp3}`), 'utf8')).toBe('ein Lied');
 
-  expect(noteOf(await call())).toBe('[Norvd] Die Datei wurde dem Nutzer bereits gezeigt.');
+  clock.now = new Date(clock.now.getTime() + 60_000);
+  const [song] = /attachments\/.*mp3$/m.exec(noteOf(await call())) ?? [];
+  expect(readFileSync(join(runDir, song ?? ''), 'utf8')).toBe('ein Lied');
   expect(posted()).toEqual([{ text: '', files: [png, mp3] }]);
 });
 

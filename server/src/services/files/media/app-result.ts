@@ -80,24 +80,26 @@ export function withNote(result: McpResult, found: readonly FoundMedium[], note:
   return answer;
 }
 
-/** Copies the posted media into the run's folder, and tells the agent what the person sees and where the files lie. */
+/**
+ * Copies the media into the run's folder, also those that the person has seen before, and tells the agent what the person
+ * sees and where the files lie.
+ */
 export function copyAndDescribe(
   engine: MediaEngine,
   { agentId, taskId }: MediaLocation,
-  { attachments, dropped }: Posted,
+  { attachments, seen, dropped }: Posted,
   run: MediaRun | undefined,
 ): string {
   const { store, tasks } = engine;
   const droppedLines = dropped.map(
     ({ name, size, reason }) => `- ${name} (${sizeText(size)}) — nicht gezeigt: ${DROP_REASONS[reason]}`,
   );
-  if (attachments.length === 0) {
-    if (dropped.length === 0) return '[Norvd] Die Datei wurde dem Nutzer bereits gezeigt.';
+  const visible = [...attachments, ...seen];
+  if (visible.length === 0)
     return ['[Norvd] Für den Nutzer nicht im Chat sichtbar:', ...droppedLines].join('\n');
-  }
 
   const folder = run?.dir ?? (taskId && tasks.folder(agentId, taskId));
-  const copies = folder ? copyToTask(engine, folder, attachments) : null;
+  const copies = folder ? copyToTask(engine, folder, visible) : null;
   const base = run?.absolute ? null : folder;
   const whereIs = (attachment: Attachment): string => {
     const copy = copies?.get(attachment);
@@ -106,13 +108,13 @@ export function copyAndDescribe(
       ? 'nicht in deinen Auftragsordner kopiert'
       : `Datei: ${store.attachmentPath(attachment.id)}`;
   };
-  const count = attachments.length === 1 ? 'Die Datei ist' : `${attachments.length} Dateien sind`;
+  const count = visible.length === 1 ? 'Die Datei ist' : `${visible.length} Dateien sind`;
   const further = taskId
     ? 'Zum Weiterverarbeiten (kopieren nach outputs/, umbenennen) liegen sie hier.'
     : 'Zum Weiterverarbeiten liegen sie unter dem Pfad.';
   return [
     `[Norvd] ${count} schon für den Nutzer im Chat sichtbar${base ? ' (Pfade relativ zu deinem Arbeitsordner)' : ''}:`,
-    ...attachments.map((file) => `- ${file.name} (${file.mime}, ${sizeText(file.size)}) — ${whereIs(file)}`),
+    ...visible.map((file) => `- ${file.name} (${file.mime}, ${sizeText(file.size)}) — ${whereIs(file)}`),
     ...droppedLines,
     `Du musst sie nicht noch einmal zeigen oder beschreiben. ${further}`,
   ].join('\n');

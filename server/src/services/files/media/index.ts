@@ -6,9 +6,10 @@
  * in one transaction.
  *
  * Guarantees:
- * - The same content appears once per task, or once per chat outside tasks, until the daemon restarts. It appears again
- *   once the newest card of its name has another content, and when `show` is asked for it after a person's next message.
- *   A content counts as shown only when its record is stored.
+ * - The same content appears once per name and task, or once per name and chat outside tasks, until the daemon restarts.
+ *   It appears again once the newest card of its name has another content, and when `show` is asked for it after a
+ *   person's next message. A content counts as shown only when its record is stored.
+ * - A file that an agent makes from an app's medium, such as a picture with a better name, appears only once, too.
  * - No message is created without an attachment or a note.
  * - Files are opened through `base/safe-fs`, and never shown from the run folder of somebody else's task.
  *
@@ -25,7 +26,7 @@ import type { GuardedFetch } from '#base/net-guard/fetch.ts';
 import { copyAndDescribe, findMedia, withNote } from './app-result.ts';
 import { outputsBefore, postOutputs, tasksWithUnpostedOutputs, unpostedOutputs } from './outputs.ts';
 import { changedOutputs, type OutputsChange, type OutputsSnapshot } from './outputs-scan.ts';
-import { MediaBatch, ShownContent } from './place.ts';
+import { type BatchOptions, MediaBatch, ShownContent } from './place.ts';
 import { type Posted, postBatch } from './post.ts';
 import { readShownFile, resultFiles } from './read.ts';
 import { type ShowLocation, showTool } from './show-tool.ts';
@@ -49,8 +50,8 @@ export class Media {
   }
 
   /** Posts the media as one new message, and says which of them were left out. */
-  post(location: MediaLocation, media: readonly Medium[], text = ''): Posted {
-    const batch = this.#newBatch(location);
+  post(location: MediaLocation, media: readonly Medium[], text = '', options: BatchOptions = {}): Posted {
+    const batch = new MediaBatch(this.#engine, this.#shown, location, options);
     for (const medium of media) batch.add(medium);
     return postBatch(this.#engine, location, batch, text);
   }
@@ -69,7 +70,8 @@ export class Media {
     if (result.isError || !Array.isArray(result.content)) return result;
     const found = await findMedia(result.content, source, fetch, this.#engine.now());
     if (found.length === 0) return result;
-    return withNote(result, found, copyAndDescribe(this.#engine, location, this.post(location, found), run));
+    const posted = this.post(location, found, '', { isFromApp: true });
+    return withNote(result, found, copyAndDescribe(this.#engine, location, posted, run));
   }
 
   /** Posts the files at these absolute paths, and skips those that cannot be read or may not be shown. */

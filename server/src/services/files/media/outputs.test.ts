@@ -129,7 +129,7 @@ test('a file that cannot be stored is named', async () => {
 test('files that the task has already shown create no empty message', async () => {
   const { run, put, posted } = outputsScene();
   await run(() => put('a.txt', 'Inhalt'));
-  await run(() => put('b.txt', 'Inhalt'));
+  await run(() => put('fertig/a.txt', 'Inhalt'));
   expect(posted()).toEqual([{ text: '', files: ['a.txt'] }]);
 });
 

@@ -1,4 +1,4 @@
-/** Writes media into the agent's attachment folder and binds them to a message, each content once per task or chat. */
+/** Writes media into the agent's attachment folder and binds them to a message, each file once per task or chat. */
 
 import { dirname, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
@@ -34,36 +34,58 @@ interface PlacedMedium {
   digest: string | null;
 }
 
-/** A content that was shown, or that is about to be. */
+/** A file that was shown, or that is about to be. */
 interface ShownFile {
   name: string;
   digest: string;
 }
 
+/** A file's newest card. */
+interface ShownCard {
+  attachment: Attachment;
+  /** The newest message of a person when the card was posted. */
+  lastMessage: string | null;
+}
+
 /**
- * The SHA-256 digests of the contents that were shown, per task, or per chat outside tasks. In memory only.
+ * The files that were shown, per task, or per chat outside tasks, by their names and the SHA-256 digests of their
+ * contents. In memory only.
  *
  * A person goes by the newest card with a file's name. So a content that was shown before counts as new again if that
- * card has another one.
+ * card has another one. The names of an app's media were mostly made up for the card, so their contents are known under
+ * every name.
  */
 export class ShownContent {
-  /** Per task or chat: the newest message of a person when the content was last shown, by digest. */
-  readonly #shown = new Map<string, Map<string, string | null>>();
+  readonly #shown = new Map<string, Map<string, ShownCard>>();
   /** Per chat: the digest on the newest card of each name. */
   readonly #newest = new Map<string, Map<string, string>>();
 
-  /** Whether the person has the file before them. With `lastMessage`, only cards below that message count. */
-  has({ taskId, chatId }: MediaLocation, { name, digest }: ShownFile, lastMessage?: string | null): boolean {
-    const shownAfter = this.#shown.get(taskId ?? chatId)?.get(digest);
-    if (shownAfter === undefined) return false;
-    if (lastMessage !== undefined && lastMessage !== shownAfter) return false;
-    return (this.#newest.get(chatId)?.get(name) ?? digest) === digest;
+  /** The card with which the person has the file before them. With `lastMessage`, only cards below it count. */
+  card(
+    { taskId, chatId }: MediaLocation,
+    { name, digest }: ShownFile,
+    lastMessage?: string | null,
+  ): Attachment | null {
+    const shown = this.#shown.get(taskId ?? chatId);
+    const card = shown?.get(keyOf(digest, name)) ?? shown?.get(digest);
+    if (!card || (lastMessage !== undefined && lastMessage !== card.lastMessage)) return null;
+    return (this.#newest.get(chatId)?.get(name) ?? digest) === digest ? card.attachment : null;
   }
 
-  add({ taskId, chatId }: MediaLocation, { name, digest }: ShownFile, lastMessage: string | null): void {
-    remember(this.#shown, taskId ?? chatId, digest, lastMessage);
+  add(
+    { taskId, chatId }: MediaLocation,
+    { name, digest }: ShownFile,
+    card: ShownCard,
+    isFromApp: boolean,
+  ): void {
+    remember(this.#shown, taskId ?? chatId, keyOf(digest, name), card);
+    if (isFromApp) remember(this.#shown, taskId ?? chatId, digest, card);
     remember(this.#newest, chatId, name, digest);
   }
+}
+
+function keyOf(digest: string, name: string): string {
+  return `${digest} ${name}`;
 }
 
 function remember<T>(memory: Map<string, Map<string, T>>, key: string, entry: string, value: T): void {
@@ -72,13 +94,20 @@ function remember<T>(memory: Map<string, Map<string, T>>, key: string, entry: st
   if (oldest && memory.size > SHOWN_KEYS_MAX) memory.delete(oldest);
 }
 
+export interface BatchOptions {
+  /** Also shows files again that were posted before the newest message of a person. */
+  showsAgain?: boolean;
+  /** The media come from an app's result. */
+  isFromApp?: boolean;
+}
+
 /**
  * The media of one message. Add them one by one, and then call either `bind` or `discard`. A batch keeps no bytes, so
  * only one file has to be in memory at a time.
  */
 export class MediaBatch {
-  /** The number of media that were left out because their content was shown before. */
-  duplicate = 0;
+  /** The earlier cards of the media that were left out because the person has them before them. */
+  readonly seen: Attachment[] = [];
   readonly dropped: DroppedMedium[] = [];
   readonly #placed: PlacedMedium[] = [];
   readonly #engine: MediaEngine;
@@ -87,26 +116,27 @@ export class MediaBatch {
   /** The newest message of a person in the chat. */
   readonly #lastMessage: string | null;
   readonly #showsAgain: boolean;
+  readonly #isFromApp: boolean;
 
-  /** `showsAgain` also shows contents that were posted before the newest message of a person. */
   constructor(
     engine: MediaEngine,
     shown: ShownContent,
     location: MediaLocation,
-    { showsAgain = false }: { showsAgain?: boolean } = {},
+    { showsAgain = false, isFromApp = false }: BatchOptions = {},
   ) {
     this.#engine = engine;
     this.#shown = shown;
     this.#location = location;
     this.#lastMessage = engine.store.newestHumanMessage(location.chatId, location.taskId);
     this.#showsAgain = showsAgain;
+    this.#isFromApp = isFromApp;
   }
 
   get isEmpty(): boolean {
     return this.#placed.length === 0;
   }
 
-  /** Writes the medium, unless it is empty, too large or a duplicate. */
+  /** Writes the medium, unless it is empty or too large, or the person has it before them. */
   add(medium: Medium): void {
     const { name, data } = medium;
     if (data.length === 0) return;
@@ -115,11 +145,14 @@ export class MediaBatch {
       return;
     }
     const digest = sha256Hex(data);
-    const isDuplicate =
-      this.#shown.has(this.#location, { name, digest }, this.#showsAgain ? this.#lastMessage : undefined) ||
-      this.#placed.some((placed) => placed.digest === digest);
-    if (isDuplicate) this.duplicate += 1;
-    else this.#place(medium, digest);
+    const isHere = this.#placed.some(
+      (placed) => placed.digest === digest && (this.#isFromApp || placed.given === name),
+    );
+    if (isHere) return;
+    const lastMessage = this.#showsAgain ? this.#lastMessage : undefined;
+    const card = this.#shown.card(this.#location, { name, digest }, lastMessage);
+    if (!card) this.#place(medium, digest);
+    else if (!this.seen.includes(card)) this.seen.push(card);
   }
 
   /** Writes the medium without the duplicate test. Returns false if that failed. */
@@ -145,11 +178,14 @@ export class MediaBatch {
           kind: isPicture(file.mime) ? 'image' : 'file',
         });
         store.bindAttachment(record.id, messageId);
+        const attachment = { ...record, messageId };
         if (digest) {
-          const shown = { name: given, digest };
-          store.afterCommit(() => this.#shown.add(this.#location, shown, this.#lastMessage));
+          const card = { attachment, lastMessage: this.#lastMessage };
+          store.afterCommit(() =>
+            this.#shown.add(this.#location, { name: given, digest }, card, this.#isFromApp),
+          );
         }
-        return { ...record, messageId };
+        return attachment;
       });
     });
   }

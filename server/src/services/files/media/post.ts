@@ -10,8 +10,8 @@ const CAPTION_MAX = 2000;
 
 export interface Posted {
   attachments: Attachment[];
-  /** The number of media that were not shown again. */
-  duplicate: number;
+  /** The earlier cards of the media that were not shown again. */
+  seen: Attachment[];
   dropped: DroppedMedium[];
 }
 
@@ -29,7 +29,7 @@ export function postBatch(
   const message = canPost ? storeMessage(engine, location, batch, text) : null;
   if (message) engine.emitMessage(message, true);
   else batch.discard();
-  return { attachments: message?.attachments ?? [], duplicate: batch.duplicate, dropped: batch.dropped };
+  return { attachments: message?.attachments ?? [], seen: batch.seen, dropped: batch.dropped };
 }
 
 function storeMessage(

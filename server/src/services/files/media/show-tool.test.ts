@@ -18,16 +18,17 @@ function inTask() {
 
 test('a file is shown once per task, also within one call, and again in another task', async () => {
   const { show, runDir, posted, media, store, inTask: location, eventsOf } = inTask();
-  const paths = ['a.png', 'kopie.png'].map((name) => put(join(runDir, name), 'Bild'));
-  expect(await show(['a.png', 'kopie.png'], ' Bitte sehr ')).toBe(
-    'Der Nutzer sieht jetzt im Chat: a.png. Beschreib sie nicht noch einmal ausführlich. 1 Datei hatte der Nutzer schon gesehen — nicht erneut gezeigt.',
+  const names = ['Januar.png', 'Februar.png'];
+  const paths = names.map((name) => put(join(runDir, name), 'leer'));
+  expect(await show([...names, 'Januar.png'], ' Bitte sehr ')).toBe(
+    'Der Nutzer sieht jetzt im Chat: Januar.png, Februar.png. Beschreib sie nicht noch einmal ausführlich.',
   );
-  expect(await show('a.png')).toBe('1 Datei hatte der Nutzer schon gesehen — nicht erneut gezeigt.');
-  expect(posted()).toEqual([{ text: 'Bitte sehr', files: ['a.png'] }]);
-  expect(eventsOf('message.new')).toMatchObject([{ message: { attachments: [{ kind: 'image' }] } }]);
+  expect(await show('Januar.png')).toBe('1 Datei hatte der Nutzer schon gesehen — nicht erneut gezeigt.');
+  expect(posted()).toEqual([{ text: 'Bitte sehr', files: names }]);
+  expect(eventsOf('message.new')).toMatchObject([{ message: { attachments: [{ kind: 'image' }, {}] } }]);
 
   const taskId = testTask(store, location.agentId, location.chatId);
-  expect(media.showFiles({ ...location, taskId }, paths).attachments).toHaveLength(1);
+  expect(media.showFiles({ ...location, taskId }, paths).attachments).toHaveLength(2);
 });
 
 test('the newest card of a name has the newest content, and a person can see a file again', async () => {
@@ -35,7 +36,7 @@ test('the newest card of a name has the newest content, and a person can see a f
   const path = join(workDir, 'chat/angebot.xlsx');
   const show = caller(media.tool(agent.id, { ...inChat, folder: join(workDir, 'chat') }));
   const save = (content: string, taskId: string | null = null) =>
-    media.showFiles({ ...inChat, taskId }, [put(path, content)]).duplicate;
+    media.showFiles({ ...inChat, taskId }, [put(path, content)]).seen.length;
   const task = testTask(store, agent.id, inChat.chatId);
   // The change to 130 comes from a task, whose card stands in the same chat.
   expect([save('100'), save('120'), save('100'), save('100'), save('130', task), save('100')]).toEqual([

@@ -80,13 +80,13 @@ function show(
   if (errors.length === entries.length) return `Nichts gezeigt: ${errors.join('; ')}.`;
 
   const caption = textOf(args.text);
-  const { attachments, duplicate, dropped } = postBatch(engine, location, batch, caption);
+  const { attachments, seen, dropped } = postBatch(engine, location, batch, caption);
   errors.push(...dropped.map(({ name }) => `„${name}“ ließ sich nicht ablegen`));
   const names = attachments.map(({ name }) => name).join(', ');
   return [
     names && `Der Nutzer sieht jetzt im Chat: ${names}. Beschreib sie nicht noch einmal ausführlich.`,
-    duplicate > 0 &&
-      `${counted(duplicate, 'Datei', 'Dateien')} hatte der Nutzer schon gesehen — nicht erneut gezeigt.`,
+    seen.length > 0 &&
+      `${counted(seen.length, 'Datei', 'Dateien')} hatte der Nutzer schon gesehen — nicht erneut gezeigt.`,
     errors.length > 0 && `Nicht gezeigt: ${errors.join('; ')}.`,
   ]
     .filter(Boolean)

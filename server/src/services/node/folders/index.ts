@@ -19,7 +19,7 @@ export {
   readManifest,
   sameEntry,
 } from './manifest.ts';
-export { inGitDir, returnPath } from './node-changes.ts';
+export { inGitDir, repositoryOf, returnPath } from './node-changes.ts';
 export { answerManifest, answerPack, answerUnpack } from './requests.ts';
 export type { AnchoredFolder } from './root.ts';
 export { packSafely } from './safe-pack.ts';

@@ -38,8 +38,16 @@ export function returnPath(before: Manifest, remote: Manifest, hub: Manifest, me
 }
 
 export function inGitDir(path: string): boolean {
+  return repositoryOf(path) !== null;
+}
+
+/** The folder whose git folder contains the file, "" for the root. Null for a file outside of git folders. */
+export function repositoryOf(path: string): string | null {
   // Test with a fast pattern first, because folding names is slow and few paths can match ".git" at all.
-  return MAYBE_GIT.test(path) && path.split('/').some((name) => foldName(name) === '.git');
+  if (!MAYBE_GIT.test(path)) return null;
+  const names = path.split('/');
+  const index = names.findIndex((name) => foldName(name) === '.git');
+  return index < 0 ? null : names.slice(0, index).join('/');
 }
 
 /** Letters and dots that fold to those of ".git" are all outside ASCII. */

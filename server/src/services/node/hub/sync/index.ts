@@ -11,7 +11,8 @@
  * side may have the only copy (`meetFolder`).
  *
  * In some cases only the hub's files count (`hub-only.ts`): for git folders, because an agent on the node could change
- * their configuration, for the configuration of runs, and for the briefings and memories of projects.
+ * their configuration, for the configuration of runs, and for the briefings and memories of projects. A git folder that
+ * the hub does not have stays on the node (`node-repositories.ts`).
  */
 
 import { readFile, rm } from 'node:fs/promises';
@@ -32,6 +33,7 @@ import {
   withStaging,
 } from '../../folders/index.ts';
 import type { RequestType } from '../../messages.ts';
+import { nodeRepositories } from './node-repositories.ts';
 import { receiveChanges } from './receive.ts';
 import { send } from './send.ts';
 import { adoptState, type NodeState, readState, stateFile, writeState } from './state.ts';
@@ -200,11 +202,20 @@ async function sync(
  * Returns the node's files whose content the hub has. All others keep their older entry, so that the next sync detects
  * them as changed.
  */
-async function nextFiles({ meeting, before, node, untransferred, isHidden }: FolderSync): Promise<Manifest> {
+async function nextFiles({
+  meeting,
+  before,
+  hub,
+  node,
+  untransferred,
+  isHidden,
+}: FolderSync): Promise<Manifest> {
   const next: Manifest = Object.create(null);
+  const repositoryWith = nodeRepositories(hub);
   const slices = new Slices();
   const add = async (name: string) => {
     await slices.pause();
+    if (repositoryWith(name) !== null) return;
     const isOpen = untransferred.has(name) || isHidden(name);
     // With an entry of the last sync, a file of another folder would count as changed, and replace the hub's file.
     const entry = !isOpen ? node[name] : meeting === 'other' ? undefined : before[name];

@@ -14,6 +14,7 @@ import { findCaseCollisions } from './case-collisions.ts';
 import { isHubOnly } from './hub-only.ts';
 import type { FolderSync } from './index.ts';
 import * as lines from './lines.ts';
+import { withoutRepositories } from './node-repositories.ts';
 
 /**
  * Sends the changed files. Files that could not be sent are listed in the run's error output. During a run, only files
@@ -28,7 +29,7 @@ export async function send(sync: FolderSync, time: 'before' | 'during'): Promise
     (name) => !sameEntry(hub[name], node[name]) && !untransferred.has(name) && maySend(name),
   );
   const mayDelete = (name: string) => before[name] !== undefined || isHubOnly(sync, name);
-  const toDelete = Object.keys(node).filter(
+  const missing = Object.keys(node).filter(
     (name) =>
       time === 'before' &&
       hub[name] === undefined &&
@@ -36,6 +37,7 @@ export async function send(sync: FolderSync, time: 'before' | 'during'): Promise
       !untransferred.has(name) &&
       !isHidden(name),
   );
+  const toDelete = withoutRepositories(hub, missing);
   if (differing.length === 0 && toDelete.length === 0) return;
 
   const collisions =
@@ -66,7 +68,7 @@ export async function send(sync: FolderSync, time: 'before' | 'during'): Promise
   };
 
   try {
-    let deletions: readonly string[] = toDelete;
+    let deletions = toDelete;
     for (const names of chunks(travelling, (name) => hub[name]?.[0] ?? 0)) {
       signal?.throwIfAborted();
       const { archive, files } = await packSafely(folder, names, stagingRoot);

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { nodeScene, read, runOn, write } from '../testing.ts';
 import { findCaseCollisions } from './case-collisions.ts';
+import { removeFromNode } from './index.ts';
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -56,6 +57,31 @@ test("a run gets the hub's files, and its changes are transferred back", async (
   node.log.length = 0;
   await runOn(connection, [folder]);
   expect(node.log).toEqual(['manifest', 'start', 'manifest']);
+});
+
+test('the git folder of a clone that an agent made on the node stays there as long as the clone', async () => {
+  const { folder, connect } = await nodeScene();
+  const { node, connection } = await connect();
+  const head = (clone: string) => read(node.path(folder, clone, '.git/HEAD'));
+  edit(join(folder, 'plan'), 'plan');
+  node.run = async () => {
+    node.run = () => 0;
+    for (const clone of ['app', 'old']) edit(node.path(folder, clone, '.git/HEAD'), 'unpushed');
+    // Another run begins before git has written the first file of the clone.
+    await runOn(connection, [folder]);
+    for (const clone of ['app', 'old']) edit(node.path(folder, clone, 'main.ts'), 'code');
+    return 0;
+  };
+  for (let run = 0; run < 2; run++) await runOn(connection, [folder]);
+  expect([head('app'), head('old'), read(join(folder, 'app/.git/HEAD'))]).toEqual([
+    ...['unpushed', 'unpushed', null],
+  ]);
+
+  rmSync(join(folder, 'old'), { recursive: true });
+  await runOn(connection, [folder]);
+  expect([head('app'), head('old')]).toEqual(['unpushed', null]);
+  await removeFromNode(connection, folder);
+  expect([head('app'), read(node.path(folder, 'app/main.ts'))]).toEqual(['unpushed', null]);
 });
 
 test("a project's briefing does not return, and the next run has the hub's version again", async () => {

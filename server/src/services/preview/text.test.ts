@@ -152,6 +152,14 @@ test('rows behind a filter and hidden columns are named as such', () => {
   );
 });
 
+test('cells with several lines keep the columns of their row', () => {
+  const cells = ['<p>Mathe</p><p>Raum 5</p>', '<ul><li>Sport</li></ul>Halle<br />Nord', '<p>Kunst</p>'];
+  const html = `<table><tr>${cells.map((cell) => `<td>${cell}</td>`).join('')}</tr></table><p>Stand: Mai</p>`;
+  expect(previewText({ kind: 'docx', html, imagesOmitted: 0 })).toBe(
+    '| Mathe / Raum 5 | Sport / Halle / Nord | Kunst\n\nStand: Mai',
+  );
+});
+
 test('a letter that was pasted as a picture does not seem empty', () => {
   const html = '<p><img alt="Scan" src="data:image/png;base64,cG5n" /></p>';
   expect(previewText({ kind: 'docx', html, imagesOmitted: 0 })).toBe('[Bild, hier nicht lesbar]');

@@ -68,16 +68,23 @@ function sheetText({
 }
 
 function docxText(html: string): string {
-  // A paragraph in a cell would break the row, and a bold digit would stand apart from its amount.
+  // A bold digit would stand apart from its amount.
   const rows = html
     // A document may have its text in pictures, and would seem empty without them.
     .replace(/<img\b[^>]*>/g, '[Bild, hier nicht lesbar]')
     .replace(/<\/?s>/g, '~~')
     .replace(/<\/?(?:strong|em|b|i|u)>/g, '')
     .replace(/<\/?t(?:head|body)>/g, '')
-    .replace(/(<t[dh][^>]*>)<p>/g, '$1')
-    .replace(/<\/p>(?=<\/t[dh]>)/g, '');
+    .replace(/<t[dh]\b(?:(?!<t[dh]\b).)*?<\/t[dh]>/gs, cellOnOneLine);
   return htmlToText(withCoveredPlaces(rows)).replace(/ +$/gm, '');
+}
+
+/** Several lines in a cell would tear the row, and its other cells would seem to stand in the first columns. */
+function cellOnOneLine(cell: string): string {
+  return cell.replace(
+    /(<t[dh]\b[^>]*>)?(?:<\/?(?:p|h\d|[uo]l|li|blockquote|pre|br)\b[^>]*>|\n)+(<\/t[dh]>)?/g,
+    (_, start = '', end = '') => start + end || ' / ',
+  );
 }
 
 /** The number of columns that a cell takes, and of the rows below it that it still covers. */

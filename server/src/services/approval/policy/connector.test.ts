@@ -31,7 +31,10 @@ test.each<[Effect, string]>([
   ['permissions', 'share_draft invite_user'],
   ['production', 'merge_pull_request list_merge'],
   ['publish', 'create_post beitrag_suchen_und_posten publish_draft'],
-  ['communicate', 'create_chat_message send_email guest_list_notify'],
+  [
+    'communicate',
+    'create_chat_message send_email guest_list_notify notify_list create_invitation create_envelope',
+  ],
   [
     'modify-external',
     `create_subscription abo_anlegen einzug_erstellen guthaben_aufladen settle_balance gasrechnung_anweisen do_something
@@ -39,6 +42,7 @@ test.each<[Effect, string]>([
      anzahl_setzen buchstaben_ersetzen entfernung_setzen listenpreis_aendern separate_pages
      create_list add_task_to_list clear_list cancel_transactions listingCancel liste_leeren liste_freigeben teile_liste
      write_query write_list refresh_view trigger_download
+     copy_list unsubscribe_from_list
      find_and_replace find_replace list_update get_or_create_contact getraenke_liefern getraenkelieferung end_listing postfach_leeren`,
   ],
 ])('in own apps, these names mean %s, and an autopilot asks for all that do not read', (effect, names) => {
@@ -60,6 +64,12 @@ test.each([
   const call = classifyConnector('Acme', name, {});
   const asks = (['L2', 'L3'] as const).map((level) => decide(level, call).kind === 'ask');
   expect(asks).toEqual([atL2, atL3]);
+});
+
+test('a colleague asks before an account connector writes to people', () => {
+  const asks = (input: object) => decide('L2', classifyConnector('Calendar', 'create_event', input)).kind;
+  expect(asks({ summary: 'Jour fixe', description: 'von ada@example.com' })).toBe('allow');
+  expect(asks({ event: { attendees: [{ email: 'ada@example.com' }] } })).toBe('ask');
 });
 
 test("mails are recognised by the server's name or by their fields", () => {

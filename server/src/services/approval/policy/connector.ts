@@ -3,9 +3,9 @@ import type { Fields } from '@norv/shared/json';
 import type { Effect, MailPreview } from '@norv/shared/records/approval';
 import { callTitle } from './call-title.ts';
 import { readMail } from './mail-fields.ts';
-import { inputRecipients } from './mail-recipients.ts';
+import { inputRecipients, writesToPeople } from './mail-recipients.ts';
 import type { Classification } from './record.ts';
-import { fieldsOf, fieldsPreview, firstText } from './text.ts';
+import { fieldsOf, fieldsPreview, firstText, recordsIn } from './text.ts';
 
 /** The prefixes that the tools of these account connectors have. */
 export function connectorPrefixes(connectors: readonly string[]): string[] {
@@ -29,8 +29,9 @@ export function classifyConnector(server: string, name: string, input: unknown):
   const mail = MAIL_RULES.find((rule) => rule.holds(call));
   if (mail) return { effect: mail.effect, title: mail.title(call), preview: mail.preview(call) };
   const effect = nameEffect(name);
+  const reachesPeople = effect === 'modify-external' && writesToPeople(name, recordsIn(input));
   return {
-    effect,
+    effect: reachesPeople ? 'communicate' : effect,
     title: callTitle(fields, `${call.app}: ${name}`),
     preview: fieldsPreview(input),
     ...doubtOfName(name, effect, true),
@@ -51,7 +52,9 @@ export function nameEffect(name: string): Effect {
   if (reads(words)) return 'read';
   const weighty = weightyEffect(name, words);
   if (weighty) return weighty;
-  return /send|message|notify|comment|respond/i.test(name) ? 'communicate' : 'modify-external';
+  return /send|message|notify|comment|respond|invitation|envelope/i.test(name)
+    ? 'communicate'
+    : 'modify-external';
 }
 
 type Doubt = Pick<Classification, 'uncertain' | 'unknownTool'>;
@@ -199,7 +202,7 @@ const ONLY_VERBS = wordList('get fetch retrieve describe lookup');
 /** The reading verbs that are nouns after another word, as in "write_query" and "refresh_view". */
 const VERBS_IN_FRONT = wordList('query view show download count');
 /** Verbs that change a list at the end of a name, as in "task_list_archive". Elsewhere, some of them can be nouns. */
-const CHANGES_LIST = wordList('archive unarchive merge notify resend');
+const CHANGES_LIST = wordList('archive unarchive merge resend');
 /** German imperatives, with which a name begins, and infinitives, with which it ends. */
 const READS_FIRST = /^(?:(?:zeig|hol|pruef|zaehl)e?|finde|such|lies)$/;
 const READS_LAST =
@@ -217,7 +220,7 @@ const WRITING_VERBS = wordList(
 const OTHER_VERBS = wordList(
   `approve settle submit topup void cancel close disable revoke reset wipe clear empty overwrite replace pay charge refund
    transfer buy delete remove trash purge drop truncate share invite deploy send publish start stop run execute flush sync import
-   write modify increase decrease reduce adjust`,
+   write modify increase decrease reduce adjust copy notify subscribe unsubscribe`,
 );
 /**
  * German verbs that change something, in the forms with which a name begins or ends. Beside them a reading verb is a

@@ -1,4 +1,6 @@
-import { type MailRole, mailRole } from '@norv/shared/approvals/mail-arguments';
+import { argumentWords } from '@norv/shared/approvals/arguments';
+import { isRecipientRole, type MailRole, mailRole } from '@norv/shared/approvals/mail-arguments';
+import type { Fields } from '@norv/shared/json';
 
 /**
  * Matches whole email addresses, and also plain words. Matching the words too keeps the search linear in long texts.
@@ -14,6 +16,23 @@ const DEPTH_MAX = 6;
 /** Every address in the input to which the call could send something, no matter what the argument is called. */
 export function inputRecipients(input: unknown): string[] {
   return [...new Set(addressLeaves(input).flatMap(recipientsIn))];
+}
+
+/** Words for people to whom an app writes when it creates something, such as an appointment or a contract. */
+const ADDRESSED = /(?:^|_)(?:attendee|guest|invitee|participant|recipient|signer)s?(?:_|$)/;
+
+/**
+ * Whether a tool that changes something also writes to people, such as the guests of an appointment. `records` are the
+ * objects of its input. A draft is not sent yet, and the address of a new contact gets no mail.
+ */
+export function writesToPeople(tool: string, records: readonly Fields[]): boolean {
+  const addresses = ([name, value]: [string, unknown]) =>
+    (isRecipientRole(mailRole(name)) || ADDRESSED.test(argumentWords(name))) &&
+    inputRecipients(value).length > 0;
+  return (
+    !/draft/i.test(tool) &&
+    records.some((record) => !Array.isArray(record) && Object.entries(record).some(addresses))
+  );
 }
 
 /**

@@ -1,11 +1,25 @@
 import { isRows, jsonText, readArgument, unitsOf } from '@norv/shared/approvals/arguments';
-import type { Fields } from '@norv/shared/json';
+import { type Fields, parseJson } from '@norv/shared/json';
 import type { FieldsPreview, PreviewField, TextPreview } from '@norv/shared/records/approval';
 import { truncate } from '@norv/shared/text';
 
 /** The arguments of a call. Input that is not an object has none. */
 export function fieldsOf(input: unknown): Fields {
   return typeof input === 'object' && input !== null ? { ...input } : {};
+}
+
+/** All objects and lists in an input, also those that a model has sent as JSON text, which many servers accept. */
+export function recordsIn(input: unknown): Fields[] {
+  const records: Fields[] = [];
+  const values = [input];
+  for (const value of values) {
+    if (typeof value === 'string' && /^["[{]/.test(value.trimStart())) values.push(parseJson(value));
+    if (typeof value !== 'object' || value === null) continue;
+    records.push(value as Fields);
+    // Spreading a very long list would overflow the stack.
+    for (const member of Object.values(value)) values.push(member);
+  }
+  return records;
 }
 
 /** Converts a value to text for people. */

@@ -23,16 +23,18 @@ const TOOL_TITLE_MAX = 120;
 export function classifyCall(tool: VisibleTool, input: unknown, subject = input): Classification {
   const { connectionName, account, name } = tool;
   const effect = callEffect(tool, input);
+  // The doubt about a tool's changes remains if the call also writes to people.
+  const judged = effect === 'communicate' ? tool.effect : effect;
   const definition = catalogApp(tool.appId);
   const logo = logoForConnection(definition, connectionName, tool.url);
   const app = { name: connectionName, logo, account };
   // The catalogue has a rule for each tool of a local app, also for tools that change many kinds of things.
-  const isOpenChange = effect === 'modify-external' && pinnedEffect(definition, name) !== null;
+  const isOpenChange = judged === 'modify-external' && pinnedEffect(definition, name) !== null;
   const isCertain =
     tool.effectManual === 1 ||
-    effect !== tool.effect ||
+    judged !== tool.effect ||
     (catalogEffect(definition, name) !== null && !isOpenChange);
-  const doubt = isCertain ? {} : doubtOfName(name, effect, definition !== null);
+  const doubt = isCertain ? {} : doubtOfName(name, judged, definition !== null);
   const sender =
     account && !connectionName.includes(account) ? `${connectionName} (${account})` : connectionName;
 

@@ -1,8 +1,14 @@
 import { expect, test } from 'vitest';
 import { callEffect } from './effect.ts';
 
-const CHANGE = { name: 'update_page', risk: 'write', effect: 'modify-external', effectManual: 0 } as const;
-const READ = { name: 'search', risk: 'read', effect: 'read', effectManual: 0 } as const;
+const CHANGE = {
+  appId: null,
+  name: 'update_page',
+  risk: 'write',
+  effect: 'modify-external',
+  effectManual: 0,
+} as const;
+const READ = { appId: null, name: 'search', risk: 'read', effect: 'read', effectManual: 0 } as const;
 
 test.each([
   [CHANGE, { archived: true }, 'delete'],
@@ -19,6 +25,11 @@ test.each([
   [{ ...READ, effectManual: 1 } as const, { in_trash: true }, 'read'],
   [{ ...READ, name: 'update_page', effectManual: 1 } as const, { in_trash: true }, 'delete'],
   [READ, { pipeline: [{ $match: {} }, { $merge: 'kunden' }] }, 'production'],
+  // The guests of an appointment get an invitation, except from the built-in calendar.
+  [CHANGE, { event: '{"guest_emails":["a@example.com"]}' }, 'communicate'],
+  [{ ...CHANGE, appId: 'google-calendar' } as const, { attendees: ['a@example.com'] }, 'modify-external'],
+  [{ ...CHANGE, name: 'create_draft' } as const, { to: 'a@example.com' }, 'modify-external'],
+  [CHANGE, { email: 'a@example.com', participants: 3 }, 'modify-external'],
   [CHANGE, { archived: `${' '.repeat(200_000)}x`, ids: Array(300_000).fill(1) }, 'delete'],
   [CHANGE, { ids: Array(300_000).fill(1) }, 'modify-external'],
 ])('call %# of a tool with %j counts by its input', (tool, input, effect) => {

@@ -1,6 +1,9 @@
-import { type Fields, parseJson } from '@norv/shared/json';
+import type { Fields } from '@norv/shared/json';
 import type { Effect } from '@norv/shared/records/approval';
 import { namesChange } from '#services/approval/policy/connector.ts';
+import { writesToPeople } from '#services/approval/policy/mail-recipients.ts';
+import { recordsIn } from '#services/approval/policy/text.ts';
+import { catalogApp } from '../catalog/index.ts';
 import { MOST_SERIOUS_EFFECTS } from '../tools/classification.ts';
 import type { VisibleTool } from './visibility.ts';
 
@@ -9,7 +12,13 @@ const REMOVING_FLAGS = ['archived', 'in_trash', 'allow_deleting_content'];
 
 /** The effect of one call: the tool's own, unless the input makes the call do something more serious. */
 export function callEffect(
-  { name, risk, effect, effectManual }: Pick<VisibleTool, 'name' | 'risk' | 'effect' | 'effectManual'>,
+  {
+    appId,
+    name,
+    risk,
+    effect,
+    effectManual,
+  }: Pick<VisibleTool, 'appId' | 'name' | 'risk' | 'effect' | 'effectManual'>,
   input: unknown,
 ): Effect {
   if (MOST_SERIOUS_EFFECTS.includes(effect)) return effect;
@@ -19,7 +28,11 @@ export function callEffect(
   const removes = (record: Fields) =>
     REMOVING_FLAGS.some((flag) => Object.hasOwn(record, flag) && isSet(record[flag]));
   if (!isReading && records.some(removes)) return 'delete';
-  return records.some(writesCollection) ? 'production' : effect;
+  if (records.some(writesCollection)) return 'production';
+  // The built-in servers never write to the guests of an appointment.
+  const isOpen = effect === 'modify-external' && effectManual === 0;
+  const isBuiltin = catalogApp(appId)?.transport.type === 'internal';
+  return isOpen && !isBuiltin && writesToPeople(name, records) ? 'communicate' : effect;
 }
 
 const UNSET = ['', 'false', '0', 'no', 'null'];
@@ -33,18 +46,4 @@ function isSet(flag: unknown): boolean {
 /** Whether this is a step of a MongoDB aggregation that replaces or changes a collection, although aggregating only reads. */
 function writesCollection(record: Fields): boolean {
   return Object.hasOwn(record, '$out') || Object.hasOwn(record, '$merge');
-}
-
-/** All objects and lists in an input, also those that a model has sent as JSON text, which many servers accept. */
-function recordsIn(input: unknown): Fields[] {
-  const records: Fields[] = [];
-  const values = [input];
-  for (const value of values) {
-    if (typeof value === 'string' && /^["[{]/.test(value.trimStart())) values.push(parseJson(value));
-    if (typeof value !== 'object' || value === null) continue;
-    records.push(value as Fields);
-    // Spreading a very long list would overflow the stack.
-    for (const member of Object.values(value)) values.push(member);
-  }
-  return records;
 }

@@ -235,7 +235,7 @@ export interface LiveDataset {
   app?: LiveAppSourceState;
   /** Set for app data, which is not included in share links or embeddings until the person releases it. */
   bound?: true;
-  /** How full the list is, such as "450 von 500 Einträgen". Set once it will soon refuse new entries. */
+  /** How full a dataset of people or a webhook is, such as "450 von 500 Einträgen". Set once little room is left. */
   filling?: string;
   /** The number of older entries for which the value has no room. Sums on the page are then too small. */
   older?: number;

@@ -177,7 +177,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   const value = jsonOf(args.value);
   if (to) {
     moveEntries(live, artifact, { from: name, to }, value, { origin: 'agent', actor: agentId });
-    return `Verschoben nach „${to}“ (${artifact.title}). Der Nutzer sieht es live.${fullText(live.dataset(artifact.id, to))}`;
+    return `Verschoben nach „${to}“ (${artifact.title}). Der Nutzer sieht es live.${fullText(live, artifact, live.dataset(artifact.id, to))}`;
   }
   const op = OPS.find((known) => known === args.op) ?? 'set';
   const isReplacing = op === 'set' || (op === 'merge' && replacesParts(live, artifact, name, value));
@@ -202,7 +202,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     actor: agentId,
     rev,
   });
-  const full = op === 'append' || dataset.filling ? fullText(dataset) : '';
+  const full = op === 'append' || dataset.filling ? fullText(live, artifact, dataset) : '';
   const isRefilled = live.dataset(artifact.id, name).rev > dataset.rev;
   const refilled = isRefilled
     ? ' In die Liste sind ältere Einträge nachgerückt: Lies sie neu, bevor du sie ersetzt.'
@@ -248,14 +248,15 @@ function missingNote(count: number, text: string, isList: boolean): string {
 }
 
 /**
- * Tells what will happen to the oldest entries of a nearly full list: entries of people or a webhook are kept beside
- * the page, and those of a list that only agents fill are deleted.
+ * Tells what will happen when a nearly full dataset is full. Entries of people or a webhook are kept beside the page,
+ * and the oldest ones of a list that only agents fill are deleted.
  */
-function fullText({ value, filling }: LiveDataset): string {
+function fullText(live: LiveArtifacts, { id }: LiveArtifact, { name, value, filling }: LiveDataset): string {
   if (filling) {
-    return ` Die Liste ist fast voll (${filling}). Danach fehlen die ältesten Einträge auf der Seite und in ihren Summen. Frag den Nutzer, was davon in eine andere Liste kann, und verschieb es mit remove und to. Ohne to ist es für immer gelöscht.`;
+    return ` „${name}“ ist fast voll (${filling}). Danach können Menschen dort nichts mehr eintragen, und von einer Liste fehlen die ältesten Einträge auf der Seite und in ihren Summen. Frag den Nutzer, was davon in eine andere Liste kann, und verschieb es mit remove und to. Ohne to ist es für immer gelöscht.`;
   }
-  const own = fillText(value, Buffer.byteLength(jsonText(value)));
+  if (filledBy(live.engine.store, id, name) !== null) return '';
+  const own = fillText(value, Buffer.byteLength(jsonText(value)), null);
   return own
     ? ` Die Liste ist fast voll (${own}). Danach verschwinden die ältesten Einträge für immer. Bei einer Zeitreihe ist das gewollt; Bestellungen und Ähnliches sicherst du vorher in einer Datei.`
     : '';

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { keptDatasets } from '../held/kept.ts';
 import { allSummaries, liveSummary, stateKey } from '../summary.ts';
 import { liveScene } from '../testing.ts';
+import { addOlder } from './older.ts';
 import { datasetHistory } from './read.ts';
 import { appDatum } from './stored.ts';
 import { userWrite, writeDataset } from './write.ts';
@@ -50,6 +51,31 @@ test('a list of agents drops its oldest entries when it is full', () => {
   );
   write('calls', Array(700).fill(1), 'append');
   expect(live.values('art_1').calls).toEqual(Array(500).fill(1));
+});
+
+test('only their size limits what people type and the records of agents, and people read of it before', () => {
+  const { live, store, chat, write } = liveScene({ datasets: { members: { writable: 'user' }, bills: {} } });
+  const type = (value: unknown) => userWrite(live, 'art_1', 'members', value, { origin: 'page' });
+  const lines = () => store.messages(chat.id).map(({ text }) => text);
+  const members = Array.from({ length: 800 }, (_, nr) => ({ nr }));
+  type(members);
+  expect(write('members', { nr: 800 }, 'append').filling).toBeUndefined();
+  expect(live.dataset('art_1', 'members')).toMatchObject({ value: [...members, { nr: 800 }] });
+  expect(lines()).toEqual([]);
+  for (const from of [0, 400])
+    write(
+      'bills',
+      members.slice(from, from + 400).map(({ nr }) => ({ id: nr })),
+      'append',
+    );
+  expect(live.values('art_1').bills).toHaveLength(800);
+
+  // An earlier version of Norvd has taken the oldest entries out of such lists.
+  addOlder(store, 'art_1', 'members', [{ nr: -1 }], '2026-09-23T10:00:00.000Z');
+  live.resume();
+  expect(live.dataset('art_1', 'members').value).toHaveLength(802);
+  expect(type({ open: ['x'.repeat(920_000)] }).filling).toBe('92 % des Platzes');
+  expect(lines()).toEqual([expect.stringContaining('nimmt die Seite dort keine Eingaben mehr an')]);
 });
 
 test('a full list keeps its oldest orders, and people read of it before', () => {

@@ -24,11 +24,26 @@ export interface LongerList extends NextValue {
 /** A list counts as nearly full from this part of its limits on. */
 export const NEARLY = 0.9;
 
-/** Returns how full a list is, such as "450 von 500 Einträgen". Null if there is room, or if the value is no list. */
-export function fillText(value: unknown, bytes: number): string | null {
-  if (!Array.isArray(value)) return null;
-  const { history, datasetBytes } = LIVE_LIMITS;
-  if (value.length >= history * NEARLY) return `${value.length} von ${history} Einträgen`;
+/**
+ * Returns how many entries a list may have. A page can set lists of people to any number of entries, and the records of
+ * agents have ids and are not to disappear, so only their size is limited. The number limits what strangers send to a
+ * webhook, and the time series of agents, such as the points of a chart.
+ */
+export function maxEntries(list: readonly unknown[], enteredBy: EnteredBy | null): number {
+  const isRecords = enteredBy === null && list.some((entry) => idOf(entry) !== null);
+  return enteredBy === 'people' || isRecords ? Number.MAX_SAFE_INTEGER : LIVE_LIMITS.history;
+}
+
+/**
+ * Returns how full a dataset is, such as "450 von 500 Einträgen". Null if there is room, or if the value is a single one
+ * that agents can make again.
+ */
+export function fillText(value: unknown, bytes: number, enteredBy: EnteredBy | null): string | null {
+  if (!Array.isArray(value) && enteredBy === null) return null;
+  const list = listOf(value);
+  const max = maxEntries(list, enteredBy);
+  if (list.length >= max * NEARLY) return `${list.length} von ${max} Einträgen`;
+  const { datasetBytes } = LIVE_LIMITS;
   return bytes >= datasetBytes * NEARLY ? `${Math.floor((100 * bytes) / datasetBytes)} % des Platzes` : null;
 }
 
@@ -50,7 +65,7 @@ export function appended(
       `In „${name}“ passen höchstens ${max} Einträge auf einmal, hier sind es ${added.length}.`,
     );
   }
-  return latest(enteredBy === null ? listOf(previous) : allEntries(previous), added);
+  return latest(enteredBy === null ? listOf(previous) : allEntries(previous), added, enteredBy);
 }
 
 /** Whether a dataset's value is something other than a list. An empty dataset, which contains null, does not count. */
@@ -166,15 +181,21 @@ function idOf(entry: unknown): string | null {
  * Joins old and new entries, and removes the oldest ones until the list fits. The size never removes new entries, so
  * the result can still be too large.
  */
-export function latest(old: readonly unknown[], added: readonly unknown[]): LongerList {
+export function latest(
+  old: readonly unknown[],
+  added: readonly unknown[],
+  enteredBy: EnteredBy | null,
+): LongerList {
   const entries = [...old, ...added];
   const texts = entries.map(jsonText);
   // Add one byte for the comma after each entry, or the closing bracket after the last one.
   const sizes = texts.map((text) => Buffer.byteLength(text) + 1);
   let bytes = sizes.reduce((sum, size) => sum + size, 1);
   let from = 0;
-  const isTooLong = () => entries.length - from > LIVE_LIMITS.history;
-  while (isTooLong() || (from < old.length && bytes > LIVE_LIMITS.datasetBytes)) {
+  const max = maxEntries(entries, enteredBy);
+  // An overflowing list gets some free room, because people and agents must still be able to change its entries.
+  const maxBytes = bytes > LIVE_LIMITS.datasetBytes ? LIVE_LIMITS.datasetBytes * NEARLY : bytes;
+  while (entries.length - from > max || (from < old.length && bytes > maxBytes)) {
     bytes -= sizes[from] ?? 0;
     from++;
   }

@@ -71,7 +71,7 @@ function toDataset(
   const isBound = appBound(artifact.schema, name);
   const hidden = isApp ? !showsValue(source, app) : isBound && !allConfirmed();
   const value = row && !hidden ? (parseJson(row.value) ?? null) : null;
-  const filling = row?.entered_by && fillText(value, Buffer.byteLength(row.value));
+  const filling = row?.entered_by && fillText(value, Buffer.byteLength(row.value), row.entered_by);
   return {
     name,
     value,

@@ -6,7 +6,7 @@ import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { readHook } from '../share/hook-record.ts';
 import { jsonText } from '../text.ts';
 import { announceKept, announceStored } from './announce.ts';
-import { fillText, isSingle, NEARLY } from './lists.ts';
+import { fillText, isSingle, maxEntries, NEARLY } from './lists.ts';
 import { hasOlder, takeNewestOlder } from './older.ts';
 import { bytesOfOthers, readRows, storeValue } from './stored.ts';
 
@@ -21,18 +21,19 @@ export function refill(live: LiveArtifacts, artifact: LiveArtifact, name: string
   const [row] = hasOlder(store, id, name) ? readRows(store, id, [name]) : [];
   const value = row ? parseJson(row.value) : null;
   const bytes = Buffer.byteLength(row?.value ?? '');
-  if (!row || isSingle(value) || fillText(value, bytes) !== null) return;
+  if (!row || isSingle(value) || fillText(value, bytes, row.entered_by) !== null) return;
   const hook = readHook(store, id);
   // Each call of such a webhook brings the whole list, and would delete the returned entries.
   if (hook?.dataset === name && hook.mode === 'set') return;
 
   const list = listOf(value);
-  const { history, datasetBytes, artifactBytes } = LIVE_LIMITS;
+  const { datasetBytes, artifactBytes } = LIVE_LIMITS;
   // Leave room, because people must be able to add entries, and other datasets to grow.
   const free =
     Math.min(datasetBytes * NEARLY, artifactBytes * NEARLY - bytesOfOthers(store, artifact, name)) - bytes;
+  const entries = maxEntries(list, row.entered_by) - list.length;
   const isChanged = store.transaction(() => {
-    const back = takeNewestOlder(store, id, name, { entries: history - list.length, bytes: free });
+    const back = takeNewestOlder(store, id, name, { entries, bytes: free });
     if (back.length === 0) return false;
     const withBack = (text: string) => jsonText([...back, ...listOf(parseJson(text))]);
     const { checked_value: checked } = row;

@@ -146,9 +146,9 @@ export function writeDataset(
       live.checkDatasetTriggers(artifact, name, next.value, writer, before),
     );
     // Agents and sources can make the oldest entries of their own lists again.
-    const fill = enteredBy && fillText(next.value, bytes);
-    if (fill && !(row?.entered_by && fillText(previous, Buffer.byteLength(row.value)))) {
-      tellNearlyFull(live, artifact, name, fill);
+    const fill = enteredBy && fillText(next.value, bytes, enteredBy);
+    if (fill && !(row?.entered_by && fillText(previous, Buffer.byteLength(row.value), row.entered_by))) {
+      tellNearlyFull(live, artifact, stored, fill);
     }
   });
 
@@ -228,10 +228,17 @@ function protectMoved(
   }
 }
 
-function tellNearlyFull({ engine }: LiveArtifacts, artifact: LiveArtifact, name: string, fill: string): void {
-  const text =
-    `„${artifact.title}“: „${name}“ ist fast voll (${fill}). Danach zeigt und zählt die Seite nur noch die neuesten, und ` +
-    'ältere stehen unter „Live“ bei „Aufbewahrt“. Lass Erledigtes in eine andere Liste verschieben.';
+function tellNearlyFull(
+  { engine }: LiveArtifacts,
+  artifact: LiveArtifact,
+  { name, entered_by }: DataRow,
+  fill: string,
+): void {
+  const next =
+    entered_by === 'people'
+      ? 'Ist kein Platz mehr, nimmt die Seite dort keine Eingaben mehr an'
+      : 'Danach zeigt und zählt die Seite nur noch die neuesten, und ältere stehen unter „Live“ bei „Aufbewahrt“';
+  const text = `„${artifact.title}“: „${name}“ ist fast voll (${fill}). ${next}. Lass Erledigtes in eine andere Liste verschieben.`;
   tellPagePeople(engine, artifact, text);
 }
 

@@ -223,7 +223,7 @@ function united(
   const ofNow = (list: unknown[]) =>
     hasCopies.before && !hasCopies.now ? withoutCopied(list, before) : list;
   const all = [...ofKept(before), ...ofNow(now)];
-  const { text, removed } = latest(all, []);
+  const { text, removed } = latest(all, [], kept.row.entered_by ?? current.row.entered_by);
   if (hasCopies.now && hasCopies.before && removed.length > 0) {
     // Agents' lists have no older entries: they lose their oldest ones when something is appended.
     throw new HttpError(

@@ -120,7 +120,7 @@ function datasetFlags(
   if (source?.kind === 'norv') flags.push(`Quelle norv:${source.what}`);
   if (app) flags.push(appSourceText(app));
   if (freshness !== 'fresh') flags.push(freshness);
-  if (filling) flags.push(`fast voll: ${filling}, danach fehlen die ältesten`);
+  if (filling) flags.push(`fast voll: ${filling}`);
   return flags;
 }
 

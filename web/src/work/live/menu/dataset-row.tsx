@@ -30,9 +30,9 @@ export function DatasetRow({ dataset, freshness, now }: DatasetRowProps) {
       </DatasetLine>
       {(filling || older) && (
         <p className="pl-4 text-label text-pretty text-waiting">
-          {filling && `Voll oder fast voll (${filling}). `}
-          {older ? counted(older, 'älterer Eintrag steht', 'ältere Einträge stehen') : 'Ältere stehen dann'}{' '}
-          nur unter „Aufbewahrt“, bis wieder Platz ist, und die Seite zählt sie nicht mit.
+          {filling && `Voll oder fast voll (${filling}). Lass Erledigtes in eine andere Liste verschieben. `}
+          {older &&
+            `${counted(older, 'älterer Eintrag steht', 'ältere Einträge stehen')} nur unter „Aufbewahrt“, bis wieder Platz ist, und die Seite zählt sie nicht mit.`}
         </p>
       )}
     </>

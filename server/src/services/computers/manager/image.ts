@@ -9,6 +9,7 @@ import type { ComputerManager } from './index.ts';
 import { removeOldImages } from './old-images.ts';
 
 const PREPARE_MS = 20 * 60_000;
+const RETRY_MS = 5 * 60_000;
 
 /** A hash over the names and contents of the folder's files, or "dev" if the folder cannot be read. */
 export function imageHash(folder: string): string {
@@ -29,8 +30,8 @@ export function imagePresent(manager: ComputerManager): Promise<boolean> {
 }
 
 /**
- * Builds or pulls the image if it is missing. All callers share one preparation; after a failure, the next call tries
- * again.
+ * Builds or pulls the image if it is missing. All callers share one preparation. After a failure, the next call tries
+ * again, and so does the manager after some minutes.
  */
 export function ensureImage(manager: ComputerManager): Promise<void> {
   manager.building ??= prepare(manager)
@@ -39,6 +40,7 @@ export function ensureImage(manager: ComputerManager): Promise<void> {
       manager.building = undefined;
       const reason = truncate(errorText(error), 200);
       manager.setAvailable(false, `Computer-Image konnte nicht gebaut werden: ${reason}`);
+      manager.retryLater(RETRY_MS);
       throw error;
     });
   return manager.building;

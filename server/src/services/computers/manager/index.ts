@@ -149,6 +149,15 @@ export class ComputerManager {
     return this.adopting ?? Promise.resolve();
   }
 
+  /** Tries again after some time what makes computers unavailable. An earlier call that still waits counts. */
+  retryLater(ms: number): void {
+    if (this.#isShutDown) return;
+    this.#retryTimer ??= setTimeout(() => {
+      this.#retryTimer = undefined;
+      void this.#retry();
+    }, ms).unref();
+  }
+
   /** Clears all timers. Containers keep running. */
   shutdown(): void {
     this.#isShutDown = true;
@@ -257,13 +266,14 @@ export class ComputerManager {
   async #initOnce(): Promise<void> {
     const isFirst = this.#docker === 'unasked';
     clearTimeout(this.#retryTimer);
+    this.#retryTimer = undefined;
     try {
       await this.docker(['version', '--format', '{{.Server.Version}}'], VERSION_MS);
     } catch {
       this.#docker = 'silent';
       const hint = `Docker nicht erreichbar. Starte ${DOCKER_APP} (Hilfe: D101).`;
       this.setAvailable(false, hint);
-      if (!this.#isShutDown) this.#retryTimer = setTimeout(() => void this.init(), INIT_RETRY_MS).unref();
+      this.retryLater(INIT_RETRY_MS);
       if (isFirst) this.cfg.onInit?.();
       return;
     }

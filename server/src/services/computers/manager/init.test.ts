@@ -49,6 +49,19 @@ test('a start by a person tries Docker and a failed image build again, one by a 
   expect(manager.status()).toMatchObject({ available: true, hint: null });
 });
 
+test('an image that could not be loaded is loaded some minutes later, without a person or a restart', async () => {
+  vi.useFakeTimers();
+  const { manager, docker } = testManager({ image: 'x/norv-computer:1' });
+  const reconnect = docker.fail(/^pull/, 'no such host');
+  docker.hasImage = false;
+  await manager.init();
+  await vi.advanceTimersByTimeAsync(6 * 60_000);
+  expect([manager.available, docker.count(/^pull/)]).toEqual([false, 2]);
+  reconnect();
+  await vi.advanceTimersByTimeAsync(20 * 60_000);
+  expect([manager.available, docker.count(/^pull/)]).toEqual([true, 3]);
+});
+
 test('adopts current containers, stops outdated ones and removes what must not survive a restart', async () => {
   const { manager, docker, restarted } = await readyManager();
   for (const key of ['current', 'old', 'stopped', 'foreign', 'legacy']) await manager.ensure(key);

@@ -55,6 +55,8 @@ export interface MemoryEntry {
   lastRetrieved: Timestamp | null;
   /** The time at which the fact was proposed for a memory file or added to one. */
   promoted: Timestamp | null;
+  /** Whether a memory file has the fact now. Set only in answers to the page. */
+  inMemoryFile?: boolean;
   /** The principal that can see the fact. Null means shared knowledge of everybody. */
   userId?: string | null;
   /** Set while the owner still has to decide whom a fact of the former shared memory is for. */

@@ -1,7 +1,8 @@
-import type { MemoryEntry } from '@norv/shared/records/memory';
+import { ENTERED_BY_PERSON, type MemoryEntry } from '@norv/shared/records/memory';
 import { expect, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testAgent } from '#db/store/testing.ts';
+import { markPromoted } from '#services/memory/facts/promotion.ts';
 import type { Memory } from '#services/memory/index.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
@@ -39,6 +40,27 @@ test('a new fact belongs to the person who writes it, unless the owner shares it
     [{ userId: mia.id, kind: 'fact', scope: 'norv', importance: 3, viewer: mia.id }],
     [{ userId: null, kind: 'lesson', agentId: 'agt_1', importance: 5, viewer: owner.id }],
   ]);
+});
+
+test('a fact is in a memory file only while its line is there, not when it was merely proposed', async () => {
+  const { engine, mia } = await startWithPeople();
+  const fact = engine.memory.createFact({
+    scope: 'norv',
+    kind: 'fact',
+    text: 'Mag Tee',
+    sourceType: ENTERED_BY_PERSON,
+    userId: mia.id,
+  });
+  markPromoted(engine, fact.id);
+  const expectInFile = async (inMemoryFile: boolean) => {
+    const get = async (path: string) => (await mia.api('GET', `/api/memory/${path}`)).body;
+    expect(await get('facts')).toMatchObject([{ inMemoryFile }]);
+    expect(await get('search?q=Tee')).toMatchObject([{ memoryEntry: { inMemoryFile } }]);
+    expect(await get(`facts/${fact.id}`)).toMatchObject({ fact: { inMemoryFile } });
+  };
+  await expectInFile(false);
+  await mia.api('POST', `/api/memory/facts/${fact.id}/memory`);
+  await expectInFile(true);
 });
 
 test('a search includes the whole first and last day', async () => {

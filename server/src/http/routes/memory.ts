@@ -12,6 +12,7 @@ import { IMPORT_TEXT_MAX } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { writePersonMemory } from '#services/config/memory-files.ts';
+import { withFileState } from '#services/memory/facts/lines.ts';
 import { listFacts } from '#services/memory/facts/rows.ts';
 import { generateGoldset, measureMemory } from '#services/memory/goldset.ts';
 import { learnedOverview } from '#services/memory/learning/overview.ts';
@@ -177,13 +178,13 @@ function registerFacts(route: Route, engine: Engine): void {
       kind,
       scope,
       withOld: query.get('old') === '1',
-    });
+    }).map((fact) => withFileState(engine, fact));
   });
 
   route('POST', '/api/memory/facts', ({ body, user }) => memory.createFact(newFact(body, user)));
 
   route('GET', '/api/memory/facts/:id', ({ params, user }) => ({
-    fact: ownFact(engine, params.id, user),
+    fact: withFileState(engine, ownFact(engine, params.id, user)),
     chain: memory.chain(params.id, user),
   }));
 
@@ -237,15 +238,16 @@ function newKind(given: unknown, agentId: string | null): MemoryEntryKind {
 }
 
 async function search(
-  { store, memory }: Engine,
+  engine: Engine,
   query: Query<QueryName<'GET /api/memory/search'>>,
   user: string,
 ): Promise<MemoryHit[]> {
+  const { store, memory } = engine;
   const wanted = query.get('q')?.trim();
   const agentId = query.get('agent') || undefined;
   const kind = oneOf(MEMORY_ENTRY_KINDS, query, 'kind');
   if (!wanted || kind === null || (agentId && !store.seesAgent(agentId, user))) return [];
-  return memory.search(wanted, {
+  const hits = await memory.search(wanted, {
     area: oneOf(MEMORY_AREAS, query, 'area') ?? 'all',
     agentId,
     projectId: query.get('project') || undefined,
@@ -256,6 +258,9 @@ async function search(
     k: Number(query.get('k')) || HITS,
     userId: user,
   });
+  return hits.map((hit) =>
+    hit.memoryEntry ? { ...hit, memoryEntry: withFileState(engine, hit.memoryEntry) } : hit,
+  );
 }
 
 /** The value of a query parameter; undefined if it is missing, and null if it is not one of the known values. */

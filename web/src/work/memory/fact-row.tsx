@@ -43,13 +43,13 @@ export function MemoryFactRow({ fact, highlighted = false }: MemoryFactRowProps)
       round: selectChat(state, fact.userId)?.title,
     }),
   );
-  const { kind, text, validFrom, validUntil, retrievals, promoted } = fact;
+  const { kind, text, validFrom, validUntil, retrievals, inMemoryFile } = fact;
   const details = [
     formatDay(validFrom),
     origin,
     scope,
     retrievals > 0 && `${retrievals}× genutzt`,
-    promoted && 'in MEMORY.md',
+    inMemoryFile && 'in MEMORY.md',
     validUntil && `abgelöst am ${formatDay(validUntil)}`,
   ].filter(Boolean);
 
@@ -122,10 +122,10 @@ function FactMenu({ fact, showsHistory, onHistory }: FactMenuProps) {
           </MenuItem>
           <MenuItem
             icon={<BookOpenIcon aria-hidden />}
-            disabled={isLocked || Boolean(fact.promoted)}
+            disabled={isLocked || fact.inMemoryFile}
             onSelect={() => void writeToMemory()}
           >
-            {fact.promoted ? 'Steht in MEMORY.md' : 'In MEMORY.md übernehmen'}
+            {fact.inMemoryFile ? 'Steht in MEMORY.md' : 'In MEMORY.md übernehmen'}
           </MenuItem>
         </>
       )}

@@ -53,6 +53,14 @@ export function filesWithLine(engine: MemoryEngine, fact: MemoryEntry): FactFile
   return filesOf(engine, fact).filter(({ text }) => hasFact(text, fact.text));
 }
 
+/**
+ * The fact as the page shows it. A fact that was proposed for a memory file isn't there if the person has refused it or
+ * has deleted the line since.
+ */
+export function withFileState(engine: MemoryEngine, fact: MemoryEntry): MemoryEntry {
+  return { ...fact, inMemoryFile: Boolean(fact.promoted) && filesWithLine(engine, fact).length > 0 };
+}
+
 /** A longer line of a memory file that still contains the fact. */
 export function longerNote(engine: MemoryEngine, fact: MemoryEntry): string | null {
   for (const { text } of filesOf(engine, fact)) {

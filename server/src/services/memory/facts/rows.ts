@@ -101,7 +101,7 @@ export function countFacts({ store, workspaceId }: MemoryEngine, userId: string,
 }
 
 /** Everything that the facts file keeps. How often a fact was used is not part of it. */
-export type StoredFact = Omit<MemoryEntry, 'retrievals' | 'lastRetrieved'>;
+export type StoredFact = Omit<MemoryEntry, 'retrievals' | 'lastRetrieved' | 'inMemoryFile'>;
 
 /** Inserts a fact. Returns false if one with this id already exists. */
 export function insertFact({ store, workspaceId }: MemoryEngine, fact: StoredFact): boolean {

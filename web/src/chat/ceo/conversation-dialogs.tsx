@@ -104,7 +104,7 @@ export function DeleteDialog({ chat, open, setOpen }: DialogProps) {
 
 function whatStays(chat: Chat, tasksView: boolean): string {
   return [
-    'Der Verlauf verschwindet. Was der CEO dabei ins gemeinsame Gedächtnis gelegt hat, bleibt.',
+    'Der Verlauf verschwindet, auch aus der Suche. Gemerkte Fakten bleiben.',
     FILES_STAY,
     tasksView
       ? 'Aufträge, die der CEO sonst an Agenten vergeben hat, laufen dort weiter — nur ihre Rückmeldung in dieses Gespräch entfällt.'

@@ -60,13 +60,13 @@ function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: strin
 
 function whatStays({ projectId, type }: Chat, name: string): string {
   if (projectId) {
-    return 'Der Verlauf verschwindet aus dem Projekt. Dateien, Briefing und Gedächtnis des Projekts bleiben.';
+    return 'Der Verlauf verschwindet aus dem Projekt und aus der Suche. Dateien, Briefing und Gedächtnis des Projekts bleiben.';
   }
   // Unlike a direct chat, a deleted round is not replaced by an empty one.
   if (type === 'group') {
-    return 'Die Runde verschwindet bei allen, die dabei sind. Gedächtnis und Einstellungen der Agenten bleiben.';
+    return 'Die Runde verschwindet bei allen, die dabei sind, auch aus der Suche. Gemerkte Fakten und die Einstellungen der Agenten bleiben.';
   }
-  return `Der Verlauf verschwindet aus der Liste, ${theAgent(name)} startet mit einem frischen Chat und neuer Session. Gedächtnis und Einstellungen bleiben.`;
+  return `Der Verlauf verschwindet aus der Liste und aus der Suche, ${theAgent(name)} startet mit einem frischen Chat und neuer Session. Gemerkte Fakten und Einstellungen bleiben.`;
 }
 
 function LeaveDialog({ chat, open, setOpen }: DialogProps) {

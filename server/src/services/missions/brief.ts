@@ -1,10 +1,12 @@
 /** Builds the task description and the context for the agent of a step. */
 
 import type { Mission, MissionStep } from '@norv/shared/records/mission';
+import type { Task } from '@norv/shared/records/task';
 import { RESULT_REQUEST } from '@norv/shared/tasks';
 import { CEO_ID } from '@norv/shared/team/people';
 import { inertLine, resultBlock, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
+import { workSoFar } from '#services/tasks/prompts.ts';
 import type { MissionsEngine } from './state.ts';
 
 type BriefEngine = Pick<MissionsEngine, 'store' | 'chatExcerpt' | 'tasks'>;
@@ -16,14 +18,19 @@ const EXCERPT_MESSAGES = 8;
  */
 const RESULTS_MAX = 60_000;
 const END_MISSING = 'Das Ende dieses Ergebnisses fehlt hier. Sag das, wenn es darauf ankommt.';
+const ATTEMPTS =
+  'Frühere Versuche in diesem Vorhaben, die gescheitert sind. Sieh nach, was davon schon getan ist, und tu es nicht noch einmal:';
 
-interface EarlierResult {
+interface EarlierWork {
   heading: string;
   content: string;
   files: readonly string[];
 }
 
-/** The description of the step's task: the order, its place in the mission, and the results that it builds on. */
+/**
+ * The description of the step's task: the order, its place in the mission, the results that it builds on, and the work of
+ * the attempts that it replaces.
+ */
 export function briefFor(engine: BriefEngine, mission: Mission, step: MissionStep): string {
   const { goal, criteria, assumptions, steps } = mission;
   const live = steps.filter(({ status }) => status !== 'dropped');
@@ -32,7 +39,11 @@ export function briefFor(engine: BriefEngine, mission: Mission, step: MissionSte
     const before = steps.find((candidate) => candidate.id === id);
     return before ? (resultOf(engine, mission, before) ?? []) : [];
   });
-  const max = longestPart(results);
+  const attempts = steps.flatMap((before) => {
+    const isReplaced = before.status === 'dropped' || before.id === step.id;
+    return (isReplaced && attemptOf(engine, mission, before)) || [];
+  });
+  const max = longestPart([...results, ...attempts]);
   return sections(
     step.brief,
     `Das ist Schritt ${place} von ${live.length} im Vorhaben „${goal}“.`,
@@ -40,6 +51,7 @@ export function briefFor(engine: BriefEngine, mission: Mission, step: MissionSte
     assumptions.length > 0 && lines('Annahmen:', ...assumptions.map((assumption) => `- ${assumption}`)),
     results.length > 0 &&
       sections('Ergebnisse der Schritte davor:', ...results.map((result) => resultText(result, max))),
+    attempts.length > 0 && sections(ATTEMPTS, ...attempts.map((attempt) => resultText(attempt, max))),
     RESULT_REQUEST,
   );
 }
@@ -57,7 +69,7 @@ export function ceoName({ store }: Pick<BriefEngine, 'store'>): string {
 }
 
 /** The length to which long results are shortened so that all fit. */
-function longestPart(results: readonly EarlierResult[]): number {
+function longestPart(results: readonly EarlierWork[]): number {
   let max = WHOLE_RESULT_MAX;
   const total = () => results.reduce((sum, { content }) => sum + Math.min(content.length, max), 0);
   while (total() > RESULTS_MAX) max = Math.floor(max * 0.9);
@@ -65,7 +77,7 @@ function longestPart(results: readonly EarlierResult[]): number {
 }
 
 /** Quotes a finished step's result, marked as data because it may contain text from strangers. */
-function resultText({ heading, content, files }: EarlierResult, max: number): string {
+function resultText({ heading, content, files }: EarlierWork, max: number): string {
   return lines(
     heading,
     resultBlock(content, max),
@@ -74,17 +86,29 @@ function resultText({ heading, content, files }: EarlierResult, max: number): st
   );
 }
 
-function resultOf(
-  engine: BriefEngine,
-  mission: Mission,
-  { taskId, title, agentName }: MissionStep,
-): EarlierResult | null {
-  const { store, tasks } = engine;
-  const task = taskId ? store.task(taskId) : null;
-  if (!task || !store.inContext(task.chatId, store.principalOf(mission.chatId))) return null;
-  const result = store.resultCard(task.id);
+function resultOf(engine: BriefEngine, mission: Mission, step: MissionStep): EarlierWork | null {
+  const task = readableTask(engine, mission, step);
+  const result = task && engine.store.resultCard(task.id);
   if (!result) return null;
-  const { usable } = tasks.sharedFiles(task, result.files ?? []);
-  const heading = `### ${inertLine(title)} (${inertLine(agentName)}): ${inertLine(result.title)}`;
+  const { usable } = engine.tasks.sharedFiles(task, result.files ?? []);
+  const heading = `${headingOf(step)}: ${inertLine(result.title)}`;
   return { heading, content: result.content, files: usable };
+}
+
+/** The work of a step's task that a new one replaces. Null if there is none. */
+function attemptOf(engine: BriefEngine, mission: Mission, step: MissionStep): EarlierWork | null {
+  const task = readableTask(engine, mission, step);
+  const content = task && workSoFar(engine, task);
+  if (!content) return null;
+  const files = engine.store.resultCard(task.id)?.files ?? [];
+  return { heading: headingOf(step), content, files: engine.tasks.sharedFiles(task, files).usable };
+}
+
+function readableTask({ store }: BriefEngine, { chatId }: Mission, { taskId }: MissionStep): Task | null {
+  const task = taskId ? store.task(taskId) : null;
+  return task && store.inContext(task.chatId, store.principalOf(chatId)) ? task : null;
+}
+
+function headingOf({ title, agentName }: MissionStep): string {
+  return `### ${inertLine(title)} (${inertLine(agentName)})`;
 }

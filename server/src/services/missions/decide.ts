@@ -1,21 +1,19 @@
 /** People's decisions on a plan and on the questions of a running mission, and the stop of a mission. */
 
 import type { MissionDecision, PlanDecision } from '@norv/shared/api/cards';
-import { textsOf } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Mission } from '@norv/shared/records/mission';
-import { isUnfinished } from '@norv/shared/tasks';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { attempt } from '#db/attempt.ts';
 import { now } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
 import { changeCard } from '#services/announce.ts';
 import { norvLimitText } from '#services/budget/texts.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { byPerson } from '#services/people/profile.ts';
+import { cancelLater, cancelOldTasks } from './cancelled-tasks.ts';
 import { outdate, postSystemLine, refreshMissionCard, stepCount } from './cards.ts';
 import { releaseHold } from './hold.ts';
 import { dropGuidance, storeGuidance } from './replan.ts';
@@ -23,9 +21,6 @@ import { openChecks, readActive, readMission, setMission, setStep, workingTasks 
 import type { MissionsEngine, ReplanRequest } from './state.ts';
 
 type CheckCard = CardOf<'mission-check'>;
-
-/** The key-value entry that lists the tasks of stopped missions which still have to be cancelled. */
-const CANCEL_KEY = 'mission:cancel';
 
 /** Whether the person gave the mission, or owns its chat. */
 function mayDecide(store: Store, { requestedBy, chatId }: Mission, userId: string): boolean {
@@ -210,7 +205,9 @@ const ANSWERS: Record<CheckCard['kind'], (answer: Answer) => void> = {
     if (decision === 'retry' && step) {
       continueMission(answer, 'Nochmal versuchen', () => {
         resetFailures();
-        if (step.status === 'failed') setStep(store, step.id, { status: 'pending' });
+        if (step.status !== 'failed') return;
+        setStep(store, step.id, { status: 'pending' });
+        if (step.taskId) cancelLater(store, [step.taskId]);
       });
       return;
     }
@@ -257,7 +254,7 @@ function stopFromCard(answer: Answer): void {
     close(answer, 'stopped', 'Beenden');
     markStopped(engine, mission, stoppedBy(engine.store, mission, answer.userId));
   });
-  cancelStoppedTasks(engine);
+  cancelOldTasks(engine);
 }
 
 function stoppedBy(store: Store, { chatId }: Mission, person: string): string {
@@ -295,7 +292,7 @@ export function stopMission(engine: MissionsEngine, missionId: string, userId: s
     store.audit('human', 'mission.stopped', missionId, { user: userId });
     store.noteWish(missionId);
   });
-  cancelStoppedTasks(engine);
+  cancelOldTasks(engine);
   return readMission(store, missionId) ?? mission;
 }
 
@@ -304,7 +301,7 @@ export function stop(engine: MissionsEngine, missionId: string, reason: string):
   const mission = readMission(engine.store, missionId);
   if (!mission) return;
   markStopped(engine, mission, reason);
-  cancelStoppedTasks(engine);
+  cancelOldTasks(engine);
 }
 
 /** Stores the mission's end. Call before cancelling its tasks, so that the cancellations cause no replanning. */
@@ -315,32 +312,10 @@ function markStopped(engine: MissionsEngine, mission: Mission, reason: string): 
   store.transaction(() => {
     setMission(store, id, { status: 'stopped', finished: now(), hint: reason });
     for (const step of steps) if (step.taskId) setStep(store, step.id, { held_prompts: null });
-    const taskIds = [...stoppedTasks(store), ...workingTasks(mission)];
-    store.writeSetting(CANCEL_KEY, JSON.stringify(taskIds));
+    cancelLater(store, workingTasks(mission));
     for (const check of openChecks(store, mission)) outdate(engine, check);
     dropGuidance(store, id);
     refreshMissionCard(engine, id, status === 'proposed' ? { status: 'outdated', hint: reason } : {});
     postSystemLine(engine, chatId, `Vorhaben beendet: „${truncate(goal, 120)}“ — ${reason}`);
   });
-}
-
-/** Cancels the tasks of stopped missions. Also called at start-up, because the daemon may have stopped in between. */
-export function cancelStoppedTasks(engine: MissionsEngine): void {
-  const { store, tasks } = engine;
-  const taskIds = stoppedTasks(store);
-  if (taskIds.length === 0) return;
-  const unfinished = () =>
-    taskIds.filter((taskId) => {
-      const task = store.taskHead(taskId);
-      return task !== null && isUnfinished(task);
-    });
-  for (const taskId of unfinished()) attempt('Auftrag abbrechen', () => tasks.cancel(taskId));
-  const left = unfinished();
-  if (left.length === 0) store.deleteSetting(CANCEL_KEY);
-  else store.writeSetting(CANCEL_KEY, JSON.stringify(left));
-}
-
-function stoppedTasks(store: Store): string[] {
-  const value: unknown = JSON.parse(store.readSetting(CANCEL_KEY)?.value ?? '[]');
-  return textsOf(value);
 }

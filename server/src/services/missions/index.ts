@@ -35,6 +35,7 @@ import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import type { ListedMission } from '#prompts/blocks.ts';
 import type { PauseReason } from '#services/tasks/types.ts';
+import { cancelOldTasks } from './cancelled-tasks.ts';
 import { missionView } from './cards.ts';
 import * as decide from './decide.ts';
 import { checkCosts, holdStart } from './hold.ts';
@@ -151,7 +152,7 @@ export class Missions {
 
   /** Call once, when the server listens and the tasks have resumed. */
   resume(): void {
-    attempt('Aufträge beendeter Vorhaben abbrechen', () => decide.cancelStoppedTasks(this.#engine));
+    attempt('Aufträge beendeter Vorhaben abbrechen', () => cancelOldTasks(this.#engine));
     for (const missionId of activeMissionIds(this.#engine.store)) {
       this.#untilStored(() => resume(this.#engine, missionId));
     }

@@ -82,6 +82,29 @@ it('returns a poor result once, replans after the second one, and asks the perso
   expect(scene.mission().costEur).toBeCloseTo(store.monthSpentEur(), 4);
 });
 
+it('a new attempt knows what the failed ones have done, and cancels them', async () => {
+  const orders: string[] = [];
+  const scene = await missionScene(async (title, { input, norv }) => {
+    orders.push(input.system);
+    if (orders.length === 3) return 'gut';
+    await norv('set_plan', { steps: [`Mail ${title} an Meier`] });
+    return null;
+  });
+  const { engine, store } = scene;
+  await scene.begin('A');
+  await whenIdle(engine);
+  expect(orders[1]).toContain('1. [ ] Mail A an Meier');
+  const tasks = () => store.tasks(null).map(({ title, status, hint }) => `${title} ${status}: ${hint}`);
+  expect(tasks()).toContain('A cancelled: Das Vorhaben macht das mit einem neuen Auftrag.');
+
+  scene.decide('retry');
+  await whenIdle(engine);
+  expect(orders[2]).toContain('1. [ ] Mail A an Meier');
+  expect(orders[2]).toContain('1. [ ] Mail Neuer Anlauf: A an Meier');
+  expect(tasks().filter((task) => !/ (done|cancelled):/.test(task))).toEqual([]);
+  expect(scene.mission().status).toBe('done');
+});
+
 it('continues with a failed step when a person resumes its task and it finishes', async () => {
   let result: string | null = null;
   const scene = await missionScene(() => result);

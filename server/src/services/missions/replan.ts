@@ -15,6 +15,7 @@ import { retryUntilStored } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import { inertText } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
+import { cancelLater } from './cancelled-tasks.ts';
 import { askHowToGoOn, outdate, postSystemLine, refreshMissionCard } from './cards.ts';
 import { cheapRun } from './helper-run.ts';
 import { MAX_STEPS, readSteps, STEP_SCHEMA } from './plan.ts';
@@ -131,11 +132,12 @@ function applyAnswer(
     return;
   }
   store.transaction(() => {
-    for (const { id, status } of mission.steps) {
+    for (const { id, status, taskId } of mission.steps) {
       // A step that failed during the replanning stays, because its failure has its own replanning request.
       const isReplaced = keys.has(id) && !kept.some((step) => step.id === id);
       if (isReplaced && (status === 'pending' || status === 'failed')) {
         setStep(store, id, { status: 'dropped' });
+        if (taskId) cancelLater(store, [taskId]);
       }
     }
     insertSteps(store, missionId, planned, ids);

@@ -12,6 +12,7 @@ import { berlin } from '#base/time/berlin-time.ts';
 import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { now } from '#db/store/core.ts';
 import { briefFor, ceoName, contextFor } from './brief.ts';
+import { cancelOldTasks } from './cancelled-tasks.ts';
 import { askHowToGoOn, outdate, postCheck, postSystemLine, refreshMissionCard, stepCount } from './cards.ts';
 import { budgetStop, continueHeld } from './hold.ts';
 import { incognitoRefusal } from './plan.ts';
@@ -38,6 +39,7 @@ const MISSION_PARALLEL = 3;
 export function advance(engine: MissionsEngine, missionId: string): void {
   const { store, missions } = engine;
   const { replanning } = missions.state;
+  cancelOldTasks(engine);
   const mission = repairStarts(engine, missionId);
   if (!mission) return;
 

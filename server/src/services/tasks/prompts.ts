@@ -13,6 +13,7 @@
 
 import { isRecord, parseJson, textOf } from '@norv/shared/json';
 import type { Message } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { berlinDay, messageTimeText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
@@ -212,27 +213,36 @@ function decidedNote(store: Store, messageId: string, now: Date): string | null 
 
 /** A summary of the task so far, for a run whose harness session is gone. */
 export function continuationContext(engine: Pick<Engine, 'store' | 'chatExcerpt'>, taskId: string): string {
-  const { store } = engine;
-  const task = store.task(taskId);
+  const task = engine.store.task(taskId);
   if (!task) return '';
-  const plan = task.plan.map(({ text, done }, index) => `${index + 1}. [${done ? 'x' : ' '}] ${text}`);
+  const excerpt = task.chatId && engine.chatExcerpt(task.chatId, CONTEXT_MESSAGES);
+  return sections(
+    'Deine frühere Sitzung zu diesem Auftrag ist nicht mehr verfügbar. Bisheriger Stand:',
+    workSoFar(engine, task),
+    excerpt && `Chat mit dem Nutzer (Auszug):\n${excerpt}`,
+    'Mach auf dieser Grundlage weiter.',
+  );
+}
+
+/** The plan, the last steps, the person's words and the result of a task. Empty if it has none of them. */
+export function workSoFar(
+  { store }: Pick<Engine, 'store'>,
+  { id: taskId, chatId, plan: items }: Task,
+): string {
+  const plan = items.map(({ text, done }, index) => `${index + 1}. [${done ? 'x' : ' '}] ${text}`);
   const steps = store.lastStepSummaries(taskId, CONTEXT_STEPS).map((summary) => `- ${summary}`);
-  const refused = task.chatId ? store.refusedMessages(task.chatId) : [];
+  const refused = chatId ? store.refusedMessages(chatId) : [];
   const told = store.messagesForTask(taskId).flatMap((message) => {
     const text = refused.includes(message.id) ? null : toldBy(message);
     return text === null ? [] : { ...message, text };
   });
   const result = store.resultCard(taskId);
-  const excerpt = task.chatId && engine.chatExcerpt(task.chatId, CONTEXT_MESSAGES);
   return sections(
-    'Deine frühere Sitzung zu diesem Auftrag ist nicht mehr verfügbar. Bisheriger Stand:',
     plan.length > 0 && ['Plan:', ...plan].join('\n'),
     steps.length > 0 && ['Letzte Schritte:', ...steps].join('\n'),
     told.length > 0 &&
       lines('Was der Nutzer in diesem Auftrag geschrieben und entschieden hat:', ...historyLines(told)),
-    result && lines(`Dein letztes Ergebnis „${inertLine(result.title)}“:`, resultBlock(result.content)),
-    excerpt && `Chat mit dem Nutzer (Auszug):\n${excerpt}`,
-    'Mach auf dieser Grundlage weiter.',
+    result && lines(`Letztes Ergebnis „${inertLine(result.title)}“:`, resultBlock(result.content)),
   );
 }
 

@@ -4,9 +4,13 @@
  */
 
 import { Slices } from '#base/async/slices.ts';
+import { HASH } from '#base/git/shared-repository.ts';
 import { type MachineFolder, meetFolder } from '#services/node/folders/index.ts';
+import { hasHash } from '#services/node/project-folders/mirror-files.ts';
+import type { DeviceManifest } from '#services/node/project-folders/types.ts';
+import { hashOfVersion } from './decide.ts';
 import type { MirrorState } from './state.ts';
-import { isGone } from './transfer.ts';
+import { filesInHistory, isGone } from './transfer.ts';
 
 /**
  * Returns the entries of the baseline that still say who changed a file in the mirror. `identity` is that of the
@@ -24,22 +28,48 @@ export async function countingBaseline(
 }
 
 /**
- * Returns the baseline for a sync with the device's folder, which lists `files` now. It is empty, as in a first sync,
- * if this is another folder than in the last sync: its files may be older than the mirror, which then has the only copy
- * of newer work. If the device was paired again, only the files that both sides have count, so nothing is deleted.
+ * Returns the baseline for a sync with the device's folder, which answers with `manifest` now. If the device was paired
+ * again, only the files that both sides have count, so nothing is deleted.
+ *
+ * If this is another folder than in the last sync, its files may be older than the mirror, which then has the only copy
+ * of newer work. So only the files count whose content git has, as after the person has cloned the repository again.
  */
 export async function baselineFor(
   { base, deviceId, deviceFolder }: Pick<MirrorState, 'base' | 'deviceId' | 'deviceFolder'>,
-  { now, files, mirror }: { now: MachineFolder; files: object; mirror: string },
+  mirror: string,
+  now: MachineFolder,
+  manifest: Pick<DeviceManifest, 'files' | 'ignored' | 'git'>,
 ): Promise<Map<string, string>> {
+  const { files } = manifest;
   switch (meetFolder({ deviceId, identity: deviceFolder }, now)) {
     case 'same':
       return base;
     case 'maybe-cleaned':
       return await only(base, (path) => Object.hasOwn(files, path) && !isGone(mirror, path));
-    case 'other':
-      return new Map();
+    case 'other': {
+      const committed = new Set(await committedFiles(base, mirror, manifest));
+      return await only(base, (path) => committed.has(path));
+    }
   }
+}
+
+/** Returns the files that differ on the device, but not in the mirror, and whose content the device's git has. */
+async function committedFiles(
+  base: ReadonlyMap<string, string>,
+  mirror: string,
+  { files, ignored, git }: Pick<DeviceManifest, 'files' | 'ignored' | 'git'>,
+): Promise<string[]> {
+  if (!git?.head || !HASH.test(git.head)) return [];
+  const hidden = new Set(ignored);
+  const differing: string[] = [];
+  const slices = new Slices();
+  for (const [path, version] of base) {
+    const hash = hashOfVersion(version);
+    const isSame = Object.hasOwn(files, path) && files[path]?.[2] === hash;
+    if (!isSame && !hidden.has(path) && (await hasHash(mirror, path, hash))) differing.push(path);
+    await slices.pause();
+  }
+  return await filesInHistory(mirror, differing, git.head);
 }
 
 async function only(

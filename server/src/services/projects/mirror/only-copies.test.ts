@@ -239,6 +239,30 @@ test('a laptop that was restored from its backup does not take newer work away f
   expect(existsSync(join(inMirror, 'neu.txt'))).toBe(true);
 });
 
+test('a repository that is cloned again gets back only what git does not have', async () => {
+  const { app, sync, inMirror, onDevice } = mirrored({ 'a.txt': 'v0', 'old.txt': 'old', 'c.txt': 'v0' });
+  git(app, 'init', '-q', '-b', 'main');
+  git(app, 'add', '.');
+  git(app, 'commit', '-qm', 'first');
+  writeFiles(app, { 'notes.txt': 'never committed', 'c.txt': 'not committed' });
+  await sync();
+  const origin = `${app}-origin`;
+  git(app, 'clone', '-q', '.', origin);
+  rmSync(join(origin, 'old.txt'));
+  writeFiles(origin, { 'a.txt': 'v1' });
+  git(origin, 'add', '.');
+  git(origin, 'commit', '-qm', 'second');
+  writeFiles(inMirror, { 'agent.txt': 'by agent' });
+  rmSync(app, { recursive: true });
+  git(origin, 'clone', '-q', '.', app);
+
+  expect((await sync()).conflicts).toEqual(['c.txt']);
+  const files = ['.git', 'a.txt', 'agent.txt', 'c.txt', 'notes.txt'];
+  expect(readdirSync(inMirror).sort()).toEqual(files);
+  expect(readdirSync(app).sort()).toEqual([...files, 'c.txt.conflict-norv'].sort());
+  expect([onDevice('a.txt'), onDevice('c.txt.conflict-norv')]).toEqual(['v1', 'not committed']);
+});
+
 test('moving many files or switching to a smaller branch needs no confirmation', async () => {
   const offers = Object.fromEntries(
     Array.from({ length: 60 }, (_, i) => [`angebote/${i}.txt`, `offer ${i}`]),

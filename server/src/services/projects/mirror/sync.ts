@@ -86,7 +86,7 @@ export async function syncWithDevice(
 
   const manifest = await askDevice(job);
   const now = { deviceId: job.deviceId, identity: manifest.identity ?? null };
-  const baseline = await baselineFor(state, { now, files: manifest.files, mirror });
+  const baseline = await baselineFor(state, mirror, now, manifest);
   const device = await readDevice(manifest, state.listsAll, baseline);
   const { files, git } = device;
   // Aborting a rebase would undo whatever is written into the folder meanwhile.

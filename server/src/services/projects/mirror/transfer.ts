@@ -28,6 +28,7 @@ import { type FileList, hashOfVersion, isExecutableAfter, type SyncPlan, version
 
 const ENTRY_BYTES = 200;
 const READ_BYTES = 1024 * 1024;
+const SHA1_LENGTH = 40;
 
 const readAsync = promisify(read);
 
@@ -155,12 +156,7 @@ export async function giveToAgents(folder: string, paths: Iterable<string>): Pro
 export async function countInGit(mirror: string, paths: readonly string[]): Promise<number> {
   const gitDir = join(mirror, '.git');
   if (!statusOf(gitDir)) return 0;
-  const ids: string[] = [];
-  for (const path of paths) {
-    const content = await readMirrorFile(mirror, path);
-    if (content)
-      ids.push(createHash('sha1').update(`blob ${content.length}\0`).update(content).digest('hex'));
-  }
+  const ids = [...(await blobIds(mirror, paths)).values()];
   const command = {
     args: ['cat-file', '--batch-check=%(objecttype)'],
     input: `${ids.join('\n')}\n`,
@@ -168,6 +164,43 @@ export async function countInGit(mirror: string, paths: readonly string[]): Prom
   };
   const found = await git({ folder: mirror, gitDir }, command).catch(() => '');
   return found.split('\n').filter((type) => type === 'blob').length;
+}
+
+/**
+ * Returns those of the files whose content the history of a commit or of origin's branches contains. Unlike
+ * `countInGit`, this leaves out commits that only the mirror has. Reads the whole history.
+ */
+export async function filesInHistory(
+  mirror: string,
+  paths: readonly string[],
+  commit: string,
+): Promise<string[]> {
+  const gitDir = join(mirror, '.git');
+  if (paths.length === 0 || !statusOf(gitDir)) return [];
+  const ids = await blobIds(mirror, paths);
+  const wanted = new Set(ids.values());
+  const args = ['rev-list', '--objects', '--no-object-names', commit, '--remotes'];
+  // Git fails if the mirror lacks a part of the history.
+  const listed = await git({ folder: mirror, gitDir }, { args, bulk: true }).catch(() => '');
+  const found = new Set<string>();
+  const slices = new Slices();
+  for (let start = 0; start < listed.length; start += SHA1_LENGTH + 1) {
+    const id = listed.slice(start, start + SHA1_LENGTH);
+    if (wanted.has(id)) found.add(id);
+    await slices.pause();
+  }
+  return paths.filter((path) => found.has(ids.get(path) ?? ''));
+}
+
+/** Returns the ids under which git stores the contents of these files. Leaves out files that can't be read. */
+async function blobIds(mirror: string, paths: readonly string[]): Promise<Map<string, string>> {
+  const ids = new Map<string, string>();
+  for (const path of paths) {
+    const content = await readMirrorFile(mirror, path);
+    if (!content) continue;
+    ids.set(path, createHash('sha1').update(`blob ${content.length}\0`).update(content).digest('hex'));
+  }
+  return ids;
 }
 
 /** Whether the file no longer exists. A file behind an unreadable folder or a link counts as existing. */

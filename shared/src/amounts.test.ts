@@ -16,6 +16,7 @@ test.each<[string, number | null, string?]>([
   ['12.5', 12.5, 'maybe'],
   ['-12.50', -12.5, 'maybe'],
   ['125000', 125_000, 'maybe'],
+  ['512 345 678', 512_345_678, 'maybe'],
   [',5', 0.5, 'maybe'],
   // Amounts without a currency are read the German way.
   ['1.250', 1250, 'hardly'],

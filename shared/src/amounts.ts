@@ -50,7 +50,9 @@ export function readAmount(text: string): Amount | null {
   const digits = `${minus ? '-' : ''}${whole}${decimals && `.${decimals}`}`;
 
   const isUnlikely = currency === undefined && (decimals.length > 2 || unclearMark !== undefined);
-  const isSure = currency !== undefined || isGrouped || (decimalMark === ',' && decimals.length === 2);
+  // Customer numbers are also written like "512 345 678".
+  const isSum = isGrouped && (/\S/.test(mark ?? '') || decimals !== '');
+  const isSure = currency !== undefined || isSum || (decimalMark === ',' && decimals.length === 2);
   return {
     size: Number(digits),
     digits,

@@ -77,6 +77,10 @@ test.each<[unknown, string]>([
     { guest: { name: 'Huth' }, from: '2031-01-17', to: '2031-01-20', price: 95 },
     'Huth · 95 · Fr., 17.01.31 — Bank: pay',
   ],
+  // The title names what is paid, and neither a number of the purpose nor a part of the sum.
+  [{ payee: 'Huth', reference: '512 345 678', fee: 1.5, amount: 95 }, 'Huth · 95 · 512 345 678 — Bank: pay'],
+  [{ payee: 'Huth', reference: '512 345 678', rate: '95.00' }, 'Huth · 95.00 · 512 345 678 — Bank: pay'],
+  [{ kunde: 'Huth', betrag_netto: 100, betrag_brutto: 119 }, 'Huth · 119 — Bank: pay'],
   [{ notiz: 'Milch kaufen', liste: 3 }, 'Milch kaufen · liste 3 — Bank: pay'],
   [{ id: 4712, force: true, note: 'x'.repeat(500) }, 'Bank: pay (4712)'],
   ['text', 'Bank: pay'],

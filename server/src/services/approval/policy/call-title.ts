@@ -30,6 +30,13 @@ const DEPTH_MAX = 3;
 /** The labels of arguments that say who gets something, the preferred one first. */
 const PARTIES: readonly ArgumentLabel[] = ['Empfänger', 'An', 'Kunde', 'Lieferant'];
 
+/** The labels of arguments that say what a payment is for. Their numbers are never sums. */
+const PURPOSES: readonly ArgumentLabel[] = ['Verwendungszweck', 'Rechnung'];
+
+/** Names for amounts that are only a part of what is paid. */
+const PART_OF_SUM =
+  /(?:^|_)(?:fees?|net|sub|tax|vat|mwst|shipping|discount)(?:_|$)|gebuehr|netto|steuer|versand|rabatt/;
+
 /** Names for the account from which a person pays. Most payments share it, so a title prefers other accounts. */
 const OWN_ACCOUNT =
   /^(?:from|source|sender|debtor|payer|von|absender|auftraggeber|quell)_?(?:account|iban|konto|id)/;
@@ -126,7 +133,7 @@ function subjectOf(record: Fields, outer: Fields, unitOf: UnitOf, depth = 0): st
   const others = ofKind('text', 'list', ...(sum ? [] : (['number'] as const)));
   const list = entries.join(' · ');
   const lead = [party, title, list, ...others, ...ofKind('address', 'id')].find(Boolean);
-  const purpose = labelled('Verwendungszweck', 'Rechnung')[0]?.text;
+  const purpose = labelled(...PURPOSES)[0]?.text;
   const message = named('Nachricht', 'Text');
   const more = [list, sum && purpose, title, message, ...others].find(
     (text) => text && text !== lead && text !== sum,
@@ -195,15 +202,23 @@ function partsOf(record: Fields, units: Fields, unitOf: UnitOf): Part[] {
   });
 }
 
-/** The total, or else the first amount. */
+/** The total, or else the amount that is most likely what is paid in the end. */
 function sumOf(parts: readonly Part[]): string | undefined {
-  const amounts = parts.filter(({ kind }) => kind === 'amount');
-  return (amounts.find(({ label }) => label === 'Summe') ?? amounts[0])?.text;
+  const amounts = parts.filter((part) => part.kind === 'amount' && !isPurpose(part));
+  const rank = ({ label }: Part) => {
+    if (label === 'Summe' || label === 'Betrag') return label === 'Summe' ? 0 : 1;
+    return PART_OF_SUM.test(argumentWords(label)) ? 3 : 2;
+  };
+  return amounts.sort((one, other) => rank(one) - rank(other))[0]?.text;
 }
 
 /** Whether an argument could be a sum although its name does not say so. Beside a payee it counts as one. */
-function isNumber({ kind, text }: Part): boolean {
-  return kind === 'number' || (kind === 'text' && canBeMoney(text));
+function isNumber(part: Part): boolean {
+  return !isPurpose(part) && (part.kind === 'number' || (part.kind === 'text' && canBeMoney(part.text)));
+}
+
+function isPurpose({ label }: Part): boolean {
+  return PURPOSES.some((purpose) => purpose === label);
 }
 
 /** The time of an entry, or its beginning. A day and a time of day can be two arguments. */

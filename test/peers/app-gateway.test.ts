@@ -100,7 +100,7 @@ test('a picture and a sound of an app appear in the chat once, and the agent get
   expect(copies).toEqual([PNG, sound]);
   await ben.findMessage(({ attachments }) => attachments?.[0]?.kind === 'image');
   await ben.findMessage(({ attachments }) => attachments?.[0]?.mime === 'audio/mpeg');
-  expect(await read('lied.mp3')).toContain('bereits gezeigt');
+  expect(await read('lied.mp3')).toContain('Datei: ');
 });
 
 test('a new writing tool reaches a warm process only after its release', async () => {

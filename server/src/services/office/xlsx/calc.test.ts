@@ -77,6 +77,13 @@ test.each([
   ]);
 });
 
+test('customer numbers and postcodes are found as text and as numbers', () => {
+  const conditions = ['A1', '"01067"', 'A3', '"<>10023"', '">10000"'];
+  const formulas = conditions.map((condition) => [null, null, f(`SUMIF(A1:A5,${condition},B1:B5)`)]);
+  const rows = [['10023', 1], ['01067', 2], [10023, 4], ['Bar', 8], [null, 16], ...formulas];
+  expect(cachedValues(rows)).toEqual(['5', '2', '5', '26', '4']);
+});
+
 test('formulas beyond simple arithmetic and aggregates get no value', () => {
   const formulas = [
     ...['1/0', '1/(1/D1)', '2^2', 'A1&A1', '-B1', 'A1:F1', '{1}', '#N/A', 'ABS(1)'],

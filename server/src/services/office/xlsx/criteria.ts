@@ -48,18 +48,28 @@ function rankOf(value: CellValue): number {
  * that only the spreadsheet application can read, such as dates.
  */
 export function criterion(given: CellValue): ((value: CellValue) => boolean) | undefined {
-  if (typeof given !== 'string') return (value) => value !== null && compare(value, '=', given);
+  if (typeof given !== 'string') return equalTo(given);
   const [, operator = '', text = ''] = /^(<>|<=|>=|=|<|>)?(.*)$/s.exec(given) ?? [];
   const number = Number(text);
   if (text.trim() !== '' && Number.isFinite(number)) {
-    if (operator === '<>') return (value) => value !== number;
-    return (value) => typeof value === 'number' && compare(value, operator || '=', number);
+    const isEqual = equalTo(number);
+    if (operator === '<>') return (value) => !isEqual(value);
+    if (operator === '' || operator === '=') return isEqual;
+    return (value) => typeof value === 'number' && compare(value, operator, number);
   }
   // Ordered texts and what looks like a number or date depend on the language of the application.
   if (/^[\d\s.,:/%€+-]+$/.test(text) || /[<>]/.test(operator.replace('<>', ''))) return undefined;
   if (/^(?:wahr|falsch|true|false)$/i.test(text)) return undefined;
   const matches = text === '' ? isBlank(operator) : wildcard(text);
   return operator === '<>' ? (value) => !matches(value) : matches;
+}
+
+/** Digits that were written as text, such as postcodes and customer numbers, equal their number here. */
+function equalTo(given: CellValue): (value: CellValue) => boolean {
+  return (value) => {
+    const isDigits = typeof given === 'number' && typeof value === 'string' && /^\d+$/.test(value);
+    return value !== null && compare(isDigits ? Number(value) : value, '=', given);
+  };
 }
 
 /** With "=" only empty cells count, and with "" also empty texts. */

@@ -90,7 +90,7 @@ test.each<[Partial<RuleSpec>, string, string | null]>([
   [
     { target: 'firma.de', effect: 'modify-external' },
     '„Extern ändern“ bei firma.de fragt dich immer, auch im Autopilot.',
-    null,
+    'Apps sagen Norvd nicht, wo sie etwas ändern. Deshalb fragt dich jede solche Aktion.',
   ],
   [{ effect: 'publish' }, 'Veröffentlichen fragt dich immer, auch im Autopilot.', null],
 ])('%o reads as a sentence', (values, sentence, caveat) => {
@@ -135,6 +135,10 @@ describe('a rule from outside', () => {
     [{ action: 'ask', target: 'firma' }, NO_DOMAIN],
     [{ action: 'ask' }, 'Nenne ein Ziel (Adresse oder Domain) oder eine Wirkung.'],
     [{ action: 'ask', effect: 'read' }, 'Lesen fragt nie — dafür gibt es keine Regel.'],
+    [
+      { action: 'ask', effect: 'internal', target: 'firma.de' },
+      '„Intern“ bleibt in Norvd und hat kein Ziel. Lass es weg.',
+    ],
     [{ action: 'trust', effect: 'delete' }, 'Vertrauen braucht ein Ziel (Adresse oder Domain).'],
     [
       { action: 'trust', effect: 'delete', target: 'firma.de' },

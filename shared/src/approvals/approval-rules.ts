@@ -104,7 +104,10 @@ export function ruleSentence(
     : `„${label}“ bei ${target} fragt dich immer, auch im Autopilot.${scope}`;
 }
 
-const concernsMail = (effect: Effect | null) => effect === null || effect === 'communicate';
+/** Whether a rule with this effect and a target is only about mails. */
+export function concernsMail(effect: Effect | null): boolean {
+  return effect === null || effect === 'communicate';
+}
 
 /** Returns the note about what a rule for mails doesn't cover, or null. */
 export function ruleCaveat({
@@ -112,9 +115,10 @@ export function ruleCaveat({
   effect,
   target,
 }: Pick<RuleSpec, 'action' | 'effect' | 'target'>): string | null {
-  return target && (action === 'trust' || concernsMail(effect))
+  if (!target) return null;
+  return action === 'trust' || concernsMail(effect)
     ? 'Gilt für Mail-Apps in Norvd, nicht für Mail auf deinem Rechner oder Webmail im Browser.'
-    : null;
+    : 'Apps sagen Norvd nicht, wo sie etwas ändern. Deshalb fragt dich jede solche Aktion.';
 }
 
 /** Whether a rule with this effect and target may have the action "trust". */
@@ -151,7 +155,8 @@ const isBlank = (value: unknown) => typeof value === 'string' && value.trim() ==
 
 function askRefusal(effect: Effect | null, target: string | null): string | null {
   if (!target && !effect) return 'Nenne ein Ziel (Adresse oder Domain) oder eine Wirkung.';
-  return effect === 'read' ? 'Lesen fragt nie — dafür gibt es keine Regel.' : null;
+  if (effect === 'read') return 'Lesen fragt nie — dafür gibt es keine Regel.';
+  return effect === 'internal' && target ? '„Intern“ bleibt in Norvd und hat kein Ziel. Lass es weg.' : null;
 }
 
 function trustRefusal(effect: Effect | null, target: string | null): string | null {

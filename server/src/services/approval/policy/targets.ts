@@ -1,8 +1,13 @@
 /** Determines the recipients or the page of a tool call, and which of a person's rules cover them. */
 
-import { normalizeAddress, normalizeHost, targetMatches } from '@norv/shared/approvals/approval-rules';
+import {
+  concernsMail,
+  normalizeAddress,
+  normalizeHost,
+  targetMatches,
+} from '@norv/shared/approvals/approval-rules';
 import { isBroadDomain } from '@norv/shared/approvals/broad-domains';
-import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
+import { HARD_EFFECTS, reachesOutside } from '@norv/shared/approvals/effects';
 import { isRecipientRole, mailRole } from '@norv/shared/approvals/mail-arguments';
 import type { Effect, MailPreview } from '@norv/shared/records/approval';
 import type { ApprovalRule } from '@norv/shared/records/rules';
@@ -13,8 +18,11 @@ import type { Classification } from './record.ts';
 import { fieldsOf } from './text.ts';
 
 export interface ActionTargets {
-  /** `mail` has the recipients as targets, `host` the host of the page that is opened. */
-  kind: 'mail' | 'host' | 'none';
+  /**
+   * `mail` has the recipients as targets, `host` the host of the page that is opened. A `message` may also go to people
+   * whom the input does not name, so no rule trusts it.
+   */
+  kind: 'mail' | 'message' | 'host' | 'none';
   /** The targets in the notation of the rules, without duplicates. */
   targets: string[];
   /** A target is missing or unreadable. Every rule that asks then applies, and no rule that trusts. */
@@ -45,7 +53,8 @@ export function actionTargets(
     case `${BROWSER_PREFIX}browser_tabs`:
       return (url ?? '') === '' ? NO_TARGETS : pageTarget(url);
     default:
-      return effect === 'communicate' && preview.kind === 'mail' ? mailTargets(input, preview) : NO_TARGETS;
+      if (effect !== 'communicate') return NO_TARGETS;
+      return preview.kind === 'mail' ? mailTargets(input, preview) : messageTargets(tool, input);
   }
 }
 
@@ -86,6 +95,15 @@ function mailTargets(input: unknown, { to, cc = [], bcc = [] }: MailPreview): Ac
     targets: [...new Set(found.filter((address) => address !== null))],
     unreadable: !addressed || anywhere.includes(null) || read.some(({ readable }) => !readable),
   };
+}
+
+/** A mail whose recipients stand deep in the input is no `mail`, and neither is the invitation to an appointment. */
+function messageTargets(tool: string, input: unknown): ActionTargets {
+  const addresses = inputRecipients(input).map(normalizeAddress);
+  const targets = addresses.filter((address) => address !== null);
+  const isMail = /mail/i.test(tool.split('__').at(-1) ?? '');
+  const unreadable = targets.length < addresses.length || (isMail && targets.length === 0);
+  return { kind: 'message', targets: [...new Set(targets)], unreadable };
 }
 
 interface Addresses {
@@ -161,14 +179,17 @@ export function evaluate<Rule extends Covering>(
     (rule) =>
       (rule.agentId === null || rule.agentId === agentId) && (rule.effect === null || rule.effect === effect),
   );
-  const asksAbout = ({ target }: Rule) =>
-    target === null ||
-    (kind !== 'none' &&
-      (unreadable || targets.some((one) => targetMatches({ target }, one, { subdomains: true }))));
+  const asksAbout = (rule: Rule) => {
+    const { target } = rule;
+    if (target === null) return true;
+    // Apps don't say where they publish or change something, so it may be there.
+    if (kind === 'none') return !concernsMail(rule.effect) && reachesOutside(effect);
+    return unreadable || targets.some((one) => targetMatches({ target }, one, { subdomains: true }));
+  };
   const ask =
     effect === 'read' ? undefined : holding.find((rule) => rule.action === 'ask' && asksAbout(rule));
   if (ask) return { ask, trust: null };
-  if (unreadable || targets.length === 0) return { ask: null, trust: null };
+  if (kind === 'message' || unreadable || targets.length === 0) return { ask: null, trust: null };
 
   const covering = targets.map((one) =>
     holding.find(

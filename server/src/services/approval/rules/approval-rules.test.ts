@@ -85,7 +85,22 @@ test.each([
   expect(ask).toBeNull();
 });
 
-test('a new tab without a page and a shell command have no target, so only rules for an effect cover them', () => {
+test.each<[string, object, boolean]>([
+  ['send_email', { message: { toRecipients: [{ email: 'a@firma.de' }] } }, true],
+  ['send_email', { contact_id: 7 }, true],
+  ['create_event', { attendees: ['a@firma.de'] }, true],
+  ['send_message', { channel: 'team', text: 'Frag a@firma.de' }, false],
+])('mails to firma.de always ask, so %s with %j asks: %s', (tool, input, asks) => {
+  const { rules, agent } = start();
+  const verdict = () =>
+    rules.verdict(OWNER_ID, agent.id, `mcp__Acme__${tool}`, input, classifyConnector('Acme', tool, input));
+  rules.create(OWNER_ID, { action: 'trust', target: 'a@firma.de' });
+  expect(verdict()).toMatchObject({ ask: null, trust: null });
+  rules.create(OWNER_ID, { action: 'ask', target: 'firma.de' });
+  expect(verdict().ask !== null).toBe(asks);
+});
+
+test('a new tab without a page and a shell command name no target, so only rules with their effect cover them', () => {
   const { rules, agent, open } = start();
   const none = { kind: 'none', targets: [], unreadable: false };
   expect(open('mcp__browser__browser_tabs', '').targets).toEqual(none);
@@ -101,6 +116,8 @@ test('a new tab without a page and a shell command have no target, so only rules
     );
   rules.create(OWNER_ID, { action: 'ask', target: 'firma.de' });
   expect(run()).toEqual({ ask: null, trust: null, targets: none });
+  const atFirma = rules.create(OWNER_ID, { action: 'ask', effect: 'publish', target: 'firma.de' });
+  expect(run().ask).toEqual(atFirma);
   rules.create(OWNER_ID, { action: 'ask', effect: 'publish' });
   expect(run().ask?.sentence).toBe(
     'Veröffentlichen fragt dich immer, auch im Autopilot. Für alle deine Agenten.',

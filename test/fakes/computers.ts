@@ -212,6 +212,11 @@ export class FakeComputers implements Computers {
     return (named ?? (this.location === 'mac' ? this.nodes[0] : undefined))?.deviceId ?? null;
   }
 
+  isHeld(key: string, machine?: string | null): boolean {
+    const needed = this.neededNode(key, machine);
+    return needed !== null && this.nextNode(key, machine)?.deviceId !== needed;
+  }
+
   /** Whether this machine has Docker. Without it, computers run only on nodes. */
   hasLocalDocker = true;
 

@@ -61,10 +61,7 @@ export async function runLocation(
   if (wish.beforeEnsure && !(await wish.beforeEnsure())) return onHost;
 
   // Chats that wait for a next message may keep the computer away from the machine on which this run belongs.
-  const needed = wish.serverOnly ? null : computer.neededNode(key, wish.machine);
-  if (needed !== null && computer.nextNode(key, wish.machine)?.deviceId !== needed) {
-    await engine.closeIdleChats(agent.id);
-  }
+  if (!wish.serverOnly && computer.isHeld(key, wish.machine)) await engine.closeIdleChats(agent.id);
   // Claude's login stays with the daemon, so Claude can't work on a node that doesn't forward its requests.
   const oldNode =
     inContainer && usesMainRuntime(engine, agent.harness)

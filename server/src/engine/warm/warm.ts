@@ -120,7 +120,7 @@ function placeKey(engine: Engine, agent: Agent, gate: ChatGate): unknown[] {
   const browser = agent.computer !== 'none' && chatBrowser(engine, gate.key);
   const last = lastMachine(engine.store, chatWork(gate.chatId, agent.id));
   const machine = engine.computer?.neededNode(gate.key, last);
-  return [folders.sort().join('+'), connectorsOf(gate, agent), browser, machine];
+  return [folders.sort().join('+'), connectorsOf(gate, agent), browser, agent.location, machine];
 }
 
 function closeSurplus(engine: Engine, chatId: string): void {

@@ -59,14 +59,15 @@ class Node extends EventEmitter {
 }
 
 /** A device belongs to the person whose name it begins with. Keys are "<agent>" for the owner or "<agent>.<person>". */
-async function scene(location: AgentLocation = 'mac') {
+async function scene(initial: AgentLocation = 'mac') {
+  const agent = { location: initial };
   const { manager, docker, root } = await readyManager();
   const events: ServerEvent[] = [];
   const folders = [`${root}/device-projects/prj_1/mirror`, `${root}/projects-elsewhere/own`, '/srv/own'];
   const computers = new ComputerDispatcher({
     local: manager,
     base: { ...manager.cfg, extraFolders: () => folders },
-    locationOf: () => location,
+    locationOf: () => agent.location,
     emit: (event) => events.push(event),
     owns: (deviceId, key) => deviceId.startsWith(key.split('.')[1] ?? 'owner'),
   });
@@ -75,7 +76,7 @@ async function scene(location: AgentLocation = 'mac') {
     computers.signInNode(node as unknown as NodeConnection);
     return node;
   };
-  return { computers, manager, docker, events, folders, signIn };
+  return { agent, computers, manager, docker, events, folders, signIn };
 }
 
 test("a computer starts on its person's node, and otherwise here", async () => {
@@ -125,6 +126,19 @@ test("a computer that belongs on its person's node leaves this machine as soon a
   release();
   await computers.ensure('ada');
   expect(computers.onNode('ada')).toBe('owner-1');
+});
+
+test('an agent that gets the server as its workplace leaves the laptop as soon as nothing uses its computer', async () => {
+  const { agent, computers, signIn } = await scene('auto');
+  signIn('owner-1');
+  await computers.ensure('ada');
+  const release = computers.use('ada');
+  agent.location = 'server';
+  expect([computers.nextNode('ada')?.name, computers.isHeld('ada')]).toEqual(['owner-1', true]);
+  release();
+  expect([computers.nextNode('ada'), computers.isHeld('ada')]).toEqual([null, false]);
+  await computers.ensure('ada');
+  expect(computers.onNode('ada')).toBeNull();
 });
 
 test('a computer starts on a node whose Docker has answered too late when the node connected', async () => {

@@ -379,6 +379,12 @@ export class ComputerDispatcher {
     return this.#neededNode(key, machine)?.connection.deviceId ?? null;
   }
 
+  /** Whether the key's next run belongs on another machine, but the computer stays where it is in use. */
+  isHeld(key: string, machine?: string | null): boolean {
+    const needed = this.#neededNode(key, machine);
+    return needed !== undefined && needed !== this.#nextNode(key, machine);
+  }
+
   /**
    * The node on which the key's next run would take place; null on this machine. `machine` is the option of `ensure`.
    */
@@ -476,24 +482,26 @@ export class ComputerDispatcher {
 
   /**
    * The node for the next start; null for this machine. A computer that is running or starting stays where it is, but
-   * moves to the node on which the next run belongs as soon as nothing uses it.
+   * moves to the machine on which the next run belongs as soon as nothing uses it.
    */
   #nextNode(key: string, machine?: string | null): NodeEntry | null {
     if (this.#pins.has(key) || isOutsideKey(key)) return null;
     const needed = this.#neededNode(key, machine);
-    if (needed && isIdle(this.#holder(key), key)) return needed;
+    if (needed !== undefined && isIdle(this.#holder(key), key)) return needed;
     const assigned = this.#assignedNode(key);
     const stays = this.#holder(key).info(key).status !== 'off' || assigned?.connection.hello.docker;
     if (stays) return assigned;
-    return this.#options.locationOf(key) === 'server' ? null : this.#ownNode(key);
+    return needed === undefined ? this.#ownNode(key) : needed;
   }
 
-  #neededNode(key: string, machine?: string | null): NodeEntry | null {
+  /** The node on which the next run belongs; null for this machine. Undefined if it can take place anywhere. */
+  #neededNode(key: string, machine?: string | null): NodeEntry | null | undefined {
     const location = this.#options.locationOf(key);
     if (location === 'server' || isOutsideKey(key)) return null;
     const named = machine ? this.#nodes.get(machine) : null;
     if (named && this.#canRun(named, key)) return named;
-    return location === 'mac' || machine === UNKNOWN_MACHINE ? this.#ownNode(key) : null;
+    const own = location === 'mac' || machine === UNKNOWN_MACHINE ? this.#ownNode(key) : null;
+    return own ?? undefined;
   }
 
   /** A connected node of the key's person, if possible the one that has the computer or had it last. */

@@ -123,6 +123,7 @@ export class Memory {
   init(): void {
     attempt('Fakten wiederherstellen', () => this.#facts.restore());
     attempt('Archiv vorbereiten', () => this.#scheduleBackfill());
+    attempt('Nachlese fortsetzen', () => this.harvest.resume());
     this.#tick = setInterval(() => this.#maintain(), TICK_MS).unref();
   }
 

@@ -7,6 +7,7 @@ import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import { listFacts } from '../facts/rows.ts';
+import { Memory } from '../index.ts';
 import { memoryScene } from '../testing.ts';
 
 /**
@@ -68,6 +69,34 @@ it('turns in quick succession are harvested in one run, and a correction replace
   turn(round, 'Ab jetzt Berichte immer kurz', 'Gut.', chat.agentId);
   await memory.idle();
   expect([facts(round.id).length, facts(mia).length, facts().length]).toEqual([1, 0, 1]);
+});
+
+it('a correction late in a long conversation replaces the fact', async () => {
+  const { memory, chat, turn, runs } = harvesting();
+  const values = { scope: 'norv', kind: 'fact', sourceType: 'pelko', userId: OWNER_ID } as const;
+  const rent = memory.createFact({ ...values, text: 'Die Miete in Köln beträgt 1200 Euro.' });
+  turn(chat, `Bitte prüfe den Angebotstext. ${'Farbe Lack Pinsel Leiter Folie '.repeat(60)}`, 'Gern.');
+  turn(chat, 'Und noch eine Prüfung zum Lack', `Fertig. ${'Der Lack deckt gut. '.repeat(90)}`);
+  turn(chat, 'Übrigens: Die Miete in Köln ist jetzt 1300', 'Gut.');
+  await memory.idle();
+  expect(runs).toHaveLength(1);
+  expect(runs[0]?.prompt).toContain(`[${rent.id}]`);
+});
+
+it('turns that waited when the daemon ended are harvested once after the next start', async () => {
+  const { engine, chat, turn, memory, runs, facts } = harvesting();
+  turn(chat, 'Hallo', 'Hallo.');
+  turn(chat, 'Ab jetzt Angebote immer als PDF', 'Gern.');
+  memory.stop();
+  for (const expected of [1, 1]) {
+    const next = new Memory(engine, memory.config);
+    next.init();
+    await next.idle();
+    next.stop();
+    expect(runs).toHaveLength(expected);
+  }
+  expect(runs[0]?.prompt).toMatch(/Hallo.*PDF/s);
+  expect(facts()).toEqual(['Nutzer: Ab jetzt Angebote immer als PDF']);
 });
 
 it('each turn restarts the quiet time', async () => {
@@ -230,6 +259,7 @@ it('the waiting turns of a deleted chat are dropped', async () => {
   const { chat, turn, memory, runs } = harvesting();
   turn(chat, 'Ab jetzt immer als PDF', 'Gut.');
   memory.forgetChat(chat.id);
+  memory.harvest.resume();
   await memory.idle();
   expect(runs).toHaveLength(0);
 });

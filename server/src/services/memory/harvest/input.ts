@@ -22,10 +22,14 @@ export interface HarvestInput {
   agent: Agent;
   projectId: string | null;
   conversation: string;
+  /** The texts for which known facts are searched, one for each turn: a search goes by the first words of its text. */
+  topics: string[];
   /** The result of a task. It may quote anybody, so the prompt marks it as content from outside. */
   taskResult?: string;
   /** The id of the last question or of the task, which the facts name as their source. */
   sourceRef: string;
+  /** The agent's answers, if the input is from a chat. */
+  answerIds: string[];
   origin: 'chat' | 'task';
 }
 
@@ -40,21 +44,25 @@ export function chatInput(
   if (!last) return null;
   const { store } = engine;
   const maskUser = store.maskUser({ chatId: chat.id });
-  const lines = passes.flatMap(({ question, answer }) => {
+  const turns = passes.map(({ question, answer }) => {
     // People's messages are stored as typed, and a fact outlives its conversation.
     const asked = shorten(plainMentions(store.mask(question.text, maskUser)), TEXT_MAX);
-    return [
-      `${speakerLabel(engine, question, chat)} (${messageTimeText(new Date(question.created))}): ${asked}`,
-      `${agentLabel(engine.store, agent.id)}: ${shorten(plainMentions(answer.text), TEXT_MAX)}`,
-    ];
+    const answered = shorten(plainMentions(answer.text), TEXT_MAX);
+    const time = messageTimeText(new Date(question.created));
+    return {
+      topic: `${asked}\n${answered}`,
+      text: `${speakerLabel(engine, question, chat)} (${time}): ${asked}\n${agentLabel(store, agent.id)}: ${answered}`,
+    };
   });
   return {
     chat,
     chatId: chat.id,
     agent,
     projectId: chat.projectId ?? null,
-    conversation: lines.join('\n'),
+    conversation: turns.map(({ text }) => text).join('\n'),
+    topics: turns.map(({ topic }) => topic),
     sourceRef: last.question.id,
+    answerIds: passes.map(({ answer }) => answer.id),
     origin: 'chat',
   };
 }
@@ -69,14 +77,18 @@ export function taskInput(
   // The brief has the vault values that the agent needs for the task.
   const masked = (text: string) => shorten(store.mask(text, store.maskUser({ taskId: id })), TEXT_MAX);
   const order = `Auftrag an ${agent.name} (${time}): ${masked(title)}`;
+  const conversation = description ? `${order}\nBriefing: ${masked(description)}` : order;
+  const taskResult = shorten(result, RESULT_MAX);
   return {
     chat: store.chat(chatId),
     chatId,
     agent,
     projectId,
-    conversation: description ? `${order}\nBriefing: ${masked(description)}` : order,
-    taskResult: shorten(result, RESULT_MAX),
+    conversation,
+    topics: [conversation, taskResult],
+    taskResult,
     sourceRef: id,
+    answerIds: [],
     origin: 'task',
   };
 }

@@ -19,6 +19,8 @@ import { HARVEST_SCHEMA, harvestPrompt, harvestSystem } from './prompt.ts';
 const BUDGET_USD = 0.05;
 const QUERY_MAX = 3000;
 const SIMILAR_FACTS = 10;
+/** The most known facts that a run compares, so that a long conversation stays within its budget. */
+const KNOWN_MAX = 30;
 const DECISIONS_MAX = 8;
 /** The highest importance of a fact from a task's result, because the result may quote strangers. */
 const TASK_IMPORTANCE_MAX = 3;
@@ -34,17 +36,11 @@ export async function harvest(
   input: HarvestInput,
 ): Promise<'done' | 'no-harness'> {
   const { store, groups } = engine;
-  const { chatId, agent, conversation, taskResult = '' } = input;
+  const { chatId, agent } = input;
   if (!isWanted(engine, memory, input)) return 'done';
   await memory.loaded();
-  const hits = await memory.search(cut(`${conversation}\n${taskResult}`, QUERY_MAX), {
-    scope: memory.scopeFor(agent.id, input.chat, input.projectId),
-    area: 'facts',
-    k: SIMILAR_FACTS,
-  });
-  // The model sees and replaces only facts of this person or round, neither shared ones nor those of others.
   const principal = store.principalOf(chatId);
-  const known = hits.flatMap(({ memoryEntry }) => (memoryEntry?.userId === principal ? [memoryEntry] : []));
+  const known = await knownFacts(memory, input, principal);
   const replaceable = known.filter(({ kind }) => kind !== 'lesson');
   const lessons = known.filter(({ kind }) => kind === 'lesson');
 
@@ -73,6 +69,28 @@ export async function harvest(
     store.audit('norv', 'memory.harvest', input.sourceRef, { agent: agent.id, facts: count });
   }
   return 'done';
+}
+
+/**
+ * The facts that the conversation may repeat or correct: the best ones for each topic, then the second best, and so on.
+ * The model sees and replaces only facts of this person or round, neither shared ones nor those of others.
+ */
+async function knownFacts(
+  memory: Memory,
+  { topics, agent, chat, projectId }: HarvestInput,
+  principal: string,
+): Promise<MemoryEntry[]> {
+  const scope = memory.scopeFor(agent.id, chat, projectId);
+  const found: MemoryEntry[][] = [];
+  for (const topic of topics) {
+    const hits = await memory.search(cut(topic, QUERY_MAX), { scope, area: 'facts', k: SIMILAR_FACTS });
+    found.push(hits.flatMap(({ memoryEntry }) => (memoryEntry?.userId === principal ? [memoryEntry] : [])));
+  }
+  const ranks = Array.from({ length: SIMILAR_FACTS }, (_, rank) =>
+    found.flatMap((facts) => facts[rank] ?? []),
+  );
+  const byId = new Map(ranks.flat().map((fact) => [fact.id, fact]));
+  return [...byId.values()].slice(0, KNOWN_MAX);
 }
 
 /** Whether the run is still wanted. It may have waited for hours, and settings, chat or agent may have changed. */

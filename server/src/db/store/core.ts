@@ -5,7 +5,7 @@ import type { Workspace } from '@norv/shared/records/state';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { whoActs } from '#base/acting-person.ts';
-import { maskTexts } from '#base/masking.ts';
+import { mapTexts, maskTexts } from '#base/masking.ts';
 import { berlin, berlinDay, berlinTimestamp } from '#base/time/berlin-time.ts';
 import type { Lookup } from '../lookup-cache.ts';
 import { statement, valueStatement } from '../statements.ts';
@@ -53,6 +53,31 @@ const REDACTED_SIGNATURE = new RegExp(`${SIGNATURE_NAME}…`, 'i');
 export function redactSignatures(text: string, own: (signature: string) => boolean): string {
   return text.replace(SIGNATURE, (whole, name: string, signature: string) =>
     own(signature.toLowerCase()) ? `${name}…` : whole,
+  );
+}
+
+/**
+ * Puts the removed signatures back into the texts of a JSON value, for links that `original` has as well. A link that a
+ * person has changed stays invalid.
+ */
+export function restoreSignatures(value: unknown, original: unknown): unknown {
+  const links = new Map<string, string>();
+  mapTexts(original, (text) => {
+    // Splitting first keeps the search linear in long texts.
+    for (const word of text.split(/[\s"'<>()[\]]+/)) {
+      let start = 0;
+      for (const { 0: found, 1: name = '', index } of word.matchAll(SIGNATURE)) {
+        const end = index + found.length;
+        links.set(`${word.slice(start, index)}${name}…`, word.slice(start, end));
+        start = end;
+      }
+    }
+    return text;
+  });
+  return mapTexts(value, (text) =>
+    hasRedactedSignature(text)
+      ? [...links].reduce((restored, [redacted, link]) => restored.replaceAll(redacted, () => link), text)
+      : text,
   );
 }
 

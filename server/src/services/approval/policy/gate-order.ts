@@ -5,6 +5,7 @@ import type { Level } from '@norv/shared/records/agent';
 import type { GrantScope } from '@norv/shared/records/approval';
 import type { ToolRule } from '@norv/shared/records/apps';
 import type { ApprovalRule } from '@norv/shared/records/rules';
+import { restoreSignatures } from '#db/store/core.ts';
 import { absoluteBrowserFilename } from './browser.ts';
 import { type Decision, decide } from './decide.ts';
 import type { Classification, GrantOffer } from './record.ts';
@@ -94,7 +95,8 @@ export interface ApprovedVersion {
 
 /**
  * The input with which an approved call runs. The stored input lacks secrets and link signatures. If the person has not
- * edited it and this is still the same call (`sameCall`), the call's own input is used instead.
+ * edited it and this is still the same call (`sameCall`), the call's own input is used instead. Otherwise the links that
+ * the call still has get their signatures back.
  */
 export function versionToRun(
   call: { tool: string; input: unknown; runDir?: string },
@@ -102,5 +104,5 @@ export function versionToRun(
   sameCall = true,
 ): unknown {
   if (sameCall && !approved.changed) return call.input;
-  return absoluteBrowserFilename(call.tool, approved.input, call.runDir);
+  return absoluteBrowserFilename(call.tool, restoreSignatures(approved.input, call.input), call.runDir);
 }

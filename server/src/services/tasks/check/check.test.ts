@@ -183,16 +183,22 @@ describe('a late approval', () => {
     expect((await writer.card()).card.input.content).toBe('TOKEN=•••\n');
   });
 
-  test('keeps the signature of an unchanged link, and notes when a changed version has lost it', async () => {
+  test('keeps the signature of a link in a changed version, and notes if the link itself was changed', async () => {
     const { store, task } = agentWithTasks();
     store.ownSignature = () => true;
     const mail = task();
-    const input = { ...MAIL, body: `https://files.example/a.pdf?X-Amz-Signature=${'ab'.repeat(32)}` };
+    const link = (name: string, signature: string) =>
+      `[Datei](https://files.example/${name}?X-Amz-Signature=${signature})`;
+    const input = { ...MAIL, body: `Hallo ${link('a.pdf', 'ab'.repeat(32))}` };
     await mail.decideLate(SEND, input);
     expect(await mail.check(SEND, input)).toMatchObject({ updatedInput: input });
+
+    await mail.decideLate(SEND, input, { input: { ...input, body: `Liebe Ada, ${link('a.pdf', '…')}!` } });
+    const updatedInput = { ...input, body: `Liebe Ada, ${link('a.pdf', 'ab'.repeat(32))}!` };
+    expect(await mail.check(SEND, input)).toMatchObject({ updatedInput });
     expect(mail.steps().at(-1)).toMatch(/\(freigegeben\)$/);
 
-    await mail.decideLate(SEND, input, { input: { ...input, subject: 'Neu' } });
+    await mail.decideLate(SEND, input, { input: { ...input, body: link('b.pdf', '…') } });
     await mail.check(SEND, input);
     expect(mail.steps().at(-1)).toMatch(
       /\(freigegeben; Signatur geschwärzt — Link in dieser Fassung ungültig\)$/,

@@ -162,6 +162,17 @@ export const artifacts = {
     ).all(artifact);
   },
 
+  /** Whether a version was made in this chat and task, where its card is. */
+  isArtifactVersionOf(
+    this: Store,
+    { id, version }: Pick<Artifact, 'id' | 'version'>,
+    { chatId, taskId }: { chatId: string; taskId: string | null },
+  ): boolean {
+    const sql = `SELECT 1 FROM messages WHERE ${CARD_ARTIFACT} = ? AND ${cardField('version')} = ?
+      AND chat_id = ? AND task_id IS ? LIMIT 1`;
+    return valueStatement<number>(this.db, sql).get(id, version, chatId, taskId) === 1;
+  },
+
   /** The agents that were invited to work on the artifact, in the order in which they were added. */
   artifactInvited(this: Store, artifact: string): string[] {
     return valueStatement<string>(

@@ -158,6 +158,24 @@ it('lets a colleague revise the version that it has read, and stores the result 
   expect(await save({}, round)).toMatchObject({ created: true });
 });
 
+it('lets an agent revise its own live page from another chat or task only after reading it', async () => {
+  const { store, save, ada } = scene();
+  const page = { live: true, schema: SCHEMA };
+  await save(page);
+  await save({ ...page, content: html('2') });
+  const { id: chatId } = ada.chat;
+  const task = { chatId, taskId: testTask(store, ada.agent.id, chatId) };
+  const revised = { ...page, content: html('3') };
+  await expect(save(revised, task)).rejects.toMatchObject({
+    message: expect.stringContaining(
+      'hast du zuletzt in einem anderen Gespräch oder Auftrag gebaut (v2). Lies',
+    ),
+  });
+  expect((await save({ ...revised, baseVersion: 2 }, task)).artifact.version).toBe(3);
+  expect((await save({ ...page, content: html('4') }, task)).artifact.version).toBe(4);
+  await expect(save({ ...page, content: html('5') })).rejects.toMatchObject({ status: 409 });
+});
+
 it('makes a page live after its version is stored, and refuses that for external runs', async () => {
   const test = scene();
   const { save, cards, eventsOf } = test;

@@ -103,7 +103,7 @@ export function checkSave(
     checkMaintainer(engine, agentId, previous, input);
     const refusal = input.live === false && previous.live ? engine.live.endRefusal(previous) : null;
     if (refusal) throw new HttpError(409, refusal);
-    checkBaseVersion(engine, agentId, previous, input.baseVersion);
+    checkBaseVersion(engine, agentId, location, previous, input.baseVersion);
   }
   const schema = effectiveSchema(engine, previous, kind, input);
   const isLive = schema !== null || (previous?.live === true && input.live !== false);
@@ -197,17 +197,27 @@ function checkMaintainer(
   throw new HttpError(403, message);
 }
 
-/** Prevents an agent from overwriting a version that it has not read. */
+/**
+ * Prevents an agent from overwriting a version that it has not read. In another conversation or task, it remembers an
+ * earlier version of its own live page, too. Reports are made anew each time.
+ */
 function checkBaseVersion(
   { store }: ArtifactsEngine,
   agentId: string,
-  { id, title, version, agentId: creatorId }: Artifact,
+  location: ArtifactLocation,
+  previous: Artifact,
   baseVersion: number | undefined,
 ): void {
+  const { id, title, version, agentId: creatorId } = previous;
   const builderId = store.artifactVersions(id).at(-1)?.agentId ?? creatorId;
   const name = store.agent(builderId)?.name ?? builderId;
-  if (baseVersion === undefined && builderId !== agentId) {
-    const message = `„${title}“ hat zuletzt ${name} gebaut (v${version}). Lies die aktuelle Fassung (read: true) und gib base_version ${version} mit.`;
+  const isOwn = builderId === agentId;
+  if (
+    baseVersion === undefined &&
+    !(isOwn && (!previous.live || store.isArtifactVersionOf(previous, location)))
+  ) {
+    const builder = isOwn ? 'hast du zuletzt in einem anderen Gespräch oder Auftrag' : `hat zuletzt ${name}`;
+    const message = `„${title}“ ${builder} gebaut (v${version}). Lies die aktuelle Fassung (read: true) und gib base_version ${version} mit.`;
     throw new HttpError(409, message);
   }
   if (baseVersion !== undefined && baseVersion !== version) {

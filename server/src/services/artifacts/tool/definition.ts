@@ -67,7 +67,7 @@ export function artifactToolText(fileSource: FileSource): Omit<McpToolDef, 'hand
         base_version: {
           type: 'number',
           description:
-            'Beim Überarbeiten: die Version, auf der du aufbaust. Gibt es inzwischen eine neuere von jemand anderem, wird abgelehnt statt überschrieben',
+            'Beim Überarbeiten: die Version, auf der du aufbaust. Gibt es inzwischen eine neuere, wird abgelehnt statt überschrieben',
         },
         change: text('Beim Überarbeiten: was sich geändert hat, ein kurzer Satz'),
         live: {

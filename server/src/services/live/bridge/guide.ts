@@ -71,8 +71,8 @@ export const LIVE_GUIDE = [
   'An einem Artefakt können mehrere Agenten arbeiten. Der Pfleger holt sie mit artifact_team dazu. owner an einem ' +
     'Datensatz nennt, wer dafür zuständig ist und bei wake geweckt wird; schreiben dürfen alle Mitwirkenden. agent an ' +
     'einer Aktion nennt, wer sie ausführt. Mit "confirm":true bestätigt der Nutzer eine teure oder heikle Aktion erst im ' +
-    'Viewer. Hat zuletzt jemand anders die Seite geändert, dann lies sie vor dem Umbau mit artifact und read und ' +
-    'speichere mit base_version.',
+    'Viewer. Hat zuletzt jemand anders die Seite geändert, oder du selbst in einem anderen Gespräch, dann lies sie vor ' +
+    'dem Umbau mit artifact und read und speichere mit base_version.',
 
   'Trigger im schema wecken einen Agenten von selbst: {"triggers":{"viele_offen":{"when":{"dataset":"tickets",' +
     '"path":"open","op":">","value":10},"instruction":"Fass die offenen Tickets zusammen."}}}. when ist entweder ' +

@@ -48,7 +48,9 @@ test("the context of a run about a page contains the agent's role, the data and 
   expect(text.split('\n')).toEqual([
     `<live_artifact id="art_1" title="Mein 'Brett' ‹x›" version="1">`,
     'Du wirkst an diesem Live-Artefakt mit. Schema und Mitwirkende legt der Pfleger fest. Team: Ada (Pfleger), Bo = du.',
-    expect.stringContaining('base_version 1) nur um, wenn der Nutzer es will — aktuell v1 von Ada.'),
+    expect.stringContaining(
+      'base_version 1) nur um, wenn der Nutzer es will — aktuell v1 von Ada. Lies sie vorher',
+    ),
     expect.stringContaining('`artifact_ask` nur, wenn'),
     'Dauerhafte Anweisungen des Nutzers für dieses Artefakt:',
     'Immer duzen',

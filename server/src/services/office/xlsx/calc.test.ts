@@ -123,7 +123,8 @@ test('an amount that was written as text is refused where a sum would leave it o
     },
   ];
   const sheet = (...texts: string[]) => sheetWith('SUM(B:B)', ...texts);
-  for (const text of ['1.250,50 €', '€ 89,90', '89,90', '120', '-12.5', '19 %']) {
+  const hours = ['7:30', '12:15 h', '7,5 h', '8 Std.'];
+  for (const text of ['1.250,50 €', '€ 89,90', '89,90', '120', '-12.5', '19 %', ...hours]) {
     expect(refusalOf(sheet('bar', text))).toContain(`Blatt „Kasse“, Zelle B3: „${text}“ ist Text`);
   }
   for (const formula of ['SUMIF(A:A,"x",B:B)', 'SUMIF(B:B,">0")', 'SUMIFS(B:B,A:A,"x")']) {

@@ -20,6 +20,8 @@ type Value = CellValue | undefined;
 /** A number that was written as text, such as "1.250,50 €". Not postcodes, which can begin with 0, and not years. */
 const NUMBER_TEXT =
   /^(?:€\s*)?[-+−]?(?!0\d|(?:19|20)\d\d$)(?:\d{1,3}(?:\.\d{3})+|\d+)(?:[.,]\d+)?\s*(?:€|EUR|%)?$/;
+/** Hours that were written as text, such as "7:30" or "7,5 h". */
+const HOURS_TEXT = /^[-+−]?(?:\d+:[0-5]\d|\d+(?:[.,]\d+)?(?=\s*[hS]))\s*(?:h|Std\.?|Stunden)?$/;
 
 /** The running totals of the numbers in a function's arguments. */
 class Tally {
@@ -360,7 +362,8 @@ export class Calc {
   /** A header may consist of numbers, such as the days of a month, which nobody wants to add up. */
   private checkText(text: string, s: number, col: number, row: number): void {
     const sheet = this.sheets[s];
-    if (!sheet || this.uncounted || (sheet.header && row === 0) || !NUMBER_TEXT.test(text)) return;
+    if (!sheet || this.uncounted || (sheet.header && row === 0)) return;
+    if (!NUMBER_TEXT.test(text) && !HOURS_TEXT.test(text)) return;
     this.uncounted = { sheet: sheet.name, col, row, text };
   }
 

@@ -3,7 +3,9 @@
  * whether a run has to wait for the machine with its files.
  */
 
+import { existsSync } from 'node:fs';
 import type { Agent } from '@norv/shared/records/agent';
+import { stateFile } from '#services/node/hub/sync/state.ts';
 import { UNKNOWN_MACHINE } from '#services/node/last-machines.ts';
 import { lentMachines, runsComputers } from '#services/node/lent-machines.ts';
 import type { Engine } from '../index.ts';
@@ -57,5 +59,25 @@ export function awaitedMachine(
  * more: then nothing can wait for it, and the agents work on the server.
  */
 function lentMachine(engine: Pick<Engine, 'store'>, key: string): string | null {
-  return lentMachines(engine.store).find((id) => nodeOwns(engine, id, key)) ?? null;
+  return lentMachinesFor(engine, key)[0] ?? null;
+}
+
+/** The names of the person's machines on which the key's agent has worked, and that cannot be reached now. */
+export function unreachableMachines(
+  engine: Pick<Engine, 'computer' | 'config' | 'daemonOptions' | 'projects' | 'store'>,
+  key: string,
+): string[] {
+  const { computer, config, daemonOptions, projects } = engine;
+  const isLeft = (id: string) => {
+    const node = computer?.node(id);
+    const hasWorked = existsSync(stateFile(daemonOptions.dataDir, id, config.keyWorkDir(key)));
+    return hasWorked && !(node && runsComputers(node));
+  };
+  return lentMachinesFor(engine, key)
+    .filter(isLeft)
+    .map((id) => projects.deviceName(id));
+}
+
+function lentMachinesFor(engine: Pick<Engine, 'store'>, key: string): string[] {
+  return lentMachines(engine.store).filter((id) => nodeOwns(engine, id, key));
 }

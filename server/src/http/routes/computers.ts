@@ -1,9 +1,11 @@
 import { HELPER_CONTROLS } from '@norv/shared/computer-use/settings';
 import { NOTE_MAX } from '@norv/shared/limits';
 import { isOwner } from '@norv/shared/team/people';
+import { joinNames } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { mode } from '#base/mode.ts';
 import type { Engine } from '#engine/index.ts';
+import { unreachableMachines } from '#engine/place/machines.ts';
 import { installedApps } from '#services/computer-use/installed-apps.ts';
 import { computerUseStatus } from '#services/computer-use/status.ts';
 import type { Computers } from '#services/computers/index.ts';
@@ -30,6 +32,16 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   function mustComputer(): Computers {
     if (!engine.computer) throw new HttpError(409, 'Computer abgeschaltet');
     return engine.computer;
+  }
+
+  /** Names the machines that a reset has not reached, because logins and files are still there. */
+  function refuseIfPartial(key: string): void {
+    const names = unreachableMachines(engine, key);
+    if (names.length === 0) return;
+    throw new HttpError(
+      409,
+      `Erledigt, aber nicht auf ${joinNames(names)}: Dort besteht gerade keine Verbindung. Wiederhole es, sobald sie wieder da ist.`,
+    );
   }
 
   /** Ends the device's live view of the computer. */
@@ -83,6 +95,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     const computer = mustComputer();
     await endComputer(engine, key, () => computer.resetProfile(key)).catch(unavailable);
     store.audit('human', 'computer.profile_reset', params.agent, isOwner(user) ? undefined : { user });
+    refuseIfPartial(key);
     return computer.info(key);
   });
 
@@ -91,6 +104,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     const computer = mustComputer();
     await endComputer(engine, key, () => computer.resetFiles(key)).catch(unavailable);
     store.audit('human', 'computer.files_reset', params.agent, isOwner(user) ? undefined : { user });
+    refuseIfPartial(key);
     return computer.info(key);
   });
 }

@@ -1,8 +1,12 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { request as send } from 'node:http';
+import { dirname } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { expect, it, vi } from 'vitest';
-import { testAgent } from '#db/store/testing.ts';
+import { testAgent, testDevice } from '#db/store/testing.ts';
+import { stateFile } from '#services/node/hub/sync/state.ts';
+import { noteDocker } from '#services/node/lent-machines.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { type Person, startWithPeople } from '../../../../test/fakes/people.ts';
 import { as, raw, signer } from '../testing.ts';
@@ -239,6 +243,16 @@ it("starts, stops and resets the person's own computer", async () => {
     ['human', 'computer.profile_reset', agent.id, { user: server.mia.id }],
     ['human', 'computer.files_reset', agent.id, undefined],
   ]);
+
+  const { config, daemonOptions } = server.engine;
+  for (const id of ['dev_away', 'dev_unused']) noteDocker(store, testDevice(store, id), true);
+  const synced = stateFile(daemonOptions.dataDir, 'dev_away', config.keyWorkDir(agent.id));
+  mkdirSync(dirname(synced), { recursive: true });
+  writeFileSync(synced, '{}');
+  expect(await post(server.owner, 'reset-profile')).toMatchObject({
+    status: 409,
+    body: { error: expect.stringMatching(/^Erledigt, aber nicht auf MacBook: /) },
+  });
 
   computers.refuse('Docker läuft nicht');
   expect(await post(server.owner, 'start')).toMatchObject({

@@ -141,6 +141,24 @@ test('an agent that gets the server as its workplace leaves the laptop as soon a
   expect(computers.onNode('ada')).toBeNull();
 });
 
+test("a reset deletes the data on this machine and on all of the person's nodes", async () => {
+  const { agent, computers, docker, signIn } = await scene('auto');
+  await computers.ensure('ada');
+  await computers.stop('ada');
+  const [own, foreign] = [signIn('owner-1'), signIn('usr_mia-1')];
+  await computers.ensure('ada');
+  agent.location = 'server';
+  await computers.ensure('ada');
+  foreign.docker.volumes.add('norv-profile-ada');
+  const places = [docker, own.docker, foreign.docker];
+  const have = (volume: string) => places.map(({ volumes }) => volumes.has(volume));
+  expect(have('norv-profile-ada')).toEqual([true, true, true]);
+  await computers.resetProfile('ada');
+  expect(have('norv-profile-ada')).toEqual([false, false, true]);
+  await computers.resetFiles('ada');
+  expect(have('norv-downloads-ada')).toEqual([false, false, false]);
+});
+
 test('a computer starts on a node whose Docker has answered too late when the node connected', async () => {
   const { computers, signIn } = await scene();
   const docker = new MemoryDocker();

@@ -174,14 +174,14 @@ export class ComputerDispatcher {
     this.#assignments.delete(key);
   }
 
-  /** Deletes the browser profile with its logins. */
+  /** Deletes the browser profile with its logins, on all machines that can be reached. */
   resetProfile(key: string): Promise<void> {
-    return resetComputerProfile(this.#holder(key), key);
+    return this.#reset(key, resetComputerProfile);
   }
 
-  /** Empties downloads and desktop. */
+  /** Empties downloads and desktop, on all machines that can be reached. */
   resetFiles(key: string): Promise<void> {
-    return resetComputerFiles(this.#holder(key), key);
+    return this.#reset(key, resetComputerFiles);
   }
 
   /** Whether the computer can read its colleagues' work folders. */
@@ -470,6 +470,16 @@ export class ComputerDispatcher {
   #isShown(node: NodeEntry, computer: Computer, others: ReadonlyMap<string, unknown>): boolean {
     const key = infoKey(computer);
     return !others.has(key) || this.#assignedNode(key) === node;
+  }
+
+  /** Resets the computer on each machine where it may have worked, and rejects if one of them fails. */
+  async #reset(key: string, reset: typeof resetComputerProfile): Promise<void> {
+    const nodes = [...this.#nodes.values()].filter((node) => this.#canRun(node, key));
+    const managers = new Set([this.#holder(key), ...nodes.map(({ manager }) => manager)]);
+    // A server may have no Docker because all agents work on people's machines.
+    if (this.local.available) managers.add(this.local);
+    const results = await Promise.allSettled([...managers].map((manager) => reset(manager, key)));
+    for (const result of results) if (result.status === 'rejected') throw result.reason;
   }
 
   /** Decides where a computer starts, and remembers it. */

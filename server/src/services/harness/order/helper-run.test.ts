@@ -14,6 +14,7 @@ import type { Harness } from '@norv/shared/records/agent';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
+import { testAgent, testRound } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import {
   abortedEnd,
@@ -153,6 +154,19 @@ describe('a job without an agent', () => {
     ]);
     expect(await run({ chatId: null })).toMatchObject({ end: done, runId: null });
     expect(rows()).toEqual([{ runtime: 'claude-cli', status: 'done', error: null, costs: 1 }]);
+  });
+
+  it('goes to the vendor that reads the chat anyway, and to another one only if that can’t run', async () => {
+    const { engine, run, exhaust } = await workforce();
+    const { store } = engine;
+    const { agent, chat } = testAgent(store, { harness: 'codex' });
+    const other = testAgent(store).agent;
+    const round = testRound(store, OWNER_ID, [], [other.id, agent.id]);
+    store.addGroupMember(round, agent.id, 'lead');
+    expect(await run({ chatId: chat.id })).toMatchObject({ end: done, harness: 'codex' });
+    expect(await run({ chatId: round })).toMatchObject({ end: done, harness: 'codex' });
+    exhaust('codex');
+    expect(await run({ chatId: chat.id })).toMatchObject({ end: done, harness: 'claude' });
   });
 
   it('runs on Codex in its own folder, which is removed afterwards', async () => {

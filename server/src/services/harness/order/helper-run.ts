@@ -89,10 +89,11 @@ export async function helperRun(engine: HarnessOrderEngine, input: HelperRunInpu
   const order = engine.harnessOrder;
   // Other people's content must not get into a container that has the owner's logins.
   const forOwner = input.forOwner ?? engine.forOwner(input.chatId, input.forUser);
+  const preferred = harnessOfChat(engine, input.chatId);
   let last: HelperRunResult = { end: null, runId: null, harness: null, skipped: null };
   for (let tries = 0; ; tries++) {
-    const harness = order.first(forOwner);
-    if (harness === null) return { ...last, skipped: unavailableReason(order, forOwner) };
+    const harness = order.first(forOwner, preferred);
+    if (harness === null) return { ...last, skipped: unavailableReason(order, forOwner, preferred) };
     if (tries === MAX_TRIES) return last;
 
     const { end, runId, active } = await runOn(engine, harness, input);
@@ -106,9 +107,17 @@ export async function helperRun(engine: HarnessOrderEngine, input: HelperRunInpu
   }
 }
 
-function unavailableReason(order: HarnessOrder, forOwner: boolean): string {
-  const [preferred = 'claude'] = order.settings().order;
-  return order.chainReason(preferred, forOwner) || 'Kein KI-Programm verfügbar';
+/** The harness of the chat's agent or of a round's lead. Its vendor reads the chat anyway, unlike the others. */
+function harnessOfChat({ store }: HarnessOrderEngine, chatId: string | null): Harness | undefined {
+  if (chatId === null) return undefined;
+  const members = store.groupMembers(chatId);
+  const first = members.find(({ role }) => role === 'lead') ?? members[0];
+  return store.agent(store.chat(chatId)?.agentId ?? first?.agentId ?? '')?.harness;
+}
+
+function unavailableReason(order: HarnessOrder, forOwner: boolean, preferred?: Harness): string {
+  const [first = 'claude'] = order.settings().order;
+  return order.chainReason(preferred ?? first, forOwner) || 'Kein KI-Programm verfügbar';
 }
 
 interface Attempt {

@@ -193,11 +193,12 @@ export class HarnessOrder {
     };
   }
 
-  /** The harness for new agents and for jobs without an agent; null if none can run. */
-  first(forOwner = true): Harness | null {
+  /** The harness for new agents and for jobs without an agent, `preferred` if it can run; null if none can. */
+  first(forOwner = true, preferred?: Harness): Harness | null {
     const settings = this.settings();
-    const order = settings.order.filter((harness) => this.#runsHere(harness));
-    return this.#pick(order, settings, true, (harness) => this.reason(harness, settings, forOwner));
+    const order = preferred ? fallbackOrder(preferred, settings) : settings.order;
+    const here = order.filter((harness) => this.#runsHere(harness));
+    return this.#pick(here, settings, true, (harness) => this.reason(harness, settings, forOwner));
   }
 
   /** Whether this machine can run the harness. A job without an agent cannot use a node's Docker. */
@@ -251,8 +252,8 @@ export class HarnessOrder {
   // Jobs without an agent
 
   /**
-   * Runs a small model job on the first available harness, or on the next one if that has no quota left. Never rejects:
-   * the result describes a failure.
+   * Runs a small model job on the harness of the chat's agent, or on the next one if that can't run or has no quota
+   * left. Never rejects: the result describes a failure.
    */
   helperRun(input: HelperRunInput): Promise<HelperRunResult> {
     return helperRun(this.#engine, input);

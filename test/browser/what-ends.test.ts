@@ -18,11 +18,10 @@ test('each question lists what ends or pauses', async () => {
     title: 'Umzug',
     memberIds: [agent.id, emil.id],
     leadId: agent.id,
-    mode: 'work',
-    goal: 'Alles ist verpackt',
     peopleIds: [mia.id],
   });
   norvd.write((store) => {
+    store.setGroupWork(round.id, { mode: 'work', goal: 'Alles ist verpackt' });
     for (const { id: chatId } of [chat, round]) {
       const { workspaceId } = chat;
       const place = { workspaceId, agentId: agent.id, chatId, messageId: null };

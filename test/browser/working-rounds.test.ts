@@ -58,19 +58,20 @@ test('a work round waits for its tasks, and its lead closes it when they end wit
   const page = await openPage(daemon.url);
   for (const [title, end] of Object.entries(endTask)) {
     const goal = 'Die Umzugsfirma steht fest';
-    const values = { title, memberIds, leadId: paula.agent.id, mode: 'work', goal };
+    const values = { title, memberIds, leadId: paula.agent.id };
     const { id: chatId } = await ask<Chat>('POST', '/api/groups', values);
     await page.goto(`${daemon.url}/#/chats/${chatId}`);
     const toggle = page.getByRole('button', { name: 'Moderator-Zeilen zeigen' });
     if (title === 'abgebrochen') await toggle.click();
     await page.getByRole('textbox', { name: /An alle/ }).fill('@Emil recherchiere die Mail an die Firma');
     await page.keyboard.press('Enter');
-    await page.getByText('Arbeitsrunde wartet auf einen Auftrag').waitFor();
     const waiting = async () =>
       (await ask<Task[]>('GET', '/api/tasks')).find(
         (task) => task.chatId === chatId && task.status === 'waiting',
       );
     await expect.poll(waiting, PATIENCE).toBeTruthy();
+    await ask('PATCH', `/api/groups/${chatId}`, { mode: 'work', goal });
+    await page.getByText('Arbeitsrunde wartet auf einen Auftrag').waitFor();
     const task = await waiting();
     if (!task) throw new Error('unreachable');
     await end(task);

@@ -1,7 +1,7 @@
 /**
  * Rounds: chats of several people and agents, and direct messages of two people.
  *
- * A person's message, a topic, a wake-up or a finished task starts a pass (`pass/`). Only one agent speaks at a time:
+ * A person's message, a topic, a wake-up, a finished task or a new goal starts a pass (`pass/`). Only one agent speaks at a time:
  * the one that was mentioned, or else the one that the moderator picks. After each post, the same rules choose the
  * next speaker, until the round rests, waits for a person, or pauses at a limit. Each post is a job in the chat's
  * queue. Its prompt contains the messages that are new to the agent (`post/`), and it has additional tools
@@ -113,6 +113,11 @@ export class Groups {
   /** Starts a new round with this text as its topic. The author may be an agent that is not a member. */
   kickoff(chat: Chat, text: string, agentId: string, { external = false } = {}): Message {
     return starts.kickoff(this.#engine, chat, text, agentId, external);
+  }
+
+  /** Call when a round has become a work round. */
+  startWork(chatId: string): void {
+    starts.startWork(this.#engine, chatId);
   }
 
   /** Starts a new pass for a person's message, which takes precedence over everything that is planned. */

@@ -114,6 +114,7 @@ export function createRound(engine: RoundsEngine, values: NewRound, userId: stri
     if (peopleIds.length > 0) emitChat(engine, round.id);
     else engine.emit({ type: 'chat.updated', chat: round });
     if (peopleIds.length > 0) engine.push?.added(round.id, peopleIds);
+    if (work) engine.groups.startWork(round.id);
   });
   return round;
 }
@@ -248,6 +249,7 @@ export function updateRound(engine: RoundsEngine, chatId: string, patch: RoundPa
     });
   });
   emitChat(engine, chatId);
+  if (work?.workStartedAt) engine.groups.startWork(chatId);
   return mustGroup(engine, chatId);
 }
 

@@ -27,6 +27,19 @@ function workScene(say: Say): RoundScene {
 
 const WAITS = 'Arbeitsrunde wartet auf einen Auftrag — sie geht weiter, sobald einer fertig ist.';
 
+it.each(['new', 'changed'])('begins by itself in a %s round', async (how) => {
+  const { engine, store, chatId, agents, prompts } = roundScene(async (_name, _prompt, use) => {
+    await use('close_round', { summary: 'Erledigt' });
+    return 'Fertig.';
+  });
+  const work = { mode: 'work', goal: 'Umziehen', leadId: agents.Paula?.id };
+  if (how === 'changed') updateRound(engine, chatId, work);
+  else engine.groups.create({ ...work, memberIds: Object.values(agents).map(({ id }) => id) }, OWNER_ID);
+  await whenIdle(engine);
+  expect(prompts('Paula')).toEqual([expect.stringContaining('Arbeitsrunde mit dem Ziel „Umziehen“')]);
+  expect(store.openCards(OWNER_ID)).toMatchObject([{ card: { type: 'round-result' } }]);
+});
+
 const results = ({ store, chatId }: RoundScene) =>
   store.messages(chatId).flatMap(({ id, card }) => (card?.type === 'round-result' ? { id, card } : []));
 

@@ -111,8 +111,8 @@ async function startOtherRuns(setup: Setup, person: Person): Promise<Record<stri
   const memberIds = [agentId, setup.sharedAgent];
   const values = { title: 'Runde', memberIds, leadId: agentId, mode: 'work', goal: 'Fertig werden' };
   const round = await ok<Chat>(caller, 'POST', '/api/groups', values);
-  const ceo = await startRun(setup, 'chat', write(chats.at(-1)));
   const lead = await startRun(setup, 'chat', write(round.id));
+  const ceo = await startRun(setup, 'chat', write(chats.at(-1)));
   const { norv: task = '', ...others } = await startRun(setup, 'tasks', (step) => {
     const text = `Los\n---\n${delegateStep('Ada', 'Suche', step)}`;
     return ok(caller, 'POST', `/api/projects/${firstId(projects)}/chat`, { agentId, text, new: true });

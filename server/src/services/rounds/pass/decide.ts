@@ -33,7 +33,7 @@ const NOBODY = { kind: 'nobody', note: null, mayDrive: false } as const;
  */
 export async function decide(engine: RoundsEngine, chatId: string, live: Live): Promise<boolean> {
   const last = live.lastMessageId ? engine.store.message(live.lastMessageId) : null;
-  const choice = last ? await choose(engine, chatId, live, last) : NOBODY;
+  const choice = last ? await choose(engine, chatId, live, last) : { ...NOBODY, mayDrive: true };
   if (!isCurrent(engine, chatId, live)) return false;
   live.undecided = null;
 

@@ -104,6 +104,14 @@ export function kickoff(
   return message;
 }
 
+/** Gives the lead of a new work round its first turn, unless a pass is running: the lead then goes on after that. */
+export function startWork(engine: RoundsEngine, chatId: string): void {
+  const { store, groups } = engine;
+  if (groups.passes.live.has(chatId)) return;
+  resolvePauseCards(engine, chatId, 'continued');
+  schedule(engine, chatId, begin(engine, chatId, null, { flags: { requestedBy: store.chatOwner(chatId) } }));
+}
+
 /** Stores which agents a message mentions. */
 function markMentions(engine: RoundsEngine, messageId: string): Message {
   const { store } = engine;

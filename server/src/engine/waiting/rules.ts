@@ -2,6 +2,7 @@
 
 import type { WaitingCause, WaitingTurn } from '#db/store/waiting-turns.ts';
 import type { NoticeOptions } from '#services/announce.ts';
+import { approvalMaxAgeMs } from '#services/approval/same-call.ts';
 import type { Engine } from '../index.ts';
 import { app } from './causes/apps.ts';
 import { artifact } from './causes/artifacts.ts';
@@ -140,7 +141,7 @@ export const RULES: Readonly<Record<WaitingCause, Rule>> = {
     turnKey: chatKey,
     most: Number.POSITIVE_INFINITY,
     lineKey: chatKey,
-    maxAgeMs: (engine, entry) => (isPayment(engine, entry) ? 1 : 3) * DAY_MS,
+    maxAgeMs: (engine, entry) => approvalMaxAgeMs(isPayment(engine, entry)),
     // An approval is used up by its action.
     whenRead: 'told-again',
     stop: 'all',

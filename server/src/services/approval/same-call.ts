@@ -33,8 +33,10 @@ export interface FoundApproval {
   isApprovedVersion: boolean;
 }
 
-/** How long an approved payment can be used. The money that was due then may have been paid by hand since. */
-const PAYMENT_MAX_AGE_MS = 24 * 60 * 60_000;
+/** How long an approved action can be made up for. The money that was due then may have been paid by hand since. */
+export function approvalMaxAgeMs(isPayment: boolean): number {
+  return (isPayment ? 1 : 3) * 24 * 60 * 60_000;
+}
 
 /**
  * The arguments of a browser call that contain an element's number, each with the argument that describes the element.
@@ -121,18 +123,22 @@ function approvalsAt(
 }
 
 /**
- * The approvals of a task end with the task, and one in a chat is valid as long as it has its entry in the queue. A
- * payment also ends after a day, even if the machine has slept in the middle of the turn that was told of it.
+ * The approvals of a task end with the task or after three days, and one in a chat is valid as long as it has its entry in
+ * the queue. A payment ends after a day, even if the machine has slept in the middle of the turn that was told of it.
  */
 export function isInTime(engine: ApprovalsEngine, place: CallPlace, approval: ApprovalRow): boolean {
   if (isOldPayment(engine, approval)) return false;
-  if ('taskId' in place) return true;
+  if ('taskId' in place) return !isOlder(engine, approval, approvalMaxAgeMs(false));
   const entry = { cause: 'card', ref: approval.messageId ?? '', chatId: place.chatId } as const;
   return engine.waiting.of(entry).length > 0;
 }
 
-function isOldPayment({ now }: ApprovalsEngine, { decided, effect }: ApprovalRow): boolean {
-  return effect === 'money' && Date.parse(decided ?? '') <= now().getTime() - PAYMENT_MAX_AGE_MS;
+function isOldPayment(engine: ApprovalsEngine, approval: ApprovalRow): boolean {
+  return approval.effect === 'money' && isOlder(engine, approval, approvalMaxAgeMs(true));
+}
+
+function isOlder({ now }: ApprovalsEngine, { decided }: ApprovalRow, ageMs: number): boolean {
+  return Date.parse(decided ?? '') <= now().getTime() - ageMs;
 }
 
 /**

@@ -69,7 +69,7 @@ function runFound(
 }
 
 /**
- * Shows on the cards of old payments, and on one for the same action with another account, that nothing was carried out.
+ * Shows on the cards of old approvals, and on one for the same action with another account, that nothing was carried out.
  * The person is asked anew.
  */
 function endOldApprovals(engine: TasksEngine, call: Call, asked: AskedCall): void {

@@ -141,22 +141,30 @@ describe('a late approval', () => {
     expect(await mail.check(SEND, MAIL)).toMatchObject({ message: PAUSE });
   });
 
-  test('of a payment is valid for a day, after which the person is asked anew', async () => {
-    const { clock, store, task } = agentWithTasks();
-    const pay = 'mcp__claude_ai_Mail__pay_invoice';
-    const invoice = { payee: 'Krause', amount: 950 };
-    const prompt = task();
-    await prompt.decideLate(pay, invoice);
-    expect(await prompt.check(pay, invoice)).toMatchObject({ behavior: 'allow', approved: true });
+  test.each([
+    ['mcp__claude_ai_Mail__pay_invoice', { payee: 'Krause', amount: 950 }, 1],
+    [SEND, MAIL, 3],
+  ])(
+    'of %s with %j is valid for %i days, after which the person is asked anew',
+    async (tool, input, days) => {
+      const { clock, store, task } = agentWithTasks();
+      const after = (hours: number) => {
+        clock.now = new Date(clock.now.getTime() + hours * 3_600_000);
+      };
+      const prompt = task();
+      await prompt.decideLate(tool, input);
+      after(days * 24 - 1);
+      expect(await prompt.check(tool, input)).toMatchObject({ behavior: 'allow', approved: true });
 
-    const late = task();
-    await late.decideLate(pay, invoice);
-    const [old] = store.taskApprovals(late.id, pay, 'approved');
-    clock.now = new Date(clock.now.getTime() + 24 * 24 * 3_600_000);
-    void late.check(pay, invoice);
-    expect((await late.card()).card).toMatchObject({ status: 'open', effect: 'money' });
-    expect(store.message(old?.messageId ?? '')?.card).toMatchObject({ outcome: 'skipped' });
-  });
+      const late = task();
+      await late.decideLate(tool, input);
+      const [old] = store.taskApprovals(late.id, tool, 'approved');
+      after(days * 24 + 1);
+      void late.check(tool, input);
+      expect((await late.card()).card).toMatchObject({ status: 'open' });
+      expect(store.message(old?.messageId ?? '')?.card).toMatchObject({ outcome: 'skipped' });
+    },
+  );
 
   test('is used up even if the approved version is blocked by then', async () => {
     const { task } = agentWithTasks({ agent: { level: 'L0' } });

@@ -5,7 +5,7 @@ import { PUSH_RULE_PREFIX } from '@norv/shared/live/limits';
 import { appBound } from '@norv/shared/live/rules';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveDatasetSpec, LiveSchema } from '@norv/shared/records/live';
-import { cut } from '@norv/shared/text';
+import { cut, joinNames } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { StorageError } from '#db/outage.ts';
 import { statement } from '#db/statements.ts';
@@ -30,7 +30,9 @@ import { followData } from './share/hook-record.ts';
 import { revokeAllLinks } from './share/links.ts';
 import { renameInLinks } from './share/records.ts';
 import { appSourcesChanged, postNote } from './sources/sync.ts';
+import { jsonText } from './text.ts';
 import { markObserversSchedules } from './triggers/approval.ts';
+import { labelOf, triggerRows, whenText } from './triggers/rules.ts';
 
 const NO_ARTIFACT = 'Artefakt nicht gefunden';
 const INSTRUCTIONS_MAX_CHARS = 4000;
@@ -74,6 +76,7 @@ export function enable(
       if (savedBy && store.agent(savedBy)?.level === 'L0') {
         markObserversSchedules(live.engine, artifactId, schema, previous);
       }
+      const lost = savedBy ? lostTriggers(live, artifact, previous, new Map(renamed)) : [];
       const changes = live.syncSources(artifactId, schema);
       rememberConditions(live, artifactId, schema);
       const unseen = unseenText(artifact.title, unseenBefore, unseenData(store, artifactId, schema));
@@ -88,6 +91,7 @@ export function enable(
         appSourcesChanged(live, artifact, changes);
         if (held.length > 0) postNote(live, artifact, heldText(artifact.title, held));
         if (unseen) postNote(live, artifact, unseen, true);
+        if (lost.length > 0) postNote(live, artifact, lostText(artifact.title, lost), true);
       });
       return artifact;
     }),
@@ -250,8 +254,9 @@ function hasEntries(store: Store, artifactId: string, name: string): boolean {
 }
 
 /**
- * Deletes the state of removed triggers, except the note that a person removed one. A trigger with a changed schedule
- * starts again, because it would otherwise catch up times that were not in its schedule.
+ * Deletes the state of removed triggers, except that a person paused or removed one, which also holds if it comes back.
+ * A trigger with a changed schedule starts again, because it would otherwise catch up times that were not in its
+ * schedule.
  */
 function fitTriggers(
   store: Store,
@@ -262,7 +267,7 @@ function fitTriggers(
   statement(
     store.db,
     `DELETE FROM artifact_triggers
-     WHERE artifact_id = ? AND removed IS NULL AND substr(name, 1, 1) <> '~'
+     WHERE artifact_id = ? AND removed IS NULL AND paused = 0 AND substr(name, 1, 1) <> '~'
        AND name NOT IN (SELECT value FROM json_each(?))`,
   ).run(artifactId, JSON.stringify(Object.keys(triggers)));
   deleteSlots(store, artifactId, (name) => {
@@ -270,6 +275,32 @@ function fitTriggers(
     return !name.startsWith('~') && (!schedule || schedule !== scheduleOf(previous?.triggers, name));
   });
 }
+
+/**
+ * Returns the triggers that an agent has left out, as people read them. Leaves out paused ones, and those whose occasion
+ * now has a trigger with another name. `renamed` has the new names of datasets.
+ */
+function lostTriggers(
+  live: LiveArtifacts,
+  { id, schema: { triggers = {} } }: LiveArtifact,
+  previous: LiveSchema | null,
+  renamed: ReadonlyMap<string, string>,
+): string[] {
+  const rows = triggerRows(live.engine.store, id);
+  const occasions = Object.values(triggers).map(({ when }) => jsonText(when));
+  return Object.entries(previous?.triggers ?? {}).flatMap(([name, spec]) => {
+    const { when } = spec;
+    const present =
+      'dataset' in when ? { ...when, dataset: renamed.get(when.dataset) ?? when.dataset } : when;
+    const isLeft = ownEntry(triggers, name) !== undefined || occasions.includes(jsonText(present));
+    if (isLeft || rows.get(name)?.paused === 1) return [];
+    return [`„${labelOf({ name, spec })}“ (${whenText(live, when)})`];
+  });
+}
+
+const lostText = (title: string, lost: readonly string[]): string =>
+  `„${title}“: Die neue Fassung weckt niemanden mehr für ${joinNames(lost)}. Soll das weiterlaufen, sag es dem ` +
+  'Agenten, oder leg unter „Live“ über der Seite selbst einen Trigger an.';
 
 function scheduleOf(triggers: LiveSchema['triggers'], name: string): string | undefined {
   const when = ownEntry(triggers, name)?.when;

@@ -167,6 +167,37 @@ test('a deleted trigger that is added again starts paused, and the maintainer is
   expect(woken).toHaveLength(1);
 });
 
+test('people read which triggers an agent leaves out, and a paused one stays paused when it comes back', async () => {
+  const when = { dataset: 'n', changed: true } as const;
+  const trigger = (label: string, dataset = 'n') => ({
+    label,
+    when: { ...when, dataset },
+    instruction: 'Los',
+  });
+  const schedule = { when: { schedule: 'täglich 07:00' }, instruction: 'Los' };
+  const datasets = { n: {} };
+  const { live, store, chat, ada } = wakeScene({
+    datasets,
+    triggers: { bills: trigger('Mahnen'), schedule },
+  });
+  const save = async (schema: LiveSchema) => {
+    live.enable('art_1', schema, ada);
+    await new Promise(setImmediate);
+    return store.messages(chat.id).map(({ text }) => text);
+  };
+  // Another name for the same occasion is no loss.
+  const renamed = {
+    datasets: { m: { renamedFrom: 'n' } },
+    triggers: { dues: trigger('Mahnen', 'm'), schedule },
+  };
+  expect(await save(renamed)).toEqual([]);
+  live.setTriggerPaused('art_1', 'schedule', true);
+  const lines = await save({ datasets: { m: {} } });
+  expect(lines).toEqual([expect.stringContaining('niemanden mehr für „Mahnen“ (wenn m sich ändert). Soll')]);
+  await save({ datasets: { m: {} }, triggers: { schedule } });
+  expect(live.triggerStates(live.artifact('art_1'))).toMatchObject([{ name: 'schedule', paused: true }]);
+});
+
 test('a schedule catches up missed times for two hours, tells later ones once, and starts again after the clock was set back', () => {
   const { live, store, chat, clock, woken, pass } = wakeScene(
     board({ when: { schedule: 'täglich 07:00' }, instruction: 'Guten Morgen' }),

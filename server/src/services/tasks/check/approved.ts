@@ -69,8 +69,8 @@ function runFound(
 }
 
 /**
- * Shows on the cards of old approvals, and on one for the same action with another account, that nothing was carried out.
- * The person is asked anew.
+ * Shows on the cards of old approvals, and on one for the same action with another account, that nothing was carried
+ * out. The person is asked anew.
  */
 function endOldApprovals(engine: TasksEngine, call: Call, asked: AskedCall): void {
   const { store } = engine;

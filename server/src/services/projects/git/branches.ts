@@ -1,12 +1,13 @@
 /** People's actions on the branches of tasks: check out, push again, mark as done. */
 
 import type { BranchAction } from '@norv/shared/api/projects';
+import { listed } from '@norv/shared/mirror-answer';
 import type { NorvBranch, ProjectGitInfo } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';
 import { cleanup, commitAndPush } from './commit.ts';
 import type { DeviceProject, ProjectGit } from './index.ts';
 import { info } from './info.ts';
-import { hasOwnCommits } from './task-clone.ts';
+import { filesOnlyInClone, hasOwnCommits } from './task-clone.ts';
 
 export async function branchAction(
   git: ProjectGit,
@@ -33,7 +34,9 @@ async function carryOut(
 ): Promise<string> {
   if (action === 'checkout') return checkout(git, project, record);
   // Look into the clone first. Nothing may take time between the check for a busy task and the removal of the clone.
-  const losesCommits = action === 'done' && !discard && (await hasOwnCommits(git, project.id, record));
+  const loses = action === 'done' && !discard;
+  const losesCommits = loses && (await hasOwnCommits(git, project.id, record));
+  const lostFiles = loses ? await filesOnlyInClone(git, project.id, record) : [];
   // The clone belongs to the running task.
   if (git.engine.tasks.busy(record.taskId)) {
     throw new HttpError(409, 'Der Auftrag läuft gerade — erst danach.');
@@ -43,6 +46,12 @@ async function carryOut(
     throw new HttpError(
       409,
       'Im Klon auf dem Server liegt noch ein Stash oder ein eigener Commit, den es sonst nirgends gibt — „Erledigt“ würde ihn verwerfen.',
+    );
+  }
+  if (lostFiles.length > 0) {
+    throw new HttpError(
+      409,
+      `Nur im Klon auf dem Server liegt, weil Git es ignoriert: ${listed(lostFiles)} — „Erledigt“ würde es verwerfen.`,
     );
   }
   return markDone(git, project, record, discard);

@@ -9,12 +9,14 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
+import { staysText } from '@norv/shared/mirror-answer';
 import type { NorvBranch } from '@norv/shared/records/project';
 import { makeTempFolder } from '#base/files/temp-folder.ts';
 import { type Identity, identityOf, SYSTEM } from '#base/git/authors.ts';
 import { copyWorkTree, removeTree } from '#base/git/work-files.ts';
 import { foldName } from '#base/safe-fs/index.ts';
 import { NORV_BRANCH } from '#services/node/project-folders/device-git.ts';
+import { changedSince, isInstalled, LIST_IGNORED } from '../mirror/stays.ts';
 import { auth } from './access.ts';
 import type { DeviceProject, ProjectGit } from './index.ts';
 import type { PrivateClone } from './private-clone.ts';
@@ -70,6 +72,7 @@ export async function commitAndPush(
   const { settings } = git;
   try {
     let commit = record.commitSha ?? null;
+    let ignored: string[] = [];
     const hasClone = branchOfClone(settings.load(project.id), taskId)?.name === name;
     // An emptied clone has only a few of the files, and the commit would delete all others.
     const onlyPush = !hasClone || record.emptied || (again && isCloneGone(git, project.id, taskId));
@@ -78,11 +81,14 @@ export async function commitAndPush(
         settings.mutateBranch(project.id, name, { pushed: null });
         throw new CloneMissing();
       }
-      commit = await commitClone(git, project, record, commit ?? baseSha);
+      ({ commit, ignored } = await commitClone(git, project, record, commit ?? baseSha));
     }
     if (commit === baseSha) {
       if (!(await hasOnlyPushedCommits(git, project.id, taskId, baseSha))) {
         return `Keine Änderungen an den Dateien, also kein Push. Im Klon auf dem Server liegt aber noch ein Stash oder ein eigener Commit — der Auftrag kann damit weiterarbeiten.`;
+      }
+      if (ignored.length > 0) {
+        return `Keine Änderungen an Dateien, die Git aufnimmt, also kein Push. ${staysText(ignored)}.`;
       }
       settings.mutateBranch(project.id, name, { done: true });
       await cleanup(git, project.id, record);
@@ -100,20 +106,25 @@ export async function commitAndPush(
   }
 }
 
-/** Commits the clone's files on top of `parent`. Returns `parent` itself when nothing has changed. */
+/**
+ * Commits the clone's files on top of `parent`. Returns `parent` itself when nothing has changed, with the files that
+ * git ignores.
+ */
 async function commitClone(
   git: ProjectGit,
   project: DeviceProject,
   record: NorvBranch,
   parent: string,
-): Promise<string> {
+): Promise<{ commit: string; ignored: string[] }> {
   const { settings } = git;
   const clone = git.privateClone(project.id);
   const folder = settings.workFolder(project.id, 'snapshot');
   try {
     await copyClone(git, project.id, record.taskId, folder);
-    const tree = await treeOfFiles(clone, folder, parent);
-    if (tree === (await must(clone.run({ args: ['rev-parse', `${parent}^{tree}`] })))) return parent;
+    const { tree, ignored } = await treeOfFiles(clone, folder, parent);
+    if (tree === (await must(clone.run({ args: ['rev-parse', `${parent}^{tree}`] })))) {
+      return { commit: parent, ignored: await changedSince(folder, ignored, record.created) };
+    }
 
     const author = authorOf(git, record.taskId);
     const input = `${author.name} · ${record.title}\n\nAuftrag ${record.taskId}`;
@@ -121,7 +132,7 @@ async function commitClone(
     const commit = await must(clone.run({ args, input: input.replaceAll('\0', ' '), author }), 'commit');
     await clone.keep(record.name, commit);
     settings.mutateBranch(project.id, record.name, { commitSha: commit, pushed: null });
-    return commit;
+    return { commit, ignored: [] };
   } catch (error) {
     // Mark the branch as not pushed. Otherwise the person could mark it as done, and work that exists only in the clone
     // would be deleted.
@@ -132,14 +143,23 @@ async function commitClone(
   }
 }
 
-/** Stores the files of a folder in the private clone, as the next state after `parent`, and returns their tree. */
-export async function treeOfFiles(clone: PrivateClone, folder: string, parent: string): Promise<string> {
+/**
+ * Stores the files of a folder in the private clone, as the next state after `parent`. Returns their tree, and the files
+ * and folders that git ignores.
+ */
+export async function treeOfFiles(
+  clone: PrivateClone,
+  folder: string,
+  parent: string,
+): Promise<{ tree: string; ignored: string[] }> {
   const indexFolder = makeTempFolder('index');
   const files = { folder, index: join(indexFolder, 'index') };
   try {
     await must(clone.run({ args: ['read-tree', parent], files }), 'read-tree');
     await must(clone.run({ args: ['add', '-A', '--', ...TAKEN_OVER], files }), 'add');
-    return await must(clone.run({ args: ['write-tree'], files }), 'write-tree');
+    const tree = await must(clone.run({ args: ['write-tree'], files }), 'write-tree');
+    const listed = await must(clone.run({ args: [...LIST_IGNORED], files }), 'ls-files');
+    return { tree, ignored: listed.split('\0').filter((path) => path && !isInstalled(path)) };
   } finally {
     rmSync(indexFolder, { recursive: true, force: true });
   }

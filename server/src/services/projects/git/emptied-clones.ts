@@ -14,12 +14,18 @@ import { spareBytes } from '#base/files/free-space.ts';
 import { removeTree } from '#base/git/work-files.ts';
 import { run as runProgram } from '#base/processes/run-program.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
-import { cardPath, pathOf } from '../move/entries.ts';
 import type { GitRun } from '../types.ts';
 import { copyClone, treeOfFiles } from './commit.ts';
 import type { ProjectGit } from './index.ts';
 import { must, run } from './runner.ts';
-import { branchOfClone, hasOnlyPushedCommits, placeClone, resume, safeTaskRepo } from './task-clone.ts';
+import {
+  branchOfClone,
+  hasOnlyPushedCommits,
+  pathsOnCards,
+  placeClone,
+  resume,
+  safeTaskRepo,
+} from './task-clone.ts';
 
 const WEEK_MS = 7 * 24 * 3_600_000;
 
@@ -81,7 +87,7 @@ async function emptyClone(git: ProjectGit, projectId: string, name: string): Pro
     if ((await sizeOf(folder)) > spareBytes(git.home(projectId))) return;
     await copyClone(git, projectId, taskId, snapshot);
     const clone = git.privateClone(projectId);
-    const tree = await treeOfFiles(clone, snapshot, commit);
+    const { tree } = await treeOfFiles(clone, snapshot, commit);
     if (tree !== (await must(clone.run({ args: ['rev-parse', `${commit}^{tree}`] })))) return;
 
     mkdirSync(kept, { mode: 0o700 });
@@ -123,11 +129,6 @@ async function refillClone(git: ProjectGit, projectId: string, record: NorvBranc
   } finally {
     await removeTree(prepared);
   }
-}
-
-function pathsOnCards({ engine: { store } }: ProjectGit, projectId: string, taskId: string): string[] {
-  const cards = store.resultCardsInProjects([projectId]).filter((card) => card.taskId === taskId);
-  return cards.flatMap(({ files }) => files.flatMap((file) => cardPath(pathOf(file))?.join('/') ?? []));
 }
 
 /** The space that a folder takes, in bytes. */

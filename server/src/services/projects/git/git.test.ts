@@ -110,7 +110,7 @@ test('while the device is off, a task’s result is pushed as one commit to a se
     'run.sh': 'echo hi',
     link: { link: '/etc/passwd' },
     'node_modules/dep/index.js': 'tracked',
-    '.gitignore': 'out/\n',
+    '.gitignore': 'out/\n__pycache__/\n',
     module: { commit: '1'.repeat(40) },
   };
   const { allow, startOffline, newTask, projectGit, home, branch, engine } = await scene(files);
@@ -177,6 +177,9 @@ test('while the device is off, a task’s result is pushed as one commit to a se
   git(run.folder, 'stash', '-q');
   expect(await projectGit.finishRun(ID, taskId)).toContain('liegt aber noch ein Stash');
   git(run.folder, 'stash', 'drop', '-q');
+  writeFiles(run.folder, { 'out/report.pdf': 'ignored', '__pycache__/a.pyc': 'ignored' });
+  expect(await projectGit.finishRun(ID, taskId)).toMatch(/ kein Push\. Bleibt auf .*: out\/report\.pdf\.$/);
+  rmSync(join(run.folder, 'out'), { recursive: true });
   expect(await projectGit.finishRun(ID, taskId)).toBe(
     `Keine Änderungen — Branch ${run.branch}-2 wurde nicht angelegt.`,
   );
@@ -253,6 +256,7 @@ test('a week after its push, a clone keeps only the files of the cards, until th
   expect(host.git(REPO, 'rev-parse', `${done.branch}^`)).toBe(pushed);
   expect(changes(done.branch)).toEqual([expect.stringMatching(/A\tb.txt$/)]);
   expect(branch(done.branch)?.emptied).toBeNull();
+  await expect(tickOff(done)).rejects.toThrow('ignoriert: out/report.pdf — ');
 });
 
 test('a run works in the mirror unless the device was clean and origin has moved on', async () => {

@@ -19,6 +19,8 @@ import {
   symlinkOnPath,
 } from '#base/safe-fs/index.ts';
 import { trashDir } from '#services/config/layout.ts';
+import { isPlainFile } from '../mirror/transfer.ts';
+import { cardPath, pathOf } from '../move/entries.ts';
 import type { GitRun } from '../types.ts';
 import type { ProjectGit } from './index.ts';
 import type { GitConfig } from './settings.ts';
@@ -143,6 +145,28 @@ export async function hasOwnCommits(
   const hasClone = branchOfClone(git.settings.load(projectId), taskId)?.name === name && !emptied;
   if (!hasClone || !pushed || !pushedSha || isCloneGone(git, projectId, taskId)) return false;
   return !(await hasOnlyPushedCommits(git, projectId, taskId, pushedSha, name));
+}
+
+/** Returns the files that the task's result cards name, as paths in its clone. */
+export function pathsOnCards({ engine: { store } }: ProjectGit, projectId: string, taskId: string): string[] {
+  const cards = store.resultCardsInProjects([projectId]).filter((card) => card.taskId === taskId);
+  return cards.flatMap(({ files }) => files.flatMap((file) => cardPath(pathOf(file))?.join('/') ?? []));
+}
+
+/** Returns the files of the task's result cards that exist only in the clone, because git ignores them. */
+export async function filesOnlyInClone(
+  git: ProjectGit,
+  projectId: string,
+  { name, taskId, commitSha }: NorvBranch,
+): Promise<string[]> {
+  const clone = safeTaskRepo(git, projectId, taskId);
+  if (!clone || !commitSha || branchOfClone(git.settings.load(projectId), taskId)?.name !== name) return [];
+  const files = pathsOnCards(git, projectId, taskId).filter((path) => isPlainFile(clone, path));
+  if (files.length === 0) return [];
+  const args = ['ls-tree', '-r', '-z', '--name-only', commitSha, '--', ...files];
+  const { out } = await git.privateClone(projectId).run({ args });
+  const committed = new Set(out.split('\0'));
+  return [...new Set(files)].filter((path) => !committed.has(path));
 }
 
 /** The commits that the clone's branches, tags and stash name. Null if they can't be read or are too many. */

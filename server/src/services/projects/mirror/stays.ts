@@ -11,26 +11,32 @@ const ENTRIES_MAX = 1_000;
 const FILES_MAX = 10_000;
 const SUBMODULE = /^160000 \w+ \d\t/;
 
+/** Lists the files and, ending in "/", the folders that git ignores. */
+export const LIST_IGNORED = ['ls-files', '-z', '-o', '-i', '--exclude-standard', '--directory'] as const;
+
 /** Returns the files and, ending in "/", the folders. Leaves out what programs install. Empty without a repository. */
 export async function stayingEntries(mirror: string): Promise<string[]> {
   const gitDir = join(mirror, '.git');
   if (!statusOf(gitDir)) return [];
-  const list = async (...args: string[]) => {
-    const command = { args: ['ls-files', '-z', ...args], bulk: true, timeout: TIMEOUT_MS };
+  const list = async (args: readonly string[]) => {
+    const command = { args, bulk: true, timeout: TIMEOUT_MS };
     return (await git({ folder: mirror, gitDir }, command).catch(() => '')).split('\0').filter(Boolean);
   };
-  const ignored = await list('-o', '-i', '--exclude-standard', '--directory');
+  const ignored = await list(LIST_IGNORED);
   // A repository that was added like a plain folder is a submodule, too, although no `.gitmodules` names it.
-  const submodules = (await list('--stage'))
+  const submodules = (await list(['ls-files', '-z', '--stage']))
     .filter((line) => SUBMODULE.test(line))
     .map((line) => line.replace(SUBMODULE, ''));
   const filled = submodules.filter((path) => readDirSafely(mirror, path.split('/'))?.length);
-  const isInstalled = (path: string) =>
-    mirrorSkipped(path) || path.split('/').some((name) => isSkippedDir(name, false));
   return [...filled.map((path) => `${path}/`), ...ignored.filter((path) => !isInstalled(path))].slice(
     0,
     ENTRIES_MAX,
   );
+}
+
+/** Whether programs install or create an ignored entry by themselves, such as `node_modules`. */
+export function isInstalled(path: string): boolean {
+  return mirrorSkipped(path) || path.split('/').some((name) => isSkippedDir(name, false));
 }
 
 /** Returns the files of these entries that have changed since a time. */

@@ -108,7 +108,10 @@ export class NorvNostrClient {
     return this.#connection.send('hello', this.#options.norvd, {});
   }
 
-  /** Sends a request and returns the daemon's answer, whatever its status is. */
+  /**
+   * Sends a request and returns the daemon's answer, whatever its status is. The time limit counts from the last part that
+   * the relay has accepted, because a file may need minutes on a slow line.
+   */
   request(
     method: Method,
     path: string,
@@ -123,7 +126,10 @@ export class NorvNostrClient {
         this.#take(id)?.reject(new NostrError(0, 'Mac antwortet nicht (Relay)'));
       }, timeoutMs);
       this.#pending.set(id, { resolve, reject, timer });
-      this.#connection.send('request', this.#options.norvd, request, id).catch((error: unknown) => {
+      const extend = () => {
+        if (this.#pending.has(id)) timer.refresh();
+      };
+      this.#connection.send('request', this.#options.norvd, request, id, extend).catch((error: unknown) => {
         this.#take(id)?.reject(new NostrError(0, errorText(error) || 'Relay nicht erreichbar'));
       });
     });

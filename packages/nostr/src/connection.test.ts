@@ -201,6 +201,9 @@ test('each request gets its own answer, and stopping the client rejects all pend
     status: 0,
     message: 'Mac antwortet nicht (Relay)',
   });
+  // Four parts take longer than the time limit, which counts from the last one.
+  relay.onPublish = () => new Promise((resolve) => setTimeout(resolve, 300, 'pass'));
+  await expect(client.call('POST', '/api/a', 'x'.repeat(170_000), 1000)).resolves.toEqual({ path: '/api/a' });
   relay.onPublish = () => ({ refuse: 'blocked: not you' });
   await expect(client.call('GET', '/api/a')).rejects.toMatchObject({
     status: 0,

@@ -85,15 +85,21 @@ export class RelayConnection {
 
   /**
    * Sends one message. Each part is sent after the relay has accepted the one before, and is encrypted and signed in
-   * the meantime.
+   * the meantime. `onAccepted` is called after each part.
    */
-  async send(kind: KindName, to: string, payload: unknown, id?: string): Promise<void> {
+  async send(
+    kind: KindName,
+    to: string,
+    payload: unknown,
+    id?: string,
+    onAccepted: () => void = () => {},
+  ): Promise<void> {
     if (this.#state !== 'connected') await within(SEND_WAIT_MS, this.start());
     const link = this.#connectedLink();
     let accepted = Promise.resolve();
     for (const event of this.#keyring.pack(kind, to, payload, id)) {
       await accepted;
-      accepted = link.publish(event);
+      accepted = link.publish(event).then(onAccepted);
     }
     await accepted;
   }

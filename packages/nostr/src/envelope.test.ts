@@ -80,9 +80,15 @@ test('malformed parts are ignored without an error', () => {
   expect(unpacker.add('a', { i: 'y', t: 1, n: 2, d })).toBe(11);
 });
 
-test('a message whose parts take longer than a minute is discarded and can be sent again', () => {
+test('a message whose next part takes longer than a minute is discarded and can be sent again', () => {
   const [first, second] = send(payloadOf(60_001));
   const unpacker = new Unpacker();
+  const slow = send(payloadOf(100_000));
+  for (const part of slow.splice(0, 2)) {
+    expect(unpacker.add('a', part)).toBeUndefined();
+    vi.setSystemTime(Date.now() + 40_000);
+  }
+  expect(unpacker.add('a', slow[0]!)).toBe(payloadOf(100_000));
   unpacker.add('a', first!);
   vi.setSystemTime(Date.now() + 60_001);
   expect(unpacker.add('a', second!)).toBeUndefined();

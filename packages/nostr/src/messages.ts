@@ -5,6 +5,10 @@ import type { Device } from '@norv/shared/records/devices';
 export const METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'] as const;
 export type Method = (typeof METHODS)[number];
 
+/** The largest body or file, in either direction. */
+export const CONTENT_MAX_BYTES = 12 * 1024 * 1024;
+export const CONTENT_TOO_LARGE = 'Zu groß für die Unterwegs-Verbindung (max. 12 MB)';
+
 /** The headers that an upload may contain. */
 export const RAW_HEADERS = ['x-filename', 'x-voice-memo', 'x-duration-ms'] as const;
 

@@ -4,12 +4,14 @@ import { type Envelope, PART_BYTES, PARTS_MAX } from './envelope.ts';
 
 interface Incomplete {
   sender: string;
+  /** When its last part has arrived. */
   since: number;
   count: number;
   bytes: number;
   parts: Map<number, Buffer>;
 }
 
+/** How long to wait for the next part. */
 const REASSEMBLY_MS = 60_000;
 /** The maximum size of a sender's unfinished messages together, which is enough for seven of the largest. */
 const SENDER_MAX_BYTES = 7 * PARTS_MAX * PART_BYTES;
@@ -19,7 +21,7 @@ const TOTAL_MAX_BYTES = 2 * SENDER_MAX_BYTES;
 /** Joins the parts of messages, which may arrive in any order. */
 export class Unpacker {
   readonly #reassemblyMs: number;
-  /** Unfinished messages by sender and message id, the oldest first. */
+  /** Unfinished messages by sender and message id. The one that has waited longest for its next part is the first. */
   readonly #incomplete = new Map<string, Incomplete>();
   readonly #bytesBySender = new Map<string, number>();
   #totalBytes = 0;
@@ -43,6 +45,9 @@ export class Unpacker {
     if (message.count !== n || message.parts.has(t) || !this.#reserve(message, bytes.length))
       return undefined;
     message.parts.set(t, bytes);
+    message.since = Date.now();
+    this.#incomplete.delete(key);
+    this.#incomplete.set(key, message);
     if (message.parts.size < n) return undefined;
     this.#forget(key, message);
     const inOrder = [...message.parts].sort(([a], [b]) => a - b).map(([, part]) => part);

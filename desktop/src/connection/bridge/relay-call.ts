@@ -1,7 +1,14 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { unb64 } from '@norv/nostr/base64';
 import type { NorvNostrClient } from '@norv/nostr/client';
-import { METHODS, type NostrResponse, RAW_HEADERS, type RawBody } from '@norv/nostr/messages';
+import {
+  CONTENT_MAX_BYTES,
+  CONTENT_TOO_LARGE,
+  METHODS,
+  type NostrResponse,
+  RAW_HEADERS,
+  type RawBody,
+} from '@norv/nostr/messages';
 import { errorText } from '@norv/shared/errors';
 import { parseJson } from '@norv/shared/json';
 import { ARTIFACT_CSP_HEADER, FILE_SECURITY_HEADERS } from '@norv/shared/sandbox';
@@ -23,6 +30,11 @@ export async function passOverRelay(
   const method = METHODS.find((known) => known === request.method);
   if (!method) {
     sendJson(response, 405, { error: 'Methode nicht erlaubt' });
+    return;
+  }
+  // The page would repeat a request without an answer for ever, and its chat would wait for it.
+  if (content.length > CONTENT_MAX_BYTES) {
+    sendJson(response, 413, { error: CONTENT_TOO_LARGE });
     return;
   }
   const { body, raw } = readContent(request, content);

@@ -1,7 +1,7 @@
 import { type IncomingMessage, request as sendRequest } from 'node:http';
 import { isIP } from 'node:net';
 import { b64, unb64 } from '@norv/nostr/base64';
-import type { NostrRequest } from '@norv/nostr/messages';
+import { CONTENT_MAX_BYTES, CONTENT_TOO_LARGE, type NostrRequest } from '@norv/nostr/messages';
 import { parseJson } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
@@ -15,8 +15,6 @@ export interface Daemon {
   secret: string;
 }
 
-/** The largest body in either direction. */
-const FILE_MAX = 12 * 1024 * 1024;
 const LARGE = 1024 * 1024;
 const IDLE_MS = 5 * 60_000;
 const TYPE_MAX = 200;
@@ -37,9 +35,7 @@ export async function internalCall(
   beforeLarge: () => Promise<unknown>,
 ): Promise<Answer> {
   const bytes = bodyOf(call);
-  if (bytes && bytes.length > FILE_MAX) {
-    throw new HttpError(413, 'Zu groß für die Unterwegs-Verbindung (max. 12 MB)');
-  }
+  if (bytes && bytes.length > CONTENT_MAX_BYTES) throw new HttpError(413, CONTENT_TOO_LARGE);
   const { method, path, raw } = call;
   const headers = {
     ...raw?.headers,
@@ -67,7 +63,7 @@ export async function internalCall(
       response.on('data', (piece: Buffer) => {
         const wasLarge = size > LARGE;
         size += piece.length;
-        if (size > FILE_MAX) return fail(new HttpError(413, 'Zu groß für die Unterwegs-Verbindung'));
+        if (size > CONTENT_MAX_BYTES) return fail(new HttpError(413, CONTENT_TOO_LARGE));
         pieces.push(piece);
         if (wasLarge || size <= LARGE) return;
         response.pause();
@@ -75,7 +71,7 @@ export async function internalCall(
       });
       response.on('error', (error) => reject(new HttpError(502, error.message)));
       response.on('end', () => {
-        if (size <= FILE_MAX) resolve(readAnswer(response, Buffer.concat(pieces)));
+        if (size <= CONTENT_MAX_BYTES) resolve(readAnswer(response, Buffer.concat(pieces)));
       });
     });
     sent.end(bytes);

@@ -262,10 +262,11 @@ export interface RunError {
 }
 
 /**
- * `login`: Claude's login is missing or was refused. `image`: the model could not read an image. `length`: the
- * conversation is too long for the model, also after it was summarised. `flagged`: the vendor's rules forbid an answer.
+ * `login`: Claude's login is missing or was refused. `image`: the model could not read an image. `files`: the files of the
+ * conversation are too large together. `length`: the conversation is too long for the model, also after it was summarised.
+ * `flagged`: the vendor's rules forbid an answer.
  */
-export type RunFault = 'login' | 'image' | 'length' | 'flagged';
+export type RunFault = 'login' | 'image' | 'files' | 'length' | 'flagged';
 
 export type RunEnd = RunDone | RunError;
 

@@ -45,6 +45,12 @@ export type ModelScript = (request: ModelRequest) => ModelReply | Promise<ModelR
 
 const REFUSALS = {
   login: { status: 401, type: 'authentication_error', message: 'OAuth token has been revoked', headers: {} },
+  size: {
+    status: 413,
+    type: 'request_too_large',
+    message: 'Request exceeds the maximum size',
+    headers: {},
+  },
   quota: {
     status: 429,
     type: 'rate_limit_error',

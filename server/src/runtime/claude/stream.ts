@@ -391,6 +391,7 @@ export class ClaudeTurn {
 /** The CLI's sentences for refused contents. It leaves those out of the session itself, so that can go on. */
 const REFUSALS: [RegExp, RunFault][] = [
   [/^API Error: an image in the conversation could not be processed|^Image was too large/, 'image'],
+  [/^Request too large/, 'files'],
   [/^Prompt is too long/, 'length'],
   [/^API Error: .*(legal\/aup|Usage Policy|content filtering policy)/s, 'flagged'],
 ];

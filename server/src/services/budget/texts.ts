@@ -139,6 +139,8 @@ function faultText(store: Store, chatId: string, fault: RunFault): string {
         : `Claude ist nicht angemeldet. ${ownerAsSubject(store)} kann das unter Einstellungen › Modelle & Anmeldung ändern.`;
     case 'image':
       return 'Ein Bild ließ sich nicht lesen, weil es beschädigt oder zu groß war. Schreib einfach weiter, oder schick es noch einmal als JPG oder PNG.';
+    case 'files':
+      return 'Die Bilder und Dateien waren zusammen zu groß. Schreib einfach weiter, oder schick sie in kleineren Teilen noch einmal.';
     case 'length':
       return 'Das war zu viel Text auf einmal. Schick ihn in kleineren Teilen.';
     case 'flagged':

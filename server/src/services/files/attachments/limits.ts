@@ -8,5 +8,8 @@ export const TEXT_INLINE_MAX = 60_000;
 /** The largest image that is passed to the model. The model's interface accepts 5 MB, and base64 adds a third. */
 export const IMAGE_INLINE_MAX = 3_700_000;
 
-/** The largest PDF that is passed to the model. */
-export const PDF_INLINE_MAX = 20 * 1024 * 1024;
+/**
+ * The most bytes of pictures and PDFs together that are passed to the model in one prompt. The model's interface accepts
+ * 32 MB with the whole conversation, and base64 adds a third.
+ */
+export const INLINE_TOTAL_MAX = 20 * 1024 * 1024;

@@ -104,10 +104,12 @@ it('the model gets pictures and PDFs within its size limits, by their current si
   const drawing = await send('d.svg', 'image/svg+xml');
   const grown = await send('e.png', 'image/png');
   writeFileSync(path(grown), new Uint8Array(4_000_000));
+  // The interface of the model would refuse all files together.
+  const scan = await send('s.pdf', 'application/pdf', 15_000_000);
   const moved = await send('f.png', 'image/png');
   renameSync(path(moved), `${path(moved)}.bak`);
 
-  const direct = engine.attachments.direct([picture, pdf, large, drawing, grown, moved]);
+  const direct = engine.attachments.direct([picture, pdf, large, drawing, grown, scan, moved]);
   const anchor = engine.config.keyWorkDir(chat.agentId ?? '');
   expect(direct).toEqual([
     { id: picture.id, path: path(picture), anchor, name: 'a.png', mime: 'image/png', kind: 'image' },

@@ -7,7 +7,7 @@ import { messageTimeText } from '#base/time/berlin-time.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunAttachment } from '#runtime/adapter.ts';
 import type { Extract } from './extract.ts';
-import { IMAGE_INLINE_MAX, PDF_INLINE_MAX, TEXT_INLINE_MAX } from './limits.ts';
+import { IMAGE_INLINE_MAX, INLINE_TOTAL_MAX, TEXT_INLINE_MAX } from './limits.ts';
 import { isText, saveAs } from './names.ts';
 import { storedFile } from './read.ts';
 
@@ -31,17 +31,20 @@ export function directFiles(
   engine: Pick<Engine, 'store' | 'config'>,
   attachments: readonly Attachment[],
 ): RunAttachment[] {
+  let left = INLINE_TOTAL_MAX;
   return attachments.flatMap(({ id, name, mime, kind }) => {
-    const max = directMax(kind, mime);
+    const max = Math.min(directMax(kind, mime), left);
     const file = max > 0 ? storedFile(engine, id) : null;
     const size = file && storedSize(file);
-    return file && size !== null && size <= max ? { id, ...file, name, mime, kind } : [];
+    if (!file || size === null || size > max) return [];
+    left -= size;
+    return { id, ...file, name, mime, kind };
   });
 }
 
 function directMax(kind: Attachment['kind'], mime: string): number {
   if (kind === 'image') return IMAGE_INLINE_MAX;
-  return mime === 'application/pdf' ? PDF_INLINE_MAX : 0;
+  return mime === 'application/pdf' ? INLINE_TOTAL_MAX : 0;
 }
 
 /**

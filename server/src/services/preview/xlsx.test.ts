@@ -168,7 +168,7 @@ test('marks a sheet that is cut by rows, by columns or by the output budget', ()
     [1, false],
     [1, true],
   ]);
-  expect(shown[3]?.rows).toEqual([[`${'a'.repeat(500)}…`]]);
+  expect(shown[3]?.rows).toEqual([['a'.repeat(700)]]);
 });
 
 test('shows 20 visible sheets, and refuses a workbook without one', () => {

@@ -17,7 +17,8 @@ const XLSX_OUTPUT_MAX = 5 * MIB;
 const SHEETS_MAX = 20;
 const ROWS_MAX = 1000;
 const COLS_MAX = 50;
-const CELL_MAX = 500;
+/** The most characters that Excel takes in a cell, so that agents read whole notes and answers. */
+const CELL_MAX = 32_767;
 const NOTES_MAX = 200;
 const RAW_MAX = CELL_MAX * RAW_FACTOR;
 

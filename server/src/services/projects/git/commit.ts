@@ -19,9 +19,10 @@ import { NORV_BRANCH } from '#services/node/project-folders/device-git.ts';
 import { changedSince, isInstalled, LIST_IGNORED } from '../mirror/stays.ts';
 import { auth } from './access.ts';
 import type { DeviceProject, ProjectGit } from './index.ts';
+import { freeBranchName } from './prepare.ts';
 import type { PrivateClone } from './private-clone.ts';
 import { compareUrl, parseRemote } from './remote.ts';
-import { must } from './runner.ts';
+import { askOrigin, type GitAccess, must } from './runner.ts';
 import {
   branchOfClone,
   cloneNames,
@@ -201,21 +202,74 @@ async function push(
   const remote = record.remote ?? config.remote;
   if (!remote || !NORV_BRANCH.test(name)) throw new Error('Remote oder Branch ungültig');
   const access = await auth(git, project.id, config, remote);
+  let branch: string;
   try {
-    const args = ['push', '-q', access.url, `${commit}:refs/heads/${name}`];
-    await must(git.privateClone(project.id).run({ args, timeout: PUSH_TIMEOUT_MS }, access), 'push');
+    branch = await pushTo(git, project.id, access, name, commit);
   } finally {
     access.remove();
   }
   const pushed = engine.now().toISOString();
-  settings.mutateBranch(project.id, name, { pushed, pushedSha: commit, error: null });
+  const outcome = { pushed, pushedSha: commit, error: null };
+  if (branch === name) settings.mutateBranch(project.id, name, outcome);
+  else await addBranch(git, project.id, record, { ...outcome, name: branch, commitSha: commit });
   const actor = engine.store.task(taskId)?.agentId ?? 'system';
-  engine.store.audit(actor, 'project.git.push', project.id, { branch: name, taskId, commit });
+  engine.store.audit(actor, 'project.git.push', project.id, { branch, taskId, commit });
 
   const isOnline = engine.mirror.status(project.id)?.online === true;
   const start = isOnline ? '' : `${engine.projects.deviceName(project.deviceId)} ist offline — `;
-  const url = compareUrl(parseRemote(remote), record.base ?? 'main', name, git.github);
-  return `${start}Ergebnis liegt auf Branch ${name} (gepusht).${url ? ` PR anlegen: ${url}` : ''}`;
+  const reason = branch === name ? '' : `, weil auf ${name} inzwischen andere Commits liegen`;
+  const url = compareUrl(parseRemote(remote), record.base ?? 'main', branch, git.github);
+  return `${start}Ergebnis liegt auf Branch ${branch} (gepusht)${reason}.${url ? ` PR anlegen: ${url}` : ''}`;
+}
+
+/**
+ * Pushes a commit to a branch, or to a new one if somebody else has added commits there. Returns the name of the branch
+ * that has the commit now.
+ */
+async function pushTo(
+  git: ProjectGit,
+  projectId: string,
+  access: GitAccess,
+  name: string,
+  commit: string,
+): Promise<string> {
+  const clone = git.privateClone(projectId);
+  const pushAs = async (branch: string) => {
+    const args = ['push', '-q', access.url, `${commit}:refs/heads/${branch}`];
+    await must(clone.run({ args, timeout: PUSH_TIMEOUT_MS }, access), 'push');
+    return branch;
+  };
+  try {
+    return await pushAs(name);
+  } catch (error) {
+    const [theirs] = (await askOrigin(access, name)).out.split('\t');
+    if (!theirs || (await clone.isAncestor(theirs, commit))) throw error;
+    const taken = new Set(git.settings.load(projectId).branches.map((branch) => branch.name));
+    const free = await freeBranchName(access, name, taken);
+    if (!free) throw error;
+    return await pushAs(free);
+  }
+}
+
+/**
+ * Adds the branch on which a task goes on, with the changed fields of its record. The earlier branch stays in the list
+ * with the task's commits that it has.
+ */
+async function addBranch(
+  git: ProjectGit,
+  projectId: string,
+  { name, pushed, pushedSha }: NorvBranch,
+  next: Pick<NorvBranch, 'name' | 'pushed' | 'pushedSha' | 'commitSha' | 'error'> & { commitSha: string },
+): Promise<void> {
+  await git.privateClone(projectId).keep(next.name, next.commitSha);
+  git.settings.mutate(projectId, ({ branches }) => {
+    const index = branches.findIndex((branch) => branch.name === name);
+    const record = branches[index];
+    if (!record) return;
+    const earlier = { ...record, pushed: pushed ?? next.pushed, commitSha: pushedSha, error: null };
+    // The next record belongs right behind it, because the task's clone belongs to the last record of the task.
+    branches.splice(index, 1, ...(pushedSha ? [earlier] : []), { ...record, ...next });
+  });
 }
 
 /** Removes what the daemon keeps of a branch that is done. The branch on origin stays. */

@@ -372,6 +372,38 @@ test('after a refused push the commit is kept and pushed later, and the message 
   );
 });
 
+test('a task goes on under another branch name after somebody else has added a commit to its branch', async () => {
+  const { allow, startOffline, newTask, projectGit, branch } = await scene();
+  await allow();
+  host.push(REPO, { 'a.txt': 'v2' });
+  const taskId = newTask();
+  const { folder, branch: name } = await startOffline(taskId);
+  const work = (text: string) => {
+    writeFiles(folder, { 'a.txt': text });
+    git(folder, 'commit', '-qam', text);
+    return projectGit.finishRun(ID, taskId);
+  };
+  await work('first');
+  const first = branch(name)?.pushedSha;
+  const theirs = host.git(REPO, 'commit-tree', `${name}^{tree}`, '-p', name, '-m', 'Review');
+  host.git(REPO, 'update-ref', `refs/heads/${name}`, theirs);
+
+  const next = `${name}-2`;
+  expect(await work('second')).toContain(
+    `Branch ${next} (gepusht), weil auf ${name} inzwischen andere Commits`,
+  );
+  expect(host.git(REPO, 'rev-parse', name, `${next}^`)).toBe(`${theirs}\n${first}`);
+  expect(projectGit.openBranches(ID)).toMatchObject([
+    { name, commitSha: first, error: null },
+    { name: next, error: null },
+  ]);
+  expect(await work('third')).toContain(`Branch ${next} (gepusht).`);
+  await projectGit.branchAction(ID, name, 'done');
+  expect(existsSync(folder)).toBe(true);
+  await projectGit.branchAction(ID, next, 'done');
+  expect(existsSync(folder)).toBe(false);
+});
+
 test('an agent that replaces or deletes its clone cannot reach other files or lose earlier work', async () => {
   const { allow, startOffline, newTask, projectGit, engine, branch } = await scene();
   await allow();

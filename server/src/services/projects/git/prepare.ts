@@ -125,7 +125,7 @@ function branchStem(agentSlug: string, taskId: string): string {
 }
 
 /** The first name that neither the project nor origin has used; null when there is none. */
-async function freeBranchName(
+export async function freeBranchName(
   access: GitAccess,
   stem: string,
   taken: ReadonlySet<string>,

@@ -110,20 +110,20 @@ export function placeClone(git: ProjectGit, projectId: string, taskId: string, p
 
 /**
  * Whether the git host has every commit to which the clone's branches, tags and stash lead. `pushed` is the newest
- * commit of the task's branch on the git host. The clone's branch `ignored` doesn't count.
+ * commit of the task's branch on the git host. The clone's branches `ignored` don't count.
  */
 export async function hasOnlyPushedCommits(
   git: ProjectGit,
   projectId: string,
   taskId: string,
   pushed: string,
-  ignored?: string,
+  ignored: readonly string[] = [],
 ): Promise<boolean> {
   const tips = tipsOfClone(git, projectId, taskId);
   if (!tips) return false;
-  if (ignored) {
-    const tasks = tasksFolder(git, projectId);
-    const file = join(tasks, ...cloneNames(taskId), '.git/refs/heads', ignored);
+  const tasks = tasksFolder(git, projectId);
+  for (const branch of ignored) {
+    const file = join(tasks, ...cloneNames(taskId), '.git/refs/heads', branch);
     tips.delete(String(readInside(file, tasks, tasks, REFERENCES_MAX_BYTES)).trim());
   }
   // Git fails if the private clone lacks one of the commits.
@@ -142,9 +142,12 @@ export async function hasOwnCommits(
   record: NorvBranch,
 ): Promise<boolean> {
   const { name, taskId, emptied, pushed, pushedSha } = record;
-  const hasClone = branchOfClone(git.settings.load(projectId), taskId)?.name === name && !emptied;
+  const config = git.settings.load(projectId);
+  const hasClone = branchOfClone(config, taskId)?.name === name && !emptied;
   if (!hasClone || !pushed || !pushedSha || isCloneGone(git, projectId, taskId)) return false;
-  return !(await hasOnlyPushedCommits(git, projectId, taskId, pushedSha, name));
+  // In the clone, the branch keeps its first name if the task had to go on under another one on origin.
+  const names = config.branches.filter((branch) => branch.taskId === taskId).map((branch) => branch.name);
+  return !(await hasOnlyPushedCommits(git, projectId, taskId, pushedSha, names));
 }
 
 /** Returns the files that the task's result cards name, as paths in its clone. */

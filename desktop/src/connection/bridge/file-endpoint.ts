@@ -58,15 +58,15 @@ export class FileEndpoint {
   }
 
   /**
-   * Forwards a page's request to the server, and sends the answer. Resolves to false if nothing was sent and the
-   * relay should be tried: the server can't be reached, or has no such endpoint.
+   * Forwards a page's request to the server, and sends the answer. Otherwise the relay should be tried: the server can't
+   * be reached now (`away`), or has no such endpoint (`none`), as an invisible one, whose address is that of its relay.
    */
   async pass(
     request: IncomingMessage,
     response: ServerResponse,
     target: string,
     content: Buffer,
-  ): Promise<boolean> {
+  ): Promise<'sent' | 'away' | 'none'> {
     const send = () => this.#send(request, response, target, content);
     const answer = await send()
       .then((first) => {
@@ -76,11 +76,11 @@ export class FileEndpoint {
         return send();
       })
       .catch(() => null);
-    if (response.destroyed) return true;
-    if (!answer) return false;
+    if (response.destroyed) return 'sent';
+    if (!answer) return 'away';
     if (answer.statusCode === 404 && !target.startsWith('/computer/')) {
       answer.destroy();
-      return false;
+      return 'none';
     }
     const passed = RETURNED_HEADERS.flatMap((name) => {
       const value = answer.headers[name];
@@ -90,7 +90,7 @@ export class FileEndpoint {
     // If the transfer breaks off, also close the page's connection, so that the page notices that the answer is
     // incomplete.
     await pipeline(answer, response).catch(() => response.destroy());
-    return true;
+    return 'sent';
   }
 
   /** Connects a page's socket with an agent's screen. When one side closes, the other one is closed too. */

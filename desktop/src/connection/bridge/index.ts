@@ -219,8 +219,10 @@ export class Bridge {
     }
     if (this.#files?.serves(path)) {
       const content = await readRaw(request, CONTENT_MAX_BYTES);
-      if (await this.#files.pass(request, response, path + search, content)) return;
-      await passOverRelay(this, request, response, path + search, content);
+      const outcome = await this.#files.pass(request, response, path + search, content);
+      if (outcome === 'sent') return;
+      const hasOtherWay = outcome === 'away';
+      await passOverRelay(this, request, response, path + search, content, { hasOtherWay });
     } else if (path.startsWith('/api/') || path === SIGN_IN_RETURN) {
       const content = await readRaw(request, CONTENT_MAX_BYTES);
       const target = path === SIGN_IN_RETURN ? `/api${path}` : path;

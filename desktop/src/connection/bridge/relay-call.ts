@@ -19,22 +19,25 @@ const BINARY = 'application/octet-stream';
 /** Content types of documents that can run scripts. */
 const DOCUMENT = /^(text\/html|image\/svg)/i;
 
-/** Forwards a page's request over the relay, and sends the server's answer. */
+/**
+ * Forwards a page's request over the relay, and sends the server's answer. With `hasOtherWay`, the page repeats a request
+ * that is too large for the relay, until the way for files works again.
+ */
 export async function passOverRelay(
   relay: Pick<NorvNostrClient, 'request'>,
   request: IncomingMessage,
   response: ServerResponse,
   target: string,
   content: Buffer,
+  { hasOtherWay = false } = {},
 ): Promise<void> {
   const method = METHODS.find((known) => known === request.method);
   if (!method) {
     sendJson(response, 405, { error: 'Methode nicht erlaubt' });
     return;
   }
-  // The page would repeat a request without an answer for ever, and its chat would wait for it.
   if (content.length > CONTENT_MAX_BYTES) {
-    sendJson(response, 413, { error: CONTENT_TOO_LARGE });
+    sendJson(response, hasOtherWay ? 504 : 413, { error: CONTENT_TOO_LARGE });
     return;
   }
   const { body, raw } = readContent(request, content);

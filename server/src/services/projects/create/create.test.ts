@@ -353,12 +353,13 @@ test('a project whose own folder no longer exists can continue in the same folde
   await projects.engine.mirror.sync(moved.id);
 });
 
-test('the projects on a computer stay when it is paired again', async () => {
+/** Projects beside a computer that `connect` pairs anew. */
+function withPairing() {
   const computer = new FakeComputers();
-  const { engine, projects, store } = testProjects({ with: { computer } });
-  const { devices } = engine;
-  const connect = (pubkey: string | null) => {
-    const { secret } = devices.generatePairingCode(OWNER_ID, true);
+  const test = testProjects({ with: { computer } });
+  const { devices } = test.engine;
+  const connect = (pubkey: string | null, userId = OWNER_ID) => {
+    const { secret } = devices.generatePairingCode(userId, true);
     const paired = devices.pair({
       secret,
       code: null,
@@ -372,6 +373,37 @@ test('the projects on a computer stay when it is paired again', async () => {
     computer.nodes.splice(0, 1, device as unknown as NodeConnection);
     return paired.device.id;
   };
+  return { ...test, connect };
+}
+
+test('a project goes on when the computer of a person who has left is paired again, also if it was archived', async () => {
+  const { engine, projects, store, connect } = withPairing();
+  const app = join(folders.code, 'app');
+  writeFiles(app, { 'a.txt': 'A' });
+  const [mia, tom] = [store.addUser('Mia'), store.addUser('Tom')];
+  const { id } = await createProjectOnDevice(projects, { macFolder: app, deviceId: connect(null, mia) });
+  await engine.mirror.sync(id);
+  const known = async (deviceId: string) => (await projects.folderInfo(app, deviceId)).existing;
+  expect(await known(connect(null, tom))).toBeNull();
+
+  engine.devices.revokeAllOf(mia);
+  store.removeUser(mia);
+  const deviceId = connect(null, tom);
+  expect(await known(deviceId)).toEqual({ id, name: 'app', moves: true });
+  await createProjectOnDevice(projects, { macFolder: app, deviceId });
+  await engine.mirror.sync(id);
+
+  await projects.archive(id);
+  const next = connect(null, tom);
+  expect(await known(next)).toEqual({ id, name: 'app', moves: false });
+  await createProjectOnDevice(projects, { macFolder: app, deviceId: next });
+  expect(store.projects()).toMatchObject([{ id, deviceId: next, path: app }]);
+  await engine.mirror.sync(id);
+});
+
+test('the projects on a computer stay when it is paired again', async () => {
+  const { engine, projects, store, connect } = withPairing();
+  const { devices } = engine;
   const app = join(folders.code, 'app');
   writeFiles(app, { 'a.txt': 'A', 'b.txt': 'B' });
   const first = connect('a'.repeat(64));

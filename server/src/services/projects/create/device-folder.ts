@@ -160,25 +160,17 @@ function writeDataHome(
 }
 
 /** The archived project that had this folder, perhaps under another name, if its data home is still there. */
-function earlierDeviceProject(
-  projects: Projects,
-  { path, identity }: FolderInfo,
-  deviceId: string,
-): Project | null {
-  const { store, mirror } = projects.engine;
+function earlierDeviceProject(projects: Projects, info: FolderInfo, deviceId: string): Project | null {
+  const { store } = projects.engine;
   const earlier = store
     .projects({ archived: true })
     .filter(
       (project) =>
-        project.deviceId === deviceId &&
         store.projectArchived(project.id) &&
+        hadFolder(projects, project, info, deviceId) &&
         hasEntry(metaFile(projects, project, PROJECT_MD).path),
     );
-  return (
-    earlier.find((project) => project.path === `${path}#${project.id}`) ??
-    earlier.find(({ id }) => mirror.isFolderOf(id, identity)) ??
-    null
-  );
+  return earlier.find((project) => isPathOf(project, info.path)) ?? earlier[0] ?? null;
 }
 
 /** The project with this id, if it lived on a folder of this machine that is gone, as after a move to a server. */
@@ -187,27 +179,37 @@ function movableProject(projects: Projects, id: string | undefined): Project | n
   return project && hasLostFolder(project) ? project : null;
 }
 
+/** The project of this folder, if the folder was renamed or its computer was paired again. */
+function orphanedProject(projects: Projects, info: FolderInfo, deviceId: string): Project | null {
+  const { store } = projects.engine;
+  const orphan = store.projectPlaces('external').find((place) => hadFolder(projects, place, info, deviceId));
+  return orphan ? store.project(orphan.id) : null;
+}
+
 /**
- * The same person's project of this folder, if the folder was renamed or its computer was paired again. A folder that
- * was made anew is recognised by its path if the person has removed the device.
+ * Whether a project of the same person, or of one who has left the team, lies or lay in this folder of a device. A folder
+ * that was made anew is recognised by its path if the person has removed the earlier device.
  */
-function orphanedProject(
+function hadFolder(
   { engine }: Projects,
+  place: ProjectPlace,
   { path, identity }: FolderInfo,
   deviceId: string,
-): Project | null {
+): boolean {
+  if (!isOnDevice(place)) return false;
   const { store, devices, mirror } = engine;
   const personOf = (id: string) => devices.device(id)?.userId ?? OWNER_ID;
-  const orphan = store
-    .projectPlaces('external')
-    .find(
-      (place) =>
-        isOnDevice(place) &&
-        personOf(place.deviceId) === personOf(deviceId) &&
-        (mirror.isFolderOf(place.id, identity) ||
-          (place.path === path && Boolean(devices.device(place.deviceId)?.revoked))),
-    );
-  return orphan ? store.project(orphan.id) : null;
+  const person = personOf(place.deviceId);
+  const isOwn = person === personOf(deviceId);
+  if (mirror.isFolderOf(place.id, identity)) return isOwn || store.removedUser(person) !== null;
+  const isSameDevice = place.deviceId === deviceId;
+  const isRevoked = Boolean(devices.device(place.deviceId)?.revoked);
+  return isOwn && isPathOf(place, path) && (isSameDevice || isRevoked);
+}
+
+/** Whether the project has this path, or had it until it was archived. */
+function isPathOf({ id, path }: ProjectPlace, folder: string): boolean {
+  return path === folder || path === `${folder}#${id}`;
 }
 
 function nodeFor(projects: Projects, deviceId: string): NodeConnection {

@@ -241,9 +241,8 @@ test('six of many agents are brought together by keyboard alone, and work only w
   for (const key of ['Tab', 'Tab', 'Tab', 'Enter']) await keyboard.press(key);
 
   await dialog.waitFor({ state: 'detached' });
-  await page.getByText('Arbeitsrunde abgeschlossen · Agent 42').waitFor();
   const round = (await chats()).find(({ title }) => title === 'Hallenplan')?.group;
-  expect(round).toMatchObject({ leadId: agents[42]?.agent.id, goal: 'Der Stand steht' });
+  expect(round).toMatchObject({ leadId: agents[42]?.agent.id, mode: 'work', goal: 'Der Stand steht' });
   expect(round?.members).toHaveLength(6);
   expect(new URL(page.url()).hash).toMatch(/^#\/chats\/chat_/);
 });

@@ -108,7 +108,8 @@ it('archives the answers to a question, but nothing for an agent that passes', a
   write('@Paula @Emil wann kommt der Wagen?');
   await whenIdle(engine);
   expect(notes()).toContain('Paula passt');
-  expect(archived.mock.calls.map(([, , answer]) => answer.text)).toEqual(['Am Montag']);
+  const answers = archived.mock.calls.filter(([, , { author }]) => author === 'agent');
+  expect(answers.map(([, , answer]) => answer.text)).toEqual(['Am Montag']);
 });
 
 it('starts no task from a wake-up, whatever the level', async () => {

@@ -6,7 +6,7 @@ import { storeTasks } from '#engine/tools/testing.ts';
 import { removeMember, setMuted } from './members.ts';
 import { pauseRound, resumeRound } from './pass/controls.ts';
 import { updateRound } from './setup.ts';
-import { heldPosts, type RoundScene, roundScene, type Say } from './testing.ts';
+import { heldPosts, type Picks, type RoundScene, roundScene, type Say } from './testing.ts';
 import { roundResultSeen } from './work.ts';
 
 // The daemon may run in any time zone, and its texts use the one of Berlin.
@@ -89,6 +89,18 @@ it('waits for a task, gives the lead one turn after a failed one, and ends with 
   roundResultSeen(engine, result?.id ?? '');
   expect(store.openCards(OWNER_ID)).toEqual([]);
   expect(eventsOf('message.updated').at(-1)?.message.card).toMatchObject({ status: 'seen' });
+});
+
+it('goes on with its lead when the moderator gives no usable answer', async () => {
+  const { engine, write, picks, notes } = workScene(async (name, _prompt, use) => {
+    if (name === 'Paula') await use('close_round', { summary: 'Ende' });
+    return 'Gut.';
+  });
+  const unusable = { next: 'Paula' } as unknown as Picks;
+  picks.push(unusable, unusable);
+  write('@Emil los');
+  await whenIdle(engine);
+  expect(notes().at(-1)).toBe('Arbeitsrunde abgeschlossen — die Runde ruht.');
 });
 
 it('limits what its lead has done to the levels of all who have spoken', async () => {

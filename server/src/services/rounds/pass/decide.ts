@@ -4,8 +4,7 @@ import type { Message } from '@norv/shared/records/message';
 import { inertLine } from '#prompts/result-block.ts';
 import { userLabel } from '#services/people/profile.ts';
 import { postNote } from '../announce.ts';
-import { mentionedHumans } from '../mentions.ts';
-import { addressee, agentName, humanIds, humanNames, humans, roundAgents } from '../people.ts';
+import { addressee, agentName, humanIds, humanNames } from '../people.ts';
 import type { RoundsEngine } from '../types.ts';
 import { driveRound } from '../work.ts';
 import { budgetPause } from './limits.ts';
@@ -19,13 +18,13 @@ const MAX_PICKS = 2;
 
 type Choice =
   | { kind: 'speakers'; turns: Turn[]; note: string }
-  /** No agent speaks, and `note` gives the reason. With `mayDrive`, the lead of a work round gets a turn instead. */
-  | { kind: 'nobody'; note: string | null; mayDrive: boolean }
+  /** No agent has to answer, and `note` gives the reason. The lead of a work round gets a turn instead. */
+  | { kind: 'nobody'; note: string | null }
   /** The last message asks a person. */
   | { kind: 'question'; message: Message; agentId: string }
   | { kind: 'pause'; pause: Pause };
 
-const NOBODY = { kind: 'nobody', note: null, mayDrive: false } as const;
+const NOBODY = { kind: 'nobody', note: null } as const;
 
 /**
  * Plans the next speakers. Returns false if the round rests, waits or pauses instead, or if the pass was replaced
@@ -33,7 +32,7 @@ const NOBODY = { kind: 'nobody', note: null, mayDrive: false } as const;
  */
 export async function decide(engine: RoundsEngine, chatId: string, live: Live): Promise<boolean> {
   const last = live.lastMessageId ? engine.store.message(live.lastMessageId) : null;
-  const choice = last ? await choose(engine, chatId, live, last) : { ...NOBODY, mayDrive: true };
+  const choice = last ? await choose(engine, chatId, live, last) : NOBODY;
   if (!isCurrent(engine, chatId, live)) return false;
   live.undecided = null;
 
@@ -58,9 +57,7 @@ export async function decide(engine: RoundsEngine, chatId: string, live: Live): 
     pauseAt(engine, chatId, live, choice.pause);
     return false;
   }
-  if (choice.kind === 'nobody' && choice.mayDrive && engine.groups.workMode(chatId)) {
-    return driveRound(engine, chatId, live);
-  }
+  if (choice.kind === 'nobody' && engine.groups.workMode(chatId)) return driveRound(engine, chatId, live);
   rest(engine, chatId, live, 'idle', choice.kind === 'nobody' ? choice.note : null);
   return false;
 }
@@ -68,6 +65,10 @@ export async function decide(engine: RoundsEngine, chatId: string, live: Live): 
 export function mentionNote(engine: RoundsEngine, agentId: string): string {
   const name = agentName(engine, agentId);
   return `@${name} erwähnt → ${name} ist dran`;
+}
+
+export function nobodyNote(reason: string): string {
+  return `Moderator: keiner ist dran — ${reason}`;
 }
 
 async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Message): Promise<Choice> {
@@ -81,8 +82,6 @@ async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Me
     if (first && live.spoken.length === 0) {
       return { kind: 'speakers', turns: open, note: mentionNote(engine, first.agentId) };
     }
-    const people = mentionedHumans(last.text, humans(engine, chatId), roundAgents(engine, chatId));
-    if (mentioned.length === 0 && people.length > 0) return NOBODY;
   }
   if (engine.norvRemaining() <= 0) {
     // When people write to each other, no pause card is needed, because no agent was asked.
@@ -91,7 +90,13 @@ async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Me
       : { kind: 'pause', pause: budgetPause(engine, chatId) };
   }
 
-  const { next, reason, askOwner, failed } = await moderate(engine, chatId, live, last);
+  const { next, reason, askOwner, failed } = await moderate(
+    engine,
+    chatId,
+    last,
+    () => isCurrent(engine, chatId, live),
+    live.external !== null,
+  );
   if (askOwner && last.author === 'agent' && last.agentId && !live.askWaived) {
     return { kind: 'question', message: last, agentId: last.agentId };
   }
@@ -112,8 +117,7 @@ async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Me
   const [first] = answer.agentIds;
   if (!first) {
     if (failed) return { ...NOBODY, note: 'Moderator nicht erreichbar — die Runde ruht.' };
-    const note = reason ? `Moderator: keiner ist dran — ${reason}` : null;
-    return { kind: 'nobody', note, mayDrive: !(byPerson && isShared) };
+    return { ...NOBODY, note: reason ? nobodyNote(reason) : null };
   }
   const source = byPerson ? 'keine Erwähnung' : 'Moderator';
   const why = answer.why && ` — ${answer.why}`;

@@ -9,7 +9,6 @@ import { namedAgent } from '#services/named-agent.ts';
 import { humanNames, speakerName } from '../people.ts';
 import { quoted, visible } from '../post/lines.ts';
 import type { RoundsEngine } from '../types.ts';
-import { isCurrent, type Live } from './state.ts';
 
 const ATTEMPTS = 2;
 const RECENT_MESSAGES = 10;
@@ -53,18 +52,20 @@ interface Candidate {
   isLead: boolean;
 }
 
+/** Asks who speaks next. `isNeeded` says before each attempt whether the answer would still be used. */
 export async function moderate(
   engine: RoundsEngine,
   chatId: string,
-  live: Live,
   last: Message,
+  isNeeded: () => boolean,
+  isExternal = false,
 ): Promise<Moderation> {
   const candidates = candidatesIn(engine, chatId);
   const nobody = { next: [], reason: '', askOwner: false };
   if (candidates.length === 0) return { ...nobody, failed: false };
   const prompt = promptText(engine, chatId, last, candidates);
   const system = systemText(engine, chatId, candidates.length);
-  for (let attempt = 0; attempt < ATTEMPTS && isCurrent(engine, chatId, live); attempt++) {
+  for (let attempt = 0; attempt < ATTEMPTS && isNeeded(); attempt++) {
     const result = await engine.harnessOrder
       .helperRun({
         chatId,
@@ -75,7 +76,7 @@ export async function moderate(
         jsonSchema: MODERATOR_SCHEMA,
         maxBudgetUsd: MAX_BUDGET_USD,
         // The prompt contains outsiders' text, which must not reach a run with the owner's logins.
-        ...(live.external && { forOwner: false }),
+        ...(isExternal && { forOwner: false }),
       })
       .catch((error) => {
         console.warn('[norvd] Moderator der Runde', error);

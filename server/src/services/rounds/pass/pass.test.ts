@@ -131,6 +131,52 @@ it.each([
   expect(scene.notes().at(-1)).toBe('Paula fragt Tom → Runde wartet');
 });
 
+describe('people who write to each other', () => {
+  it.each(['@Olga bist du da?', 'Bin gleich da'])('leave a question open: %s', async (line) => {
+    const scene = roundScene(() => 'Tom, wann kommst du?', { people: ['Tom', 'Mia'] });
+    const { engine, store, chatId, people, write, picks, said } = scene;
+    write('@Paula los');
+    await whenIdle(engine);
+    write(line, 'Mia');
+    await whenIdle(engine);
+    expect(store.chat(chatId)?.group).toMatchObject({ status: 'waiting', waitingFor: [people.Tom] });
+    engine.groups.init();
+    expect(store.chat(chatId)?.notices).toBeUndefined();
+    picks.push({ next: ['Emil'] }, { next: ['Emil'] });
+    write('Er kommt um drei', 'Mia');
+    await whenIdle(engine);
+    expect(said().at(-1)).toMatch(/^Emil: /);
+  });
+
+  it('leave a pause with its card and its plan', async () => {
+    const other: Record<string, string> = { Paula: 'Emil', Emil: 'Paula' };
+    const scene = roundScene((name) => `@${other[name]} du`, { people: ['Mia'] });
+    const { engine, chatId, write, notes, said } = scene;
+    write('@Paula los');
+    await whenIdle(engine);
+    write('Bin gleich da', 'Mia');
+    await whenIdle(engine);
+    expect(notes().at(-1)).toMatch(/^\[ping-pong open\]/);
+    resumeRound(engine, chatId, 'continue', OWNER_ID);
+    await whenIdle(engine);
+    expect(said()[7]).toMatch(/^Emil: /);
+  });
+
+  it('do not end the work of a work round, unless it was stopped', async () => {
+    const held = heldPosts();
+    const { engine, chatId, agents, write, prompts } = roundScene(held.say, { people: ['Mia'] });
+    updateRound(engine, chatId, { mode: 'work', goal: 'Umziehen', leadId: agents.Paula?.id });
+    const first = await held.next();
+    write('Bin gleich da', 'Mia');
+    first.answer('Ich fange an.');
+    await held.next();
+    engine.groups.stop(chatId);
+    write('Schade', 'Mia');
+    await whenIdle(engine);
+    expect(prompts('Paula')).toHaveLength(2);
+  });
+});
+
 describe('stop, pause and continue during a post', () => {
   const ACTIONS = ['write', 'pause', 'continue', 'stop'] as const;
   const orders = ACTIONS.flatMap((first) =>
@@ -276,7 +322,7 @@ describe('the limits of a pass', () => {
     write('Na gut');
     await whenIdle(engine);
     expect(notes().at(-1)).toMatch(/^Die Kostengrenze ist erreicht\. Olga kann/);
-    expect(store.lastCycle(chatId)?.status).toBe('idle');
+    expect(store.lastCycle(chatId)?.status).toBe('paused');
     expect(runtime.runs).toEqual([]);
   });
 });

@@ -7,10 +7,12 @@ import { truncate } from '@norv/shared/text';
 import { inertLine } from '#prompts/result-block.ts';
 import { handedOn, joinFlags } from '#services/tasks/markers.ts';
 import { emitChat, emitState, postNote } from '../announce.ts';
-import { agentName } from '../people.ts';
+import { mentionedHumans } from '../mentions.ts';
+import { agentName, humans, roundAgents } from '../people.ts';
 import type { GroupPostResult, RoundsEngine, RoundWakeOptions } from '../types.ts';
 import { revive } from './controls.ts';
-import { leadOrFallback } from './decide.ts';
+import { leadOrFallback, nobodyNote } from './decide.ts';
+import { moderate } from './moderator.ts';
 import { budgetKey, resolvePauseCards, unmarkUntaken } from './rest.ts';
 import { type Live, newLive, schedule, type Turn } from './state.ts';
 import { mentionTurns, requestedTurns } from './turns.ts';
@@ -123,22 +125,57 @@ function markMentions(engine: RoundsEngine, messageId: string): Message {
   return { ...message, mentions };
 }
 
-export function humanMessage(
-  engine: RoundsEngine,
-  { id: chatId }: Chat,
-  { id: messageId, userId }: Message,
-): void {
-  const { store, externalBudget } = engine;
-  resolvePauseCards(engine, chatId, 'answered');
-  if (store.groupMembers(chatId).length === 0) {
+export function humanMessage(engine: RoundsEngine, { id: chatId }: Chat, { id: messageId }: Message): void {
+  const agents = roundAgents(engine, chatId);
+  if (agents.length === 0) {
+    resolvePauseCards(engine, chatId, 'answered');
     endWithoutAgents(engine, chatId);
     return;
   }
-  markMentions(engine, messageId);
-  // An external post that waits for its share of the budget is given up.
-  externalBudget.forget(budgetKey(chatId));
-  const live = begin(engine, chatId, messageId, { undecided: messageId, flags: { requestedBy: userId } });
-  schedule(engine, chatId, live);
+  const message = markMentions(engine, messageId);
+  const { text, userId, mentions = [] } = message;
+  const start = () => {
+    resolvePauseCards(engine, chatId, 'answered');
+    // An external post that waits for its share of the budget is given up.
+    engine.externalBudget.forget(budgetKey(chatId));
+    const flags = { requestedBy: userId };
+    schedule(engine, chatId, begin(engine, chatId, messageId, { undecided: messageId, flags }));
+  };
+  if (mentions.length > 0) start();
+  else if (mentionedHumans(text, humans(engine, chatId), agents).length > 0) unmarkUntaken(engine, messageId);
+  else if (isHeld(engine, chatId, userId)) startIfForAgents(engine, message, start);
+  else start();
+}
+
+/** Whether the round stays stopped, paused or waiting for somebody else while people write to each other. */
+function isHeld({ store, groups }: RoundsEngine, chatId: string, userId: string | undefined): boolean {
+  if (!store.sharedRound(chatId) || groups.passes.live.has(chatId)) return false;
+  const { status, waitingFor = [] } = store.chat(chatId)?.group ?? {};
+  if (status === 'waiting') return !waitingFor.includes(userId ?? '');
+  return status === 'paused' || (groups.workMode(chatId) && store.lastCycle(chatId)?.status === 'stopped');
+}
+
+/** Starts a pass if the moderator finds that the message is for an agent. Otherwise the round stays as it is. */
+function startIfForAgents(engine: RoundsEngine, message: Message, start: () => void): void {
+  const { store, groups } = engine;
+  const { id: messageId, chatId } = message;
+  const held = store.lastCycle(chatId);
+  const isUnchanged = () => {
+    const last = store.lastCycle(chatId);
+    const isSame = last?.id === held?.id && last?.status === held?.status;
+    return isSame && !groups.passes.live.has(chatId) && !store.chatDeleted(chatId);
+  };
+  const stay = (reason: string) => {
+    if (reason) postNote(engine, chatId, { kind: 'rest', text: reason, cycleId: held?.id ?? null });
+    unmarkUntaken(engine, messageId);
+  };
+  engine.enqueue(chatId, async () => {
+    if (!isUnchanged()) return stay('');
+    if (engine.norvRemaining() <= 0) return stay(engine.norvLimitNote(chatId));
+    const { next, failed, reason } = await moderate(engine, chatId, message, isUnchanged);
+    if (!isUnchanged()) return stay('');
+    return failed || next.length > 0 ? start() : stay(reason && nobodyNote(reason));
+  });
 }
 
 /** Ends the paused or waiting pass of a round that has no agents any more. */

@@ -79,7 +79,7 @@ export interface Loss {
  * person has approved and the agent hasn't carried out, and `undecided` are actions that wait for an approval. `order`
  * are calls of live pages that wait for their agent, and `page-rule` are rules of such pages that fire by themselves.
  * An `answer` is one that an agent writes now or next. A `used-page` has a webhook or a read-only link. A `page-link`
- * is a page that stays and loses links.
+ * is a page that stays and loses links. A `folder` is a project's folder on a device, which is no longer synced.
  */
 export type LossKind =
   | 'task'
@@ -94,7 +94,8 @@ export type LossKind =
   | 'page'
   | 'used-page'
   | 'page-link'
-  | 'page-rule';
+  | 'page-rule'
+  | 'folder';
 
 export interface DeletedChat {
   ok: true;

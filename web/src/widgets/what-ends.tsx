@@ -20,6 +20,7 @@ const KINDS: Readonly<Record<LossKind, readonly [one: string, many: string]>> = 
   ],
   'page-link': ['Live-Seite verliert Nur-lesen-Links', 'Live-Seiten verlieren Nur-lesen-Links'],
   'page-rule': ['Trigger einer Live-Seite', 'Trigger von Live-Seiten'],
+  folder: ['Projektordner auf seinen Geräten', 'Projektordner auf seinen Geräten'],
 };
 
 /** The words for tasks in texts for people who have hidden the view of tasks. */

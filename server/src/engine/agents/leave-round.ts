@@ -256,9 +256,12 @@ export function partingFromTeam(engine: Engine, person: string): Parting {
   const passedOn = projectPagesOf(engine, person);
   const pages = own.pages.filter((page) => passedOn.every(({ id }) => id !== page.id));
   const pageRules = passedOn.flatMap(({ id }) => activeRules(engine, id, { withDataRules: true }));
+  const folders = store
+    .projects()
+    .filter(({ deviceId }) => deviceId && store.deviceUser(deviceId) === person);
   return {
     ends: joined([...rounds.map(({ ends }) => ends), { ...own, pages }]),
-    pauses: joined([...rounds.map(({ pauses }) => pauses), { ...NOTHING, pageRules }]),
+    pauses: joined([...rounds.map(({ pauses }) => pauses), { ...NOTHING, pageRules, folders }]),
   };
 }
 

@@ -11,6 +11,7 @@ import type { Artifact } from '@norv/shared/records/artifact';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Mission } from '@norv/shared/records/mission';
+import type { Project } from '@norv/shared/records/project';
 import type { Commitment, Routine } from '@norv/shared/records/routine';
 import { isUnfinished } from '@norv/shared/tasks';
 import { counted, singleLine, truncate } from '@norv/shared/text';
@@ -69,6 +70,8 @@ export interface Ending {
   /** The open approval cards. Nobody carries out their actions any more. */
   cards: readonly Message[];
   answers: readonly Unanswered[];
+  /** The projects whose folders are on devices that are signed out. Agents go on with the last synced state. */
+  folders: readonly Project[];
 }
 
 export const NOTHING: Ending = {
@@ -83,6 +86,7 @@ export const NOTHING: Ending = {
   waiting: [],
   cards: [],
   answers: [],
+  folders: [],
 };
 
 /** The things that end for good, and those that pause until a person switches them on again. */
@@ -209,7 +213,7 @@ function pageRule({ id, chatId, title }: Artifact, name: string, label: string):
 function workThat(
   engine: LossEngine,
   isOver: (one: { agentId: string | null; chatId: string | null }) => boolean,
-): Omit<Ending, 'missions' | 'pages' | 'pageRules' | 'links'> {
+): Omit<Ending, 'missions' | 'pages' | 'pageRules' | 'links' | 'folders'> {
   const { store, waiting } = engine;
   return {
     workRounds: store.workRounds().flatMap((chatId) => {
@@ -276,6 +280,7 @@ export function joined(endings: readonly Ending[]): Ending {
     waiting: endings.flatMap(({ waiting }) => waiting),
     cards: endings.flatMap(({ cards }) => cards),
     answers: endings.flatMap(({ answers }) => answers),
+    folders: endings.flatMap(({ folders }) => folders),
   };
 }
 
@@ -350,6 +355,10 @@ function listed(engine: LossEngine, ending: Ending, asker: string): Loss[] {
     ...loss(
       'page-rule',
       pageRules.map(({ chatId, label }) => titled({ chatId, title: label })),
+    ),
+    ...loss(
+      'folder',
+      ending.folders.map(({ name }) => titled({ chatId: null, title: name })),
     ),
   ];
 }

@@ -3,7 +3,7 @@ import type { LiveSchema } from '@norv/shared/records/live';
 import { isUnfinished } from '@norv/shared/tasks';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
-import { testMission, testProject, testRound, testTask } from '#db/store/testing.ts';
+import { testDevice, testMission, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { approval } from '#services/devices/push/testing.ts';
 import { insertSteps, openMissionsIn, readMission, setStep } from '#services/missions/rows.ts';
@@ -48,6 +48,8 @@ function office() {
   const ada = test.agent('Ada');
   const [mia, tom] = [inviteUser(engine, 'Mia'), inviteUser(engine, 'Tom')];
   const project = testProject(store, 'prj_b', { location: 'external' });
+  const deviceId = testDevice(store, 'dev_mia', { userId: mia });
+  testProject(store, 'prj_c', { location: 'external', deviceId, path: '/Users/mia/code' });
   const chats = {
     ada: store.chatForAgent(ada.id, OWNER_ID)!.id,
     ceo: store.newNorvChat(CEO_ID, OWNER_ID).chat.id,
@@ -130,6 +132,9 @@ function statesOf(engine: Engine, chatIds: readonly string[]): Map<string, [Loss
   }
   const missions = new Set(openMissionsIn(store, chatIds).map(({ id }) => id));
   for (const id of missions) note('mission', id, false);
+  for (const { id, deviceId } of store.projects()) {
+    if (deviceId) note('folder', id, false, store.deviceUser(deviceId) === null);
+  }
   for (const { id } of store.liveArtifacts()) {
     note('page', id, false);
     const page = live.findLive(id)!;

@@ -27,7 +27,7 @@ export interface FileListing {
 }
 
 /** The daemon's preview of a file that browsers and phones can't display themselves. */
-export type AttachmentPreview = ZipPreview | DocxPreview | XlsxPreview | PptxPreview;
+export type AttachmentPreview = ZipPreview | DocxPreview | XlsxPreview | PptxPreview | MailPreview;
 
 export interface ZipPreview {
   kind: 'zip';
@@ -48,6 +48,13 @@ export interface DocxPreview {
   margins?: string;
   /** Set if the document has tracked changes, for agents. The content is the one with all of them accepted. */
   hasChanges?: true;
+}
+
+/** A saved mail, for agents. */
+export interface MailPreview {
+  kind: 'mail';
+  /** The sender and the like, and below them the mail's text. */
+  text: string;
 }
 
 export interface XlsxPreview {

@@ -49,7 +49,7 @@ export async function prepare(
   // The prompt of a round has its own history. A call's process reads the history before the person speaks.
   const needsHistory = !continues && !group && !call;
   const earlier = needsHistory ? excerptFiles(engine, chat.id, EXCERPT_MESSAGES, untilBefore) : [];
-  const extracts = hasShell ? undefined : await extractTexts(engine, [...files, ...earlier]);
+  const extracts = await extractTexts(engine, [...files, ...earlier], hasShell);
   const { input, recalled } = await chatInput(engine, agent, chat, {
     text: promptText(
       engine,
@@ -121,8 +121,8 @@ interface TurnFiles {
   files: Attachment[];
   /** The files that the model gets as they are. */
   direct: RunAttachment[];
-  /** The texts of files that an agent without a shell can't read. */
-  extracts: ReadonlyMap<string, Extract> | undefined;
+  /** The texts of files that the agent can't read. */
+  extracts: ReadonlyMap<string, Extract>;
   /** Whether the agent can open files. */
   tools: boolean;
 }

@@ -13,7 +13,7 @@ interface Reader {
   /** Whether the agent can read all kinds of files with its shell. */
   hasShell: boolean;
   /** The texts that were extracted for this turn. Other Word and Excel files have the text of an earlier turn. */
-  extracts?: ReadonlyMap<string, Extract> | undefined;
+  extracts?: ReadonlyMap<string, Extract>;
 }
 
 /**
@@ -27,7 +27,7 @@ export function sessionHistory(
   { tools, hasShell, extracts = new Map() }: Reader,
 ): string {
   const files = excerptFiles(engine, chatId, EXCERPT_MESSAGES, untilBefore);
-  const texts = hasShell ? undefined : new Map([...storedExtracts(engine, files), ...extracts]);
+  const texts = new Map([...storedExtracts(engine, files, hasShell), ...extracts]);
   return sections(
     engine.chatExcerpt(chatId, EXCERPT_MESSAGES, untilBefore),
     engine.attachments.promptText(files, [], { tools, extracts: texts }),

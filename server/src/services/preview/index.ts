@@ -1,5 +1,6 @@
 /**
- * Previews of attached archives and Word, Excel and PowerPoint files, which browsers cannot show themselves.
+ * Previews of attached archives and Word, Excel and PowerPoint files, which browsers cannot show themselves, and the
+ * texts of saved mails for agents.
  *
  * A request looks at the file's size and time, then into the cache, and otherwise takes one of two slots and builds the
  * preview in a fresh child (`worker.ts`). The daemon never reads the file. Requests for the same state of a file share

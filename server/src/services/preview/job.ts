@@ -33,7 +33,10 @@ const KINDS = new Map<string, PreviewKind>([
   ['xlsm', 'xlsx'],
   ['pptx', 'pptx'],
   ['pptm', 'pptx'],
+  ['eml', 'mail'],
 ]);
+
+export const PREVIEW_KINDS: ReadonlySet<unknown> = new Set(KINDS.values());
 
 /** The kind of preview that a file with this name gets, or undefined if there is none. */
 export function previewKind(name: string): PreviewKind | undefined {

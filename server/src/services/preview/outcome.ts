@@ -2,7 +2,7 @@
 import type { AttachmentPreview } from '@norv/shared/records/files';
 import { type ChildEnd, flatWithin, plainObject } from '#base/child-run/index.ts';
 import { HttpError } from '#base/http-error.ts';
-import { PREVIEW_DEPTH } from './job.ts';
+import { PREVIEW_DEPTH, PREVIEW_KINDS } from './job.ts';
 
 /**
  * How long to remember a failure. One that the file causes is permanent, while a lack of time or memory may come from
@@ -76,6 +76,5 @@ function previewAnswer(
 }
 
 function isPreview(value: unknown): value is AttachmentPreview {
-  const kinds: unknown[] = ['zip', 'docx', 'xlsx', 'pptx'] satisfies AttachmentPreview['kind'][];
-  return plainObject(value) && kinds.includes(value.kind) && flatWithin(value, PREVIEW_DEPTH);
+  return plainObject(value) && PREVIEW_KINDS.has(value.kind) && flatWithin(value, PREVIEW_DEPTH);
 }

@@ -29,6 +29,10 @@ export async function renderPreview(name: string, bytes: Buffer): Promise<Attach
       return { kind, ...renderXlsx(bytes) };
     case 'pptx':
       return { kind, ...renderPptx(bytes) };
+    case 'mail': {
+      const { renderMail } = await import('./mail.ts');
+      return { kind, ...(await renderMail(bytes)) };
+    }
   }
 }
 

@@ -210,6 +210,34 @@ test('an agent reads the comments of reviewers, and learns that it does not see 
   expect(text).toBe('Preis: 500 € [Kommentar UK1] netto\n[Kommentar UK1]\nBitte auf 600 erhöhen ↑');
 });
 
+test('a saved mail is read with its encoded text, and its attachments are named', async () => {
+  const base64 = (text: string) => Buffer.from(text).toString('base64');
+  const part = (type: string, body: string, more = '') =>
+    `--b\r\nContent-Type: ${type}\r\nContent-Transfer-Encoding: base64\r\n${more}\r\n${base64(body)}\r\n`;
+  const mail = [
+    `From: =?utf-8?B?${base64('Jörg Müller')}?= <jm@kunde.example>`,
+    'To: post@firma.example',
+    'Date: Mon, 4 May 2026 10:00:00 +0200',
+    'Subject: =?iso-8859-1?Q?Zahlung_f=FCr_Mai?=',
+    'Content-Type: multipart/mixed; boundary=b',
+    '',
+    part('text/html; charset=utf-8', '<p>Ich überweise</p><p>1.250,50 €</p>') +
+      part('application/pdf', '%PDF', 'Content-Disposition: attachment; filename="Beleg.pdf"\r\n') +
+      '--b--',
+  ].join('\r\n');
+  const preview = await renderPreview('Zahlung.eml', Buffer.from(mail));
+  expect(preview && previewText(preview).split('\n')).toEqual([
+    'Von: Jörg Müller <jm@kunde.example>',
+    'An: post@firma.example',
+    expect.stringMatching(/^Datum: Mo\., 04\.05\.26, 10:00/),
+    'Betreff: Zahlung für Mai',
+    'Anhänge, die hier fehlen: Beleg.pdf',
+    '',
+    'Ich überweise',
+    '1.250,50 €',
+  ]);
+});
+
 test('a file with a password is named as such', async () => {
   const locked = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(600)]);
   await expect(renderPreview('Gehälter.xlsx', locked)).rejects.toThrow('mit einem Passwort geschützt');

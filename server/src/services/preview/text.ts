@@ -25,6 +25,8 @@ export function previewText(preview: AttachmentPreview): string {
         ...preview.slides.map(slideText),
         ...(preview.truncated ? ['(Es gibt weitere Folien, die hier fehlen.)'] : []),
       ].join('\n\n');
+    case 'mail':
+      return preview.text;
     case 'zip':
       return [
         'Im Archiv liegen:',

@@ -3,7 +3,8 @@ import type { ReactNode } from 'react';
 import { useAttachmentPreview } from './attachment-preview.ts';
 import { PreviewNotice, PreviewSkeleton } from './states.tsx';
 
-type PreviewKind = AttachmentPreview['kind'];
+/** Mails are shown as they are stored. */
+type PreviewKind = Exclude<AttachmentPreview['kind'], 'mail'>;
 
 const ONLY_IN_CHATS: Record<PreviewKind, string> = {
   docx: 'Eine Vorschau gibt es für Word-Dateien, die im Chat hängen.',

@@ -15,7 +15,7 @@ const EXTRACT_MAX = 2_000_000;
 /** Longer than for a preview, because without the text the agent can't do its work. */
 const TIMEOUT_MS = 60_000;
 
-/** The text of a file for an agent without a shell, whose tools can't read that file. */
+/** The text of a file for an agent whose tools can't read that file. */
 export type Extract =
   /** `path` holds the whole text. Null if it could not be written. */
   | { text: string; path: string | null }
@@ -25,14 +25,15 @@ export type Extract =
 const UNKNOWN_FORMAT = { reason: 'Dieses Format kann Norvd nicht lesen.' };
 
 /**
- * Extracts the texts of those files that an agent without a shell can't read, such as Word and Excel files. Each text
- * is also stored beside its file. Returns them by the ids of the attachments.
+ * Extracts the texts of those files that the agent can't read: saved mails, and without a shell also others, such as
+ * Word and Excel files. Each text is also stored beside its file. Returns them by the ids of the attachments.
  */
 export async function extractTexts(
   engine: Pick<Engine, 'config' | 'previews' | 'store'>,
   attachments: readonly Attachment[],
+  hasShell: boolean,
 ): Promise<ReadonlyMap<string, Extract>> {
-  const files = attachments.filter(needsExtract);
+  const files = attachments.filter((file) => needsExtract(file, hasShell));
   return new Map(
     await Promise.all(files.map(async (file) => [file.id, await extract(engine, file)] as const)),
   );
@@ -45,16 +46,17 @@ export async function extractTexts(
 export function storedExtracts(
   engine: Pick<Engine, 'config' | 'store'>,
   attachments: readonly Attachment[],
+  hasShell: boolean,
 ): ReadonlyMap<string, Extract> {
   const extracts = new Map<string, Extract>();
-  for (const { id, name } of attachments.filter(needsExtract)) {
+  for (const { id, name } of attachments.filter((file) => needsExtract(file, hasShell))) {
     const extract = storedExtract(engine, id) ?? (previewKind(name) ? null : UNKNOWN_FORMAT);
     if (extract) extracts.set(id, extract);
   }
   return extracts;
 }
 
-/** The stored text of a file, and its place. Null if no agent without a shell has got the file yet. */
+/** The stored text of a file, and its place. Null if no agent has needed it yet. */
 export function storedExtract(
   engine: Pick<Engine, 'config' | 'store'>,
   attachmentId: string,
@@ -64,8 +66,10 @@ export function storedExtract(
   return text && { text: text.toString(), path: file.path };
 }
 
-function needsExtract({ name, mime, kind }: Attachment): boolean {
-  return kind === 'file' && mime !== 'application/pdf' && !isText(name, mime);
+function needsExtract({ name, mime, kind }: Attachment, hasShell: boolean): boolean {
+  if (kind !== 'file' || mime === 'application/pdf' || isText(name, mime)) return false;
+  // A shell shows a mail as encoded as it is stored.
+  return !hasShell || previewKind(name) === 'mail';
 }
 
 /** The path of a file's extracted text, which exists once an agent has got it. */

@@ -28,7 +28,7 @@ it.each<[string, string, string, boolean]>([
   ['a.avif', 'image/avif', 'file', false],
   ['a.CSV', 'application/vnd.ms-excel', 'file', true],
   ['a', 'application/ld+json', 'file', true],
-  ['a.eml', 'message/rfc822', 'file', true],
+  ['a.eml', 'message/rfc822', 'file', false],
   ['a.txt', 'application/vnd.openxmlformats-officedocument.wordprocessingml.document', 'file', false],
   ['a.xls', 'application/vnd.ms-excel', 'file', false],
 ])('%s of type %s is of kind %s, text: %s', (name, mime, kind, text) => {

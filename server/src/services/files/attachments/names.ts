@@ -29,8 +29,8 @@ const TEXT_EXTENSIONS = new Set(
   [
     'txt md markdown csv tsv json jsonl yaml yml toml xml html htm css scss js mjs cjs jsx ts tsx py rb go rs java',
     'kt swift c h cpp hpp cs php sh zsh bash sql ini env log conf cfg properties gradle vue svelte tex srt vtt ics vcf',
-    // Saved mails, and statements of banks.
-    'eml sta',
+    // Statements of banks.
+    'sta',
   ].flatMap((line) => line.split(' ')),
 );
 

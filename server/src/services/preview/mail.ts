@@ -1,0 +1,30 @@
+/** Reads a saved mail as text, because bodies and names are encoded in its file. */
+import type { MailPreview } from '@norv/shared/records/files';
+import { cut } from '@norv/shared/text';
+import PostalMime, { type Address } from 'postal-mime';
+import { messageTimeText } from '#base/time/berlin-time.ts';
+import { htmlToText } from '#services/apps/builtin/mail-text.ts';
+
+const TEXT_MAX = 1_000_000;
+
+export async function renderMail(data: Buffer): Promise<Omit<MailPreview, 'kind'>> {
+  const { from, to, cc, date, subject, text, html = '', attachments } = await PostalMime.parse(data);
+  const time = new Date(date ?? '');
+  // Pictures within the text, such as logos, are no attachments for people.
+  const names = attachments.filter(({ related }) => !related).map(({ filename }) => filename ?? 'ohne Namen');
+  const lines = [
+    ['Von', from && addressText(from)],
+    ['An', to?.map(addressText).join(', ')],
+    ['Kopie', cc?.map(addressText).join(', ')],
+    ['Datum', Number.isNaN(time.getTime()) ? date : messageTimeText(time)],
+    ['Betreff', subject],
+    ['Anhänge, die hier fehlen', names.join(', ')],
+  ];
+  const head = lines.filter(([, value]) => value).map(([name, value]) => `${name}: ${value}`);
+  return { text: cut(`${head.join('\n')}\n\n${text?.trim() || htmlToText(html)}`, TEXT_MAX) };
+}
+
+function addressText({ name, address, group }: Address): string {
+  if (group) return `${name} (${group.map(addressText).join(', ')})`;
+  return name ? `${name} <${address}>` : address;
+}

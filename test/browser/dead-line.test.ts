@@ -23,6 +23,14 @@ async function openChat({ id }: Chat): Promise<{ page: Page; line: Line }> {
   return { page, line };
 }
 
+/** Ends the page without a word, as a phone does that needs the memory. */
+async function crash(page: Page): Promise<void> {
+  const crashed = page.waitForEvent('crash');
+  const devtools = await page.context().newCDPSession(page);
+  devtools.send('Page.crash').catch(() => {});
+  await crashed;
+}
+
 async function taskOf({ id }: Agent): Promise<Task | undefined> {
   return (await norvd.ask<Task[]>('GET', '/api/tasks')).find(({ agentId }) => agentId === id);
 }
@@ -426,10 +434,7 @@ test('a correction follows what waited in a page that crashed', async () => {
     await page.getByText(text, { exact: true }).first().waitFor();
   }
   const next = await page.context().newPage();
-  const crash = page.waitForEvent('crash');
-  const devtools = await page.context().newCDPSession(page);
-  devtools.send('Page.crash').catch(() => {});
-  await crash;
+  await crash(page);
   line.set('up');
   await next.goto(page.url());
   await next.getByText('Und einen Tisch', { exact: true }).first().waitFor({ timeout: 10_000 });
@@ -612,6 +617,42 @@ test('a reload keeps the picture beside the typed text', async () => {
   await expect.poll(async () => (await norvd.sent(chat)).length).toBe(1);
   const [sent] = await norvd.sent(chat);
   expect([sent?.text, sent?.attachments?.map(({ name }) => name)]).toEqual(['Schau mal', ['tafel.png']]);
+});
+
+test('the next window has the text and the picture that a closed one has left, and an open one keeps its own', async () => {
+  const { chat } = await norvd.hire('Elke');
+  const { page } = await openChat(chat);
+  await field(page).fill('Schau mal');
+  const picture = { name: 'tafel.png', mimeType: 'image/png', buffer: Buffer.from('x') };
+  await page.locator('input[type=file]').setInputFiles(picture);
+  await page.getByText('1 B').waitFor();
+  const second = await page.context().newPage();
+  await second.goto(page.url());
+  await field(second).waitFor();
+  // After a reload, the text still belongs to the first window.
+  await page.reload();
+  await page.getByText('tafel.png').waitFor();
+  await second.reload();
+  await field(second).waitFor();
+  expect([await field(page).inputValue(), await field(second).inputValue()]).toEqual(['Schau mal', '']);
+
+  await page.close({ runBeforeUnload: true });
+  await expect.poll(() => page.isClosed()).toBe(true);
+  await second.reload();
+  await second.getByText('tafel.png').waitFor();
+  expect(await field(second).inputValue()).toBe('Schau mal');
+  await field(second).press('Enter');
+  await expect.poll(async () => (await norvd.sent(chat)).length).toBe(1);
+  const [sent] = await norvd.sent(chat);
+  expect([sent?.text, sent?.attachments?.map(({ name }) => name)]).toEqual(['Schau mal', ['tafel.png']]);
+
+  await field(second).fill('Und noch etwas');
+  const third = await second.context().newPage();
+  await crash(second);
+  await third.goto(second.url());
+  await field(third).waitFor();
+  expect(await field(third).inputValue()).toBe('Und noch etwas');
+  expect(await third.getByRole('list', { name: 'Anhänge' }).getByText('tafel.png').count()).toBe(0);
 });
 
 test('the last wish about a task counts, and one that comes after its end says so', async () => {

@@ -1,12 +1,13 @@
-import { useCallback } from 'react';
+import { useCallback, useEffect, useMemo } from 'react';
 import { sharedMap, useSharedEntry } from './shared-value.ts';
+import { onFocus, unsentValues } from './wishes/unsent.ts';
 
 // Unsent texts by `queueKey`. They live outside the composer, because a refused message returns here also after the
-// person has left the chat. The browser keeps them for this window, also while it shows another server. Servers can share
-// one address, so every key has to contain an id.
+// person has left the chat. The window keeps them also while it shows another server. Servers can share one address, so
+// every key has to contain an id.
 const drafts = sharedMap('');
-const STORED = 'norv.draft.';
-for (const [name, text] of storedTexts()) drafts.set(name.slice(STORED.length), text);
+const unsent = unsentValues('draft');
+for (const [key, text] of unsent.restored()) drafts.set(key, text);
 
 /** The key under which the unsent text and files of a chat or thread are stored. */
 export function queueKey(chatId: string, threadId?: string): string {
@@ -23,12 +24,7 @@ export function draftOf(key: string): string {
 export function setDraft(given: string, text: string): void {
   const key = currentKey(given);
   drafts.set(key, text);
-  try {
-    if (text) sessionStorage.setItem(STORED + key, text);
-    else sessionStorage.removeItem(STORED + key);
-  } catch {
-    // Without storage, the text only lasts until the page is closed.
-  }
+  unsent.keep(key, text);
 }
 
 /** Returns texts that were not sent to their field, before anything that was typed meanwhile. */
@@ -54,12 +50,15 @@ function currentKey(key: string): string {
   return next === undefined ? key : currentKey(next);
 }
 
-function storedTexts(): [name: string, text: string][] {
-  try {
-    return Object.entries({ ...sessionStorage }).filter(([name]) => name.startsWith(STORED));
-  } catch {
-    return [];
-  }
+/** Hands a text over to the window that shows the chat next. */
+export function handOverDraft(chatId: string, text: string): void {
+  if (text) unsent.handOver(chatId, text);
+}
+
+function takeLeftText(given: string): void {
+  const key = currentKey(given);
+  const text = unsent.takeLeft(key, draftOf(key) !== '');
+  if (text) prependToDraft(key, text);
 }
 
 /** The unsent text of a chat or thread, with its setter. */
@@ -72,8 +71,11 @@ export function draftKey(messageId: string): string {
   return `card:${messageId}`;
 }
 
-/** The unsent text of anything that has an id, with its setter. */
+/** The unsent text of anything that has an id, with its setter. A text that a closed window has left comes back here. */
 export function useDraft(key: string): [string, (text: string) => void] {
+  // Cards look at their text in their first render, and open its field.
+  useMemo(() => takeLeftText(key), [key]);
+  useEffect(() => onFocus(() => takeLeftText(key)), [key]);
   const set = useCallback((text: string) => setDraft(key, text), [key]);
   return [useSharedEntry(drafts, currentKey(key)), set];
 }

@@ -1,13 +1,14 @@
 import { errorText } from '@norv/shared/errors';
-import { isRecord } from '@norv/shared/json';
+import { isRecord, parseJson } from '@norv/shared/json';
 import type { Attachment } from '@norv/shared/records/message';
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { queueKey } from '../../client/draft.ts';
 import { sharedMap, useSharedEntry } from '../../client/shared-value.ts';
 import { emptyList } from '../../client/store.ts';
 import { randomId } from '../../client/wishes/kept.ts';
 import { untilUploaded } from '../../client/wishes/repeat.ts';
+import { onFocus, unsentValues } from '../../client/wishes/unsent.ts';
 import { dropFile, keepFile, keptFile } from './kept-files.ts';
 
 /** A file of a message that is still being written. */
@@ -61,10 +62,10 @@ export interface AttachmentQueue {
   listRef: { readonly current: readonly QueueItem[] };
 }
 
-// The queues live outside the views because uploads continue while the person is in another chat. Like the unsent texts,
-// they last as long as the window, also when it is loaded again.
+// The queues live outside the views because uploads continue while the person is in another chat. They are stored like the
+// unsent texts.
 const queues = sharedMap<readonly QueueItem[]>(emptyList);
-const STORED = 'norv.files.';
+const stored = unsentValues('files');
 
 interface Upload {
   stop: AbortController;
@@ -81,12 +82,7 @@ export function updateQueue(key: string, change: (list: readonly QueueItem[]) =>
   queues.set(key, list.length > 0 ? list : emptyList);
   // Files that are being sent are stored with their message, which another window may take over.
   const unsent = list.filter(({ status, isTaken }) => status !== 'sending' && !isTaken);
-  try {
-    if (unsent.length > 0) sessionStorage.setItem(STORED + key, JSON.stringify(unsent));
-    else sessionStorage.removeItem(STORED + key);
-  } catch {
-    // Without storage, the files only last until the page is closed.
-  }
+  stored.keep(key, unsent.length > 0 ? JSON.stringify(unsent) : '');
 }
 
 /** The queue of a chat or thread, for code outside views. */
@@ -142,7 +138,12 @@ export function attachmentQueue(chatId: string, threadId?: string): Omit<Attachm
 /** The queue of a chat or thread as a hook: the view renders again when the queue changes. */
 export function useAttachmentQueue(chatId: string, threadId?: string): AttachmentQueue {
   const queue = useMemo(() => attachmentQueue(chatId, threadId), [chatId, threadId]);
-  const list = useSharedEntry(queues, queueKey(chatId, threadId));
+  const key = queueKey(chatId, threadId);
+  const list = useSharedEntry(queues, key);
+  useEffect(() => {
+    takeLeftFiles(key);
+    return onFocus(() => takeLeftFiles(key));
+  }, [key]);
   return useMemo(() => ({ ...queue, list }), [queue, list]);
 }
 
@@ -217,18 +218,17 @@ async function uploadUntilAnswered(
   }
 }
 
-for (const [key, items] of storedQueues()) restoreFiles(key, items);
+for (const [key, text] of stored.restored()) restoreFiles(key, itemsOf(text));
 
-function storedQueues(): [key: string, items: QueueItem[]][] {
-  try {
-    return Object.entries({ ...sessionStorage }).flatMap(([name, text]) => {
-      if (!name.startsWith(STORED)) return [];
-      const items: unknown = JSON.parse(text);
-      return Array.isArray(items) ? [[name.slice(STORED.length), items.filter(isItem)]] : [];
-    });
-  } catch {
-    return [];
-  }
+/** Takes over the files that a closed window has left in the same composer. */
+function takeLeftFiles(key: string): void {
+  const text = stored.takeLeft(key, queues.get(key).length > 0);
+  if (text) restoreFiles(key, itemsOf(text));
+}
+
+function itemsOf(text: string): QueueItem[] {
+  const items = parseJson(text);
+  return Array.isArray(items) ? items.filter(isItem) : [];
 }
 
 function isItem(stored: unknown): stored is QueueItem {

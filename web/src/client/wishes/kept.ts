@@ -1,8 +1,8 @@
 /**
- * Kept entries: the messages, decisions, stops and files that the daemon doesn't have yet. They lie in the browser's
- * local storage, so that they survive the page, and another window goes on with them if this one is closed. One window
- * at a time takes care of each entry, and regularly notes that it is still open. All windows see all entries, because a
- * person may write "Halt!" in one window after a click in another.
+ * Kept entries: the messages, decisions, stops and files that the daemon doesn't have yet, and texts that are still being
+ * written (`unsent.ts`). They lie in the browser's local storage, so that they survive the page, and another window goes
+ * on with them if this one is closed. One window at a time takes care of each entry, and regularly notes that it is still
+ * open. All windows see all entries, because a person may write "Halt!" in one window after a click in another.
  */
 
 import { selectMyUserId } from '../selectors.ts';
@@ -16,6 +16,8 @@ const WINDOW = 'norv.window.';
 const SIGN_MS = 5000;
 /** Browsers slow down the timers of hidden pages, which then may lose their entries to a visible one. */
 const GONE_MS = 15_000;
+/** Longer than any hidden page goes without a sign. A closed window has none, and so counts as gone at once. */
+const SURELY_GONE_MS = 24 * 3_600_000;
 
 interface Entry {
   /** The window that takes care of the entry. */
@@ -59,6 +61,10 @@ export interface KeptList<T> {
   isOurs(id: string): boolean;
   /** Lets the requests of all windows wait for the entry's request. Without `turn`, they no longer wait for it. */
   setTurn(id: string, turn?: Turn): void;
+  /** Removes and returns an entry that a closed window has left, or that `leave` has stored. */
+  takeLeft(matches: (value: T) => boolean): T | undefined;
+  /** Stores an entry for the window that takes it first. */
+  leave(id: string, value: T): void;
 }
 
 /**
@@ -88,6 +94,17 @@ export function keptList<T>(kind: string, resume: (id: string, value: T) => void
     setTurn(id, turn) {
       const entry = read(keyOf(id));
       if (entry?.window === OWN) write(keyOf(id), entry.value, turn);
+    },
+    takeLeft(matches) {
+      const left = entries(keyOf('')).find(
+        ({ window, value }) => isGone(window, SURELY_GONE_MS) && matches(value as T),
+      );
+      if (left) remove(left.key);
+      return left?.value as T | undefined;
+    },
+    leave(id, value) {
+      const entry: Entry = { window: '', place: personAndServer(), since: Date.now(), value };
+      writeStorage(keyOf(id), JSON.stringify(entry));
     },
   };
 }
@@ -171,8 +188,8 @@ function takeOver(): void {
   if (!personAndServer()) return;
   const left = entries().filter(({ window }) => isGone(window, GONE_MS));
   for (const { key, value } of left.sort((a, b) => a.since - b.since)) {
-    const [kind = '', id = ''] = key.slice(ENTRY.length).split('.');
-    lists.get(kind)?.(id, value);
+    const [kind = ''] = key.slice(ENTRY.length).split('.', 1);
+    lists.get(kind)?.(key.slice(`${ENTRY}${kind}.`.length), value);
   }
 }
 
@@ -203,6 +220,8 @@ function storedKeys(): string[] {
 }
 
 if (typeof window !== 'undefined') {
+  // Fields take over what ended windows have left as soon as they are shown.
+  void forgetEndedWindows();
   const unsubscribe = subscribeAppState(() => {
     if (!personAndServer()) return;
     unsubscribe();

@@ -2,9 +2,11 @@ import { useSlow } from '../client/use-slow.ts';
 import { useWish, type WishName, type WishState } from '../client/wishes/index.ts';
 import { cx } from '../ui/cx.ts';
 
+/** A closed page sends nothing until Norvd is opened again. */
+const KEEP_OPEN = 'Lass die Seite so lange offen.';
+
 /** Says that a message waits for the connection. */
-export const MESSAGE_WAITS =
-  'Keine Antwort von norvd. Deine Nachricht geht raus, sobald die Verbindung wieder steht.';
+export const MESSAGE_WAITS = `Keine Antwort von norvd. Deine Nachricht geht raus, sobald die Verbindung wieder steht. ${KEEP_OPEN}`;
 
 /** The first words of the notes about wishes that change work under way. */
 const CHANGES: { [Name in WishName]?: string } = {
@@ -43,7 +45,7 @@ function sendingText({ name, isUnderWay }: WishState): string {
 
 function waitingText(name: WishName): string {
   const change = CHANGES[name];
-  if (change) return `${change}, sobald norvd antwortet …`;
+  if (change) return `${change}, sobald norvd antwortet … ${KEEP_OPEN}`;
   if (name === 'Nachricht') return MESSAGE_WAITS;
-  return `Keine Antwort von norvd. Deine ${name} wird wiederholt, bis sie ankommt. Umentscheiden geht nur bis dahin.`;
+  return `Keine Antwort von norvd. Deine ${name} wird wiederholt, bis sie ankommt. Umentscheiden geht nur bis dahin. ${KEEP_OPEN}`;
 }

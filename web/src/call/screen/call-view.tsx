@@ -6,6 +6,7 @@ import { type CSSProperties, type MouseEvent, useEffect, useLayoutEffect, useRef
 import { navigate, parseRoute, replaceRoute } from '../../client/router.ts';
 import { selectAgent, selectDirectChat, useIsOwner } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { useScreenWakeLock } from '../../client/use-screen-wake-lock.ts';
 import { pageCovered } from '../../shell/covered.ts';
 import { ClickGuard } from '../../ui/click-guard.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -53,6 +54,8 @@ function CallScreen({ agent }: { agent: Agent }) {
   const { client, progress } = call;
   const hold = useHoldToTalk(client, call.mode === 'hold', root);
   const { playback, readLevels } = usePlayback(client, root);
+  // A phone that locks itself ends the call.
+  useScreenWakeLock();
   const [hasSubtitles, setHasSubtitles] = useState(true);
   const directChatId = useAppStore((state) => selectDirectChat(state, agent.id)?.id);
   const cards = useCallCards(progress.chatId ?? directChatId ?? null);

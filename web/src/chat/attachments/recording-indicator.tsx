@@ -1,9 +1,12 @@
 import { durationText } from '@norv/shared/format';
+import { useScreenWakeLock } from '../../client/use-screen-wake-lock.ts';
 import { StatusDot } from '../../ui/display/badge.tsx';
 import { LEVELS } from './use-voice-recorder.ts';
 
 /** Shows that a recording is running, with its duration and the latest audio levels. */
 export function RecordingIndicator({ ms, level }: { ms: number; level: readonly number[] }) {
+  // A phone that locks itself ends the recording.
+  useScreenWakeLock();
   const bars = [...Array<number>(Math.max(0, LEVELS - level.length)).fill(0), ...level];
   // Round down: a recording that is refused as too short must never have shown "0:01".
   const time = durationText(ms - (ms % 1000));

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { ArtifactFrame } from '../../../cards/artifacts/artifact-frame.tsx';
 import { api } from '../../../client/api/index.ts';
 import { navigateBack } from '../../../client/router.ts';
+import { useScreenWakeLock } from '../../../client/use-screen-wake-lock.ts';
 import { Loading } from '../../../shell/loading.tsx';
 import { IconButton } from '../../../ui/controls/button.tsx';
 import { cx } from '../../../ui/cx.ts';
@@ -9,7 +10,6 @@ import { Maximize2Icon, Minimize2Icon, XIcon } from '../../../ui/icons.ts';
 import { LiveArtifactViewer } from '../../live/live-artifact-viewer.tsx';
 import { useArtifact } from '../use-artifact.ts';
 import { useFullScreen } from './use-full-screen.ts';
-import { useScreenWakeLock } from './use-screen-wake-lock.ts';
 
 /** Time without pointer movement after which the controls fade out. */
 const KIOSK_CONTROLS_HIDE_MS = 2500;

@@ -452,6 +452,16 @@ it('a person whom nobody can answer finds one line about it in the lists', async
   expect(store.messages(chatId).filter(({ text }) => text.includes('konnte nicht'))).toHaveLength(1);
 });
 
+it('a person also reads which colleague could not begin after another one has answered', async () => {
+  const { engine, store, chatId, write, said } = roundScene();
+  engine.runObstacle = ({ name }) => (name === 'Emil' ? 'Claude-Limit bis 12:30.' : null);
+  write('@Paula @Emil wann?');
+  await whenIdle(engine);
+  expect(said()).toContain('Paula: Paula hier');
+  const text = 'Emil konnte nicht antworten: Claude-Limit bis 12:30.';
+  expect(store.chat(chatId)?.notices).toMatchObject([{ text }]);
+});
+
 it('people read once that nobody answers a message that was stored right before a kill', async () => {
   const { engine, store, chatId, write } = roundScene();
   const takeUp = vi.spyOn(engine.groups, 'humanMessage').mockImplementation(() => {});

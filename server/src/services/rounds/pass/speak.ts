@@ -252,9 +252,10 @@ function goOn(
     live.lastMessageId = message.id;
     live.flags = joinFlags(live.flags, flags);
   }
-  // Without a message of the agent, the lists would not show that the person gets no answer.
-  const isUnanswered = !result.messageId && live.spoken.length + live.failed.size === 0;
-  take(engine, chatId, live, turn, move, mentions, isUnanswered);
+  // An agent that could not begin has no message that says so. One line is enough until somebody speaks again, and a work
+  // round whose lead fails gets a card.
+  const isMissing = !result.messageId && !turn.drive && live.failed.size === 0;
+  take(engine, chatId, live, turn, move, mentions, isMissing);
 }
 
 function take(
@@ -264,7 +265,7 @@ function take(
   turn: Turn,
   move: NextMove,
   mentions: readonly Turn[],
-  isUnanswered: boolean,
+  isMissing: boolean,
 ): void {
   const { cycleId } = live;
   const { agentId } = turn;
@@ -274,7 +275,7 @@ function take(
     // The reason of an agent that can't begin already names it.
     const reason = move.error.startsWith(`${name}: `) ? move.error.slice(name.length + 2) : move.error;
     const text = `${name} konnte nicht antworten: ${truncate(reason, ERROR_MAX)}`;
-    if (isUnanswered) tellPeople(engine, chatId, text);
+    if (isMissing) tellPeople(engine, chatId, text);
     else postNote(engine, chatId, { kind: 'rest', agentId, text, cycleId });
   }
   switch (move.kind) {

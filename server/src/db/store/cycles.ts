@@ -115,14 +115,14 @@ export const cycles = {
     ).all(now());
   },
 
-  /** The passes that wait for a person or are paused, with the agents that have begun to speak in them. */
-  heldCycles(this: Store): { id: string; chatId: string; startMessage: string; begun: string[] }[] {
+  /** The passes that run, wait for a person or are paused, with the agents that have begun to speak in them. */
+  openCycles(this: Store): { id: string; chatId: string; startMessage: string; begun: string[] }[] {
     return statement<{ id: string; chatId: string; startMessage: string; begun: string }>(
       this.db,
       `SELECT id, chat_id AS chatId, start_message_id AS startMessage, (
          SELECT json_group_array(agent_id) FROM messages WHERE cycle_id = c.id AND run_id IS NOT NULL
        ) AS begun
-       FROM group_cycles c WHERE status IN ('waiting', 'paused') AND start_message_id IS NOT NULL`,
+       FROM group_cycles c WHERE status IN ('running', 'waiting', 'paused') AND start_message_id IS NOT NULL`,
     )
       .all()
       .map((row) => ({ ...row, begun: parseTexts(row.begun) }));

@@ -57,9 +57,14 @@ export class Groups {
     this.#engine = engine;
   }
 
-  /** Ends the passes that were running when the daemon last stopped. Call at start-up, before rounds get new work. */
+  /**
+   * Ends the passes that were running when the daemon last stopped, except for the agents that still have to answer a
+   * person. Call at start-up, before rounds get new work.
+   */
   init(): void {
-    settleInterrupted(this.#engine);
+    for (const [chatId, plan] of settleInterrupted(this.#engine)) {
+      controls.revive(this.#engine, chatId, plan.cycleId, plan, false);
+    }
     work.settleWaiting(this.#engine);
   }
 

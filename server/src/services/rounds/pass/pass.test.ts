@@ -101,6 +101,23 @@ describe('who speaks', () => {
     expect(said().at(-1)).toBe('Emil: Erledigt');
   });
 
+  it('is also the second one if the daemon was restarted after the first answer', async () => {
+    const held = heldPosts();
+    const { engine, store, chatId, write, said, prompts } = roundScene(held.say);
+    write('@Paula @Emil prüft das');
+    const paula = await held.next();
+    const cycleId = store.lastCycle(chatId)?.id ?? '';
+    engine.groups.passes.forget(chatId);
+    paula.answer('Stimmt');
+    await whenIdle(engine);
+    expect(store.cycle(cycleId)?.status).toBe('running');
+    engine.groups.init();
+    (await held.next()).answer('Stimmt nicht');
+    await whenIdle(engine);
+    expect(said().slice(1)).toEqual(['Paula: Stimmt', 'Emil: Stimmt nicht']);
+    expect(prompts('Paula')).toHaveLength(1);
+  });
+
   it('is also the second one if the daemon was restarted before the question was answered', async () => {
     const answers = ['Olga, welche Zahlen?', 'Danke', 'Erledigt'];
     const { engine, chatId, write, said } = roundScene(() => answers.shift() ?? '');

@@ -166,10 +166,13 @@ export function unmarkUntaken({ store }: Pick<RoundsEngine, 'store'>, messageId:
 /**
  * Ends the passes that were running when the daemon last stopped: a conversation rests, and a work round pauses with
  * a card. People are told if nobody has answered the message that started the pass, or if its pass had not begun. Call
- * at start-up.
+ * at start-up. Returns the plans with which conversations have to continue, by chat: a person has mentioned these agents,
+ * and they have not begun.
  */
-export function settleInterrupted(engine: RoundsEngine): void {
+export function settleInterrupted(engine: RoundsEngine): Map<string, KeptPlan> {
   const { store, groups } = engine;
+  const requested = requestedPlans(engine);
+  const unfinished = new Map<string, KeptPlan>();
   store.transaction(() => {
     for (const key of store.heartbeatKeys(UNTAKEN)) {
       const chatId = store.readSetting(key)?.value ?? '';
@@ -181,26 +184,32 @@ export function settleInterrupted(engine: RoundsEngine): void {
       const isLast = store.lastCycle(chatId)?.id === id;
       if (!isLast || store.chatDeleted(chatId)) continue;
       const [lastSaid] = store.lastSaid(chatId, 1, LAST_WORD_WINDOW, null);
+      const plan = requested.get(chatId);
       if (groups.workMode(chatId)) pauseAfterRestart(engine, chatId, id);
+      else if (plan?.cycleId === id) unfinished.set(chatId, plan);
       else if (lastSaid?.author === 'human' && lastSaid.id === startMessage)
         tellPeople(engine, chatId, NOBODY_ANSWERED);
     }
   });
-  restoreRequested(engine);
+  for (const [chatId, plan] of requested) {
+    if (!unfinished.has(chatId)) groups.passes.kept.set(chatId, plan);
+  }
+  return unfinished;
 }
 
-/** Plans the agents again whom a person has mentioned and who had not begun when the daemon stopped. */
-function restoreRequested(engine: RoundsEngine): void {
-  const { store, groups } = engine;
-  for (const { id: cycleId, chatId, startMessage, begun } of store.heldCycles()) {
+/** The turns of agents whom a person has mentioned and who had not begun when the daemon stopped, by chat. */
+function requestedPlans(engine: RoundsEngine): Map<string, KeptPlan> {
+  const { store } = engine;
+  const plans = new Map<string, KeptPlan>();
+  for (const { id: cycleId, chatId, startMessage, begun } of store.openCycles()) {
     const message = store.chatDeleted(chatId) ? null : store.message(startMessage);
     if (message?.author !== 'human') continue;
     const flags = { requestedBy: message.userId };
     const asked = requestedTurns(engine, { queue: [], moved: [], undecided: startMessage, flags });
     const queue = asked.filter(({ agentId }) => !begun.includes(agentId));
-    if (queue.length > 0)
-      groups.passes.kept.set(chatId, { cycleId, queue, moved: [], undecided: null, flags });
+    if (queue.length > 0) plans.set(chatId, { cycleId, queue, moved: [], undecided: null, flags });
   }
+  return plans;
 }
 
 /** Pauses a work round with a card that asks whether to continue. Call in a transaction. */

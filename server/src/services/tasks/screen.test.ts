@@ -93,6 +93,19 @@ describe('a takeover', () => {
     );
   });
 
+  test('does not continue a task that was stopped meanwhile, which reads of it later', async () => {
+    const { engine, tasks, run, key, taskId, task, started, onlyNextPrompt } = await runningTask(NO_WAIT);
+    expect(await run.call('request_takeover', { reason: 'Captcha' })).toBe(PAUSE);
+    await run.end();
+    await tasks.idle();
+    tasks.pause(taskId);
+    await handBackScreen(engine, key, 'gelöst');
+    await tasks.idle();
+    expect([task().status, started.length]).toEqual(['paused', 1]);
+    tasks.resume(taskId);
+    expect(await onlyNextPrompt()).toContain(`${RETURNED} Notiz: gelöst`);
+  });
+
   test.each<[TaskSetUp, RegExp]>([
     [{ flags: { external: true } }, /^Dieser Auftrag kommt von außen/],
     [{ place: 'round' }, /in seinem eigenen Chat mit dir geben\.$/],

@@ -19,7 +19,7 @@ import { changeCard } from '#services/announce.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { keyAgent, keyUser } from '#services/computers/keys.ts';
 import { screenReturnedText } from './browser-answers.ts';
-import { deliver, screenReturned } from './cards/decide.ts';
+import { deliver, screenReturned, startUnlessStopped } from './cards/decide.ts';
 import { isStranded } from './control.ts';
 import type { RunContext, TasksEngine } from './state.ts';
 
@@ -173,13 +173,8 @@ function closeTaskCards(engine: TasksEngine, agentId: string, userId: string, no
     const { taskId } = card;
     if (taskId === null || store.taskOwner(taskId) !== userId) continue;
     changeCard(engine, message.id, { ...card, status: 'done', ...(note && { note }) });
-    deliver(
-      engine,
-      message.id,
-      { kind: 'answer', text: note },
-      continued.has(taskId) ? null : taskId,
-      prompt,
-    );
+    const isAwaited = deliver(engine, message.id, { kind: 'answer', text: note }, null, prompt);
+    if (!isAwaited && !continued.has(taskId)) startUnlessStopped(engine, taskId, prompt, message.id);
     continued.add(taskId);
   }
 }

@@ -2,7 +2,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import { theAgent } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 import { navigate, openBesideCall, type Route } from '../../client/router.ts';
-import { selectAgent } from '../../client/selectors.ts';
+import { selectAgent, selectTask } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { MousePointerClickIcon } from '../../ui/icons.ts';
@@ -15,8 +15,9 @@ import { useDecision } from '../use-decision.ts';
 
 /** Asks the person to take over the agent's computer, for example for a login, a second factor or a captcha. */
 export function TakeoverCard({ card }: { card: CardOf<'takeover'> }) {
-  const { agentId } = card;
+  const { agentId, taskId } = card;
   const agentName = useAppStore((state) => selectAgent(state, agentId)?.name);
+  const isStopped = useAppStore((state) => !!taskId && selectTask(state, taskId)?.status === 'paused');
   const { busy, error, decide } = useDecision();
 
   const open = card.status === 'open';
@@ -43,7 +44,9 @@ export function TakeoverCard({ card }: { card: CardOf<'takeover'> }) {
               Bildschirm übernehmen
             </Button>
             <span className="min-w-0 flex-1 basis-48 text-label text-pretty text-text-3">
-              Danach „Zurückgeben“ — {theAgent(agentName ?? 'der Agent')} macht weiter.
+              {isStopped
+                ? 'Der Auftrag ist angehalten. Nach „Zurückgeben“ geht er mit „Fortsetzen“ weiter.'
+                : `Danach „Zurückgeben“ — ${theAgent(agentName ?? 'der Agent')} macht weiter.`}
             </span>
           </>
         )

@@ -3,8 +3,8 @@ import { sections } from '#prompts/text.ts';
 import { laterWords } from '#services/approval/later-words.ts';
 import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
 import type { WordsEngine } from '#services/approval/unread-words.ts';
-import { addWaitingPrompt } from '../prompts.ts';
 import { knownSince } from '../words.ts';
+import { startUnlessStopped } from './decide.ts';
 import { approvedInput, decisionPrompt } from './texts.ts';
 
 /**
@@ -13,7 +13,7 @@ import { approvedInput, decisionPrompt } from './texts.ts';
  * agent reads of the approval when a person continues it.
  */
 export function continueAfterSignIn(engine: WordsEngine, slug: string): void {
-  const { store, tasks } = engine;
+  const { store } = engine;
   for (const { taskId, messageId, tool, input, inputChanged, decided } of store.unusedTaskApprovals(
     `${APPS_PREFIX}${slug}__`,
   )) {
@@ -22,9 +22,7 @@ export function continueAfterSignIn(engine: WordsEngine, slug: string): void {
     const version = store.maskedValue(inputChanged ?? input, store.maskUser({ taskId }));
     const words = decided ? knownSince(engine, taskId, decided) : [];
     const text = sections(decisionPrompt(card) + approvedInput(tool, version), laterWords(words));
-    if (store.task(taskId)?.status === 'paused') {
-      addWaitingPrompt(store, taskId, { from: 'norv', text, card: messageId });
-    } else tasks.start(taskId, text, { card: messageId });
+    startUnlessStopped(engine, taskId, text, messageId);
   }
 }
 

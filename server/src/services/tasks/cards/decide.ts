@@ -9,6 +9,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
+import { addWaitingPrompt, isMarkedStopped } from '../prompts.ts';
 import { masked } from '../status.ts';
 import type { Verdict } from '../types.ts';
 import { answerHeading, GO_ON } from './texts.ts';
@@ -113,4 +114,19 @@ export function deliver(
   if (taskId === null) return false;
   tasks.start(taskId, prompt, { card: messageId });
   return true;
+}
+
+/**
+ * Starts a run of the task with the prompt about the card. A stopped task stays so: its agent reads the prompt when a
+ * person continues it.
+ */
+export function startUnlessStopped(
+  { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
+  taskId: string,
+  text: string,
+  messageId: string,
+): void {
+  if (store.task(taskId)?.status === 'paused' || isMarkedStopped(store, taskId)) {
+    addWaitingPrompt(store, taskId, { from: 'norv', text, card: messageId });
+  } else tasks.start(taskId, text, { card: messageId });
 }

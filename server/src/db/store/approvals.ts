@@ -134,13 +134,13 @@ export const approvals = {
     changeRow(this.db, 'approvals', approval, { consumed: 0 });
   },
 
-  /** The unused approvals of waiting and running tasks for the tools with this prefix. */
+  /** The unused approvals of waiting, running and paused tasks for the tools with this prefix. */
   unusedTaskApprovals(this: Store, toolPrefix: string): ApprovalRow[] {
     return statement<StoredApproval>(
       this.db,
       `${SELECT_APPROVALS} JOIN tasks t ON t.id = a.task_id
        WHERE a.status = 'approved' AND a.consumed = 0 AND substr(a.tool, 1, length(@toolPrefix)) = @toolPrefix
-         AND t.status IN ('waiting', 'running') ORDER BY a.decided`,
+         AND t.status IN ('waiting', 'running', 'paused') ORDER BY a.decided`,
     )
       .all({ toolPrefix })
       .map(toApproval);

@@ -146,12 +146,18 @@ test('a cancellation closes the cards, is final and is reported once', async () 
   expect(() => tasks.cancel('tsk_unknown')).toThrow('Auftrag nicht gefunden');
 });
 
-test('a stop of the chat also holds a task that would go on by itself', () => {
+test('a stop of the chat also holds the tasks that wait, for example for a laptop or a sign-in', () => {
   const { engine, store, agent, chat } = taskScene();
-  const id = testTask(store, agent.id, chat.id);
-  engine.tasks.setStatus(id, 'waiting', { waitsFor: 'mac' });
-  expect(engine.tasks.stopChat(chat.id)).toBe(1);
-  expect(store.task(id)).toMatchObject({ status: 'paused', waitsFor: null });
+  const ids = (['mac', undefined] as const).map((waitsFor) => {
+    const id = testTask(store, agent.id, chat.id);
+    engine.tasks.setStatus(id, 'waiting', { waitsFor });
+    return id;
+  });
+  expect(engine.tasks.stopChat(chat.id)).toBe(2);
+  expect(ids.map((id) => store.task(id))).toMatchObject([
+    { status: 'paused', waitsFor: null },
+    { status: 'paused' },
+  ]);
 });
 
 describe('after a restart', () => {

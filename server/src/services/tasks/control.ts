@@ -99,10 +99,10 @@ export function stopChat(engine: TasksEngine, chatId: string): number {
   const { store, tasks } = engine;
   const isMeant = ({ id, created }: Task) => !store.isOvertaken(id, created);
   const runs = stopRuns(engine, (run, id) => run.chatId === chatId && isMeant(mustTask(engine, id)));
-  // Tasks that wait for a laptop or the model, for example, would go on as soon as it is back.
+  // Tasks that wait for a laptop or the sign-in to an app, for example, would go on as soon as they have it.
   const waiting = store
     .tasksForChat(chatId)
-    .filter((task) => task.status === 'waiting' && task.waitsFor && !tasks.running(task.id) && isMeant(task));
+    .filter((task) => task.status === 'waiting' && !tasks.running(task.id) && isMeant(task));
   for (const { id } of waiting) attempt('Auftrag anhalten', () => pauseTask(engine, id));
   return runs + waiting.length;
 }

@@ -4,6 +4,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test, vi } from 'vitest';
 import { testTask } from '#db/store/testing.ts';
 import { inviteUser } from '#engine/agents/people.ts';
+import { promptsForRun } from '#services/tasks/prompts.ts';
 import { removeConnection } from '../connections/removal.ts';
 import { setAgentConnection } from '../gateway/enablements.ts';
 import { appScene } from '../tools/testing.ts';
@@ -292,6 +293,7 @@ describe('sign-in cards', () => {
     const start = vi.spyOn(engine.tasks, 'start').mockReturnValue();
     requests.signedIn(id);
     expect(start).not.toHaveBeenCalled();
+    expect(promptsForRun(store, taskId, { from: 'norv', text: '' })).toMatchObject([{ card: messageId }]);
     store.updateTask(taskId, { status: 'waiting' });
     removeConnection(apps, id);
     expect(start).toHaveBeenCalledWith(taskId, expect.stringContaining('Brief'), { card: messageId });

@@ -26,6 +26,8 @@ export interface NoticeOptions {
   isWait?: boolean;
   /** The lists show by themselves what the line is about, such as an open card. */
   isListed?: boolean;
+  /** Phones get a notification of their own about it. */
+  isPushed?: boolean;
 }
 
 /**
@@ -37,7 +39,7 @@ export function tellPeople(
   engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,
   chatId: string,
   text: string,
-  { taskId = null, isAnswer = false, isWait = false, isListed = false }: NoticeOptions = {},
+  { taskId = null, isAnswer = false, isWait = false, isListed = false, isPushed = false }: NoticeOptions = {},
 ): void {
   const { store } = engine;
   store.transaction(() => {
@@ -55,7 +57,7 @@ export function tellPeople(
     });
     store.afterCommit(() => {
       engine.emitMessage(line, true);
-      engine.push?.notice(line, isAnswer);
+      if (!isPushed) engine.push?.notice(line, isAnswer);
     });
   });
 }

@@ -19,7 +19,7 @@ import { bareName, isTriggerRule, type RuleMap, readAllRules, readRules } from '
 const WOKEN_TASKS_MAX = 5000;
 
 export class ArtifactRules {
-  readonly engine: Pick<Engine, 'bus' | 'emit' | 'live' | 'now' | 'push' | 'store'>;
+  readonly engine: Pick<Engine, 'bus' | 'emit' | 'emitMessage' | 'live' | 'now' | 'push' | 'store'>;
   /** The artifact whose wake-up created a task, by task id. */
   readonly #wokenTasks = new Map<string, string>();
 

@@ -3,12 +3,12 @@
 import type { Fields } from '@norv/shared/json';
 import { LIVE_LIMITS, PUSH_RULE_PREFIX } from '@norv/shared/live/limits';
 import type { LivePushRuleSpec, LivePushRuleState } from '@norv/shared/records/live';
-import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { berlinDay } from '#base/time/berlin-time.ts';
 import { statement } from '#db/statements.ts';
 import { dayCount, setDayCount } from '#db/store/core.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
+import { tellPeople } from '#services/announce.ts';
 import { triggerKind } from '../conditions.ts';
 import type { LiveArtifact } from '../index.ts';
 import { ownEntry } from '../schema.ts';
@@ -17,7 +17,15 @@ import { datasetMissing } from '../triggers/states.ts';
 import { labelIn, newName, readPushWhen } from './check.ts';
 import type { ArtifactRules } from './index.ts';
 import { currentState } from './state.ts';
-import { bareName, isPushRule, type RuleMap, readAllRules, readRules, saveRules } from './stored.ts';
+import {
+  bareName,
+  isPushRule,
+  type RuleMap,
+  readAllRules,
+  readRules,
+  type StoredRule,
+  saveRules,
+} from './stored.ts';
 
 type RulesEngine = ArtifactRules['engine'];
 
@@ -39,14 +47,14 @@ export function createPush(
   const artifact = engine.live.artifact(artifactId);
   const rules = readRules(engine.store, artifactId);
   const max = LIVE_LIMITS.triggerRules;
-  if ([...rules.values()].filter(isPushRule).length >= max) {
+  if ([...rules.values()].filter((rule) => isOwn(rule, userId)).length >= max) {
     throw new HttpError(400, `Höchstens ${max} Push-Regeln pro Artefakt.`);
   }
   const name = newName(labelIn(given), rules);
   apply(engine, artifact, rules, name, given, userId, 'artifact.push_rule_created');
 }
 
-/** Changes a push rule. From now on, the person who changed it gets its notifications. Its limits are not reset. */
+/** Changes a person's push rule. Its limits are not reset. */
 export function updatePush(
   { engine }: ArtifactRules,
   artifactId: string,
@@ -56,7 +64,7 @@ export function updatePush(
 ): void {
   const artifact = engine.live.artifact(artifactId);
   const rules = readRules(engine.store, artifactId);
-  const name = mustFind(rules, runtimeName);
+  const name = mustFind(rules, runtimeName, userId);
   apply(engine, artifact, rules, name, given, userId, 'artifact.push_rule_changed');
 }
 
@@ -94,7 +102,7 @@ export function removePush(
 ): void {
   live.artifact(artifactId);
   const rules = readRules(store, artifactId);
-  const name = mustFind(rules, runtimeName);
+  const name = mustFind(rules, runtimeName, userId);
   rules.delete(name);
   store.transaction(() => {
     saveRules(store, artifactId, rules, now().toISOString());
@@ -104,9 +112,13 @@ export function removePush(
   });
 }
 
-function mustFind(rules: RuleMap, runtimeName: string): string {
+/** People see and change only their own push rules, because a rule notifies the person who made it. */
+const isOwn = (rule: StoredRule | undefined, userId: string): rule is LivePushRuleSpec =>
+  isPushRule(rule) && rule.by === userId;
+
+function mustFind(rules: RuleMap, runtimeName: string, userId: string): string {
   const name = bareName(runtimeName);
-  if (!isPushRule(rules.get(name))) throw new HttpError(404, `Push-Regel „${name}“ gibt es nicht.`);
+  if (!isOwn(rules.get(name), userId)) throw new HttpError(404, `Push-Regel „${name}“ gibt es nicht.`);
   return name;
 }
 
@@ -122,21 +134,17 @@ export function resetPush({ engine: { store } }: ArtifactRules, artifactId: stri
   });
 }
 
-/**
- * Returns the push rules that a person may see: all rules for the person who owns the artifact, and their own for
- * others.
- */
+/** Returns a person's push rules. */
 export function pushStatesFor(
   { engine: { live, store, now } }: ArtifactRules,
   artifactId: string,
   userId: string,
 ): LivePushRuleState[] {
   const artifact = live.artifact(artifactId);
-  const seesAll = (store.chatOwner(artifact.chatId) ?? OWNER_ID) === userId;
   const rows = triggerRows(store, artifactId);
   const today = berlinDay(now());
   return [...readRules(store, artifactId)].flatMap(([name, rule]): LivePushRuleState[] => {
-    if (!isPushRule(rule) || !(seesAll || rule.by === userId)) return [];
+    if (!isOwn(rule, userId)) return [];
     const { when } = rule;
     const kind = triggerKind(when);
     if (kind !== 'changed' && kind !== 'condition' && kind !== 'red') return [];
@@ -159,7 +167,10 @@ export function pushStatesFor(
   });
 }
 
-/** Notifies the rule's person, unless they can no longer see the artifact or the rule's limits are reached. */
+/**
+ * Notifies the rule's person, unless they can no longer see the artifact or the rule's limits are reached. An open page
+ * shows the notification only for a moment, so it also stays in the person's own conversation with the CEO.
+ */
 export function notify(
   rules: ArtifactRules,
   artifact: LiveArtifact,
@@ -188,6 +199,8 @@ export function notify(
     return;
   }
 
+  const isLast = count + 1 === PUSH_LIMITS.perDay;
+  const text = `${rule.label || name}: ${reason}${isLast ? ' (letzte Mitteilung dieser Regel für heute)' : ''}`;
   store.transaction(() => {
     statement(
       store.db,
@@ -197,9 +210,9 @@ export function notify(
     ).run(id, runtimeName, time);
     setDayCount(store, countKey(id, name), today, count + 1);
     store.audit('norv', 'artifact.push', id, { name, user: userId }, time);
+    const chat = store.norvChat(null, userId);
+    if (chat) tellPeople(engine, chat.id, `„${title}“ — ${text}`, { isPushed: true });
   });
-  const isLast = count + 1 === PUSH_LIMITS.perDay;
-  const text = `${rule.label || name}: ${reason}${isLast ? ' (letzte Mitteilung dieser Regel für heute)' : ''}`;
   const states = pushStatesFor(rules, id, userId);
   engine.emit({
     type: 'artifact.push',

@@ -4,6 +4,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { valueStatement } from '#db/statements.ts';
 import { testProject, testRound } from '#db/store/testing.ts';
+import { ensureCeo } from '#services/ceo/index.ts';
 import { setMembers } from '../members.ts';
 import { wakeScene } from '../testing.ts';
 import { webhookCalled } from './events.ts';
@@ -155,6 +156,8 @@ test('a push rule notifies its person at most once in five minutes and twenty ti
   const mia = store.addUser('Mia');
   const told: unknown[] = [];
   engine.push = { artifact: (...args: unknown[]) => told.push(args) } as never;
+  ensureCeo(engine);
+  const lines = () => store.messages(store.norvChat(null, OWNER_ID)?.id ?? '');
   createPush(rules, 'art_1', { label: 'Neu', when: { dataset: 'n', changed: true } }, OWNER_ID);
   edit('n', 0);
   expect(notices()).toEqual([]);
@@ -166,6 +169,7 @@ test('a push rule notifies its person at most once in five minutes and twenty ti
   expect(notices()).toEqual(['Neu: n hat sich geändert']);
   expect([audits('artifact.push'), audits('artifact.push_skipped')]).toEqual([1, 1]);
   expect(told).toEqual([[OWNER_ID, { artifactId: 'art_1', title: 'Brett', text: notices()[0] }]]);
+  expect(lines()).toMatchObject([{ text: '„Brett“ — Neu: n hat sich geändert' }]);
   expect(eventsOf('artifact.push')[0]?.rules).toMatchObject([{ today: 1, firedCount: 1 }]);
 
   live.disable('art_1');
@@ -181,8 +185,12 @@ test('a push rule notifies its person at most once in five minutes and twenty ti
   expect(notices()).toHaveLength(21);
   expect(pushStatesFor(rules, 'art_1', mia)).toEqual([]);
 
-  // A person who can no longer see the artifact gets no notification.
-  updatePush(rules, 'art_1', '~push:neu', { when: { dataset: 'n', changed: true } }, mia);
+  // Only the person whom a rule notifies can change it. If they can no longer see the artifact, they get nothing.
+  const when = { dataset: 'n', changed: true };
+  expect(() => updatePush(rules, 'art_1', '~push:neu', { when }, mia)).toThrow('gibt es nicht');
+  removePush(rules, 'art_1', '~push:neu', OWNER_ID);
+  createPush(rules, 'art_1', { when }, mia);
+  expect(pushStatesFor(rules, 'art_1', OWNER_ID)).toEqual([]);
   passSeconds(86_400);
   write('n', 'y');
   expect([notices().length, audits('artifact.push')]).toEqual([21, 21]);

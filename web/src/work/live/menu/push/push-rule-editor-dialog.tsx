@@ -48,7 +48,7 @@ export function PushRuleEditorDialog({ editing, onClose }: PushRuleEditorDialogP
   return (
     <RuleDialog
       title={editing ? `Push „${editing.label}“ ändern` : 'Push an dich'}
-      description="Wenn das eintritt, bekommst du hier einen Hinweis — kein Agent wird geweckt. Höchstens einen in 5 Minuten und 20 am Tag."
+      description="Wenn das eintritt, bekommst du hier einen Hinweis, der auch in deinem Gespräch mit dem CEO steht — kein Agent wird geweckt. Höchstens einen in 5 Minuten und 20 am Tag."
       isNew={!editing}
       canSave={when !== null}
       saved={editing ? 'Push-Regel geändert' : 'Push-Regel angelegt'}

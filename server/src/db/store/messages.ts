@@ -294,7 +294,12 @@ export const messages = {
    * agent has answered them: in rounds people also write to each other, and an agent may have been unable to start.
    * Leaves out messages that a vendor has refused.
    */
-  writtenBefore(this: Store, question: Message, answerId: string, limit: number): RecentMessage[] {
+  writtenBefore(
+    this: Store,
+    question: Message,
+    answerId: string,
+    limit: number,
+  ): (RecentMessage & { id: string })[] {
     const { id, chatId } = question;
     const answer = this.placeOf(answerId, chatId);
     const previousId = answer && lastAnswer(this, chatId, answer);

@@ -101,6 +101,7 @@ function takeUp(engine: Engine, chat: Chat, message: Message, options: SendOptio
     engine.determineTopic(chatId).catch((error) => console.error('[norvd] Chat-Thema', error));
   }
   if (isRound) {
+    attempt('Nachricht ins Gedächtnis aufnehmen', () => engine.memory.indexPass(chat, null, message));
     attempt('Runde', () => groups.humanMessage(chat, message));
     return;
   }

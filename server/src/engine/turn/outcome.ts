@@ -73,10 +73,13 @@ function newMessages({ store }: Engine, { agent, chat, fromMessage, options }: T
 }
 
 function leaveOutRefused(engine: Engine, turn: Turn): void {
-  const { store } = engine;
+  const { store, memory } = engine;
   const { agent, chat, options } = turn;
-  store.leaveOutRefused(chat.id, newMessages(engine, turn));
+  const refused = newMessages(engine, turn);
+  store.leaveOutRefused(chat.id, refused);
   if (!options.group) return;
+  // A search would bring them back into a prompt. Agents' posts among them have been read, and stay.
+  for (const id of refused) if (store.message(id)?.author === 'human') memory.removeSource('message', id);
   // The vendor would also refuse the other agents that have yet to read the message. Messages that an agent of the
   // round has read are harmless.
   const unread = store.messagesAfter(chat.id, store.newestReadInRound(chat.id), REFUSED_MAX);

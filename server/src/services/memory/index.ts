@@ -238,6 +238,11 @@ export class Memory {
     this.#keep(() => indexPass(this.#engine, this, this.#archive, turn));
   }
 
+  /** Whether the archive has this message by itself, or had it until a person deleted it there. */
+  hasArchived(messageId: string): boolean {
+    return this.#archive.has('message', messageId);
+  }
+
   /** Adds a finished task to the archive. */
   indexTask(taskId: string): void {
     this.#keep(() => indexTask(this.#engine, this, this.#archive, taskId));

@@ -5,6 +5,7 @@ import { toStorageError } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { setAgentPrivacy } from '#engine/agents/agents.ts';
+import { sendMessage } from '#engine/chats/intake.ts';
 import { markCopy } from '#services/approval/handed-over.ts';
 import { upload } from '#services/files/attachments/testing.ts';
 import { postLine } from '#services/tasks/status.ts';
@@ -170,6 +171,47 @@ test('the words of people that no agent has answered are archived with the next 
   expect(await find('Überraschung', OWNER_ID)).toEqual([]);
 });
 
+test('what people write to each other in a round is found at once, and only once after an answer', async () => {
+  const { engine, store, agent, find, memory } = withAda();
+  store.secretMask = (text) => text.replaceAll('geheim42', '•••');
+  const mia = store.addUser('Mia');
+  const round = store.chat(testRound(store, OWNER_ID, [mia], [agent.id]))!;
+  const say = (text: string) => {
+    const message = store.addMessage({ chatId: round.id, author: 'human', userId: mia, text });
+    memory.indexPass(round, null, message);
+    return message;
+  };
+  say('Der Dachdecker kommt Dienstag, Code geheim42');
+  const alone = 'Mia: Der Dachdecker kommt Dienstag, Code •••';
+  expect(await find('Dachdecker', OWNER_ID)).toEqual([alone]);
+  const question = say('Ada, wann kommt der Dachdecker?');
+  const answer = store.addMessage({ chatId: round.id, author: 'agent', agentId: agent.id, text: BODY });
+  memory.indexPass(round, question, answer);
+  const found = [`Mia: Ada, wann kommt der Dachdecker? Ada: ${BODY}`, alone];
+  expect((await find('Dachdecker', OWNER_ID)).sort()).toEqual(found);
+  await memory.rebuild();
+  expect((await find('Dachdecker', OWNER_ID)).sort()).toEqual(found);
+
+  const [hit] = await memory.search('Dienstag', { userId: OWNER_ID, mode: 'keyword' });
+  memory.forgetChunk(hit?.chunkId ?? '');
+  await memory.rebuild();
+  expect(await find('Dienstag', OWNER_ID)).toEqual([]);
+
+  setAgentPrivacy(engine, agent.id, { incognito: true }, OWNER_ID);
+  say('Die Überraschung liegt im Keller');
+  expect(await find('Überraschung', OWNER_ID)).toEqual([]);
+});
+
+test('only the two people of a conversation without agents find what they write there', async () => {
+  const { engine, store, agent, find } = withAda();
+  const [mia, tom] = [store.addUser('Mia'), store.addUser('Tom')];
+  sendMessage(engine, testRound(store, mia, [tom]), 'Der Kuchen steht im Schrank', [], { userId: mia });
+  expect(await find('Kuchen', tom)).toEqual(['Mia: Der Kuchen steht im Schrank']);
+  expect(await find('Kuchen', OWNER_ID)).toEqual([]);
+  const scope = { agentId: agent.id, projectIds: [], chatId: null, userId: tom };
+  expect(await find('Kuchen', tom, { scope })).toEqual([]);
+});
+
 test('a message that is answered on a later day has its own time in the archive', async () => {
   const { store, chat, turn, find } = withAda();
   putMessage(store, chat.id, { text: 'Das Klavier kommt morgen', created: '2026-01-16T15:00:00.000Z' });
@@ -277,7 +319,7 @@ test('a request that an incognito agent has handed over is not archived, nor wha
   expect((await find('Mispel', OWNER_ID)).sort()).toEqual(open);
 });
 
-test('a finished task is found by what its agent has asked', async () => {
+test('a finished task is found by what its agent has asked, and by what people wrote in it', async () => {
   const { store, agent, chat, memory, find } = withAda();
   const taskId = testTask(store, agent.id, chat.id, { status: 'done' });
   const cards = [
@@ -291,8 +333,10 @@ test('a finished task is found by what its agent has asked', async () => {
     { type: 'result', taskId, title: 'Kranz', content: 'Bestellt.', files: [], links: [] },
   ];
   for (const card of cards) putMessage(store, chat.id, { author: 'agent', agentId: agent.id, card });
+  store.addMessage({ chatId: chat.id, taskId, author: 'human', text: 'Bitte mit Efeu' });
   memory.indexTask(taskId);
   expect(await find('118', OWNER_ID)).toEqual([expect.stringContaining('Passt das? Antwort: Ja')]);
+  expect(await find('Efeu', OWNER_ID)).toEqual([expect.stringContaining('Nutzer: Bitte mit Efeu')]);
 });
 
 test('a newer version or a restart replaces a long source that is only partly written', async () => {

@@ -270,13 +270,15 @@ export class Backfill {
       if (after === null) break;
       for (const message of page) {
         if (this.#isStopped || store.chatDeleted(chat.id)) return sources;
-        // An answer that was cut off is in the archive if its agent had begun, and needs today's masks there.
-        if (message.agentId && !message.card && this.#isCutOff(message)) {
+        // An answer that was cut off is in the archive if its agent had begun, and a person's message in a round if no
+        // agent has answered it. Both need today's masks there.
+        const isAlone = this.#isAlone(message);
+        if (isAlone) {
           await this.#write(message.id, () =>
-            turnSource(this.#engine, this.#memory, chat, question, message),
+            turnSource(this.#engine, this.#memory, chat, message.agentId ? question : null, message),
           );
         }
-        if (!isKept(message)) continue;
+        if (!isKept(message) || (isAlone && message.author === 'human')) continue;
         if (message.author === 'human') question = message;
         if (message.author !== 'agent') continue;
         if (this.#memory.isPrivate(message)) continue;
@@ -295,8 +297,9 @@ export class Backfill {
     return sources;
   }
 
-  #isCutOff({ id, status }: Message): boolean {
-    return (status === 'cancelled' || status === 'error') && this.#archive.has('message', id);
+  #isAlone({ id, author, agentId, card, status }: Message): boolean {
+    const isCutOff = agentId !== null && !card && (status === 'cancelled' || status === 'error');
+    return (isCutOff || author === 'human') && this.#archive.has('message', id);
   }
 
   #harvestedAgent(chat: Chat): Agent | null {

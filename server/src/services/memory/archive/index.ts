@@ -101,9 +101,10 @@ export class Archive {
     });
   }
 
-  /** Whether the archive has chunks of this source. */
+  /** Whether the archive has chunks of this source, or had some that a person has deleted. */
   has(sourceType: ChunkSource, sourceId: string): boolean {
-    return this.#rowsOf({ sourceType, sourceId }).length > 0;
+    const source = { sourceType, sourceId };
+    return this.#rowsOf(source).length > 0 || this.#deletedOf(source).size > 0;
   }
 
   /** Removes a chunk that a person deleted. A rebuild does not restore it. */

@@ -12,7 +12,10 @@ import type { MemoryEngine } from '../types.ts';
 import type { Archive } from './index.ts';
 import { artifactSource, taskSource, turnSource } from './sources.ts';
 
-/** Archives a turn. A call may end after its chat was deleted, and is then not archived. */
+/**
+ * Archives a turn. A call may end after its chat was deleted, and is then not archived. In a round, a person's message is
+ * archived by itself until an agent answers it, because people also write to each other there.
+ */
 export function indexPass(
   engine: MemoryEngine,
   memory: Memory,
@@ -23,11 +26,14 @@ export function indexPass(
   const { store } = engine;
   if (memory.isPrivate(answer) || memory.isFromIncognito(turn.question?.id)) return;
   if (store.chatDeleted(chat.id)) return;
+  const isByPerson = answer.author === 'human';
+  if (isByPerson && store.groupMembers(chat.id).some(({ agentId }) => memory.incognito(agentId))) return;
   // In a round, the question can be the post of another agent.
   const question = turn.question && memory.isPrivate(turn.question) ? null : turn.question;
   const source = turnSource(engine, memory, chat, question, answer);
   if (!source) return;
   archive.write(source);
+  if (question?.author === 'human') archive.removeSource('message', question.id);
   const agent = answer.agentId && store.agent(answer.agentId);
   if (harvest && agent && question?.text.trim()) memory.harvest.pass(chat, agent, question, answer);
 }

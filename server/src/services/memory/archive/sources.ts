@@ -9,7 +9,6 @@ import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import { shortText } from '#services/files/attachments/prompt.ts';
-import { agentLabel } from '#services/people/profile.ts';
 import type { Memory } from '../index.ts';
 import { speakerLabel } from '../speaker.ts';
 import { EMBED_MIN, formatDateDe, htmlToText } from '../text.ts';
@@ -40,7 +39,7 @@ export interface SourceText {
 
 /**
  * Builds the text of a chat turn, with the messages before the question that no agent has answered. Null if the turn
- * has no text. A call has no question.
+ * has no text. A call has no question. In a round, `answer` can be a person's message that no agent has answered yet.
  */
 export function turnSource(
   engine: MemoryEngine,
@@ -52,7 +51,9 @@ export function turnSource(
   const { store } = engine;
   const earlier = question?.author === 'human' ? store.writtenBefore(question, answer.id, EARLIER_MAX) : [];
   const asked = [
-    ...earlier.filter(({ created }) => !memory.wasIncognito(answer.agentId, created)),
+    ...earlier.filter(
+      ({ id, created }) => !memory.wasIncognito(answer.agentId, created) && !memory.hasArchived(id),
+    ),
     ...(question ? [question] : []),
   ].flatMap((message) => {
     // The text has the names of sent files and the words of memos, because people search for them, too.
@@ -69,11 +70,14 @@ export function turnSource(
   const answered = store.mask(plainMentions(shortText(answer)).trim(), maskFor);
   const lines = [
     ...asked.map(({ speaker, text }) => `${speaker}: ${store.mask(text, maskFor)}`),
-    answered && `${agentLabel(engine.store, answer.agentId)}: ${answered}`,
+    answered && `${speakerLabel(engine, answer, chat)}: ${answered}`,
   ].filter(Boolean);
   if (lines.length === 0) return null;
 
-  const { agentId, created: time } = answer;
+  const { agentId, author, created: time } = answer;
+  const answerMin = author === 'human' ? EMBED_MIN : ANSWER_EMBED_MIN;
+  // The vectors may come from a service on the internet, which gets only what agents read.
+  const isRead = author === 'agent' || store.groupMembers(chat.id).length > 0;
   const projectId = chat.projectId ?? null;
   return {
     sourceType: 'message',
@@ -85,7 +89,7 @@ export function turnSource(
     text: lines.join('\n\n'),
     time,
     priority: 1,
-    embed: asked.some(({ text }) => text.length >= EMBED_MIN) || answered.length >= ANSWER_EMBED_MIN,
+    embed: isRead && (asked.some(({ text }) => text.length >= EMBED_MIN) || answered.length >= answerMin),
   };
 }
 
@@ -106,15 +110,19 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
   const time = task.finished ?? task.updated;
   const maskFor = store.maskUser({ taskId });
   const paths = card.files.map(({ path }) => path).join(', ');
-  const questions = store
-    .messagesForTask(taskId)
-    .flatMap(({ card: asked }) =>
-      asked?.type === 'question' ? `Rückfrage: ${asked.question} Antwort: ${asked.answer ?? 'keine'}` : [],
-    );
+  const chat = store.chat(chatId ?? '');
+  const said = store.messagesForTask(taskId).flatMap((message) => {
+    const { card: asked, author } = message;
+    if (asked?.type === 'question') {
+      return `Rückfrage: ${asked.question} Antwort: ${asked.answer ?? 'keine'}`;
+    }
+    const text = author === 'human' ? plainMentions(shortText(message)).trim() : '';
+    return text ? `${speakerLabel(engine, message, chat)}: ${text}` : [];
+  });
   const text = [
     `Auftrag: ${title}`,
     description && `Briefing: ${description}`,
-    ...questions,
+    ...said,
     `Ergebnis: ${card.title}`,
     card.content,
     paths && `Dateien: ${paths}`,

@@ -11,7 +11,6 @@ import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import type { TaskOrigin } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
-import { norvExcerpt } from '../reception/reception.ts';
 import {
   agentsIn,
   delegationRefusal,
@@ -24,7 +23,6 @@ import {
 } from '../tools/delegation.ts';
 import type { ToolAnswer } from '../types.ts';
 
-const EXCERPT_MESSAGES = 8;
 /** The CEO decides approvals by these words, and a person may add what must not happen below a pasted mail. */
 const ORIGIN_MAX = 20_000;
 
@@ -58,7 +56,6 @@ export function delegateTask(
     return refused('title und brief fehlen — der Agent sieht nur, was du ihm hier mitgibst.');
   }
 
-  const excerpt = norvExcerpt(engine, conversation.id, null, EXCERPT_MESSAGES);
   const task = giveTask(engine, {
     delegator: ceo,
     chat: conversation,
@@ -66,7 +63,7 @@ export function delegateTask(
     workerChat,
     title,
     description: brief,
-    context: `Vom ${ceo.name} (CEO) an dich delegiert. Auszug aus seinem Gespräch mit dem Nutzer:\n${excerpt}`,
+    context: `Vom ${ceo.name} (CEO) an dich delegiert. Auszug aus seinem Gespräch mit dem Nutzer:\n${engine.chatExcerpt(conversation.id)}`,
     origin: (!unasked && delegationOrigin(engine, conversation, context)) || undefined,
     fromMessage: context.fromMessage,
     flags: { call: context.call === true, chain: context.chain },
@@ -104,8 +101,9 @@ function whyNot(
   if (worker.id === ceo.id) return 'Das bist du selbst — eigene Arbeit erledigst du selbst.';
   // A delegation would copy the task's title, brief and result into the CEO's conversations.
   if (worker.incognito) return `${worker.name} ist inkognito; sprich direkt mit ihm.`;
-  if (chain.includes(worker.id)) {
-    return `${worker.name} hat dir die Bitte gerade weitergereicht — beantworte sie selbst oder gib sie jemand anderem.`;
+  // The agent that passed the request on to the CEO may have done so because the person wants it to become a task.
+  if (chain.slice(0, -1).includes(worker.id)) {
+    return `${worker.name} hatte die Bitte schon — beantworte sie selbst oder gib sie jemand anderem.`;
   }
   return workObstacle(engine, worker, conversation);
 }

@@ -39,6 +39,7 @@ import { receptionPrompt } from './reception-prompt.ts';
 const MAX_BUDGET_USD = 3;
 /** The maximum number of agents that the prompt shows with their whole job description. */
 const FOCUS_MAX = 6;
+const EXCERPT_MESSAGES = 16;
 const LINE_MAX = 1500;
 
 /**
@@ -126,7 +127,7 @@ function inputOf(
 ): { input: HelperRunInput; focus: string[] } {
   const { store, config, departments } = engine;
   const person = personOf(engine, chat);
-  const history = messageId ? norvExcerpt(engine, chat.id, messageId) : '';
+  const history = messageId ? excerptBefore(engine, chat.id, messageId) : '';
   const agents = store.agentsFor(store.principalOf(chat.id));
   const focus = agentsNamedIn(`${request}\n${history}`, agents);
   const asked = createAuto ? sections(FIRST_AGENT, `Was der Agent tun soll: ${request}`) : request;
@@ -164,20 +165,15 @@ function agentsNamedIn(text: string, agents: readonly Agent[]): string[] {
     .map(({ id }) => id);
 }
 
-/** The last `count` messages of a main chat before the given one, as text; without a message id, the latest ones. */
-export function norvExcerpt(
-  { store }: Pick<Engine, 'store'>,
-  chatId: string,
-  messageId: string | null,
-  count = 16,
-): string {
+/** The last messages of a main chat before the given one, as text. */
+function excerptBefore({ store }: Pick<Engine, 'store'>, chatId: string, messageId: string): string {
   const newest = store.messages(chatId, 60, true);
   const at = newest.findIndex(({ id }) => id === messageId);
   const person = userLabel(store, store.chatOwner(chatId));
   return (at < 0 ? newest : newest.slice(0, at))
     .map((message) => ({ ...message, text: Attachments.shortText(message) }))
     .filter(({ text }) => text !== '')
-    .slice(-count)
+    .slice(-EXCERPT_MESSAGES)
     .map(({ author, created, text }) => {
       const speaker = author === 'human' ? person : RECEPTION_NAME;
       return `[${messageTimeText(new Date(created))}] ${speaker}: ${indented(text, LINE_MAX)}`;

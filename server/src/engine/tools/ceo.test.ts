@@ -148,6 +148,15 @@ describe('a task that the CEO delegates', () => {
     expect(run.commitments).toBe(1);
   });
 
+  it('can go back to the agent that passed the request on, with the whole newest messages', () => {
+    const { engine, store, ada, ceo, conversation, context, created } = withCeo();
+    const request = `${'Zeile '.repeat(400)}Frist: 3. Mai`;
+    putMessage(store, conversation.id, { text: request, userId: OWNER_ID });
+    const wish = context({ chain: [ada.agent.id] });
+    expect(engine.delegateTask(ceo, conversation, WISH, wish).ok).toBe(true);
+    expect(created[0]?.[4]).toContain('Frist: 3. Mai');
+  });
+
   it('has no origin if anybody else could have written or influenced the request', () => {
     const { engine, store, ada, conversation, context } = withCeo();
     const mia = store.addUser('Mia');
@@ -218,7 +227,7 @@ describe('a task that the CEO delegates', () => {
         'Ben ist inkognito; sprich direkt mit ihm.',
         { agent: 'Ben' },
       ],
-      [() => {}, 'Ada hat dir die Bitte gerade weitergereicht', {}, { chain: [ada.agent.id] }],
+      [() => {}, 'Ada hatte die Bitte schon', {}, { chain: [ada.agent.id, ben.agent.id] }],
       [
         () => {
           engine.runObstacle = () => 'Kein Harness.';

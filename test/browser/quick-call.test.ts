@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { inflateSync } from 'node:zlib';
 import type { QuickCallChanges, QuickCallSettings } from '@norv/shared/installation/desktop-bridge';
 import type { Agent } from '@norv/shared/records/agent';
+import type { Message } from '@norv/shared/records/message';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { enrolWakeWord } from '../../web/src/call/wake/enrolment.ts';
@@ -170,6 +171,10 @@ test('a typed question is answered as text only; the text goes along to the next
   const chats = await setup.daemon.api<{ chats: { id: string; agentId: string }[] }>('GET', '/api/state');
   const bensChat = chats.body.chats.find(({ agentId }) => agentId === setup.ben.id);
   expect(desktop.calls.at(-1)?.[1]).toBe(`/chats/${bensChat?.id}`);
+  const main = await page.context().newPage();
+  await main.goto(`${setup.daemon.url}/#/chats/${bensChat?.id}`);
+  await expect.poll(() => main.locator('main textarea').inputValue()).toBe('Und morgen?');
+  await main.close();
   const closings = () => desktop.calls.filter(([name]) => name === 'quickCall.close').length;
   expect(closings()).toBe(1);
   await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
@@ -215,7 +220,7 @@ test('text that a busy agent did not receive returns to the field, and the panel
   await field.press('Enter');
   await field.fill('Zweiter');
   answer();
-  await panel.page.getByText('Ada ist gerade im Anruf — ruf gleich noch mal.').waitFor();
+  await panel.page.getByText('Du bist gerade in einem Anruf — ruf danach noch mal.').waitFor();
   expect(await field.inputValue()).toBe('Erster Satz. Zweiter');
   await field.press('Enter');
   await panel.page.getByText('Nicht verbunden — dein Text bleibt stehen. Ruf gleich noch mal.').waitFor();
@@ -224,6 +229,30 @@ test('text that a busy agent did not receive returns to the field, and the panel
   await field.fill('');
   await panel.page.clock.runFor(10_000);
   await expect.poll(() => panel.desktop.calls.at(-1)?.[0]).toBe('quickCall.close');
+});
+
+test('a text that was sent before the daemon was ready is carried out, although Esc has closed the panel', async () => {
+  const setup = await startCallSetup();
+  const stored = storedSettings();
+  stored.update({ agent: setup.ada.id });
+  const panel = await openPanel(setup, { stored });
+  // The call never connects.
+  await panel.page.routeWebSocket(/\/call\?mode=quick-call$/, () => {});
+  await pressShortcut(panel);
+  const field = panel.page.getByRole('textbox');
+  await field.fill('Bestell zehn Stühle');
+  await field.press('Enter');
+  await field.press('Escape');
+  const sent = async () => {
+    const { body } = await setup.daemon.api<{ chats: { id: string; agentId: string }[] }>(
+      'GET',
+      '/api/state',
+    );
+    const chat = body.chats.find(({ agentId }) => agentId === setup.ada.id);
+    const messages = await setup.daemon.api<Message[]>('GET', `/api/chats/${chat?.id}/messages`);
+    return messages.body.filter(({ text }) => text === 'Bestell zehn Stühle').length;
+  };
+  await expect.poll(sent).toBe(1);
 });
 
 test(

@@ -280,7 +280,7 @@ export type CallEnd =
   /** The daemon ends it, for example because the agent was deleted. All work of the call stops. */
   | 'stopped'
   | 'hung-up'
-  /** The person closed a quick call with Esc, because it may have been opened by mistake. */
+  /** The person closed a quick call with Esc. It may have been opened by mistake, so only typed words count. */
   | 'taken-back'
   /** The line broke, another device has taken the call over, or the daemon shuts down. */
   | 'lost';

@@ -75,7 +75,9 @@ export type CallClientMessage =
    * voice has arrived.
    */
   | { type: 'ping' }
-  /** `takeBack`: drop words that the agent has not begun to answer, since the call may have been opened by mistake. */
+  /**
+   * `takeBack`: drop spoken words that the agent has not begun to answer, since the call may have been opened by mistake.
+   */
   | { type: 'hang-up'; takeBack?: boolean };
 
 /** The code with which the desktop app closes a call's socket, because a hidden server can't be called. */

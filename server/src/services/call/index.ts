@@ -172,7 +172,7 @@ export class CallSession implements RunningCall {
   /** The start of the call on the clock of the store, for comparisons with stored times. */
   readonly startTime = now();
   ended = false;
-  /** Set once the person has hung up. Null if words that are still being recognised are dropped. */
+  /** Set once the call has ended, unless the daemon has ended it. */
   lastWords: LastWords | null = null;
   /** The turn that goes on in the chat after the call. */
   continued: Turn | null = null;
@@ -580,8 +580,8 @@ export class CallSession implements RunningCall {
   /** Ends the voice and returns waiting reports to the engine, so that the transcript is complete. */
   #stop(end: CallEnd): void {
     const isByPerson = end !== 'stopped';
-    const takesWords = isByPerson && end !== 'taken-back';
-    if (takesWords && this.utterance) {
+    const takesSpeech = isByPerson && end !== 'taken-back';
+    if (takesSpeech && this.utterance) {
       const durationMs = performance.now() - this.utterance.startedAt;
       speechEnded(this, durationMs, true, end === 'lost');
     }
@@ -591,13 +591,13 @@ export class CallSession implements RunningCall {
     stopWordsTimer(this);
     clearTimeout(this.pause?.timer);
     this.pause = null;
-    if (isByPerson) this.continued = endVoice(this);
+    if (isByPerson) this.continued = endVoice(this, takesSpeech);
     else {
       interrupt(this);
       for (const turn of this.working) turn.cancelRun();
     }
     if (this.turn) clearHold(this.turn);
-    if (takesWords) this.lastWords = new LastWords(this);
+    if (isByPerson) this.lastWords = new LastWords(this, takesSpeech);
   }
 
   #announce(message: Message): void {

@@ -150,6 +150,18 @@ it('takes back words after Esc, except those that the agent has begun to answer'
   expect(done).toEqual(['Leg die Rechnung an.']);
 });
 
+it('carries out after Esc what was typed while the agent was busy, without the words that it has heard', async () => {
+  const busy = deferred<void>();
+  const { phone, done, afterwards } = await calling({ query: '?mode=quick-call', busy: busy.promise });
+  phone.send({ type: 'input', text: ORDER });
+  phone.say('Und schick sie ab.');
+  phone.send({ type: 'hang-up', takeBack: true });
+  await phone.closed;
+  busy.resolve();
+  expect(await afterwards()).toContain(`human: ${ORDER}`);
+  expect(done).toEqual([ORDER]);
+});
+
 it('marks a sentence that a lost line has cut off, and says when the last words were not understood', async () => {
   const lost = await calling();
   lost.phone.begin();

@@ -32,9 +32,12 @@ export class LastWords {
   readonly #decisions: { text: string; decide: () => void }[] = [];
   readonly #key = `${WAITING}${randomUUID()}`;
   #failure: string | null = null;
+  /** Whether words count that are still being recognised. */
+  readonly takesSpeech: boolean;
 
-  constructor(call: CallSession) {
+  constructor(call: CallSession, takesSpeech: boolean) {
     this.#call = call;
+    this.takesSpeech = takesSpeech;
     // The unanswered words become a message, so no agent has to read them a second time in the transcript.
     let { unheard } = call;
     for (const line of call.transcript.toReversed()) {
@@ -140,9 +143,16 @@ export function reportLostWords(engine: Pick<Engine, 'store' | 'emitMessage' | '
   }
 }
 
-/** Ends the agent's voice. Returns the turn with which it goes on in the chat, if there is one. */
-export function endVoice(call: CallSession): Turn | null {
+/**
+ * Ends the agent's voice. Returns the turn with which it goes on in the chat, if there is one. Without `takesSpeech`, only
+ * typed words are left for the agent of those that it has not begun to answer.
+ */
+export function endVoice(call: CallSession, takesSpeech: boolean): Turn | null {
   const { turn } = call;
+  if (!takesSpeech) {
+    call.unheard = '';
+    call.pending = null;
+  }
   if (turn && turn.kind !== 'answer') interrupt(call);
   let continued: Turn | null = null;
   for (const working of call.working) {
@@ -158,7 +168,8 @@ export function endVoice(call: CallSession): Turn | null {
       continued = working;
     }
     // The turn still waits for its start, so its question becomes a message.
-    else dropUnheard(call, working);
+    else if (takesSpeech || working.textOnly) dropUnheard(call, working);
+    else stopTurn(call, working);
   }
   // The answer is complete, and the transcript has it.
   if (turn && !turn.isOver) silence(turn);

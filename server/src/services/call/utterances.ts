@@ -249,7 +249,7 @@ function keepWords(
 ): void {
   const { lastWords } = call;
   const { text, meaning, failure } = heard;
-  if (!lastWords) return;
+  if (!lastWords?.takesSpeech) return;
   if (failure !== null) {
     lastWords.fail(failure);
     return;

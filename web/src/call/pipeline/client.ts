@@ -41,11 +41,11 @@ export const CallClose = {
   hungUp: 1000,
   /** The daemon can't be reached, or refuses the call. */
   unreachable: 1006,
-  /** The same person called this agent from another window. */
+  /** The same person has begun another call. */
   takenOver: 4002,
   /** The desktop app reaches the server only over its relay, which can't carry a call. */
   hidden: CALL_TO_HIDDEN_SERVER,
-  /** A quick call during a full call with the same agent. */
+  /** A quick call while the same person is in a full call. */
   busy: 4009,
 } as const;
 
@@ -162,22 +162,17 @@ export class CallClient {
   }
 
   /**
-   * Hangs up, and releases microphone and sound. The agent still gets `inputs`, texts that were typed before it was ready.
-   * With `takeBack`, it drops everything that it has not begun to answer.
+   * Hangs up, and releases microphone and sound. With `takeBack`, the agent drops all spoken words that it has not begun to
+   * answer.
    */
-  close({ inputs = [], takeBack = false }: { inputs?: readonly string[]; takeBack?: boolean } = {}): void {
+  close({ takeBack = false } = {}): void {
     if (this.#closed) return;
     this.#closed = true;
     window.removeEventListener('pointerdown', this.#unlock);
     window.removeEventListener('keydown', this.#unlock);
     clearTimeout(this.#watchdog);
     clearInterval(this.#pings);
-    const hangUp = () => {
-      for (const text of inputs) this.send({ type: 'input', text });
-      this.send({ type: 'hang-up', takeBack });
-    };
-    if (this.open) hangUp();
-    else if (inputs.length > 0) this.#socket.onopen = hangUp;
+    if (this.open) this.send({ type: 'hang-up', takeBack });
     else this.#socket.close();
     this.mic.stop();
     this.player.close();

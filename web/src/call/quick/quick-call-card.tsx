@@ -2,6 +2,7 @@ import type { CallState } from '@norv/shared/call/protocol';
 import type { Agent } from '@norv/shared/records/agent';
 import { theAgent } from '@norv/shared/text';
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef } from 'react';
+import { handOverDraft } from '../../client/draft.ts';
 import { selectDirectChat } from '../../client/selectors.ts';
 import { getAppState, useAppStore } from '../../client/store.ts';
 import { ClickGuard } from '../../ui/click-guard.tsx';
@@ -58,7 +59,7 @@ export interface QuickCallCardProps {
   onHead: (head: HeadInput) => void;
   onSwitch: (agentId: string, text: string) => void;
   onClose: () => void;
-  /** Closes the panel and drops words that the agent has not begun to answer. */
+  /** Closes the panel and drops spoken words that the agent has not begun to answer. */
   onTakeBack: () => void;
   /** Closes the panel and shows a route in the main window. */
   onOpenInMain: (route: string) => void;
@@ -122,7 +123,9 @@ export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...pro
 
   function openChat(): void {
     const chatId = progress.chatId ?? selectDirectChat(getAppState(), agent.id)?.id;
-    if (chatId) props.onOpenInMain(`/chats/${chatId}`);
+    if (!chatId) return;
+    handOverDraft(chatId, call.takeUnsentText());
+    props.onOpenInMain(`/chats/${chatId}`);
   }
 
   function pressKey(event: KeyboardEvent): void {

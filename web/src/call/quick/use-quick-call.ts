@@ -11,6 +11,7 @@ import { describeError } from '../../client/desktop.ts';
 import { setDraft } from '../../client/draft.ts';
 import { selectDirectChat } from '../../client/selectors.ts';
 import { getAppState } from '../../client/store.ts';
+import { toast } from '../../ui/layers/toast.tsx';
 import { CallClient, type CallClientOptions, CallClose } from '../pipeline/client.ts';
 import { NEW_QUICK_CALL, type Notice, nextQuickCall, type QuickCallState } from './quick-call-state.ts';
 import { playReadyChime } from './ready-chime.ts';
@@ -33,7 +34,7 @@ export interface QuickCallOptions {
   agent: Agent;
   initialText: string;
   preroll: CallClientOptions['preroll'];
-  /** Hangs up, and drops what the agent has not begun to answer. */
+  /** Hangs up, and drops spoken words that the agent has not begun to answer. */
   isTakenBack: boolean;
   /** The daemon hung up. */
   onHungUp: () => void;
@@ -80,12 +81,17 @@ export function useQuickCall({
       onHungUp();
       return;
     }
-    dispatch({ type: 'closed', notice: closeNotice(code, agent.name) });
+    dispatch({ type: 'closed', notice: closeNotice(code) });
     setText(takeUnsentText());
   });
 
   const acceptSpeech = useEffectEvent(() => !text.trim());
   const takePreroll = useEffectEvent((until: number) => preroll?.(until) ?? Promise.resolve(undefined));
+
+  const sendQueued = useEffectEvent(() => {
+    const typed = queue.current.splice(0).join('\n');
+    if (typed) void sendAfterCall(agent, typed);
+  });
 
   useEffect(() => {
     let opened: CallClient | undefined;
@@ -114,7 +120,8 @@ export function useQuickCall({
     });
     return () => {
       isGone = true;
-      opened?.close({ inputs: queue.current.splice(0) });
+      opened?.close();
+      sendQueued();
     };
   }, [agent.id]);
 
@@ -187,6 +194,16 @@ async function chatWith({ id, name }: Agent): Promise<Chat> {
   return chat;
 }
 
+/** Sends texts to the chat that were submitted before the daemon was ready, because the call is over. */
+async function sendAfterCall(agent: Agent, typed: string): Promise<void> {
+  try {
+    await postMessage({ chatId: (await chatWith(agent)).id }, typed);
+  } catch (error) {
+    const description = `${errorText(error)} Dein Text: „${typed}“`;
+    toast.error('Dein Zuruf wurde nicht gesendet', { description, duration: Number.POSITIVE_INFINITY });
+  }
+}
+
 const WAITING: Notice = {
   text: 'Keine Antwort von norvd. Dein Text geht raus, sobald die Verbindung wieder steht.',
   isError: true,
@@ -196,15 +213,12 @@ function sentNotice(agentName: string): Notice {
   return { text: `Geschickt. ${theAgent(agentName, 'start')} antwortet im Chat.`, isError: false };
 }
 
-function closeNotice(code: number, agentName: string): Notice {
+function closeNotice(code: number): Notice {
   switch (code) {
     case CallClose.busy:
-      return {
-        text: `${theAgent(agentName, 'start')} ist gerade im Anruf — ruf gleich noch mal.`,
-        isError: false,
-      };
+      return { text: 'Du bist gerade in einem Anruf — ruf danach noch mal.', isError: false };
     case CallClose.takenOver:
-      return errorNotice('Gespräch auf einem anderen Gerät übernommen.');
+      return errorNotice('Zuruf beendet, weil du woanders einen neuen Anruf begonnen hast.');
     case CallClose.hidden:
       return errorNotice(
         'Zuruf geht nicht, solange dein Server verborgen ist. Enter schickt deinen Text in den Chat.',

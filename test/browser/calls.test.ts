@@ -253,7 +253,7 @@ test('a call ends with a sentence when another window takes it over, and when th
   const first = await callAda(setup, { withModel: false });
   const [second] = await Promise.all([
     callAda(setup, { withModel: false }),
-    first.page.getByText('Anruf auf einem anderen Gerät übernommen.').waitFor(),
+    first.page.getByText('Anruf beendet, weil du woanders einen neuen begonnen hast.').waitFor(),
   ]);
   await setup.daemon.kill('SIGKILL');
   await second.page.getByText('Anruf nicht möglich — ist norvd erreichbar?').waitFor();

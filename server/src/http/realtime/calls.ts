@@ -23,13 +23,16 @@ export interface Caller {
   kind: SessionKind;
 }
 
-/** The voice calls of one server. Each person has at most one call with an agent, on the device that called last. */
+/**
+ * The voice calls of one server. Each person has at most one call, which is the latest one, because two agents would both
+ * hear every word.
+ */
 export class Calls {
   readonly #engine: Engine;
   readonly #realtime: Realtime;
   readonly #server = new WebSocketServer({ noServer: true, maxPayload: MESSAGE_MAX });
-  /** The socket of the current call, by agent and person. */
-  readonly #callPerAgent = new Map<string, WebSocket>();
+  /** The socket of the current call, by person. */
+  readonly #callPerPerson = new Map<string, WebSocket>();
   readonly #sessionKinds = new WeakMap<WebSocket, SessionKind>();
 
   constructor(engine: Engine, realtime: Realtime) {
@@ -45,9 +48,8 @@ export class Calls {
   }
 
   /** Assigns the call to the socket. Returns false for a quick call if the person is already in a normal one. */
-  #take(socket: WebSocket, request: IncomingMessage, { access, user, agent, kind }: Caller): boolean {
-    const key = `${agent.id}:${user}`;
-    const earlier = this.#callPerAgent.get(key);
+  #take(socket: WebSocket, request: IncomingMessage, { access, user, kind }: Caller): boolean {
+    const earlier = this.#callPerPerson.get(user);
     const talking = earlier?.readyState === WebSocket.OPEN && this.#sessionKinds.get(earlier) === 'call';
     if (kind === 'quick-call' && talking) {
       socket.close(4009, 'im Anruf');
@@ -60,10 +62,10 @@ export class Calls {
       const limit = setTimeout(() => earlier.terminate(), TAKEOVER_CLOSE_MS).unref();
       earlier.once('close', () => clearTimeout(limit));
     }
-    this.#callPerAgent.set(key, socket);
+    this.#callPerPerson.set(user, socket);
     this.#realtime.addCall(socket, request);
     socket.once('close', () => {
-      if (this.#callPerAgent.get(key) === socket) this.#callPerAgent.delete(key);
+      if (this.#callPerPerson.get(user) === socket) this.#callPerPerson.delete(user);
     });
     return true;
   }

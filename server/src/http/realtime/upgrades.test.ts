@@ -217,11 +217,12 @@ it('revoking a device disconnects its live view', async () => {
   await vnc.start();
 });
 
-it('a person has one call with an agent, on the device that called last', async () => {
+it('a person has one call, which is the latest one, also with another agent', async () => {
   const server = await startWithPeople();
   const { agent } = testAgent(server.engine.store);
-  const call = async (who: Caller & { token: string }, query = '') => {
-    const url = `${server.url.replace('http', 'ws')}/api/agents/${agent.id}/call${query}`;
+  const { agent: other } = testAgent(server.engine.store, { name: 'Ben' });
+  const call = async (who: Caller & { token: string }, query = '', { id } = agent) => {
+    const url = `${server.url.replace('http', 'ws')}/api/agents/${id}/call${query}`;
     const socket = new WebSocket(url, { headers: as(who) });
     const closed = once(socket, 'close').then(([code, reason]) => `${code} ${reason}`);
     await once(socket, 'open');
@@ -235,7 +236,8 @@ it('a person has one call with an agent, on the device that called last', async 
   expect(await quicker.closed).toBe(taken);
   const mias = await call(server.mia);
   expect(await (await call(server.owner, '?mode=quick-call')).closed).toBe('4009 im Anruf');
-  const second = await call(server.owner);
+  expect(await (await call(server.owner, '?mode=quick-call', other)).closed).toBe('4009 im Anruf');
+  const second = await call(server.owner, '', other);
   expect(await first.closed).toBe(taken);
   for (const { socket, closed } of [mias, second]) {
     expect(socket.readyState).toBe(WebSocket.OPEN);

@@ -59,7 +59,7 @@ export function useCall(agentId: string): Call {
 
   const close = useEffectEvent((code: number) => {
     const isExpected = hasEnded.current || code === CallClose.hungUp;
-    if (code === CallClose.takenOver) toast('Anruf auf einem anderen Gerät übernommen.');
+    if (code === CallClose.takenOver) toast('Anruf beendet, weil du woanders einen neuen begonnen hast.');
     else if (!isExpected) toast.error(reasonFor(code, selectAgent(getAppState(), agentId)?.name));
     leave();
   });

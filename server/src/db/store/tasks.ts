@@ -143,6 +143,12 @@ export const tasks = {
     return new Map(rows);
   },
 
+  /** The unfinished tasks that an agent has delegated, newest change first. */
+  delegatedTasks(this: Store, by: string): Task[] {
+    const where = `WHERE t.status IN (${UNFINISHED}) AND t.delegated_by = ? AND ${AGENT_IS_THERE}`;
+    return select(this, `${where} ${NEWEST}`, by);
+  },
+
   /**
    * The ids of the tasks that an agent has delegated and that are new, running or waiting, as far as the person may see
    * them.

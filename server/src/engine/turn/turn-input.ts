@@ -143,7 +143,7 @@ function taskBlocks(
   );
   // Incognito agents are given no tasks, but an agent can become incognito while it works on one.
   const hidden = new Set<string>();
-  const delegated = (isCeo(agent.id) ? tasks.delegatedIn(agent.id, chat.id) : []).map((task) => {
+  const delegated = tasks.delegatedIn(agent.id, chat.id).map((task) => {
     const worker = task.agentId ? store.agent(task.agentId) : null;
     const agentName = worker?.name ?? '';
     if (!worker?.incognito) return { task, agentName };

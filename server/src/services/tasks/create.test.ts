@@ -107,35 +107,44 @@ test("a person's message is stored only with the run that reads it", () => {
   expect(store.messagesForTask(id)).toEqual([]);
 });
 
-test('the CEO can pass messages only to unfinished tasks that it delegated in this chat, except mission steps', () => {
-  const { engine, store, agent, chat } = taskScene();
-  const { tasks } = engine;
-  vi.spyOn(tasks, 'start').mockImplementation(() => {});
-  const { agent: ceo, chat: here } = testAgent(store, { id: CEO_ID, name: 'Chef' });
-  const delegate = (cardIn: string) => {
-    const delegation = { by: ceo.id, sourceChatId: cardIn, sourceMessage: null };
-    const { id } = tasks.create(agent, chat.id, { title: ' ' }, null, '', delegation);
-    store.addMessage({
-      chatId: cardIn,
-      author: 'agent',
-      agentId: ceo.id,
-      taskId: id,
-      card: { type: 'task', taskId: id },
-    });
-    store.addMessage({ chatId: here.id, author: 'agent', agentId: ceo.id, taskId: id, text: 'Läuft.' });
-    return mustTask(engine, id);
-  };
-  const [open, elsewhere, step, done] = [
-    delegate(here.id),
-    delegate(chat.id),
-    delegate(here.id),
-    delegate(here.id),
-  ];
-  tasks.setStatus(done.id, 'done');
-  engine.missions.stepOfTask = (id) => (id === step.id ? { missionId: 'm', stepId: 's' } : null);
+test.each([CEO_ID, 'agt_mia'])(
+  '%s can pass messages only to unfinished tasks that it delegated in this chat, except mission steps',
+  (id) => {
+    const { engine, store, agent, chat } = taskScene();
+    const { tasks } = engine;
+    vi.spyOn(tasks, 'start').mockImplementation(() => {});
+    const { agent: delegator, chat: here } = testAgent(store, { id, name: 'Mia' });
+    const delegate = (cardIn: string) => {
+      const delegation = { by: delegator.id, sourceChatId: cardIn, sourceMessage: null };
+      const { id } = tasks.create(agent, chat.id, { title: ' ' }, null, '', delegation);
+      store.addMessage({
+        chatId: cardIn,
+        author: 'agent',
+        agentId: delegator.id,
+        taskId: id,
+        card: { type: 'task', taskId: id },
+      });
+      store.addMessage({
+        chatId: here.id,
+        author: 'agent',
+        agentId: delegator.id,
+        taskId: id,
+        text: 'Läuft.',
+      });
+      return mustTask(engine, id);
+    };
+    const [open, elsewhere, step, done] = [
+      delegate(here.id),
+      delegate(chat.id),
+      delegate(here.id),
+      delegate(here.id),
+    ];
+    tasks.setStatus(done.id, 'done');
+    engine.missions.stepOfTask = (id) => (id === step.id ? { missionId: 'm', stepId: 's' } : null);
 
-  expect(tasks.delegatedIn(ceo.id, here.id)).toMatchObject([{ id: open.id, title: 'Auftrag' }]);
-  expect(tasks.delegatedIn(agent.id, chat.id)).toEqual([]);
-  expect(taskReachable(engine, elsewhere, ceo.id, here.id)).toBe(false);
-  expect(taskReachable(engine, elsewhere, agent.id, chat.id)).toBe(true);
-});
+    expect(tasks.delegatedIn(delegator.id, here.id)).toMatchObject([{ id: open.id, title: 'Auftrag' }]);
+    expect(tasks.delegatedIn(agent.id, chat.id)).toEqual([]);
+    expect(taskReachable(engine, elsewhere, delegator.id, here.id)).toBe(false);
+    expect(taskReachable(engine, elsewhere, agent.id, chat.id)).toBe(true);
+  },
+);

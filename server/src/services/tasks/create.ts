@@ -4,8 +4,6 @@ import { plainMentions } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
-import { isUnfinished } from '@norv/shared/tasks';
-import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
@@ -100,22 +98,19 @@ export function taskReachable(engine: TasksEngine, task: Task, agentId: string, 
   return (task.chatId === chatId && task.agentId === agentId) || delegatedHere(engine, task, agentId, chatId);
 }
 
+/** The unfinished tasks that the agent gave to colleagues from this chat, newest change first. */
 export function delegatedIn(engine: TasksEngine, agentId: string, chatId: string): Task[] {
-  if (!isCeo(agentId)) return [];
-  const { store } = engine;
-  return store
-    .tasks(store.chatOwner(chatId) ?? OWNER_ID)
-    .filter((task) => isUnfinished(task) && delegatedHere(engine, task, agentId, chatId));
+  return engine.store.delegatedTasks(agentId).filter((task) => delegatedHere(engine, task, agentId, chatId));
 }
 
-/** Whether the CEO gave the task to another agent from this chat, in which the CEO's own card for the task is. */
+/** Whether the agent gave the task to another one from this chat, in which its own card for the task is. */
 function delegatedHere(
   { store, missions }: TasksEngine,
   task: Task,
   agentId: string,
   chatId: string,
 ): boolean {
-  if (!isCeo(agentId) || task.delegatedBy !== agentId || task.agentId === agentId) return false;
+  if (task.delegatedBy !== agentId || task.agentId === agentId) return false;
   return missions.stepOfTask(task.id) === null && store.hasTaskCard(task.id, agentId, chatId);
 }
 

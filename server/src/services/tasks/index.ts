@@ -219,7 +219,7 @@ export class Tasks {
     return markers.taskOrigin(this.#engine.store, taskId);
   }
 
-  /** The unfinished tasks that the CEO delegated in this chat. Empty for any other agent. */
+  /** The unfinished tasks that the agent gave to colleagues in this chat. */
   delegatedIn(agentId: string, chatId: string): Task[] {
     return delegatedIn(this.#engine, agentId, chatId);
   }

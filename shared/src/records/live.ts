@@ -132,7 +132,7 @@ export interface LivePushRuleSpec {
   type: 'push';
   label?: string;
   when: LivePushWhen;
-  /** The person who created or last changed the rule, and who receives its notifications. */
+  /** The person who created the rule, and who receives its notifications. */
   by: string;
   updated: Timestamp;
 }

@@ -76,6 +76,12 @@ test('only their size limits what people type and the records of agents, and peo
   expect(live.dataset('art_1', 'members').value).toHaveLength(802);
   expect(type({ open: ['x'.repeat(920_000)] }).filling).toBe('92 % des Platzes');
   expect(lines()).toEqual([expect.stringContaining('nimmt die Seite dort keine Eingaben mehr an')]);
+
+  // After a full list has lost its oldest entries to an agent's new ones, people can still add some.
+  type(Array(990).fill('x'.repeat(1000)));
+  write('members', Array(10).fill('y'.repeat(1000)), 'append');
+  const { value, older } = live.dataset('art_1', 'members');
+  expect(type([...(value as string[]), 'z'.repeat(5000)]).value).toHaveLength(1001 - (older ?? 0));
 });
 
 test('a full list keeps its oldest orders, and people read of it before', () => {

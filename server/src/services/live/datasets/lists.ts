@@ -193,8 +193,9 @@ export function latest(
   let bytes = sizes.reduce((sum, size) => sum + size, 1);
   let from = 0;
   const max = maxEntries(entries, enteredBy);
-  // An overflowing list gets some free room, because people and agents must still be able to change its entries.
-  const maxBytes = bytes > LIVE_LIMITS.datasetBytes ? LIVE_LIMITS.datasetBytes * NEARLY : bytes;
+  const { datasetBytes } = LIVE_LIMITS;
+  // An overflowing list that keeps its older entries gets some free room, because people must be able to change it.
+  const maxBytes = enteredBy !== null && bytes > datasetBytes ? datasetBytes * NEARLY : datasetBytes;
   while (entries.length - from > max || (from < old.length && bytes > maxBytes)) {
     bytes -= sizes[from] ?? 0;
     from++;

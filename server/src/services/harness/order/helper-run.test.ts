@@ -160,9 +160,7 @@ describe('a job without an agent', () => {
     const { engine, run, exhaust } = await workforce();
     const { store } = engine;
     const { agent, chat } = testAgent(store, { harness: 'codex' });
-    const other = testAgent(store).agent;
-    const round = testRound(store, OWNER_ID, [], [other.id, agent.id]);
-    store.addGroupMember(round, agent.id, 'lead');
+    const round = testRound(store, OWNER_ID, [], [agent.id, testAgent(store, { harness: 'grok' }).agent.id]);
     expect(await run({ chatId: chat.id })).toMatchObject({ end: done, harness: 'codex' });
     expect(await run({ chatId: round })).toMatchObject({ end: done, harness: 'codex' });
     exhaust('codex');

@@ -107,12 +107,15 @@ export async function helperRun(engine: HarnessOrderEngine, input: HelperRunInpu
   }
 }
 
-/** The harness of the chat's agent or of a round's lead. Its vendor reads the chat anyway, unlike the others. */
-function harnessOfChat({ store }: HarnessOrderEngine, chatId: string | null): Harness | undefined {
+/** The first harness of the order whose vendor reads the chat anyway, because the chat's agents run on it. */
+function harnessOfChat(
+  { store, harnessOrder }: HarnessOrderEngine,
+  chatId: string | null,
+): Harness | undefined {
   if (chatId === null) return undefined;
-  const members = store.groupMembers(chatId);
-  const first = members.find(({ role }) => role === 'lead') ?? members[0];
-  return store.agent(store.chat(chatId)?.agentId ?? first?.agentId ?? '')?.harness;
+  const agentIds = [store.chat(chatId)?.agentId, ...store.groupMembers(chatId).map(({ agentId }) => agentId)];
+  const readers = new Set(agentIds.map((id) => store.agent(id ?? '')?.harness));
+  return harnessOrder.settings().order.find((harness) => readers.has(harness));
 }
 
 function unavailableReason(order: HarnessOrder, forOwner: boolean, preferred?: Harness): string {

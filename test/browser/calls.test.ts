@@ -451,8 +451,20 @@ test('a call is held on a phone by touch, and by keyboard alone', HEARD, async (
     hasTouch: true,
     colorScheme: 'dark',
     withModel: false,
-    prepare: (page) => page.addInitScript(() => localStorage.setItem('norv.call.mode', 'hold')),
+    prepare: (page) =>
+      page.addInitScript(() => {
+        localStorage.setItem('norv.call.mode', 'hold');
+        const held = new Set<object>();
+        const request = async () => {
+          const lock = { release: async () => void held.delete(lock) };
+          return held.add(lock) && lock;
+        };
+        Object.assign(window, { screenLocks: held });
+        Object.defineProperty(navigator, 'wakeLock', { value: { request } });
+      }),
   });
+  const screenLocks = () => page.evaluate(() => Reflect.get(window, 'screenLocks').size);
+  expect(await screenLocks()).toBe(1);
   await isSilent(page);
   const talk = page.getByRole('button', { name: 'Halten zum Sprechen' });
   const box = await talk.boundingBox();
@@ -484,6 +496,7 @@ test('a call is held on a phone by touch, and by keyboard alone', HEARD, async (
   await page.getByRole('button', { name: 'Auflegen' }).focus();
   await page.keyboard.press('Enter');
   await page.waitForURL(/#\/chats\//);
+  await expect.poll(screenLocks).toBe(0);
 });
 
 test('when the voice fails in the middle of an answer, the browser speaks the rest', async () => {

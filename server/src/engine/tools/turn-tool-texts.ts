@@ -2,6 +2,7 @@
 
 import { LEGACY_RECEPTION_NAME, RECEPTION_NAME } from '@norv/shared/team/reception';
 import { oneOf, schema, type ToolText, text } from '#base/mcp/schema.ts';
+import { sentences } from '#prompts/text.ts';
 
 /** `colleagues` are agent names and may contain duplicates. */
 export function handOffText(colleagues: readonly string[]): ToolText {
@@ -65,20 +66,28 @@ export const CONTINUE_TASK_TEXT: ToolText = {
   inputSchema: schema({ task_id: text('id des Auftrags aus <open_tasks>') }),
 };
 
-export const COMMIT_TEXT: ToolText = {
-  name: 'commit',
-  description:
-    'Hält fest, was du dem Nutzer für später versprichst („ich sag Bescheid, sobald …“, „ich stell es dir rein“, „morgen früh erinnere ich dich“). Norvd weckt dich dann automatisch — wenn der Auftrag endet (after_task) oder zur Uhrzeit (when). Ohne diesen Aufruf passiert später nichts.',
-  inputSchema: schema(
-    {
-      what: text(
-        'Was du dann tust, ein Satz in Ich-Form, z. B. „Ich stelle dir die SEO-Analyse als Artefakt rein.“',
-      ),
-      after_task: text(
-        'id eines laufenden Auftrags von dir (oder "latest") — du wirst geweckt, sobald er endet.',
-      ),
-      when: text('Zeitpunkt als ISO 8601 mit Zeitzone, z. B. "2026-09-24T08:00:00+02:00".'),
-    },
-    ['what'],
-  ),
-};
+/** With `onlyWrites`, the agent has no tools for work in the turn in which it keeps its promise. */
+export function commitText(onlyWrites: boolean): ToolText {
+  return {
+    name: 'commit',
+    description: sentences(
+      'Hält fest, was du dem Nutzer für später versprichst („ich sag Bescheid, sobald …“, „ich stell es dir rein“, „morgen früh erinnere ich dich“). Norvd weckt dich dann automatisch — wenn der Auftrag endet (after_task) oder zur Uhrzeit (when). Ohne diesen Aufruf passiert später nichts.',
+      onlyWrites && ONLY_WRITES,
+    ),
+    inputSchema: schema(
+      {
+        what: text(
+          'Was du dann tust, ein Satz in Ich-Form, z. B. „Ich stelle dir die SEO-Analyse als Artefakt rein.“',
+        ),
+        after_task: text(
+          'id eines laufenden Auftrags von dir (oder "latest") — du wirst geweckt, sobald er endet.',
+        ),
+        when: text('Zeitpunkt als ISO 8601 mit Zeitzone, z. B. "2026-09-24T08:00:00+02:00".'),
+      },
+      ['what'],
+    ),
+  };
+}
+
+const ONLY_WRITES =
+  'Zur Uhrzeit kannst du dem Nutzer nur schreiben. Soll dann etwas getan werden, etwa eine Mail verschickt, sagst du das nicht selbst zu: Gib die Bitte jetzt mit hand_off an einen passenden Kollegen, der sie zur Uhrzeit erledigt. Gibt es keinen, versprich nur, dass du den Nutzer dann daran erinnerst, und sag ihm, dass es erst auf sein Wort hin passiert.';

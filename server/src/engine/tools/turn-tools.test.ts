@@ -14,8 +14,8 @@ import { testEngine } from '../testing.ts';
 import type { TurnToolsContext, WakeReason } from '../types.ts';
 import {
   askColleagueText,
-  COMMIT_TEXT,
   CONTINUE_TASK_TEXT,
+  commitText,
   createTaskText,
   handOffText,
 } from './turn-tool-texts.ts';
@@ -143,6 +143,14 @@ describe('the tools of a chat turn', () => {
     expect(woken('webhook')).not.toContain('propose_round');
   });
 
+  it('tell only the CEO to leave work at a certain time to others, because it could not do that then', () => {
+    const { ada, ceo, conversation, build } = withTeam();
+    const commit = (...args: Parameters<typeof build>) =>
+      build(...args).tools.find(({ name }) => name === 'commit')?.description;
+    expect(commit(ceo, conversation)).toContain('Zur Uhrzeit kannst du dem Nutzer nur schreiben.');
+    expect(commit(ada.agent, ada.chat)).not.toContain('Zur Uhrzeit kannst');
+  });
+
   it('include tasks only for mirrored projects if the turn has file and shell tools', () => {
     const { store, ada, build } = withTeam();
     const chatTools = build(ada.agent, ada.chat, { withTools: true });
@@ -219,7 +227,8 @@ it('all texts match their snapshot and are short enough for every harness', asyn
     createTaskText(false),
     createTaskText(true),
     CONTINUE_TASK_TEXT,
-    COMMIT_TEXT,
+    commitText(false),
+    commitText(true),
     engine.media.tool(ada.agent.id, place),
     engine.media.tool(ada.agent.id, { ...place, folder: '/chat' }),
     engine.projectProposals.tool(ada.agent, ada.chat),

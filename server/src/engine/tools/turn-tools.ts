@@ -31,8 +31,8 @@ import { handOffTool } from './hand-off.ts';
 import { toolFlags } from './turn-flags.ts';
 import {
   askColleagueText,
-  COMMIT_TEXT,
   CONTINUE_TASK_TEXT,
+  commitText,
   createTaskText,
   handOffText,
 } from './turn-tool-texts.ts';
@@ -104,7 +104,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     ...askTools,
     ...createTools,
     withHandler(CONTINUE_TASK_TEXT),
-    withHandler(COMMIT_TEXT),
+    withHandler(commitText(turn.ceoRun)),
     ...engine.artifacts.tool(agent.id, { ...place, taskFile: fileOfTask, runKey }),
     kitTool(),
     live.tool(agent.id, chat.id),

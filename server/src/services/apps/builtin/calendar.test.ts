@@ -72,6 +72,7 @@ it.each([
 it('creates, changes and deletes an event without mails to its guests', async () => {
   const { google, call } = await connectBuiltin('google-calendar');
   google.routes[`POST ${EVENTS}`] = { id: 'e' };
+  google.routes[`GET ${EVENTS}/e`] = { id: 'e' };
   google.routes[`PATCH ${EVENTS}/e`] = { id: 'e' };
   google.routes[`DELETE ${EVENTS}/e`] = 'kein JSON';
   const times = { start: '2026-10-01T09:00:00', end: '2026-10-02', time_zone: 'Europe/Berlin' };
@@ -79,8 +80,9 @@ it('creates, changes and deletes an event without mails to its guests', async ()
   expect((await call('calendar_update_event', { event_id: 'e', summary: null, attendees: [] })).id).toBe('e');
   expect(await call('calendar_delete_event', { event_id: ' e ' })).toEqual({ deleted: true, event_id: 'e' });
 
-  expect(google.requests.map(({ query }) => String(query))).toEqual(Array(3).fill('sendUpdates=none'));
-  expect(google.requests.slice(0, 2).map(({ body }) => JSON.parse(body))).toEqual([
+  const changes = google.requests.filter(({ method }) => method !== 'GET');
+  expect(changes.map(({ query }) => String(query))).toEqual(Array(3).fill('sendUpdates=none'));
+  expect(changes.slice(0, 2).map(({ body }) => JSON.parse(body))).toEqual([
     {
       summary: '',
       start: { dateTime: '2026-10-01T09:00:00', timeZone: 'Europe/Berlin' },
@@ -91,15 +93,64 @@ it('creates, changes and deletes an event without mails to its guests', async ()
   ]);
 });
 
+const [DAY, TIME] = [{ dateTime: null }, { date: null }];
+const BERLIN = { timeZone: 'Europe/Berlin' };
+
 it.each([
-  ['2026-10-01T15:00:00', { date: null, dateTime: '2026-10-01T15:00:00', timeZone: 'Europe/Berlin' }],
-  ['2026-10-01T15:00:00+02:00', { date: null, dateTime: '2026-10-01T15:00:00+02:00' }],
-  ['2026-10-01', { date: '2026-10-01', dateTime: null }],
-])('moves an event to %s, whatever time or day it had', async (start, sent) => {
+  [
+    { start: '2026-10-01T15:00' },
+    { ...TIME, ...BERLIN, dateTime: '2026-10-01T15:00' },
+    { ...TIME, ...BERLIN, dateTime: '2026-10-01T16:30:00.000' },
+  ],
+  [
+    { start: '2026-10-01T15:00:00+02:00' },
+    { ...TIME, dateTime: '2026-10-01T15:00:00+02:00' },
+    { ...TIME, dateTime: '2026-10-01T14:30:00.000Z' },
+  ],
+  [
+    { start: '2026-10-30', end: '2026-10-31' },
+    { ...DAY, date: '2026-10-30' },
+    { ...DAY, date: '2026-11-01' },
+  ],
+])('moves an event of 90 minutes with %o', async (times, start, end) => {
   const { google, call } = await connectBuiltin('google-calendar');
+  const old = {
+    start: { dateTime: '2026-09-01T09:00:00+02:00' },
+    end: { dateTime: '2026-09-01T10:30:00+02:00' },
+  };
+  google.routes[`GET ${EVENTS}/e`] = old;
   google.routes[`PATCH ${EVENTS}/e`] = { id: 'e' };
-  await call('calendar_update_event', { event_id: 'e', start });
-  expect(JSON.parse(google.requests[0]?.body ?? '')).toEqual({ start: sent });
+  await call('calendar_update_event', { event_id: 'e', ...times });
+  expect(JSON.parse(google.requests.at(-1)?.body ?? '')).toEqual({ start, end });
+});
+
+it('moves a holiday with all of its days, and needs an end to give it a time of day', async () => {
+  const { google, call } = await connectBuiltin('google-calendar');
+  google.routes[`GET ${EVENTS}/e`] = { start: { date: '2026-10-20' }, end: { date: '2026-10-27' } };
+  google.routes[`PATCH ${EVENTS}/e`] = { id: 'e' };
+  await call('calendar_update_event', { event_id: 'e', start: '2026-12-28' });
+  expect(JSON.parse(google.requests.at(-1)?.body ?? '')).toMatchObject({ end: { date: '2027-01-04' } });
+  const refused = await call('calendar_update_event', { event_id: 'e', start: '2026-12-28T09:00' });
+  expect(refused.error).toMatch(/^end fehlt/);
+});
+
+it.each([
+  [{ organizer: { email: 'ich@x.de', self: true } }, 'ada@x.de, neu@x.de.', 'ada@x.de.'],
+  [{ organizer: { email: 'chefin@x.de' } }, 'chefin@x.de.', 'chefin@x.de.'],
+])('names the people who know nothing of a change, with %o', async (event, afterChange, afterDeletion) => {
+  const { google, call } = await connectBuiltin('google-calendar');
+  const attendees = [
+    { email: 'ich@x.de', self: true },
+    { email: 'saal@x.de', resource: true },
+    { email: 'ada@x.de' },
+  ];
+  google.routes[`GET ${EVENTS}/e`] = { ...event, attendees };
+  google.routes[`PATCH ${EVENTS}/e`] = { ...event, attendees: [{ email: 'neu@x.de' }] };
+  google.routes[`DELETE ${EVENTS}/e`] = '';
+  const changed = await call('calendar_update_event', { event_id: 'e', attendees: ['neu@x.de'] });
+  expect(changed.note).toContain(`Noch nicht informiert: ${afterChange} `);
+  const deleted = await call('calendar_delete_event', { event_id: 'e' });
+  expect(deleted.note).toContain(`Noch nicht informiert: ${afterDeletion} `);
 });
 
 it('keeps the answers of the guests who stay invited', async () => {

@@ -20,6 +20,8 @@ import {
 const NO_MAILS = { sendUpdates: 'none' };
 const DEFAULT_RANGE_MS = 7 * 86_400_000;
 const DESCRIPTION_MAX = 4000;
+const NO_NEWS_FOR_GUESTS =
+  'Google sagt den Gästen nichts davon; das Ergebnis nennt, wer noch Bescheid braucht.';
 
 const EVENT_PROPERTIES = {
   calendar_id: field('string', 'Standard: primary'),
@@ -58,7 +60,7 @@ export const CALENDAR_TOOLS: readonly BuiltinTool[] = [
   {
     name: 'calendar_create_event',
     title: 'Termin anlegen',
-    description: 'Einen Termin im Google Kalender anlegen.',
+    description: `Einen Termin im Google Kalender anlegen. ${NO_NEWS_FOR_GUESTS}`,
     inputSchema: objectSchema(EVENT_PROPERTIES, ['summary', 'start', 'end']),
     annotations: WRITES,
     run: createEvent,
@@ -66,7 +68,7 @@ export const CALENDAR_TOOLS: readonly BuiltinTool[] = [
   {
     name: 'calendar_update_event',
     title: 'Termin ändern',
-    description: 'Einen bestehenden Termin ändern (nur die angegebenen Felder).',
+    description: `Einen bestehenden Termin ändern (nur die angegebenen Felder). Mit start allein wird er verschoben und bleibt so lang, wie er war. ${NO_NEWS_FOR_GUESTS}`,
     inputSchema: objectSchema({ event_id: field('string'), ...EVENT_PROPERTIES }, ['event_id']),
     annotations: WRITES,
     run: updateEvent,
@@ -74,7 +76,7 @@ export const CALENDAR_TOOLS: readonly BuiltinTool[] = [
   {
     name: 'calendar_delete_event',
     title: 'Termin löschen',
-    description: 'Einen Termin löschen.',
+    description: `Einen Termin löschen. ${NO_NEWS_FOR_GUESTS}`,
     inputSchema: objectSchema({ event_id: field('string'), calendar_id: field('string') }, ['event_id']),
     annotations: { readOnlyHint: false, destructiveHint: true },
     run: deleteEvent,
@@ -116,12 +118,15 @@ async function listEvents(args: Fields, context: ToolContext): Promise<unknown> 
 
 async function createEvent(args: Fields, context: ToolContext): Promise<unknown> {
   const json = eventBody({ summary: '', start: '', end: '', ...args });
-  return eventRecord(await context.request(eventsPath(args), { method: 'POST', query: NO_MAILS, json }));
+  const created = await context.request(eventsPath(args), { method: 'POST', query: NO_MAILS, json });
+  return { ...eventRecord(created), ...untoldPeople(created) };
 }
 
 async function updateEvent(args: Fields, context: ToolContext): Promise<unknown> {
   const path = eventPath(args);
   const json = eventBody(args);
+  const old = fields(await context.request(path));
+  if (json.start && !json.end) json.end = movedEnd(fields(json.start), old);
   // The provider merges the times with the old ones, and an event can't have both a day and a time of day.
   for (const name of ['start', 'end']) {
     if (json[name]) json[name] = { date: null, dateTime: null, ...fields(json[name]) };
@@ -129,10 +134,33 @@ async function updateEvent(args: Fields, context: ToolContext): Promise<unknown>
   const guests = listOf(json.attendees).map(fields);
   if (guests.length > 0) {
     // The new list replaces the old one, so guests who stay on it would lose their answers to the invitation.
-    const invited = records(fields(await context.request(path)).attendees);
-    json.attendees = guests.map((guest) => invited.find((old) => isSameGuest(old, guest)) ?? guest);
+    const invited = records(old.attendees);
+    json.attendees = guests.map((guest) => invited.find((known) => isSameGuest(known, guest)) ?? guest);
   }
-  return eventRecord(await context.request(path, { method: 'PATCH', query: NO_MAILS, json }));
+  const changed = await context.request(path, { method: 'PATCH', query: NO_MAILS, json });
+  return { ...eventRecord(changed), ...untoldPeople(old, changed) };
+}
+
+/** The end of an event that moves to `start` and keeps its length. */
+function movedEnd(start: Fields, old: Fields): Fields {
+  const name = start.date ? 'date' : 'dateTime';
+  const oldTime = (edge: unknown) => Date.parse(textArg(fields(edge)[name]));
+  const lengthMs = oldTime(old.end) - oldTime(old.start);
+  if (!Number.isFinite(lengthMs)) {
+    throw new ToolError(
+      'end fehlt: Für den Wechsel zwischen ganztägig und Uhrzeit braucht es start und end.',
+    );
+  }
+  const text = textArg(start[name]);
+  if (start.date) return { date: isoTime(Date.parse(text) + lengthMs).slice(0, 'YYYY-MM-DD'.length) };
+  // A time without an offset is added to as it stands on the clock, because its zone may be any.
+  const isInstant = hasOffset(text);
+  const end = isoTime(Number(parseIsoTime(isInstant ? text : `${text}Z`)) + lengthMs);
+  return { ...start, dateTime: isInstant ? end : end.slice(0, -1) };
+}
+
+function isoTime(ms: number): string {
+  return new Date(ms).toISOString();
 }
 
 function isSameGuest(a: Fields, b: Fields): boolean {
@@ -140,8 +168,25 @@ function isSameGuest(a: Fields, b: Fields): boolean {
 }
 
 async function deleteEvent(args: Fields, context: ToolContext): Promise<unknown> {
-  await context.request(eventPath(args), { method: 'DELETE', query: NO_MAILS, text: true });
-  return { deleted: true, event_id: textArg(args.event_id) };
+  const path = eventPath(args);
+  const old = await context.request(path);
+  await context.request(path, { method: 'DELETE', query: NO_MAILS, text: true });
+  return { deleted: true, event_id: textArg(args.event_id), ...untoldPeople(old) };
+}
+
+/** A note for the agent that names the people of these events who don't know yet what has changed. */
+function untoldPeople(...events: unknown[]): Fields {
+  const emails = new Set(events.map(fields).flatMap(othersIn));
+  if (emails.size === 0) return {};
+  const note = `Google hat niemandem Bescheid gesagt. Noch nicht informiert: ${[...emails].join(', ')}. Schreib ihnen, wenn du es sollst, oder sag dem Nutzer, dass sie es noch nicht wissen.`;
+  return { note };
+}
+
+function othersIn({ organizer, attendees }: Fields): string[] {
+  const { email, self } = fields(organizer);
+  // A guest changes only the own copy of an event, which concerns its organizer and not the other guests.
+  const others = email && !self ? [fields(organizer)] : records(attendees).filter((guest) => !guest.self);
+  return others.filter((guest) => !guest.resource).map((guest) => textArg(guest.email));
 }
 
 function eventsPath(args: Fields): string {

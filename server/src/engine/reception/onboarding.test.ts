@@ -129,6 +129,17 @@ describe('a proposed agent', () => {
     expect(mail()).toBeNull();
   });
 
+  it('gets the files of the request with its first message', async () => {
+    const { engine, store, main, one } = proposing();
+    const file = { name: 'a.pdf', mime: 'application/pdf', voice: false, durationMs: null };
+    const pdf = await engine.attachments.upload(main.id, { ...file, data: Buffer.from('%PDF') });
+    const request = store.addMessage({ chatId: main.id, author: 'human', text: 'Prüf die Rechnung' });
+    engine.attachments.bind([pdf], request.id);
+    const { chat } = acceptProposal(engine, one({ firstMessage: 'Prüf die Rechnung' }));
+    await whenIdle(engine);
+    expect(store.messages(chat.id)[1]).toMatchObject({ author: 'human', attachments: [{ name: 'a.pdf' }] });
+  });
+
   it('is private to the member who accepts it, and leads no department', async () => {
     const { engine, store, one } = proposing('Büro');
     const jon = store.addUser('Jon');

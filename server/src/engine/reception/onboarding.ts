@@ -36,6 +36,7 @@ import { readVoiceWish } from '#services/voice/wishes.ts';
 import { makeAgent } from '../agents/agents.ts';
 import { voiceForNew } from '../agents/voices.ts';
 import type { Engine } from '../index.ts';
+import { requestFiles } from './recent-files.ts';
 
 const ROLE_MAX = 80;
 const REASON_MAX = 400;
@@ -119,9 +120,10 @@ export function acceptProposal(
 
   const made = agentOf(engine, proposal, userId);
   makeLead(engine, made.agent, proposal);
+  const files = filesFor(engine, messageId, made, proposal);
   store.transaction(() => {
     changeCard(engine, messageId, { ...card, proposal, status: 'accepted', agentId: made.agent.id });
-    welcome(engine, made, proposal);
+    welcome(engine, made, proposal, files);
   });
   voiceForNew(engine, made.agent, proposal.voiceWish);
   return acceptedAgent(engine, messageId, userId);
@@ -187,6 +189,7 @@ export function acceptTeam(
   const departments = makeDepartments(engine, noted);
   const { made, missing, failure } = makeTeam(engine, wanted, departments.entries, userId);
   const agentIds = made.map(({ agent }) => agent.id);
+  const files = new Map(made.map((one) => [one, filesFor(engine, messageId, one, one.proposal)]));
   store.transaction(() => {
     changeCard(engine, messageId, {
       ...card,
@@ -195,7 +198,7 @@ export function acceptTeam(
       status: 'accepted',
       agentIds,
     });
-    for (const one of made) welcome(engine, one, one.proposal);
+    for (const [one, ids] of files) welcome(engine, one, one.proposal, ids);
     if (failure === null) return;
     const text = `Nicht alle angelegt — es fehlen: ${missing.join(', ')}. Grund: ${truncate(failure, TEAM_FAILURE_MAX)}`;
     const note = store.addMessage({ chatId: message.chatId, author: 'system', text });
@@ -370,10 +373,31 @@ function agentOf(engine: Engine, proposal: AgentProposal & { id: string }, userI
 }
 
 /**
- * Greets the person in the agent's chat, and sends the first message. Call it in the transaction that closes the card,
- * so that both happen exactly once. An agent that somebody has archived meanwhile stays as it is.
+ * Copies the files of the person's request into the agent's chat, for its first message. Returns the ids of the copies,
+ * which stay drafts until then.
  */
-function welcome(engine: Engine, { agent, chat }: AgentWithChat, { firstMessage }: AgentProposal): void {
+function filesFor(
+  engine: Engine,
+  cardId: string,
+  { agent, chat }: AgentWithChat,
+  { firstMessage }: AgentProposal,
+): string[] {
+  const { store, attachments } = engine;
+  const from = store.message(cardId)?.chatId;
+  if (!from || !firstMessage.trim() || store.archived(agent.id)) return [];
+  return attachments.copyToChat(chat, requestFiles(engine, from, cardId)).map(({ id }) => id);
+}
+
+/**
+ * Greets the person in the agent's chat, and sends the first message with its files. Call it in the transaction that
+ * closes the card, so that both happen exactly once. An agent that somebody has archived meanwhile stays as it is.
+ */
+function welcome(
+  engine: Engine,
+  { agent, chat }: AgentWithChat,
+  { firstMessage }: AgentProposal,
+  files: readonly string[],
+): void {
   const { store } = engine;
   if (store.archived(agent.id)) return;
   const greeting = store.addMessage({
@@ -386,7 +410,7 @@ function welcome(engine: Engine, { agent, chat }: AgentWithChat, { firstMessage 
   if (!firstMessage.trim()) return;
   try {
     // Send this as the daemon's text: a model wrote it, and it may name addresses that the person never mentioned.
-    engine.sendMessage(chat.id, firstMessage, [], { byNorvd: true });
+    engine.sendMessage(chat.id, firstMessage, files, { byNorvd: true });
   } catch (error) {
     // A refused message has changed nothing. After any other error, the transaction must not be committed.
     if (!(error instanceof HttpError)) throw error;

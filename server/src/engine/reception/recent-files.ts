@@ -6,7 +6,7 @@ import type { Engine } from '../index.ts';
 
 /**
  * The files to which a person's message refers: its own, or else those that the person sent right before it. The copy
- * of a request that was handed over has brought them along.
+ * of a request that was handed over has brought them along. `messageId` may also be a later card that answers it.
  */
 export function requestFiles(
   { store }: Pick<Engine, 'store'>,
@@ -17,7 +17,7 @@ export function requestFiles(
   const message = earlier.pop();
   if (!message) return [];
   const { attachments = [] } = message;
-  if (attachments.length > 0 || isHandOffCopy({ store }, messageId)) return attachments;
+  if (attachments.length > 0 || isHandOffCopy({ store }, message.id)) return attachments;
   return fileSeriesBefore(message, earlier)
     .flatMap(({ attachments = [] }) => attachments)
     .slice(-ATTACHMENTS_PER_MESSAGE);

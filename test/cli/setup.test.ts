@@ -128,6 +128,8 @@ describe.runIf(canBox())('norvd setup', () => {
     // written it.
     expect(box.read('/var/lib/norv/relay/settings.yaml')).toMatch(/whitelist:\n +- [0-9a-f]{64}\n/);
 
+    // After some years, the data fill most of the disk.
+    await box.run(['mount', '-o', 'remount,size=10g', box.home]);
     const before = box.read(ENV);
     expect(await setup()).toMatchObject({ code: 0 });
     expect(box.read(ENV)).toBe(before);
@@ -321,6 +323,8 @@ describe.runIf(canBox())('norvd setup', () => {
       '--relay wss://',
     );
     expect((await setup('--yes', '--relay-only')).err).toContain('--norvd-pub <64 Hex-Zeichen>');
+    await box.run(['mount', '-o', 'remount,size=10g', box.home]);
+    expect((await setup('--yes', '--domain', DOMAIN)).err).toMatch(/ GB frei, Norvd braucht mindestens 20 GB/);
     expect(box.exists(ENV)).toBe(false);
   });
 });

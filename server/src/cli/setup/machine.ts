@@ -12,8 +12,11 @@ export function memoryGb(): number {
   return totalmem() / 2 ** 30;
 }
 
-/** Throws if the server has too little disk space, and warns of other possible problems. */
-export async function checkMachine(): Promise<void> {
+/**
+ * Throws if a new server has too little disk space, and warns of other possible problems. On a server with data, the
+ * doctor judges the free space.
+ */
+export async function checkMachine({ isNew }: { isNew: boolean }): Promise<void> {
   const { id, name } = operatingSystem();
   const memory = memoryGb();
   const free = Math.floor(freeDiskGb());
@@ -23,7 +26,7 @@ export async function checkMachine(): Promise<void> {
   if (memory < MIN_MEMORY_GB) {
     say.warn(`Nur ${memory.toFixed(1)} GB RAM — empfohlen sind 8 GB, Minimum 4 GB.`);
   }
-  if (free < MIN_FREE_GB) {
+  if (isNew && free < MIN_FREE_GB) {
     throw new CliError(`Nur ${free} GB frei, Norvd braucht mindestens ${MIN_FREE_GB} GB.`, 'D401');
   }
   const clock = await run('timedatectl', ['show', '-p', 'NTPSynchronized', '--value']);

@@ -50,7 +50,7 @@ export async function serverSetup(args: Args, yes: boolean): Promise<void> {
   const found = findInstallation({});
   const previous = previousEntries(found);
 
-  await checkMachine();
+  await checkMachine({ isNew: found.kind !== 'server' });
   await prepareDocker();
   const setupCode = checkedSetupCode(args);
   const answers = await askAnswers(args, yes, previous);

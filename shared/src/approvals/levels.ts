@@ -37,6 +37,11 @@ export const LEVEL_INFO: readonly LevelInfo[] = [
   },
 ];
 
+/** What agents of this level do without an approval, in one or two sentences. */
+export function levelRights(level: Level): string {
+  return LEVEL_INFO.find(({ id }) => id === level)?.text ?? '';
+}
+
 /** Returns all levels in one line, for the prompt of an agent that gives advice about them. */
 export function levelsForPrompt(): string {
   const entries = LEVEL_INFO.map(({ id, name, text, extra }) => {

@@ -1,3 +1,4 @@
+import { levelRights } from '@norv/shared/approvals/levels';
 import type { AccessScope, AppTemplate, CatalogApp } from '@norv/shared/records/apps';
 import type { AppMatch } from '@norv/shared/records/cards';
 import { EXTERNAL_PROPOSAL_NOTE } from '@norv/shared/records/settings';
@@ -144,8 +145,10 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
               ]}
             />
           </div>
-          {scope === 'all' && (
-            <p className="text-label text-text-3">Wirkungen nach außen brauchen weiter deine Freigabe.</p>
+          {scope === 'all' && agent && (
+            <p className="text-label text-pretty text-text-3">
+              Stufe {agent.level}: {levelRights(agent.level)}
+            </p>
           )}
         </div>
       )}

@@ -1,4 +1,4 @@
-import { LEVEL_INFO } from '@norv/shared/approvals/levels';
+import { levelRights } from '@norv/shared/approvals/levels';
 import { HARNESSES } from '@norv/shared/harness';
 import type { Agent, AgentProposal } from '@norv/shared/records/agent';
 import { departmentPath } from '@norv/shared/team/departments';
@@ -44,11 +44,7 @@ export function AgentProposalView({ proposal, agent, open, onChange }: AgentProp
       <dl className="grid grid-cols-[auto_minmax(0,1fr)] items-baseline gap-x-4 gap-y-2">
         <Fact label="Vertrauensstufe">
           <p className="font-medium">{levelText(level)}</p>
-          {open && (
-            <p className="text-label text-pretty text-text-3">
-              {LEVEL_INFO.find(({ id }) => id === level)?.text}
-            </p>
-          )}
+          {open && <p className="text-label text-pretty text-text-3">{levelRights(level)}</p>}
         </Fact>
         {(departments.length > 0 || department) && (
           <Fact label="Abteilung">

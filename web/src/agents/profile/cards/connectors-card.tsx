@@ -1,3 +1,4 @@
+import { levelRights } from '@norv/shared/approvals/levels';
 import type { Agent } from '@norv/shared/records/agent';
 import { theAgent } from '@norv/shared/text';
 import { useState } from 'react';
@@ -16,7 +17,7 @@ import { SuggestionInput } from '../suggestion-input.tsx';
 export function ConnectorsCard({ agent }: { agent: Agent }) {
   // The account is the owner's, so no agent gets its connectors in other people's tasks.
   const where = useIsOwner() ? 'in Aufträgen' : 'nur in Aufträgen des Besitzers';
-  const { id, name, connectors } = agent;
+  const { id, name, level, connectors } = agent;
   const lock = useSettingLock(agent, 'connectors');
   const list = useQueuedChanges<string[]>(connectors, async (change, newest) => {
     const stored = await api.updateAgent(id, { connectors: change(newest) });
@@ -40,7 +41,7 @@ export function ConnectorsCard({ agent }: { agent: Agent }) {
     <SectionCard
       title="Zugänge"
       lock={lock}
-      description={`Konnektoren des Claude-Kontos — im Web stehen sie dort unter „Einstellungen › Connectoren“. ${theAgent(name, 'start')} darf sie ${where} benutzen. Web + eigener Arbeitsordner hat jeder Agent; jede Wirkung geht trotzdem durch die Freigabe.`}
+      description={`Konnektoren des Claude-Kontos — im Web stehen sie dort unter „Einstellungen › Connectoren“. ${theAgent(name, 'start')} darf sie ${where} benutzen. Web + eigener Arbeitsordner hat jeder Agent. Stufe ${level}: ${levelRights(level)}`}
       bodyClassName="grid gap-3"
     >
       {list.value.length === 0 ? (

@@ -1,3 +1,4 @@
+import { levelRights } from '@norv/shared/approvals/levels';
 import type { Agent } from '@norv/shared/records/agent';
 import { theAgent } from '@norv/shared/text';
 import { api } from '../../../client/api/index.ts';
@@ -60,7 +61,7 @@ export function HeartbeatCard({ agent }: { agent: Agent }) {
           label="Takt"
           hint={`${
             level === 'L2' || level === 'L3'
-              ? `Stufe ${level}: darf beim Herzschlag selbst Aufträge anlegen, wenn sie klar in die Rolle fallen. Wirkungen nach außen brauchen weiter deine Freigabe.`
+              ? `Stufe ${level}: darf beim Herzschlag selbst Aufträge anlegen, wenn sie klar in die Rolle fallen. ${levelRights(level)}`
               : `Stufe ${level}: schlägt beim Herzschlag nur vor, legt selbst keine Aufträge an (ab L2 schon).`
           } Ohne Anlass bleibt es still. Intervalle ruhen von 22 bis 7 Uhr.`}
         >

@@ -42,7 +42,8 @@ export function CommandView({ form, onChange, secrets }: KindViewProps & { secre
       </FieldGroup>
       <Alert tone="waiting" icon={<TriangleAlertIcon aria-hidden />}>
         Läuft als Prozess auf deinem {machine} mit deinen Rechten — nur Befehle aus Quellen, denen du
-        vertraust. Agenten sehen die Keys nie, jeder Aufruf mit Wirkung geht über deine Freigabe.
+        vertraust. Agenten sehen die Keys nie. Wann ein Agent dich vor einem Aufruf fragt, hängt von seiner
+        Stufe ab.
       </Alert>
     </>
   );

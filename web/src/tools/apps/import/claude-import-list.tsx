@@ -66,8 +66,8 @@ export function ClaudeImportList({ state, onSetup }: ClaudeImportListProps) {
         <Alert tone="waiting" icon={<TriangleAlertIcon aria-hidden />}>
           Übernommene Server laufen als Prozess auf diesem Mac mit deinen Rechten — wie in Claude. Variablen
           mit erkennbarem Key-Namen oder Zugangswert (etwa ein Passwort in einer URL, ghp_… oder sk-…) liegen
-          verschlüsselt im Tresor, die übrigen im Klartext in der Verbindung. Agenten sehen sie nie, und jeder
-          Aufruf mit Wirkung geht über deine Freigabe.
+          verschlüsselt im Tresor, die übrigen im Klartext in der Verbindung. Agenten sehen sie nie. Wann ein
+          Agent dich vor einem Aufruf fragt, hängt von seiner Stufe ab.
         </Alert>
       )}
     </div>

@@ -73,7 +73,7 @@ function chatRules(level: Level, chat: ChatToolsInfo | null): string {
     WAKE_UPS,
     '- Behaupte nie, du hättest etwas nachgesehen, gesendet oder erledigt, wenn du es nicht getan hast.',
     '- Frag nur nach, wenn wirklich etwas fehlt, und dann genau eine Frage.',
-    `- Vertrauensstufe ${level}: ${levelRule(level)}`,
+    `- Vertrauensstufe ${level}. ${levelRule(level)}`,
   );
 }
 
@@ -108,12 +108,13 @@ const WAKE_UPS =
   '- Beginnt die Eingabe hinter <now> und den anderen Blöcken mit <wake_up>, hat der Nutzer nichts geschrieben: Norvd hat dich geweckt (eine Zusage ist fällig, der Herzschlag, eine Routine). Handle danach. Gibt es nichts zu sagen, antwortest du genau STILL und sonst nichts.';
 
 /**
- * Explains the agent's level. At L3, and with a lasting permission of the person at any other, mails are sent at once.
- * So the agent must not expect a card for its draft.
+ * Explains the agent's level in the words that people read. Much of what an agent does is done at once, so it must not
+ * expect a card for its draft.
  */
 function levelRule(level: Level): string {
-  const info = level === 'L3' && LEVEL_INFO.find(({ id }) => id === level);
-  return info
-    ? sentences(info.text, info.extra)
-    : 'Wirkungen nach außen (Mails, Posts, Käufe, Löschen) legt Norvd dem Nutzer zur Freigabe vor. Was er dauerhaft erlaubt hat, geschieht sofort und ohne Karte: Will er einen Text vorher sehen, zeigst du ihn im Chat.';
+  const { text, extra } = LEVEL_INFO.find(({ id }) => id === level) ?? {};
+  return sentences(
+    `So ist sie dem Nutzer erklärt: „${sentences(text, extra)}“`,
+    'Was demnach eine Freigabe braucht, legt Norvd ihm als Karte vor. Alles andere geschieht sofort und ohne Karte, auch was er dauerhaft erlaubt hat: Will er einen Text vorher sehen, zeigst du ihn im Chat.',
+  );
 }

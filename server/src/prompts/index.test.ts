@@ -1,3 +1,4 @@
+import { LEVEL_INFO } from '@norv/shared/approvals/levels';
 import type { Project } from '@norv/shared/records/project';
 import { describe, expect, test } from 'vitest';
 import {
@@ -185,15 +186,16 @@ describe.each(Object.entries(PROMPTS))('the prompt %s', (name, build) => {
   });
 });
 
-test('no agent is told to expect a card for each mail, and one at L3 for none', () => {
-  const card = 'Was er dauerhaft erlaubt hat, geschieht sofort und ohne Karte';
-  for (const tools of [null, TOOLS]) {
-    expect(agentSystem(MIA, CONTEXT, [], APPS, null, tools)).toContain(card);
-    const free = agentSystem({ ...MIA, level: 'L3' }, CONTEXT, [], APPS, null, tools);
-    expect(free).not.toContain(card);
-    expect(free).toContain('- Vertrauensstufe L3: Handelt auch nach außen selbst. Löschen, Geld,');
-  }
-});
+test.each(LEVEL_INFO)(
+  'an agent at $id knows what needs a card there, and shows drafts in the chat',
+  ({ id, text }) => {
+    for (const tools of [null, TOOLS]) {
+      const prompt = agentSystem({ ...MIA, level: id }, CONTEXT, [], APPS, null, tools);
+      expect(prompt).toContain(`- Vertrauensstufe ${id}. So ist sie dem Nutzer erklärt: „${text}`);
+      expect(prompt).toContain('Will er einen Text vorher sehen, zeigst du ihn im Chat.');
+    }
+  },
+);
 
 test('an incognito agent gets the instructions for all agents, but no memories', () => {
   const incognito = { ...MIA, incognito: true };

@@ -324,7 +324,9 @@ describe.runIf(canBox())('norvd setup', () => {
     );
     expect((await setup('--yes', '--relay-only')).err).toContain('--norvd-pub <64 Hex-Zeichen>');
     await box.run(['mount', '-o', 'remount,size=10g', box.home]);
-    expect((await setup('--yes', '--domain', DOMAIN)).err).toMatch(/ GB frei, Norvd braucht mindestens 20 GB/);
+    expect((await setup('--yes', '--domain', DOMAIN)).err).toMatch(
+      / GB frei, Norvd braucht mindestens 20 GB/,
+    );
     expect(box.exists(ENV)).toBe(false);
   });
 });

@@ -123,7 +123,7 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     expect(slots(id)).toEqual(times.map((time) => `${time} skipped: ${NORV_LIMIT_REASON}`));
     const report = `Routine „Überblick“ ist ausgefallen: ${NORV_LIMIT_REASON}. Bleibt das so, melde ich es nicht bei jedem Termin neu — der Stand steht im Profil von Ada unter Routinen.`;
     expect(said()).toEqual(['Mahlzeit', report, 'Mahlzeit']);
-    expect(notices).toEqual([report]);
+    expect(notices).toEqual(said());
   });
 
   it('in a paused round runs once the round goes on', async () => {

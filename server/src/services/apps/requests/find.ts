@@ -22,8 +22,8 @@ export interface Candidates {
   /** Oldest first. */
   connections: readonly Connection[];
   catalog: readonly CatalogApp[];
-  /** The connections on which the asking agent has a scope. */
-  enabledIds: ReadonlySet<string>;
+  /** Decides between connections whose names match equally well: the highest number wins, then the oldest one. */
+  preference(connection: Connection): number;
 }
 
 /**
@@ -39,17 +39,28 @@ export function findService(service: string, candidates: Candidates): FoundServi
   );
 }
 
-/** The best score of the names: 3 for the same name, 2 if one contains the other, else 0. */
-export function score(service: string, names: readonly (string | null | undefined)[]): number {
+/**
+ * The best score of the names: 3 for the same name, 2 if one contains the other, else 0. A search term that the service's
+ * name contains does not count, because other services' names contain it, too: "Mailchimp" is no mailbox.
+ */
+export function score(
+  service: string,
+  names: readonly (string | null | undefined)[],
+  searchTerms: readonly string[] = [],
+): number {
   const wanted = normalizeName(service);
-  const scores = names.map((name) => {
+  const points = (name: string | null | undefined, isTerm: boolean) => {
     const known = normalizeName(name ?? '');
     if (!known || !wanted) return 0;
     if (known === wanted) return 3;
     if (Math.min(known.length, wanted.length) < MIN_CONTAINED_LENGTH) return 0;
-    return known.includes(wanted) || wanted.includes(known) ? 2 : 0;
-  });
-  return Math.max(0, ...scores);
+    return known.includes(wanted) || (!isTerm && wanted.includes(known)) ? 2 : 0;
+  };
+  return Math.max(
+    0,
+    ...names.map((name) => points(name, false)),
+    ...searchTerms.map((term) => points(term, true)),
+  );
 }
 
 /** Returns a key that is equal for requests for the same service. */
@@ -98,15 +109,14 @@ export function accountChoice(
 
 function findConnection(
   service: string,
-  { connections, catalog, enabledIds }: Candidates,
+  { connections, catalog, preference }: Candidates,
 ): FoundService | null {
   const scored = connections.map((connection) => {
     const app = catalog.find(({ id }) => id === connection.appId);
     const { name, slug, appId } = connection;
-    const names = [name, slug, appId, app?.name, ...(app?.searchTerms ?? []), hostName(connection)];
-    // An account that is switched off can't be granted.
-    const rank = Number(connection.status === 'active') * 2 + Number(enabledIds.has(connection.id));
-    return { connection, points: score(service, names), rank };
+    const names = [name, slug, appId, app?.name, hostName(connection)];
+    const points = score(service, names, app?.searchTerms);
+    return { connection, points, rank: preference(connection) };
   });
   // The sort is stable, so the oldest of equal candidates comes first.
   const [best] = scored.toSorted((a, b) => b.points - a.points || b.rank - a.rank);
@@ -130,7 +140,7 @@ function findConnection(
 function findApp(service: string, catalog: readonly CatalogApp[]): FoundService | null {
   const scored = catalog.map((app) => {
     const bonus = (app.featured ? 0.5 : 0) + (app.available ? 0.25 : 0);
-    return { app, points: score(service, [app.id, app.name, ...app.searchTerms]) + bonus };
+    return { app, points: score(service, [app.id, app.name], app.searchTerms) + bonus };
   });
   const [best] = scored.toSorted((a, b) => b.points - a.points);
   if (!best || best.points < MIN_SCORE) return null;

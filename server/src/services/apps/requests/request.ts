@@ -43,17 +43,28 @@ export interface RequestResult {
   name: string;
 }
 
-/** The connection or catalogue app that a service's name means. Of equal accounts, the agent's own one wins. */
+/**
+ * The connection or catalogue app that a service's name means. Of equal accounts, one that the agent may use wins. A
+ * shared account that only the owner could enable loses to the person's own one.
+ */
 export function findRequestedService(
   { apps }: RequestsEngine,
   service: string,
-  agentId?: string,
+  agentId: string,
   principal = OWNER_ID,
+  wanted: AccessScope = 'read',
 ): FoundService {
-  const connections = apps.connections(principal);
-  const enabled = connections.filter((connection) => agentId && scopeOf(connection, agentId));
-  const enabledIds = new Set(enabled.map(({ id }) => id));
-  return findService(service, { connections, catalog: apps.catalog(principal), enabledIds });
+  const preference = (connection: Connection) => {
+    const current = scopeOf(connection, agentId);
+    const canUse = suffices(current, wanted) || Boolean(connection.userId) || isOwner(principal);
+    // An account that is switched off can't be granted.
+    return Number(connection.status === 'active') * 4 + Number(canUse) * 2 + Number(current !== null);
+  };
+  return findService(service, {
+    connections: apps.connections(principal),
+    catalog: apps.catalog(principal),
+    preference,
+  });
 }
 
 export function scopeOf(connection: Connection, agentId: string): AccessScope | null {
@@ -73,13 +84,13 @@ export function request(
   if (!service) return { card: null, message: 'Welcher Dienst? „service“ fehlt.', name: '' };
 
   const { person, principal } = requester(engine, chatId, taskId);
-  const found = findRequestedService(engine, service, agent.id, principal);
+  const found = findRequestedService(engine, service, agent.id, principal, scope);
   const { match, connection } = found;
   const name = match.kind === 'search' ? service : match.name;
-  const answer =
-    (connection &&
-      alreadyEnabled(engine, connection, principal, scopeOf(connection, agent.id), scope, location)) ??
-    refusal(found, name, person, principal);
+  const enabled =
+    connection &&
+    alreadyEnabled(engine, connection, principal, scopeOf(connection, agent.id), scope, location);
+  const answer = enabled ? enabled + otherAccountsText(match) : refusal(found, name, person, principal);
   if (answer) return { card: null, message: answer, name };
 
   // A grant continues only the task or chat of its own card, so another one's card is never reused.
@@ -131,6 +142,14 @@ function alreadyEnabled(
   return taskId || withTools
     ? `Du hast ${name} schon (${SCOPE_TEXT[current]}). Die Werkzeuge heißen ${toolNamesText(slug)}. Fehlen sie dir in diesem Lauf, beende ihn mit einem Satz — beim nächsten sind sie da.`
     : `Du hast ${name} schon (${SCOPE_TEXT[current]}, Werkzeuge ${toolNamesText(slug)}) — nutzbar in Aufträgen. Leg dafür einen Auftrag an.`;
+}
+
+/** Names the accounts of the same app that the request could have meant, too. */
+function otherAccountsText(match: AppMatch): string {
+  if (match.kind !== 'connection' || !match.accounts) return '';
+  const others = match.accounts.filter(({ connectionId }) => connectionId !== match.connectionId);
+  const names = others.map(({ name, account }) => `„${name}“${account ? ` (${account})` : ''}`).join(', ');
+  return ` Es gibt außerdem ${names}. Geht es darum, frag mit diesem Namen noch einmal an.`;
 }
 
 /** The answer if the person could not grant a card. */

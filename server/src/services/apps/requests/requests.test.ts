@@ -62,13 +62,24 @@ test.each([
   expect(score(service, [null, name])).toBe(points);
 });
 
+test.each([
+  ['Mailchimp', 'search'],
+  ['Outlook Kalender', 'search'],
+  ['E-Mail', 'gmail'],
+  ['Google Calendar', 'google-calendar'],
+])('an agent that asks for "%s" is offered %s', async (service, offered) => {
+  const { engine, agent } = await requestScene();
+  const { match } = findRequestedService(engine, service, agent.id);
+  expect(match.kind === 'catalog' ? match.appId : match.kind).toBe(offered);
+});
+
 test('the featured one of two equally matching catalogue apps is found, even if it is not available', async () => {
   const [app] = (await requestScene()).apps.catalog();
   const catalog = [
     { ...app, id: 'a', name: 'Notiz lokal', featured: false, available: true },
     { ...app, id: 'b', name: 'Notiz entfernt', featured: true, available: false },
   ] as CatalogApp[];
-  expect(findService('Notiz', { connections: [], catalog, enabledIds: new Set() }).app?.id).toBe('b');
+  expect(findService('Notiz', { connections: [], catalog, preference: () => 0 }).app?.id).toBe('b');
 });
 
 test('the account that the agent may use is preferred, and a match by account name is marked', async () => {
@@ -93,7 +104,21 @@ test('the account that the agent may use is preferred, and a match by account na
   expect(findRequestedService(engine, 'Linear', agent.id).match).toMatchObject({ connectionId: work });
 
   const own = connect('Kasse', { url: 'https://mcp.zahlmeister.example/mcp' });
-  expect(findRequestedService(engine, 'Zahlmeister').connection?.id).toBe(own);
+  expect(findRequestedService(engine, 'Zahlmeister', agent.id).connection?.id).toBe(own);
+});
+
+test('a member is offered their own account instead of a shared one that only the owner could enable', async () => {
+  const { store, apps, agent, account, addMember, ask } = await requestScene();
+  const mia = addMember();
+  const shared = account('Linear Büro');
+  apps.setShared(shared, true, OWNER_ID);
+  const own = account('Linear Mia', mia);
+  const chatId = store.newChat(agent.id, null, mia).id;
+  const offersOwn = { card: { card: { match: { connectionId: own } } } };
+  expect(ask('Linear', { chatId })).toMatchObject(offersOwn);
+  setAgentConnection(apps, agent.id, shared, 'read');
+  expect(ask('Linear', { chatId }, 'all')).toMatchObject(offersOwn);
+  expect(ask('Linear', { chatId }).message).toMatch(/^Du hast Linear Büro schon .*außerdem „Linear Mia“/);
 });
 
 test('an agent that has the app gets no card, unless it needs more rights', async () => {

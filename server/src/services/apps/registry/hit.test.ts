@@ -29,7 +29,8 @@ it.each<[Partial<RegistryServer>, object]>([
   [http({ url: `${URL}/?a=1` }), { appId: 'notiz', connectionId: 'con_1' }],
   [http({ headers: [secret('A', 'Token {x}'), { name: 'B' }] }), { header: { name: 'A', prefix: 'Token ' } }],
   [http({ headers: [secret('A', '{x}')] }), { header: { prefix: '', required: false } }],
-  [http({ headers: [secret('A')] }), { header: { prefix: 'Bearer ' } }],
+  [http({ headers: [secret('authorization')] }), { header: { prefix: 'Bearer ' } }],
+  [http({ headers: [secret('X-API-Key')] }), { header: { prefix: '' } }],
   [
     http({ headers: [secret('A'), { name: 'B', isRequired: true }] }),
     { connectable: false, header: null, reason: 'Braucht 2 Header (A, B) — Norvd unterstützt einen.' },

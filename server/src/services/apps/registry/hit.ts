@@ -79,15 +79,16 @@ function tokenHeader([header, ...others]: RegistryHeader[]): RegistryHit['header
   if (!header || others.length > 0) return null;
   return {
     name: header.name,
-    prefix: prefixOf(header.value),
+    prefix: prefixOf(header),
     description: header.description ? cut(header.description, 200) : null,
     required: header.isRequired ?? false,
   };
 }
 
-/** The text in front of the token in a header's value, such as `Token {key}`. */
-function prefixOf(value: string | null | undefined): string {
-  return value?.includes('{') ? value.slice(0, value.indexOf('{')) : 'Bearer ';
+/** The text in front of the token in a header's value, such as `Token {key}`. By default only `Authorization` has one. */
+function prefixOf({ name, value }: RegistryHeader): string {
+  if (value?.includes('{')) return value.slice(0, value.indexOf('{'));
+  return name.toLowerCase() === 'authorization' ? 'Bearer ' : '';
 }
 
 function displayName({ name, title }: RegistryServer): string {

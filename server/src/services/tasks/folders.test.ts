@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { inviteUser } from '#engine/agents/people.ts';
 import { classify } from '#services/approval/policy/classify.ts';
@@ -177,4 +177,24 @@ test('the summary for a lost session contains what the person has said and decid
     /„Welches Konto\?“: Das in Bonn.+Ohne Skonto.+Freigegeben: Mail an Kern.+abgelehnt: Mail an Lutz.+„Angebot“.+1\.250,50 €/s,
   );
   expect(context).not.toContain('Vom Anbieter');
+});
+
+test('the summary for a lost session contains the conversation of the order and the place of its files', async () => {
+  const scene = taskScene();
+  const { engine, store, agent, chat } = scene;
+  vi.spyOn(engine.tasks, 'start').mockReturnValue();
+  const { agent: asker, chat: here } = testAgent(store, { name: 'Mia' });
+  const file = { name: 'liste.csv', mime: 'text/csv', voice: false, durationMs: null };
+  const sent = await engine.attachments.upload(here.id, { ...file, data: Buffer.from('a;b') });
+  const sourceMessage = putMessage(store, here.id, { text: 'Nur Betriebe in Bonn' });
+  engine.attachments.bind([sent], sourceMessage);
+  const delegation = { by: asker.id, sourceChatId: here.id, sourceMessage };
+  const { id: taskId } = engine.tasks.create(agent, chat.id, { title: 'Anrufen' }, null, '', delegation);
+  const card = { type: 'task', taskId } as const;
+  store.addMessage({ chatId: here.id, author: 'agent', agentId: asker.id, taskId, card });
+  putMessage(store, here.id, { text: 'Etwas anderes' });
+
+  const context = continuationContext(engine, taskId);
+  expect(context).toMatch(/aus dem der Auftrag kommt.+Nur Betriebe in Bonn.+unter attachments\//s);
+  expect(context).not.toContain('Etwas anderes');
 });

@@ -11,10 +11,12 @@
  * a preparing run tell a restarted daemon that the task has to be started again.
  */
 
+import { join } from 'node:path';
 import { isRecord, parseJson, textOf } from '@norv/shared/json';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { statusOf } from '#base/safe-fs/index.ts';
 import { berlinDay, messageTimeText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
@@ -22,6 +24,7 @@ import { lateNote } from '#prompts/blocks.ts';
 import { inertLine, resultBlock } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { historyLines } from '#services/approval/later-words.ts';
+import { ATTACHMENTS } from '#services/files/attachments/write.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
 import { answerHeading, decisionPrompt } from './cards/texts.ts';
 import { externalOrigin } from './markers.ts';
@@ -62,6 +65,7 @@ const SOURCES: readonly PromptSource[] = ['requester', 'human', 'norv'];
 
 const CONTEXT_STEPS = 12;
 const CONTEXT_MESSAGES = 6;
+const ORDER_MESSAGES = 8;
 
 function writeWaitingPrompts(store: Store, taskId: string, prompts: readonly WaitingPrompt[]): void {
   writeList(store, waitingPromptsKey(taskId), prompts);
@@ -212,15 +216,36 @@ function decidedNote(store: Store, messageId: string, now: Date): string | null 
 }
 
 /** A summary of the task so far, for a run whose harness session is gone. */
-export function continuationContext(engine: Pick<Engine, 'store' | 'chatExcerpt'>, taskId: string): string {
+export function continuationContext(
+  engine: Pick<Engine, 'store' | 'chatExcerpt' | 'tasks'>,
+  taskId: string,
+): string {
   const task = engine.store.task(taskId);
   if (!task) return '';
   const excerpt = task.chatId && engine.chatExcerpt(task.chatId, CONTEXT_MESSAGES);
   return sections(
     'Deine frühere Sitzung zu diesem Auftrag ist nicht mehr verfügbar. Bisheriger Stand:',
+    orderContext(engine, task),
     workSoFar(engine, task),
     excerpt && `Chat mit dem Nutzer (Auszug):\n${excerpt}`,
     'Mach auf dieser Grundlage weiter.',
+  );
+}
+
+/** The conversation from which the task was given, as its first prompt quoted it, and where the sent files are. */
+function orderContext(
+  engine: Pick<Engine, 'store' | 'chatExcerpt' | 'tasks'>,
+  { id: taskId, agentId, delegatedBy }: Task,
+): string {
+  const order = engine.store
+    .messagesForTask(taskId)
+    .find(({ card, agentId: by }) => card?.type === 'task' && by === (delegatedBy ?? agentId));
+  const excerpt = order && engine.chatExcerpt(order.chatId, ORDER_MESSAGES, order.id);
+  const hasFiles = agentId && statusOf(join(engine.tasks.folder(agentId, taskId), ATTACHMENTS));
+  return sections(
+    excerpt && `Gespräch, aus dem der Auftrag kommt (Auszug):\n${excerpt}`,
+    hasFiles &&
+      `Dateien, die der Nutzer mitgeschickt hat, liegen in deinem Arbeitsordner unter ${ATTACHMENTS}/.`,
   );
 }
 

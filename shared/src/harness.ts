@@ -167,6 +167,8 @@ export interface HarnessOrderSettings {
 export interface HarnessOrderState extends HarnessOrderSettings {
   /** By harness: the ISO time until which its quota is exhausted. Harnesses within their quota are missing. */
   exhausted: Partial<Record<Harness, string>>;
+  /** By harness: the exhausted quotas of single models, such as "Opus-Limit bis 15:00". Its other models can run. */
+  modelLimits?: Partial<Record<Harness, string>>;
   /** Whether each harness can currently run for the requesting person. */
   available: Record<Harness, boolean>;
   /** By harness: a short German reason why it can't run, or null if it can. */
@@ -194,11 +196,15 @@ export function modelForHarness(
   const fallback = kind === 'chatModel' ? target.chatModel : target.defaultModel;
   if (!model) return fallback;
   if (from === to) return model;
+  return target.models[tierOf(from, model)]?.id ?? fallback;
+}
+
+/** Returns the index of the model's tier in the harness's models, or -1 if it has none. */
+export function tierOf(harness: Harness, model: string): number {
   // Claude's full model names contain the short name, as in "claude-opus-4-7".
-  const tier = HARNESSES[from].models
+  return HARNESSES[harness].models
     .slice(0, 3)
-    .findIndex(({ id }) => id === model || (from === 'claude' && model.includes(id)));
-  return target.models[tier]?.id ?? fallback;
+    .findIndex(({ id }) => id === model || (harness === 'claude' && model.includes(id)));
 }
 
 /** Returns the harness for an agent that prefers `preferred`, or null if none is available. */

@@ -7,8 +7,8 @@ import { type Answer, isStopped, type Turn } from './turn.ts';
 const MAX_RETRIES = 2;
 
 /**
- * Handles an exhausted quota, and the loss of the person's machine. If another harness or this machine can take over,
- * closes this run and returns the options for a retry in the same bubble; otherwise returns null. A run that has produced
+ * Handles an exhausted quota, and the loss of the person's machine. If another harness, another model or this machine can
+ * take over, closes this run and returns the options for a retry in the same bubble; otherwise returns null. A run that has produced
  * text or called a tool is never retried.
  */
 export function nextAttempt(
@@ -33,7 +33,7 @@ export function nextAttempt(
   }
   store.endRun(runId, 'error', { error: end.message });
   const why = limit
-    ? `${HARNESSES[agent.harness].name}-Kontingent erschöpft vor dem ersten Text — Lauf wird mit dem nächsten Harness wiederholt`
+    ? `${HARNESSES[agent.harness].name}-Kontingent erschöpft vor dem ersten Text — Lauf wird wiederholt`
     : 'Rechner vor dem ersten Text verloren — Lauf wird wiederholt';
   console.warn(`[norvd] ${agent.name}: ${why}`);
   return {

@@ -89,6 +89,14 @@ describe('a harness with an exhausted quota', () => {
     expect(messages.at(-1)?.text).toMatch(/^Claude-Limit bis .* — Ada antwortet über Codex\.$/);
   });
 
+  it('for one model leaves the answer to another model of the same harness', async () => {
+    const limit = { resetAt: null, kind: 'seven_day_opus' };
+    const runtime = scripted([{ ...NO_QUOTA, limit } as RunEvent], [say('Da.'), DONE]);
+    const { ask } = await talkingChat({ runtime }, { model: 'opus' });
+    expect(await ask('Hallo')).toMatchObject({ text: 'Da.', status: 'done' });
+    expect(runtime.runs.map(({ model }) => model)).toEqual(['opus', 'sonnet']);
+  });
+
   it('is not mentioned in the chat if a woken agent has nothing to say', async () => {
     const { engine, chat } = await talkingChat({ runtime: scripted([NO_QUOTA], [say('STILL'), DONE]) });
     await engine.runAgent(chat, 'Schau nach Arbeit', { wakeCall: { kind: 'heartbeat' } });

@@ -59,7 +59,7 @@ export function HarnessOrderPanel() {
               <HarnessWords harness={harness} state={state} />
               {isOwner && (
                 <div className="ml-auto flex flex-wrap items-center justify-end gap-1">
-                  {state.exhausted[harness] && (
+                  {(state.exhausted[harness] || state.modelLimits?.[harness]) && (
                     <Button
                       size="sm"
                       {...actions.button(harness)}
@@ -138,12 +138,12 @@ function HarnessWords({ harness, state }: { harness: Harness; state: HarnessOrde
 }
 
 function orderStateText(
-  { disabled, exhausted, reasons }: HarnessOrderState,
+  { disabled, exhausted, modelLimits, reasons }: HarnessOrderState,
   harness: Harness,
   ready: string,
 ): string {
   if (disabled.includes(harness)) return 'abgeschaltet';
   const until = exhausted[harness];
   if (until) return `Limit bis ${fmtUntil(until)} — Norvd weicht aus`;
-  return reasons[harness] ?? ready;
+  return reasons[harness] ?? modelLimits?.[harness] ?? ready;
 }

@@ -148,7 +148,7 @@ async function runOn(engine: HarnessOrderEngine, harness: Harness, input: Helper
     run = runtime.start({
       prompt,
       system: input.system,
-      model: modelForHarness('claude', harness, model),
+      model: engine.harnessOrder.modelWithQuota(harness, modelForHarness('claude', harness, model)),
       cwd: place.folder,
       ...(place.execution && { execution: place.execution }),
       ...(input.jsonSchema && { jsonSchema: input.jsonSchema }),

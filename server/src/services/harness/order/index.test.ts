@@ -137,6 +137,26 @@ describe('an exhausted quota', () => {
     expect(order.exhaustedUntil('codex')).toBe(now + 2 * HOUR);
   });
 
+  it('of a single model leaves the harness to the other models, also for members', async () => {
+    const { engine, order, now, agent } = await workforce();
+    const ada = agent({ model: 'claude-opus-4-7', chatModel: null });
+    const bo = agent({ name: 'Bo', model: 'sonnet' });
+    const note = () => order.switchNote('chat_a', ada, order.effective(ada, false), false);
+    order.markExhausted('claude', { resetAt: now + HOUR, kind: 'seven_day_opus' });
+    expect(order.effective(ada, false)).toEqual({ ...ada, model: 'sonnet' });
+    expect(order.effective(bo, false)).toBe(bo);
+    const limit = `Opus-Limit bis ${untilText(now + HOUR, now)}`;
+    expect([note(), note()]).toEqual([`${limit} — Ada antwortet über Sonnet.`, null]);
+    expect(new HarnessOrder(engine).state(true)).toMatchObject({
+      exhausted: {},
+      modelLimits: { claude: limit },
+      reasons: { claude: null },
+    });
+    order.clear('claude');
+    expect(order.effective(ada, false)).toBe(ada);
+    expect(note()).toBe('Ada arbeitet wieder mit Opus.');
+  });
+
   it('survives a restart, and ends when the owner clears it', async () => {
     const { engine, now, exhaust, eventsOf } = await workforce();
     exhaust('claude');

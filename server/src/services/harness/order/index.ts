@@ -2,8 +2,9 @@
  * Chooses the harness for each run, and runs small model jobs that have no agent (`helper-run.ts`).
  *
  * The agent's own harness is tried first. If that is disabled, not ready or out of quota, the next one in the
- * workforce's order is used. A fallback is never stored with the agent, so the agent returns to its own harness
- * when that is available again.
+ * workforce's order is used. If only the agent's model is out of quota, another model of the same harness is used. A
+ * fallback is never stored with the agent, so the agent returns to its own harness and model when they are available
+ * again.
  */
 
 import {
@@ -11,15 +12,16 @@ import {
   type HarnessOrderSettings,
   type HarnessOrderState,
   modelForHarness,
+  tierOf,
 } from '@norv/shared/harness';
-import type { Agent, Harness } from '@norv/shared/records/agent';
+import { type Agent, HARNESS_IDS, type Harness } from '@norv/shared/records/agent';
 import { DOCKER_NAME } from '#base/machine-name.ts';
 import { untilText } from '#base/time/berlin-time.ts';
 import type { Unchecked } from '#base/unchecked.ts';
 import type { Engine } from '#engine/index.ts';
 import type { HarnessLimitSignal } from '#runtime/adapter.ts';
 import { type HelperRunInput, type HelperRunResult, helperRun, removeLeftovers } from './helper-run.ts';
-import { clearMark, exhaustedHarnesses, markExhausted } from './marks.ts';
+import { clearMarks, exhaustedQuotas, markExhausted, modelQuota } from './marks.ts';
 import { OWNER_ONLY_HARNESSES, readHarnessOrder, updateHarnessOrder } from './settings.ts';
 import { switchNote } from './switch-note.ts';
 
@@ -87,7 +89,7 @@ export class HarnessOrder {
 
   /** The time at which the quota is available again, in milliseconds since 1970; null if it is not exhausted. */
   exhaustedUntil(harness: Harness, now = this.#now()): number | null {
-    return exhaustedHarnesses(this.#engine.store, now)[harness] ?? null;
+    return exhaustedQuotas(this.#engine.store, now).get(harness) ?? null;
   }
 
   markExhausted(harness: Harness, signal: HarnessLimitSignal, now = this.#now()): void {
@@ -101,11 +103,11 @@ export class HarnessOrder {
   }
 
   /**
-   * Removes the mark of an exhausted quota. Call it when the owner wants to try the harness again, and for each new
+   * Removes the marks of exhausted quotas. Call it when the owner wants to try the harness again, and for each new
    * login, which may have a quota of its own.
    */
   clear(harness: Harness): void {
-    if (clearMark(this.#engine.store, harness)) this.#changed();
+    if (clearMarks(this.#engine.store, harness)) this.#changed();
   }
 
   // Jobs that found no harness
@@ -155,6 +157,21 @@ export class HarnessOrder {
     return null;
   }
 
+  /** Why this model can't run although its harness can, such as "Opus-Limit bis 15:00"; null when it can. */
+  modelReason(harness: Harness, model: string): string | null {
+    const known = HARNESSES[harness].models[tierOf(harness, model)];
+    const now = this.#now();
+    const until = known && exhaustedQuotas(this.#engine.store, now).get(modelQuota(harness, known.id));
+    return until === undefined ? null : `${known?.label}-Limit bis ${untilText(until, now)}`;
+  }
+
+  /** The model, or the most capable one of its harness that has quota left. */
+  modelWithQuota(harness: Harness, model: string): string {
+    if (this.modelReason(harness, model) === null) return model;
+    const free = HARNESSES[harness].models.findLast(({ id }) => this.modelReason(harness, id) === null);
+    return free?.id ?? model;
+  }
+
   /** Like `reason`, for a run of this agent. Its computer may be on a node where the harness is not signed in. */
   agentReason(
     agent: Preferences,
@@ -174,7 +191,15 @@ export class HarnessOrder {
 
   state(forOwner: boolean): HarnessOrderState {
     const settings = this.settings();
-    const ends = Object.entries(exhaustedHarnesses(this.#engine.store, this.#now()));
+    const ends = exhaustedQuotas(this.#engine.store, this.#now());
+    const exhausted = HARNESS_IDS.flatMap((harness) => {
+      const until = ends.get(harness);
+      return until === undefined ? [] : [[harness, new Date(until).toISOString()]];
+    });
+    const modelLimits = HARNESS_IDS.flatMap((harness) => {
+      const limits = HARNESSES[harness].models.flatMap(({ id }) => this.modelReason(harness, id) ?? []);
+      return limits.length === 0 ? [] : [[harness, limits.join(', ')]];
+    });
     const reasons = {
       claude: this.reason('claude', settings, forOwner),
       codex: this.reason('codex', settings, forOwner),
@@ -182,7 +207,8 @@ export class HarnessOrder {
     };
     return {
       ...settings,
-      exhausted: Object.fromEntries(ends.map(([harness, until]) => [harness, new Date(until).toISOString()])),
+      exhausted: Object.fromEntries(exhausted),
+      modelLimits: Object.fromEntries(modelLimits),
       available: {
         claude: reasons.claude === null,
         codex: reasons.codex === null,
@@ -223,29 +249,33 @@ export class HarnessOrder {
     const { harness: own, model, chatModel } = agent;
     const reasonOf = (harness: Harness) => this.agentReason(agent, harness, settings, forOwner);
     const harness = this.#pick(fallbackOrder(own, settings), settings, own === 'claude', reasonOf);
-    if (harness === null || harness === own) {
-      return { harness, model, chatModel: chatModel || null, reason: null };
-    }
+    if (harness === null) return { harness, model, chatModel: chatModel || null, reason: null };
+    const modelOf = (name: string, kind: 'model' | 'chatModel') =>
+      this.modelWithQuota(harness, harness === own ? name : modelForHarness(own, harness, name, kind));
     return {
       harness,
-      model: modelForHarness(own, harness, model),
-      chatModel: chatModel ? modelForHarness(own, harness, chatModel, 'chatModel') : null,
-      reason: reasonOf(own),
+      model: modelOf(model, 'model'),
+      chatModel: chatModel ? modelOf(chatModel, 'chatModel') : null,
+      reason: harness === own ? null : reasonOf(own),
     };
   }
 
   /** A copy of the agent for one run, with the harness and the models that are available now. */
   effective(agent: Agent, forOwner: boolean): Agent {
     const { harness, model, chatModel } = this.resolve(agent, forOwner);
-    return harness === null || harness === agent.harness ? agent : { ...agent, harness, model, chatModel };
+    const isOwn =
+      harness === agent.harness && model === agent.model && chatModel === (agent.chatModel || null);
+    return harness === null || isOwn ? agent : { ...agent, harness, model, chatModel };
   }
 
   /**
-   * The line that tells a chat that the agent has changed its harness or has returned to its own; null if nothing
-   * changed.
+   * The line that tells a chat that the agent has changed its harness or model or has returned to its own; null if
+   * nothing changed.
    */
   switchNote(chatId: string, stored: Agent, running: Agent, forOwner: boolean): string | null {
-    const reason = () => this.agentReason(stored, stored.harness, this.settings(), forOwner);
+    const reason = () =>
+      this.agentReason(stored, stored.harness, this.settings(), forOwner) ??
+      this.modelReason(stored.harness, stored.chatModel || stored.model);
     return switchNote(this.#engine.store, { chatId, stored, running, forOwner, reason });
   }
 
@@ -292,7 +322,7 @@ export class HarnessOrder {
   #scheduleExpiry(): void {
     clearTimeout(this.#timer);
     const now = this.#now();
-    const ends = Object.values(exhaustedHarnesses(this.#engine.store, now));
+    const ends = [...exhaustedQuotas(this.#engine.store, now).values()];
     if (ends.length === 0) return;
     const wait = Math.min(Math.min(...ends) - now + 1000, MAX_TIMER_MS);
     this.#timer = setTimeout(() => this.#changed(), wait).unref();

@@ -1,5 +1,6 @@
+import { HARNESSES } from '@norv/shared/harness';
 import { fields } from '@norv/shared/json';
-import { HARNESS_IDS, type Harness } from '@norv/shared/records/agent';
+import type { Harness } from '@norv/shared/records/agent';
 import type { Store } from '#db/store/index.ts';
 import type { HarnessLimitSignal } from '#runtime/adapter.ts';
 import { storedObject, storeObject } from './stored.ts';
@@ -14,16 +15,26 @@ const LIMIT_FALLBACK_MS = 60 * MINUTE_MS;
 /** The longest mark: a weekly limit and one day. A wrong time from the harness must not disable it forever. */
 const LONGEST_MS = 8 * 24 * 60 * MINUTE_MS;
 
-/** The harnesses whose quota is exhausted now, each with the end of its mark in milliseconds since 1970. */
-export function exhaustedHarnesses(store: Store, now: number): Partial<Record<Harness, number>> {
-  const marks = storedObject(store, KEY);
-  const current = HARNESS_IDS.map((harness) => [harness, markEnd(marks.get(harness))] as const);
-  return Object.fromEntries(current.filter(([, until]) => until > now));
+/**
+ * The quotas that are exhausted now, each with the end of its mark in milliseconds since 1970. Their keys are harnesses
+ * and, for quotas of a single model, those of `modelQuota`.
+ */
+export function exhaustedQuotas(store: Store, now: number): ReadonlyMap<string, number> {
+  const ends = [...storedObject(store, KEY)].map(([quota, mark]) => [quota, markEnd(mark)] as const);
+  return new Map(ends.filter(([, until]) => until > now));
+}
+
+export const modelQuota = (harness: Harness, modelId: string): string => `${harness}:${modelId}`;
+
+/** Claude names its weekly limit for a single model after that model, as in "seven_day_opus". */
+function quotaOf(harness: Harness, kind: string): string {
+  const model = HARNESSES[harness].models.find(({ id }) => kind === `seven_day_${id}`);
+  return model ? modelQuota(harness, model.id) : harness;
 }
 
 /**
- * Marks a harness as exhausted until its quota is available again, or extends the mark. Returns the new end; null if
- * nothing changed.
+ * Marks the quota that a harness has reported as exhausted until it is available again, or extends the mark. Returns
+ * the new end; null if nothing changed.
  */
 export function markExhausted(
   store: Store,
@@ -33,22 +44,27 @@ export function markExhausted(
 ): number | null {
   const hasResetTime = resetAt !== null && resetAt > now;
   const until = hasResetTime ? Math.min(resetAt, now + LONGEST_MS) : now + LIMIT_FALLBACK_MS;
+  const quota = quotaOf(harness, kind);
   const marks = storedObject(store, KEY);
   // Several runs may report the same limit within moments. Without a time from the harness, extend the mark only by a
   // minute or more, so that these reports count once.
-  if (markEnd(marks.get(harness)) >= (hasResetTime ? until : until - MINUTE_MS)) return null;
-  marks.set(harness, { until, since: now, kind });
+  if (markEnd(marks.get(quota)) >= (hasResetTime ? until : until - MINUTE_MS)) return null;
+  marks.set(quota, { until, since: now, kind });
   store.transaction(() => {
     storeObject(store, KEY, marks);
-    store.audit('norv', 'harness.exhausted', harness, { until: new Date(until).toISOString(), kind });
+    store.audit('norv', 'harness.exhausted', quota, { until: new Date(until).toISOString(), kind });
   });
   return until;
 }
 
-/** Removes the mark of a harness, even an expired one. Returns false if there was none. */
-export function clearMark(store: Store, harness: Harness): boolean {
+/** Removes the marks of a harness and its models, even expired ones. Returns false if there were none. */
+export function clearMarks(store: Store, harness: Harness): boolean {
   const marks = storedObject(store, KEY);
-  if (!marks.delete(harness)) return false;
+  const own = [...marks.keys()].filter(
+    (quota) => quota === harness || quota.startsWith(modelQuota(harness, '')),
+  );
+  if (own.length === 0) return false;
+  for (const quota of own) marks.delete(quota);
   store.transaction(() => {
     storeObject(store, KEY, marks);
     store.audit('human', 'harness.retry', harness);

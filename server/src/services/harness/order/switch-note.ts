@@ -1,5 +1,5 @@
-import { HARNESSES } from '@norv/shared/harness';
-import type { Agent } from '@norv/shared/records/agent';
+import { HARNESSES, tierOf } from '@norv/shared/harness';
+import { type Agent, HARNESS_IDS } from '@norv/shared/records/agent';
 import { isCeo } from '@norv/shared/team/people';
 import { theAgent } from '@norv/shared/text';
 import type { Store } from '#db/store/index.ts';
@@ -20,8 +20,26 @@ export interface Switch {
 }
 
 /**
- * The line that tells a chat about a change of an agent's harness: once when another one takes over, and once when
- * its own is back. Null if the chat already has it.
+ * The name of the harness or model that an agent uses in place of its own, such as "Codex" or "Sonnet"; null if it uses
+ * its own.
+ */
+export function replacementName(
+  own: Pick<Agent, 'harness' | 'model'>,
+  used: Pick<Agent, 'harness' | 'model'>,
+): string | null {
+  if (used.harness !== own.harness) return HARNESSES[used.harness].name;
+  return used.model === own.model ? null : modelName(used);
+}
+
+function modelName({ harness, model }: Pick<Agent, 'harness' | 'model'>): string {
+  return HARNESSES[harness].models[tierOf(harness, model)]?.label ?? model;
+}
+
+const ofChat = ({ harness, chatModel, model }: Agent) => ({ harness, model: chatModel || model });
+
+/**
+ * The line that tells a chat about a change of an agent's harness or model: once when another one takes over, and once
+ * when its own is back. Null if the chat already has it.
  */
 export function switchNote(
   store: Store,
@@ -29,22 +47,29 @@ export function switchNote(
 ): string | null {
   const switched = storedObject(store, KEY);
   const key = `${chatId}:${stored.id}`;
-  const { name } = HARNESSES[running.harness];
+  const own = ofChat(stored);
+  const used = ofChat(running);
+  const name = replacementName(own, used);
 
-  if (running.harness === stored.harness) {
+  if (name === null) {
+    const replacement = switched.get(key);
     if (!switched.delete(key)) return null;
     storeObject(store, KEY, switched);
-    return `${theAgent(stored.name, 'start')} arbeitet wieder mit ${name}.`;
+    const back = HARNESS_IDS.some((harness) => harness === replacement)
+      ? HARNESSES[own.harness].name
+      : modelName(own);
+    return `${theAgent(stored.name, 'start')} arbeitet wieder mit ${back}.`;
   }
 
   // For members, the CEO never runs on these harnesses, so the line would appear in every conversation.
   if (!forOwner && isCeo(stored.id) && OWNER_ONLY_HARNESSES.includes(stored.harness)) return null;
-  if (switched.get(key) === running.harness) return null;
-  switched.set(key, running.harness);
+  const replacement = used.harness === own.harness ? used.model : used.harness;
+  if (switched.get(key) === replacement) return null;
+  switched.set(key, replacement);
   storeObject(store, KEY, switched);
   const why = reason() ?? `${HARNESSES[stored.harness].name} ist gerade nicht verfügbar`;
   const without =
-    stored.harness === 'claude' && stored.connectors.length
+    stored.harness === 'claude' && running.harness !== 'claude' && stored.connectors.length
       ? ` Diesmal ohne ${stored.connectors.join(', ')}.`
       : '';
   return `${why} — ${theAgent(stored.name)} antwortet über ${name}.${without}`;

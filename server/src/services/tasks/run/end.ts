@@ -10,6 +10,7 @@ import { emitCosts, tellPeople } from '#services/announce.ts';
 import { estimatedUsage } from '#services/budget/estimates.ts';
 import { canSpendMore } from '#services/budget/settings.ts';
 import { ownerOnlyChat, taskLimitText } from '#services/budget/texts.ts';
+import { replacementName } from '#services/harness/order/switch-note.ts';
 import { waitsForSignIn } from '../cards/after-sign-in.ts';
 import { placeOf } from '../files.ts';
 import {
@@ -195,7 +196,7 @@ function endFacts(engine: TasksEngine, { run, end, closingText, pauseReason }: F
   const { taskId, context } = run;
   const { harness } = run.agent;
   const task = store.task(taskId) ?? run.task;
-  const next = harnessOrder.resolve(run.storedAgent, run.forOwner).harness;
+  const next = harnessOrder.resolve(run.storedAgent, run.forOwner);
   return {
     title: task.title,
     isCancelled: task.status === 'cancelled',
@@ -209,8 +210,11 @@ function endFacts(engine: TasksEngine, { run, end, closingText, pauseReason }: F
     hasClosingText: closingText !== '',
     pauseReason,
     quota: {
-      reason: harnessOrder.reason(harness) ?? `${HARNESSES[harness].name}-Kontingent erschöpft`,
-      nextHarness: next && next !== harness ? HARNESSES[next].name : null,
+      reason:
+        harnessOrder.reason(harness) ??
+        harnessOrder.modelReason(harness, run.agent.model) ??
+        `${HARNESSES[harness].name}-Kontingent erschöpft`,
+      replacement: next.harness && replacementName(run.agent, { harness: next.harness, model: next.model }),
     },
     canSpendMore: canSpendMore(store),
     hasSpent: store.costsForRuns([run.runId]) > 0,

@@ -64,8 +64,8 @@ export interface EndFacts {
   hasEarlierResult: boolean;
   hasClosingText: boolean;
   pauseReason: PauseReason | undefined;
-  /** Why the harness has no quota left, and the name of the harness that can take over, if any. */
-  quota: { reason: string; nextHarness: string | null };
+  /** Why the harness has no quota left, and the name of the harness or model that can take over, if any. */
+  quota: { reason: string; replacement: string | null };
   /** More of the month's budget is left than this run could spend. */
   canSpendMore: boolean;
   /** The run has cost something. A run that was refused at its first request would be refused again at once. */
@@ -149,9 +149,9 @@ function afterAbort({ title, context, pauseReason }: EndFacts): Outcome {
     : { status: 'paused', ...(pauseReason ?? PAUSED_DURING_RUN) };
 }
 
-function afterQuota({ title, quota: { reason, nextHarness } }: EndFacts): Outcome {
-  const outlook = nextHarness
-    ? `„Fortsetzen“ läuft auf ${nextHarness} weiter.`
+function afterQuota({ title, quota: { reason, replacement } }: EndFacts): Outcome {
+  const outlook = replacement
+    ? `„Fortsetzen“ läuft auf ${replacement} weiter.`
     : 'Kein Ersatz verfügbar — danach „Fortsetzen“.';
   const hint = `${reason}. ${outlook}`;
   return {

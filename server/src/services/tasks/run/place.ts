@@ -12,6 +12,7 @@ import { UnreadNews } from '#services/approval/unread-news.ts';
 import { EXTERNAL_HARNESS_STOP } from '#services/budget/texts.ts';
 import { outsideComputerKey } from '#services/computers/keys.ts';
 import { OUTPUTS_DIR } from '#services/files/media/outputs-scan.ts';
+import { replacementName } from '#services/harness/order/switch-note.ts';
 import { lastMachine, noteMachine } from '#services/node/last-machines.ts';
 import { runsComputers } from '#services/node/lent-machines.ts';
 import { followKey, outsideProject, RUN_DIR_TAMPERED, runDirTampered } from '../folders.ts';
@@ -210,21 +211,25 @@ function noteLocation(
     addStep(engine, context, 'computer', 'read', location.withoutComputer, 'auto');
   }
   if (location.note) addStep(engine, context, 'computer', 'read', location.note, 'auto');
-  if (agent.harness !== storedAgent.harness) {
-    addStep(engine, context, 'harness', 'internal', fallbackText(engine, run), 'auto');
+  const replacement = replacementName(storedAgent, agent);
+  if (replacement) {
+    addStep(engine, context, 'harness', 'internal', fallbackText(engine, run, replacement), 'auto');
   }
 }
 
 function fallbackText(
   { harnessOrder }: TasksEngine,
   { agent, storedAgent, external, forOwner }: ClearedRun,
+  replacement: string,
 ): string {
-  const { harness, connectors } = storedAgent;
+  const { harness, connectors, model } = storedAgent;
   const reason =
     external && harness !== 'claude'
       ? EXTERNAL_HARNESS_STOP
       : (harnessOrder.agentReason(storedAgent, harness, harnessOrder.settings(), forOwner) ??
+        harnessOrder.modelReason(harness, model) ??
         `${HARNESSES[harness].name} ist gerade nicht verfügbar`);
-  const without = harness === 'claude' && connectors.length ? `, diesmal ohne ${connectors.join(', ')}` : '';
-  return `${reason} — läuft über ${HARNESSES[agent.harness].name}${without}`;
+  const lacksConnectors = harness === 'claude' && agent.harness !== 'claude' && connectors.length > 0;
+  const without = lacksConnectors ? `, diesmal ohne ${connectors.join(', ')}` : '';
+  return `${reason} — läuft über ${replacement}${without}`;
 }

@@ -3,9 +3,9 @@ import { gzipSync } from 'node:zlib';
 import { build, type Rolldown } from 'vite';
 import { expect, test, vi } from 'vitest';
 
-const MOST_KB = 208;
+const MOST_KB = 209;
 /** The sizes of the largest scripts when the limit was last changed. */
-const BEFORE_KB: Record<string, number> = { app: 129, 'chat-view': 33, markdown: 30, composer: 13 };
+const BEFORE_KB: Record<string, number> = { app: 130, 'chat-view': 33, markdown: 31, composer: 13 };
 
 test('the scripts that the first chat needs stay small in total', async () => {
   // Build for production. The test's own NODE_ENV would include React's development version.

@@ -7,7 +7,7 @@
 import { keptList, personAndServer, randomId } from './kept.ts';
 
 /** Cards that were decided elsewhere leave their texts behind. */
-const MAX_AGE_MS = 90 * 24 * 3_600_000;
+const MAX_AGE_MS = 30 * 24 * 3_600_000;
 const WINDOW = 'norv.unsent-window';
 /** The id of this window, also after a reload. */
 const OWN = readSession()[WINDOW] ?? randomId();

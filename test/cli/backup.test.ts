@@ -588,6 +588,27 @@ describe.runIf(canBox())('backups', () => {
     },
   );
 
+  test.runIf(hasPrograms('restic'))(
+    'a server that somebody has stopped copies its old data off-site only by hand',
+    async () => {
+      const env = { RESTIC_REPOSITORY: `${box.home}/restic`, RESTIC_PASSWORD: 'geheim' };
+      await (await box.startDaemon()).stop();
+      await box.run(['restic', 'init'], { env });
+      box.write(
+        ENV,
+        `NORV_MODE=server\nNORV_BACKUP_TARGET=${env.RESTIC_REPOSITORY}\nNORV_BACKUP_PASSWORD=geheim\n`,
+      );
+      const copiesAfter = async (state: string, ...options: string[]) => {
+        box.answer([{ call: 'inspect .* norvd$', out: `${state}\n` }]);
+        expect(await box.norvd(['backup', ...options])).toMatchObject({ code: 0, err: '' });
+        return JSON.parse((await box.run(['restic', 'snapshots', '--json'], { env })).out).length;
+      };
+      expect(await copiesAfter('running', '--auto')).toBe(1);
+      expect(await copiesAfter('exited', '--auto')).toBe(1);
+      expect(await copiesAfter('exited')).toBe(2);
+    },
+  );
+
   test('an export moves to another machine over ssh, and takes everything along', async () => {
     await (await box.startDaemon()).stop();
     // People keep the master key on another disk than the data, and copy backups off-site.

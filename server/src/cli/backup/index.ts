@@ -6,10 +6,11 @@ import { accessSync, constants, existsSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { shortTimeText } from '#base/time/berlin-time.ts';
 import { createImportCode } from '#services/installation/import/index.ts';
-import type { Installation } from '#services/installation/record.ts';
+import { type Installation, isStack } from '#services/installation/record.ts';
 import { type Args, flag, str } from '../args.ts';
 import { showKey } from '../master-key.ts';
 import { CliError, gray, print, printText } from '../output.ts';
+import { isStackStopped } from '../stack.ts';
 import { migrate } from './move.ts';
 import { resticBackup } from './off-site.ts';
 import { restoreBackup } from './restore.ts';
@@ -19,6 +20,8 @@ export async function backupCommand(installation: Installation, args: Args): Pro
   if (flag(args, 'key')) return showKey(installation);
   const nightly = flag(args, 'auto');
   const file = await backup(installation, { silent: nightly, nightly });
+  // A stopped server may have been replaced by another one, whose copies in the repository would then look older.
+  if (nightly && isStack(installation.kind) && (await isStackStopped(installation))) return;
   // The backup before an update stays here, because the update would have to wait for its copy.
   await resticBackup(installation, file, nightly);
 }

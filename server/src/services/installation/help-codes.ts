@@ -253,6 +253,7 @@ export const ERROR_CODES = [
       '`sudo norvd backup` jetzt ausführen.',
       'Reicht der Platz nicht, alte Backups in <daten>/backups löschen oder die Platte vergrößern. Norvd lässt immer 500 MB frei.',
       'Scheitert die Kopie außer Haus, `NORV_BACKUP_TARGET` und `NORV_BACKUP_PASSWORD` in /opt/norv/norv.env prüfen.',
+      `Scheitert sie nur nachts und beginnt das Ziel mit \`sftp:\`, fehlt root ein SSH-Schlüssel für den Backup-Server: ${DOCS_URL}/guides/backup.`,
       'Fehlt eine Datei im Backup, heißt meist eine andere daneben fast gleich, etwa `Plan.pdf` und `plan.pdf`. Eine davon umbenennen. Sonst lässt sie sich nicht lesen: Rechte und Festplatte prüfen.',
       'Server: Timer prüfen mit `systemctl list-timers norv-backup.timer`.',
       `Eigener Rechner: Die Zeilen für ein Backup in jeder Nacht stehen unter ${DOCS_URL}/guides/backup.`,

@@ -283,14 +283,24 @@ function result(test: ReturnType<typeof scene>, files: Record<string, string>) {
   };
 }
 
-it('turns the first Markdown or HTML file of a result into a page, but only once', async () => {
+it('turns the first Markdown or HTML file of a result into a page, which follows its corrections', async () => {
   const test = scene();
-  const { make, notices, source } = result(test, { 'a.txt': 'a', 'b.MD': 'Text', 'c.html': html('c') });
+  const { folder, make, notices, source } = result(test, {
+    'a.txt': 'a',
+    'b.MD': 'Text',
+    'c.html': html('c'),
+  });
   expect(source()).toEqual({ name: 'b.MD', path: 'b.MD' });
-  const artifact = await make();
-  expect(test.artifacts.read(artifact?.id ?? '').content).toBe(markdownAsPage('Bericht', 'Text'));
+  const { id = '', taskId = null } = (await make()) ?? {};
+  expect(test.artifacts.read(id).content).toBe(markdownAsPage('Bericht', 'Text'));
+  expect(await make()).toMatchObject({ id, version: 1 });
+  writeFileSync(join(folder, 'b.MD'), 'Neuer Text');
+  expect(await make(['b.MD'], 'Bericht, korrigiert')).toMatchObject({ id, version: 2 });
+  expect(test.artifacts.read(id).content).toBe(markdownAsPage('Bericht, korrigiert', 'Neuer Text'));
+  expect(test.cards()).toMatchObject([1, 2].map((version) => ({ type: 'artifact', taskId, version })));
+
+  await test.save({ artifactId: id, content: html('vom Agenten') }, { chatId: test.ada.chat.id, taskId });
   expect([await make(), source(), notices]).toEqual([null, null, []]);
-  expect(test.cards()).toMatchObject([{ type: 'artifact', taskId: artifact?.taskId }]);
 });
 
 it('adds the reason to the timeline if a result did not become a page', async () => {

@@ -64,7 +64,8 @@ export class Artifacts {
   }
 
   /**
-   * Returns the first Markdown or HTML file of a result. Null if there is none or the task already has an artifact.
+   * Returns the first Markdown or HTML file of a result. Null if there is none, or if the agent has made an artifact in
+   * the task itself.
    */
   resultSource(taskId: string, resultFiles: readonly result.ResultFile[]): result.ResultFile | null {
     return result.resultSource(this.#engine, taskId, resultFiles);

@@ -15,6 +15,8 @@ import {
   type SaveResult,
 } from './types.ts';
 
+/** The prefix of the key for the version of a page that was last made from a task's result. The task's id follows. */
+const PAGE_KEY = 'task:result-page:';
 const RESULT_FILE = /\.(?:md|markdown|html?)$/i;
 
 const REFUSED_WHY: Record<MarkdownFailure, string> = {
@@ -46,8 +48,15 @@ export function resultSource(
   taskId: string,
   files: readonly ResultFile[],
 ): ResultFile | null {
-  if (store.artifacts({ taskId }, 1).length > 0) return null;
+  const made = store.readSetting(PAGE_KEY + taskId)?.value;
+  const pages = store.artifacts({ taskId }, 2);
+  // A corrected result gets a new version of its page, unless the agent has changed that page or made another one.
+  if (pages.some((page) => page.live || versionText(page) !== made)) return null;
   return files.find(({ path }) => RESULT_FILE.test(path)) ?? null;
+}
+
+function versionText({ id, version }: Artifact): string {
+  return `${id} v${version}`;
 }
 
 /**
@@ -60,7 +69,9 @@ export async function fromResult(
   save: (input: SaveInput) => Promise<SaveResult>,
   notice: (text: string) => void,
 ): Promise<Artifact | null> {
-  const source = resultSource(engine, location.taskId, files)?.path;
+  const { store } = engine;
+  const { taskId } = location;
+  const source = resultSource(engine, taskId, files)?.path;
   if (source === undefined) return null;
   const content = readAgentFile(engine, agentId, resolve(folder, source), folder);
   if (content === null) {
@@ -69,8 +80,15 @@ export async function fromResult(
   }
 
   const isPage = /^\.html?$/i.test(extname(source));
+  const artifactId = store.artifacts({ taskId }, 1)[0]?.id;
   try {
-    const { artifact, fallback } = await save({ title, content, ...(isPage && { kind: 'html' }) });
+    const { artifact, fallback } = await save({
+      title,
+      content,
+      ...(artifactId && { artifactId }),
+      ...(isPage && { kind: 'html' }),
+    });
+    store.writeSetting(PAGE_KEY + taskId, versionText(artifact));
     if (fallback) {
       notice(
         `„${source}“ ist als Seite mit dem Markdown-Text gespeichert, nicht gestaltet: das Markdown ist zu aufwendig zum Umwandeln.`,

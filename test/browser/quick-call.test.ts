@@ -166,13 +166,16 @@ test('a typed question is answered as text only; the text goes along to the next
   await page.getByRole('textbox', { name: 'Nachricht an Ben' }).waitFor();
   expect(await field.inputValue()).toBe('Und morgen?');
   await expect.poll(() => call.received.filter(({ type }) => type === 'ready').length).toBeGreaterThan(2);
-  await page.keyboard.press('Control+Enter');
-  await expect.poll(() => desktop.calls.at(-1)?.[0]).toBe('quickCall.openInMain');
   const chats = await setup.daemon.api<{ chats: { id: string; agentId: string }[] }>('GET', '/api/state');
   const bensChat = chats.body.chats.find(({ agentId }) => agentId === setup.ben.id);
-  expect(desktop.calls.at(-1)?.[1]).toBe(`/chats/${bensChat?.id}`);
   const main = await page.context().newPage();
   await main.goto(`${setup.daemon.url}/#/chats/${bensChat?.id}`);
+  await main.locator('main textarea').waitFor();
+  await page.keyboard.press('Control+Enter');
+  await expect.poll(() => desktop.calls.at(-1)?.[0]).toBe('quickCall.openInMain');
+  expect(desktop.calls.at(-1)?.[1]).toBe(`/chats/${bensChat?.id}`);
+  // The main window shows this chat already, and gets the focus.
+  await main.evaluate(() => window.dispatchEvent(new Event('focus')));
   await expect.poll(() => main.locator('main textarea').inputValue()).toBe('Und morgen?');
   await main.close();
   const closings = () => desktop.calls.filter(([name]) => name === 'quickCall.close').length;

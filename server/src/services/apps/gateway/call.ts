@@ -16,6 +16,7 @@ import { keyRefusal } from '../tools/key-check.ts';
 import { planAttachments, withAttachments } from './attachments.ts';
 import { eventOf, withMailDetails } from './call-details.ts';
 import { classifyCall } from './classification.ts';
+import { withNewListing } from './missing-tool.ts';
 import { errorResult, truncateResult } from './result.ts';
 import { safeSchema, urlFields } from './schema.ts';
 import type { GatewayAfter, GatewayCheck, GatewayContext } from './types.ts';
@@ -91,7 +92,8 @@ export async function callTool(
   for (const name of embedded.names) {
     context.step?.(`${tool.connectionName}: Datei ${name} als Daten übergeben (data:-URL)`);
   }
-  return truncateResult(await send(apps, run, tool, embedded.input, classification.effect, signal));
+  const result = await send(apps, run, tool, embedded.input, classification.effect, signal);
+  return truncateResult(await withNewListing(apps, tool, result));
 }
 
 /** The tool, after the account of a new sign-in was looked up. Its card and its permissions are for this account only. */

@@ -121,6 +121,21 @@ test('a refused token shows on the connection, until a call gets through again',
   }
 });
 
+test('tools that an app has renamed are listed anew as soon as a call fails, and the agent learns why', async () => {
+  const { call, server, offered } = await gatewayScene();
+  server.tools = [
+    { name: 'stock', ...READING },
+    { name: 'change', ...WRITING },
+  ];
+  expect(await call('lager__list')).toMatchObject({
+    content: [{}, { text: expect.stringMatching(/^Dieses Werkzeug gibt es bei Lager nicht mehr\./) }],
+  });
+  expect(offered()).toEqual(['lager__stock']);
+  server.tools = [];
+  await call('lager__stock');
+  expect(offered()).toEqual(['lager__stock']);
+});
+
 test.each<[string, string, FakeTool['run'] | 'dies']>([
   ['done', 'Geändert', () => 'Geändert'],
   ['failed', 'Fehler bei Lager: Zu teuer', () => Promise.reject(new Error('Zu teuer'))],

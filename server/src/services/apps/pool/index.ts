@@ -74,6 +74,14 @@ export class ClientPool {
     }
   }
 
+  /** Lists the tools with the client that agents use, because a local server may keep a state for them. */
+  listAgain(connectionId: string): Promise<McpTool[]> {
+    const row = this.#apps.rows.get(connectionId);
+    const context: AccessContext = { consumerType: 'connection', consumerId: row.id, actorType: 'system' };
+    const pooled = this.#take(row, context);
+    return this.#run(pooled, () => memberSlots.run(memberOf(row.userId), () => pooled.client.tools()));
+  }
+
   /** Calls a tool without an input, for the person who tests the connection. */
   tryTool(connectionId: string, name: string, timeoutMs: number): Promise<McpResult> {
     const pooled = this.#takeForTest(connectionId);

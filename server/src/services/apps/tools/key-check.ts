@@ -24,7 +24,8 @@ export function keyRefusal(outcome: McpResult | McpError): string | null {
   return isRefused || REFUSED_KEY.test(text) ? `Der Schlüssel wird nicht angenommen: ${text}` : null;
 }
 
-function errorOf({ isError, content }: McpResult): string {
+/** The beginning of the text with which a call has failed; empty if it has not. */
+export function errorOf({ isError, content }: McpResult): string {
   if (!isError) return '';
   const texts = content.flatMap((block) => (block.type === 'text' ? String(block.text) : []));
   return texts.join('\n').slice(0, SEARCHED_MAX);

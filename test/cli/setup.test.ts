@@ -137,7 +137,9 @@ describe.runIf(canBox())('norvd setup', () => {
     expect((await box.run(['stat', '-c', '%a', ENV])).out).toBe('600\n');
 
     // Both services restart: the daemon reads the new setup code, and Caddy its new configuration.
-    await setup('--visibility', 'open', '--setup-code', 'K7QM-2XWD-9RTA');
+    await setup('--visibility', 'open', '--setup-code', 'K7QM-2XWD-9RTA', '--domain', `neu.${DOMAIN}`);
+    expect(box.read('/opt/norv/Caddyfile')).toContain(`\nneu.${DOMAIN} {\n`);
+    expect(settings()).toContain(`NORV_WEBHOOK_BASE_URL=https://neu.${DOMAIN}`);
     const stack = box.calls().flatMap((call) => / (restart \w+)$/.exec(call)?.[1] ?? []);
     expect(stack).toEqual(['restart caddy', 'restart norvd']);
     expect((await setup('--setup-code', 'kurz')).err).toBe('✗ --setup-code braucht mindestens 12 Zeichen.\n');

@@ -76,9 +76,3 @@ export function formatShortDate(time: string, now = Date.now()): string {
 export function formatRelative(time: string, now = Date.now()): string {
   return recentAge(time, now) ?? formatShortDate(time, now);
 }
-
-/** Formats the time for "Limit bis …": "15:00" for today, otherwise "Mi., 12.11., 15:00". */
-export function fmtUntil(at: number | string, now = Date.now()): string {
-  const date = new Date(at);
-  return daysAgo(date, now) === 0 ? clockFormat.format(date) : formatMoment(date, now);
-}

@@ -228,7 +228,7 @@ describe('a run', () => {
     const { text, status } = test.store.messages(test.chat.id).at(-1)!;
     expect(status).toBe('error');
     expect(text).toMatch(
-      /^Fehler: Gerade kann kein KI-Programm arbeiten: Claude-Limit bis .*; Codex ist abgeschaltet; Grok ist abgeschaltet\.$/,
+      /^Fehler: Gerade kann kein KI-Programm arbeiten: Claude-Limit, nächster Versuch .*; Codex ist abgeschaltet; Grok ist abgeschaltet\.$/,
     );
   });
 

@@ -86,7 +86,7 @@ describe('a harness with an exhausted quota', () => {
     expect(await ask('Hallo')).toMatchObject({ text: 'Da.', status: 'done' });
     const messages = engine.store.messages(chat.id);
     expect(messages.map(({ author }) => author)).toEqual(['human', 'agent', 'system']);
-    expect(messages.at(-1)?.text).toMatch(/^Claude-Limit bis .* — Ada antwortet über Codex\.$/);
+    expect(messages.at(-1)?.text).toMatch(/^Claude-Limit, nächster Versuch .* — Ada antwortet über Codex\.$/);
   });
 
   it('for one model leaves the answer to another model of the same harness', async () => {

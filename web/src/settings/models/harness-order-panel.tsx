@@ -1,5 +1,4 @@
 import { HARNESSES, type HarnessOrderState } from '@norv/shared/harness';
-import { fmtUntil } from '@norv/shared/local-time';
 import type { Harness } from '@norv/shared/records/agent';
 import { api } from '../../client/api/index.ts';
 import { useIsOwner } from '../../client/selectors.ts';
@@ -138,12 +137,10 @@ function HarnessWords({ harness, state }: { harness: Harness; state: HarnessOrde
 }
 
 function orderStateText(
-  { disabled, exhausted, modelLimits, reasons }: HarnessOrderState,
+  { disabled, modelLimits, reasons }: HarnessOrderState,
   harness: Harness,
   ready: string,
 ): string {
   if (disabled.includes(harness)) return 'abgeschaltet';
-  const until = exhausted[harness];
-  if (until) return `Limit bis ${fmtUntil(until)} — Norvd weicht aus`;
   return reasons[harness] ?? modelLimits?.[harness] ?? ready;
 }

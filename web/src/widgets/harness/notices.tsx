@@ -1,5 +1,4 @@
 import type { HarnessStatus } from '@norv/shared/harness';
-import { fmtUntil } from '@norv/shared/local-time';
 import type { Agent } from '@norv/shared/records/agent';
 import { useIsOwner } from '../../client/selectors.ts';
 import { Skeleton } from '../../ui/display/skeleton.tsx';
@@ -20,8 +19,7 @@ export function HarnessStateBadge({ st: status }: { st: HarnessStatus | null | u
 
 function harnessStateInfo(status: HarnessStatus): StatusInfo {
   if (status.enabled === false) return { label: 'abgeschaltet', tone: 'neutral' };
-  if (status.exhaustedUntil)
-    return { label: `Limit bis ${fmtUntil(status.exhaustedUntil)}`, tone: 'waiting' };
+  if (status.exhaustedUntil) return { label: 'im Limit', tone: 'waiting' };
   if (status.id === 'claude') {
     return status.ready ? { label: 'bereit', tone: 'done' } : { label: 'nicht angemeldet', tone: 'waiting' };
   }

@@ -191,7 +191,7 @@ describe('a job without an agent', () => {
       end: null,
       runId: null,
       harness: null,
-      skipped: expect.stringMatching(/^Claude-Limit bis .+; Codex .+; Grok /),
+      skipped: expect.stringMatching(/^Claude-Limit, nächster Versuch .+; Codex .+; Grok /),
     };
     expect(await run({ forOwner: false })).toEqual(waits);
     expect(await run({ chatId: null, forUser: 'usr_member' })).toEqual(waits);
@@ -233,7 +233,7 @@ describe('a harness that runs out of quota', () => {
     expect(await run({ settle: 'caller' })).toMatchObject({
       end: limit,
       harness: 'grok',
-      skipped: expect.stringMatching(/^Claude-Limit .+; Codex-Limit .+; Grok-Limit /),
+      skipped: expect.stringMatching(/^Claude-Limit, .+; Codex-Limit, .+; Grok-Limit, /),
     });
     expect(rows().map(({ status }) => status)).toEqual(['error', 'error', 'running']);
   });

@@ -119,6 +119,17 @@ describe('an exhausted quota', () => {
     expect(order.exhaustedUntil('claude', now + lasts)).toBeNull();
   });
 
+  it('has an end only if the harness names one', async () => {
+    const { order, now, exhaust } = await workforce();
+    const time = untilText(now + HOUR, now);
+    exhaust('claude');
+    exhaust('codex', null);
+    expect([order.reason('claude'), order.reason('codex')]).toEqual([
+      `Claude-Limit bis ${time}`,
+      `Codex-Limit, nächster Versuch ${time}`,
+    ]);
+  });
+
   it('is marked once when two runs report it together, and is never shortened', async () => {
     const { order, now, clock, exhaust, audited, eventsOf } = await workforce();
     exhaust('codex', null);

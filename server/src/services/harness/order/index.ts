@@ -21,7 +21,7 @@ import type { Unchecked } from '#base/unchecked.ts';
 import type { Engine } from '#engine/index.ts';
 import type { HarnessLimitSignal } from '#runtime/adapter.ts';
 import { type HelperRunInput, type HelperRunResult, helperRun, removeLeftovers } from './helper-run.ts';
-import { clearMarks, exhaustedQuotas, markExhausted, modelQuota } from './marks.ts';
+import { clearMarks, type ExhaustedQuota, exhaustedQuotas, markExhausted, modelQuota } from './marks.ts';
 import { OWNER_ONLY_HARNESSES, readHarnessOrder, updateHarnessOrder } from './settings.ts';
 import { switchNote } from './switch-note.ts';
 
@@ -87,9 +87,9 @@ export class HarnessOrder {
 
   // Exhausted quotas
 
-  /** The time at which the quota is available again, in milliseconds since 1970; null if it is not exhausted. */
+  /** The time until which other harnesses are used, in milliseconds since 1970; null if the quota is not exhausted. */
   exhaustedUntil(harness: Harness, now = this.#now()): number | null {
-    return exhaustedQuotas(this.#engine.store, now).get(harness) ?? null;
+    return exhaustedQuotas(this.#engine.store, now).get(harness)?.until ?? null;
   }
 
   markExhausted(harness: Harness, signal: HarnessLimitSignal, now = this.#now()): void {
@@ -131,8 +131,8 @@ export class HarnessOrder {
     }
     if (settings.disabled.includes(harness)) return `${name} ist abgeschaltet`;
     const now = this.#now();
-    const until = this.exhaustedUntil(harness, now);
-    if (until !== null) return `${name}-Limit bis ${untilText(until, now)}`;
+    const quota = exhaustedQuotas(this.#engine.store, now).get(harness);
+    if (quota) return limitText(name, quota, now);
     return this.notReady(harness);
   }
 
@@ -161,8 +161,8 @@ export class HarnessOrder {
   modelReason(harness: Harness, model: string): string | null {
     const known = HARNESSES[harness].models[tierOf(harness, model)];
     const now = this.#now();
-    const until = known && exhaustedQuotas(this.#engine.store, now).get(modelQuota(harness, known.id));
-    return until === undefined ? null : `${known?.label}-Limit bis ${untilText(until, now)}`;
+    const quota = known && exhaustedQuotas(this.#engine.store, now).get(modelQuota(harness, known.id));
+    return quota ? limitText(known.label, quota, now) : null;
   }
 
   /** The model, or the most capable one of its harness that has quota left. */
@@ -191,10 +191,10 @@ export class HarnessOrder {
 
   state(forOwner: boolean): HarnessOrderState {
     const settings = this.settings();
-    const ends = exhaustedQuotas(this.#engine.store, this.#now());
+    const quotas = exhaustedQuotas(this.#engine.store, this.#now());
     const exhausted = HARNESS_IDS.flatMap((harness) => {
-      const until = ends.get(harness);
-      return until === undefined ? [] : [[harness, new Date(until).toISOString()]];
+      const quota = quotas.get(harness);
+      return quota ? [[harness, new Date(quota.until).toISOString()]] : [];
     });
     const modelLimits = HARNESS_IDS.flatMap((harness) => {
       const limits = HARNESSES[harness].models.flatMap(({ id }) => this.modelReason(harness, id) ?? []);
@@ -322,7 +322,7 @@ export class HarnessOrder {
   #scheduleExpiry(): void {
     clearTimeout(this.#timer);
     const now = this.#now();
-    const ends = [...exhaustedQuotas(this.#engine.store, now).values()];
+    const ends = [...exhaustedQuotas(this.#engine.store, now).values()].map(({ until }) => until);
     if (ends.length === 0) return;
     const wait = Math.min(Math.min(...ends) - now + 1000, MAX_TIMER_MS);
     this.#timer = setTimeout(() => this.#changed(), wait).unref();
@@ -337,6 +337,10 @@ export class HarnessOrder {
       start(job).catch((error) => console.warn('[norvd] Nachholen nach Harness-Wechsel:', error));
     }
   }
+}
+
+function limitText(name: string, { until, isEstimate }: ExhaustedQuota, now: number): string {
+  return `${name}-Limit${isEstimate ? ', nächster Versuch' : ' bis'} ${untilText(until, now)}`;
 }
 
 function fallbackOrder(preferred: Harness, { order }: HarnessOrderSettings): Harness[] {

@@ -15,13 +15,21 @@ const LIMIT_FALLBACK_MS = 60 * MINUTE_MS;
 /** The longest mark: a weekly limit and one day. A wrong time from the harness must not disable it forever. */
 const LONGEST_MS = 8 * 24 * 60 * MINUTE_MS;
 
+export interface ExhaustedQuota {
+  /** When the harness is tried again, in milliseconds since 1970. */
+  until: number;
+  /** Whether the harness named no time, so that the quota may be exhausted for longer. */
+  isEstimate: boolean;
+}
+
 /**
- * The quotas that are exhausted now, each with the end of its mark in milliseconds since 1970. Their keys are harnesses
- * and, for quotas of a single model, those of `modelQuota`.
+ * The quotas that are exhausted now. Their keys are harnesses and, for quotas of a single model, those of `modelQuota`.
  */
-export function exhaustedQuotas(store: Store, now: number): ReadonlyMap<string, number> {
-  const ends = [...storedObject(store, KEY)].map(([quota, mark]) => [quota, markEnd(mark)] as const);
-  return new Map(ends.filter(([, until]) => until > now));
+export function exhaustedQuotas(store: Store, now: number): ReadonlyMap<string, ExhaustedQuota> {
+  const quotas = [...storedObject(store, KEY)].map(([quota, mark]) => {
+    return [quota, { until: markEnd(mark), isEstimate: fields(mark).isEstimate === true }] as const;
+  });
+  return new Map(quotas.filter(([, { until }]) => until > now));
 }
 
 export const modelQuota = (harness: Harness, modelId: string): string => `${harness}:${modelId}`;
@@ -49,7 +57,7 @@ export function markExhausted(
   // Several runs may report the same limit within moments. Without a time from the harness, extend the mark only by a
   // minute or more, so that these reports count once.
   if (markEnd(marks.get(quota)) >= (hasResetTime ? until : until - MINUTE_MS)) return null;
-  marks.set(quota, { until, since: now, kind });
+  marks.set(quota, { until, since: now, kind, isEstimate: !hasResetTime });
   store.transaction(() => {
     storeObject(store, KEY, marks);
     store.audit('norv', 'harness.exhausted', quota, { until: new Date(until).toISOString(), kind });

@@ -164,10 +164,14 @@ const ENDS: End[] = [
     events: [{ type: 'tool', name: 'mcp__norv__set_plan', input: {} }, NO_QUOTA],
     task: {
       status: 'blocked',
-      hint: expect.stringMatching(/^Claude-Limit bis .+\. „Fortsetzen“ läuft auf Codex weiter\.$/),
+      hint: expect.stringMatching(
+        /^Claude-Limit, nächster Versuch .+\. „Fortsetzen“ läuft auf Codex weiter\.$/,
+      ),
     },
     lines: [
-      expect.stringMatching(/^system: „Hotels“ angehalten: Claude-Limit bis .+ läuft auf Codex weiter\.$/),
+      expect.stringMatching(
+        /^system: „Hotels“ angehalten: Claude-Limit, nächster Versuch .+ läuft auf Codex weiter\.$/,
+      ),
     ],
     run: { status: 'error', error: 'usage limit reached' },
   },
@@ -338,7 +342,7 @@ test('a run without quota and without activity is repeated at most twice, with t
   expect(prompts).toEqual([['in Wien'], ['in Wien'], ['in Wien']]);
   expect(scene.runs(id)).toEqual(Array(3).fill({ status: 'error', error: 'usage limit reached' }));
   expect(scene.store.steps(id).map(({ summary }) => summary)).toEqual([
-    expect.stringMatching(/^Claude-Limit bis .+ — läuft über Codex$/),
+    expect.stringMatching(/^Claude-Limit, nächster Versuch .+ — läuft über Codex$/),
     expect.stringMatching(/ — läuft über Grok$/),
   ]);
   expect(scene.ended).toEqual([`blocked ${id}`]);

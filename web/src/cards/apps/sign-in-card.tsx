@@ -92,7 +92,8 @@ export function SignInCard({ message, card }: MessageCardProps<'sign-in'>) {
         <div className="grid min-w-0 flex-1 content-center gap-1 text-pretty">
           <p className="text-head">
             {joinNames(agents) || 'Norvd'} {agents.length > 1 ? 'kommen' : 'kommt'} gerade nicht an {name}{' '}
-            heran. Melde dich neu an, dann geht es weiter.
+            heran. Melde dich neu an: Was du schon freigegeben hast, läuft dann weiter. Um alles andere bitte
+            danach noch einmal.
           </p>
           {card.reason && <p className="text-label wrap-anywhere text-text-3">{card.reason}</p>}
         </div>

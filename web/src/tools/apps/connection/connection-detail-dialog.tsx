@@ -152,11 +152,7 @@ function Footer({ connection, actions, onClose }: FooterProps) {
     <ClickGuard className="contents">
       <ConfirmButton
         title={`${name} entfernen?`}
-        text={
-          isOwner
-            ? 'Agenten verlieren den Zugriff. Die Secrets bleiben im Tresor.'
-            : 'Agenten verlieren den Zugriff. Deine Zugangsdaten dazu werden gelöscht.'
-        }
+        text={removalText(connection, isOwner)}
         confirmLabel="Entfernen"
         destructive
         onConfirm={remove}
@@ -191,6 +187,20 @@ function Footer({ connection, actions, onClose }: FooterProps) {
       </Button>
     </ClickGuard>
   );
+}
+
+/** Says what ends with a connection, and which smaller step may be enough. */
+function removalText({ userId, auth }: Connection, isOwner: boolean): string {
+  const isOAuth = auth === 'oauth';
+  const ownersAccess = isOAuth ? 'Die Anmeldung wird gelöscht.' : 'Die Secrets bleiben im Tresor.';
+  return [
+    userId === null ? 'Die Agenten aller im Team verlieren den Zugriff.' : 'Agenten verlieren den Zugriff.',
+    'Deine Regeln für die Werkzeuge gehen verloren, und Live-Seiten bekommen von hier keine neuen Daten mehr.',
+    isOwner ? ownersAccess : 'Deine Zugangsdaten dazu werden gelöscht.',
+    isOAuth && 'Ist nur die Anmeldung abgelaufen, melde dich hier neu an, statt die App zu entfernen.',
+  ]
+    .filter(Boolean)
+    .join(' ');
 }
 
 function testSummary(check: ConnectionCheck): string {

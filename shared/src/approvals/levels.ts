@@ -37,7 +37,7 @@ export const LEVEL_INFO: readonly LevelInfo[] = [
   },
 ];
 
-/** What agents of this level do without an approval, in one or two sentences. */
+/** Says in one or two sentences which actions agents of this level take without an approval. */
 export function levelRights(level: Level): string {
   return LEVEL_INFO.find(({ id }) => id === level)?.text ?? '';
 }

@@ -31,7 +31,7 @@ export function classifyConnector(server: string, name: string, input: unknown):
   const effect = nameEffect(name);
   const reachesPeople = effect === 'modify-external' && writesToPeople(name, recordsIn(input));
   return {
-    effect: reachesPeople ? 'communicate' : effect,
+    ...(reachesPeople ? { effect: 'communicate', isAlsoChange: true } : { effect }),
     title: callTitle(fields, `${call.app}: ${name}`),
     preview: fieldsPreview(input),
     ...doubtOfName(name, effect, true),

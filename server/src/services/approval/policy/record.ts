@@ -6,6 +6,10 @@ import type { ReadScope } from '#prompts/read-scope.ts';
 /** The result of classifying a tool call. */
 export interface Classification {
   effect: Effect;
+  /**
+   * The call also changes something in an app, such as a calendar when it invites people. Rules for changes hold, too.
+   */
+  isAlsoChange?: boolean;
   /** One sentence about what will happen. */
   title: string;
   preview: Preview;

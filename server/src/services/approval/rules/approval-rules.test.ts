@@ -100,6 +100,14 @@ test.each<[string, object, boolean]>([
   expect(verdict().ask !== null).toBe(asks);
 });
 
+test('rules for changes also hold for an appointment that invites people', () => {
+  const { rules, agent } = start();
+  const input = { attendees: ['a@firma.de'] };
+  const event = classifyConnector('Acme', 'create_event', input);
+  const rule = rules.create(OWNER_ID, { action: 'ask', effect: 'modify-external' });
+  expect(rules.verdict(OWNER_ID, agent.id, 'mcp__Acme__create_event', input, event).ask).toEqual(rule);
+});
+
 test('a new tab without a page and a shell command name no target, so only rules with their effect cover them', () => {
   const { rules, agent, open } = start();
   const none = { kind: 'none', targets: [], unreadable: false };

@@ -15,7 +15,7 @@ import {
   ruleClashes,
   ruleSentence,
 } from '@norv/shared/approvals/approval-rules';
-import { EFFECTS } from '@norv/shared/records/approval';
+import { EFFECTS, type Effect } from '@norv/shared/records/approval';
 import type { ApprovalRule } from '@norv/shared/records/rules';
 import { memoize } from '#base/async/memoize.ts';
 import { HttpError } from '#base/http-error.ts';
@@ -98,11 +98,15 @@ export class ApprovalRules {
     agentId: string,
     tool: string,
     input: unknown,
-    classification: Pick<Classification, 'effect' | 'preview'>,
+    classification: Pick<Classification, 'effect' | 'isAlsoChange' | 'preview'>,
   ): RuleVerdict {
-    const targets = actionTargets(tool, input, classification);
     const rules = this.#store.approvalRulesOf(person);
-    const { ask, trust } = evaluate(rules, agentId, classification.effect, targets);
+    const judge = (effect: Effect) => {
+      const targets = actionTargets(tool, input, { ...classification, effect });
+      return { targets, ...evaluate(rules, agentId, effect, targets) };
+    };
+    const { targets, trust, ...own } = judge(classification.effect);
+    const ask = own.ask ?? (classification.isAlsoChange ? judge('modify-external').ask : null);
     return {
       ask: ask && this.#show(ask),
       trust: trust && { ...trust, rules: this.#shown(trust.rules) },

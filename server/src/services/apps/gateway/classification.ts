@@ -53,6 +53,7 @@ export function classifyCall(tool: VisibleTool, input: unknown, subject = input)
   const unitOf = (argument: string) => amountUnit(schema(), argument);
   return {
     effect,
+    ...(effect !== judged && { isAlsoChange: true }),
     app,
     title: callTitle(subject, `${sender}: ${cut(tool.title || name, TOOL_TITLE_MAX)}`, unitOf),
     preview: fieldsPreview(input, unitOf),

@@ -90,13 +90,10 @@ async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Me
       : { kind: 'pause', pause: budgetPause(engine, chatId) };
   }
 
-  const { next, reason, askOwner, failed } = await moderate(
-    engine,
-    chatId,
-    last,
-    () => isCurrent(engine, chatId, live),
-    live.external !== null,
-  );
+  const isNeeded = () => isCurrent(engine, chatId, live);
+  const { next, reason, askOwner, failed } =
+    live.moderation ?? (await moderate(engine, chatId, last, isNeeded, live.external !== null));
+  live.moderation = null;
   if (askOwner && last.author === 'agent' && last.agentId && !live.askWaived) {
     return { kind: 'question', message: last, agentId: last.agentId };
   }

@@ -159,10 +159,23 @@ describe('people who write to each other', () => {
     expect(store.chat(chatId)?.group).toMatchObject({ status: 'waiting', waitingFor: [people.Tom] });
     engine.groups.init();
     expect(store.chat(chatId)?.notices).toBeUndefined();
-    picks.push({ next: ['Emil'] }, { next: ['Emil'] });
+    picks.push({ next: ['Emil'] });
     write('Er kommt um drei', 'Mia');
     await whenIdle(engine);
     expect(said().at(-1)).toMatch(/^Emil: /);
+  });
+
+  it('do not hide the answer that one of them gives in the same message', async () => {
+    const answers = ['Tom, wann kommst du?', 'Danke'];
+    const { engine, write, picks, said } = roundScene(() => answers.shift() ?? '', {
+      people: ['Tom', 'Mia'],
+    });
+    write('@Paula los');
+    await whenIdle(engine);
+    picks.push({ next: ['Paula'] });
+    write('Um drei. @Mia kommst du mit?', 'Tom');
+    await whenIdle(engine);
+    expect(said().at(-1)).toBe('Paula: Danke');
   });
 
   it('leave a pause with its card and its plan', async () => {

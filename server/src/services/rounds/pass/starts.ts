@@ -3,6 +3,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { truncate } from '@norv/shared/text';
 import { inertLine } from '#prompts/result-block.ts';
 import { handedOn, joinFlags } from '#services/tasks/markers.ts';
@@ -12,13 +13,15 @@ import { agentName, humans, roundAgents } from '../people.ts';
 import type { GroupPostResult, RoundsEngine, RoundWakeOptions } from '../types.ts';
 import { revive } from './controls.ts';
 import { leadOrFallback, nobodyNote } from './decide.ts';
-import { moderate } from './moderator.ts';
+import { type Moderation, moderate } from './moderator.ts';
 import { budgetKey, resolvePauseCards, unmarkUntaken } from './rest.ts';
 import { type Live, newLive, schedule, type Turn } from './state.ts';
 import { mentionTurns, requestedTurns } from './turns.ts';
 
 const REPLACED = 'neue Nachricht';
 const TASK_TITLE_MAX = 60;
+
+type Beginning = Pick<Live, 'queue' | 'undecided' | 'moderation' | 'external' | 'flags'>;
 
 /**
  * Starts a pass in place of the current one. A running post may finish, but no longer affects the plan. Agents whom a
@@ -28,7 +31,7 @@ function begin(
   engine: RoundsEngine,
   chatId: string,
   startMessageId: string | null,
-  { external = null, flags = {}, ...plan }: Partial<Pick<Live, 'queue' | 'undecided' | 'external' | 'flags'>>,
+  { external = null, flags = {}, ...plan }: Partial<Beginning>,
 ): Live {
   const { store, groups } = engine;
   const { passes } = groups;
@@ -134,29 +137,41 @@ export function humanMessage(engine: RoundsEngine, { id: chatId }: Chat, { id: m
   }
   const message = markMentions(engine, messageId);
   const { text, userId, mentions = [] } = message;
-  const start = () => {
+  const start = (moderation: Moderation | null = null) => {
     resolvePauseCards(engine, chatId, 'answered');
     // An external post that waits for its share of the budget is given up.
     engine.externalBudget.forget(budgetKey(chatId));
-    const flags = { requestedBy: userId };
-    schedule(engine, chatId, begin(engine, chatId, messageId, { undecided: messageId, flags }));
+    const plan = { undecided: messageId, moderation, flags: { requestedBy: userId } };
+    schedule(engine, chatId, begin(engine, chatId, messageId, plan));
   };
+  const isForPeople = mentionedHumans(text, humans(engine, chatId), agents).length > 0;
+  const isAnswer = isAsked(engine, message);
   if (mentions.length > 0) start();
-  else if (mentionedHumans(text, humans(engine, chatId), agents).length > 0) unmarkUntaken(engine, messageId);
-  else if (isHeld(engine, chatId, userId)) startIfForAgents(engine, message, start);
+  else if (isForPeople && !isAnswer) unmarkUntaken(engine, messageId);
+  else if (isForPeople || (!isAnswer && isHeld(engine, chatId))) startIfForAgents(engine, message, start);
   else start();
 }
 
-/** Whether the round stays stopped, paused or waiting for somebody else while people write to each other. */
-function isHeld({ store, groups }: RoundsEngine, chatId: string, userId: string | undefined): boolean {
-  if (!store.sharedRound(chatId) || groups.passes.live.has(chatId)) return false;
+/** Whether the round waits for an answer of the message's author. A question without a name can be anyone's. */
+function isAsked({ store }: RoundsEngine, { chatId, userId }: Message): boolean {
   const { status, waitingFor = [] } = store.chat(chatId)?.group ?? {};
-  if (status === 'waiting') return !waitingFor.includes(userId ?? '');
-  return status === 'paused' || (groups.workMode(chatId) && store.lastCycle(chatId)?.status === 'stopped');
+  const author = userId ?? store.chatOwner(chatId) ?? OWNER_ID;
+  return status === 'waiting' && (waitingFor.length === 0 || waitingFor.includes(author));
+}
+
+/** Whether the round stays stopped, paused or waiting while people write to each other. */
+function isHeld({ store, groups }: RoundsEngine, chatId: string): boolean {
+  if (!store.sharedRound(chatId) || groups.passes.live.has(chatId)) return false;
+  const status = store.lastCycle(chatId)?.status;
+  return status === 'waiting' || status === 'paused' || (status === 'stopped' && groups.workMode(chatId));
 }
 
 /** Starts a pass if the moderator finds that the message is for an agent. Otherwise the round stays as it is. */
-function startIfForAgents(engine: RoundsEngine, message: Message, start: () => void): void {
+function startIfForAgents(
+  engine: RoundsEngine,
+  message: Message,
+  start: (moderation: Moderation) => void,
+): void {
   const { store, groups } = engine;
   const { id: messageId, chatId } = message;
   const held = store.lastCycle(chatId);
@@ -172,9 +187,10 @@ function startIfForAgents(engine: RoundsEngine, message: Message, start: () => v
   engine.enqueue(chatId, async () => {
     if (!isUnchanged()) return stay('');
     if (engine.norvRemaining() <= 0) return stay(engine.norvLimitNote(chatId));
-    const { next, failed, reason } = await moderate(engine, chatId, message, isUnchanged);
+    const moderation = await moderate(engine, chatId, message, isUnchanged);
     if (!isUnchanged()) return stay('');
-    return failed || next.length > 0 ? start() : stay(reason && nobodyNote(reason));
+    const { next, failed, reason } = moderation;
+    return failed || next.length > 0 ? start(moderation) : stay(reason && nobodyNote(reason));
   });
 }
 

@@ -10,6 +10,7 @@ import { attempt } from '#db/attempt.ts';
 import type { ExternalRun } from '#engine/types.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import type { GroupPostResult, RoundsEngine } from '../types.ts';
+import type { Moderation } from './moderator.ts';
 
 /** A planned post. */
 export interface Turn {
@@ -60,6 +61,8 @@ export interface Live extends Plan {
   spoken: string[];
   /** The message to which the next speakers answer. */
   lastMessageId: string | null;
+  /** The moderator's answer for the first decision, if it was asked before the pass began. */
+  moderation: Moderation | null;
   /** The agents that passed or failed on that message, and the errors of those that failed. */
   skipped: Set<string>;
   failed: Map<string, string>;
@@ -89,6 +92,7 @@ export function newLive(cycleId: string, values: Partial<Omit<Live, 'cycleId'>>)
     speaker: null,
     spoken: [],
     lastMessageId: null,
+    moderation: null,
     flags: {},
     skipped: new Set(),
     failed: new Map(),

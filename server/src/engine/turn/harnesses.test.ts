@@ -56,6 +56,16 @@ it.each<Harness>(['codex', 'grok'])(
   },
 );
 
+it('leaves the process that still has the account from before', async () => {
+  const { engine, ask, starts } = await chatWith('codex');
+  await ask('Hallo');
+  await ask('Und?');
+  expect(starts()).toHaveLength(1);
+  await engine.harness.signOut('codex');
+  expect(await ask('Noch da?')).toMatchObject({ status: 'done' });
+  expect(starts()).toHaveLength(2);
+});
+
 it('answers through the next harness in the same bubble if a quota is exhausted', async () => {
   const { engine, chat, ask } = await chatWith('claude');
   const answer = await ask('Hallo\n---\n#fail quota claude\n#fail quota codex\n#say Ich bin da.');

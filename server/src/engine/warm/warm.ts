@@ -107,7 +107,7 @@ function restartKey(
 ): string {
   return JSON.stringify([
     runtime.name,
-    agent.harness === 'claude' ? tokenVersion(engine) : engine.harness.apiKeyVersion(agent.harness),
+    agent.harness === 'claude' ? tokenVersion(engine) : engine.harness.loginVersion(agent.harness),
     modelOf(engine, agent),
     allowed,
     gate !== null,

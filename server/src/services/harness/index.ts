@@ -72,6 +72,8 @@ export class HarnessService {
   #triedAt = 0;
   #runningCheck: Promise<void> | null = null;
   readonly #signIns = new Map<ContainerHarness, SignIn>();
+  /** Counts how often an account was signed in or out since the start. */
+  readonly #accountChanges = new Map<ContainerHarness, number>();
 
   constructor(engine: HarnessEngine) {
     this.#engine = engine;
@@ -123,9 +125,10 @@ export class HarnessService {
     return harness !== 'claude' && this.#engine.vault.systemSet(target(harness), keyName(harness));
   }
 
-  /** A value that changes whenever the stored key changes; null without a key. */
-  apiKeyVersion(harness: Harness): string | null {
-    return harness === 'claude' ? null : this.#engine.vault.systemVersion(target(harness), keyName(harness));
+  /** A value that changes whenever the stored key changes, or an account is signed in or out. */
+  loginVersion(harness: ContainerHarness): string {
+    const key = this.#engine.vault.systemVersion(target(harness), keyName(harness));
+    return `${key} ${this.#accountChanges.get(harness) ?? 0}`;
   }
 
   /** Stores the API key; null or a blank text removes it. */
@@ -197,6 +200,7 @@ export class HarnessService {
         console.warn(`[norvd] ${HARNESSES[harness].name} abmelden: ${errorText(error)}`);
       }
     }
+    this.#noteAccountChange(harness);
     // A check that is already running may have seen the removed login, so wait for it and then check again.
     await this.#runningCheck;
     return this.status(true);
@@ -206,8 +210,15 @@ export class HarnessService {
     if (!(await signIn.ended)) return;
     await this.#runningCheck;
     await this.#checkContainers();
-    if (signIn.state.status === 'done') this.#engine.harnessOrder.clear(harness);
+    if (signIn.state.status === 'done') {
+      this.#noteAccountChange(harness);
+      this.#engine.harnessOrder.clear(harness);
+    }
     this.#engine.emit({ type: 'harness.updated' });
+  }
+
+  #noteAccountChange(harness: ContainerHarness): void {
+    this.#accountChanges.set(harness, (this.#accountChanges.get(harness) ?? 0) + 1);
   }
 
   // The check in a container

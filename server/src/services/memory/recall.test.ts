@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Card } from '@norv/shared/records/cards';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
-import { testAgent } from '#db/store/testing.ts';
+import { testAgent, testRound } from '#db/store/testing.ts';
 import { generateGoldset, measureMemory } from './goldset.ts';
 import { memoryStatus } from './status.ts';
 import { memoryScene } from './testing.ts';
@@ -46,6 +46,18 @@ test('the block holds each relevant chunk once per session, and no text can clos
   }
   store.writeSetting(`recalled:${chat.id}`, '{broken');
   expect(memory.applied(chat.id, 'session-1').size).toBe(0);
+});
+
+test('a long message in a round takes no place from the memories for its answer', async () => {
+  const { memory, store, agent, fact } = withAda();
+  const round = store.chat(testRound(store, OWNER_ID, [], [agent.id]))!;
+  const facts = ['heißt Farbwerk', 'liefert freitags', 'gibt 3 % Skonto', 'gehört Herrn Kolb'];
+  for (const text of facts) fact(`Die Druckerei ${text}.`, { userId: round.id });
+  const wishes = Array.from({ length: 300 }, (_, i) => `Die Druckerei macht Karte${i} für Gast${i}.`);
+  const asked = wishes.join(' ');
+  memory.indexPass(round, null, store.addMessage({ chatId: round.id, author: 'human', text: asked }));
+  const block = await memory.block(asked, memory.scopeFor(agent.id, round));
+  expect(block?.used).toHaveLength(facts.length);
 });
 
 test('the recall tool finds parts of words, and explains why a search is impossible', async () => {

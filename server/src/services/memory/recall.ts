@@ -66,18 +66,17 @@ export async function recallBlock(
       budget: BLOCK_TOKENS,
       relevantOnly: true,
       count: true,
-      exclude: alreadyApplied,
+      // The conversation contains the messages of this chat anyway, and the one that is being answered would be the best
+      // hit in a round.
+      exclude: ({ id, sourceType, chatId }) =>
+        alreadyApplied.has(id) || (sourceType === 'message' && chatId === scope.chatId),
     });
   } catch (error) {
     console.warn('[norvd] Gedächtnis: Suche', errorText(error));
     return null;
   }
-  // Leave out messages of this chat, which the conversation contains anyway, and lessons, which have their own block in
-  // the prompt.
-  const used = hits.filter(
-    ({ sourceType, chatId, memoryEntry }) =>
-      !(sourceType === 'message' && chatId === scope.chatId) && memoryEntry?.kind !== 'lesson',
-  );
+  // Lessons have their own block in the prompt.
+  const used = hits.filter(({ memoryEntry }) => memoryEntry?.kind !== 'lesson');
   if (used.length === 0) return null;
   return {
     text: [OPENING, ...used.map((hit) => blockLine(hit, question)), CLOSING].join('\n'),

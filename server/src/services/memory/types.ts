@@ -113,8 +113,8 @@ export interface SearchOptions extends ChunkFilter {
    * The most tokens that the texts of all hits may have. With a budget, the hits have whole texts instead of excerpts.
    */
   budget?: number;
-  /** Chunks to leave out. */
-  exclude?: ReadonlySet<string>;
+  /** Whether to leave a chunk out. */
+  exclude?: (chunk: ChunkMeta) => boolean;
   mode?: 'hybrid' | 'vector' | 'keyword';
   /** Counts as a use of the facts that were found, which may propose them for a memory file. */
   count?: boolean;

@@ -16,7 +16,7 @@ const LIMIT_FALLBACK_MS = 60 * MINUTE_MS;
 const LONGEST_MS = 8 * 24 * 60 * MINUTE_MS;
 
 export interface ExhaustedQuota {
-  /** When the harness is tried again, in milliseconds since 1970. */
+  /** The time at which the harness is tried again, in milliseconds since 1970. */
   until: number;
   /** Whether the harness named no time, so that the quota may be exhausted for longer. */
   isEstimate: boolean;

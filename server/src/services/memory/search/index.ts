@@ -132,7 +132,7 @@ export class Search {
 
   #filter(options: SearchOptions): (chunk: ChunkMeta) => boolean {
     const allowed = chunkFilter(this.#engine, options);
-    return (chunk) => !options.exclude?.has(chunk.id) && allowed(chunk);
+    return (chunk) => !options.exclude?.(chunk) && allowed(chunk);
   }
 
   #bestByWords(

@@ -8,6 +8,7 @@ import {
   monthKey,
   monthOf,
   redactSignatures,
+  restoreSignatures,
   setDayCount,
 } from './core.ts';
 import type { Store } from './index.ts';
@@ -111,6 +112,13 @@ describe('signatures', () => {
     ['a plain hash', SIGNATURE],
   ])('keeps those of other services: %s', (_case, text) => {
     expect(redactSignatures(text, own)).toBe(text);
+  });
+
+  test('returns them to thousands of links at once', () => {
+    const signatures = Array.from({ length: 8000 }, (_, nr) => nr.toString(16).padStart(64, '0'));
+    const text = signatures.map((one, nr) => `https://x/${nr}?X-Amz-Signature=${one}`).join('\n');
+    const redacted = redactSignatures(text, () => true);
+    expect(restoreSignatures([`Neu: ${redacted}`], [text])).toEqual([`Neu: ${text}`]);
   });
 });
 

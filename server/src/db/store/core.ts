@@ -48,6 +48,7 @@ export function devicePath(row: { device_id: string | null; path: string }): str
 const SIGNATURE_NAME = 'X-Amz-Signature(?:=|%3D|%253D|\\\\+u003d)';
 const SIGNATURE = new RegExp(`(${SIGNATURE_NAME})([0-9a-f]{64})(?![0-9a-f])`, 'gi');
 const REDACTED_SIGNATURE = new RegExp(`${SIGNATURE_NAME}…`, 'i');
+const SIGNATURE_OR_GAP = new RegExp(`(${SIGNATURE_NAME})([0-9a-f]{64}(?![0-9a-f])|…)`, 'gi');
 
 /** Removes from signed URLs those signatures that `own` recognises. Signatures of other services stay. */
 export function redactSignatures(text: string, own: (signature: string) => boolean): string {
@@ -61,24 +62,27 @@ export function redactSignatures(text: string, own: (signature: string) => boole
  * person has changed stays invalid.
  */
 export function restoreSignatures(value: unknown, original: unknown): unknown {
-  const links = new Map<string, string>();
-  mapTexts(original, (text) => {
-    // Splitting first keeps the search linear in long texts.
-    for (const word of text.split(/[\s"'<>()[\]]+/)) {
-      let start = 0;
-      for (const { 0: found, 1: name = '', index } of word.matchAll(SIGNATURE)) {
-        const end = index + found.length;
-        links.set(`${word.slice(start, index)}${name}…`, word.slice(start, end));
-        start = end;
-      }
-    }
-    return text;
+  const signatures = new Map<string, string>();
+  changeSignatures(original, (link, signature) => {
+    signatures.set(link, signature);
+    return signature;
   });
-  return mapTexts(value, (text) =>
-    hasRedactedSignature(text)
-      ? [...links].reduce((restored, [redacted, link]) => restored.replaceAll(redacted, () => link), text)
-      : text,
+  return changeSignatures(value, (link, signature) =>
+    signature === '…' ? (signatures.get(link) ?? signature) : signature,
   );
+}
+
+/** Changes the signatures in the texts of a JSON value. `link` is the link up to its signature. */
+function changeSignatures(value: unknown, change: (link: string, signature: string) => string): unknown {
+  return mapTexts(value, (text) => {
+    let start = 0;
+    return text.replace(SIGNATURE_OR_GAP, (found, name: string, signature: string, index: number) => {
+      const before = text.slice(start, index);
+      start = index + found.length;
+      const link = before.slice(Math.max(0, before.lastIndexOf('http'))) + name;
+      return name + change(link, signature);
+    });
+  });
 }
 
 export function hasRedactedSignature(text: string): boolean {

@@ -29,7 +29,7 @@ export interface AskedCall {
 
 export interface FoundApproval {
   approval: ApprovalRow;
-  /** The call is the approved version itself, so its own input can run. Otherwise the approved version has to replace it. */
+  /** The call is the approved version itself, so its own input can run. Otherwise the approved version replaces it. */
   isApprovedVersion: boolean;
 }
 
@@ -123,8 +123,8 @@ function approvalsAt(
 }
 
 /**
- * The approvals of a task end with the task or after three days, and one in a chat is valid as long as it has its entry in
- * the queue. A payment ends after a day, even if the machine has slept in the middle of the turn that was told of it.
+ * The approvals of a task end with the task or after three days, and one in a chat is valid as long as it has its entry
+ * in the queue. A payment ends after a day, even if the machine has slept in the middle of the turn that was told of it.
  */
 export function isInTime(engine: ApprovalsEngine, place: CallPlace, approval: ApprovalRow): boolean {
   if (isOldPayment(engine, approval)) return false;

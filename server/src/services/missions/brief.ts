@@ -28,8 +28,8 @@ interface EarlierWork {
 }
 
 /**
- * The description of the step's task: the order, its place in the mission, the results that it builds on, and the work of
- * the attempts that it replaces.
+ * The description of the step's task: the order, its place in the mission, the results that it builds on, and the work
+ * of the attempts that it replaces.
  */
 export function briefFor(engine: BriefEngine, mission: Mission, step: MissionStep): string {
   const { goal, criteria, assumptions, steps } = mission;

@@ -1,10 +1,10 @@
 /**
  * Rounds: chats of several people and agents, and direct messages of two people.
  *
- * A person's message, a topic, a wake-up, a finished task or a new goal starts a pass (`pass/`). Only one agent speaks at a time:
- * the one that was mentioned, or else the one that the moderator picks. After each post, the same rules choose the
- * next speaker, until the round rests, waits for a person, or pauses at a limit. Each post is a job in the chat's
- * queue. Its prompt contains the messages that are new to the agent (`post/`), and it has additional tools
+ * A person's message, a topic, a wake-up, a finished task or a new goal starts a pass (`pass/`). Only one agent speaks
+ * at a time: the one that was mentioned, or else the one that the moderator picks. After each post, the same rules
+ * choose the next speaker, until the round rests, waits for a person, or pauses at a limit. Each post is a job in the
+ * chat's queue. Its prompt contains the messages that are new to the agent (`post/`), and it has additional tools
  * (`tools.ts`). In a work round, the lead continues without people (`work.ts`). A long round is summarised whenever
  * it rests (`running-summary.ts`).
  *

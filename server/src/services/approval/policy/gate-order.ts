@@ -94,9 +94,9 @@ export interface ApprovedVersion {
 }
 
 /**
- * The input with which an approved call runs. The stored input lacks secrets and link signatures. If the person has not
- * edited it and this is still the same call (`sameCall`), the call's own input is used instead. Otherwise the links that
- * the call still has get their signatures back.
+ * The input with which an approved call runs. The stored input lacks secrets and link signatures. If the person has
+ * not edited it and this is still the same call (`sameCall`), the call's own input is used instead. Otherwise the
+ * links that the call still has get their signatures back.
  */
 export function versionToRun(
   call: { tool: string; input: unknown; runDir?: string },

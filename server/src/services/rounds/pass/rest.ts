@@ -166,8 +166,8 @@ export function unmarkUntaken({ store }: Pick<RoundsEngine, 'store'>, messageId:
 /**
  * Ends the passes that were running when the daemon last stopped: a conversation rests, and a work round pauses with
  * a card. People are told if nobody has answered the message that started the pass, or if its pass had not begun. Call
- * at start-up. Returns the plans with which conversations have to continue, by chat: a person has mentioned these agents,
- * and they have not begun.
+ * at start-up. Returns the plans with which conversations have to continue, by chat: a person has mentioned these
+ * agents, and they have not begun.
  */
 export function settleInterrupted(engine: RoundsEngine): Map<string, KeptPlan> {
   const { store, groups } = engine;

@@ -123,8 +123,8 @@ async function runPost(
 }
 
 /**
- * Drops the stored session if another harness created it. The agent then reads the round's history again. After a session
- * that was given up, it gets only an excerpt, because the vendor would refuse the same message or picture again.
+ * Drops the stored session if another harness created it. The agent then reads the round's history again. After a
+ * session that was given up, it gets only an excerpt, because the vendor would refuse the same message or picture again.
  */
 function dropForeignSession(engine: RoundsEngine, chatId: string, agent: Agent): void {
   const { store } = engine;
@@ -252,8 +252,8 @@ function goOn(
     live.lastMessageId = message.id;
     live.flags = joinFlags(live.flags, flags);
   }
-  // An agent that could not begin has no message that says so. One line is enough until somebody speaks again, and a work
-  // round whose lead fails gets a card.
+  // An agent that could not begin has no message that says so. One line is enough until somebody speaks again, and a
+  // work round whose lead fails gets a card.
   const isMissing = !result.messageId && !turn.drive && live.failed.size === 0;
   take(engine, chatId, live, turn, move, mentions, isMissing);
 }

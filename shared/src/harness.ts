@@ -134,6 +134,8 @@ export interface HarnessStatus {
   version: string | null;
   /** The kind of sign-in, or null if the harness isn't signed in. */
   login: 'subscription' | 'api-key' | null;
+  /** Whether an API key is stored, also beside an account. Missing for Claude. */
+  hasApiKey?: boolean;
   /** Whether a run can start now. */
   ready: boolean;
   /** A sentence about what is missing. */

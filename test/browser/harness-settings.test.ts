@@ -1,4 +1,4 @@
-import type { HarnessOrderState } from '@norv/shared/harness';
+import type { HarnessOrderState, HarnessStatus } from '@norv/shared/harness';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { AppState, User } from '@norv/shared/records/state';
@@ -40,6 +40,28 @@ test('the owner orders the harnesses by keyboard, switches them off and stores a
   await key.press('Enter');
   await page.getByText('Grok-API-Key liegt verschlüsselt im Tresor').waitFor();
   await follower.getByText('Angemeldet mit API-Key').waitFor();
+});
+
+test('beside an account, the owner can store an API key for a lent computer', async () => {
+  const daemon = await startWithPage();
+  const page = await openPage(daemon.url);
+  // Without Docker, no account can be signed in here.
+  await page.route(/\/api\/harness(\/codex\/api-key|\?.*)?$/, async (route) => {
+    const response = await route.fetch();
+    const states = (await response.json()) as HarnessStatus[];
+    const json = states.map((state) => (state.id === 'codex' ? { ...state, login: 'subscription' } : state));
+    await route.fulfill({ response, json });
+  });
+  await page.route(/\/api\/nodes$/, (route) =>
+    route.fulfill({ json: [{ deviceId: 'dev_mac', name: 'Mac' }] }),
+  );
+  const dialog = await openSettings(page, 'Modelle & Anmeldung');
+  await dialog.getByText('Angemeldet mit OpenAI-Konto').waitFor();
+  const key = dialog.getByRole('textbox', { name: 'Codex-API-Key' });
+  await key.fill('sk-0123456789abcdef');
+  await key.press('Enter');
+  await dialog.getByRole('button', { name: 'API-Key entfernen' }).click();
+  await key.waitFor();
 });
 
 test('the states are loaded again when the page opens, and after the daemon was away', async () => {

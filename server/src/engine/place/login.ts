@@ -65,7 +65,11 @@ export type ComputerLogin = { lease: LlmLeaseInfo } | { env: Login };
 export function computerLogin(
   engine: Pick<Engine, 'vault' | 'daemonOptions' | 'harness' | 'runtime'>,
   key: string,
-  { harness, ...run }: Pick<LlmLeaseInfo, 'baseUrl' | 'userId'> & { agentId: string; harness: Harness },
+  {
+    harness,
+    isOnNode,
+    ...run
+  }: Pick<LlmLeaseInfo, 'baseUrl' | 'userId'> & { agentId: string; harness: Harness; isOnNode: boolean },
 ): ComputerLogin {
   if (usesMainRuntime(engine, harness)) {
     const lease = llmLease(engine, run);
@@ -74,7 +78,7 @@ export function computerLogin(
   if (!ownerKey(key)) {
     throw new ComputerRefusedError(`${HARNESSES[harness].name} arbeitet bisher nur für den Besitzer.`);
   }
-  return { env: engine.harness.loginEnv(harness, run.agentId) };
+  return { env: engine.harness.loginEnv(harness, { agentId: run.agentId, isOnNode }) };
 }
 
 /** The login that the model proxy adds to a run's requests. Null if the daemon knows no login. */

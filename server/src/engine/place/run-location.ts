@@ -131,7 +131,7 @@ function container(
   const onNode = computer.norvUrlFor(key);
   const norvUrl = onNode ?? daemonOptions.containerUrl ?? daemonOptions.selfUrl;
   const login = computerLogin(engine, key, {
-    ...{ agentId: agent.id, harness: agent.harness },
+    ...{ agentId: agent.id, harness: agent.harness, isOnNode: onNode !== null },
     ...{ baseUrl: norvUrl, userId: leasePerson(engine, key) },
   });
   if ('lease' in login) {

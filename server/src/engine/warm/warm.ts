@@ -156,10 +156,16 @@ export async function spawnWarm(
 ): Promise<SpawnedWarm | null> {
   if (!runtime.warm) return null;
   // `codex app-server` ignores CODEX_API_KEY, so only a cold run can use a stored key.
-  if (runtime.name === 'codex-cli' && engine.harness.apiKeySet('codex')) return null;
+  const usesKey = (isOnNode: boolean) =>
+    runtime.name === 'codex-cli' && engine.harness.usesApiKey('codex', isOnNode);
+  if (usesKey(false)) return null;
   const { store } = engine;
   const { startOptions, ...equipment } = await equip(engine, agent, chat, built, null);
   const { release } = equipment;
+  if (usesKey(equipment.machine !== null)) {
+    release();
+    return null;
+  }
   try {
     const project = engine.projects.context(chat.projectId, store.principalOf(chat.id));
     const system = chatSystem(engine, agent, chat, store.principalOf(chat.id), project, null, built.gate);

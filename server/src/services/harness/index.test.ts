@@ -159,15 +159,27 @@ describe('an API key', () => {
     expect(() => harness.setApiKey('claude', 'sk-ant-1')).toThrow(expect.objectContaining({ status: 400 }));
     harness.setApiKey('grok', ' xai-123456 ');
     expect(vault.perKey('XAI_API_KEY')).toMatchObject({ name: 'Grok-API-Key' });
-    expect(harness.loginEnv('grok', 'agt_a')).toEqual({ XAI_API_KEY: 'xai-123456' });
+    expect(harness.loginEnv('grok', { agentId: 'agt_a', isOnNode: false })).toEqual({
+      XAI_API_KEY: 'xai-123456',
+    });
     expect(vault.accesses(null)).toMatchObject([
       { consumerId: 'grok-login', agentId: 'agt_a', result: 'ok' },
     ]);
-    expect(harness.loginEnv('codex', null)).toEqual({});
-    expect(harness.loginEnv('claude', null)).toEqual({});
+    expect(harness.loginEnv('codex', { agentId: null, isOnNode: false })).toEqual({});
+    expect(harness.loginEnv('claude', { agentId: null, isOnNode: false })).toEqual({});
     harness.setApiKey('grok', '  ');
     expect(harness.apiKeySet('grok')).toBe(false);
     expect(vault.perKey('XAI_API_KEY')).toBeNull();
+  });
+
+  it('beside an account is for nodes only, because this machine has the account', async () => {
+    const { harness } = testEngine({ with: { computer: computersFinding(...SIGNED_IN) } }).engine;
+    harness.setApiKey('codex', 'sk-123456');
+    expect((await harness.status(true))[1]).toMatchObject({ login: 'subscription', hasApiKey: true });
+    expect(harness.loginEnv('codex', { agentId: 'agt_a', isOnNode: false })).toEqual({});
+    expect(harness.loginEnv('codex', { agentId: 'agt_a', isOnNode: true })).toEqual({
+      CODEX_API_KEY: 'sk-123456',
+    });
   });
 });
 

@@ -146,11 +146,22 @@ export class HarnessService {
   }
 
   /**
-   * The environment variables with which the harness signs in inside a container. Empty without an API key, because
-   * the harness then uses the login that is stored there. `agentId` is null for a helper run.
+   * Whether runs sign in with the stored API key. An account goes before it, because each token of the key costs money,
+   * but the account exists only on this machine.
    */
-  loginEnv(harness: Harness, agentId: string | null): Record<string, string> {
-    if (harness === 'claude') return {};
+  usesApiKey(harness: ContainerHarness, isOnNode: boolean): boolean {
+    return this.apiKeySet(harness) && (isOnNode || !this.#results?.[harness].subscription);
+  }
+
+  /**
+   * The environment variables with which the harness signs in inside a container. Empty if it uses the account, whose
+   * login is stored there. `agentId` is null for a helper run.
+   */
+  loginEnv(
+    harness: Harness,
+    { agentId, isOnNode }: { agentId: string | null; isOnNode: boolean },
+  ): Record<string, string> {
+    if (harness === 'claude' || !this.usesApiKey(harness, isOnNode)) return {};
     const key = this.#engine.vault.systemResolve(target(harness), keyName(harness), { agentId });
     return key ? { [keyName(harness)]: key } : {};
   }
@@ -288,6 +299,7 @@ export class HarnessService {
       installed,
       version: known?.version ?? null,
       login,
+      hasApiKey: this.apiKeySet(harness),
       ready: hint === null,
       hint,
       ...(this.#isChecking && { isChecking: true }),

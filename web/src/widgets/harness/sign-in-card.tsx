@@ -4,6 +4,7 @@ import type { ReactNode } from 'react';
 import { api } from '../../client/api/index.ts';
 import { loadHarness } from '../../client/loading/loaders.ts';
 import { usePoll } from '../../client/loading/polling.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { useIsOwner } from '../../client/selectors.ts';
 import { getAppState } from '../../client/store.ts';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
@@ -39,7 +40,14 @@ export function HarnessSignInCard({ harness, className }: HarnessSignInCardProps
   });
 
   if (!state) return <Skeleton className={cx('h-16', className)} />;
-  if (state.login) return <SignedIn state={state} className={className} />;
+  if (state.login) {
+    return (
+      <div className={cx('grid gap-3', className)}>
+        <SignedIn state={state} />
+        {isOwner && state.login === 'subscription' && <KeyForNodes harness={harness} state={state} />}
+      </div>
+    );
+  }
   if (!isOwner) {
     return (
       <p className={cx('text-text-2', className)}>
@@ -50,14 +58,14 @@ export function HarnessSignInCard({ harness, className }: HarnessSignInCardProps
   return <SignIn harness={harness} state={state} className={className} />;
 }
 
-function SignedIn({ state, className }: { state: HarnessStatus; className: string | undefined }) {
+function SignedIn({ state }: { state: HarnessStatus }) {
   const isOwner = useIsOwner();
   const actions = useActions();
   const { name, provider } = HARNESSES[state.id];
   const signOut = () => actions.run('out', async () => showHarnessAnswer(await api.signOutHarness(state.id)));
 
   return (
-    <div className={cx('ui-row items-center gap-x-3 gap-y-2', className)}>
+    <div className="ui-row items-center gap-x-3 gap-y-2">
       <div className="ui-row-field flex items-center gap-3">
         <CheckIcon aria-hidden className="flex-none text-done" />
         <p className="min-w-0">
@@ -78,6 +86,46 @@ function SignedIn({ state, className }: { state: HarnessStatus; className: strin
             Abmelden
           </Button>
         </ConfirmButton>
+      )}
+    </div>
+  );
+}
+
+/** The API key for agents on a lent computer, which the account does not reach. Hidden while there is neither. */
+function KeyForNodes({ harness, state }: SignInProps) {
+  const actions = useActions();
+  const nodes = useLoaded('nodes', api.nodes);
+  const { name, login } = HARNESSES[harness];
+  if (!state.hasApiKey && !nodes.data?.length) return null;
+  const save = (key: string) =>
+    actions.run('key', async () => showHarnessAnswer(await api.harnessApiKey(harness, key)));
+
+  return (
+    <div className="grid gap-2">
+      <p className="text-pretty text-text-3">
+        {state.hasApiKey
+          ? `Für Agenten, die auf deinem Mac arbeiten, ist ein API-Key gespeichert. Sonst arbeitet ${name} mit dem Konto.`
+          : `Auf deinem Mac gilt das Konto nicht. Agenten, die dort arbeiten, brauchen einen API-Key, der pro Token abgerechnet wird. Sonst arbeitet ${name} weiter mit dem Konto.`}
+      </p>
+      {state.hasApiKey ? (
+        <Button
+          size="sm"
+          className="justify-self-start"
+          {...actions.button('key')}
+          onClick={() => void save('')}
+        >
+          API-Key entfernen
+        </Button>
+      ) : (
+        <>
+          <KeyForm
+            label={`${name}-API-Key`}
+            placeholder={login.apiKeyName}
+            {...actions.button('key')}
+            onSave={save}
+          />
+          {harness === 'codex' && <OpenAiKeyUses />}
+        </>
       )}
     </div>
   );

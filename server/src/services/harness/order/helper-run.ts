@@ -212,7 +212,10 @@ async function helperPlace(
   try {
     return {
       folder,
-      execution: computer.oneTimeExecution(folder, engine.harness.loginEnv(harness, null)),
+      execution: computer.oneTimeExecution(
+        folder,
+        engine.harness.loginEnv(harness, { agentId: null, isOnNode: false }),
+      ),
       free,
     };
   } catch (error) {

@@ -66,8 +66,8 @@ export async function recallBlock(
       budget: BLOCK_TOKENS,
       relevantOnly: true,
       count: true,
-      // The conversation contains the messages of this chat anyway, and the one that is being answered would be the best
-      // hit in a round.
+      // The conversation contains the messages of this chat anyway. In a round, the one that is being answered would be
+      // the best hit.
       exclude: ({ id, sourceType, chatId }) =>
         alreadyApplied.has(id) || (sourceType === 'message' && chatId === scope.chatId),
     });

@@ -62,8 +62,8 @@ export interface AttachmentQueue {
   listRef: { readonly current: readonly QueueItem[] };
 }
 
-// The queues live outside the views because uploads continue while the person is in another chat. They are stored like the
-// unsent texts.
+// The queues live outside the views because uploads continue while the person is in another chat. They are stored like
+// the unsent texts.
 const queues = sharedMap<readonly QueueItem[]>(emptyList);
 const stored = unsentValues('files');
 

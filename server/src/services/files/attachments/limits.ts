@@ -9,7 +9,7 @@ export const TEXT_INLINE_MAX = 60_000;
 export const IMAGE_INLINE_MAX = 3_700_000;
 
 /**
- * The most bytes of pictures and PDFs together that are passed to the model in one prompt. The model's interface accepts
- * 32 MB with the whole conversation, and base64 adds a third.
+ * The most bytes of pictures and PDFs together that are passed to the model in one prompt. The model's interface
+ * accepts 32 MB with the whole conversation, and base64 adds a third.
  */
 export const INLINE_TOTAL_MAX = 20 * 1024 * 1024;

@@ -49,7 +49,8 @@ function directMax(kind: Attachment['kind'], mime: string): number {
 
 /**
  * The text has the transcripts of voice memos, the content of text files and the extracted texts within the limit, and
- * the path of all other files. The content is escaped, so that it cannot end its element and look like the person's own words.
+ * the path of all other files. The content is escaped, so that it cannot end its element and look like the person's own
+ * words.
  */
 export function promptText(
   engine: Pick<Engine, 'store' | 'config'>,

@@ -81,8 +81,8 @@ export function withNote(result: McpResult, found: readonly FoundMedium[], note:
 }
 
 /**
- * Copies the media into the run's folder, also those that the person has seen before, and tells the agent what the person
- * sees and where the files lie.
+ * Copies the media into the run's folder, also those that the person has seen before, and tells the agent what the
+ * person sees and where the files lie.
  */
 export function copyAndDescribe(
   engine: MediaEngine,

@@ -6,9 +6,9 @@
  * in one transaction.
  *
  * Guarantees:
- * - The same content appears once per name and task, or once per name and chat outside tasks, until the daemon restarts.
- *   It appears again once the newest card of its name has another content, and when `show` is asked for it after a
- *   person's next message. A content counts as shown only when its record is stored.
+ * - The same content appears once per name and task, or once per name and chat outside tasks, until the daemon
+ *   restarts. It appears again once the newest card of its name has another content, and when `show` is asked for it
+ *   after a person's next message. A content counts as shown only when its record is stored.
  * - A file that an agent makes from an app's medium, such as a picture with a better name, appears only once, too.
  * - No message is created without an attachment or a note.
  * - Files are opened through `base/safe-fs`, and never shown from the run folder of somebody else's task.

@@ -13,8 +13,8 @@ import type { Archive } from './index.ts';
 import { artifactSource, taskSource, turnSource } from './sources.ts';
 
 /**
- * Archives a turn. A call may end after its chat was deleted, and is then not archived. In a round, a person's message is
- * archived by itself until an agent answers it, because people also write to each other there.
+ * Archives a turn. A call may end after its chat was deleted, and is then not archived. In a round, a person's message
+ * is archived by itself until an agent answers it, because people also write to each other there.
  */
 export function indexPass(
   engine: MemoryEngine,
@@ -32,8 +32,10 @@ export function indexPass(
   const question = turn.question && memory.isPrivate(turn.question) ? null : turn.question;
   const source = turnSource(engine, memory, chat, question, answer);
   if (!source) return;
-  archive.write(source);
-  if (question?.author === 'human') archive.removeSource('message', question.id);
+  store.transaction(() => {
+    archive.write(source);
+    if (question?.author === 'human') archive.removeSource('message', question.id);
+  });
   const agent = answer.agentId && store.agent(answer.agentId);
   if (harvest && agent && question?.text.trim()) memory.harvest.pass(chat, agent, question, answer);
 }

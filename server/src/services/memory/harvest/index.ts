@@ -3,7 +3,8 @@
  *
  * The turns of an agent in a chat wait until the conversation has been quiet for a while, and are then read together. A
  * finished task is read at once. The runs (`run.ts`) are queued, so that a back-fill never starts dozens of harness
- * processes. The turns of a chat are stored until their run has ended, and the next start takes up what is left of them.
+ * processes. The turns of a chat are noted until their run has ended, and the next start takes up what is left of
+ * them.
  */
 
 import { errorText } from '@norv/shared/errors';

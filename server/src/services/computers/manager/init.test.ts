@@ -58,6 +58,10 @@ test('an image that could not be loaded is loaded some minutes later, without a 
   await vi.advanceTimersByTimeAsync(6 * 60_000);
   expect([manager.available, docker.count(/^pull/)]).toEqual([false, 2]);
   reconnect();
+  const download = docker.hold(/^pull/);
+  await vi.advanceTimersByTimeAsync(5 * 60_000);
+  await expect(manager.ensure('ada')).rejects.toThrow('Computer wird eingerichtet');
+  download.release();
   await vi.advanceTimersByTimeAsync(20 * 60_000);
   expect([manager.available, docker.count(/^pull/)]).toEqual([true, 3]);
 });

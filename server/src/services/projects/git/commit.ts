@@ -204,7 +204,7 @@ async function push(
   const access = await auth(git, project.id, config, remote);
   let branch: string;
   try {
-    branch = await pushTo(git, project.id, access, name, commit);
+    branch = await pushTo(git, project.id, access, record, commit);
   } finally {
     access.remove();
   }
@@ -223,14 +223,14 @@ async function push(
 }
 
 /**
- * Pushes a commit to a branch, or to a new one if somebody else has added commits there. Returns the name of the branch
- * that has the commit now.
+ * Pushes a commit to the task's branch, or to a new one if somebody else has added commits there. Returns the name of
+ * the branch that has the commit now.
  */
 async function pushTo(
   git: ProjectGit,
   projectId: string,
   access: GitAccess,
-  name: string,
+  { name, pushedSha }: NorvBranch,
   commit: string,
 ): Promise<string> {
   const clone = git.privateClone(projectId);
@@ -244,6 +244,8 @@ async function pushTo(
   } catch (error) {
     const [theirs] = (await askOrigin(access, name)).out.split('\t');
     if (!theirs || (await clone.isAncestor(theirs, commit))) throw error;
+    // The branch had this commit before, and somebody has worked on from there.
+    if (pushedSha === commit) return name;
     const taken = new Set(git.settings.load(projectId).branches.map((branch) => branch.name));
     const free = await freeBranchName(access, name, taken);
     if (!free) throw error;

@@ -388,6 +388,10 @@ test('a task goes on under another branch name after somebody else has added a c
   const theirs = host.git(REPO, 'commit-tree', `${name}^{tree}`, '-p', name, '-m', 'Review');
   host.git(REPO, 'update-ref', `refs/heads/${name}`, theirs);
 
+  // The next run has changed nothing.
+  expect(await projectGit.finishRun(ID, taskId)).toContain(`Branch ${name} (gepusht).`);
+  expect(projectGit.openBranches(ID)).toMatchObject([{ name, error: null }]);
+
   const next = `${name}-2`;
   expect(await work('second')).toContain(
     `Branch ${next} (gepusht), weil auf ${name} inzwischen andere Commits`,

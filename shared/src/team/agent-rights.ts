@@ -52,6 +52,14 @@ export function settingLock(
   return null;
 }
 
+/** Why a person may not delete an agent, or null if they may. Nobody else sees the private agent of a member. */
+export function deletionLock(
+  agent: Pick<Agent, 'visibility' | 'ownerUserId'>,
+  person: string,
+): string | null {
+  return isOwner(person) || agentOwner(agent) === person ? null : 'Agenten für alle löscht nur der Besitzer.';
+}
+
 /** Why a person may not accept the changes that a card proposes, or null if they may. */
 export function proposalLock(
   agent: Parameters<typeof settingLock>[0],

@@ -47,9 +47,19 @@ test('people can create and change only the agents that they may', async () => {
   });
   change.mockRestore();
 
-  expect((await mia.api('DELETE', `/api/agents/${mias.id}`)).status).toBe(403);
-  expect((await owner.api('DELETE', path)).body).toMatchObject({ ok: true });
-  expect([mias, shared].map(({ id }) => engine.store.archived(id))).toEqual([null, expect.any(String)]);
+  for (const [person, agent, status] of [
+    [mia, shared, 403],
+    [owner, mias, 404],
+    [mia, mias, 200],
+    [owner, shared, 200],
+  ] as const) {
+    const losses = await person.api('GET', `/api/agents/${agent.id}/losses`);
+    expect([losses.status, (await person.api('DELETE', `/api/agents/${agent.id}`)).status]).toEqual([
+      status,
+      status,
+    ]);
+    expect(engine.store.archived(agent.id) !== null).toBe(status === 200);
+  }
 });
 
 test("an agent's commitments are shown only to the people they were made to", async () => {

@@ -1,5 +1,6 @@
 import { fields } from '@norv/shared/json';
 import { MESSAGE_MAX } from '@norv/shared/limits';
+import { deletionLock } from '@norv/shared/team/agent-rights';
 import { HttpError } from '#base/http-error.ts';
 import { createAgent, updateAgent } from '#engine/agents/agents.ts';
 import { archiveAgent } from '#engine/agents/archive-agent.ts';
@@ -32,13 +33,19 @@ export function register(route: Route, engine: Engine): void {
     return store.agentFor(agent, user);
   });
 
+  const mayDelete = (agentId: string, user: string) => {
+    const agent = store.agent(agentId);
+    const lock = agent && deletionLock(agent, user);
+    if (lock) throw new HttpError(403, lock);
+  };
+
   route('DELETE', '/api/agents/:id', ({ params, user }) => {
-    ownerOnly(user);
+    mayDelete(params.id, user);
     return archiveAgent(engine, params.id, user);
   });
 
   route('GET', '/api/agents/:id/losses', ({ params, user }) => {
-    ownerOnly(user);
+    mayDelete(params.id, user);
     const ends = endingWithAgent(engine, params.id);
     return lossesFor(engine, { ends, pauses: pausingWithAgent(engine, params.id) }, user);
   });

@@ -1,7 +1,8 @@
 import type { Agent } from '@norv/shared/records/agent';
+import { deletionLock } from '@norv/shared/team/agent-rights';
 import { api } from '../../../client/api/index.ts';
 import { navigate, watchPage } from '../../../client/router.ts';
-import { useIsMultiUser, useIsOwner } from '../../../client/selectors.ts';
+import { useIsMultiUser, useIsOwner, useMyUserId } from '../../../client/selectors.ts';
 import { emptyMap, useAppStore } from '../../../client/store.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Trash2Icon } from '../../../ui/icons.ts';
@@ -12,7 +13,9 @@ import { SectionCard } from '../../../widgets/page.tsx';
 import { WhatEnds } from '../../../widgets/what-ends.tsx';
 
 /** Archives the agent. Its folder moves to the archive and can be restored from there. */
-export function DeleteAgentCard({ agent: { id, name, visibility } }: { agent: Agent }) {
+export function DeleteAgentCard({ agent }: { agent: Agent }) {
+  const { id, name, visibility } = agent;
+  const lock = deletionLock(agent, useMyUserId());
   const isOwner = useIsOwner();
   const isShared = useIsMultiUser() && visibility !== 'private';
   const hasLivePages = useAppStore(({ liveArtifacts }) =>
@@ -27,20 +30,26 @@ export function DeleteAgentCard({ agent: { id, name, visibility } }: { agent: Ag
       ({ archive } = await api.deleteAgent(id));
     });
     if (!isDone) return;
-    toast.success(`${name} gelöscht`, { description: `Archiviert unter ${archive}` });
+    toast.success(`${name} gelöscht`, { ...(isOwner && { description: `Archiviert unter ${archive}` }) });
     if (stayed()) navigate({ section: 'agents' });
   }
 
   return (
     <SectionCard
       title={`${name} löschen`}
-      lock={isOwner ? null : 'Agenten löscht nur der Besitzer.'}
+      lock={lock}
       description="Verschwindet aus Norvd. Ordner, Gedächtnis und Arbeitsdateien wandern ins Archiv — Kosten bleiben in der Statistik."
       bodyClassName="ui-row items-center justify-between gap-3"
     >
       <p className="ui-row-field text-pretty text-text-3">
-        Zurückholen: Wie das geht, steht in der <code className="font-mono text-label">README.md</code>, die
-        Norvd dann ins Archiv legt.
+        {isOwner ? (
+          <>
+            Zurückholen: Wie das geht, steht in der <code className="font-mono text-label">README.md</code>,
+            die Norvd dann ins Archiv legt.
+          </>
+        ) : (
+          'Ihn und seine Dateien kann danach nur der Besitzer zurückholen, denn nur er kommt an das Archiv.'
+        )}
       </p>
       <ConfirmButton
         title={`${name} löschen?`}

@@ -73,6 +73,15 @@ test('five approvals of the same kind lead to an offer to let the CEO decide, at
   expect(() => engine.trust.decide(messageId, 'dismiss', OWNER_ID)).toThrow('schon entschieden');
 });
 
+test('approved invitations to appointments are not counted as mails', () => {
+  const { engine, mail, decide, suggestions } = deciding();
+  decide(4);
+  const input = { to: undefined, attendees: ['a@firma.de'] };
+  const { id } = mail(null, [], { tool: 'mcp__apps__calendar__create_event', input });
+  engine.tasks.decideApproval(id, { decision: 'approve' }, { kind: 'human', userId: OWNER_ID });
+  expect(suggestions()).toEqual([]);
+});
+
 test('a dismissed offer is not repeated for thirty days, and a rejection restarts the count', () => {
   const { engine, agent, ceoChat, clock, decide, suggestions } = deciding();
   decide(4);

@@ -1,4 +1,5 @@
 import { domainOf } from '@norv/shared/approvals/approval-rules';
+import { isRecipientRole, mailRole } from '@norv/shared/approvals/mail-arguments';
 import type { CeoApprovalEffect } from '@norv/shared/records/approval';
 import type { TrustSuggestionCard } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
@@ -8,6 +9,7 @@ import { berlinDay } from '#base/time/berlin-time.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { inputRecipients } from '../policy/mail-recipients.ts';
+import { fieldsOf } from '../policy/text.ts';
 import { addCeoGrant, isCeoEffect, readCeoApprovals } from './index.ts';
 
 export type CeoApprovalsEngine = Pick<
@@ -152,6 +154,9 @@ function patternOf({
   input,
 }: Pick<ApprovalRow, 'agentId' | 'effect' | 'tool' | 'input'>): Pattern | null {
   if (!agentId || !isCeoEffect(effect)) return null;
+  // Invitations to appointments and the like are messages, too, but the CEO may only decide mails by their recipients.
+  const isMail = Object.keys(fieldsOf(input)).some((name) => isRecipientRole(mailRole(name)));
+  if (effect === 'communicate' && !isMail) return null;
   const targets =
     effect === 'communicate' ? new Set(inputRecipients(input).map(domainOf)) : new Set([tool.toLowerCase()]);
   const [target] = targets;

@@ -85,6 +85,18 @@ test('role, level and look reach the file, a second window and the history, whic
   expect(read('AGENT.md')).toBe(intact);
 });
 
+test('people who write the rules for all agents into a comment read that no agent sees them', async () => {
+  const { url } = await start();
+  const page = await openPage(url);
+  await tab(page, 'Anweisungen');
+  const rules = page.getByRole('textbox', { name: 'Für alle Agenten' });
+  const warning = page.getByText('Noch liest kein Agent etwas davon');
+  await rules.fill('<!--\n  Anweisungen für alle\n  Duzt Kunden nie.\n-->\n');
+  await warning.waitFor();
+  await rules.fill('<!--\n  Anweisungen für alle\n-->\nDuzt Kunden nie.\n');
+  await warning.waitFor({ state: 'detached' });
+});
+
 test('a change of many lines is shown in steps', async () => {
   const { daemon, url } = await start();
   const text = Array.from({ length: 30_000 }, (_, index) => index % 10).join('\n');

@@ -3,7 +3,7 @@ export { withoutComments } from '@norv/shared/text';
 /** The initial text of `NORV.md`, which holds the instructions for all agents. */
 export const NORV_MD = comment(
   'Anweisungen für alle: gelten für jeden Agenten und werden an jede Stellenbeschreibung angehängt.',
-  'Schreib einfach auf, was dir wichtig ist, z. B. Tonfall, Arbeitszeiten oder was nie passieren darf.',
+  'Schreib unter diesen Kommentar, was dir wichtig ist, z. B. Tonfall, Arbeitszeiten oder was nie passieren darf.',
 );
 
 /** The initial text of the memory that all agents share. */

@@ -1,6 +1,6 @@
 import type { Agent, AgentFiles } from '@norv/shared/records/agent';
 import { agentTexts } from '@norv/shared/team/readers';
-import { theAgent } from '@norv/shared/text';
+import { theAgent, withoutComments } from '@norv/shared/text';
 import { type ReactNode, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useIsOwner } from '../../client/selectors.ts';
@@ -66,6 +66,7 @@ export function InstructionsTab({ agent, files, reload }: InstructionsTabProps) 
             label="Für alle Agenten"
             keptAs="NORV.md"
             saved={files.norvMd}
+            hint={unreadText}
             rows={10}
             success="Anweisungen für alle gespeichert"
             save={async (text) => {
@@ -121,6 +122,14 @@ export function InstructionsTab({ agent, files, reload }: InstructionsTabProps) 
   );
 }
 
+/** Warns people who write into the comment with which the file begins. */
+function unreadText(text: string): string | null {
+  const isUnread = text.trim() !== '' && withoutComments(text) === '';
+  return isUnread
+    ? 'Noch liest kein Agent etwas davon, denn alles steht in einem Kommentar. Schreib unter die Zeile mit „-->“.'
+    : null;
+}
+
 function FileName({ children }: { children: ReactNode }) {
   return <span className="flex-none font-mono text-label text-text-3">{children}</span>;
 }
@@ -138,6 +147,8 @@ interface TextFormProps {
   success: string;
   code?: boolean;
   isLocked?: boolean;
+  /** Returns what the person should know about the text, or null. */
+  hint?: (text: string) => string | null;
   /** Saves the text. Resolves to the stored version. */
   save: (text: string) => Promise<string>;
 }
@@ -152,9 +163,11 @@ function TextForm({
   success,
   code,
   isLocked,
+  hint,
   save,
 }: TextFormProps) {
   const form = useEdits({ text: saved }, typedTexts(keptAs));
+  const note = hint?.(form.values.text);
 
   async function submit(): Promise<void> {
     const isSaved = await form.save(async ({ text = saved }) => ({ text: await save(text) }));
@@ -174,6 +187,11 @@ function TextForm({
         value={form.values.text}
         onChange={(event) => form.set('text', event.target.value)}
       />
+      {note && (
+        <p role="status" className="text-pretty text-waiting">
+          {note}
+        </p>
+      )}
       {form.isChangedElsewhere && (
         <p role="status" className="text-pretty text-waiting">
           Inzwischen anderswo geändert — Speichern ersetzt diese Änderung.

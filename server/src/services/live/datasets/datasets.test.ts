@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { keptDatasets } from '../held/kept.ts';
 import { allSummaries, liveSummary, stateKey } from '../summary.ts';
 import { liveScene } from '../testing.ts';
+import { missingEntries } from './lists.ts';
 import { addOlder } from './older.ts';
 import { datasetHistory } from './read.ts';
 import { appDatum } from './stored.ts';
@@ -82,6 +83,14 @@ test('only their size limits what people type and the records of agents, and peo
   write('members', Array(10).fill('y'.repeat(1000)), 'append');
   const { value, older } = live.dataset('art_1', 'members');
   expect(type([...(value as string[]), 'z'.repeat(5000)]).value).toHaveLength(1001 - (older ?? 0));
+});
+
+test('finds the missing one of thousands of changed records at once', () => {
+  const records = Array.from({ length: 20_000 }, (_, id) => ({ id, open: true }));
+  const changed = records.slice(1).map((record) => ({ ...record, open: false }));
+  const start = performance.now();
+  expect(missingEntries(records, changed)).toEqual([{ id: 0, open: true }]);
+  expect(performance.now() - start).toBeLessThan(5000);
 });
 
 test('a full list keeps its oldest orders, and people read of it before', () => {

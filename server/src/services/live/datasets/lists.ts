@@ -132,12 +132,6 @@ export function entriesIn(value: unknown): unknown[] {
   return Object.values(fields(value)).flatMap(listOf).filter(isRecord);
 }
 
-/** Whether two entries are the same one: they have the same id, or `entry` still has all fields of `original`. */
-export function isSameEntry(entry: unknown, original: unknown): boolean {
-  const id = idOf(original);
-  return (id !== null && idOf(entry) === id) || isCopy(entry, Object.entries(fields(original)));
-}
-
 /** Whether `entry` has all fields of an original, like a copy that an agent has made, and perhaps marked as done. */
 function isCopy(entry: unknown, original: readonly [string, unknown][]): boolean {
   const copied = fields(entry);
@@ -148,16 +142,21 @@ function isCopy(entry: unknown, original: readonly [string, unknown][]): boolean
 }
 
 /**
- * Returns the entries of `before` that are not in `after` any more. An entry that has only changed is still there. The
- * values are lists, or objects with lists.
+ * Returns the entries of `before` that are not in `after` any more. An entry is still there if one has the same id, or
+ * all its fields. The values are lists, or objects with lists.
  */
 export function missingEntries(before: unknown, after: unknown): unknown[] {
   const left = entriesIn(after);
-  // Most entries of a long list stay as they are, so comparing each with all others would block the daemon for seconds.
+  // Lists have thousands of entries, so comparing each with all others would block the daemon for seconds.
   const unchanged = new Set(left.map(jsonText));
-  const isLeft = (entry: unknown) =>
-    left.some((other) => isDeepStrictEqual(other, entry) || isSameEntry(other, entry));
-  return entriesIn(before).filter((entry) => !unchanged.has(jsonText(entry)) && !isLeft(entry));
+  const ids = new Set(left.map(idOf));
+  return entriesIn(before).filter((entry) => {
+    if (unchanged.has(jsonText(entry))) return false;
+    const id = idOf(entry);
+    if (id !== null) return !ids.has(id);
+    const original = Object.entries(fields(entry));
+    return !left.some((other) => isCopy(other, original));
+  });
 }
 
 /** Returns the entries of which `list` has no copy. Each copy counts for one entry, because two orders can be equal. */

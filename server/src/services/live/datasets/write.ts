@@ -27,10 +27,8 @@ import { jsonText } from '../text.ts';
 import { announce, announceKept, announceRemoval } from './announce.ts';
 import {
   appended,
-  entriesIn,
   fillText,
   givenIds,
-  isSameEntry,
   isSingle,
   type LongerList,
   mergedById,
@@ -211,7 +209,8 @@ function protectMoved(
   before: unknown,
   after: unknown,
 ): void {
-  const taken = missingEntries(before, after);
+  // Two lists of numbers or texts can have equal entries by chance.
+  const taken = missingEntries(before, after).filter(isRecord);
   if (taken.length === 0) return;
   const others = statement<{ name: string; value: string }>(
     db,
@@ -221,9 +220,7 @@ function protectMoved(
   ).all(id, name, JSON.stringify(Object.keys(schema.datasets)));
   const protect = `UPDATE artifact_data SET entered_by = 'webhook' WHERE artifact_id = ? AND name = ?`;
   for (const other of others) {
-    const has = entriesIn(parseJson(other.value)).some((entry) =>
-      taken.some((one) => isSameEntry(entry, one)),
-    );
+    const has = missingEntries(taken, parseJson(other.value)).length < taken.length;
     if (has) statement(db, protect).run(id, other.name);
   }
 }

@@ -8,7 +8,13 @@ import { attempt } from '#db/attempt.ts';
 import { clearHold } from './gate.ts';
 import type { CallSession } from './index.ts';
 import { startedWork, tasksOfCall } from './started-work.ts';
-import { atWordBoundary, interruptedMarker, stoppedMarker, unheardActionsMarker } from './texts.ts';
+import {
+  atWordBoundary,
+  interruptedMarker,
+  joinWords,
+  stoppedMarker,
+  unheardActionsMarker,
+} from './texts.ts';
 import { toolText } from './tool-text.ts';
 import { heardText, type Marker, settleWakeUp, spokenText, type Turn } from './turn.ts';
 
@@ -109,6 +115,7 @@ export function callOff(call: CallSession): void {
     stopWork(call, stopped),
   );
   call.unheard = '';
+  call.unheardTyped = '';
   call.pending = null;
   call.marker = withMarker(call.marker, () => {
     const goingOn = tasksOfCall(call).map(({ title }) => title);
@@ -227,7 +234,8 @@ export function postponeQuestion(call: CallSession, question: Turn): void {
 /** Drops an answer that has done nothing yet. Its question is asked again together with the person's next words. */
 export function dropUnheard(call: CallSession, turn: Turn): void {
   stopTurn(call, turn);
-  call.unheard = [call.unheard, turn.question].filter(Boolean).join(' ');
+  call.unheard = joinWords(call.unheard, turn.question);
+  call.unheardTyped = joinWords(call.unheardTyped, turn.typed);
   call.marker ??= turn.marker;
 }
 

@@ -146,6 +146,8 @@ export class CallSession implements RunningCall {
   marker: Marker | null = null;
   /** The person's words whose answer was dropped before they heard it. */
   unheard = '';
+  /** The typed ones of these words. */
+  unheardTyped = '';
   /** The latest turn that the person heard; null while they have heard only the greeting. */
   lastHeard: Turn | null = null;
 

@@ -154,6 +154,8 @@ it('carries out after Esc what was typed while the agent was busy, without the w
   const busy = deferred<void>();
   const { phone, done, afterwards } = await calling({ query: '?mode=quick-call', busy: busy.promise });
   phone.send({ type: 'input', text: ORDER });
+  phone.say('Und dann noch eine.');
+  await phone.next('text', ({ text }) => text === 'Und dann noch eine.');
   phone.say('Und schick sie ab.');
   phone.send({ type: 'hang-up', takeBack: true });
   await phone.closed;

@@ -149,10 +149,6 @@ export function reportLostWords(engine: Pick<Engine, 'store' | 'emitMessage' | '
  */
 export function endVoice(call: CallSession, takesSpeech: boolean): Turn | null {
   const { turn } = call;
-  if (!takesSpeech) {
-    call.unheard = '';
-    call.pending = null;
-  }
   if (turn && turn.kind !== 'answer') interrupt(call);
   let continued: Turn | null = null;
   for (const working of call.working) {
@@ -168,8 +164,11 @@ export function endVoice(call: CallSession, takesSpeech: boolean): Turn | null {
       continued = working;
     }
     // The turn still waits for its start, so its question becomes a message.
-    else if (takesSpeech || working.textOnly) dropUnheard(call, working);
-    else stopTurn(call, working);
+    else dropUnheard(call, working);
+  }
+  if (!takesSpeech) {
+    call.unheard = call.unheardTyped;
+    call.pending = null;
   }
   // The answer is complete, and the transcript has it.
   if (turn && !turn.isOver) silence(turn);

@@ -98,6 +98,11 @@ export function unheardActionsMarker(tools: readonly string[]): string {
   return `[Deine vorige Antwort hat der Nutzer nicht gehört — du hattest dabei aber schon gehandelt (Werkzeuge: ${toolNames(tools)}). Sag ihm kurz, was schon passiert ist, und tu es nicht doppelt.]`;
 }
 
+/** Joins words of the person that the agent gets together. */
+export function joinWords(...words: (string | undefined)[]): string {
+  return words.filter(Boolean).join(' ');
+}
+
 /** The name of a tool without the prefix that harnesses put in front of it. */
 export function withoutMcpPrefix(tool: string): string {
   return tool.replace(/^mcp__\w+__/, '');

@@ -55,6 +55,8 @@ export interface Turn {
   readonly question: string;
   /** A typed question, whose answer is only shown. */
   readonly textOnly: boolean;
+  /** The typed words of the question. */
+  readonly typed: string;
   /** The approval card that this announcement asks about or explains. */
   readonly askedCard: string | null;
   /** The note about the previous answer with which the prompt began. */
@@ -124,7 +126,9 @@ export interface Turn {
 }
 
 export type TurnValues = Pick<Turn, 'nr' | 'kind'> &
-  Partial<Pick<Turn, 'question' | 'textOnly' | 'askedCard' | 'marker' | 'sttMs' | 'wakeUp' | 'silence'>> & {
+  Partial<
+    Pick<Turn, 'question' | 'textOnly' | 'typed' | 'askedCard' | 'marker' | 'sttMs' | 'wakeUp' | 'silence'>
+  > & {
     /** When the output may begin; null if it may begin at once. */
     holdUntil?: number | null;
   };
@@ -133,6 +137,7 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
   return {
     question: '',
     textOnly: false,
+    typed: '',
     askedCard: null,
     marker: null,
     sttMs: 0,

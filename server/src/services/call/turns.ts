@@ -10,7 +10,7 @@ import type { CallSession } from './index.ts';
 import { interjection } from './rules.ts';
 import { SilenceFilter } from './silence.ts';
 import { closeTurn, markHeard, openSpeech, say, sendLatency } from './speech.ts';
-import { CALL_RULES, CALL_WAKE_UP, quickCallRules, withoutMcpPrefix } from './texts.ts';
+import { CALL_RULES, CALL_WAKE_UP, joinWords, quickCallRules, withoutMcpPrefix } from './texts.ts';
 import { toolText } from './tool-text.ts';
 import { newTurn, settleWakeUp, spokenText, type Turn, type WakeCall } from './turn.ts';
 
@@ -29,25 +29,25 @@ export interface TurnStart {
   sttMs: number;
   /** When the answer may be heard, on the clock of `performance.now()`; null if at once. */
   holdUntil: number | null;
-  /** A typed question, whose answer is only shown. */
-  textOnly?: boolean;
-  /** Whether the text begins with words that were spoken before the typed ones. */
-  hasSpokenPart?: boolean;
+  /** The typed words at the end of the text. If there are any, the answer is only shown. */
+  typed?: string;
   wakeUp?: WakeCall;
 }
 
 export function startTurn(call: CallSession, start: TurnStart): void {
-  const { text, sttMs, holdUntil, textOnly = false, wakeUp = null } = start;
+  const { text, sttMs, holdUntil, wakeUp = null } = start;
+  const textOnly = Boolean(start.typed);
   const isQuickCall = call.kind === 'quick-call';
   // Words whose answer was dropped are already in the transcript, so only new words are added.
   const nr = text && !wakeUp ? call.recordWords(text) : ++call.turnNr;
-  const typed = textOnly && !start.hasSpokenPart && !call.unheard;
-  const question = wakeUp ? '' : [call.unheard, text].filter(Boolean).join(' ');
+  const question = wakeUp ? '' : joinWords(call.unheard, text);
+  const typed = wakeUp ? '' : joinWords(call.unheardTyped, start.typed);
   const marker = wakeUp ? null : call.marker;
   const rules = isQuickCall ? quickCallRules(textOnly) : CALL_RULES;
   const content = () => (wakeUp ? [CALL_WAKE_UP, wakeUp.text] : [marker?.(), question]);
   if (!wakeUp) {
     call.unheard = '';
+    call.unheardTyped = '';
     call.marker = null;
   }
 
@@ -57,6 +57,7 @@ export function startTurn(call: CallSession, start: TurnStart): void {
     kind: wakeUp ? 'wake-up' : 'answer',
     question,
     textOnly,
+    typed,
     marker,
     sttMs,
     holdUntil,
@@ -76,7 +77,7 @@ export function startTurn(call: CallSession, start: TurnStart): void {
     searchText: wakeUp ? wakeUp.text.slice(0, SEARCH_TEXT_MAX) : question,
     ...(wakeUp && { wakeCall: true, onRead: wakeUp.onRead }),
     ...(isQuickCall && { quickCall: true }),
-    ...(typed && { typed }),
+    ...(typed && typed === question && { typed: true }),
     onDelta: (delta) => takeText(call, turn, turn.silence ? turn.silence.push(delta) : delta),
     onTool: (name) => toolCalled(call, turn, name),
     onObstacle: (message) => {

@@ -18,6 +18,7 @@ import {
 import { checkHolds } from './gate.ts';
 import type { CallSession } from './index.ts';
 import { isStop } from './rules.ts';
+import { joinWords } from './texts.ts';
 import type { Turn } from './turn.ts';
 import { startTurn } from './turns.ts';
 import {
@@ -281,11 +282,10 @@ export function textTyped(call: CallSession, typed: string): void {
     endPause(call, 'barge-in');
     stopPlayback(call);
     if (callsOff) callOff(call);
-    const spoken = call.pending?.text;
+    const text = joinWords(call.pending?.text, typed);
     call.pending = null;
     stopWordsTimer(call);
-    const text = [spoken, typed].filter(Boolean).join(' ');
-    startTurn(call, { text, sttMs: 0, holdUntil: null, textOnly: true, hasSpokenPart: Boolean(spoken) });
+    startTurn(call, { text, typed, sttMs: 0, holdUntil: null });
   });
 }
 

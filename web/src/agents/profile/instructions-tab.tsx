@@ -66,7 +66,7 @@ export function InstructionsTab({ agent, files, reload }: InstructionsTabProps) 
             label="Für alle Agenten"
             keptAs="NORV.md"
             saved={files.norvMd}
-            hint={unreadText}
+            {...(isOwner && { hint: unreadText })}
             rows={10}
             success="Anweisungen für alle gespeichert"
             save={async (text) => {

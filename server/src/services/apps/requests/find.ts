@@ -40,8 +40,9 @@ export function findService(service: string, candidates: Candidates): FoundServi
 }
 
 /**
- * The best score of the names: 3 for the same name, 2 if one contains the other, else 0. A search term that the service's
- * name contains does not count, because other services' names contain it, too: "Mailchimp" is no mailbox.
+ * The best score of the names: 3 for the same name, 2 if one contains the other, else 0. The service's name may also begin
+ * with the words of a search term, as "Jira Cloud" does. Elsewhere it contains such words by chance: "Mailchimp" is no
+ * mailbox, and "Outlook Kalender" is not Google's calendar.
  */
 export function score(
   service: string,
@@ -49,12 +50,15 @@ export function score(
   searchTerms: readonly string[] = [],
 ): number {
   const wanted = normalizeName(service);
+  const words = service.split(/[^\p{L}\p{N}]+/u);
+  const beginnings = words.map((_, index) => normalizeName(words.slice(0, index + 1).join('')));
   const points = (name: string | null | undefined, isTerm: boolean) => {
     const known = normalizeName(name ?? '');
     if (!known || !wanted) return 0;
     if (known === wanted) return 3;
     if (Math.min(known.length, wanted.length) < MIN_CONTAINED_LENGTH) return 0;
-    return known.includes(wanted) || (!isTerm && wanted.includes(known)) ? 2 : 0;
+    const isPart = isTerm ? beginnings.includes(known) : wanted.includes(known);
+    return isPart || known.includes(wanted) ? 2 : 0;
   };
   return Math.max(
     0,

@@ -65,7 +65,9 @@ test.each([
 test.each([
   ['Mailchimp', 'search'],
   ['Outlook Kalender', 'search'],
-  ['E-Mail', 'gmail'],
+  ['E-Mails', 'gmail'],
+  ['E-Mail-Postfach', 'gmail'],
+  ['Jira Cloud', 'atlassian'],
   ['Google Calendar', 'google-calendar'],
 ])('an agent that asks for "%s" is offered %s', async (service, offered) => {
   const { engine, agent } = await requestScene();

@@ -70,6 +70,22 @@ describe.runIf(canBox() && hasDeploymentPrograms() && hasPrograms('podman', '/us
       }
     });
 
+    test('an image whose name a newer one has taken is removed, and no other', async () => {
+      const makeImage = async (...names: string[]) => {
+        const id = (await podman('commit', 'norv-relay')).trim();
+        for (const name of names) await podman('tag', id, name);
+        return id;
+      };
+      const cache = 'docker.io/library/redis:7-alpine';
+      const foreign = await makeImage();
+      const replaced = await makeImage(cache);
+      await box.norvd(['start']);
+      const current = await makeImage(cache);
+      await box.norvd(['start']);
+      const left = await podman('images', '--no-trunc', '--quiet');
+      expect([foreign, replaced, current].map((id) => left.includes(id))).toEqual([true, false, true]);
+    });
+
     test('uninstalling removes this instance and nothing else', async () => {
       const agent = async (name: string, instance: string) => {
         const labels = ['--label', 'norv.agent=ada', '--label', `norv.instance=${instance}`];

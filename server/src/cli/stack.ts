@@ -19,11 +19,19 @@ const PROFILE_SERVICES = { web: 'caddy', memory: 'ollama' };
  */
 const ALL_PROFILES = Object.keys(PROFILE_SERVICES).flatMap((profile) => ['--profile', profile]);
 
+const REMOVE_IMAGE_MS = 5 * 60_000;
+
 /**
- * Makes the running services match the stack's files: starts missing services, removes superfluous ones, and makes
- * Caddy reload its file. Rejects if a service can't be started.
+ * Makes the running services match the stack's files and pulled images: starts missing services, removes superfluous
+ * ones, and makes Caddy reload its file. Rejects if a service can't be started.
  */
 export async function bringUpStack(installation: Installation, { silent = false } = {}): Promise<void> {
+  const images = await imagesInUse(installation);
+  await startServices(installation, silent);
+  await removeReplaced(images);
+}
+
+async function startServices(installation: Installation, silent: boolean): Promise<void> {
   await compose(installation, ['up', '-d', '--remove-orphans'], { silent });
   if (installation.kind !== 'server') return;
   const profiles = profilesOf(installation.env);
@@ -36,6 +44,28 @@ export async function bringUpStack(installation: Installation, { silent = false 
   if (profiles.includes('web')) {
     await compose(installation, ['restart', 'caddy'], { silent }).catch(() => {});
   }
+}
+
+/** The ids of the images from which the stack's containers were made. */
+async function imagesInUse(installation: Installation): Promise<string[]> {
+  const { out } = await composeOutput(installation, [...ALL_PROFILES, 'ps', '--all', '--quiet']);
+  const containers = out.split('\n').filter(Boolean);
+  if (containers.length === 0) return [];
+  const images = await run(dockerBin(), ['inspect', '--format', '{{.Image}}', ...containers]);
+  return [...new Set(images.out.split('\n').filter(Boolean))];
+}
+
+/**
+ * Removes those of the images that have lost their name to a newer one, such as `ollama/ollama:latest` with several
+ * gigabytes. Never rejects.
+ */
+async function removeReplaced(images: readonly string[]): Promise<void> {
+  if (images.length === 0) return;
+  const format = '{{.Id}} {{len .RepoTags}}';
+  const { out } = await run(dockerBin(), ['image', 'inspect', '--format', format, ...images]);
+  const nameless = out.split('\n').flatMap((line) => /^(\S+) 0$/.exec(line)?.[1] ?? []);
+  // Without force, Docker keeps an image that a container still uses.
+  for (const id of nameless) await run(dockerBin(), ['image', 'rm', id], { timeout: REMOVE_IMAGE_MS });
 }
 
 export function stopStack(installation: Installation): Promise<void> {

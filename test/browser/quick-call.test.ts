@@ -246,16 +246,28 @@ test('a text that was sent before the daemon was ready is carried out, although 
   await field.fill('Bestell zehn Stühle');
   await field.press('Enter');
   await field.press('Escape');
+  const { body } = await setup.daemon.api<{ chats: { id: string; agentId: string }[] }>('GET', '/api/state');
+  const chat = body.chats.find(({ agentId }) => agentId === setup.ada.id);
   const sent = async () => {
-    const { body } = await setup.daemon.api<{ chats: { id: string; agentId: string }[] }>(
-      'GET',
-      '/api/state',
-    );
-    const chat = body.chats.find(({ agentId }) => agentId === setup.ada.id);
     const messages = await setup.daemon.api<Message[]>('GET', `/api/chats/${chat?.id}/messages`);
     return messages.body.filter(({ text }) => text === 'Bestell zehn Stühle').length;
   };
   await expect.poll(sent).toBe(1);
+
+  // The main window has the text if the daemon refuses it.
+  await panel.page.route(/\/messages$/, (route) => route.fulfill({ status: 400, json: { error: 'Voll' } }));
+  await pressShortcut(panel);
+  await field.fill('Und einen Tisch');
+  await field.press('Enter');
+  await field.press('Escape');
+  const main = await panel.page.context().newPage();
+  await main.goto(`${setup.daemon.url}/#/chats/${chat?.id}`);
+  const composer = main.locator('main textarea');
+  const refused = async () => {
+    await main.evaluate(() => window.dispatchEvent(new Event('focus')));
+    return composer.inputValue();
+  };
+  await expect.poll(refused).toBe('Und einen Tisch');
 });
 
 test(

@@ -8,7 +8,7 @@ import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
 import { postMessage, sendingError, useOutbox, useShowsErrors } from '../../chat/composer/outbox.ts';
 import { api } from '../../client/api/index.ts';
 import { describeError } from '../../client/desktop.ts';
-import { setDraft } from '../../client/draft.ts';
+import { draftOf, handOverDraft, setDraft } from '../../client/draft.ts';
 import { selectDirectChat } from '../../client/selectors.ts';
 import { getAppState } from '../../client/store.ts';
 import { toast } from '../../ui/layers/toast.tsx';
@@ -26,7 +26,7 @@ export interface QuickCall extends QuickCallState {
   submit: () => void;
   /** A text is on its way to the chat, because the server is hidden. It returns to the field if that fails. */
   isSending: boolean;
-  /** Returns all typed text that the daemon has not received, including submitted text, which is then not sent. */
+  /** Removes and returns all typed text that the daemon has not received, also if it was submitted. */
   takeUnsentText: () => string;
 }
 
@@ -65,7 +65,10 @@ export function useQuickCall({
   const { isWaiting } = useOutbox({ chatId });
   useShowsErrors({ chatId });
 
-  const takeUnsentText = () => [...queue.current.splice(0), text].filter(Boolean).join(' ');
+  const takeUnsentText = () => {
+    setText('');
+    return [...queue.current.splice(0), text].filter(Boolean).join(' ');
+  };
 
   const receive = useEffectEvent((message: CallServerMessage, from: CallClient) => {
     dispatch(message);
@@ -197,7 +200,12 @@ async function chatWith({ id, name }: Agent): Promise<Chat> {
 /** Sends texts to the chat that were submitted before the daemon was ready, because the call is over. */
 async function sendAfterCall(agent: Agent, typed: string): Promise<void> {
   try {
-    await postMessage({ chatId: (await chatWith(agent)).id }, typed);
+    const { id: chatId } = await chatWith(agent);
+    if (await postMessage({ chatId }, typed)) return;
+    // A refused text has returned to the field of the chat, which only the main window shows.
+    const refused = draftOf(chatId);
+    setDraft(chatId, '');
+    handOverDraft(chatId, refused);
   } catch (error) {
     const description = `${errorText(error)} Dein Text: „${typed}“`;
     toast.error('Dein Zuruf wurde nicht gesendet', { description, duration: Number.POSITIVE_INFINITY });

@@ -41,8 +41,9 @@ export function unsentValues(kind: 'draft' | 'files'): UnsentValues {
   const prefix = `norv.${kind}.`;
   const idOf = (key: string) => `${OWN} ${key}`;
   const copies = keptList<Copy>(kind, (id, copy) => {
-    // After a reload, this window has the value, and goes on with its copy.
-    if (id === idOf(copy.key) && readSession()[prefix + copy.key]) copies.keep(id, copy);
+    const value = id === idOf(copy.key) && readSession()[prefix + copy.key];
+    // After a reload, this window goes on with its value, which can be newer than the copy.
+    if (value) copies.keep(id, { ...copy, value });
     else if (isOld(copy)) copies.takeLeft(isOld);
   });
   return {

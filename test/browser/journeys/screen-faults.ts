@@ -13,7 +13,8 @@ const RAW_WORDS = [
 /**
  * Returns the faults of the present screen, one line each: text that is cut off without an ellipsis or sticks out of
  * its control, a text without room for three letters, a page or list that scrolls sideways, controls outside the
- * window, serious accessibility findings, and raw or English words in texts and labels. Texts that match `allowed` are ignored.
+ * window, serious accessibility findings, and raw or English words in texts and labels. Texts that match `allowed` are
+ * ignored.
  */
 export async function screenFaults(page: Page, allowed: RegExp[] = []): Promise<string[]> {
   const { cut, texts } = await page.evaluate(readScreen);

@@ -19,8 +19,8 @@ declare module 'vitest' {
 const ROOT = fileURLToPath(new URL('../../..', import.meta.url));
 
 /**
- * Builds the interface once per test run, into separate folders, so that several test runs don't disturb each other. Most
- * tests open the version that people get, because React's development version makes each page an eighth slower.
+ * Builds the interface once per test run, into separate folders, so that several test runs don't disturb each other.
+ * Most tests open the version that people get, because React's development version makes each page an eighth slower.
  */
 export default async function setup(project: TestProject): Promise<() => Promise<void>> {
   const [people, warnings] = await oncePerRun('installations', () =>

@@ -4,8 +4,8 @@ import { onTestFinished } from 'vitest';
 /**
  * - `up`: everything passes.
  * - `held`: nothing passes, and what was sent arrives once the line is up again, as after a tunnel.
- * - `lost`: nothing passes, and what was sent never arrives. Connections stay silent until the line is up again, and are
- *   refused then, as after a change of network.
+ * - `lost`: nothing passes, and what was sent never arrives. Connections stay silent until the line is up again, and
+ *   are refused then, as after a change of network.
  * - `down`: connections are refused.
  */
 type LineState = 'up' | 'held' | 'lost' | 'down';

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 
 /**
- * Replaces the worker of the offline speech recogniser, whose German model can't be had in tests. `hears` are the words of
- * every recording. Call before the page is opened.
+ * Replaces the worker of the offline speech recogniser, whose German model can't be had in tests. `hears` are the words
+ * of every recording. Call before the page is opened.
  */
 export async function playRecogniser(page: Page, hears: string): Promise<void> {
   await page.addInitScript(installWorker, hears);

@@ -71,7 +71,9 @@ export function draftKey(messageId: string): string {
   return `card:${messageId}`;
 }
 
-/** The unsent text of anything that has an id, with its setter. A text that a closed window has left comes back here. */
+/**
+ * The unsent text of anything that has an id, with its setter. A text that a closed window has left comes back here.
+ */
 export function useDraft(key: string): [string, (text: string) => void] {
   // Cards look at their text in their first render, and open its field.
   useMemo(() => takeLeftText(key), [key]);

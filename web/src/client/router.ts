@@ -68,9 +68,9 @@ export function currentRoute(): Route {
 }
 
 /**
- * Opens a route with a new entry in the browser's history. Does nothing if the route is already open. During a call, the
- * route opens in a new window, because leaving the call's page would hang up. Browsers allow that only right after a
- * click, so see `openBesideCall` before calling this after an `await`.
+ * Opens a route with a new entry in the browser's history. Does nothing if the route is already open. During a call,
+ * the route opens in a new window, because leaving the call's page would hang up. Browsers allow that only right after
+ * a click, so see `openBesideCall` before calling this after an `await`.
  */
 export function navigate(route: Route): void {
   if (routeHash(parseRoute()) === routeHash(route) || openBesideCall(route)) return;
@@ -79,8 +79,8 @@ export function navigate(route: Route): void {
 }
 
 /**
- * Call this before a request whose result is to be opened. The returned function tells whether the person is still on the
- * same page, and has not begun something else meanwhile.
+ * Call this before a request whose result is to be opened. The returned function tells whether the person is still on
+ * the same page, and has not begun something else meanwhile.
  */
 export function watchPage(): () => boolean {
   const start = routeHash(current);

@@ -24,8 +24,8 @@ export interface Caller {
 }
 
 /**
- * The voice calls of one server. Each person has at most one call, which is the latest one, because two agents would both
- * hear every word.
+ * The voice calls of one server. Each person has at most one call, which is the latest one, because two agents would
+ * both hear every word.
  */
 export class Calls {
   readonly #engine: Engine;

@@ -106,8 +106,9 @@ export class Upgrades {
   }
 
   /**
-   * Accepts a person's machine, which then gets runs of that person. An agent's container must not pose as one, and on a
-   * Mac it reaches the daemon over loopback, too. A node on this machine has its device's token, and a container has none.
+   * Accepts a person's machine, which then gets runs of that person. An agent's container must not pose as one, and on
+   * a Mac it reaches the daemon over loopback, too. A node on this machine has its device's token, and a container has
+   * none.
    */
   #acceptNode({ request, connection, head }: Upgrade, access: Access): Refusal | null {
     const { engine, admit } = this.#http;

@@ -32,8 +32,8 @@ export function sharedFolder({ config }: Pick<ArtifactsEngine, 'config'>, artifa
 }
 
 /**
- * Writes a version and returns its path. Throws 409 if the agent has put a link in the way, and `StorageError` if the disk
- * is full or read-only.
+ * Writes a version and returns its path. Throws 409 if the agent has put a link in the way, and `StorageError` if the
+ * disk is full or read-only.
  */
 export function writeVersion(
   { config }: Pick<ArtifactsEngine, 'config'>,

@@ -1,6 +1,6 @@
 /**
- * Approval cards of the chat during a call: they are shown at once, asked about when the call is quiet, and decided by a
- * word or a click.
+ * Approval cards of the chat during a call: they are shown at once, asked about when the call is quiet, and decided by
+ * a word or a click.
  *
  * A plain yes or no decides a card only if the agent's last words were the question about that card, and the person has
  * heard its title. Everywhere else it answers the agent, because somebody on the phone may not see the screen.

@@ -216,8 +216,8 @@ export function silence(turn: Turn): void {
 }
 
 /**
- * Stops the question about an approval card, because the person has said something else before they had heard which card
- * it is. The card is asked about again.
+ * Stops the question about an approval card, because the person has said something else before they had heard which
+ * card it is. The card is asked about again.
  */
 export function postponeQuestion(call: CallSession, question: Turn): void {
   const { askedCard } = question;

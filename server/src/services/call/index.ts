@@ -3,13 +3,13 @@
  *
  * The client sends utterances (`utterances.ts`). Each is transcribed, and `utterance-meaning.ts` tells what it means.
  * Words for the agent become a turn (`turns.ts`) in the agent's own session. The answer is cut into sentences, spoken
- * (`speech.ts`) and passes the gate (`gate.ts`), which keeps it back while the person may still go on. If they talk over
- * the agent, `barge-in.ts` ends its voice. Approval cards (`approvals.ts`) and reports (`wake-ups.ts`) wait until the
- * call is quiet.
+ * (`speech.ts`) and passes the gate (`gate.ts`), which keeps it back while the person may still go on. If they talk
+ * over the agent, `barge-in.ts` ends its voice. Approval cards (`approvals.ts`) and reports (`wake-ups.ts`) wait until
+ * the call is quiet.
  *
  * This class holds the state of the call and has no rules of its own. Decisions run one after another in a chain of
- * jobs. However a call ends, `hangUp` stores it and releases the chat. When the person ends it, only the voice ends, and
- * the agent carries out their last words (`last-words.ts`).
+ * jobs. However a call ends, `hangUp` stores it and releases the chat. When the person ends it, only the voice ends,
+ * and the agent carries out their last words (`last-words.ts`).
  *
  * Keep in mind:
  * - The model starts as soon as a person pauses, but all output of its turn passes `gate.ts`, which keeps it back for
@@ -351,8 +351,8 @@ export class CallSession implements RunningCall {
   }
 
   /**
-   * Tells the client which card a plain yes or no would decide now, if that has changed. Call when something was heard or
-   * decided. While the agent asks about a card, this repeats itself until the card's title has been played.
+   * Tells the client which card a plain yes or no would decide now, if that has changed. Call when something was heard
+   * or decided. While the agent asks about a card, this repeats itself until the card's title has been played.
    */
   updateAsked(): void {
     clearTimeout(this.#askedTimer);
@@ -609,7 +609,9 @@ export class CallSession implements RunningCall {
     });
   }
 
-  /** Carries out the person's last words. If nothing else was said, the call is stored with those that need no answer. */
+  /**
+   * Carries out the person's last words. If nothing else was said, the call is stored with those that need no answer.
+   */
   async #settleWords(record: CallRecord): Promise<void> {
     const { engine, lastWords } = this;
     const text = lastWords?.settled;

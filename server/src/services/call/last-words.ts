@@ -99,8 +99,8 @@ export class LastWords {
   }
 
   /**
-   * Decides the cards, and sends the other words as a message of the person, unless they need no answer. Does nothing if
-   * the chat or its agent was deleted meanwhile.
+   * Decides the cards, and sends the other words as a message of the person, unless they need no answer. Does nothing
+   * if the chat or its agent was deleted meanwhile.
    */
   async send(): Promise<void> {
     const { engine, agent, chat, person: userId } = this.#call;
@@ -126,7 +126,9 @@ export class LastWords {
   }
 }
 
-/** Says in the chats that last words were lost because the daemon ended before they were recognised. Call at start-up. */
+/**
+ * Says in the chats that last words were lost because the daemon ended before they were recognised. Call at start-up.
+ */
 export function reportLostWords(engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>): void {
   const { store } = engine;
   for (const key of store.heartbeatKeys(WAITING)) {
@@ -144,8 +146,8 @@ export function reportLostWords(engine: Pick<Engine, 'store' | 'emitMessage' | '
 }
 
 /**
- * Ends the agent's voice. Returns the turn with which it goes on in the chat, if there is one. Without `takesSpeech`, only
- * typed words are left for the agent of those that it has not begun to answer.
+ * Ends the agent's voice. Returns the turn with which it goes on in the chat, if there is one. Without `takesSpeech`,
+ * only typed words are left for the agent of those that it has not begun to answer.
  */
 export function endVoice(call: CallSession, takesSpeech: boolean): Turn | null {
   const { turn } = call;
@@ -176,8 +178,8 @@ export function endVoice(call: CallSession, takesSpeech: boolean): Turn | null {
 }
 
 /**
- * Writes an answer on in the chat, below the call. Call in the transaction that stores the call. If the call could not be
- * stored before the answer was complete, adds the whole answer.
+ * Writes an answer on in the chat, below the call. Call in the transaction that stores the call. If the call could not
+ * be stored before the answer was complete, adds the whole answer.
  */
 export function continueAnswer({ engine, agent, chat }: CallSession, { callTurn, finalText }: Turn): void {
   if (callTurn?.continueInChat) {

@@ -28,7 +28,8 @@ async function ordering() {
   let isOver = deferred<void>();
   const script: MockScript = async ({ input, norv }) => {
     if (!input.prompt.endsWith(ORDER)) return 'Gut.';
-    // New words end an answer without tool calls, and the order is asked again with them. So the agent calls a tool first.
+    // New words end an answer without tool calls, and the order is asked again with them. So the agent calls a tool
+    // first.
     await norv('commit', {});
     await isSaid.promise;
     const call = async (name: string, args: object) => answers.push(await norv(name, args));

@@ -4,8 +4,8 @@ import type { WebSocket } from 'ws';
 const JUST_MS = 2000;
 
 /**
- * Whether the client of a call is still there. After a change of network, the socket of a client that is gone stays open
- * for a while, and all that is said in this time is lost.
+ * Whether the client of a call is still there. After a change of network, the socket of a client that is gone stays
+ * open for a while, and all that is said in this time is lost.
  */
 export class Presence {
   readonly #socket: WebSocket;

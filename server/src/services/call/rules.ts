@@ -1,4 +1,7 @@
-/** How a listener would take a short German utterance: as an acknowledgement, a hesitation, a decision or half a sentence. */
+/**
+ * How a listener would take a short German utterance: as an acknowledgement, a hesitation, a decision or half a
+ * sentence.
+ */
 
 import type { Effect } from '@norv/shared/records/approval';
 

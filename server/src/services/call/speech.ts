@@ -15,8 +15,8 @@ const SAMPLE_BYTES = 2;
 const REASON_MAX = 80;
 
 /**
- * Opens the turn's session with the voice provider. No session is opened if the client speaks the sentences with its own
- * voice. While a failed voice is being replaced, the turn's sentences wait, and the session is opened afterwards.
+ * Opens the turn's session with the voice provider. No session is opened if the client speaks the sentences with its
+ * own voice. While a failed voice is being replaced, the turn's sentences wait, and the session is opened afterwards.
  */
 export function openSpeech(call: CallSession, turn: Turn): void {
   if (turn.textOnly) return;

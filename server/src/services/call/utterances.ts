@@ -146,7 +146,9 @@ function answerState(call: CallSession): AnswerState {
   };
 }
 
-/** Returns what to tell the person if nothing was recognised. The recogniser's hint about the key is for voice memos. */
+/**
+ * Returns what to tell the person if nothing was recognised. The recogniser's hint about the key is for voice memos.
+ */
 function failureText(transcript: Transcript): string | null {
   if (transcript.status === 'ok') return null;
   return transcript.status === 'missing' ? NO_SPEECH_KEY : transcript.hint;

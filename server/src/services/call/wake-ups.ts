@@ -1,4 +1,7 @@
-/** Reports that the agent makes on its own during a call: due commitments and finished tasks. Each waits until the call is quiet. */
+/**
+ * Reports that the agent makes on its own during a call: due commitments and finished tasks. Each waits until the call
+ * is quiet.
+ */
 
 import type { ServerEventOf } from '@norv/shared/events';
 import { inertText, resultBlock } from '#prompts/result-block.ts';

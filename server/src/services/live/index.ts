@@ -391,8 +391,8 @@ export class LiveArtifacts {
   }
 
   /**
-   * Queues an event for which a person's rule should fire, unless the page rests. Call in the transaction that stores the
-   * event.
+   * Queues an event for which a person's rule should fire, unless the page rests. Call in the transaction that stores
+   * the event.
    */
   queueEvent(
     artifactId: string,

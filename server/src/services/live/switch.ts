@@ -277,8 +277,8 @@ function fitTriggers(
 }
 
 /**
- * Returns the triggers that an agent has left out, as people read them. Leaves out paused ones, and those whose occasion
- * now has a trigger with another name. `renamed` has the new names of datasets.
+ * Returns the triggers that an agent has left out, as people read them. Leaves out paused ones, and those whose
+ * occasion now has a trigger with another name. `renamed` has the new names of datasets.
  */
 function lostTriggers(
   live: LiveArtifacts,

@@ -58,8 +58,8 @@ export interface CallClientOptions {
   /** Keeps what the microphone hears until the daemon is ready, and processes it then. */
   holdUntilReady?: boolean;
   /**
-   * Sound that was recorded before the microphone's first block, which began at this time on the page's clock. Called as
-   * soon as that block has come. Like the blocks that are held, the sound is processed when the daemon is ready.
+   * Sound that was recorded before the microphone's first block, which began at this time on the page's clock. Called
+   * as soon as that block has come. Like the blocks that are held, the sound is processed when the daemon is ready.
    */
   preroll?: (firstBlockAt: number) => Promise<Recording | undefined>;
   /** Called when speech begins. Return false to discard that speech. */
@@ -162,8 +162,8 @@ export class CallClient {
   }
 
   /**
-   * Hangs up, and releases microphone and sound. With `takeBack`, the agent drops all spoken words that it has not begun to
-   * answer.
+   * Hangs up, and releases microphone and sound. With `takeBack`, the agent drops all spoken words that it has not
+   * begun to answer.
    */
   close({ takeBack = false } = {}): void {
     if (this.#closed) return;

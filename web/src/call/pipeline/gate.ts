@@ -20,8 +20,8 @@ export function isSpeechLevel(level: number, noiseFloor: number): boolean {
 }
 
 /**
- * Decides where utterances start and end. Levels are root mean squares and times are milliseconds. Without a probability
- * of speech the level alone decides.
+ * Decides where utterances start and end. Levels are root mean squares and times are milliseconds. Without a
+ * probability of speech the level alone decides.
  */
 export class SpeechGate {
   speaks = false;

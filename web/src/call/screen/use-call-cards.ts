@@ -23,8 +23,8 @@ const BEFORE_CALL_MS = 5000;
 
 /**
  * The approvals that already waited before the call, followed by the cards that arrived during it. Only the newest
- * cards are returned, and always all open approvals: if one left for a newer card, a click could hit the card that takes
- * its place.
+ * cards are returned, and always all open approvals: if one left for a newer card, a click could hit the card that
+ * takes its place.
  */
 export function useCallCards(chatId: string | null): Message[] {
   const messages = useAppStore((state) => (chatId ? state.messages[chatId] : undefined));

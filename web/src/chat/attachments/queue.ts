@@ -49,8 +49,8 @@ export interface QueueFile {
 export interface AttachmentQueue {
   list: readonly QueueItem[];
   /**
-   * Starts the upload of a file, which is repeated until the daemon answers. Resolves to undefined when the daemon refuses
-   * the file or the person removes it meanwhile.
+   * Starts the upload of a file, which is repeated until the daemon answers. Resolves to undefined when the daemon
+   * refuses the file or the person removes it meanwhile.
    */
   add: (file: Blob, options: QueueFile) => Promise<Attachment | undefined>;
   /** Uploads a refused file again. */

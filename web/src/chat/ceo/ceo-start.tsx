@@ -159,8 +159,8 @@ function Greeting({ hasCeo, text }: { hasCeo: boolean; text: string }) {
 }
 
 /**
- * Tells the owner that the agents answer without a model. Asks to sign in to Claude when the CEO or the reception cannot
- * answer without it.
+ * Tells the owner that the agents answer without a model. Asks to sign in to Claude when the CEO or the reception
+ * cannot answer without it.
  */
 function LoginAlert({ ceo }: { ceo: Agent | undefined }) {
   const missing = useAppStore(({ app }) => app?.runtime.claudeLoginMissing === true);

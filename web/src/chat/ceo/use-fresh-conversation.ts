@@ -16,8 +16,8 @@ export interface FreshConversation {
 
 /**
  * Provides an empty conversation with the CEO. When somebody writes in it from another window, a new empty one
- * replaces it, unless files wait here: the daemon takes them only in the conversation for which they were uploaded. When
- * this window sends the first message, the conversation stays until the page opens it.
+ * replaces it, unless files wait here: the daemon takes them only in the conversation for which they were uploaded.
+ * When this window sends the first message, the conversation stays until the page opens it.
  */
 export function useFreshConversation(ceo: Agent | undefined): FreshConversation {
   const [answer, setAnswer] = useState<Chat>();

@@ -70,9 +70,9 @@ const kept = keptList<KeptMessage>('message', (_, { message, uploads = [], files
 
 /**
  * Sends a text with the files in the composer, also with those that are still uploading. The messages of one chat or
- * thread are sent one after the other, and repeated until the daemon has them, also after a reload. When it refuses one,
- * that one and those waiting behind it return to the composer, before any text that is there by then. Resolves to the
- * stored message, or to undefined.
+ * thread are sent one after the other, and repeated until the daemon has them, also after a reload. When it refuses
+ * one, that one and those waiting behind it return to the composer, before any text that is there by then. Resolves to
+ * the stored message, or to undefined.
  */
 export function postMessage(place: ChatOrThread, text: string): Promise<Message | undefined> {
   const key = queueKey(place.chatId, place.threadId);

@@ -1,6 +1,8 @@
 import { allMentions, type MentionToken, mentionTokens, plainMentions } from '@norv/shared/messages/mentions';
 
-/** Thousands of links would block the page, and the Markdown view shows a paragraph with more than 130 as source text. */
+/**
+ * Thousands of links would block the page, and the Markdown view shows a paragraph with more than 130 as source text.
+ */
 const LINKED_MAX = 100;
 
 type Place = Pick<MentionToken, 'index' | 'length' | 'name'> & { id: string | undefined };

@@ -9,8 +9,8 @@ import { allMentionsToMarkdown } from '../../widgets/records/rounds.tsx';
 import { linkedPart } from './linked-part.ts';
 
 /**
- * Turns the mentions in an agent's message into Markdown links: to the agent's page, or to "#/owner" for people. If there
- * are too many for that, all of them stay plain names.
+ * Turns the mentions in an agent's message into Markdown links: to the agent's page, or to "#/owner" for people. If
+ * there are too many for that, all of them stay plain names.
  */
 export function mentionsToMarkdown(
   text: string,

@@ -26,8 +26,8 @@ export function mentionQuery(before: string): string | undefined {
 }
 
 /**
- * The members of a round that match the query, and then people of the team (`everybody`) who are not in the round and so
- * can't be mentioned.
+ * The members of a round that match the query, and then people of the team (`everybody`) who are not in the round and
+ * so can't be mentioned.
  */
 export function mentionSuggestions(
   chat: Chat,

@@ -74,8 +74,8 @@ const Row = memo(function Row({ message, continues, live, layout, ...props }: Ro
   const { replies, threadActive, onThread } = props;
   const thread = replies && onThread && { replies, active: threadActive, open: onThread };
   const own = isOwn(conversation, message);
-  // The code of a card may still be loading. While a chat opens, the whole chat waits for it. Messages that are rendered
-  // later suspend alone, so that the rest stays visible and in its place.
+  // The code of a card may still be loading. While a chat opens, the whole chat waits for it. Messages that are
+  // rendered later suspend alone, so that the rest stays visible and in its place.
   const keeper = useScrollKeeper();
   const [Around] = useState(() => (keeper?.current ? Suspense : Fragment));
   return (

@@ -15,8 +15,8 @@ import { unreadAnswers } from '../view/threads.ts';
 const QUOTE_MAX = 60;
 
 /**
- * The newest answer in a thread that the person has not opened since, as a line above the field. The thread's message may
- * be far above, so nothing else in the round shows the answer.
+ * The newest answer in a thread that the person has not opened since, as a line above the field. The thread's message
+ * may be far above, so nothing else in the round shows the answer.
  */
 export function UnreadAnswer({ view: { chat, panels } }: { view: OpenChat }) {
   const messages = useAppStore<readonly Message[]>((state) => state.messages[chat.id] ?? emptyList);

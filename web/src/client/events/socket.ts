@@ -30,8 +30,8 @@ const RELOADS = 4;
 const LOAD_RETRY_MS = 3000;
 
 /**
- * Opens the event socket and keeps it open for as long as the page lives. A socket that is dead without having closed is
- * replaced.
+ * Opens the event socket and keeps it open for as long as the page lives. A socket that is dead without having closed
+ * is replaced.
  */
 export function connectEventStream(): void {
   let attempts = 0;

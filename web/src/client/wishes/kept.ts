@@ -1,8 +1,9 @@
 /**
- * Kept entries: the messages, decisions, stops and files that the daemon doesn't have yet, and texts that are still being
- * written (`unsent.ts`). They lie in the browser's local storage, so that they survive the page, and another window goes
- * on with them if this one is closed. One window at a time takes care of each entry, and regularly notes that it is still
- * open. All windows see all entries, because a person may write "Halt!" in one window after a click in another.
+ * Kept entries: the messages, decisions, stops and files that the daemon doesn't have yet, and texts that are still
+ * being written (`unsent.ts`). They lie in the browser's local storage, so that they survive the page, and another
+ * window goes on with them if this one is closed. One window at a time takes care of each entry, and regularly notes
+ * that it is still open. All windows see all entries, because a person may write "Halt!" in one window after a click in
+ * another.
  */
 
 import { selectMyUserId } from '../selectors.ts';

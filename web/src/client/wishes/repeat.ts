@@ -5,7 +5,9 @@ import { getAppState, subscribeAppState } from '../store.ts';
 import { allTurns, type KeptList, nextChange } from './kept.ts';
 import { findEarlier, type Turn } from './order.ts';
 
-/** How long to wait for an answer at first. On a slow line, or when the daemon needs longer, later attempts wait longer. */
+/**
+ * How long to wait for an answer at first. On a slow line, or when the daemon needs longer, later attempts wait longer.
+ */
 const FIRST_ANSWER_MS = 5000;
 const LAST_ANSWER_MS = 60_000;
 /** The pauses before the next attempt, for example while the daemon restarts. */
@@ -23,8 +25,8 @@ export interface Repeated extends Pick<Turn, 'kind' | 'wanted'> {
   /** The list that keeps the request under its id until it is answered. */
   kept: Pick<KeptList<never>, 'isOurs' | 'setTurn'>;
   /**
-   * Whether the person may take the request back. Each attempt then leaves only after the daemon has answered a harmless
-   * question, because a connection that stands still could deliver an attempt that was taken back meanwhile.
+   * Whether the person may take the request back. Each attempt then leaves only after the daemon has answered a
+   * harmless question, because a connection that stands still could deliver an attempt that was taken back meanwhile.
    */
   isRevocable: boolean;
   /** Ends the attempts. */
@@ -103,9 +105,9 @@ export async function untilAnswered<T>(
 const FIRST_UPLOAD_MS = 10_000;
 
 /**
- * Repeats an upload until the daemon has answered. That may take minutes on a slow line, so an attempt only ends when the
- * event socket had to connect again, which means that the old connections are dead. `onWaiting` learns whether the upload
- * waits for a connection. Rejects as `untilAnswered` does.
+ * Repeats an upload until the daemon has answered. That may take minutes on a slow line, so an attempt only ends when
+ * the event socket had to connect again, which means that the old connections are dead. `onWaiting` learns whether the
+ * upload waits for a connection. Rejects as `untilAnswered` does.
  */
 export async function untilUploaded<T>(
   signal: AbortSignal,

@@ -1,7 +1,7 @@
 /**
  * Texts and files that a person has not sent yet. Each window has its own in its session storage, and finds them there
- * after a reload. That storage ends with the window, so a copy of each value is a kept entry. When a window is closed, the
- * next one that shows the same field takes the value over.
+ * after a reload. That storage ends with the window, so a copy of each value is a kept entry. When a window is closed,
+ * the next one that shows the same field takes the value over.
  */
 
 import { keptList, personAndServer, randomId } from './kept.ts';
@@ -28,8 +28,8 @@ export interface UnsentValues {
   /** Stores a value, and removes it if it is empty. */
   keep(key: string, value: string): void;
   /**
-   * Takes over a value that a closed window has left or another one has handed over. A field that `isFilled` only gets the
-   * latter, so that no old text joins a new one. Returns undefined if there is none.
+   * Takes over a value that a closed window has left or another one has handed over. A field that `isFilled` only gets
+   * the latter, so that no old text joins a new one. Returns undefined if there is none.
    */
   takeLeft(key: string, isFilled: boolean): string | undefined;
   /** Hands a value over to the window that shows its field next. */

@@ -67,7 +67,9 @@ function pageFonts(page: string, tag = htmlTag(page)): FontPairName {
   return Object.hasOwn(FONT_PAIRS, name) ? (name as FontPairName) : 'plain';
 }
 
-/** Returns the rules that embed the page's fonts and name them for `--font-sans`, `--font-display` and `--font-mono`. */
+/**
+ * Returns the rules that embed the page's fonts and name them for `--font-sans`, `--font-display` and `--font-mono`.
+ */
 export function fontCss(page: string, tag = htmlTag(page)): string {
   const { display, text, mono, extra = [] }: FontPair = FONT_PAIRS[pageFonts(page, tag)];
   const faces = new Map<string, Face>();

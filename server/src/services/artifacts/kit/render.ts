@@ -16,7 +16,9 @@ const CACHE_MAX_PAGES = 100;
 /** The rendered pages, ordered by last use with the oldest first. */
 const cache = new Map<string, string>();
 
-/** Returns the page as browsers get it. A page without the kit's markers and without `norv.css` is returned unchanged. */
+/**
+ * Returns the page as browsers get it. A page without the kit's markers and without `norv.css` is returned unchanged.
+ */
 export function renderWithKit(page: string, { norvCss = true }: RenderOptions = {}): string {
   if (!usesKit(page)) return norvCss ? inlineNorvCss(page) : page;
   if (page.length > CACHE_MAX_SOURCE_BYTES) return assemble(page, norvCss);

@@ -29,7 +29,9 @@ export function replaceNorvCssLinks(page: string, by: string): string {
   });
 }
 
-/** Returns tokens, typography, cards, tables, badges, the reading components and the page's fonts as a style element. */
+/**
+ * Returns tokens, typography, cards, tables, badges, the reading components and the page's fonts as a style element.
+ */
 function norvStylesheet(page: string): string {
   const { header, sections } = loadKit().style;
   const shared = sections.filter(({ name }) => name === 'core' || NORV_CSS_COMPONENTS.has(name));

@@ -1,4 +1,6 @@
-/** Converts Markdown into the body of a page. Only the child process may load this file, because parsing can take long. */
+/**
+ * Converts Markdown into the body of a page. Only the child process may load this file, because parsing can take long.
+ */
 
 import { parseMarkdown } from '@norv/shared/markdown/index';
 import { toHast } from 'mdast-util-to-hast';

@@ -29,8 +29,8 @@ const WINDOWS_ENV_NAMES = [
 ];
 
 /**
- * The argument that switches off some features of Chromium. It replaces Playwright's own list, so that is repeated here,
- * from `chromiumSwitches.ts`.
+ * The argument that switches off some features of Chromium. It replaces Playwright's own list, so that is repeated
+ * here, from `chromiumSwitches.ts`.
  */
 export const DISABLED_FEATURES = `--disable-features=${[
   // Chromium draws the suggestions below its address bar with two pages of its own for each window, also without a

@@ -35,8 +35,8 @@ export function maxEntries(list: readonly unknown[], enteredBy: EnteredBy | null
 }
 
 /**
- * Returns how full a dataset is, such as "450 von 500 Einträgen". Null if there is room, or if the value is a single one
- * that agents can make again.
+ * Returns how full a dataset is, such as "450 von 500 Einträgen". Null if there is room, or if the value is a single
+ * one that agents can make again.
  */
 export function fillText(value: unknown, bytes: number, enteredBy: EnteredBy | null): string | null {
   if (!Array.isArray(value) && enteredBy === null) return null;

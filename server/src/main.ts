@@ -19,7 +19,7 @@ import {
   proposeVoicesSoon,
   setUpCeo,
   warnOfBrowserWrites,
-  watchBackups,
+  watchNightlyJobs,
 } from '#start/background-jobs.ts';
 import { newCliToken } from '#start/cli-token.ts';
 import { addComputers } from '#start/computers.ts';
@@ -63,7 +63,7 @@ async function start(): Promise<void> {
   addOwnMac(engine, settings);
   cleanUpAttachments(engine);
   cleanUpPreviews(engine);
-  watchBackups(engine);
+  watchNightlyJobs(engine);
   emptyOldClonesRegularly(engine);
   keepDatabaseLogShort(engine);
   warnOfBrowserWrites();

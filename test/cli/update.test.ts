@@ -122,6 +122,27 @@ describe.runIf(canBox())('an update', () => {
     expect((await norvd('update', '--version')).out).toBe('✓ Norvd ist aktuell (0.40.0, Kanal stable).\n');
   });
 
+  test('notes at night that the sign-in to Tailscale ends within a month', async () => {
+    box.write(ENV, 'NORV_MODE=server\nNORV_VERSION=0.39.0\nNORV_TAILSCALE=on\n');
+    publish('0.39.0');
+    const note = `${DATA}/backups/tailscale-sign-in.json`;
+    const notes = [];
+    for (const days of [100, 20, undefined]) {
+      const KeyExpiry = days && new Date(Date.now() + days * 86_400_000);
+      box.answer([
+        { call: '^docker inspect', out: 'running\n' },
+        { call: '^tailscale status', out: JSON.stringify({ Self: { KeyExpiry } }) },
+      ]);
+      await norvd('update', '--auto');
+      notes.push(box.exists(note) && JSON.parse(box.read(note)).reason);
+    }
+    expect(notes).toEqual([
+      false,
+      expect.stringMatching(/ Tailscale läuft am .*„Disable key expiry“\.$/),
+      false,
+    ]);
+  });
+
   test.each([
     ['server', 'NORV_MODE=server\nCOMPOSE_PROFILES=\n', 'norvd'],
     ['relay server', 'NORV_ROLE=relay\n', 'norv-guard'],

@@ -9,6 +9,7 @@ import {
   warnOfLeftOutFiles,
   warnOfMissingBackups,
   warnOfMissingCopies,
+  warnOfSignInEnd,
 } from '#services/installation/backup-warning.ts';
 import { emptyOldClones } from '#services/projects/git/emptied-clones.ts';
 
@@ -67,14 +68,15 @@ export function emptyOldClonesRegularly({ projectGit }: Pick<Engine, 'projectGit
 }
 
 /**
- * Tells the owner when there are no new backups, files are missing in them, or no copies arrive off-site. Looks a
- * minute after the start and then every hour.
+ * Tells the owner when there are no new backups, files are missing in them, no copies arrive off-site, or the sign-in to
+ * Tailscale is about to end. Looks a minute after the start and then every hour.
  */
-export function watchBackups(engine: Engine): void {
+export function watchNightlyJobs(engine: Engine): void {
   const look = () => {
     attempt('Backups', () => warnOfMissingBackups(engine));
     attempt('Backups: fehlende Dateien', () => warnOfLeftOutFiles(engine));
     attempt('Backups: Kopien außer Haus', () => warnOfMissingCopies(engine));
+    attempt('Tailscale', () => warnOfSignInEnd(engine));
   };
   setTimeout(look, MINUTE).unref();
   setInterval(look, HOUR).unref();

@@ -13,7 +13,7 @@ import { berlin } from '#base/time/berlin-time.ts';
 import { MAX_DRIFT_MS } from '#db/sync/clock.ts';
 import { BACKUP_OVERDUE_MS, backupsDir, listBackups, readFailure } from '#services/installation/backups.ts';
 import { isStack } from '#services/installation/record.ts';
-import { checkServe, serveCommands } from '#services/installation/tailscale.ts';
+import { checkServe, serveCommands, signInEnd } from '#services/installation/tailscale.ts';
 import { describeWrongKey } from '../backup/master-key-check.ts';
 import { offSiteFailure } from '../backup/off-site.ts';
 import { exchange } from '../http.ts';
@@ -108,7 +108,10 @@ const checkTailscale: Check = async ({ installation, isServer }) => {
     return finding('D206', 'warning', `Tailscale-Weiterleitung nicht prüfbar (${safeLine(error)})`);
   }
   if (missing.length === 0) {
-    return finding('D206', 'ok', 'Tailscale-Weiterleitung für norvd und /relay steht');
+    const end = await signInEnd();
+    return end
+      ? finding('D206', 'warning', end.advice)
+      : finding('D206', 'ok', 'Tailscale-Weiterleitung für norvd und /relay steht');
   }
   const routes = missing.map(({ path, current, target }) =>
     current ? `${path} zeigt auf ${current} statt ${target}` : `${path} fehlt (soll ${target})`,

@@ -4,7 +4,13 @@ import { join } from 'node:path';
 import { fields, parseJson } from '@norv/shared/json';
 import { writeNewFile } from '#base/files/durable-file.ts';
 import type { EnvEntries } from '#services/installation/env-file.ts';
-import { ensureServe, serveWarning, tailscale, tailscaleSelf } from '#services/installation/tailscale.ts';
+import {
+  ensureServe,
+  serveWarning,
+  signInEnd,
+  tailscale,
+  tailscaleSelf,
+} from '#services/installation/tailscale.ts';
 import { catchInterruption } from '../interruption.ts';
 import { CliError } from '../output.ts';
 import { commandExists } from '../programs.ts';
@@ -33,6 +39,8 @@ export async function setupTailscale(key: string | undefined): Promise<void> {
     await signIn(key);
   }
   say.ok('Tailscale verbunden');
+  const end = await signInEnd();
+  if (end) say.warn(end.advice);
 }
 
 /**

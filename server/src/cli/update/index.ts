@@ -21,11 +21,12 @@ import { compareVersions, VERSION } from '@norv/shared/version';
 import { childEnv } from '#base/processes/child-env.ts';
 import { acquireLock } from '#base/processes/lock.ts';
 import { run } from '#base/processes/run-program.ts';
+import { forgetFailure, rememberFailure } from '#services/installation/backups.ts';
 import { type EnvEntries, readEnv, writeEnv } from '#services/installation/env-file.ts';
 import { isRoot, thisMachine } from '#services/installation/machine.ts';
 import { type Installation, isStack } from '#services/installation/record.ts';
 import { isVersion } from '#services/installation/releases.ts';
-import { ensureServe, serveWarning } from '#services/installation/tailscale.ts';
+import { ensureServe, serveWarning, signInEnd } from '#services/installation/tailscale.ts';
 import { replacePrivate } from '#services/vault/private-file.ts';
 import { type Args, flag, str } from '../args.ts';
 import { backup, refuseDuringRestore } from '../backup/write.ts';
@@ -52,6 +53,8 @@ interface Change {
 }
 
 const REFRESH_MS = 10 * 60_000;
+/** The owner reads this long before that the sign-in to Tailscale ends. */
+const SIGN_IN_WARNING_MS = 30 * 24 * 3_600_000;
 
 export async function updateCommand(found: Installation, args: Args): Promise<void> {
   if (found.kind === 'source') {
@@ -287,13 +290,24 @@ function hasData(installation: Installation): boolean {
   return installation.kind !== 'relay' && !isClient(installation);
 }
 
-/** Completes the server's configuration in Tailscale if something is missing. Never throws. */
-async function syncServe({ kind, configFile }: Installation): Promise<void> {
+/**
+ * Completes the server's configuration in Tailscale if something is missing, and notes for the daemon when the sign-in
+ * ends soon. Never throws.
+ */
+async function syncServe({ kind, configFile, dataDir }: Installation): Promise<void> {
   const entries = readEnv(configFile);
   if (kind !== 'server' || entries.NORV_TAILSCALE !== 'on') return;
   const result = await ensureServe(entries);
   if (!result.ok) warn(serveWarning(result));
   else if (result.changed.length > 0) {
     ok(`Tailscale-Weiterleitung eingerichtet: ${result.changed.join(', ')}`);
+  }
+  const end = await signInEnd();
+  try {
+    if (end && end.at - Date.now() < SIGN_IN_WARNING_MS) {
+      rememberFailure(dataDir, 'tailscale-sign-in.json', { reason: end.advice });
+    } else forgetFailure(dataDir, 'tailscale-sign-in.json');
+  } catch (error) {
+    warn(errorText(error));
   }
 }

@@ -3,20 +3,28 @@ import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testEngine } from '#engine/testing.ts';
-import { warnOfLeftOutFiles, warnOfMissingBackups, warnOfMissingCopies } from './backup-warning.ts';
+import {
+  warnOfLeftOutFiles,
+  warnOfMissingBackups,
+  warnOfMissingCopies,
+  warnOfSignInEnd,
+} from './backup-warning.ts';
 import { backupsDir, forgetFailure, rememberFailure, unfinishedDir } from './backups.ts';
 import { importDir, writeLastImport } from './import/marker.ts';
 
 const FAILURE = 'backup-failure.json';
 const HOUR_MS = 3_600_000;
 
-test('the owner reads once that files are missing in the newest backup, and again when others are', () => {
+test.each([
+  ['files are missing in the newest backup', 'left-out.json', warnOfLeftOutFiles],
+  ['the sign-in to Tailscale ends', 'tailscale-sign-in.json', warnOfSignInEnd],
+] as const)('the owner reads once that %s, and again when the reason is another', (_what, file, warn) => {
   const { engine } = testEngine();
   const { store, daemonOptions } = engine;
   const told = () => store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').length;
   const counts = ['', 'Readme', 'Readme', 'Readme, plan.pdf'].map((reason) => {
-    if (reason) rememberFailure(daemonOptions.dataDir, 'left-out.json', { reason });
-    warnOfLeftOutFiles(engine);
+    if (reason) rememberFailure(daemonOptions.dataDir, file, { reason });
+    warn(engine);
     return told();
   });
   expect(counts).toEqual([0, 1, 1, 2]);

@@ -29,6 +29,8 @@ const WARNED_KEY = 'backup-warned';
 const LEFT_OUT_KEY = 'backup-left-out';
 /** The key under which the database stores the beginning of the failed copies off-site that the owner knows about. */
 const OFF_SITE_KEY = 'backup-off-site';
+/** The key under which the database stores the warning about Tailscale that the owner has read. */
+const SIGN_IN_KEY = 'tailscale-sign-in';
 
 /**
  * Tells the owner that the newest backup lacks some files, once for each list of them. The message does not name the
@@ -39,6 +41,16 @@ export function warnOfLeftOutFiles(engine: WarningEngine): void {
   if (!leftOut || engine.store.readSetting(LEFT_OUT_KEY)?.value === leftOut.reason) return;
   const text = 'Im neuesten Backup fehlen Dateien. Welche, zeigt auf dem Server: sudo norvd doctor';
   tellOwner(engine, text, LEFT_OUT_KEY, leftOut.reason);
+}
+
+/**
+ * Tells the owner that the server's sign-in to Tailscale is about to end, once for each date. The nightly update has
+ * noted it, because the daemon's container can't ask Tailscale.
+ */
+export function warnOfSignInEnd(engine: WarningEngine): void {
+  const advice = readFailure(engine.daemonOptions.dataDir, 'tailscale-sign-in.json')?.reason;
+  if (!advice || engine.store.readSetting(SIGN_IN_KEY)?.value === advice) return;
+  tellOwner(engine, advice, SIGN_IN_KEY, advice);
 }
 
 /** Tells the owner when copying backups off-site has failed for a week, once per series of failures. */

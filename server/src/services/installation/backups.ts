@@ -25,10 +25,11 @@ export interface BackupFailure {
 }
 
 /**
- * The files with the failures: of backups, of their copies off-site, and of single entries that the newest backup does
- * not contain. No package contains the folder of these files, so another installation never takes them over.
+ * The files with the failures: of backups, of their copies off-site, of single entries that the newest backup does not
+ * contain, and of the sign-in to Tailscale, which is about to end. No package contains the folder of these files, so
+ * another installation never takes them over.
  */
-type Failing = 'backup-failure.json' | 'off-site-failure.json' | 'left-out.json';
+type Failing = 'backup-failure.json' | 'off-site-failure.json' | 'left-out.json' | 'tailscale-sign-in.json';
 
 /** After this time without a new backup, something is wrong. */
 export const BACKUP_OVERDUE_MS = 36 * 3_600_000;

@@ -121,10 +121,11 @@ export const ERROR_CODES = [
   {
     code: 'D206',
     title: 'Tailscale-Weiterleitung fehlt',
-    cause: `Die HTTPS-Weiterleitung per \`tailscale serve\` fehlt oder zeigt auf eine falsche Adresse. Im Tailscale-Modus gibt es keinen Caddy: / unter https://<rechner>.<tailnet>${MESH_SUFFIX} muss an norvd gehen, /relay an den Relay. Sonst erreichen Apps den Server weder direkt noch über den Relay.`,
+    cause: `Die HTTPS-Weiterleitung per \`tailscale serve\` fehlt oder zeigt auf eine falsche Adresse. Im Tailscale-Modus gibt es keinen Caddy: / unter https://<rechner>.<tailnet>${MESH_SUFFIX} muss an norvd gehen, /relay an den Relay. Sonst erreichen Apps den Server weder direkt noch über den Relay. Dasselbe geschieht, wenn die Anmeldung des Servers bei Tailscale abläuft.`,
     solution: [
       '`sudo norvd update` richtet die Weiterleitung ein (auch ohne neue Version).',
       'Von Hand, mit der Adresse aus `NORV_HOST`/`NORV_PORT` in /opt/norv/norv.env: `sudo tailscale serve --bg --https=443 http://172.17.0.1:4317` und `sudo tailscale serve --bg --https=443 --set-path=/relay http://127.0.0.1:7447`.',
+      `Läuft die Anmeldung bei Tailscale ab, „Disable key expiry“ wählen: ${DOCS_URL}/getting-started/server. Ist sie schon abgelaufen: \`sudo tailscale up\`.`,
       `Die Prüfung nur aus dem Tailnet heraus machen (z. B. vom Mac): Ein Aufruf der eigenen ${MESH_SUFFIX}-Adresse vom Server selbst kann bei einem anderen Dienst auf Port 443 landen.`,
     ],
     check: 'sudo tailscale serve status',

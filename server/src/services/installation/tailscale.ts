@@ -4,9 +4,10 @@
  * these two routes; the daemon asks for the machine's names. No function here throws: without Tailscale the result is
  * null or has an error text.
  */
-import { fields, isRecord, listOf, parseJson } from '@norv/shared/json';
+import { fields, isRecord, listOf, parseJson, textOf } from '@norv/shared/json';
 import { trimTrailing } from '@norv/shared/text';
 import { childEnv } from '#base/processes/child-env.ts';
+import { berlin } from '#base/time/berlin-time.ts';
 import { type ProgramResult, run } from '../../base/processes/run-program.ts';
 import type { EnvEntries } from './env-file.ts';
 import { DEFAULT_PORT, DEFAULT_RELAY_PORT, hostAndPort, reachableHost } from './record.ts';
@@ -84,6 +85,22 @@ export async function tailscaleSelf(): Promise<MeshName | null> {
   const addresses = listOf(TailscaleIPs);
   const ip = addresses.find((address): address is string => String(address).includes('.'));
   return { dns: (typeof DNSName === 'string' && trimTrailing(DNSName, '.')) || null, ip: ip ?? null };
+}
+
+/**
+ * When this machine's sign-in to Tailscale ends, which is 180 days after it by default, and what to do about that. Null
+ * if it never ends. Afterwards, nobody can reach the server through Tailscale.
+ */
+export async function signInEnd(): Promise<{ at: number; advice: string } | null> {
+  const at = Date.parse(textOf(fields((await query(['status']))?.Self).KeyExpiry));
+  if (Number.isNaN(at)) return null;
+  const { day, month, year } = berlin(at);
+  const date = `${day}.${month}.${year}`;
+  const advice =
+    at < Date.now()
+      ? `Die Anmeldung dieses Servers bei Tailscale ist am ${date} abgelaufen, und niemand erreicht ihn mehr. Neu anmelden: sudo tailscale up`
+      : `Die Anmeldung dieses Servers bei Tailscale läuft am ${date} ab. Danach erreicht ihn niemand mehr. Verhindere das: Öffne login.tailscale.com/admin/machines, und wähle im Menü des Servers „Disable key expiry“.`;
+  return { at, advice };
 }
 
 /** The https address that is forwarded to the daemon's port on this machine. */

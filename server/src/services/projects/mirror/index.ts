@@ -26,7 +26,7 @@
 
 import { mkdirSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { errorCode, errorText } from '@norv/shared/errors';
 import { type MirrorAnswer, mirrorAnswer } from '@norv/shared/mirror-answer';
 import type { MirrorStatus, SyncResult } from '@norv/shared/records/project';
@@ -45,11 +45,11 @@ import { prepareRun } from '../git/prepare.ts';
 import { isOnDevice } from '../paths.ts';
 import type { GitRun } from '../types.ts';
 import { countingBaseline } from './baseline.ts';
-import { countChanges, type SyncMode } from './decide.ts';
+import type { SyncMode } from './decide.ts';
 import * as sentences from './sentences.ts';
 import { type MirrorState, readState, STATE_FILE, writeState } from './state.ts';
 import { changedSince, stayingEntries } from './stays.ts';
-import { listMirror, syncWithDevice, TooManyDeletes } from './sync.ts';
+import { syncWithDevice, TooManyDeletes, withPending } from './sync.ts';
 import { giveToAgents } from './transfer.ts';
 
 const STAGING_DIR = '.pull';
@@ -347,7 +347,7 @@ export class Mirror {
       before = await this.#prepare(project, mirror, staging);
       if (!node) {
         result.offline = true;
-        await save(await this.#withPending(before, mirror));
+        await save(await withPending({ mirror, home }, before));
         return result;
       }
       this.#announce(projectId);
@@ -381,19 +381,13 @@ export class Mirror {
         error: result.error,
         errorCode: isUnconfirmed ? 'too_many_deletes' : null,
       } as const;
-      await this.#withPending(state, mirror)
+      await withPending({ mirror, home }, state)
         .then(save)
         .catch((cause) => console.warn('[norvd] Stand des Spiegels nicht gespeichert:', cause));
     } finally {
       if (this.#syncing.delete(projectId)) this.#announce(projectId);
     }
     return result;
-  }
-
-  /** Counts the agents' changes again. Keeps the last count if the mirror cannot be listed. */
-  async #withPending(state: MirrorState, mirror: string): Promise<MirrorState> {
-    const files = await listMirror({ mirror, home: dirname(mirror) }, state, state.base).catch(() => null);
-    return files ? { ...state, ...countChanges(files, state.base, new Set(state.rejected)) } : state;
   }
 
   /**

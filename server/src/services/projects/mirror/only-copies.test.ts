@@ -240,7 +240,11 @@ test('a laptop that was restored from its backup does not take newer work away f
 });
 
 test('a repository that is cloned again gets back only what git does not have', async () => {
-  const { app, sync, inMirror, onDevice } = mirrored({ 'a.txt': 'v0', 'old.txt': 'old', 'c.txt': 'v0' });
+  const { app, sync, mirror, inMirror, onDevice } = mirrored({
+    'a.txt': 'v0',
+    'old.txt': 'old',
+    'c.txt': 'v0',
+  });
   git(app, 'init', '-q', '-b', 'main');
   git(app, 'add', '.');
   git(app, 'commit', '-qm', 'first');
@@ -256,6 +260,9 @@ test('a repository that is cloned again gets back only what git does not have', 
   rmSync(app, { recursive: true });
   git(origin, 'clone', '-q', '.', app);
 
+  // A task works in the mirror when the laptop comes back.
+  await mirror.sync(ID, 'pull');
+  expect(mirror.status(ID)).toMatchObject({ changing: true, held: 'task', waiting: 1 });
   expect((await sync()).conflicts).toEqual(['c.txt']);
   const files = ['.git', 'a.txt', 'agent.txt', 'c.txt', 'notes.txt'];
   expect(readdirSync(inMirror).sort()).toEqual(files);

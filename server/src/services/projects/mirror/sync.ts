@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import type { SyncResult } from '@norv/shared/records/project';
 import { Slices } from '#base/async/slices.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
+import { meetFolder } from '#services/node/folders/index.ts';
 import {
   CONFLICT_SUFFIX,
   describeMirrorFiles,
@@ -86,6 +87,11 @@ export async function syncWithDevice(
 
   const manifest = await askDevice(job);
   const now = { deviceId: job.deviceId, identity: manifest.identity ?? null };
+  const last = { deviceId: state.deviceId, identity: state.deviceFolder };
+  // The mirror's repository decides what a new folder's files mean, and it is updated only after the task.
+  if (job.mode === 'pull' && manifest.git && meetFolder(last, now) === 'other') {
+    return withPending(job, { ...state, isBehind: true, held: 'task', error: null, errorCode: null });
+  }
   const baseline = await baselineFor(state, mirror, now, manifest);
   const device = await readDevice(manifest, state.listsAll, baseline);
   const { files, git } = device;
@@ -161,6 +167,15 @@ export async function syncWithDevice(
   };
 }
 
+/** Counts the agents' changes again. Keeps the last count if the mirror cannot be listed. */
+export async function withPending(
+  places: Pick<SyncJob, 'mirror' | 'home'>,
+  state: MirrorState,
+): Promise<MirrorState> {
+  const files = await listMirror(places, state, state.base).catch(() => null);
+  return files ? { ...state, ...countChanges(files, state.base, new Set(state.rejected)) } : state;
+}
+
 /** Returns the files beside which an agent's version still lies on the device. */
 function openConflicts(paths: readonly string[], device: FileList): string[] {
   const copies = [...device.keys()].filter((path) => path.endsWith(CONFLICT_SUFFIX));
@@ -206,7 +221,7 @@ async function refuseManyDeletes(
  * repository. An agent can block git with a pipe in place of a `.gitignore`. It is then removed, also from the
  * baseline: otherwise the device's `.gitignore` would look deleted by the agent.
  */
-export async function listMirror(
+async function listMirror(
   { mirror, home }: Pick<SyncJob, 'mirror' | 'home'>,
   { git, listsAll }: Pick<DeviceAnswer, 'git' | 'listsAll'>,
   baseline: Map<string, string>,

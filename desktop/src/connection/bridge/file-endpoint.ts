@@ -58,8 +58,8 @@ export class FileEndpoint {
   }
 
   /**
-   * Forwards a page's request to the server, and sends the answer. Otherwise the relay should be tried: the server can't
-   * be reached now (`away`), or has no such endpoint (`none`), as an invisible one, whose address is that of its relay.
+   * Forwards a page's request to the server, and sends the answer. The relay should be tried if the server can't be
+   * reached now (`away`) or has no such endpoint (`none`). An invisible server has none: its address is that of its relay.
    */
   async pass(
     request: IncomingMessage,

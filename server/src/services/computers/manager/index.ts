@@ -149,7 +149,7 @@ export class ComputerManager {
     return this.adopting ?? Promise.resolve();
   }
 
-  /** Tries again after some time what makes computers unavailable. An earlier call that still waits counts. */
+  /** Tries again later what makes computers unavailable. Does nothing if an attempt is planned already. */
   retryLater(ms: number): void {
     if (this.#isShutDown) return;
     this.#retryTimer ??= setTimeout(() => {

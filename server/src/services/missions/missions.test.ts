@@ -84,23 +84,27 @@ it('returns a poor result once, replans after the second one, and asks the perso
 
 it('a new attempt knows what the failed ones have done, and cancels them', async () => {
   const orders: string[] = [];
-  const scene = await missionScene(async (title, { input, norv }) => {
+  const scene = await missionScene(async (_title, { input, norv }) => {
     orders.push(input.system);
-    if (orders.length === 3) return 'gut';
-    await norv('set_plan', { steps: [`Mail ${title} an Meier`] });
+    if (orders.length === 4) return 'gut';
+    await norv('set_plan', { steps: [`Mail ${orders.length} an Meier`] });
     return null;
   });
   const { engine, store } = scene;
+  const mailsIn = (order = '') => order.match(/(?<=\. \[ \] )Mail \d(?= an Meier)/g);
   await scene.begin('A');
   await whenIdle(engine);
-  expect(orders[1]).toContain('1. [ ] Mail A an Meier');
   const tasks = () => store.tasks(null).map(({ title, status, hint }) => `${title} ${status}: ${hint}`);
   expect(tasks()).toContain('A cancelled: Das Vorhaben macht das mit einem neuen Auftrag.');
 
   scene.decide('retry');
   await whenIdle(engine);
-  expect(orders[2]).toContain('1. [ ] Mail A an Meier');
-  expect(orders[2]).toContain('1. [ ] Mail Neuer Anlauf: A an Meier');
+  expect(orders.map(mailsIn)).toEqual([
+    null,
+    ['Mail 1'],
+    ['Mail 1', 'Mail 2'],
+    ['Mail 1', 'Mail 2', 'Mail 3'],
+  ]);
   expect(tasks().filter((task) => !/ (done|cancelled):/.test(task))).toEqual([]);
   expect(scene.mission().status).toBe('done');
 });

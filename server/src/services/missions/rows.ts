@@ -153,7 +153,7 @@ export function setMission(store: Store, missionId: string, patch: MissionPatch)
   changeRow(store.db, 'missions', missionId, { ...patch, updated: now() });
 }
 
-/** Adds costs that are not part of the steps' current tasks, such as reviews or earlier attempts. */
+/** Adds costs that are not part of the steps' tasks, such as reviews. */
 export function addExtraCost(store: Store, missionId: string, eur: number): void {
   statement(
     store.db,
@@ -210,6 +210,27 @@ export function insertSteps(
 
 export function setStep(store: Store, stepId: string, patch: StepPatch): void {
   changeRow(store.db, 'mission_steps', stepId, { ...patch, updated: now() });
+}
+
+/**
+ * Gives the step's task to a dropped copy of the step, before the step gets a new one. Later attempts and the mission's
+ * costs need all tasks.
+ */
+export function keepAttempt(store: Store, stepId: string): void {
+  const values = { stepId, copyId: id('mst'), now: now() };
+  statement(
+    store.db,
+    `INSERT INTO mission_steps (id, mission_id, position, title, brief, agent_id, agent_name, depends_on,
+       checkpoint, status, task_id, attempts, hint, created, updated)
+     SELECT @copyId, mission_id, position, title, brief, agent_id, agent_name, depends_on,
+       checkpoint, 'dropped', task_id, attempts, hint, created, @now
+     FROM mission_steps WHERE id = @stepId`,
+  ).run(values);
+  // Steps of the same position are listed by this time.
+  statement(
+    store.db,
+    'UPDATE mission_steps SET task_id = NULL, created = @now, updated = @now WHERE id = @stepId',
+  ).run(values);
 }
 
 export function stepOfTask(store: Store, taskId: string): { missionId: string; stepId: string } | null {

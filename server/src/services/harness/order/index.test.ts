@@ -166,6 +166,13 @@ describe('an exhausted quota', () => {
     order.clear('claude');
     expect(order.effective(ada, false)).toBe(ada);
     expect(note()).toBe('Ada arbeitet wieder mit Opus.');
+
+    // Earlier releases stored this limit as one of the whole harness.
+    const mark = { until: now + HOUR, since: now, kind: 'seven_day_opus' };
+    engine.store.writeSetting('harness:limits', JSON.stringify({ claude: mark }));
+    expect([ada, bo].map((one) => order.effective(one, false).model)).toEqual(['sonnet', 'sonnet']);
+    order.clear('claude');
+    expect(order.effective(ada, false)).toBe(ada);
   });
 
   it('survives a restart, and ends when the owner clears it', async () => {

@@ -1,6 +1,6 @@
 import { HARNESSES } from '@norv/shared/harness';
-import { fields } from '@norv/shared/json';
-import type { Harness } from '@norv/shared/records/agent';
+import { fields, textOf } from '@norv/shared/json';
+import { HARNESS_IDS, type Harness } from '@norv/shared/records/agent';
 import type { Store } from '#db/store/index.ts';
 import type { HarnessLimitSignal } from '#runtime/adapter.ts';
 import { storedObject, storeObject } from './stored.ts';
@@ -26,13 +26,22 @@ export interface ExhaustedQuota {
  * The quotas that are exhausted now. Their keys are harnesses and, for quotas of a single model, those of `modelQuota`.
  */
 export function exhaustedQuotas(store: Store, now: number): ReadonlyMap<string, ExhaustedQuota> {
-  const quotas = [...storedObject(store, KEY)].map(([quota, mark]) => {
+  const quotas = [...storedMarks(store)].map(([quota, mark]) => {
     return [quota, { until: markEnd(mark), isEstimate: fields(mark).isEstimate === true }] as const;
   });
   return new Map(quotas.filter(([, { until }]) => until > now));
 }
 
 export const modelQuota = (harness: Harness, modelId: string): string => `${harness}:${modelId}`;
+
+/** The marks by quota. Earlier releases marked the whole harness when the quota of a single model was exhausted. */
+function storedMarks(store: Store): Map<string, unknown> {
+  const marks = [...storedObject(store, KEY)].map(([key, mark]) => {
+    const harness = HARNESS_IDS.find((id) => id === key);
+    return [harness ? quotaOf(harness, textOf(fields(mark).kind)) : key, mark] as const;
+  });
+  return new Map(marks);
+}
 
 /** Claude names its weekly limit for a single model after that model, as in "seven_day_opus". */
 function quotaOf(harness: Harness, kind: string): string {
@@ -53,7 +62,7 @@ export function markExhausted(
   const hasResetTime = resetAt !== null && resetAt > now;
   const until = hasResetTime ? Math.min(resetAt, now + LONGEST_MS) : now + LIMIT_FALLBACK_MS;
   const quota = quotaOf(harness, kind);
-  const marks = storedObject(store, KEY);
+  const marks = storedMarks(store);
   // Several runs may report the same limit within moments. Without a time from the harness, extend the mark only by a
   // minute or more, so that these reports count once.
   if (markEnd(marks.get(quota)) >= (hasResetTime ? until : until - MINUTE_MS)) return null;
@@ -67,7 +76,7 @@ export function markExhausted(
 
 /** Removes the marks of a harness and its models, even expired ones. Returns false if there were none. */
 export function clearMarks(store: Store, harness: Harness): boolean {
-  const marks = storedObject(store, KEY);
+  const marks = storedMarks(store);
   const own = [...marks.keys()].filter(
     (quota) => quota === harness || quota.startsWith(modelQuota(harness, '')),
   );

@@ -7,9 +7,9 @@ import { type Answer, isStopped, type Turn } from './turn.ts';
 const MAX_RETRIES = 2;
 
 /**
- * Handles an exhausted quota, and the loss of the person's machine. If another harness, another model or this machine can
- * take over, closes this run and returns the options for a retry in the same bubble; otherwise returns null. A run that
- * has produced text or called a tool is never retried.
+ * Handles an exhausted quota, and the loss of the person's machine. If another harness, another model or this machine
+ * can take over, closes this run and returns the options for a retry in the same bubble; otherwise returns null. A run
+ * that has produced text or called a tool is never retried.
  */
 export function nextAttempt(
   engine: Engine,

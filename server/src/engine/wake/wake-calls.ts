@@ -237,8 +237,8 @@ function answered(
     return store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text: shown, runId });
   });
   emitCosts(engine, chat.projectId);
-  // A reminder rings even if a page has shown it, because its person may have just left. Phones ring once for a message,
-  // so this call comes before the event.
+  // A reminder rings even if a page has shown it, because its person may have just left. Phones ring once for a
+  // message, so this call comes before the event.
   if (message && (reason.kind === 'routine' || isForTime(store, reason))) engine.push?.notice(message);
   if (message) engine.emitMessage(message, false);
   return message;

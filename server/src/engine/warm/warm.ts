@@ -162,7 +162,7 @@ export async function spawnWarm(
   const { store } = engine;
   const { startOptions, ...equipment } = await equip(engine, agent, chat, built, null);
   const { release } = equipment;
-  if (usesKey(equipment.machine !== null)) {
+  if (usesKey(Boolean(equipment.machine))) {
     release();
     return null;
   }

@@ -59,8 +59,9 @@ export async function endBeforeHarness(
 }
 
 /**
- * Handles the end of a run whose harness has no quota left. If another harness can take over, closes this attempt's run
- * record and returns true. A run that wrote text or called a tool is never repeated, because it may have had an effect.
+ * Handles the end of a run whose harness or model has no quota left. If another one can take over, closes this attempt's
+ * run record and returns true. A run that wrote text or called a tool is never repeated, because it may have had an
+ * effect.
  */
 export async function retriesOnNextHarness(engine: TasksEngine, finished: FinishedRun): Promise<boolean> {
   const { harnessOrder } = engine;
@@ -77,7 +78,7 @@ export async function retriesOnNextHarness(engine: TasksEngine, finished: Finish
     ),
   );
   console.warn(
-    `[norvd] ${run.agent.name}: ${HARNESSES[run.agent.harness].name}-Kontingent erschöpft vor dem ersten Schritt — Auftrag läuft mit dem nächsten Harness weiter`,
+    `[norvd] ${run.agent.name}: ${HARNESSES[run.agent.harness].name}-Kontingent erschöpft vor dem ersten Schritt — Auftrag wird wiederholt`,
   );
   return true;
 }

@@ -59,9 +59,9 @@ export async function endBeforeHarness(
 }
 
 /**
- * Handles the end of a run whose harness or model has no quota left. If another one can take over, closes this attempt's
- * run record and returns true. A run that wrote text or called a tool is never repeated, because it may have had an
- * effect.
+ * Handles the end of a run whose harness or model has no quota left. If another one can take over, closes this
+ * attempt's run record and returns true. A run that wrote text or called a tool is never repeated, because it may have
+ * had an effect.
  */
 export async function retriesOnNextHarness(engine: TasksEngine, finished: FinishedRun): Promise<boolean> {
   const { harnessOrder } = engine;

@@ -225,7 +225,7 @@ function missions(installation: Installation): Service {
       const begun = "SELECT goal FROM missions WHERE status IN ('running', 'waiting', 'done')";
       expect(installation.column(begun), 'missions').toEqual(expect.arrayContaining(accepted));
       const again = `SELECT title FROM tasks
-        WHERE (title GLOB 'Erst *' OR title GLOB 'Dann *') AND status <> 'blocked'
+        WHERE (title GLOB 'Erst *' OR title GLOB 'Dann *') AND status NOT IN ('blocked', 'cancelled')
         GROUP BY title HAVING count(*) > 1`;
       expect(installation.column(again), 'steps with two tasks').toEqual([]);
     },

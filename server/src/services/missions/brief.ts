@@ -7,6 +7,7 @@ import { CEO_ID } from '@norv/shared/team/people';
 import { inertLine, resultBlock, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { workSoFar } from '#services/tasks/prompts.ts';
+import { tasksOfStep } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
 
 type BriefEngine = Pick<MissionsEngine, 'store' | 'chatExcerpt' | 'tasks'>;
@@ -41,7 +42,8 @@ export function briefFor(engine: BriefEngine, mission: Mission, step: MissionSte
   });
   const attempts = steps.flatMap((before) => {
     const isReplaced = before.status === 'dropped' || before.id === step.id;
-    return (isReplaced && attemptOf(engine, mission, before)) || [];
+    const taskIds = isReplaced ? tasksOfStep(engine.store, before.id, CEO_ID) : [];
+    return taskIds.flatMap((taskId) => attemptOf(engine, mission, { ...before, taskId }) ?? []);
   });
   const max = longestPart([...results, ...attempts]);
   return sections(

@@ -153,7 +153,7 @@ export function setMission(store: Store, missionId: string, patch: MissionPatch)
   changeRow(store.db, 'missions', missionId, { ...patch, updated: now() });
 }
 
-/** Adds costs that are not part of the steps' tasks, such as reviews. */
+/** Adds costs that are not part of the steps' current tasks, such as reviews or earlier attempts. */
 export function addExtraCost(store: Store, missionId: string, eur: number): void {
   statement(
     store.db,
@@ -212,27 +212,6 @@ export function setStep(store: Store, stepId: string, patch: StepPatch): void {
   changeRow(store.db, 'mission_steps', stepId, { ...patch, updated: now() });
 }
 
-/**
- * Gives the step's task to a dropped copy of the step, before the step gets a new one. Later attempts and the mission's
- * costs need all tasks.
- */
-export function keepAttempt(store: Store, stepId: string): void {
-  const values = { stepId, copyId: id('mst'), now: now() };
-  statement(
-    store.db,
-    `INSERT INTO mission_steps (id, mission_id, position, title, brief, agent_id, agent_name, depends_on,
-       checkpoint, status, task_id, attempts, hint, created, updated)
-     SELECT @copyId, mission_id, position, title, brief, agent_id, agent_name, depends_on,
-       checkpoint, 'dropped', task_id, attempts, hint, created, @now
-     FROM mission_steps WHERE id = @stepId`,
-  ).run(values);
-  // Steps of the same position are listed by this time.
-  statement(
-    store.db,
-    'UPDATE mission_steps SET task_id = NULL, created = @now, updated = @now WHERE id = @stepId',
-  ).run(values);
-}
-
 export function stepOfTask(store: Store, taskId: string): { missionId: string; stepId: string } | null {
   return (
     statement<{ missionId: string; stepId: string }>(
@@ -284,6 +263,21 @@ export function unlinkedTask(store: Store, stepId: string, givenBy: string): str
        ORDER BY t.created DESC, t.rowid DESC LIMIT 1`,
     ).get(stepId, givenBy) ?? null
   );
+}
+
+/**
+ * The tasks of all attempts of a step, oldest first. The step names only the latest. The earlier ones have its agent and
+ * title.
+ */
+export function tasksOfStep(store: Store, stepId: string, givenBy: string): string[] {
+  return valueStatement<string>(
+    store.db,
+    `SELECT t.id FROM mission_steps s JOIN tasks t ON t.agent_id = s.agent_id
+     WHERE s.id = ? AND (t.id = s.task_id OR (
+       t.title = s.title AND t.delegated_by = ? AND t.created >= s.created
+         AND NOT EXISTS (SELECT 1 FROM mission_steps other WHERE other.task_id = t.id)))
+     ORDER BY t.created, t.rowid`,
+  ).all(stepId, givenBy);
 }
 
 // Cards

@@ -19,8 +19,8 @@ import { incognitoRefusal } from './plan.ts';
 import { dropGuidance, guidanceOf } from './replan.ts';
 import { stepFailed } from './review.ts';
 import {
+  addExtraCost,
   deadlineNoted,
-  keepAttempt,
   openChecks,
   readActive,
   setMission,
@@ -112,12 +112,14 @@ function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep):
   const description = briefFor(engine, mission, step);
   const context = contextFor(engine, mission);
   store.transaction(() => {
-    if (step.taskId) keepAttempt(store, step.id);
+    // A step's costs are those of its current task, so the costs of an earlier task move to the mission.
+    if (step.taskId) addExtraCost(store, mission.id, step.costEur);
     setStep(store, step.id, {
       status: 'running',
       attempts: step.attempts + 1,
       hint: null,
       reviews_failed: 0,
+      task_id: null,
       held_prompts: null,
     });
   });

@@ -266,8 +266,8 @@ export function unlinkedTask(store: Store, stepId: string, givenBy: string): str
 }
 
 /**
- * The tasks of all attempts of a step, oldest first. The step names only the latest. The earlier ones have its agent and
- * title.
+ * The tasks of all attempts of a step, oldest first. The step names only the latest. The earlier ones have its agent
+ * and title.
  */
 export function tasksOfStep(store: Store, stepId: string, givenBy: string): string[] {
   return valueStatement<string>(

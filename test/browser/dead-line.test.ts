@@ -619,6 +619,27 @@ test('a reload keeps the picture beside the typed text', async () => {
   expect([sent?.text, sent?.attachments?.map(({ name }) => name)]).toEqual(['Schau mal', ['tafel.png']]);
 });
 
+test('a text and its file are sent once the line is back, whatever the person does meanwhile', async () => {
+  const { chat } = await norvd.hire('Emil');
+  const { chat: other } = await norvd.hire('Emma');
+  const { page, line } = await openChat(chat);
+  line.set('down');
+  const receipt = { name: 'beleg.txt', mimeType: 'text/plain', buffer: Buffer.from('x') };
+  await page.locator('input[type=file]').setInputFiles(receipt);
+  await page.getByText('wartet auf die Verbindung', { exact: true }).waitFor();
+  await field(page).fill('Bitte heute bezahlen');
+  await field(page).press('Enter');
+  await expect.poll(() => field(page).inputValue()).toBe('');
+  await page.goto(`${line.url}/#/chats/${other.id}`);
+  line.set('up');
+  await expect.poll(async () => (await norvd.sent(chat)).length).toBe(1);
+  const [sent] = await norvd.sent(chat);
+  expect([sent?.text, sent?.attachments?.map(({ name }) => name)]).toEqual([
+    'Bitte heute bezahlen',
+    ['beleg.txt'],
+  ]);
+});
+
 test('the next window has the text and the picture that a closed one has left, and an open one keeps its own', async () => {
   const { chat } = await norvd.hire('Elke');
   const { page } = await openChat(chat);

@@ -18,7 +18,7 @@ import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { SparklesIcon } from '../../ui/icons.ts';
-import { type AttachmentQueue, isUploading } from '../attachments/queue.ts';
+import type { AttachmentQueue } from '../attachments/queue.ts';
 import { chatColumn } from '../messages/column.ts';
 import { ChatProjectPicker, RoundProject } from './chat-project-picker.tsx';
 import { ComposerField } from './composer-field.tsx';
@@ -86,8 +86,9 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   const [recordingRequests, setRecordingRequests] = useState(0);
 
   const files = drafts.list.filter(({ isTaken }) => !isTaken);
-  const uploading = files.some(isUploading);
-  const ready = files.some(({ status }) => status === 'done');
+  const uploading = files.some(({ status }) => status === 'loading');
+  // A file that waits for the connection doesn't hold up the person: its message is sent once the file is uploaded.
+  const ready = files.some(({ status }) => status === 'done' || status === 'waiting');
   const canSend = (text.trim() !== '' || ready) && !uploading;
   const missionAsks = useAppStore(({ needsYou }) =>
     needsYou.some(({ chatId, card }) => chatId === chat.id && card?.type === 'mission-check'),

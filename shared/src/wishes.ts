@@ -19,3 +19,6 @@ export const NO_ANSWER_STATUS: readonly (number | undefined)[] = [502, 503, 504]
 
 /** After this time without a connection, what a person wanted is no longer sent: they may have done it another way. */
 export const WISH_MAX_AGE_MS = 2 * 3_600_000;
+
+/** How long the browser and the daemon keep texts, files and recordings that their person has not sent. */
+export const UNSENT_MAX_AGE_MS = 30 * 24 * 3_600_000;

@@ -4,10 +4,10 @@
  * storage, as in some private windows, a file lasts as long as the page.
  */
 
+import { UNSENT_MAX_AGE_MS } from '@norv/shared/wishes';
+
 const DATABASE = 'norv-files';
 const FILES = 'files';
-/** Files of pages that were never opened again are deleted after this time. */
-const MAX_AGE_MS = 7 * 24 * 3_600_000;
 
 interface KeptFile {
   file: Blob;
@@ -91,12 +91,13 @@ async function open(): Promise<IDBDatabase> {
     request.onsuccess = () => resolve(request.result);
     request.onerror = () => reject(request.error);
   });
+  // Pages that were never opened again leave their files behind.
   const files = database.transaction(FILES, 'readwrite').objectStore(FILES);
   const entries = files.openCursor();
   entries.onsuccess = () => {
     const entry = entries.result;
     if (!entry) return;
-    if (Date.now() - (entry.value as KeptFile).kept > MAX_AGE_MS) entry.delete();
+    if (Date.now() - (entry.value as KeptFile).kept > UNSENT_MAX_AGE_MS) entry.delete();
     entry.continue();
   };
   return database;

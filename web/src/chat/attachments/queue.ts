@@ -127,7 +127,7 @@ export function attachmentQueue(chatId: string, threadId?: string): Omit<Attachm
       uploads.get(itemKey)?.stop.abort();
       forget(itemKey);
       for (const { attachment } of takeOut([itemKey])) {
-        // The daemon deletes unsent attachments after a day anyway, so a failed request is ignored.
+        // The daemon deletes unsent attachments after a while anyway, so a failed request is ignored.
         if (attachment) api.removeAttachment(attachment.id).catch(() => {});
       }
     },

@@ -4,10 +4,9 @@
  * the next one that shows the same field takes the value over.
  */
 
+import { UNSENT_MAX_AGE_MS } from '@norv/shared/wishes';
 import { keptList, personAndServer, randomId } from './kept.ts';
 
-/** Cards that were decided elsewhere leave their texts behind. */
-const MAX_AGE_MS = 30 * 24 * 3_600_000;
 const WINDOW = 'norv.unsent-window';
 /** The id of this window, also after a reload. */
 const OWN = readSession()[WINDOW] ?? randomId();
@@ -72,8 +71,9 @@ export function onFocus(listener: () => void): () => void {
   return () => window.removeEventListener('focus', listener);
 }
 
+/** Cards that were decided elsewhere leave their texts behind. */
 function isOld({ stored }: Copy): boolean {
-  return Date.now() - stored > MAX_AGE_MS;
+  return Date.now() - stored > UNSENT_MAX_AGE_MS;
 }
 
 function readSession(): Record<string, string> {

@@ -146,7 +146,7 @@ it('a message takes only unsent attachments of its own chat, and each only once'
   expect(store.messages(chat.id).filter(({ author }) => author === 'human')).toHaveLength(1);
 });
 
-it('an unsent attachment is removed after a day, and a discarded draft at once', async () => {
+it('an unsent attachment is removed after 30 days, and a discarded draft at once', async () => {
   const { engine, clock, chat, attachments, store } = chatting();
   const round = testRound(store, OWNER_ID);
   const drafts = [await upload(engine, chat.id, 'a', 'a'), await upload(engine, round, 'b', 'b')];
@@ -160,8 +160,8 @@ it('an unsent attachment is removed after a day, and a discarded draft at once',
   const date = (id: string, created: Date) =>
     statement(store.db, 'UPDATE attachments SET created = ? WHERE id = ?').run(created.toISOString(), id);
   const day = 24 * 3_600_000;
-  for (const { id } of [...drafts, sent]) date(id, new Date(clock.now.getTime() - day - 1));
-  date(fresh.id, new Date(clock.now.getTime() - day));
+  for (const { id } of [...drafts, sent]) date(id, new Date(clock.now.getTime() - 30 * day - 1));
+  date(fresh.id, new Date(clock.now.getTime() - 30 * day));
 
   attachments.removeDraft(draft.id);
   expect(attachments.cleanUp()).toBe(2);

@@ -1,9 +1,9 @@
 /**
  * Files, pictures and voice memos that people attach to messages.
  *
- * A file is uploaded as a draft, then checked and bound to a message when that is sent. Drafts are removed after a
- * day. An attachment belongs to at most one message. The files are in the agent's work folder, which the agent can
- * modify, so every access goes through `base/safe-fs`.
+ * A file is uploaded as a draft, then checked and bound to a message when that is sent. Drafts are removed after
+ * `UNSENT_MAX_AGE_MS`, like the texts beside them. An attachment belongs to at most one message. The files are in the
+ * agent's work folder, which the agent can modify, so every access goes through `base/safe-fs`.
  */
 
 import { rmSync } from 'node:fs';
@@ -12,6 +12,7 @@ import { errorText } from '@norv/shared/errors';
 import { sizeText } from '@norv/shared/format';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment, Message } from '@norv/shared/records/message';
+import { UNSENT_MAX_AGE_MS } from '@norv/shared/wishes';
 import { openStored, readStored, storedSize } from '#base/files/stored-file.ts';
 import { HttpError } from '#base/http-error.ts';
 import { removeInside } from '#base/safe-fs/index.ts';
@@ -172,9 +173,9 @@ export class Attachments {
     if (path !== null) this.#remove(attachmentId, path);
   }
 
-  /** Removes all drafts that are older than a day, and returns their number. */
+  /** Removes the drafts that were not sent in `UNSENT_MAX_AGE_MS`, and returns their number. */
   cleanUp(now: Date = this.#engine.now()): number {
-    const before = new Date(now.getTime() - DAY).toISOString();
+    const before = new Date(now.getTime() - UNSENT_MAX_AGE_MS).toISOString();
     const loose = this.#engine.store.looseAttachments(before);
     for (const { id, path } of loose) this.#remove(id, path);
     return loose.length;
@@ -291,8 +292,6 @@ export class Attachments {
     }
   }
 }
-
-const DAY = 24 * 3_600_000;
 
 function notFound(): HttpError {
   return new HttpError(404, 'Anhang nicht gefunden');

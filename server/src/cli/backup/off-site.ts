@@ -1,6 +1,6 @@
 /** Copies backups to a restic repository, and remembers since when that has failed. */
-import { existsSync } from 'node:fs';
-import { isAbsolute, join } from 'node:path';
+import { existsSync, statSync } from 'node:fs';
+import { dirname, isAbsolute, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { fields, listOf, parseJson, textOf } from '@norv/shared/json';
 import { childEnv } from '#base/processes/child-env.ts';
@@ -42,7 +42,7 @@ export async function resticBackup(
   const { env, dataDir } = installation;
   const { NORV_BACKUP_TARGET: target } = env;
   // Without a target, an earlier failure no longer matters.
-  const problem = target ? await copyOffSite(env, target, file, nightly) : null;
+  const problem = target ? await copyOffSite(installation, target, file, nightly) : null;
   try {
     if (problem === null) forgetFailure(dataDir, FAILURE);
     else rememberFailure(dataDir, FAILURE, { reason: safeLine(withoutSecrets(problem, env)) });
@@ -60,7 +60,7 @@ export function offSiteFailure({ env, dataDir }: Installation): BackupFailure | 
 
 /** Returns null if the copy has succeeded, and otherwise the reason. */
 async function copyOffSite(
-  env: Installation['env'],
+  { env, dataDir }: Installation,
   target: string,
   file: string,
   nightly: boolean,
@@ -76,6 +76,9 @@ async function copyOffSite(
   if (isAbsolute(folder) && !existsSync(join(folder, 'config'))) {
     if (nightly) {
       return `In ${folder} liegen keine Kopien. Ist die Platte angeschlossen? Neue Kopien beginnt: norvd backup`;
+    }
+    if (wouldShareDisk(folder, dataDir)) {
+      return `${folder} liegt auf derselben Platte wie deine Daten. Ist die Platte für die Kopien angeschlossen?`;
     }
     info(`In ${folder} beginnen die Kopien neu.`);
   }
@@ -96,6 +99,13 @@ async function copyOffSite(
   await setAsideFutureCopies(options);
   await run('restic', ['forget', '--tag', TAG, ...KEEP, '--prune'], options);
   return null;
+}
+
+/** Whether a folder that may not exist yet would be on the data folder's disk, and be lost together with it. */
+function wouldShareDisk(folder: string, dataDir: string): boolean {
+  let existing = folder;
+  while (!existsSync(existing)) existing = dirname(existing);
+  return statSync(existing).dev === statSync(dataDir).dev;
 }
 
 /**

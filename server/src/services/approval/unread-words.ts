@@ -7,7 +7,7 @@
  * Its first call is refused with the words. If nothing speaks against the action, the agent calls again.
  *
  * Conversations (`chat-tools/check.ts`, `engine/turn/before-work.ts`) and tasks (`tasks/words.ts`) both ask here. While
- * a person is saying something in a call, tasks and agents that give work to somebody wait for the end of the sentence.
+ * a person is saying something in a call, all of them wait for the end of the sentence.
  */
 
 import { setTimeout as sleep } from 'node:timers/promises';

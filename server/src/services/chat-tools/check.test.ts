@@ -365,6 +365,20 @@ it('refuses an outward action once with what the person has written since the tu
   expect(await check(SEND, MAIL)).toMatchObject({ behavior: 'allow' });
 });
 
+it('holds an outward action back until the last words of a call are recognised', async () => {
+  const { engine, chat, check, nextTurn } = mailer({ level: 'L3' });
+  engine.sendMessage(chat.id, 'Schick die Mail');
+  nextTurn();
+  engine.lastWords.set(chat.id, Promise.resolve());
+  const answer = check(SEND, MAIL);
+  engine.sendMessage(chat.id, 'Nein, doch nicht!');
+  engine.lastWords.delete(chat.id);
+  expect(await answer).toMatchObject({
+    behavior: 'deny',
+    message: expect.stringContaining('- Nein, doch nicht!'),
+  });
+});
+
 describe('without a card', () => {
   it('allows internal calls, and refuses forbidden ones even if they were approved', async () => {
     const { engine, gate, check, cards, agent, chat } = workingChat({ level: 'L1' });

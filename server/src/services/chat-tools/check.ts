@@ -43,7 +43,7 @@ import {
   findOpenCard,
   isAskedAnew,
 } from '#services/approval/same-call.ts';
-import { heldByWords } from '#services/approval/unread-words.ts';
+import { heldByWords, openSentence } from '#services/approval/unread-words.ts';
 import { showUnused } from '#services/approval/unused.ts';
 import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { GONE, isRejectedByPerson, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts';
@@ -119,6 +119,11 @@ export async function check(
   if (!agent) return deny(GONE);
 
   const call = judge(engine, gate, agent, tool, asked, preset);
+  const sentence = reachesOutside(call.classification.effect) && openSentence(engine, gate.reader.chats);
+  if (sentence) {
+    await sentence;
+    if (signal.aborted) return deny(STOPPED);
+  }
   const { input, trust } = call;
   const wanted = askedCall(engine, gate, call);
   const found = findApproval(engine, gate, wanted);

@@ -35,6 +35,7 @@ export type ChatToolsEngine = Pick<
   | 'emitProject'
   | 'emitMessage'
   | 'harnessOrder'
+  | 'lastWords'
   | 'macFilesNode'
   | 'macFoldersFor'
   | 'macFoldersOffered'

@@ -102,3 +102,8 @@ test('a text that is being streamed never turns from text into a list', () => {
     expect(textAgain === -1 ? [] : kinds.slice(textAgain)).not.toContain('list');
   }
 });
+
+test('a table has a column for each cell of its longest row, so that browsers show all of them', () => {
+  const [table] = parseMarkdown('| Tag | Zeit |\n|---|--:|\n| Mo | 8–12 | 14–18 Uhr | |').children;
+  expect(table).toMatchObject({ align: [null, 'right', null] });
+});

@@ -2,8 +2,8 @@
  * The one reading of Markdown, which the chat, pages and documents share: GitHub Flavored Markdown, with what German
  * texts need. A date or an ordinal number at the start of a line stays text (`numbers.ts`). So do signs within words
  * and between numbers (`signs.ts`), and lines with a label in brackets (`labels.ts`). `<br>` is a line break,
- * and an HTML list in a table's cell becomes lines (`breaks.ts`). All other HTML is left as it is, for the caller to
- * show as text.
+ * and an HTML list in a table's cell becomes lines (`breaks.ts`). A table has a column for each cell of its
+ * longest row (`columns.ts`). All other HTML is left as it is, for the caller to show as text.
  */
 
 import type { Nodes, Root } from 'mdast';
@@ -11,6 +11,7 @@ import { fromMarkdown } from 'mdast-util-from-markdown';
 import { gfmFromMarkdown } from 'mdast-util-gfm';
 import { gfm } from 'micromark-extension-gfm';
 import { readBlockBreaks, readCellList, readInlineBreaks } from './breaks.ts';
+import { keepExtraCells } from './columns.ts';
 import { keepLabels } from './labels.ts';
 import { keepWrittenNumbers } from './numbers.ts';
 import { keepInnerSigns, keepMoreThan } from './signs.ts';
@@ -47,6 +48,9 @@ function readGerman(node: Nodes, source: string, growing: boolean): void {
       node.children = node.children.flatMap((child) => readBlockBreaks(child, (text) => parseMarkdown(text)));
       if (node.type === 'listItem') keepMoreThan(node, source);
       keepWrittenNumbers(node, source, growing);
+      break;
+    case 'table':
+      keepExtraCells(node);
       break;
     default:
       if (node.type === 'tableCell') readCellList(node);

@@ -20,6 +20,7 @@ test.each([
   ['a quote with thousands of lines', `> a${'\rb'.repeat(16_000)}`],
   ['thousands of underlined headings', `a${'\n=\na'.repeat(2000)}`],
   ['a table of a million cells', `${'|a'.repeat(400)}\n${'|-'.repeat(400)}${'\na'.repeat(2500)}`],
+  ['a table of a million cells by its last row', `|a|\n|-|${'\na'.repeat(2500)}\n${'|a'.repeat(400)}`],
 ])('%s: the block is plain text, and its neighbours are formatted', (_name, block) => {
   const html = render(`**davor**\n\n${block}\n\n**danach**`);
   // The classes of the outermost element depend on the longest word.

@@ -118,14 +118,14 @@ function isTableHead(line: string, next = ''): boolean {
 
 function structureCost(lines: readonly string[]): number {
   let cost = 0;
-  // A line without markers of its own may still continue a quote or list, or be filled up to a table's width.
+  // A line without markers of its own may still continue a quote or list, or be filled up to a table's longest row.
   let lineCost = PLAIN_LINE_COST;
+  for (const line of lines) lineCost = Math.max(lineCost, count(line, /\|/g) * TABLE_CELL_COST);
   for (const line of lines) {
     const { markers, length } = prefixOf(line);
     if (length + 3 * count(line.slice(0, length), /\t/g) > MAX_PREFIX_COLUMNS) return Infinity;
     const rest = line.slice(length);
     if (markers > 0) lineCost = Math.max(lineCost, 1);
-    if (/^[\s|:-]+$/.test(rest)) lineCost = Math.max(lineCost, count(rest, /\|/g) * TABLE_CELL_COST);
     cost +=
       UNDERLINE.test(rest) || line.trim() === '-' ? UNDERLINE_COST + markers : Math.max(markers, lineCost);
   }

@@ -24,9 +24,8 @@ interface Column {
 
 /** Appends a table. Columns beyond Word's limit continue in further tables below it. */
 export function writeTable(writer: Writer, table: Table): void {
-  const count = table.children.reduce((max, row) => Math.max(max, row.children.length), 1);
-  const columns = Array.from({ length: count }, (_, index) => ({ index, align: table.align?.[index] }));
-  for (let first = 0; first < count; first += COLUMNS_MAX) {
+  const columns = (table.align ?? []).map((align, index) => ({ index, align }));
+  for (let first = 0; first < columns.length; first += COLUMNS_MAX) {
     writeColumns(writer, table.children, columns.slice(first, first + COLUMNS_MAX));
   }
 }

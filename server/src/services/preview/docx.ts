@@ -246,7 +246,9 @@ function documentFile(data: Buffer): DocumentFile {
           // A text without its formulas would seem complete.
           .replace(/<(\/?)m:oMathPara(?=[\s>])/g, '<$1w:smartTag')
           .replace(/<m:oMath(?:\s[^<>]*)?(?<!\/)>/g, '<w:smartTag><w:r><w:t>[Formel]</w:t></w:r>')
-          .replaceAll('</m:oMath>', '</w:smartTag>'),
+          .replaceAll('</m:oMath>', '</w:smartTag>')
+          // The converter knows only single lines through a text, and would show doubly crossed out amounts as valid.
+          .replace(/(?:<w:strike w:val="(?:0|false)"\/>)?<w:dstrike(?=[\s/>])/g, '<w:strike'),
       );
     },
   };

@@ -14,13 +14,14 @@ test('a form is read with its ticks, and amounts that were crossed out are marke
   const lines = [
     box(1) + run(' Erdbestattung ') + box(0) + run(' Feuerbestattung'),
     run('Preis: ') + run('4.000 €', '<w:strike/>') + run(' 5') + run('.250', '<w:b/>') + run(' €'),
+    run('Rabatt: ') + run('200 €', '<w:strike w:val="false"/><w:dstrike/>') + run(' 100 €'),
   ];
   const document = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"
     xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml">
     <w:body>${lines.map((line) => `<w:p>${line}</w:p>`).join('')}</w:body></w:document>`;
   const preview = await renderDocx(pack({ 'word/document.xml': document }));
   expect(previewText({ kind: 'docx', ...preview })).toBe(
-    '☒ Erdbestattung ☐ Feuerbestattung\nPreis: ~~4.000 €~~ 5.250 €',
+    '☒ Erdbestattung ☐ Feuerbestattung\nPreis: ~~4.000 €~~ 5.250 €\nRabatt: ~~200 €~~ 100 €',
   );
 });
 

@@ -183,6 +183,9 @@ test('each order reaches the agent once, although it is busy, has no quota, and 
     }
   };
   const restart = async () => {
+    // An agent that is killed between its prompt and its first word gets the same prompt again.
+    const starting = "SELECT nr FROM waiting_turns WHERE cause = 'trigger' AND starts > 0 AND begun IS NULL";
+    await expect.poll(() => installation.column(starting), PATIENCE).toEqual([]);
     await daemon.kill('SIGKILL');
     daemon = await installation.start(options);
   };

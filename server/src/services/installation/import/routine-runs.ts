@@ -27,7 +27,10 @@ export function keepRoutineRuns(dataDir: string, archive: string, now: Date): vo
     // A package of a much earlier release has other tables.
     if (columns.size === 0) return;
     const ids = db.prepare("SELECT id FROM routines WHERE status <> 'ended'").pluck().all();
-    const former = replacedStates(archive).flatMap((state) => readFormerDatabase(state, runsOf) ?? []);
+    const newest = db.prepare('SELECT id FROM audit ORDER BY rowid DESC LIMIT 1').pluck().get();
+    const former = replacedStates(archive).flatMap(
+      (state) => readFormerDatabase(state, (replaced) => runsOf(replaced, newest)) ?? [],
+    );
     const known = new Set(former.flatMap(({ routines }) => routines));
     db.transaction(() => {
       for (const anchor of former.flatMap(({ anchors }) => anchors)) {
@@ -57,9 +60,17 @@ export function keepRoutineRuns(dataDir: string, archive: string, now: Date): vo
   }
 }
 
-function runsOf(db: Database.Database): { routines: unknown[]; runs: Row[]; anchors: Row[] } {
+/**
+ * Returns the runs in the replaced data, and the routines of which these have every run. `newest` is the package's newest
+ * entry in the audit log. Data that don't have it are older than the package, as on a server that a move has left behind.
+ */
+function runsOf(
+  db: Database.Database,
+  newest: unknown,
+): { routines: unknown[]; runs: Row[]; anchors: Row[] } {
+  const isOlder = newest !== undefined && !db.prepare('SELECT 1 FROM audit WHERE id = ?').get(newest);
   return {
-    routines: db.prepare('SELECT id FROM routines').pluck().all(),
+    routines: isOlder ? [] : db.prepare('SELECT id FROM routines').pluck().all(),
     runs: db.prepare<[], Row>('SELECT * FROM routine_runs').all(),
     anchors: ANCHORS.flatMap((keys) =>
       db.prepare<[string], Row>('SELECT * FROM heartbeat WHERE key GLOB ?').all(keys),

@@ -11,11 +11,11 @@
  * side may have the only copy (`meetFolder`).
  *
  * In some cases only the hub's files count (`hub-only.ts`): for git folders, because an agent on the node could change
- * their configuration, for the configuration of runs, and for the briefings and memories of projects. A git folder that
- * the hub does not have stays on the node (`node-repositories.ts`).
+ * their configuration, for the configuration of runs, and for the briefings and memories of projects. A git folder with
+ * commits that only the node has stays there (`node-repositories.ts`).
  */
 
-import { readFile, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { textsOf } from '@norv/shared/json';
@@ -29,11 +29,10 @@ import {
   readIdentity,
   readManifest,
   SYNC_DIR,
-  unpackSafely,
-  withStaging,
 } from '../../folders/index.ts';
 import type { RequestType } from '../../messages.ts';
 import { nodeRepositories } from './node-repositories.ts';
+import { readArchive } from './read-archive.ts';
 import { receiveChanges } from './receive.ts';
 import { send } from './send.ts';
 import { adoptState, type NodeState, readState, stateFile, writeState } from './state.ts';
@@ -71,24 +70,30 @@ export interface SyncOptions {
   signal?: AbortSignal;
 }
 
-/** The state of one sync. `hub`, `node` and `identity` are updated after each transfer. */
-export interface FolderSync extends SyncOptions {
+/** A folder on both sides, with the files that each has. */
+export interface BothSides {
   readonly link: SyncLink;
   readonly folder: string;
   readonly stagingRoot: string;
+  readonly hub: Manifest;
+  readonly node: Manifest;
+}
+
+/** The state of one sync. `hub`, `node` and `identity` are updated after each transfer. */
+export interface FolderSync extends BothSides, SyncOptions {
   readonly meeting: Meeting;
   /** The identity of the node's folder. */
   identity: string | null;
   /** The node's files after the last sync. Empty in the first sync. */
   readonly before: Manifest;
-  readonly hub: Manifest;
-  readonly node: Manifest;
   /** False if the node did not send a list of its files. */
   readonly isNodeKnown: boolean;
   /** Changed files of the node that were not transferred to the hub yet. They must not be overwritten on the node. */
   readonly untransferred: Set<string>;
   /** Whether the file is in a folder that one of the sides could not read. */
   isHidden(name: string): boolean;
+  /** See `nodeRepositories`. */
+  repositoryWith(name: string): string | null;
 }
 
 /**
@@ -136,12 +141,7 @@ export function removeFromNode(link: SyncLink, folder: string): Promise<void> {
 /** Reads a file on the node. Null if it is missing there or is no regular file. */
 export async function readOnNode(link: SyncLink, folder: string, name: string): Promise<Buffer | null> {
   const { bytes } = await link.request({ t: 'pack', folder, files: [name] });
-  if (!bytes?.length) return null;
-  const stagingRoot = join(link.dataDir, SYNC_DIR);
-  return withStaging(stagingRoot, 'u', async (staging) => {
-    const { placed } = await unpackSafely(staging, bytes, { stagingRoot, wanted: [name] });
-    return placed.length > 0 ? readFile(join(staging, name)) : null;
-  });
+  return (await readArchive(bytes, [name], join(link.dataDir, SYNC_DIR))).get(name) ?? null;
 }
 
 function queued(link: SyncLink, folder: string, work: (stateFile: string) => Promise<void>): Promise<void> {
@@ -172,20 +172,21 @@ async function sync(
   if (isLost && time !== 'before') throw new Error('Der Ordner ist dort leer oder nicht lesbar.');
   const met = isLost || stored === null ? 'other' : meetFolder(stored, { deviceId: link.deviceId, identity });
 
+  const sides: BothSides = {
+    ...{ link, folder, stagingRoot: join(link.dataDir, SYNC_DIR) },
+    ...{ hub: listing.files, node: nodeFiles ?? Object.create(null) },
+  };
   const current: FolderSync = {
     ...options,
-    link,
-    folder,
-    stagingRoot: join(link.dataDir, SYNC_DIR),
+    ...sides,
     // While no agent works there, only people delete files, and only to clean up.
     meeting: met === 'same' && time === 'before' && !link.isWorking ? 'maybe-cleaned' : met,
     identity,
     before: stored?.files ?? Object.create(null),
-    hub: listing.files,
-    node: nodeFiles ?? Object.create(null),
     isNodeKnown: nodeFiles !== null,
     untransferred: new Set(),
     isHidden: below([...listing.unreadable, ...textsOf(answer.fields.unreadable)]),
+    repositoryWith: await nodeRepositories(sides, time !== 'after' && link.isWorking),
   };
   try {
     await receiveChanges(current);
@@ -205,13 +206,12 @@ async function sync(
 async function nextFiles({
   meeting,
   before,
-  hub,
   node,
   untransferred,
   isHidden,
+  repositoryWith,
 }: FolderSync): Promise<Manifest> {
   const next: Manifest = Object.create(null);
-  const repositoryWith = nodeRepositories(hub);
   const slices = new Slices();
   const add = async (name: string) => {
     await slices.pause();

@@ -1,16 +1,34 @@
 /**
- * Repositories whose git folder only the node has, such as a clone that an agent made there. Git folders never travel to
- * the hub, so the node has the only copy of their commits.
+ * Repositories whose git folder stays on the node as it is. Git folders never travel to the hub, so the node may have the
+ * only copy of their commits: of a clone that an agent made there, or of commits that it added to a clone from the hub.
  */
 
-import { type Manifest, repositoryOf } from '../../folders/index.ts';
+import { join } from 'node:path';
+import { repositoryOf } from '../../folders/index.ts';
+import type { BothSides, FolderSync } from './index.ts';
+import { hasOwnCommits } from './own-commits.ts';
 
-/** Returns a function that finds the repository to whose git folder a file belongs; null for all other files. */
-export function nodeRepositories(hub: Manifest): (name: string) => string | null {
-  const onHub = new Set(Object.keys(hub).map(repositoryOf));
+/**
+ * Returns a function that finds the repository to whose git folder a file belongs; null for all other files. With
+ * `isAtWork`, an agent may be committing there right now.
+ */
+export async function nodeRepositories(
+  sides: BothSides,
+  isAtWork: boolean,
+): Promise<FolderSync['repositoryWith']> {
+  const { link, folder, hub, node } = sides;
+  const replaced = new Set(Object.keys(hub).map(repositoryOf));
+  // Each commit adds an object, which is a file that never changes.
+  const added = Object.keys(node).filter((name) => hub[name] === undefined && name.includes('/objects/'));
+  for (const repository of new Set(added.map(repositoryOf))) {
+    if (repository === null || !replaced.has(repository)) continue;
+    // In projects, only the hub commits.
+    if (link.isProtected(join(folder, repository, 'PROJECT.md'))) continue;
+    if (isAtWork || (await hasOwnCommits(sides, repository))) replaced.delete(repository);
+  }
   return (name) => {
     const repository = repositoryOf(name);
-    return onHub.has(repository) ? null : repository;
+    return replaced.has(repository) ? null : repository;
   };
 }
 
@@ -18,8 +36,10 @@ export function nodeRepositories(hub: Manifest): (name: string) => string | null
  * Of the node's files that the hub lacks, returns those to delete. A git folder that only the node has goes when the hub
  * has deleted the folder around it.
  */
-export function withoutRepositories(hub: Manifest, missing: readonly string[]): readonly string[] {
-  const repositoryWith = nodeRepositories(hub);
+export function withoutRepositories(
+  { hub, repositoryWith }: FolderSync,
+  missing: readonly string[],
+): readonly string[] {
   if (!missing.some((name) => repositoryWith(name) !== null)) return missing;
   const staying = foldersOf(Object.keys(hub));
   const emptied = foldersOf(missing.filter((name) => repositoryWith(name) === null));

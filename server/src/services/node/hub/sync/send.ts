@@ -24,7 +24,8 @@ export async function send(sync: FolderSync, time: 'before' | 'during'): Promise
   const { link, folder, stagingRoot, before, hub, node, untransferred, isHidden, signal, notice } = sync;
   const isUntouched = (name: string) =>
     node[name] === undefined ? before[name] === undefined : sameEntry(node[name], before[name]);
-  const maySend = (name: string) => time === 'before' || (isUntouched(name) && !isHubOnly(sync, name));
+  const maySend = (name: string) =>
+    time === 'before' ? sync.repositoryWith(name) === null : isUntouched(name) && !isHubOnly(sync, name);
   const differing = Object.keys(hub).filter(
     (name) => !sameEntry(hub[name], node[name]) && !untransferred.has(name) && maySend(name),
   );
@@ -37,7 +38,7 @@ export async function send(sync: FolderSync, time: 'before' | 'during'): Promise
       !untransferred.has(name) &&
       !isHidden(name),
   );
-  const toDelete = withoutRepositories(hub, missing);
+  const toDelete = withoutRepositories(sync, missing);
   if (differing.length === 0 && toDelete.length === 0) return;
 
   const collisions =

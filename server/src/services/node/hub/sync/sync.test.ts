@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { cpSync, readdirSync, renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -82,6 +83,56 @@ test('the git folder of a clone that an agent made on the node stays there as lo
   expect([head('app'), head('old')]).toEqual(['unpushed', null]);
   await removeFromNode(connection, folder);
   expect([head('app'), read(node.path(folder, 'app/main.ts'))]).toEqual(['unpushed', null]);
+});
+
+test('a clone from the hub keeps the commits that an agent adds on the node until they are published', async () => {
+  const { folder, connect } = await nodeScene();
+  const { node, connection } = await connect();
+  const [origin, onHub, onNode] = [join(folder, '../origin'), join(folder, 'app'), node.path(folder, 'app')];
+  const git = (clone: string, ...args: string[]) =>
+    execFileSync('git', ['-C', clone, '-c', 'user.name=a', '-c', 'user.email=a@b.example', ...args], {
+      encoding: 'utf8',
+    });
+  const commit = (clone: string, name: string) => {
+    edit(join(clone, name), name);
+    git(clone, 'add', name);
+    git(clone, 'commit', '-qm', name);
+    seconds += 10;
+    utimesSync(join(clone, '.git/refs/heads/main'), seconds, seconds);
+  };
+  const history = (clone: string) => git(clone, 'log', '--format=%s').trim().split('\n');
+  git(folder, 'init', '-q', '--bare', '-b', 'main', origin);
+  git(folder, 'init', '-q', '-b', 'main', onHub);
+  git(onHub, 'remote', 'add', 'origin', origin);
+  commit(onHub, 'first');
+  node.run = () => {
+    node.run = () => 0;
+    commit(onNode, 'by the node');
+    edit(join(onNode, 'first'), 'stashed');
+    git(onNode, 'stash');
+    return 0;
+  };
+  await runOn(connection, [folder]);
+  await removeFromNode(connection, folder);
+  commit(onHub, 'by the hub');
+  for (let run = 0; run < 2; run++) await runOn(connection, [folder]);
+  expect([history(onNode), history(onHub)]).toEqual([
+    ['by the node', 'first'],
+    ['by the hub', 'first'],
+  ]);
+
+  git(onNode, 'push', '-q', 'origin', 'main');
+  await runOn(connection, [folder]);
+  expect(git(onNode, 'stash', 'list')).toContain('by the node');
+  git(onNode, 'stash', 'drop', '-q');
+  await runOn(connection, [folder]);
+  expect(history(onNode)).toEqual(['by the hub', 'first']);
+  expect(git(onNode, 'fsck')).toBe('');
+
+  commit(onNode, 'published');
+  git(onNode, 'push', '-qf', 'origin', 'main');
+  await runOn(connection, [folder]);
+  expect(history(onNode)).toEqual(['published', 'by the hub', 'first']);
 });
 
 test("a project's briefing does not return, and the next run has the hub's version again", async () => {

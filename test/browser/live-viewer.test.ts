@@ -215,6 +215,19 @@ document.querySelector('button').onclick = async () => {
 };
 </script>`;
 
+test('a live page prints itself, wherever in the window the person is', async () => {
+  const { daemon } = await start();
+  const view = await openBoard(daemon.url);
+  await inFrame(view).evaluate('window.print = () => { document.title += "+"; }');
+  await view.keyboard.press('Control+p');
+  await expect.poll(() => inFrame(view).title()).toBe('Brett+');
+  await content(view).getByLabel('Notiz').press('Control+p');
+  await expect.poll(() => inFrame(view).title()).toBe('Brett++');
+  // The browser's menu prints the window.
+  await view.emulateMedia({ media: 'print' });
+  await view.getByText('Gedruckt wird nur der sichtbare Teil.').waitFor();
+});
+
 test('two people type into a page while its agent saves five versions, and nothing is lost', async () => {
   const { daemon, chat, id, path } = await start();
   const save = async (version: number) => {

@@ -230,15 +230,29 @@ test.runIf(hasPrograms('pdftotext')).each([
   await page.keyboard.press('Control+p');
   await expect.poll(() => inFrame(page).title()).toBe('gedruckt');
 
-  // The browser's menu prints the window with the frame.
+  // The browser's menu prints the window with the frame. A line at the edge of a sheet is printed on both sheets.
+  expect(await printedLines(page)).toBe(201);
+});
+
+test.runIf(hasPrograms('pdftotext'))(
+  'a tab of its own prints a list that scrolls by itself whole',
+  async () => {
+    const { url, id, save } = await startWithLink();
+    const lines = Array.from({ length: 200 }, (_, index) => `<li>Zeile ${index + 1} Ende</li>`).join('');
+    await save(`<!doctype html><html><head><title>Liste</title></head><body>
+    <ol style="height: 90vh; overflow: auto">${lines}</ol><p>Fertig</p>`);
+    expect(await printedLines(await openPage(`${url}/api/artifacts/${id}/raw`))).toBe(201);
+  },
+);
+
+async function printedLines(page: Page): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), 'norv-print-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const path = join(folder, 'seite.pdf');
   await page.pdf({ path, preferCSSPageSize: true });
   const text = execFileSync('pdftotext', ['-layout', path, '-'], { encoding: 'utf8' });
-  // A line at the edge of a sheet is printed on both sheets.
-  expect(new Set(text.match(/Zeile \d+ Ende|Fertig/g)).size).toBe(201);
-});
+  return new Set(text.match(/Zeile \d+ Ende|Fertig/g)).size;
+}
 
 test('a page in dark colours is printed in light ones', async () => {
   const { link } = await startWithLink();

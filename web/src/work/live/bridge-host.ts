@@ -112,6 +112,7 @@ export class BridgeHost {
   constructor(onProblem: (message: string) => void) {
     this.#onProblem = onProblem;
     window.addEventListener('message', this.#onWindowMessage);
+    window.addEventListener('keydown', this.#onKeyDown);
   }
 
   // Functions for `useSyncExternalStore`.
@@ -294,6 +295,7 @@ export class BridgeHost {
   /** Closes the connection to the page permanently. */
   close(): void {
     window.removeEventListener('message', this.#onWindowMessage);
+    window.removeEventListener('keydown', this.#onKeyDown);
     this.attach(null);
     this.#closePort();
     clearTimeout(this.#retry);
@@ -503,6 +505,14 @@ export class BridgeHost {
       activities: [...this.#state.activities.values()].map(liveActivityFromEvent),
     });
   }
+
+  /** The page prints itself whole. The browser would print this window, with only the part of the page that is seen. */
+  readonly #onKeyDown = (event: KeyboardEvent): void => {
+    if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 'p') return;
+    if (!this.#link || !linkOpen(this.#link)) return;
+    event.preventDefault();
+    this.#post({ type: 'print' });
+  };
 
   #post(message: { type: string; [field: string]: unknown }): void {
     if (!this.#link || !linkOpen(this.#link)) return;

@@ -151,7 +151,7 @@ export function bridgeScript(): void {
   }
 
   function receive(message: Incoming): void {
-    if (message.type === 'print' && boot.shared) {
+    if (message.type === 'print') {
       window.print();
     } else if (message.type === 'init') {
       const names = Object.keys(message.data ?? {});
@@ -305,10 +305,13 @@ export function bridgeScript(): void {
     },
     true,
   );
+  window.addEventListener('load', () => {
+    document.head.append(Object.assign(document.createElement('style'), { textContent: PRINT_STYLE }));
+  });
+  window.addEventListener('beforeprint', openScrollRegions);
   if (framed && boot.shared) {
     window.addEventListener('load', () => {
       keepScreenHeights();
-      document.head.append(Object.assign(document.createElement('style'), { textContent: PRINT_STYLE }));
       const observer = new ResizeObserver(announceSize);
       for (const element of [document.documentElement, document.body]) observer.observe(element);
       // New entries in a region that scrolls by itself don't resize the page.
@@ -318,13 +321,14 @@ export function bridgeScript(): void {
         timer = setTimeout(announceSize, 200);
       }).observe(document.body, { childList: true, subtree: true });
     });
+  }
+  if (framed) {
+    // The browser would print the window around this page, with only the part of the page that is seen.
     window.addEventListener('keydown', (event) => {
       if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 'p') return;
       event.preventDefault();
       window.print();
     });
-  }
-  if (framed) {
     // Browsers print no backgrounds, and the light text of a dark page is hard to read on paper.
     window.addEventListener('beforeprint', () => showTheme(theme && 'light'));
     window.addEventListener('afterprint', () => showTheme(theme));

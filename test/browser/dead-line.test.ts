@@ -619,24 +619,29 @@ test('a reload keeps the picture beside the typed text', async () => {
   expect([sent?.text, sent?.attachments?.map(({ name }) => name)]).toEqual(['Schau mal', ['tafel.png']]);
 });
 
-test('a text and its file are sent once the line is back, whatever the person does meanwhile', async () => {
+test('a text and its files are sent once the line is back, whatever the person does meanwhile', async () => {
   const { chat } = await norvd.hire('Emil');
   const { chat: other } = await norvd.hire('Emma');
   const { page, line } = await openChat(chat);
+  const attach = (name: string) =>
+    page
+      .locator('input[type=file]')
+      .setInputFiles({ name, mimeType: 'text/plain', buffer: Buffer.from('x') });
+  await attach('rechnung.txt');
+  await page.getByText('1 B').waitFor();
   line.set('down');
-  const receipt = { name: 'beleg.txt', mimeType: 'text/plain', buffer: Buffer.from('x') };
-  await page.locator('input[type=file]').setInputFiles(receipt);
+  await attach('beleg.txt');
   await page.getByText('wartet auf die Verbindung', { exact: true }).waitFor();
   await field(page).fill('Bitte heute bezahlen');
   await field(page).press('Enter');
-  await expect.poll(() => field(page).inputValue()).toBe('');
+  await page.getByText(WAITS).waitFor();
   await page.goto(`${line.url}/#/chats/${other.id}`);
   line.set('up');
   await expect.poll(async () => (await norvd.sent(chat)).length).toBe(1);
   const [sent] = await norvd.sent(chat);
   expect([sent?.text, sent?.attachments?.map(({ name }) => name)]).toEqual([
     'Bitte heute bezahlen',
-    ['beleg.txt'],
+    ['rechnung.txt', 'beleg.txt'],
   ]);
 });
 

@@ -90,6 +90,9 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   // A file that waits for the connection doesn't hold up the person: its message is sent once the file is uploaded.
   const ready = files.some(({ status }) => status === 'done' || status === 'waiting');
   const canSend = (text.trim() !== '' || ready) && !uploading;
+  // A message that waits for a file has no button to take it back: removing the file does that.
+  const isWaiting =
+    sending.isWaiting || drafts.list.some(({ isTaken, status }) => isTaken && status === 'waiting');
   const missionAsks = useAppStore(({ needsYou }) =>
     needsYou.some(({ chatId, card }) => chatId === chat.id && card?.type === 'mission-check'),
   );
@@ -131,18 +134,20 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
         />
       )}
       <WishNote about={stopKey(chat.id)} className="mb-2 px-1" />
-      {sending.isWaiting && (
+      {isWaiting && (
         <p role="status" className="mb-2 px-1 text-label text-text-2">
           {MESSAGE_WAITS}{' '}
-          <Button
-            variant="link"
-            onClick={() => {
-              takeBack(place);
-              returnToField();
-            }}
-          >
-            Zurückholen
-          </Button>
+          {sending.isWaiting && (
+            <Button
+              variant="link"
+              onClick={() => {
+                takeBack(place);
+                returnToField();
+              }}
+            >
+              Zurückholen
+            </Button>
+          )}
         </p>
       )}
       {sending.error && (

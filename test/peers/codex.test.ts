@@ -150,6 +150,21 @@ describe.runIf(hasSandbox())('the real Codex command line', () => {
     expect(JSON.stringify(sandbox.requests.at(-1)?.body)).toContain('Ich heiße Mia');
   });
 
+  test('goes on in a new thread when the vendor refuses what the old one has kept', async () => {
+    const sandbox = await startSandbox();
+    const cold = { ...input, contextWithoutSession: 'Ich heiße Mia' };
+    const first = (await sandbox.call('runCold', { harness: 'codex', input: cold })).at(-1);
+    const sessionRef = first?.type === 'done' ? first.sessionRef : null;
+    sandbox.script = ({ body }) =>
+      JSON.stringify(body.input).includes('Hallo') ? { refuse: 'request' } : { text: 'Gern.' };
+    const next = { ...cold, sessionRef, prompt: 'Wie spät ist es?' };
+    const [warm = []] = await sandbox.call('runWarmCodex', { input: next, prompts: [next.prompt] });
+    expect(warm.at(-2)).toEqual({ type: 'session', sessionRef: `ended:${sessionRef}` });
+    const events = await sandbox.call('runCold', { harness: 'codex', input: next });
+    expect(events.at(-1)).toMatchObject({ type: 'done', text: 'Gern.' });
+    expect(JSON.stringify(sandbox.requests.at(-1)?.body)).toContain('Ich heiße Mia');
+  });
+
   test.each<ModelReply>([{ refuse: 'flagged' }, { fail: 'flagged' }])(
     'gives up the thread after a prompt that the vendor has flagged: %o',
     async (refusal) => {

@@ -168,9 +168,9 @@ export class RpcWarm implements WarmSession {
     if (this.#current !== current) return;
     this.#current = null;
     const { usage } = end;
-    const isSpoilt = end.type === 'error' && end.fault !== undefined;
+    const isSpoilt = end.type === 'error' && end.isRefused === true;
     if (isSpoilt && this.#sessionRef !== null) {
-      // The session keeps the broken image or the long text that caused the error, so every later turn would fail too.
+      // The session keeps what the vendor has refused, so every later turn would fail too.
       current.events.push({ type: 'session', sessionRef: endedSessionRef(this.#sessionRef) });
     }
     current.events.push(current.cancelled ? abortedEnd(usage && { usage }) : end);

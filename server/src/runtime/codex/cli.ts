@@ -194,7 +194,7 @@ class CodexRun {
         state.error || stderrTail() || `Codex-CLI beendet (${exitText(code, signal)}) ohne Ergebnis.`;
       const { completionAfterEnd } = this.#program.place;
       const failure = limit ? { message, limit } : codexFailure(message, completionAfterEnd);
-      if ('fault' in failure && state.thread !== null) {
+      if ('isRefused' in failure && state.thread !== null) {
         const sessionRef = endedSessionRef(sessionRefWith('codex', state.thread));
         this.events.push({ type: 'session', sessionRef });
         if (resume !== null && !hasActed) return this.#tryAgain();

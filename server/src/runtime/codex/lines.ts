@@ -120,8 +120,8 @@ export function codexLimitFromInfo(info: unknown): HarnessLimitSignal | null {
   return kind === 'usageLimitExceeded' ? { resetAt: null, kind } : null;
 }
 
-/** The errors after which a thread is of no use: what caused them stays in it, so every later turn would fail too. */
-const THREAD_FAULTS: [RegExp, RunFault][] = [
+/** The refusals that people get in our own words. */
+const FAULTS: [RegExp, RunFault][] = [
   [/^Invalid image in your last message\b/m, 'image'],
   [/^Codex ran out of room in the model['’]s context window\b/m, 'length'],
   [/^Invalid prompt\b|^\{.*"code":"(invalid_prompt|content_policy_violation|content_filter)"/m, 'flagged'],
@@ -132,12 +132,15 @@ const REFUSED = /^\{.*"type":"invalid_request_error"/m;
 const UNREACHABLE =
   /^(stream disconnected before completion|unexpected status 5\d\d|exceeded retry limit, last status: (5\d\d|429)|error sending request)/im;
 
-/** The fields of the error for a failed turn. With a `fault`, the thread has to be given up. */
+/**
+ * The fields of the error for a failed turn. If it `isRefused`, the thread has to be given up: what the vendor has refused
+ * stays in it, so every later turn would fail too.
+ */
 export function codexFailure(
   text: string,
   isOnNode?: boolean,
 ): Pick<RunError, 'message' | 'fault' | 'isRefused' | 'isUnreachable'> {
-  const fault = THREAD_FAULTS.find(([sentence]) => sentence.test(text))?.[1];
+  const fault = FAULTS.find(([sentence]) => sentence.test(text))?.[1];
   if (fault) return { message: text, fault, isRefused: true };
   if (UNREACHABLE.test(text)) return { message: text, isUnreachable: true };
   return { message: loginHint(text, isOnNode), ...(REFUSED.test(text) && { isRefused: true }) };

@@ -133,8 +133,8 @@ const UNREACHABLE =
   /^(stream disconnected before completion|unexpected status 5\d\d|exceeded retry limit, last status: (5\d\d|429)|error sending request)/im;
 
 /**
- * The fields of the error for a failed turn. If it `isRefused`, the thread has to be given up: what the vendor has refused
- * stays in it, so every later turn would fail too.
+ * The fields of the error for a failed turn. If it `isRefused`, the thread has to be given up: what the vendor has
+ * refused stays in it, so every later turn would fail too.
  */
 export function codexFailure(
   text: string,

@@ -199,6 +199,9 @@ function openStream(response: ServerResponse): (type: string, event: object) => 
   return (type, event) => response.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...event })}\n\n`);
 }
 
+/** The answer is indented, as OpenAI's are: Codex shows them as they come. */
 function sendJson(response: ServerResponse, status: number, body: object, headers = {}): void {
-  response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(body));
+  response
+    .writeHead(status, { 'content-type': 'application/json', ...headers })
+    .end(JSON.stringify(body, null, 2));
 }

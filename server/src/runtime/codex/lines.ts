@@ -124,10 +124,13 @@ export function codexLimitFromInfo(info: unknown): HarnessLimitSignal | null {
 const FAULTS: [RegExp, RunFault][] = [
   [/^Invalid image in your last message\b/m, 'image'],
   [/^Codex ran out of room in the model['’]s context window\b/m, 'length'],
-  [/^Invalid prompt\b|^\{.*"code":"(invalid_prompt|content_policy_violation|content_filter)"/m, 'flagged'],
+  [
+    /^Invalid prompt\b|^\{.*"code":\s*"(invalid_prompt|content_policy_violation|content_filter)"/ms,
+    'flagged',
+  ],
 ];
-/** Codex passes on the vendor's answer to a request that it refuses. */
-const REFUSED = /^\{.*"type":"invalid_request_error"/m;
+/** Codex passes on the vendor's answer to a request that it refuses, which can have several lines. */
+const REFUSED = /^\{.*"type":\s*"invalid_request_error"/ms;
 
 const UNREACHABLE =
   /^(stream disconnected before completion|unexpected status 5\d\d|exceeded retry limit, last status: (5\d\d|429)|error sending request)/im;

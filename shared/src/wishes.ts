@@ -8,7 +8,7 @@ export interface WishMark {
   age: number;
 }
 
-/** The status with which the daemon refuses an attempt that has arrived too late. The answer contains its time as `now`. */
+/** The status with which the daemon refuses an attempt that came too late. The answer contains its time as `now`. */
 export const LATE_ATTEMPT = 412;
 
 /**

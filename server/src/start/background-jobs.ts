@@ -68,8 +68,8 @@ export function emptyOldClonesRegularly({ projectGit }: Pick<Engine, 'projectGit
 }
 
 /**
- * Tells the owner when there are no new backups, files are missing in them, no copies arrive off-site, or the sign-in to
- * Tailscale is about to end. Looks a minute after the start and then every hour.
+ * Tells the owner when there are no new backups, files are missing in them, no copies arrive off-site, or the sign-in
+ * to Tailscale is about to end. Looks a minute after the start and then every hour.
  */
 export function watchNightlyJobs(engine: Engine): void {
   const look = () => {

@@ -156,7 +156,7 @@ async function update(change: Change, env: EnvEntries): Promise<void> {
   const { installation, from, to, auto } = change;
   const { base, kind } = installation;
   info(`Update ${from} → ${to}`);
-  // An older version refuses a newer one's backup. After going back on the day of an update, only the earlier one helps.
+  // An older version refuses a newer one's backup. After going back on the day of an update, only the earlier helps.
   const saved = hasData(installation) ? await backup(installation, { silent: true }) : null;
   if (saved) ok('Backup vor dem Update erstellt');
 

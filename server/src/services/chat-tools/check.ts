@@ -278,7 +278,7 @@ function runApproved(
   return allow(gate, tool, version, engine.tasks.approvalFiles(approvalId));
 }
 
-/** Tells the agent what the person has changed on the card: with the answer of the call, a later one, or the next turn. */
+/** Tells the agent what the person has changed on the card, with the answer of a call or in the next turn. */
 function tellChange(
   engine: ChatToolsEngine,
   gate: ChatGate,

@@ -156,6 +156,14 @@ describe('a lost session', () => {
   });
 });
 
+it('gives up a session that keeps what the vendor has refused', async () => {
+  const refusal = { type: 'result', is_error: true, errors: ['API error: 400 Bad Request'] };
+  const { adapter, input } = testGrok([`echo '${JSON.stringify(refusal)}'`]);
+  const events = await eventsOf(adapter.start(input('Hallo', { sessionRef: 'grok:s1' })));
+  expect(endOf(events)).toMatchObject({ type: 'error', isRefused: true });
+  expect(sessionsOf(events)).toEqual(['ended:grok:s1']);
+});
+
 describe('two runs of one folder that start at the same moment', () => {
   it('use their own tools, even after the first has ended', async () => {
     const { adapter, input, at } = testGrok();

@@ -19,7 +19,7 @@ import { EventQueue } from '../event-queue.ts';
 import { mcpServer, toml } from '../mcp-servers.ts';
 import { collectStderr, exitText, readCliLine, readLines } from '../output.ts';
 import type { PriceList } from '../prices.ts';
-import { ownSession, sessionRefWith, withContext } from '../session-ref.ts';
+import { endedSessionRef, ownSession, sessionRefWith, withContext } from '../session-ref.ts';
 import { placeConfig, queueStart, type RunFile, randomHex, writeRunFile } from './files.ts';
 import {
   BLOCKED,
@@ -271,6 +271,10 @@ class GrokRun {
         const { result } = item;
         if (resumed && !hasWorked && this.#lostSession(result)) return this.#tryAgain();
         const end = this.#endOf(result, answer, session);
+        if (end.type === 'error' && end.isRefused) {
+          // The session keeps what the vendor has refused, so every later turn would fail too.
+          this.events.push({ type: 'session', sessionRef: endedSessionRef(sessionRefWith('grok', session)) });
+        }
         if (end.type === 'done' && this.#program.place.completionAfterEnd) delayedResult = end;
         else this.#end(end);
       }

@@ -223,6 +223,17 @@ test('a live page prints itself, wherever in the window the person is', async ()
   await expect.poll(() => inFrame(view).title()).toBe('Brett+');
   await content(view).getByLabel('Notiz').press('Control+p');
   await expect.poll(() => inFrame(view).title()).toBe('Brett++');
+
+  await view.getByRole('button', { name: 'Mehr', exact: true }).click();
+  await view.getByRole('menuitem', { name: 'Quelltext anzeigen' }).click();
+  await view.evaluate(() => {
+    window.addEventListener('keydown', (event) => {
+      if (event.key === 'p') document.title = event.defaultPrevented ? 'Seite' : 'Quelltext';
+    });
+  });
+  await view.keyboard.press('Control+p');
+  expect(await view.title()).toBe('Quelltext');
+
   // The browser's menu prints the window.
   await view.emulateMedia({ media: 'print' });
   await view.getByText('Gedruckt wird nur der sichtbare Teil.').waitFor();

@@ -509,7 +509,8 @@ export class BridgeHost {
   /** The page prints itself whole. The browser would print this window, with only the part of the page that is seen. */
   readonly #onKeyDown = (event: KeyboardEvent): void => {
     if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 'p') return;
-    if (!this.#link || !linkOpen(this.#link)) return;
+    // The person may be reading the page's source, with the page hidden behind it.
+    if (!this.#link || !linkOpen(this.#link) || !this.#frame?.checkVisibility()) return;
     event.preventDefault();
     this.#post({ type: 'print' });
   };

@@ -30,7 +30,7 @@ export function PanelBody({ notice, liveViewer, ...props }: PanelBodyProps) {
       {props.view === 'preview' && notice}
       {(props.kind === 'html' || props.kind === 'markdown') && (
         <p className="hidden flex-none px-3 py-2 text-ui print:block">
-          Gedruckt wird nur der sichtbare Teil. Die ganze Seite druckst du über „Mehr“ › „In neuem Tab“.
+          Gedruckt wird nur der sichtbare Teil. Die ganze Seite druckst du über „In neuem Tab“.
         </p>
       )}
       {isSource && (

@@ -95,8 +95,8 @@ it('a start that fails for an unknown reason is repeated with longer and longer 
   expect(noticed).toEqual(['Zusage wartet: „an den Zahnarzt erinnern“ — das Modell ist überlastet']);
 });
 
-it.each<[string, RunEvent[], string, string | null]>([
-  ['answered', SAID, 'fulfilled', null],
+it.each<[string, RunEvent[], string, string | null, string?]>([
+  ['answered', SAID, 'fulfilled', null, 'Denk an den Zahnarzt.'],
   [
     'failed after its first word',
     [
@@ -112,11 +112,11 @@ it.each<[string, RunEvent[], string, string | null]>([
     'expired',
     'der Agent hat nichts dazu geschrieben. Sieh nach, was schon getan ist.',
   ],
-])('a promise that the agent has %s is over', async (_case, events, status, hint) => {
+])('a promise that the agent has %s is over', async (_case, events, status, hint, said) => {
   const { tick, now, noticed } = await reminding(scripted(events));
   await tick();
   expect(now()).toMatchObject({ status, hint });
-  expect(noticed).toEqual(hint ? [`Zusage nicht eingelöst: „an den Zahnarzt erinnern“ — ${hint}`] : []);
+  expect(noticed).toEqual([said ?? `Zusage nicht eingelöst: „an den Zahnarzt erinnern“ — ${hint}`]);
 });
 
 it('a wake-up that a restart interrupted is repeated only if the agent had not begun', async () => {

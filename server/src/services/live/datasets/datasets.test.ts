@@ -39,6 +39,19 @@ test('a write increases the revision, adds to the history, checks the triggers a
   expect(() => writeDataset(live, 'art_1', 'a', 'set', { x: 1 }, stale)).toThrow('wurde inzwischen geändert');
 });
 
+test("an agent's list or board is not replaced by one entry", () => {
+  const { live, write } = liveScene({ datasets: { tasks: {}, board: {} } });
+  const board = { open: [{ id: 1 }], done: [] };
+  write('tasks', [{ id: 1 }]);
+  write('board', board);
+  expect(() => write('tasks', { id: 2 }, 'merge')).toThrow('merge ändert dort Einträge über ihre id');
+  expect(() => write('board', { id: 2 }, 'append')).toThrow('„board“ ist keine Liste.');
+  expect(live.values('art_1')).toEqual({ tasks: [{ id: 1 }], board });
+  write('tasks', []);
+  write('tasks', board, 'merge');
+  expect(live.values('art_1').tasks).toEqual(board);
+});
+
 test('a list of agents drops its oldest entries when it is full', () => {
   const { live, write } = liveScene({ datasets: { calls: {} } });
   const entry = (n: number) => ({ n, text: 'ä'.repeat(25_000) });

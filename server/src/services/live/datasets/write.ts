@@ -83,8 +83,8 @@ export function writeDataset(
   }
 
   const { origin, actor } = writer;
-  if (op === 'append' && origin === 'agent' && row?.entered_by && isSingle(previous)) {
-    // The page could not read a board that has become the first entry of a list.
+  if (op === 'append' && origin === 'agent' && isSingle(previous)) {
+    // A list with only the new entry would replace a board.
     throw new HttpError(400, `„${name}“ ist keine Liste.`);
   }
   const enteredBy = nowEnteredBy(spec, writer, row?.entered_by ?? null);
@@ -259,7 +259,7 @@ function replaced(
   const entries = list && mergedById(list, value);
   if (entries) return { value: entries, text: jsonText(entries) };
   if (!isRecord(value)) throw new HttpError(400, 'merge braucht ein Objekt als value.');
-  if (list && enteredBy !== null) {
+  if (list && (list.length > 0 || enteredBy !== null)) {
     // An object without the id of an entry would replace the whole list.
     throw new HttpError(
       400,

@@ -99,6 +99,11 @@ test('a revised schema keeps the datasets writable for people unless it says oth
   const schema = normalizeSchema({ datasets: { a: {}, b: { writable: 'agent' }, c: {} } });
   expect(carryWritable(schema, previous)).toEqual(['a']);
   expect(schema.datasets).toEqual({ a: { writable: 'user' }, b: { writable: 'agent' }, c: {} });
+  // The previous schema may already have the new name of a renamed dataset.
+  for (const renamedFrom of ['a', 'earlier']) {
+    const renamed = normalizeSchema({ datasets: { b: { renamedFrom } } });
+    expect(carryWritable(renamed, previous)).toEqual(['b']);
+  }
 });
 
 test('the stored forms of sources and fingerprints do not change', () => {

@@ -59,8 +59,10 @@ export function normalizeSchema(raw: unknown, resolveAgent: AgentResolver = () =
 export function carryWritable(schema: LiveSchema, previous: LiveSchema | null | undefined): string[] {
   const carried: string[] = [];
   for (const [name, dataset] of Object.entries(schema.datasets)) {
-    const before = ownEntry(previous?.datasets, dataset.renamedFrom ?? name);
-    if (dataset.writable || dataset.source || before?.writable !== 'user') continue;
+    // An agent may give the former name again when the previous schema already has the new one.
+    const names = [dataset.renamedFrom ?? name, name];
+    const wasWritable = names.some((earlier) => ownEntry(previous?.datasets, earlier)?.writable === 'user');
+    if (dataset.writable || dataset.source || !wasWritable) continue;
     dataset.writable = 'user';
     carried.push(name);
   }

@@ -2,7 +2,7 @@
 
 import { parseJson } from '@norv/shared/json';
 import { PUSH_RULE_PREFIX } from '@norv/shared/live/limits';
-import { appBound } from '@norv/shared/live/rules';
+import { appBound, presentName } from '@norv/shared/live/rules';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveDatasetSpec, LiveSchema } from '@norv/shared/records/live';
 import { cut, joinNames } from '@norv/shared/text';
@@ -57,7 +57,8 @@ export function enable(
     store.transaction(() => {
       live.closeFirings(artifactId);
       const stored = store.artifactStoredSchema(artifactId);
-      const { schema, previous, renamed } = applyRenames(given, stored, before.version);
+      const isStored = (name: string) => storedNames(store, artifactId).some((one) => one.name === name);
+      const { schema, previous, renamed } = applyRenames(given, stored, before.version, isStored);
       const unseenBefore = previous ? unseenData(store, artifactId, previous) : NOTHING_UNSEEN;
       renameInLinks(store, artifactId, renamed);
       const unmoved = renamed.filter(
@@ -108,11 +109,21 @@ interface Renames {
   renamed: [from: string, into: string][];
 }
 
-/** Reads which datasets an agent has renamed. From then on, they count as if they had always had their new names. */
-function applyRenames(given: LiveSchema, previous: LiveSchema | null, version: number): Renames {
+/**
+ * Reads which datasets an agent has renamed. From then on, they count as if they had always had their new names. A
+ * former name that an agent gives again renames nothing, unless there are data under it again.
+ */
+function applyRenames(
+  given: LiveSchema,
+  previous: LiveSchema | null,
+  version: number,
+  isStored: (name: string) => boolean,
+): Renames {
   const renamed: [from: string, into: string][] = [];
+  const isDone = (from: string, into: string) =>
+    previous !== null && presentName(previous, version, from) === into && !isStored(from);
   const datasets = Object.entries(given.datasets).map(([name, { renamedFrom, ...spec }]) => {
-    if (renamedFrom !== undefined) renamed.push([renamedFrom, name]);
+    if (renamedFrom !== undefined && !isDone(renamedFrom, name)) renamed.push([renamedFrom, name]);
     return [name, spec] as const;
   });
   const all = [...(previous?.renamed ?? []), ...renamed.map(([from, into]) => ({ from, into, version }))];

@@ -118,6 +118,14 @@ test('a link follows renamed data, and never shows others under the name of rele
   expect(received(token)).toEqual([{}, {}]);
 });
 
+test('a link goes on showing renamed data if the agent gives their former name again', async () => {
+  const { live, id, create, write, received } = await linkScene({ a: {} });
+  const { token } = create();
+  write('a', 1);
+  for (let saves = 0; saves < 2; saves++) live.enable(id, { datasets: { b: { renamedFrom: 'a' } } });
+  expect(received(token)).toEqual([{ b: 1 }, { b: 1 }]);
+});
+
 test('a link does not show a dataset that the person left out, also if released data join it while it is empty', async () => {
   const { engine, live, id, create, write, received } = await linkScene({ a: {}, intern: {} });
   const content = '<script>draw(norv.data("a"), norv.data("intern"))</script>';

@@ -74,9 +74,7 @@ export function askedHumans(
       normalizedName(name),
     ),
   );
-  const questions = plainMentions(text)
-    .split(/(?<=[.!?])\s+/)
-    .filter((sentence) => sentence.trimEnd().endsWith('?'));
+  const questions = questionsIn(text).map(plainMentions);
   const first = people.find(({ name }) => {
     if (decided.has(normalizedName(name))) return false;
     const pattern = new RegExp(`(?<!\\p{L})${escapeRegExp(name)}(?!\\p{L})`, 'iu');
@@ -88,6 +86,19 @@ export function askedHumans(
     .map(({ id }) => id);
   const newest = namesakes.length > 1 && writers().find((writer) => namesakes.includes(writer));
   return newest ? [newest] : namesakes;
+}
+
+/** Returns those of the ids that a question mentions. All mentions in the text must be tokens. */
+export function mentionedInQuestions(text: string, ids: readonly string[]): string[] {
+  const asked = questionsIn(text).flatMap((question) => mentionTokens(question).map(({ id }) => id));
+  return ids.filter((id) => asked.includes(id));
+}
+
+/** Returns the sentences that end with a question mark. A full stop in a mentioned name ends no sentence. */
+function questionsIn(text: string): string[] {
+  return text
+    .split(/(?<=[.!?])\s+(?![^[\]\n]{0,60}\]\()/)
+    .filter((sentence) => sentence.trimEnd().endsWith('?'));
 }
 
 /** Converts a tool argument for display on a card: mentions become names without ids. */

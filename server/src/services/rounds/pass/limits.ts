@@ -62,7 +62,7 @@ export function limitReached(
     live,
     turn,
     members,
-    isWork: groups.workMode(chatId),
+    isWork: groups.workMode(chatId) && !live.staysStopped,
     posts: allPosts,
     newPosts: allPosts - (cycle?.postBase ?? 0),
     isGuarded: live.external !== null || readBudgetSettings(store).enabled,

@@ -396,6 +396,39 @@ describe('a wake-up', () => {
     expect([states[0], states.at(-1)]).toEqual(['art_1 working', 'art_1 idle']);
   });
 
+  it('makes the round wait for a person only with a question', async () => {
+    const answers = [
+      '@Mia, heute ist die Frist. @Dr. Ott weiß es.',
+      'Heute ist Montag. Hast du Zeit, @Dr. Ott?',
+    ];
+    const { engine, store, chatId, agents, people } = roundScene(() => answers.shift() ?? 'STILL', {
+      people: ['Mia', 'Dr. Ott'],
+    });
+    const wake = () => engine.groups.wake(chatId, agents.Emil?.id ?? '', 'Frist', () => {}, {});
+    expect(wake()).toBe('queued');
+    await whenIdle(engine);
+    expect(engine.groups.info(chatId)?.status).toBe('idle');
+    const reminder = store.messages(chatId).find(({ author }) => author === 'agent');
+    expect(reminder && store.addressees(reminder)).toEqual([people.Mia, people['Dr. Ott']]);
+    expect(wake()).toBe('queued');
+    await whenIdle(engine);
+    expect(engine.groups.info(chatId)).toMatchObject({ status: 'waiting', waitingFor: [people['Dr. Ott']] });
+  });
+
+  it('in a stopped work round gets its answer, and the work stays stopped', async () => {
+    const { engine, store, chatId, agents, prompts, said } = roundScene((name) => `${name}: @Paula, weiter`);
+    engine.groups.startWork = () => {};
+    updateRound(engine, chatId, { mode: 'work', goal: 'Umziehen', leadId: agents.Paula?.id });
+    store.updateCycle(store.createCycle(chatId, null), { status: 'stopped' });
+    const taskId = testTask(store, agents.Emil?.id ?? '', chatId, { status: 'done' });
+    engine.groups.wake(chatId, agents.Emil?.id ?? '', 'Frist', () => {}, {});
+    engine.taskEnded(taskId);
+    await whenIdle(engine);
+    expect(said()).toHaveLength(1);
+    expect(prompts('Paula')).toEqual([]);
+    expect(store.lastCycle(chatId)?.status).toBe('stopped');
+  });
+
   it("waits until a person's message to another agent is answered", async () => {
     const held = heldPosts();
     const { engine, chatId, agents, write } = roundScene(held.say);

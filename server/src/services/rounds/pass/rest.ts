@@ -2,7 +2,8 @@
 
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import type { GroupPauseReason, GroupStatus } from '@norv/shared/records/round';
+import type { GroupPauseReason } from '@norv/shared/records/round';
+import type { GroupCycle } from '#db/store/cycles.ts';
 import { tellPeople } from '../../announce.ts';
 import { emitChat, storeNote } from '../announce.ts';
 import { summarizeRoundSoon } from '../running-summary.ts';
@@ -28,7 +29,7 @@ export function rest(
   engine: RoundsEngine,
   chatId: string,
   live: Live,
-  status: Exclude<GroupStatus, 'running'>,
+  status: Exclude<GroupCycle['status'], 'running'>,
   note: string | null = null,
   pause: Pause | null = null,
   waitsForTasks = false,
@@ -48,7 +49,7 @@ export function rest(
   // Give up the reservation in the shared budget, which would hold up other external runs.
   if (live.external) engine.externalBudget.forget(budgetKey(chatId));
   if (passes.live.get(chatId) === live) passes.live.delete(chatId);
-  if (status === 'idle') passes.kept.delete(chatId);
+  if (status === 'idle' || status === 'stopped') passes.kept.delete(chatId);
   else passes.kept.set(chatId, keptPlan(engine, live, status));
   if (status !== 'paused') passes.dropWakes(chatId);
   for (const message of messages) engine.emitMessage(message, false);

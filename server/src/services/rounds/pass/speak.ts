@@ -13,7 +13,7 @@ import { handedOn, joinFlags } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { tellPeople } from '../../announce.ts';
 import { emitChat, emitState, postNote } from '../announce.ts';
-import { askedHumans, mentionedHumans } from '../mentions.ts';
+import { askedHumans, mentionedHumans, mentionedInQuestions } from '../mentions.ts';
 import { agentName, humanIds, humans, roundAgents, writers } from '../people.ts';
 import { block, threadHint } from '../post/block.ts';
 import { systemText } from '../post/section.ts';
@@ -186,15 +186,15 @@ function recordPost(
     const posts = (store.cycle(cycleId)?.posts ?? 0) + (counts(turn, result) ? 1 : 0);
     store.updateCycle(cycleId, { posts, costEur: cycleCost(engine, cycleId) });
     if (!hasSaid(result) || !result.messageId) return { message: null, mentions: [], asked: [], flags };
-    return address(engine, chatId, result.messageId, result.text, flags);
+    return address(engine, chatId, turn, { messageId: result.messageId, said: result.text }, flags);
   });
 }
 
 function address(
   engine: RoundsEngine,
   chatId: string,
-  messageId: string,
-  said: string,
+  { wakeId }: Turn,
+  { messageId, said }: { messageId: string; said: string },
   flags: TaskFlags,
 ): Said {
   const { store, groups } = engine;
@@ -207,9 +207,13 @@ function address(
   const people = humans(engine, chatId);
   const marked = mentionedHumans(text, people, roundAgents(engine, chatId));
   const named = askedHumans(text, people, () => writers(engine, chatId));
-  const asked = humanIds(engine, chatId, [...marked, ...named]);
+  const addressed = humanIds(engine, chatId, [...marked, ...named]);
   const mentions = mentionTurns(engine, message, { flags });
-  store.setMessageGroup(messageId, { mentions: [...mentions.map(({ agentId }) => agentId), ...asked] });
+  store.setMessageGroup(messageId, { mentions: [...mentions.map(({ agentId }) => agentId), ...addressed] });
+  // A reminder names the people for whom it is, and needs no answer unless it asks them something.
+  const asked = wakeId
+    ? humanIds(engine, chatId, [...mentionedInQuestions(text, marked), ...named])
+    : addressed;
   return { message, mentions, asked, flags };
 }
 
@@ -239,8 +243,8 @@ function goOn(
   const move = nextMove({
     turn,
     result,
-    mentioned: mentions.map(({ agentId }) => agentId),
-    asked,
+    mentioned: live.staysStopped ? [] : mentions.map(({ agentId }) => agentId),
+    asked: live.staysStopped ? [] : asked,
     closing: live.closing,
     askWaived: live.askWaived,
   });

@@ -21,7 +21,7 @@ import { mentionTurns, requestedTurns } from './turns.ts';
 const REPLACED = 'neue Nachricht';
 const TASK_TITLE_MAX = 60;
 
-type Beginning = Pick<Live, 'queue' | 'undecided' | 'moderation' | 'external' | 'flags'>;
+type Beginning = Pick<Live, 'queue' | 'undecided' | 'moderation' | 'external' | 'flags' | 'staysStopped'>;
 
 /**
  * Starts a pass in place of the current one. A running post may finish, but no longer affects the plan. Agents whom a
@@ -112,7 +112,11 @@ export function kickoff(
 /** Gives the lead of a new work round its first turn, unless a pass is running: the lead then goes on after that. */
 export function startWork(engine: RoundsEngine, chatId: string): void {
   const { store, groups } = engine;
-  if (groups.passes.live.has(chatId)) return;
+  const running = groups.passes.live.get(chatId);
+  if (running) {
+    running.staysStopped = false;
+    return;
+  }
   resolvePauseCards(engine, chatId, 'continued');
   schedule(engine, chatId, begin(engine, chatId, null, { flags: { requestedBy: store.chatOwner(chatId) } }));
 }
@@ -163,7 +167,11 @@ function isAsked({ store }: RoundsEngine, { chatId, userId }: Message): boolean 
 function isHeld({ store, groups }: RoundsEngine, chatId: string): boolean {
   if (!store.sharedRound(chatId) || groups.passes.live.has(chatId)) return false;
   const status = store.lastCycle(chatId)?.status;
-  return status === 'waiting' || status === 'paused' || (status === 'stopped' && groups.workMode(chatId));
+  return status === 'waiting' || status === 'paused' || isStoppedWork({ store, groups }, chatId);
+}
+
+function isStoppedWork({ store, groups }: Pick<RoundsEngine, 'store' | 'groups'>, chatId: string): boolean {
+  return store.lastCycle(chatId)?.status === 'stopped' && groups.workMode(chatId);
 }
 
 /** Starts a pass if the moderator finds that the message is for an agent. Otherwise the round stays as it is. */
@@ -250,14 +258,14 @@ export function taskEnded(engine: RoundsEngine, task: Task): void {
         };
   const isExternal = tasks.externalOrigin(task.id);
   const live = groups.passes.live.get(chatId);
-  if (live) {
+  if (live && !live.staysStopped) {
     if (isExternal) joinExternal(engine, live, 1);
     if (!live.queue.some((planned) => planned.agentId === turn.agentId)) live.queue.push(turn);
     emitState(engine, chatId);
     return;
   }
   const last = store.lastCycle(chatId);
-  // While the round is paused or waits for a person, agents read the result in their next prompts instead.
+  // While the round is stopped, paused or waits for a person, agents read the result in their next prompts instead.
   if (last?.status !== 'idle') return;
   const text = `Auftrag ${state} → ${agentName(engine, turn.agentId)} ist dran`;
   postNote(engine, chatId, { kind: 'speaker', agentId: turn.agentId, text, cycleId: last.id });
@@ -303,6 +311,7 @@ export function wake(
   const live = begin(engine, chatId, null, {
     queue: [turn],
     external: isExternal ? { tasks: 0 } : null,
+    staysStopped: isStoppedWork(engine, chatId),
   });
   passes.addWake(chatId, { ...options, id, agentId, onDone });
   const text = `Weckruf → ${agentName(engine, agentId)} ist dran`;

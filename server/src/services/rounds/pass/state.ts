@@ -80,6 +80,8 @@ export interface Live extends Plan {
   closing: boolean;
   /** Set if outsiders may have caused the pass. Counts the tasks that its runs create. */
   external: ExternalRun | null;
+  /** People have stopped the work round, so only wake-ups have turns, and the round is stopped again after them. */
+  staysStopped: boolean;
 }
 
 /** Creates the record of a pass that starts or continues. */
@@ -102,6 +104,7 @@ export function newLive(cycleId: string, values: Partial<Omit<Live, 'cycleId'>>)
     drivePasses: 0,
     closing: false,
     external: null,
+    staysStopped: false,
     ...values,
   };
 }

@@ -36,7 +36,7 @@ async function takeStep(engine: RoundsEngine, chatId: string, live: Live): Promi
     return;
   }
   if (live.refresh) refresh(engine, chatId, live);
-  if (live.undecided || live.queue.length === 0) {
+  if (!live.staysStopped && (live.undecided || live.queue.length === 0)) {
     const isPlanned = await decide(engine, chatId, live);
     if (!isPlanned || !isCurrent(engine, chatId, live)) return;
   }
@@ -50,7 +50,8 @@ async function takeStep(engine: RoundsEngine, chatId: string, live: Live): Promi
 
   const turn = live.queue.shift();
   if (!turn) {
-    rest(engine, chatId, live, 'idle', 'Keiner ist dran — die Runde ruht.');
+    if (live.staysStopped) rest(engine, chatId, live, 'stopped', 'Die Arbeitsrunde bleibt gestoppt.');
+    else rest(engine, chatId, live, 'idle', 'Keiner ist dran — die Runde ruht.');
     return;
   }
   const limit = limitReached(engine, chatId, live, turn, members);

@@ -124,13 +124,15 @@ export function customFormat(formatCode: string): CellFormat {
   return { number: { kind: 'plain', decimals, grouped, filled, ...words } };
 }
 
-/** Shows a number without a format: as stored, with a decimal comma, and no longer than in Excel. */
-export function plainNumber(text: string): string {
-  const [digits = '', exponent] = text.split(/e/i);
-  const [whole = '', decimals = ''] = digits.split('.');
+/**
+ * Shows a number without a format: as stored, with a decimal comma, and no longer than in Excel. Excel stores small
+ * numbers with an exponent, such as 0.05 as "5.0000000000000003E-2".
+ */
+export function plainNumber(stored: string): string {
+  const text = /e/i.test(stored) ? String(Number(stored)) : stored;
+  const [whole = '', decimals = ''] = text.split('.');
   const room = Math.max(0, GENERAL_LENGTH_MAX - 1 - whole.replace('-', '').length);
-  if (exponent !== undefined || !decimals) return text.replace('.', ',');
-  if (decimals.length <= room) return `${whole},${decimals}`;
+  if (text.includes('e') || decimals.length <= room) return text.replace('.', ',');
   return String(Number(Number(text).toFixed(room))).replace('.', ',');
 }
 

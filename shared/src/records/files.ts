@@ -46,7 +46,7 @@ export interface DocxPreview {
   imagesOmitted: number;
   /** The lines of headers and footers, for agents. Missing if there are none. */
   margins?: string;
-  /** Set if the document has tracked changes, for agents. The content is the one with all of them accepted. */
+  /** Set if the document has tracked changes. The content is the one with all of them accepted. */
   hasChanges?: true;
 }
 
@@ -70,7 +70,7 @@ export interface XlsxPreview {
     merged?: Record<string, string>;
     /** The notes on cells, such as "B4: Bar bezahlt", for agents. Missing if there are none. */
     notes?: string[];
-    /** The names of hidden rows and columns, such as "5" and "C", for agents. Missing if there are none. */
+    /** The names of hidden rows and columns, such as "5" and "C". Missing if there are none. */
     hidden?: string[];
     truncated: boolean;
   }[];

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { PreviewStates, type ServerPreviewProps } from './server-preview.tsx';
 
 /** The document keeps its white paper in the dark theme. */
@@ -24,12 +25,16 @@ const DOCX_PREVIEW_POLICY = "default-src 'none'; img-src data:; style-src 'unsaf
 export function DocxPreview(props: ServerPreviewProps) {
   return (
     <PreviewStates {...props} kind="docx">
-      {({ html, imagesOmitted }) => (
+      {({ html, imagesOmitted, hasChanges }) => (
         <div className="flex h-full min-h-0 flex-col">
+          {hasChanges && (
+            <DocumentNote>
+              Das Dokument hat nachverfolgte Änderungen. Hier steht es so, als wären alle angenommen:
+              Gelöschtes fehlt, und Neues ist nicht markiert.
+            </DocumentNote>
+          )}
           {imagesOmitted > 0 && (
-            <p className="flex-none border-b border-line px-4 py-2 text-label text-text-3">
-              {imagesOmitted} große Bilder sind in der Vorschau weggelassen.
-            </p>
+            <DocumentNote>{imagesOmitted} große Bilder sind in der Vorschau weggelassen.</DocumentNote>
           )}
           <iframe
             title="Word-Vorschau"
@@ -42,6 +47,11 @@ export function DocxPreview(props: ServerPreviewProps) {
       )}
     </PreviewStates>
   );
+}
+
+/** A line above the document. */
+function DocumentNote({ children }: { children: ReactNode }) {
+  return <p className="flex-none border-b border-line px-4 py-2 text-label text-text-3">{children}</p>;
 }
 
 /** Wraps the document in a page. The base address makes relative links ineffective. */

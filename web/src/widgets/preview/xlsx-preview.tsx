@@ -1,5 +1,6 @@
 import type { XlsxPreview as XlsxRecord } from '@norv/shared/records/files';
 import { useMemo, useState } from 'react';
+import { cx } from '../../ui/cx.ts';
 import { SegmentedChoice } from '../forms/segmented-choice.tsx';
 import { columnLetters, tableSizeText } from './csv.ts';
 import { DataCell, DataTable, measureColumns, PreviewFooter } from './data-table.tsx';
@@ -50,12 +51,17 @@ function Workbook({ sheets, truncated }: Pick<XlsxRecord, 'sheets' | 'truncated'
   );
 }
 
-function SheetTable({ sheet: { name, rows, formulas, struck, truncated } }: { sheet: Sheet }) {
+function SheetTable({ sheet }: { sheet: Sheet }) {
+  const { name, rows, formulas, struck, hidden = [], truncated } = sheet;
   const widths = useMemo(() => {
     const columns = rows.reduce((most, row) => Math.max(most, row.length), 1);
     return measureColumns(rows, columns);
   }, [rows]);
   const hasFormulas = Object.keys(formulas).length > 0;
+  const hiddenNames = new Set(hidden);
+  const hiddenColumns = widths.map((_, column) => hiddenNames.has(columnLetters(column)));
+  // A file may also hide columns that have no cells.
+  const hasHidden = hiddenColumns.includes(true) || hidden.some((position) => /^\d/.test(position));
 
   function renderCell(row: number, column: number) {
     const text = rows[row]?.[column] ?? '';
@@ -66,11 +72,12 @@ function SheetTable({ sheet: { name, rows, formulas, struck, truncated } }: { sh
         text={text}
         hint={formula}
         alignRight={text.length < 50 && NUMERIC_CELL.test(text)}
-        className={
+        className={cx(
           struck?.[`${row}:${column}`]
             ? 'line-through'
-            : formula && 'underline decoration-dotted underline-offset-4'
-        }
+            : formula && 'underline decoration-dotted underline-offset-4',
+          (hiddenColumns[column] || hiddenNames.has(`${row + 1}`)) && 'text-text-3',
+        )}
       />
     );
   }
@@ -114,6 +121,7 @@ function SheetTable({ sheet: { name, rows, formulas, struck, truncated } }: { sh
         {tableSizeText(rows.length, widths.length)}
         {truncated && ' · gekürzt, die ganze Tabelle per Download'}
         {hasFormulas && ' · gepunktet: Zelle mit Formel'}
+        {hasHidden && ' · grau: in Excel ausgeblendet'}
       </PreviewFooter>
     </>
   );

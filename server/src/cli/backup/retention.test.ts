@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileStamp } from '@norv/shared/installation/package-check';
@@ -25,8 +25,17 @@ test('all backups of eleven days stay and four weekly ones, and no other file is
   // earlier day has one more.
   for (let day = 0; day < 30; day++) add(Date.UTC(2026, 1, 28 - day, 3));
   for (const time of ['2026-02-26T09:00Z', '2026-02-26T11:00Z', '2026-02-16T10:00Z']) add(time);
-  const others = ['alles.tar.gz', 'norv-export-2026-02-28.tar.gz', 'norv-2026-02-99T03-00-00.tar.gz'];
-  for (const name of others) writeFileSync(join(folder, name), '');
+  const files = [
+    'alles.tar.gz',
+    'norv-export-2026-02-28.tar.gz',
+    'norv-2026-02-99T03-00-00.tar.gz',
+    'sicherung-1',
+  ];
+  for (const name of files) writeFileSync(join(folder, name), '');
+  // A backup that somebody has unpacked for a single file.
+  const unpacked = 'norv-2025-12-20';
+  mkdirSync(join(folder, unpacked));
+  const others = [...files, unpacked];
   const days = ['28', '27', '26', '25', '24', '23', '22', '21', '20', '19', '18'].map((day) => `${day}T03`);
   const weekly = ['17T03', '15T03', '08T03', '01T03'];
   const kept = [...days, '26T09', '26T11', ...weekly].map((hour) => `norv-2026-02-${hour}-00-00.tar.gz`);

@@ -60,6 +60,7 @@ export function listBackups(folder: string, now = Date.now()): Backup[] {
   // The folder is missing until the first backup.
   if (!statSync(folder, { throwIfNoEntry: false })) return [];
   return readdirSync(folder)
+    .filter((name) => BACKUP.test(name))
     .map((name) => ({ name, time: Date.parse(name.replace(BACKUP, '$1T$2:$3:$4Z')) }))
     .filter(({ time }) => time <= now)
     .sort((a, b) => b.time - a.time);

@@ -30,7 +30,7 @@ test.each([
   expect(counts).toEqual([0, 1, 1, 2]);
 });
 
-test('the owner reads once per series of failures that no backup has arrived off-site for a week', () => {
+test('the owner reads that no backup has arrived off-site for a week, and again after 30 days', () => {
   const { engine, clock } = testEngine();
   const { store, daemonOptions } = engine;
   const folder = backupsDir(daemonOptions.dataDir);
@@ -38,16 +38,17 @@ test('the owner reads once per series of failures that no backup has arrived off
   const texts = [
     ['2026-12-01', '2026-12-07'],
     ['2026-12-01', '2026-12-09'],
-    ['2026-12-01', '2026-12-20'],
-    ['2026-12-21', '2026-12-30'],
+    ['2026-12-01', '2027-01-07'],
+    ['2026-12-01', '2027-01-09'],
+    ['2027-01-10', '2027-01-20'],
   ].map(([since, today]) => {
     writeFileSync(join(folder, 'off-site-failure.json'), JSON.stringify({ since, reason: 'restic' }));
     clock.now = new Date(`${today}T12:00:00Z`);
     warnOfMissingCopies(engine);
     return store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').map(({ text }) => text.slice(0, 15));
   });
-  const [first, second] = ['Seit dem 1.12. ', 'Seit dem 21.12.'];
-  expect(texts).toEqual([[], [first], [first], [first, second]]);
+  const [first, second] = ['Seit dem 1.12. ', 'Seit dem 10.1. '];
+  expect(texts).toEqual([[], [first], [first], [first, first], [first, first, second]]);
 });
 
 test('the owner reads once per series of failures that there are no new backups', () => {
@@ -105,16 +106,16 @@ test('the owner reads once that nothing has made a backup for a week, also if th
   expect(counts).toEqual([0, 0, 1, 1]);
 });
 
-test('the owner reads that there has never been a backup', () => {
+test('the owner reads that there has never been a backup, and again after 30 days', () => {
   const { engine, clock } = testEngine();
   const { store } = engine;
   const begin = Date.parse(store.user(OWNER_ID)?.created ?? '');
-  const counts = [0, 5, 7, 8, 30].map((day) => {
+  const counts = [0, 5, 7, 8, 37, 38, 39].map((day) => {
     clock.now = new Date(begin + day * 24 * HOUR_MS);
     warnOfMissingBackups(engine);
     return store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').length;
   });
-  expect(counts).toEqual([0, 0, 0, 1, 1]);
+  expect(counts).toEqual([0, 0, 0, 1, 1, 2, 2]);
 });
 
 test('the owner reads once that the daemon cannot see backups on another disk, and never that there are none', () => {
@@ -122,7 +123,7 @@ test('the owner reads once that the daemon cannot see backups on another disk, a
   const { store, daemonOptions } = engine;
   symlinkSync('/mnt/hidden-from-the-container', backupsDir(daemonOptions.dataDir));
   const begin = Date.parse(store.user(OWNER_ID)?.created ?? '');
-  for (const day of [0, 7, 8, 30]) {
+  for (const day of [0, 7, 8, 60]) {
     clock.now = new Date(begin + day * 24 * HOUR_MS);
     warnOfMissingBackups(engine);
   }

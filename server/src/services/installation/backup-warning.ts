@@ -18,6 +18,8 @@ type WarningEngine = Pick<Engine, 'store' | 'daemonOptions' | 'now' | 'emitMessa
 const UNTRIED_MS = 7 * 24 * 3_600_000;
 /** The part of that time which a computer that was off gets after its start, to make up for the missed backup. */
 const CATCH_UP_MS = 24 * 3_600_000;
+/** The owner is told again after this time, if there are still no backups or no copies off-site. */
+const REPEAT_MS = 30 * 24 * 3_600_000;
 /** The key under which the database stores the newest backup when it was first found old. */
 const OLD_KEY = 'backup-old';
 /**
@@ -53,10 +55,10 @@ export function warnOfSignInEnd(engine: WarningEngine): void {
   tellOwner(engine, advice, SIGN_IN_KEY, advice);
 }
 
-/** Tells the owner when copying backups off-site has failed for a week, once per series of failures. */
+/** Tells the owner when copying backups off-site has failed for a week, and every 30 days while it goes on failing. */
 export function warnOfMissingCopies(engine: WarningEngine): void {
   const since = readFailure(engine.daemonOptions.dataDir, 'off-site-failure.json')?.since;
-  if (!since || engine.store.readSetting(OFF_SITE_KEY)?.value === since) return;
+  if (!since || isToldLately(engine, OFF_SITE_KEY, since)) return;
   if (engine.now().getTime() - Date.parse(since) <= UNTRIED_MS) return;
   const { day, month } = berlin(new Date(since));
   const text = `Seit dem ${day}.${month}. kommt kein Backup mehr außer Haus an. Den Grund zeigt auf dem Server: sudo norvd doctor`;
@@ -66,7 +68,7 @@ export function warnOfMissingCopies(engine: WarningEngine): void {
 /**
  * Tells the owner when new backups have failed for a day and a half, and why, or when nothing has tried to make one for
  * a week. The nightly job may be gone or unable to start, for example since Norvd or Node was installed anew. The owner
- * reads this once, and is warned again only after there has been a new backup.
+ * reads this again every 30 days until there is a new backup.
  */
 export function warnOfMissingBackups(engine: WarningEngine): void {
   const { store, daemonOptions } = engine;
@@ -76,12 +78,14 @@ export function warnOfMissingBackups(engine: WarningEngine): void {
   const newest = listBackups(backupsDir(dataDir), now)[0]?.time;
   const latest = newest ?? (failure ? undefined : arrivalTime(engine));
   const since = failure?.since ?? (latest && new Date(latest).toISOString());
-  if (!since || store.readSetting(WARNED_KEY)?.value === since) return;
+  if (!since || isToldLately(engine, WARNED_KEY, since)) return;
   const last = latest ?? Date.parse(since);
   if (now - last <= (failure ? BACKUP_OVERDUE_MS : UNTRIED_MS - CATCH_UP_MS)) return;
   if (!failure && (!couldCatchUp(store, since, now) || isBackupRunning(dataDir))) return;
 
   if (isBackupsDirHidden(dataDir)) {
+    // The backups may well be in order, so the owner reads this only once.
+    if (store.readSetting(WARNED_KEY)?.value === since) return;
     const text =
       'Norvd kann nicht sehen, ob es neue Backups gibt, weil sie auf einer anderen Platte liegen. Sieh ab und zu auf dem Server nach: sudo norvd doctor';
     tellOwner(engine, text, WARNED_KEY, since);
@@ -115,13 +119,19 @@ function couldCatchUp(store: WarningEngine['store'], latest: string, now: number
   return false;
 }
 
+/** Whether the owner was told during the last 30 days what the key stores. */
+function isToldLately(engine: WarningEngine, key: string, value: string): boolean {
+  const told = engine.store.readSetting(key);
+  return told?.value === value && engine.now().getTime() - Date.parse(told.time) < REPEAT_MS;
+}
+
 /** Writes the text to the owner's main chat, and stores under the key what the owner now knows. */
 function tellOwner(engine: WarningEngine, text: string, key: string, value: string): void {
   const { store } = engine;
   store.transaction(() => {
     const chat = store.norvChat(null, OWNER_ID);
     if (!chat) return;
-    store.writeSetting(key, value);
+    store.writeSetting(key, value, engine.now().toISOString());
     tellPeople(engine, chat.id, text);
   });
 }

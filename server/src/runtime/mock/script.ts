@@ -116,10 +116,13 @@ const EXCERPT = /^Bisheriger Verlauf dieses Chats \(Auszug[\s\S]*?\n\n---\n\n/;
 /** Earlier messages that never got an answer, and the age of a late message. */
 const UNREAD = /^[\s\S]*\n\nDie neue Nachricht:\n/;
 const LATE = /^Diese Nachricht ist vom .*\n/;
+/** The tags around what the person has spoken. */
+const SPOKEN_TAGS = /<\/?voice_memo[^<>]*>/g;
 
 function requestOf(prompt: string): string {
   const { rest } = extractBlocks(prompt.trimStart().replace(EXCERPT, ''), CONTEXT_BLOCKS);
-  return rest.replace(CALL_MARKER, '').replace(UNREAD, '').trimStart().replace(LATE, '').trim();
+  const request = rest.replace(CALL_MARKER, '').replace(UNREAD, '').trimStart().replace(LATE, '');
+  return request.replace(SPOKEN_TAGS, '').trim();
 }
 
 function fileNames(block: string): string[] {

@@ -20,7 +20,7 @@ import { now } from '#db/store/core.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
-import { shortText } from '#services/files/attachments/prompt.ts';
+import { isSpoken, shortText } from '#services/files/attachments/prompt.ts';
 import { excerpt, type InsteadMessage, replaceableCards } from '../cards/replace.ts';
 import { taskReachable } from '../create.ts';
 import { callKey } from '../markers.ts';
@@ -62,11 +62,13 @@ export function continueFromChat(
   }
   const message = store.message(messageId);
   const isPersons = message?.author === 'human' && message.chatId === chatId;
-  const files = isPersons ? (message.attachments ?? []).filter(({ kind }) => kind !== 'voice') : [];
+  const attachments = isPersons ? (message.attachments ?? []) : [];
+  const files = attachments.filter(({ kind }) => kind !== 'voice');
+  const told = attachments.filter((attachment) => files.includes(attachment) || isSpoken(attachment));
   return forward(engine, taskId, {
     agentId,
     chatId,
-    text: isPersons ? shortText({ text: message.text.trim(), attachments: files }) : '',
+    text: isPersons ? shortText({ text: message.text.trim(), attachments: told }) : '',
     files,
     key: messageId,
     user: message?.userId || (store.chatOwner(chatId) ?? OWNER_ID),

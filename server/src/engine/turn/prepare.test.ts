@@ -97,6 +97,16 @@ it.each(['ended', 'lost'])(
   },
 );
 
+it('the memory is searched for what the person has spoken', async () => {
+  const { engine, chat } = await talkingChat({ runtime: standInClaude().runtime });
+  const search = vi.spyOn(engine.memory, 'block');
+  const { id } = await upload(engine, chat.id, '', 'Ton', { voice: true, durationMs: 4600 });
+  engine.store.attachmentTranscript(id, 'Wann kommt Krause?', 'ok', null);
+  engine.sendMessage(chat.id, '', [id]);
+  await whenIdle(engine);
+  expect(search.mock.calls.map(([text]) => text)).toEqual(['Wann kommt Krause?']);
+});
+
 it('an agent opens a picture itself that its running process cannot take', async () => {
   const { runtime, starts } = standInClaude();
   const { engine, chat, ask } = await talkingChat({ runtime });

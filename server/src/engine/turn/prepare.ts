@@ -2,7 +2,7 @@
 
 import type { Attachment } from '@norv/shared/records/message';
 import { systemHash } from '#prompts/context.ts';
-import { sections } from '#prompts/text.ts';
+import { lines, sections } from '#prompts/text.ts';
 import type { RunAttachment, RuntimeAdapter } from '#runtime/adapter.ts';
 import { type Extract, extractTexts } from '#services/files/attachments/extract.ts';
 import { excerptFiles } from '../chats/chat-excerpt.ts';
@@ -99,9 +99,10 @@ export function sessionOf({ store }: Pick<Engine, 'store'>, { agent, chat, optio
   return options.group ? store.groupSession(chat.id, agent.id).sessionRef : store.sessionRef(chat.id);
 }
 
-/** The query for the memory search: the person's words without the prompt text around them. */
-export function searchTextOf({ prompt, options: { group, call } }: Turn): string {
-  return group?.searchText ?? call?.searchText ?? prompt;
+/** The query for the memory search: the person's typed and spoken words without the prompt text around them. */
+export function searchTextOf({ prompt, options: { group, call, attachments = [] } }: Turn): string {
+  const spoken = attachments.map(({ transcript }) => transcript);
+  return group?.searchText ?? call?.searchText ?? lines(prompt, ...spoken);
 }
 
 /** Selects the attachments that the harness can pass directly to its model. */

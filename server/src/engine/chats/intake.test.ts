@@ -4,6 +4,7 @@ import { HttpError } from '#base/http-error.ts';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
+import { stopChat } from './intake.ts';
 import { whenIdle } from './queue.ts';
 
 /** Creates an agent's chat in an engine whose turns only record their arguments. */
@@ -190,6 +191,11 @@ describe('the stop command', () => {
     const how = 'Das geht nur im Auftrag selbst.';
     expect(engine.sendMessage(round, '/stopp').text).toBe(`Nicht gestoppt: ${goesOn}. ${how}`);
     expect(engine.sendMessage(chat.id, '/stopp').text).toBe(`Nicht gestoppt: ${goesOn}, ${goesOn}. ${how}`);
+    engine.active.set(chat.id, { runId: 'run_1', cancel() {} });
+    expect(stopChat(engine, chat.id)).toBe(true);
+    expect(store.messages(chat.id).at(-1)?.text).toBe(
+      `Gestoppt. Nicht gestoppt: ${goesOn}, ${goesOn}. ${how}`,
+    );
   });
 
   it('does not cancel queued turns', async () => {

@@ -182,8 +182,8 @@ function handleStopCommand(
   const next = isRound ? null : nextMessageText(engine, chatId);
   const goesOn = workGoingOn(engine, chat);
   const text = sentences(
-    hasStopped ? stopped : goesOn.length === 0 && idle,
-    goesOn.length > 0 && `Nicht gestoppt: ${goesOn.join(', ')}. Das geht nur im Auftrag selbst.`,
+    hasStopped ? stopped : !goesOn && idle,
+    goesOn,
     unused,
     unread && `Nicht gelesen: „${unread}“.`,
     next && `Jetzt dran: „${next}“.`,
@@ -194,9 +194,10 @@ function handleStopCommand(
 }
 
 /**
- * The tasks that a stop of the chat spares: those of a round, and those that the chat's agent has given to colleagues.
+ * Names the tasks that a stop of the chat spares: those of a round, and those that the chat's agent has given to
+ * colleagues. Empty if there are none.
  */
-function workGoingOn({ store }: Engine, { id, agentId }: Pick<Chat, 'id' | 'agentId'>): string[] {
+function workGoingOn({ store }: Engine, { id, agentId }: Pick<Chat, 'id' | 'agentId'>): string {
   const tasks = store.isRound(id)
     ? store.tasksForChat(id).filter(({ status }) => ['new', 'running', 'waiting'].includes(status))
     : store
@@ -204,18 +205,21 @@ function workGoingOn({ store }: Engine, { id, agentId }: Pick<Chat, 'id' | 'agen
         .flatMap((taskId) => store.taskHead(taskId) ?? [])
         // The CEO works on its own steps of a plan in this chat, and the stop has ended that work.
         .filter(({ chatId }) => chatId !== id);
-  return tasks.map(({ title, agentId }) => `„${title}“ bei ${store.agent(agentId ?? '')?.name}`);
+  const names = tasks.map((task) => `„${task.title}“ bei ${store.agent(task.agentId ?? '')?.name}`);
+  return names.length > 0 ? `Nicht gestoppt: ${names.join(', ')}. Das geht nur im Auftrag selbst.` : '';
 }
 
 /**
- * Stops the chat's work after a click. The page shows the stopped answer by itself. Approved actions end as well, and
- * their cards may be far up in the chat, so a message names them. Returns false if there was nothing to stop. Throws
- * 409 if the round has moved on.
+ * Stops the chat's work after a click. The page shows the stopped answer by itself. A message names what people don't
+ * see there: tasks that go on, and approved actions that have ended, whose cards may be far up in the chat. Returns
+ * false if there was nothing to stop. Throws 409 if the round has moved on.
  */
 export function stopChat(engine: Engine, chatId: string, ageMs = 0): boolean {
   const { hasStopped, unused } = stopWork(engine, chatId, ageMs);
-  if (unused) {
-    const text = sentences('Gestoppt.', unused);
+  const chat = engine.store.chat(chatId);
+  const unseen = sentences(chat && workGoingOn(engine, chat), unused);
+  if (unseen) {
+    const text = sentences(hasStopped && 'Gestoppt.', unseen);
     engine.emitMessage(engine.store.addMessage({ chatId, author: 'system', text }), true);
   }
   return hasStopped;

@@ -62,6 +62,10 @@ test.each([
   ['SUMIFS(C2:C5,A2:A5,"Miete",B2:B5,">1")', '500'],
   ['AVERAGEIF(A:A,"M*",C:C)-MAXIFS(C:C,A:A,"Miete")', '-125.25'],
   ['SUMIF(A:A,"Spende",C:C)', '0'],
+  ['SUMPRODUCT(B2:B5,C2:C5)', '1471.5'],
+  ['SUMPRODUCT(B:B,C:C)-IFERROR(SUM(C:C),0)', '514'],
+  ['SUMPRODUCT(B2:B5,C2:C4)', undefined],
+  ['IFERROR(1/0,7)', undefined],
   ['SUMIF(A2:A6,"",D2)', undefined],
   ['AVERAGEIF(A:A,"Spende",C:C)', undefined],
   ['SUMIF(B:B,">2026-01-01",C:C)', undefined],
@@ -127,7 +131,8 @@ test('an amount that was written as text is refused where a sum would leave it o
   for (const text of ['1.250,50 €', '€ 89,90', '89,90', '120', '-12.5', '19 %', ...hours]) {
     expect(refusalOf(sheet('bar', text))).toContain(`Blatt „Kasse“, Zelle B3: „${text}“ ist Text`);
   }
-  for (const formula of ['SUMIF(A:A,"x",B:B)', 'SUMIF(B:B,">0")', 'SUMIFS(B:B,A:A,"x")']) {
+  const sums = ['SUMIF(A:A,"x",B:B)', 'SUMIF(B:B,">0")', 'SUMIFS(B:B,A:A,"x")', 'SUMPRODUCT(B:B)'];
+  for (const formula of [...sums, 'IFERROR(SUM(B:B),0)', 'ROUNDUP(SUM(B:B)*1.19,0)']) {
     expect(refusalOf(sheetWith(formula, '89,90'))).toContain('„89,90“ ist Text');
   }
   expect(() => spreadsheetToXlsx(sheetWith('SUMIF(B:B,"120",C:C)', '120'))).not.toThrow();

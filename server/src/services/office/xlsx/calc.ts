@@ -84,9 +84,9 @@ function round(v: number, digits: number): number {
 
 /**
  * Calculates cached values for viewers that do not calculate themselves, such as the attachment preview and phones,
- * which leave other results out. Only simple formulas get one: the `AGGREGATES`, also with conditions, `ROUND`, `IF`,
- * the functions that count cells, comparisons and basic arithmetic. Nothing here throws: every other formula, a cycle
- * and a division by zero end without a value. Use one instance per workbook.
+ * which leave other results out. Only simple formulas get one: the `AGGREGATES`, also with conditions, `SUMPRODUCT`
+ * of ranges, `ROUND`, `IF`, `IFERROR`, the functions that count cells, comparisons and basic arithmetic. Nothing here
+ * throws: every other formula, a cycle and a division by zero end without a value. Use one instance per workbook.
  */
 export class Calc {
   /** The first cell that a sum or the like leaves out because its number was written as text. */
@@ -206,6 +206,11 @@ export class Calc {
         return this.rounded(node, s);
       case 'IF':
         return this.choice(node, s);
+      case 'IFERROR':
+        // An expression without a value may be one that only the spreadsheet application can calculate.
+        return node.args[0] ? this.evaluate(node.args[0], s) : undefined;
+      case 'SUMPRODUCT':
+        return this.sumOfProducts(node, s);
       case 'COUNTIF':
         return this.countMatches(node, s);
       case 'COUNTA':
@@ -312,9 +317,37 @@ export class Calc {
     return AGGREGATES.get(plainName)?.(tally);
   }
 
+  /** Multiplies the cells in the same place of ranges of one size, and adds the products. Text counts as 0. */
+  private sumOfProducts({ args }: FunctionNode, s: number): Value {
+    const ranges = args.filter((arg) => arg?.t === 'ref');
+    const areReadable = ranges.map((range) => this.collect(range, s, new Tally()));
+    const [first] = ranges;
+    if (!first || ranges.length < args.length || areReadable.includes(false)) return undefined;
+    const sizes = ranges.map(({ ref: { c1, r1, c2, r2 } }) => `${r2 - r1} ${c2 - c1}`);
+    if (sizes.some((size) => size !== sizes[0])) return undefined;
+
+    const { rows, cols } = this.sheets[this.sheetOf(first, s)] ?? { rows: [], cols: 0 };
+    const { c1, r1, c2, r2 } = first.ref;
+    let sum = 0;
+    for (let row = 0; row <= r2 - r1 && r1 + row < rows.length; row++) {
+      for (let col = 0; col <= c2 - c1 && c1 + col < cols; col++) {
+        this.budget -= ranges.length;
+        if (this.budget < 0) return undefined;
+        const values = ranges.map((range) => this.valueAt(range, s, row, col));
+        const factors = values.map((value) => (typeof value === 'number' ? value : 0));
+        sum += factors.reduce((product, factor) => product * factor, 1);
+      }
+    }
+    return sum;
+  }
+
   private aggregate({ name, args }: FunctionNode, s: number): Value {
     const finish = AGGREGATES.get(name);
-    if (!finish) return undefined;
+    if (!finish) {
+      // This finds amounts that were written as text, as in `ROUNDUP(SUM(B:B)*1.19,0)`.
+      for (const arg of args) if (arg && arg.t !== 'ref') this.evaluate(arg, s);
+      return undefined;
+    }
     const tally = new Tally();
     for (const arg of args) {
       if (!arg || !this.collect(arg, s, tally)) return undefined;

@@ -73,10 +73,12 @@ it("shows a member neither the owner's agents and tasks nor the total costs", as
   book(ada.id, 2, mia);
   book(secret.id, 1);
   const owner = await call('norv_status');
-  expect(owner).toContain('Kosten diesen Monat: 84,00 €\n- Ada: 83,00 €\n- Geheimrat: 1,00 €');
+  expect(owner).toContain(
+    'alle Personen zusammen: 86,00 €\nKosten diesen Monat, nur Läufe des Nutzers: 84,00 €\n- Ada: 83,00 €\n- Geheimrat: 1,00 €',
+  );
   expect(owner).toContain('Kostengrenze: 86,00 € von 100,00 € diesen Monat (86 %) — fast erreicht.');
   const member = await call('norv_status', {}, {}, mia);
-  expect(member).toContain('Kosten diesen Monat: 2,00 €\n- Ada: 2,00 €\nKostengrenze: 100,00 € pro Monat');
+  expect(member).toContain('nur Läufe des Nutzers: 2,00 €\n- Ada: 2,00 €\nKostengrenze: 100,00 € pro Monat');
   expect(member).not.toMatch(/Gehälter|Geheimrat|8\d,00/);
   book(ada.id, 20);
   expect(await call('norv_status')).toContain('Die Kostengrenze ist erreicht: 106,00 € von 100,00 €');

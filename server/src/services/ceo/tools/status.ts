@@ -18,7 +18,7 @@ import type { Engine } from '#engine/index.ts';
 import { type ListedMission, missionLine } from '#prompts/blocks.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
-import { readBudgetSettings } from '#services/budget/settings.ts';
+import { costsFor, readBudgetSettings } from '#services/budget/settings.ts';
 import { norvLimitText } from '#services/budget/texts.ts';
 import { asText } from '#services/text.ts';
 import { type TaskNames, taskNames } from '../task-name.ts';
@@ -154,12 +154,17 @@ class StatusView {
   }
 
   #costs(): string {
-    const { monthEur, perAgent } = this.#store.costs(this.#person);
+    const { monthEur, perAgent, norvMonthEur } = costsFor(this.#store, this.#person);
     const ofAgents = this.agents.flatMap(({ id, name }) => {
       const eur = perAgent[id] ?? 0;
       return eur > 0 ? [`- ${name}: ${fmtEur(eur)}`] : [];
     });
-    return lines(`Kosten diesen Monat: ${fmtEur(monthEur)}`, ...ofAgents, this.#costLimit());
+    return lines(
+      norvMonthEur !== undefined && `Kosten diesen Monat, alle Personen zusammen: ${fmtEur(norvMonthEur)}`,
+      `Kosten diesen Monat, nur Läufe des Nutzers: ${fmtEur(monthEur)}`,
+      ...ofAgents,
+      this.#costLimit(),
+    );
   }
 
   /** The line about the cost limit. Only the owner may see the costs of all people together. */

@@ -3,18 +3,17 @@
  * changes belong to it, too: its text is made when the agent begins, or before the page or the rule changes.
  */
 
-import { type Fields, listOf, textOf, textsOf } from '@norv/shared/json';
+import { type Fields, textOf, textsOf } from '@norv/shared/json';
 import { isUserRule } from '@norv/shared/live/limits';
 import type { LiveRuleWhen } from '@norv/shared/records/live';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { valueStatement } from '#db/statements.ts';
-import type { Store } from '#db/store/index.ts';
 import { inertText } from '#prompts/result-block.ts';
 import { describeChange } from '../change.ts';
 import { evaluateCondition } from '../conditions.ts';
-import { givenIds, missingEntries, withIds } from '../datasets/lists.ts';
-import { olderWithIds } from '../datasets/older.ts';
-import { filledBy, storedValue } from '../datasets/stored.ts';
+import { givenIds, missingEntries } from '../datasets/lists.ts';
+import { sentAgain } from '../datasets/sent-again.ts';
+import { storedValue } from '../datasets/stored.ts';
 import { isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { pageAuthor } from '../members.ts';
@@ -109,30 +108,9 @@ function changeSince(
   if (isHeld(engine.store, artifact, when.dataset)) return null;
   const current = storedValue(engine.store, artifact, when.dataset)?.value ?? null;
   const change = describeChange(base, current);
-  return change && [...sentAgain(engine.store, artifact, when.dataset, base, current), change].join('\n');
-}
-
-/**
- * Names the new entries that an agent had already moved to another list. A shop sends an order again when it changes,
- * and no agent must carry it out twice.
- */
-function sentAgain(
-  store: Store,
-  artifact: LiveArtifact,
-  name: string,
-  base: unknown,
-  current: unknown,
-): string[] {
-  const { id, schema } = artifact;
-  if (readHook(store, id)?.dataset !== name) return [];
+  if (!change || readHook(engine.store, artifact.id)?.dataset !== when.dataset) return change;
   const added = givenIds(missingEntries(current, base));
-  return Object.keys(schema.datasets).flatMap((other) => {
-    if (other === name || filledBy(store, id, other) !== 'webhook') return [];
-    const older = olderWithIds(store, id, other, added).map(({ entry }) => entry);
-    const moved = withIds([...older, ...listOf(storedValue(store, artifact, other)?.value)], added);
-    const ids = [...new Set(givenIds(moved))].join(', ');
-    return ids ? [`Mit gleicher id schon in „${other}“, vielleicht noch einmal geschickt: ${ids}`] : [];
-  });
+  return [...sentAgain(engine.store, artifact, added, when.dataset), change].join('\n');
 }
 
 export function instructionText(live: LiveArtifacts, rule: Rule, team: Team): string {

@@ -1,3 +1,4 @@
+import { runInNewContext } from 'node:vm';
 import type { LiveDataset, LiveSchema } from '@norv/shared/records/live';
 import { expect, test } from 'vitest';
 import { bridgeBoot } from './boot.ts';
@@ -18,6 +19,21 @@ test.each([
 ])('puts the bridge into %s', (page, before) => {
   const result = injectBridge(page, BOOT);
   expect(result.slice(0, result.indexOf('<meta http-equiv'))).toBe(before);
+});
+
+test('a page reads typed amounts as people mean them', () => {
+  const window: {
+    parent?: object;
+    addEventListener(): void;
+    norv?: { readAmount(given: unknown): unknown };
+  } = { addEventListener() {} };
+  window.parent = window;
+  const [, script = ''] = /<script>(.*?)<\/script>/s.exec(injectBridge('', BOOT)) ?? [];
+  runInNewContext(script, { window, document: { getElementById: () => null } });
+  const read = ['1.250,50 €', '49.90', 1.125, 'zwölf', undefined].map((given) =>
+    window.norv?.readAmount(given),
+  );
+  expect(read).toEqual([1250.5, 49.9, 1.125, null, null]);
 });
 
 test.each([

@@ -31,10 +31,15 @@ export const LIVE_GUIDE = [
     'dabei stehen, sonst ist weg, was gerade jemand tippt. Bei "overdue" und "error" bleibt der letzte Wert stehen: ' +
     'Schreib updated dazu.',
 
-  'Was ein Webhook anhängt, steht so in der Liste, wie der Absender es schreibt. Beträge sind dort oft Text ("49.90" ' +
-    'oder "1.250,50 €"): Wandle sie um, bevor du rechnest. Nach jeder Änderung und nach einer Störung schickt ein ' +
-    'Shop dieselbe Bestellung noch einmal, auch wenn sie schon in eine andere Liste verschoben ist. Fass deshalb ' +
-    'Einträge mit gleicher id zu einem zusammen ({...früherer, ...späterer}), sonst zählt die Seite sie doppelt.',
+  'Beträge, die jemand eintippt oder ein Webhook schickt, sind Text ("49.90" oder "1.250,50 €"). Mach daraus mit ' +
+    'norv.readAmount(text) eine Zahl, bevor du rechnest oder speicherst; null heißt, dass es kein Betrag ist. ' +
+    'parseFloat und Number lesen "1.250,50" falsch. Zum Eintippen nimm ein Textfeld mit inputmode="decimal", nicht ' +
+    'type="number".',
+
+  'Was ein Webhook anhängt, steht so in der Liste, wie der Absender es schreibt. Nach jeder Änderung und nach einer ' +
+    'Störung schickt ein Shop dieselbe Bestellung noch einmal, auch wenn sie schon in eine andere Liste verschoben ' +
+    'ist. Fass deshalb Einträge mit gleicher id zu einem zusammen ({...früherer, ...späterer}), sonst zählt die Seite ' +
+    'sie doppelt.',
 
   'Was der Nutzer eingibt (Aufgabenlisten, Filter, Notizen, Parameter), gehört in Datensätze mit "writable":"user". Die ' +
     'Seite speichert sie mit await norv.set("karten", neueListe); set ersetzt den ganzen Wert, also nimm den Stand aus ' +

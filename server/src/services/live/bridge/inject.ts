@@ -1,3 +1,4 @@
+import { amountReader } from '@norv/shared/amounts';
 import { SEALED_CSP_DIRECTIVES } from '@norv/shared/sandbox';
 import { findOpenTag, replaceBlocks } from '#base/html-scan.ts';
 import { scriptValue, sourceOf } from '#base/page-script.ts';
@@ -11,7 +12,7 @@ const SEALED_POLICY = SEALED_CSP_DIRECTIVES.join('; ');
 const HANDLER_ATTRIBUTE = /[\s"'`]on[a-z]{3,}(?:=|\s*=\s*\\?["'])|setAttribute\(\s*["'`]on/i;
 const WITHOUT_HANDLERS = "; script-src-attr 'none'";
 
-const BRIDGE_JS = `${sourceOf(bridgeScript)}();`;
+const BRIDGE_JS = `${sourceOf(bridgeScript)}(${sourceOf(amountReader)}());`;
 
 /** Elements that contain only text, in which a string that looks like a tag is not one. */
 const TEXT_ELEMENTS = ['script', 'style', 'title', 'textarea'];

@@ -8,6 +8,7 @@
  * - Functions that run in a page are written as typed functions and served with `sourceOf` (`base/page-script.ts`).
  */
 
+import type { amountReader } from '@norv/shared/amounts';
 import type { LiveActivity, LiveDataset } from '@norv/shared/records/live';
 
 type Meta = Pick<LiveDataset, 'freshness' | 'updated' | 'origin'>;
@@ -35,13 +36,13 @@ interface Incoming {
 
 /**
  * Gives a live page the object `window.norv`. This function is inserted into the page as text and runs before the
- * page's own scripts, so it must not use anything outside itself.
+ * page's own scripts, so it must not use anything outside itself but what it is given.
  *
  * The page exchanges messages with the window around it, first through `postMessage` and then through its own message
  * channel. That channel ends with the document, so a later document in the same frame can neither read nor send this
  * page's messages.
  */
-export function bridgeScript(): void {
+export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader>, 'readAmount'>): void {
   const ANSWER_MS = 30_000;
   /** The attribute of elements that must not cut off anything on paper. */
   const WHOLE = 'data-norv-whole';
@@ -363,6 +364,9 @@ export function bridgeScript(): void {
       if (name !== '*' && Object.hasOwn(data, name)) call(fn, own(data, name), own(meta, name));
       return remove;
     },
+    /** Returns the number that a person has typed or a shop has sent as text, such as "1.250,50 €". */
+    readAmount: (given: unknown) =>
+      typeof given === 'number' ? given : (readAmount(String(given ?? ''))?.size ?? null),
     onTheme: (fn: Listener) => listen(themeListeners, { fn }),
     activity(fn: Listener) {
       const remove = listen(activityListeners, { fn });

@@ -16,6 +16,10 @@ import { resticBackup } from './off-site.ts';
 import { restoreBackup } from './restore.ts';
 import { backup } from './write.ts';
 
+/** People who miss one file take this command for the way to get it back. */
+const ROLLS_BACK =
+  'Das setzt alle Chats, Dateien und Einstellungen aller Menschen auf den Stand des Backups zurück. Einspielen?';
+
 export async function backupCommand(installation: Installation, args: Args): Promise<void> {
   if (flag(args, 'key')) return showKey(installation);
   const nightly = flag(args, 'auto');
@@ -34,12 +38,17 @@ export async function exportCommand(installation: Installation, { pos }: Args): 
   const isFolder = statSync(wished, { throwIfNoEntry: false })?.isDirectory() === true;
   const target = isFolder ? join(wished, name) : wished;
   assertWritable(dirname(resolve(target)));
-  // Without a terminal nobody can answer, and a script may write the same file every night.
-  if (process.stdin.isTTY && process.stdout.isTTY && existsSync(target)) {
-    const { askYesNo } = await import('../setup/dialog.ts');
-    if (!(await askYesNo(`${target} gibt es schon. Ersetzen?`, false))) return print('Nichts exportiert.');
+  if (existsSync(target) && !(await isConfirmed(`${target} gibt es schon. Ersetzen?`))) {
+    return print('Nichts exportiert.');
   }
   await backup(installation, { target, withKey: true });
+}
+
+/** Asks on a terminal. Without one nobody can answer, and a script may write the same file every night. */
+async function isConfirmed(question: string): Promise<boolean> {
+  if (!process.stdin.isTTY || !process.stdout.isTTY) return true;
+  const { askYesNo } = await import('../setup/dialog.ts');
+  return askYesNo(question, false);
 }
 
 function assertWritable(folder: string): void {
@@ -52,11 +61,17 @@ function assertWritable(folder: string): void {
   }
 }
 
-/** `restore` and `import` do the same. Only `import` can issue a code. */
+/**
+ * `restore` and `import` do the same. Only `import` can issue a code, and only `restore` asks first: a move imports over
+ * a terminal, and must not wait there for an answer.
+ */
 export async function restoreCommand(installation: Installation, args: Args): Promise<void> {
   const [command, file] = args.pos;
   if (command === 'import' && flag(args, 'allow')) return allowImport(installation);
   if (!file) throw new CliError(`norvd ${command} <datei>`);
+  if (command === 'restore' && existsSync(file) && !(await isConfirmed(ROLLS_BACK))) {
+    return print('Nichts eingespielt.');
+  }
   await restoreBackup(installation, file, { noStart: flag(args, 'no-start') });
 }
 

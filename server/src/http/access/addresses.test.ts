@@ -65,6 +65,14 @@ test('webhooks use the configured address rather than that of the request', () =
   expect(base()).toMatchObject({ base: 'https://hooks.example' });
 });
 
+test('phones are not offered a name in the Tailscale network at which nothing answers', async () => {
+  const addresses = new Addresses({
+    tailscaleSelf: async () => ({ dns: 'mac.tail.ts.net', ip: '100.101.102.103' }),
+    norvdViaServe: async () => null,
+  });
+  expect(await addresses.directSuggestions(request({ host: 'localhost:4317' }))).toEqual([]);
+});
+
 test('phones are offered each address once, with the most likely first', async () => {
   const self = vi.fn(async () => ({ dns: 'mac.tail.ts.net', ip: '100.101.102.103' }));
   let now = 0;

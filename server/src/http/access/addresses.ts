@@ -65,7 +65,6 @@ export class Addresses {
     const bound = setting('NORV_HOST') ?? '127.0.0.1';
     const everywhere = bound === '0.0.0.0' || bound === '::';
     add(mesh?.serve);
-    add(mesh?.dns && `https://${mesh.dns}`);
     if (mesh?.ip && (everywhere || bound === mesh.ip)) add(`http://${mesh.ip}:${port}`);
     if (everywhere) for (const address of lanAddresses()) add(`http://${address}:${port}`);
     return [...found];

@@ -6,7 +6,8 @@ export const people = {
   setOwner: (profile: OwnerProfile) => put('/api/owner', profile),
   users: () => get('/api/users'),
   inviteUser: (name: string) => post('/api/users', { name }),
-  userPairingCode: (id: string) => post('/api/users/:id/pairing-code', { id }, {}),
+  userPairingCode: (id: string, directUrl?: string) =>
+    post('/api/users/:id/pairing-code', { id }, { directUrl }),
   renameUser: (id: string, name: string) => patch('/api/users/:id', { id }, { name }),
   removeUser: (id: string) => remove('/api/users/:id', { id }),
   userLosses: (id: string) => get('/api/users/:id/losses', { id }),

@@ -13,25 +13,24 @@ export interface PersonCodePanelProps {
   firstCode: PairingCode;
 }
 
-/** The pairing code for another person's device. Offers a new one after it has expired. */
+/** The pairing code for another person's device. Offers a new one after it has expired, or for another address. */
 export function PersonCodePanel({ userId, firstCode }: PersonCodePanelProps) {
   const [code, setCode] = useState(firstCode);
   const actions = useActions();
+  const renew = (directUrl: string) =>
+    void actions.run('code', async () => setCode(await api.userPairingCode(userId, directUrl)));
   if (useHasPassed(code.expires)) {
     return (
       <DashedNote>
         <p className="mb-3">Code abgelaufen.</p>
-        <Button
-          {...actions.button('code')}
-          onClick={() => void actions.run('code', async () => setCode(await api.userPairingCode(userId)))}
-        >
+        <Button {...actions.button('code')} onClick={() => renew(code.directUrl)}>
           Neuer Code
         </Button>
       </DashedNote>
     );
   }
   return (
-    <PairingCodePanel code={code}>
+    <PairingCodePanel code={code} onAddressChange={renew} disabled={actions.isBusy}>
       <p>
         Gültig bis {formatClock(code.expires)} Uhr · noch <TimeLeft until={code.expires} /> min · einmal
         einlösbar

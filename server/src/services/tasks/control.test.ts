@@ -71,16 +71,32 @@ describe('a run that is still preparing', () => {
   });
 });
 
-test('the runs of a task never overlap, and a queued run still starts after a pause', async () => {
+test('the runs of a task never overlap, and a pause also holds the message behind the run', async () => {
   const scene = taskScene();
+  const { engine, store } = scene;
   const id = scene.create();
   const first = await scene.harness(0);
   first.send({ type: 'text', delta: 'Ich suche.' });
   scene.write(id, 'Hotel B');
   scene.create();
   expect((await scene.harness(1)).input.prompt).toContain('Leg los.');
+  engine.tasks.pause(id);
+  await expect.poll(() => engine.tasks.busy(id)).toBe(false);
+  expect([scene.harnesses.length, store.task(id)?.status]).toEqual([2, 'paused']);
+  scene.write(id, 'Hotel C');
+  expect((await scene.harness(2)).input.prompt).toMatch(/Hotel B\n[\s\S]*Hotel C$/);
+});
+
+test('a message is read at once if the run before it ended by itself despite the pause', async () => {
+  const scene = taskScene();
+  const id = scene.create();
+  const first = await scene.harness(0);
+  first.obeys = false;
+  first.send({ type: 'text', delta: 'Ich suche.' });
+  scene.write(id, 'Hotel B');
   scene.engine.tasks.pause(id);
-  expect((await scene.harness(2)).input.prompt).toBe('Hotel B');
+  first.end(DONE);
+  expect((await scene.harness(1)).input.prompt).toBe('Hotel B');
 });
 
 test('a pause while the files of a run are stored also holds the run that would follow by itself', async () => {

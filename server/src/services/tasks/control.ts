@@ -160,14 +160,13 @@ function pauseRun(engine: TasksEngine, taskId: string, reason?: PauseReason): vo
 }
 
 /**
- * Stores that a person has paused the task. The daemon may have queued a further run behind the one that ends, for
- * example after a decision on a card: its prompt then waits for the next run. A message of a person still starts its
- * run.
+ * Stores that a person has paused the task. Further runs may be queued behind the one that ends, for a message or a
+ * decision on a card, for example: their prompts then wait for the next run. A message that a person writes after the
+ * pause starts it.
  */
 function notePause({ store }: TasksEngine, taskId: string): void {
   store.noteWish(taskId);
-  const followUps = queuedPrompts(store, taskId).filter(({ from }) => from === 'norv');
-  collectPrompts(store, taskId, followUps);
+  collectPrompts(store, taskId, queuedPrompts(store, taskId));
 }
 
 function stopRun({ tasks }: TasksEngine, taskId: string): void {

@@ -282,7 +282,7 @@ function toldBy({ author, text, card }: Message): string | null {
   return `Freigegeben: ${title}. Sieh nach, ob das schon erledigt ist, bevor du es noch einmal tust.`;
 }
 
-function waitingPrompts(store: Store, taskId: string): WaitingPrompt[] {
+export function waitingPrompts(store: Store, taskId: string): WaitingPrompt[] {
   return readList(store, waitingPromptsKey(taskId));
 }
 

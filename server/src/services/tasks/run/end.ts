@@ -16,11 +16,13 @@ import { placeOf } from '../files.ts';
 import {
   addWaitingPrompt,
   externalHoldKey,
+  isMarkedStopped,
   promptsToKeep,
   queuedPrompts,
   queuePrompt,
   returnPrompts,
   unmarkPreparing,
+  waitingPrompts,
 } from '../prompts.ts';
 import type { TasksEngine } from '../state.ts';
 import { addStep, postLine } from '../status.ts';
@@ -105,7 +107,10 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
       return outcome;
     }),
   );
-  if (followUp !== undefined) engine.tasks.start(taskId, followUp);
+  // A person's pause has held back the messages behind this run, but the run ended by itself, so nobody continues it.
+  const isPausedTooLate = end?.type === 'done' && isMarkedStopped(store, taskId);
+  const holdsMessages = isPausedTooLate && waitingPrompts(store, taskId).some(({ from }) => from !== 'norv');
+  if (followUp !== undefined || holdsMessages) engine.tasks.start(taskId, followUp ?? '');
 }
 
 /** Keeps the prompts for the next run, because this harness failed before it used them. */
@@ -252,14 +257,14 @@ async function showOutputs(
 
 async function commitProject(
   engine: TasksEngine,
-  { project, agent, taskId, task }: WorkRun,
+  { project, agent, taskId }: WorkRun,
   status: TaskStatus,
 ): Promise<void> {
   if (!project) return;
   const { store, projects } = engine;
   const projectId = project.project.id;
-  const { title } = store.task(taskId) ?? task;
-  const subject = `${agent.name} · ${title}${status === 'done' ? '' : ` (${status})`}`;
+  // All agents can read the repository, so the page adds the title for those who may see it.
+  const subject = `${agent.name} · ${taskId}${status === 'done' ? '' : ` (${status})`}`;
   const commit = await projects.commit(projectId, agent.name, `${subject}\n\nAuftrag ${taskId}`);
   if (!commit) return;
   store.audit(agent.id, 'project.commit', projectId, { taskId, commit });

@@ -64,6 +64,11 @@ test.each([
   ['3. - 5. Juni\n   - Bus\n10. - 12. Juni', '3. - 5. Juni/- Bus/10. - 12. Juni'],
   ['3. + 4. Klasse', '(3 + 4. Klasse)'],
   ['1. - Bus\n2. - Rad', '(1 (• Bus))(2 (• Rad))'],
+  // Calculations keep their signs and lines.
+  ['1.000 €\n- 50 € Rabatt\n+ 190 € MwSt.\n= **1.140 €**', '1.000 €/- 50 € Rabatt/+ 190 € MwSt./= 1.140 €'],
+  ['Netto: 1.000 €\n+ MwSt.: 190 €\n= Brutto: 1.190 €', 'Netto: 1.000 €/+ MwSt.: 190 €/= Brutto: 1.190 €'],
+  ['+ 190 € MwSt.\n\n= 1.190 €', '+ 190 € MwSt.¶= 1.190 €'],
+  ['- 50 € Rabatt\n- 20 € Skonto\n\n+ schnell', '(• 50 € Rabatt)(• 20 € Skonto)¶(• schnell)'],
   // Real lists count by one, from any number.
   ['3. Angebot\n4. Rechnung', '(3 Angebot)(4 Rechnung)'],
   ['2. Angebot', '(2 Angebot)'],
@@ -95,6 +100,7 @@ test('a text that is being streamed never turns from text into a list', () => {
     '1. Mails lesen\n2. Mai-Feier\n3. Angebot',
     '1. Mai: frei\n2. Juni: Fest',
     '1. A\n3. B\n4. C',
+    '+ 190 € MwSt.\n- 50 € Rabatt\n= 140 €',
   ]) {
     const kinds = Array.from(text, (_, end) => parseMarkdown(text.slice(0, end + 1), true).children[0]?.type);
     const firstList = kinds.indexOf('list');

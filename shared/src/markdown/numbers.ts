@@ -32,6 +32,13 @@ const MARK = /\d{1,9}[.)]|[-+*]/y;
  */
 const RANGE = /\d{1,9}\. +[-+*](?: +\d{1,9}\.| *\d*$)/y;
 
+/**
+ * An item whose mark is a plus or minus: "+ 190 € MwSt.", and "- 50 € Rabatt" with the result "= 950 €" in the next
+ * line.
+ */
+const SUMMAND =
+  /^(?:\+ +[*_]*(?:€ *\d|\d[\d.,\s–-]*(?:[€%]|(?:EUR|Euro|CHF)\b))|[-+*] .*\n(?:> ?)*[*_]*=[\s\d])/s;
+
 /** The rest of a date whose day was read as a list number: "Mai", "bis 14. Mai", "5." and "/13. Juni". */
 const DATE = lazily(
   () =>
@@ -45,8 +52,8 @@ export function continuesDate(rest: string): boolean {
 
 /**
  * Turns numbered lists back into text whose numbers a list would change: dates, ordinal numbers ("1. Klasse",
- * "3. Klasse", or "1. Herren", "1. Damen") and years. Lines keep their breaks. Lists that count by one stay lists,
- * whatever they start with.
+ * "3. Klasse", or "1. Herren", "1. Damen") and years. Calculations keep their signs in the same way. Lines keep their
+ * breaks. Lists that count by one stay lists, whatever they start with.
  */
 export function keepWrittenNumbers(parent: BlockParent, source: string, growing: boolean): void {
   const blocks: RootContent[] = [];
@@ -55,7 +62,12 @@ export function keepWrittenNumbers(parent: BlockParent, source: string, growing:
     const followsMark =
       parent.type === 'listItem' && index === 0 && child.position?.start.line === parent.position?.start.line;
     const isRange = followsMark && startsWithRange(parent, source);
-    if (child.type !== 'list' || !(child.ordered ? isText(child, source, followsMark, growing) : isRange)) {
+    const isWritten =
+      child.type === 'list' &&
+      (child.ordered
+        ? isText(child, source, followsMark, growing)
+        : isRange || isCalculation(child, [parent.children[index - 1], parent.children[index + 1]], source));
+    if (!isWritten) {
       blocks.push(child);
       continue;
     }
@@ -66,7 +78,7 @@ export function keepWrittenNumbers(parent: BlockParent, source: string, growing:
     const before = blocks.at(-1);
     // Only the number 1 starts a list in the middle of a paragraph, as in "Wir haben am\n1. Mai frei".
     if (first?.type === 'paragraph' && before?.type === 'paragraph' && isNextLine(before, first)) {
-      const isSentence = child.children.length === 1 && !endsWithColon(before);
+      const isSentence = child.ordered && child.children.length === 1 && !endsWithColon(before);
       join(before, isSentence ? { type: 'text', value: '\n' } : { type: 'break' }, first);
       lines.shift();
     }
@@ -92,6 +104,23 @@ function isText(list: List, source: string, followsMark: boolean, growing: boole
 function startsWithRange(item: ListItem, source: string): boolean {
   RANGE.lastIndex = offsetsOf(item).start;
   return RANGE.test(source);
+}
+
+/** Whether the marks of a list are the signs of a calculation, as its own items or those of a list beside it show. */
+function isCalculation(
+  list: List,
+  neighbours: readonly (RootContent | undefined)[],
+  source: string,
+): boolean {
+  return [list, ...neighbours].some(
+    (other) =>
+      other?.type === 'list' &&
+      (other === list || isNextLine(other, list) || isNextLine(list, other)) &&
+      other.children.some((item) => {
+        const { start, end } = offsetsOf(item);
+        return SUMMAND.test(source.slice(start, end));
+      }),
+  );
 }
 
 function readItem(item: ListItem, source: string): WrittenItem {
@@ -140,22 +169,25 @@ function toLines(list: List, source: string): RootContent[] {
 /**
  * Keeps the line breaks before numbers that the parser has left in a paragraph, as in "Termine:\n12. Mai\n20. Mai",
  * "12.05. Ausflug\n20.05. Fest" and "5.–7. Mai\n12.–14. Juni", and before marks that are no list for it: "a)", "(1)",
- * "1.)", "1.1" and "§ 1". A single number may also stand there because somebody has wrapped the text.
+ * "1.)", "1.1" and "§ 1". A single number may also stand there because somebody has wrapped the text, but not the
+ * result of a calculation, as in "= 950 €".
  */
 function breakNumberedLines(paragraph: Paragraph): void {
   const isNumbered =
-    /\n(?=\d{1,9}\.\s|\(?(?:\d{1,9}|[a-z]{1,2})\.?\)\s|§ ?\d|\d{1,2}(?:\.\d{1,2})+\s|\d{1,2}\.[-–—/&]?\d{1,2}\.)/i;
+    /\n(?=\d{1,9}\.\s|\(?(?:\d{1,9}|[a-z]{1,2})\.?\)\s|§ ?\d|\d{1,2}(?:\.\d{1,2})+\s|\d{1,2}\.[-–—/&]?\d{1,2}\.|=[\s\d])/i;
+  let isList = `\n${beginningOf(paragraph.children[0])}`.search(isNumbered) === 0;
   const lines = paragraph.children.map((node, index) => {
     if (node.type !== 'text') return [];
     // The number of the next line may be bold, and so stand in the next node.
     const next = node.value.endsWith('\n') ? beginningOf(paragraph.children[index + 1]) : '';
     const found = `${node.value}${next}`.split(isNumbered);
+    isList ||= found.some((line, place) => place > 0 && line.startsWith('='));
     const last = found.pop() ?? '';
     return [...found, last.slice(0, last.length - next.length)];
   });
   const count = lines.reduce((sum, { length }) => sum + Math.max(0, length - 1), 0);
   if (count === 0) return;
-  const isList = count > 1 || `\n${beginningOf(paragraph.children[0])}`.search(isNumbered) === 0;
+  isList ||= count > 1;
   paragraph.children = paragraph.children.flatMap((node, place) => {
     if (node.type !== 'text') return [node];
     return (lines[place] ?? []).flatMap((value, index, all): Paragraph['children'] => {
@@ -180,7 +212,7 @@ function join(paragraph: Paragraph, separator: Paragraph['children'][number], ne
   }
 }
 
-function isNextLine(before: Paragraph, next: Paragraph): boolean {
+function isNextLine(before: Nodes, next: Nodes): boolean {
   return next.position?.start.line === (before.position?.end.line ?? 0) + 1;
 }
 

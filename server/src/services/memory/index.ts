@@ -37,6 +37,7 @@ import type {
 } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { Slices } from '#base/async/slices.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -448,9 +449,12 @@ export class Memory {
     return ended.length > 0;
   }
 
-  /** Call when a person has taken back a sentence in one memory. It ends in their other ones, too. */
-  forgetElsewhere(place: MemoryPlace, fact: string): void {
-    this.#facts.endElsewhere(place, fact);
+  /**
+   * Call when a person has taken back a sentence in one memory. It ends in their other ones, too, except where a person
+   * has accepted it since it was proposed to forget it.
+   */
+  forgetElsewhere(place: MemoryPlace, fact: string, proposed: Timestamp): void {
+    this.#facts.endElsewhere(place, fact, proposed);
   }
 
   /** Call when another program has changed a memory file. The facts follow, and no file is changed. */

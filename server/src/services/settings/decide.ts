@@ -276,7 +276,8 @@ function forget(engine: SettingCardsEngine, open: OpenCard): Message {
   if (!ok && !engine.memory.factsRemoved(place, [fact])) {
     return close({ status: 'outdated', hint: 'Der Eintrag ist nicht mehr im Gedächtnis.' });
   }
-  engine.memory.forgetElsewhere(place, fact);
+  // The card beside this one may just have put the same sentence into another memory.
+  engine.memory.forgetElsewhere(place, fact, message.created);
   const longer = longerLine(engine.config.memory(scope, agent, principal), fact);
   return close({
     status: 'applied',

@@ -10,6 +10,7 @@ import type { FactEnd } from '@norv/shared/api/memory';
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import { ENTERED_BY_PERSON, MEMORY_ENTRY_KINDS, type MemoryEntry } from '@norv/shared/records/memory';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { IMPORT_SOURCE_REF, isUserId } from '@norv/shared/team/people';
 import { canRead, readersOf } from '@norv/shared/team/readers';
 import { ofAgent } from '@norv/shared/text';
@@ -195,8 +196,11 @@ export class Facts {
     return ended;
   }
 
-  /** Ends a sentence that a person has taken back in one memory in their other ones, with its lines. */
-  endElsewhere({ scope, agent, userId = null }: MemoryPlace, text: string): void {
+  /**
+   * Ends a sentence that a person has taken back in one memory in their other ones, with its lines. Copies that a person
+   * has accepted since the time `proposed` stay.
+   */
+  endElsewhere({ scope, agent, userId = null }: MemoryPlace, text: string, proposed: Timestamp): void {
     const isAgents = scope === 'agent';
     const sentence: Sentence = {
       userId: isAgents ? null : userId,
@@ -206,6 +210,7 @@ export class Facts {
       text,
     };
     for (const fact of equalElsewhere(this.#engine, sentence)) {
+      if (fact.sourceType === 'remember' && fact.created > proposed) continue;
       this.endRemoved(placeOf(this.#engine, fact), [text]);
     }
   }

@@ -17,7 +17,9 @@ const FEST = 'Das Sommerfest ist im Juni';
 /** The owner, a member with a private agent and their round, each with the sentence as a line and as a fact. */
 function withFest(options: TestEngineOptions = {}) {
   const scene = testSettings(options);
-  const { engine, store, config, agent, chat } = scene;
+  const { engine, store, config, agent, chat, clock } = scene;
+  // Cards have the real time.
+  clock.now = new Date();
   const { memory } = engine;
   const mia = store.addUser('Mia');
   const paula = agent('Paula');
@@ -91,6 +93,19 @@ test.each(['owner', 'private agent'] as const)(
     expect(prompt(by, person)).not.toContain(FEST);
   },
 );
+
+test('a sentence that a person moves to their own memory with two cards stays there', async () => {
+  const { config, places, call, decide, prompt, paula, clock } = withFest();
+  const { by, chatId, person } = places.owner;
+  config.remember('agent', paula, FEST, 'human', 'Gemerkt');
+  const forget = await call(by, chatId, 'forget', { fact: FEST, scope: 'agent' });
+  const remember = await call(by, chatId, 'remember', { fact: FEST, scope: 'person' });
+  clock.now = new Date(Date.now() + 1000);
+  decide(remember.id, person, { scope: 'person' });
+  decide(forget.id, person);
+  expect(config.memory('agent', paula)).not.toContain(FEST);
+  expect(prompt(by, person)).toContain(FEST);
+});
 
 test('people read that a sentence which they correct or forget for themselves is still shared knowledge', () => {
   const { memory, config } = withFest();

@@ -138,7 +138,7 @@ test("a project's page shows the person's own chats, and their tasks in it and b
   expect(await page(mia)).toEqual({ chats: [mias.chat], tasks: new Set([mias.task]) });
 });
 
-test('the history tells nobody else what a person has ordered in a private chat', async () => {
+test('the history tells nobody else what a person has ordered in a private chat, or from which private agent', async () => {
   const { engine, owner, mia } = await startWithPeople({ git: true });
   const { store, projects, workspaceId } = engine;
   const { agent } = testAgent(store, { name: 'Ben' });
@@ -155,12 +155,21 @@ test('the history tells nobody else what a person has ordered in a private chat'
   expect(await newest(owner)).toMatchObject({ message: 'Ben · Mias Kündigung', files });
   expect(await newest(mia)).toMatchObject({ message: 'Ben · privater Auftrag', files });
 
-  // Tasks of old versions have kept their ids.
+  // Newer commits don't have the title. Tasks of old versions have kept their ids.
   store.db.prepare("UPDATE tasks SET id = 'auf_1a' WHERE id = ?").run(id);
   writeFileSync(join(projects.folder(projects.mustProject(projectId)), 'results/liste.txt'), 'Keiner');
-  await projects.commit(projectId, 'Ben', 'Ben · Mias Kündigung\n\nAuftrag auf_1a');
+  await projects.commit(projectId, 'Ben', 'Ben · auf_1a\n\nAuftrag auf_1a');
   expect(await newest(owner)).toMatchObject({ message: 'Ben · Mias Kündigung', files });
   expect(await newest(mia)).toMatchObject({ message: 'Ben · privater Auftrag', files });
+
+  testAgent(store, { name: 'Scheidung', visibility: 'private' }, owner.id);
+  writeFileSync(join(projects.folder(projects.mustProject(projectId)), 'results/liste.txt'), 'Einer');
+  await projects.commit(projectId, 'Scheidung', 'Scheidung · im Chat');
+  expect(await newest(owner)).toMatchObject({ author: 'Scheidung', message: 'Scheidung · im Chat' });
+  expect(await newest(mia)).toMatchObject({
+    author: 'privater Agent',
+    message: 'privater Agent · im Chat',
+  });
 });
 
 test('the folder dialog opens only for a person at this machine', async () => {

@@ -1,6 +1,6 @@
 import type { HistoryEntry } from '@norv/shared/records/agent';
-import { isOwner, OWNER_ID } from '@norv/shared/team/people';
-import { valueStatement } from '#db/statements.ts';
+import { isOwner, OWNER_ID, type Principal } from '@norv/shared/team/people';
+import { arrayStatement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { userLabel, userName } from '#db/store/user-names.ts';
 
@@ -17,6 +17,17 @@ export function withPeopleNames<Entry extends HistoryEntry>(
     if (userId) return { ...entry, author: nameOf(store, userId) };
     return human ? { ...entry, author: 'ein Mensch' } : entry;
   });
+}
+
+/**
+ * Returns a function that replaces the names of agents which the reader doesn't see, also of archived ones. Commits and
+ * branches hold only names, so a name that a visible agent has, too, stays.
+ */
+export function agentNamesFor(store: Store, reader: Principal): (name: string) => string {
+  const agents = arrayStatement<[id: string, name: string]>(store.db, 'SELECT id, name FROM agents').all();
+  const visible = new Set(agents.filter(([id]) => store.seesAgent(id, reader)).map(([, name]) => name));
+  const hidden = new Set(agents.map(([, name]) => name).filter((name) => !visible.has(name)));
+  return (name) => (hidden.has(name) ? 'privater Agent' : name);
 }
 
 /**

@@ -11,7 +11,7 @@ import { openedRelative, openFileInside, readDirSafely, realPath } from '#base/s
 import { names } from '#base/safe-fs/open.ts';
 import type { Store } from '#db/store/index.ts';
 import { isSkippedDir } from '#services/node/project-folders/mirror-files.ts';
-import { withPeopleNames } from '#services/people/authors.ts';
+import { agentNamesFor, withPeopleNames } from '#services/people/authors.ts';
 import type { Projects } from './index.ts';
 import { hasEntry, isFolder, isOnDevice, MEMORY_MD, META_FILES, norvTaskIn, PROJECT_MD } from './paths.ts';
 import { hasGitPart } from './protected.ts';
@@ -75,15 +75,24 @@ export async function projectHistory(projects: Projects, projectId: string, n = 
   }
 }
 
-/** Leaves out the titles of tasks that the reader doesn't see: they say what somebody has ordered in a private chat. */
+/**
+ * Names the tasks of the commits, which hold only their ids or, if they are older, their titles. Leaves out tasks and
+ * agents that the reader doesn't see: a title says what somebody has ordered in a private chat.
+ */
 export function historyFor(store: Store, history: readonly HistoryEntry[], reader: string): HistoryEntry[] {
-  const ids = history.flatMap(({ taskId }) => taskId ?? []);
-  const visible = store.visibleTasks(ids, reader);
-  return history.map((entry) =>
-    entry.taskId && !visible.has(entry.taskId)
-      ? { ...entry, message: `${entry.author} · privater Auftrag` }
-      : entry,
+  const visible = store.visibleTasks(
+    history.flatMap(({ taskId }) => taskId ?? []),
+    reader,
   );
+  const agentName = agentNamesFor(store, reader);
+  return history.map((entry) => {
+    const { taskId, human } = entry;
+    const author = human ? entry.author : agentName(entry.author);
+    if (taskId && !visible.has(taskId)) return { ...entry, author, message: `${author} · privater Auftrag` };
+    const title = taskId && store.task(taskId)?.title;
+    const message = title ? entry.message.replace(taskId, () => title) : entry.message;
+    return { ...entry, author, message: message.replace(entry.author, () => author) };
+  });
 }
 
 /** The `max` newest files of the project, most recently changed first. */

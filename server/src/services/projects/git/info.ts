@@ -3,6 +3,7 @@
 import type { NorvBranch, ProjectGitInfo } from '@norv/shared/records/project';
 import type { Principal } from '@norv/shared/team/people';
 import type { Store } from '#db/store/index.ts';
+import { agentNamesFor } from '#services/people/authors.ts';
 import { accessKind, githubConnection } from './access.ts';
 import type { ProjectGit } from './index.ts';
 import { compareUrl, isOnGitHub, keysUrl, parseRemote, stripCredentials } from './remote.ts';
@@ -41,15 +42,17 @@ export function info(git: ProjectGit, projectId: string): ProjectGitInfo {
 }
 
 /**
- * The branches without the titles of tasks that the reader doesn't see: they say what somebody has ordered in a private
- * chat.
+ * The branches without the tasks' titles and the agents' names that the reader doesn't see: a title says what somebody
+ * has ordered in a private chat.
  */
 export function branchesFor(store: Store, branches: readonly NorvBranch[], reader: Principal): NorvBranch[] {
-  return branches.map((branch) =>
-    store.inContext(store.taskChat(branch.taskId), reader)
-      ? branch
-      : { ...branch, title: 'privater Auftrag' },
-  );
+  if (branches.length === 0) return [];
+  const agentName = agentNamesFor(store, reader);
+  return branches.map((branch) => ({
+    ...branch,
+    agent: agentName(branch.agent),
+    ...(!store.inContext(store.taskChat(branch.taskId), reader) && { title: 'privater Auftrag' }),
+  }));
 }
 
 /** The remote that the device reported with its last sync. Never read from the mirror, which agents can write. */

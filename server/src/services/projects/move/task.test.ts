@@ -93,8 +93,8 @@ test('a task is moved with its results, its run folder stays, and all paths on i
   expect(readdirSync(path('alt/results'))).toEqual(['shared.txt']);
   expect(staged()).toEqual([]);
 
-  expect(commits(path('alt'))).toEqual(['CEO: „Bericht“ nach „Teil“ verschoben', 'Mensch: Anfang']);
-  expect(commits(path('neu'))[0]).toBe('CEO: „Bericht“ aus „Alt“ übernommen');
+  expect(commits(path('alt'))).toEqual([`CEO: „${taskId}“ nach „Teil“ verschoben`, 'Mensch: Anfang']);
+  expect(commits(path('neu'))[0]).toBe(`CEO: „${taskId}“ aus „Alt“ übernommen`);
   expect(git(path('neu'), 'rev-parse', 'HEAD')).toBe(commit);
   expect(git(path('neu'), 'status', '--porcelain')).toBe('?? offen.txt');
   expect(git(path('alt'), 'status', '--porcelain')).toBe('');

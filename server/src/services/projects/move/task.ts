@@ -61,10 +61,11 @@ export async function moveTask(
 
   const moved = files.filter(({ copy }) => !copy).map((file) => file.from);
   const arrived = files.map((file) => file.to);
+  // All agents can read the repositories, so the page adds the title for those who may see it.
   const note = `\n\nAuftrag ${taskId}`;
   const [, commit] = await Promise.all([
-    projects.commit(fromId, author, `„${task.title}“ nach „${target.name}“ verschoben${note}`, moved),
-    projects.commit(toId, author, `„${task.title}“ aus „${source.name}“ übernommen${note}`, arrived),
+    projects.commit(fromId, author, `„${taskId}“ nach „${target.name}“ verschoben${note}`, moved),
+    projects.commit(toId, author, `„${taskId}“ aus „${source.name}“ übernommen${note}`, arrived),
   ]);
   return { commit };
 }

@@ -492,7 +492,7 @@ test('a cancelled run in a device project commits and writes back its files befo
   engine.tasks.cancel(id);
   await engine.tasks.idle();
 
-  expect(commit.mock.calls).toEqual([[projectId, 'Ada', `Ada · Hotels (cancelled)\n\nAuftrag ${id}`]]);
+  expect(commit.mock.calls).toEqual([[projectId, 'Ada', `Ada · ${id} (cancelled)\n\nAuftrag ${id}`]]);
   expect(store.messages(chat.id).flatMap(({ text }) => text || [])).toEqual([
     'Stand von gestern.',
     'Zurückgeschrieben, 0 gemeldet.',

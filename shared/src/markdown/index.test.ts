@@ -86,6 +86,9 @@ test.each([
   ['**Jede*r Mieter*in** zahlt', 'Jede*r Mieter*in zahlt'],
   ['- < 100 Stück: 5 €\n- > 100 Stück: 4 €', '(• < 100 Stück: 5 €)(• > 100 Stück: 4 €)'],
   ['- >= **500** Stück: 3 €\n- > Zitat', '(• >= 500 Stück: 3 €)(• Zitat)'],
+  // So do the blanks of a form.
+  ['am __.__.2026 von __:__ bis __–__ Uhr', 'am __.__.2026 von __:__ bis __–__ Uhr'],
+  ['(__) ja (__) nein, _._.20__, __.env__', '(__) ja (__) nein, _._.20__, .env'],
   // A label in brackets is no address of a link.
   ['[Telefon]: 089/123456\n[Anna]: Ja', '[Telefon]: 089/123456¶[Anna]: Ja'],
   ['- [Miete]: bezahlt\n\n[a]: https://example.org', '(• [Miete]: bezahlt)¶'],

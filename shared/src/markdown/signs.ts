@@ -3,12 +3,19 @@ import type { ListItem, Nodes, Parents } from 'mdast';
 /** A sign within a word or between numbers, as in "Kolleg*innen", "120*80" and "3~5 Tage". */
 const WITHIN = /^(?:[\p{L}\d]\*[\p{L}\d]|\d~\d)$/u;
 
+/**
+ * The blanks of a form, as in "am __.__.2026 von __:__ bis __:__ Uhr" and "__–__ Uhr". Bold and italic texts don't begin
+ * with such a mark, unless a word follows it, as in "__.gitignore__".
+ */
+const BLANKS = /^(_+)(?:[.:,/)\]](?!\p{L})|[-–]\1$)/u;
+
 /** A sign before a number, as in "> 100 Stück" and ">= 100 €". */
 const MORE_THAN = />(?= *=? *[*_]*(?:€ *)?\d)/y;
 
 /**
- * Keeps the signs within words and between numbers, which Markdown reads as italics or crossed out text: without them,
- * "Kund*innen und Freund*innen" would lose their stars, and "3*250 € und 2*100 €" would become "3250 € und 2100 €".
+ * Keeps the signs within words, between numbers and in the blanks of forms, which Markdown reads as bold, italic or
+ * crossed out text: without them, "Kund*innen und Freund*innen" would lose their stars, and "3*250 € und 2*100 €" would
+ * become "3250 € und 2100 €".
  */
 export function keepInnerSigns(parent: Parents, source: string): void {
   if (!parent.children.some((node) => signOf(node, source))) return;
@@ -25,10 +32,12 @@ export function keepInnerSigns(parent: Parents, source: string): void {
   parent.children = children as typeof parent.children;
 }
 
-/** The sign that surrounds a node, if it stands within a word or between numbers at one end. */
+/** The sign that surrounds a node, if it stands within a word or between numbers at one end, or belongs to a blank. */
 function signOf({ type, position }: Nodes, source: string): string | undefined {
-  if ((type !== 'emphasis' && type !== 'delete') || !position) return undefined;
+  if ((type !== 'emphasis' && type !== 'strong' && type !== 'delete') || !position) return undefined;
   const [start, end] = [position.start.offset ?? 0, (position.end.offset ?? 0) - 1];
+  if (BLANKS.test(source.slice(start, end + 1))) return type === 'strong' ? '__' : '_';
+  if (type === 'strong') return undefined;
   const isWithin = [start, end].some((at) => WITHIN.test(source.slice(at - 1, at + 2)));
   return isWithin ? source[start] : undefined;
 }

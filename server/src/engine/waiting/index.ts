@@ -396,7 +396,7 @@ export class WaitingTurns {
         return;
       case 'blocked':
         if (!rule.waiting && !this.#metObstacle(entries, rule)) this.drop(entries);
-        else if (outcome.again) this.#comeAgain(key, entries, outcome.again);
+        else if (outcome.again) this.#comeAgain(key, entries, rule, outcome.again);
         else this.#postpone(key, entries, rule, outcome.reason);
         return;
       case 'error':
@@ -419,10 +419,19 @@ export class WaitingTurns {
   }
 
   /** The turn was dropped before the agent heard of it, so nothing has failed. */
-  #comeAgain(key: string, entries: readonly WaitingTurn[], again: 'now' | 'later'): void {
-    const { store } = this.#engine;
+  #comeAgain(key: string, entries: readonly WaitingTurn[], rule: Rule, again: 'now' | 'later'): void {
+    const { store, now } = this.#engine;
     for (const { nr } of entries) store.updateWaitingTurn(nr, { begun: null, starts: 0 });
-    if (again === 'later') this.#dropped.add(key);
+    if (again === 'now') return;
+    this.#dropped.add(key);
+    // In a lively round, each message drops the turn anew.
+    const [first] = entries;
+    const isLate = first && now().getTime() - Date.parse(first.created) >= IN_QUEUE_MS;
+    const reason =
+      isLate &&
+      rule.queueReason &&
+      (rule.obstacle(this.#engine, first) ?? rule.queueReason(this.#engine, first));
+    if (reason) this.#wait(this.#stored(entries), reason);
   }
 
   /** Leaves entries that could not begin, and says why. An unknown reason gets a pause, which grows each time. */

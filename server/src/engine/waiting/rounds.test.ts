@@ -1,10 +1,11 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
-import { pauseRound } from '#services/rounds/pass/controls.ts';
+import { pauseRound, resumeRound } from '#services/rounds/pass/controls.ts';
 import { heldPosts, roundScene } from '#services/rounds/testing.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { Engine } from '../index.ts';
 import { createCommitment } from '../wake/commitments.ts';
+import { cancelCommitment } from '../wake/wake.ts';
 
 const MINUTE = 60_000;
 
@@ -44,27 +45,66 @@ it('a reminder in a round that waits for somebody is announced once, also over r
   expect(store.commitment(id)).toMatchObject({ status: 'fulfilled', hint: null });
 });
 
-it('a reminder that stands behind a colleague when the round is paused says so', async () => {
+/** A round in which Emil is speaking and Paula has promised some reminders for the next minute. */
+async function busyRound(...promises: string[]) {
   const posts = heldPosts();
-  const { engine, store, chatId, agents, clock, write, at } = roundScene(posts.say);
+  const scene = roundScene(posts.say);
+  const { engine, store, chatId, agents, clock, write, at } = scene;
   const chat = store.chat(chatId);
-  if (!agents.Paula || !chat) throw new Error('unreachable');
+  const { Paula } = agents;
+  if (!Paula || !chat) throw new Error('unreachable');
   const noticed: string[] = [];
   Object.assign(engine, { push: { notice: ({ text }: { text: string }) => noticed.push(text) } });
   write(`${at('Emil')} fass alles zusammen`);
   const post = await posts.next();
   const when = new Date(clock.now.getTime() + MINUTE).toISOString();
-  createCommitment(engine, agents.Paula, chat, { what: 'Frist Weber', when }, 'agent');
+  const ids = promises.map(
+    (what) => createCommitment(engine, Paula, chat, { what, when }, 'agent').commitment?.id ?? '',
+  );
   const pass = (minutes: number) => {
     for (let minute = 0; minute < minutes; minute++) {
       clock.now = new Date(clock.now.getTime() + MINUTE);
       engine.heartbeat.tick();
     }
   };
+  return { ...scene, posts, post, noticed, ids, pass };
+}
+
+it('a reminder that stands behind a colleague when the round is paused says so', async () => {
+  const { engine, chatId, post, noticed, pass } = await busyRound('Frist Weber');
   pass(2);
   pauseRound(engine, chatId, OWNER_ID);
   post.answer('Fertig');
   await whenIdle(engine);
   pass(3);
   expect(noticed).toEqual(['Zusage wartet: „Frist Weber“ — die Runde ist pausiert']);
+});
+
+it('a reminder comes after a pause with the time of then, unless it was called off', async () => {
+  const { engine, store, chatId, posts, post, ids, pass, prompts } = await busyRound('Frist Weber', 'Anruf');
+  const [kept = '', calledOff = ''] = ids;
+  pass(1);
+  pauseRound(engine, chatId, OWNER_ID);
+  post.answer('Fertig');
+  await whenIdle(engine);
+  pass(90);
+  cancelCommitment(engine, calledOff);
+  resumeRound(engine, chatId, 'continue', OWNER_ID);
+  (await posts.next()).answer('Denkt an die Frist.');
+  await whenIdle(engine);
+  expect(prompts('Paula')).toEqual([expect.stringContaining('Sag, dass du spät dran bist')]);
+  expect([store.commitment(kept)?.status, store.commitment(calledOff)?.status]).toEqual([
+    'fulfilled',
+    'cancelled',
+  ]);
+  expect(store.waitingTurns()).toEqual([]);
+});
+
+it('a reminder that each new message puts off says so once', async () => {
+  const { write, at, noticed, pass } = await busyRound('Frist Weber');
+  for (let minute = 0; minute < 5; minute++) {
+    pass(1);
+    write(`${at('Emil')} und noch etwas`);
+  }
+  expect(noticed).toEqual(['Zusage wartet: „Frist Weber“ — Emil arbeitet gerade']);
 });

@@ -50,11 +50,12 @@ export function wakeCallText(engine: Engine, agentId: string, reason: WakeReason
     }
     case 'commitment': {
       const commitment = store.commitment(reason.commitmentId);
-      const occasion = commitment && occasionOf(engine, commitment);
+      if (commitment?.status !== 'open') return null;
+      const occasion = occasionOf(engine, commitment);
       // A person has resumed the stuck task meanwhile, so the commitment waits for its end again.
-      if (occasion?.kind === 'task' && occasion.task && isWorking(occasion.task)) return null;
+      if (occasion.kind === 'task' && occasion.task && isWorking(occasion.task)) return null;
       const project = wakePlace(engine, agentId, reason)?.project;
-      return commitment && occasion && commitmentText(commitment, occasion, project);
+      return commitmentText(commitment, occasion, project);
     }
   }
 }
@@ -96,11 +97,16 @@ export function wakeInRound(engine: Engine, chat: Chat, wakeUp: WakeUp): void {
     onEnd({ kind: 'none' });
     return;
   }
+  let isNeeded = true;
   const answer = engine.groups.wake(
     chat.id,
     agentId,
     text,
     (result) => {
+      if (!isNeeded) {
+        void retryUntilStored(() => onEnd({ kind: 'none' }));
+        return;
+      }
       noteTasks(engine, reason, result);
       ringForReminder(engine, reason, result);
       const post = result?.isEmpty && engine.store.message(result.messageId ?? '');
@@ -111,6 +117,12 @@ export function wakeInRound(engine: Engine, chat: Chat, wakeUp: WakeUp): void {
     {
       external: externalWake(engine, reason),
       flags: wakeUpFlags(engine, agentId, reason),
+      // The turn may stand in the round for hours, for example during a pause.
+      currentText: () => {
+        const current = engine.wakeCallText(agentId, reason);
+        isNeeded = current !== null;
+        return current;
+      },
       ...(reason.kind === 'artifact' && { artifactId: reason.artifactId }),
       ...{ onAnswerOpened, onStart, onRead },
     },

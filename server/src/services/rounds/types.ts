@@ -87,6 +87,8 @@ export interface RoundWakeOptions {
   artifactId?: string;
   /** On whose word the agent is woken. */
   flags?: TaskFlags;
+  /** Returns the prompt as it is when the post begins. Null if there is nothing left to do, and no post is made. */
+  currentText?(): string | null;
   /** Called in the transaction that stores the run of the woken agent. */
   onAnswerOpened?(messageId: string | null): void;
   /** Called when the run of the woken agent starts, and again if it is repeated on another harness. */

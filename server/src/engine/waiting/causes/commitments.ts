@@ -38,7 +38,9 @@ export const commitment: CauseActions = {
   },
 
   queueReason({ store, active }, { agentId, chatId }) {
-    const { name = '' } = store.agent(active.get(chatId)?.agentId ?? agentId ?? '') ?? {};
+    const speaker = active.get(chatId)?.agentId;
+    if (!speaker && store.isRound(chatId)) return 'in der Runde sind gerade andere dran';
+    const { name = '' } = store.agent(speaker ?? agentId ?? '') ?? {};
     return `${theAgent(name, 'inside')} arbeitet gerade`;
   },
 

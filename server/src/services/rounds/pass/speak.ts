@@ -29,20 +29,25 @@ import { mentionTurns, planFirst } from './turns.ts';
  * Runs the turn's post and continues the pass. There is no `await` between the caller's check of the pass and the
  * start of the run, so a stop always finds either a pass without a post or a run that it can cancel.
  */
-export async function speak(engine: RoundsEngine, chatId: string, live: Live, turn: Turn): Promise<void> {
+export async function speak(engine: RoundsEngine, chatId: string, live: Live, planned: Turn): Promise<void> {
   const { store, groups } = engine;
-  const agent = store.agent(turn.agentId);
+  const agent = store.agent(planned.agentId);
   if (!agent) {
     schedule(engine, chatId, live);
     return;
   }
-  live.speaker = agent.id;
-  const chat = emitState(engine, chatId, turn.reason);
-  if (!chat) return;
-
-  const wakeUp = groups.passes.takeWake(chatId, turn.wakeId);
+  const wakeUp = groups.passes.takeWake(chatId, planned.wakeId);
   let result: GroupPostResult | undefined;
   try {
+    const reason = wakeUp?.currentText ? wakeUp.currentText() : planned.reason;
+    if (reason === null) {
+      schedule(engine, chatId, live);
+      return;
+    }
+    const turn = { ...planned, reason };
+    live.speaker = agent.id;
+    const chat = emitState(engine, chatId, reason);
+    if (!chat) return;
     const post = await runPost(engine, chat, live, turn, agent, wakeUp);
     result = post.result;
     // Retry during a storage outage, so that the post is not lost.

@@ -118,6 +118,7 @@ export interface PendingWake {
   id: string;
   agentId: string;
   artifactId?: string;
+  currentText?(): string | null;
   onAnswerOpened?(messageId: string | null): void;
   onStart?(runId: string): void;
   onRead?(): void;

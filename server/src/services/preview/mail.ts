@@ -3,7 +3,7 @@ import type { MailPreview } from '@norv/shared/records/files';
 import { cut } from '@norv/shared/text';
 import PostalMime, { type Address } from 'postal-mime';
 import { messageTimeText } from '#base/time/berlin-time.ts';
-import { htmlToText } from '#services/apps/builtin/mail-text.ts';
+import { chosenText, htmlToText } from '#services/apps/builtin/mail-text.ts';
 
 const TEXT_MAX = 1_000_000;
 
@@ -21,7 +21,8 @@ export async function renderMail(data: Buffer): Promise<Omit<MailPreview, 'kind'
     ['Anhänge, die hier fehlen', names.join(', ')],
   ];
   const head = lines.filter(([, value]) => value).map(([name, value]) => `${name}: ${value}`);
-  return { text: cut(`${head.join('\n')}\n\n${text?.trim() || htmlToText(html)}`, TEXT_MAX) };
+  const body = chosenText([text?.trim() ?? '', htmlToText(html)]);
+  return { text: cut(`${head.join('\n')}\n\n${body}`, TEXT_MAX) };
 }
 
 function addressText({ name, address, group }: Address): string {

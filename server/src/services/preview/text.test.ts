@@ -222,7 +222,7 @@ test('a saved mail is read with its encoded text, and its attachments are named'
     'Subject: =?iso-8859-1?Q?Zahlung_f=FCr_Mai?=',
     'Content-Type: multipart/mixed; boundary=b',
     '',
-    part('text/html; charset=utf-8', '<p>Ich überweise</p><p>1.250,50 €</p>') +
+    part('text/html; charset=utf-8', '<p>Ich überweise</p><p><del>1.300 €</del> 1.250,50 €</p>') +
       part('application/pdf', '%PDF', 'Content-Disposition: attachment; filename="Beleg.pdf"\r\n') +
       '--b--',
   ].join('\r\n');
@@ -235,7 +235,7 @@ test('a saved mail is read with its encoded text, and its attachments are named'
     'Anhänge, die hier fehlen: Beleg.pdf',
     '',
     'Ich überweise',
-    '1.250,50 €',
+    '~~1.300 €~~ 1.250,50 €',
   ]);
 });
 

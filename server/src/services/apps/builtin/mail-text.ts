@@ -10,8 +10,8 @@ interface ListedAttachment {
 }
 
 /**
- * The mail's text, and its attachments without their content. Of alternative parts, the first one with text counts.
- * All other parts belong to the text, because some programs add a plain "Sent from my phone" to a mail in HTML.
+ * The mail's text, and its attachments without their content. Of alternative parts, only one counts. All other parts
+ * belong to the text, because some programs add a plain "Sent from my phone" to a mail in HTML.
  */
 export function messageBody(payload: unknown): { text: string; attachments: ListedAttachment[] } {
   const attachments: ListedAttachment[] = [];
@@ -20,7 +20,7 @@ export function messageBody(payload: unknown): { text: string; attachments: List
     const isAttachment = typeof filename === 'string' && filename !== '';
     if (isAttachment) attachments.push({ filename, mimeType, size });
     const texts = records(parts).map(textOf);
-    if (mimeType === 'multipart/alternative') return texts.find((text) => text.trim()) ?? '';
+    if (mimeType === 'multipart/alternative') return chosenText(texts);
     if (!isAttachment && mimeType === 'text/plain') texts.unshift(decode(data));
     if (!isAttachment && mimeType === 'text/html') texts.unshift(htmlToText(decode(data)));
     return texts.filter((text) => text.trim()).join('\n');
@@ -28,15 +28,48 @@ export function messageBody(payload: unknown): { text: string; attachments: List
   return { text: textOf(fields(payload)).trim(), attachments };
 }
 
-/** Converts HTML to text in linear time, because anybody can send a mail with hostile HTML. */
+/** The first version of a mail that has text. Plain text can't cross anything out, so one with such marks goes first. */
+export function chosenText(versions: readonly string[]): string {
+  const marked = versions.findLast((text) => text.includes(STRUCK));
+  return marked ?? versions.find((text) => text.trim()) ?? '';
+}
+
+/**
+ * Converts HTML to text in linear time, because anybody can send a mail with hostile HTML. Crossed-out text stands
+ * between `~~`.
+ */
 export function htmlToText(html: string): string {
-  const withLineBreaks = replaceBlocks(html, ['script', 'style'], '')
+  const withLineBreaks = markStruck(replaceBlocks(html, ['script', 'style'], ''))
     .replace(/<br\s*\/?>|<\/(?:p|div|li|tr|h\d)>/gi, '\n')
     // A tab stands between cells, or 3 pieces for 250,00 € would read "3250,00 €".
     .replace(/<\/t[dh]>(?=\s*<t[dh])/gi, '\t');
   return decodeEntities(replaceTags(withLineBreaks, /</g, '', 1))
     .replace(/\n{3,}/g, '\n\n')
     .trim();
+}
+
+const STRUCK = '~~';
+const WITHOUT_END_TAG = ['br', 'hr', 'img'];
+
+/** Marks the beginning and the end of each crossed-out element, inside its tags. */
+function markStruck(html: string): string {
+  let struck: string | null = null;
+  let depth = 0;
+  return html.replace(/<(\/?)([a-z][a-z\d]*)(?=[\s/>])([^<>]*)>/gi, (tag, slash, tagName, attributes) => {
+    const name = tagName.toLowerCase();
+    if (struck === null) {
+      const isStruck = ['s', 'strike', 'del'].includes(name) || /\bline-through\b/i.test(attributes);
+      if (slash || !isStruck || WITHOUT_END_TAG.includes(name)) return tag;
+      struck = name;
+      depth = 1;
+      return tag + STRUCK;
+    }
+    if (name !== struck) return tag;
+    depth += slash ? -1 : 1;
+    if (depth > 0) return tag;
+    struck = null;
+    return STRUCK + tag;
+  });
 }
 
 function decode(data: unknown): string {

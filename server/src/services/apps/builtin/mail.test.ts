@@ -110,11 +110,22 @@ it('reads a whole order in HTML to which a phone has added a line, and who gets 
   });
 });
 
+it('marks crossed-out positions, which the plain version of a mail lacks', async () => {
+  const { google, call } = await connectBuiltin('google-gmail');
+  const rows = '<tr style="text-decoration: line-through"><td>3</td><td>Tische</td></tr><tr><td>2</td></tr>';
+  const html = `<p><S>5 <span>St</span>ühle</S> 4 Stühle</p><table>${rows}</table>`;
+  const parts = [part('text/plain', '5 Stühle 4 Stühle'), part('text/html', html)];
+  google.routes[`${MESSAGES}/m1`] = { payload: { mimeType: 'multipart/alternative', parts } };
+  expect(await call('gmail_read', { message_id: 'm1' })).toMatchObject({
+    text: '~~5 Stühle~~ 4 Stühle\n~~3\tTische~~\n2',
+  });
+});
+
 it('turns HTML into text, also a megabyte of unclosed tags', () => {
   const html = '<STYLE>p{}</style><h1>A</h1>b<br />c<br x></p></div></li>&amp;lt;&nbsp;&#39;&auml;<> 1 < 2';
   expect(htmlToText(html)).toBe("A\nb\nc\n\n< '&auml;<> 1 < 2");
   expect(htmlToText('<table><tr><td>3</td><td>250,00 €</td></tr></table>')).toBe('3\t250,00 €');
-  for (const start of ['<', '<br ', '<script']) {
+  for (const start of ['<', '<br ', '<script', '<s ']) {
     const hostile = `${start.repeat(1_000_000)}x`;
     expect(htmlToText(hostile)).toHaveLength(hostile.length);
   }

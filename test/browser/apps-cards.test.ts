@@ -95,7 +95,7 @@ test('one click on the card of an expired sign-in leads to a working app again',
   const registrations = provider.count('/reg');
   const popup = await popupOf(page, () => card.getByRole('button', { name: 'Neu anmelden' }).click());
   await agreeInBrowser(popup, 'bert');
-  await page.getByText('Zettel wieder verbunden').waitFor();
+  await page.getByText('Zettel läuft jetzt über').waitFor();
   await card.getByText('wieder angemeldet').waitFor();
   expect(provider.count('/reg')).toBe(registrations + 1);
   await expect.poll(() => popup.isClosed()).toBe(true);

@@ -4,7 +4,7 @@ import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { closeOAuthPopup, openOAuthPopup } from '../../tools/apps/sign-in/popup.ts';
-import { signInConnection } from '../../tools/apps/sign-in/sign-in.ts';
+import { accountChange, signInConnection } from '../../tools/apps/sign-in/sign-in.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { LogInIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
@@ -41,10 +41,13 @@ export function SignInCard({ message, card }: MessageCardProps<'sign-in'>) {
     const popup = openOAuthPopup();
     void signIn.decide(async () => {
       try {
-        await signInConnection(connectionId, popup);
+        const before = await signInConnection(connectionId, popup);
         const { connection } = await api.checkConnection(connectionId);
-        if (connection.health === 'ok') toast.success(`${name} wieder verbunden`);
-        else {
+        const change = accountChange(before, connection);
+        if (change) toast(change);
+        if (connection.health === 'ok') {
+          if (!change) toast.success(`${name} wieder verbunden`);
+        } else {
           const reason = connection.healthMessage ?? connection.health;
           toast.error(`Angemeldet, aber der Test schlägt fehl: ${reason}`);
         }

@@ -11,7 +11,7 @@ import { noteChangedConnections } from '../changes.ts';
 import type { OAuthClientEntry } from '../connect/form.ts';
 import { OAuthClientFields } from '../sign-in/oauth-client-fields.tsx';
 import { openOAuthPopup } from '../sign-in/popup.ts';
-import { signInConnection } from '../sign-in/sign-in.ts';
+import { accountChange, signInConnection } from '../sign-in/sign-in.ts';
 import type { ConnectionActions } from './use-actions.ts';
 
 const SHOWN_CLIENT_ID = 28;
@@ -34,13 +34,12 @@ export function ConnectionSignIn({ connection, actions, secretAllowed }: Connect
     setWaiting(true);
     setError(null);
     try {
-      await signInConnection(id, popup);
+      const before = await signInConnection(id, popup);
       const { connection: now } = await api.checkConnection(id);
-      const [before, account] = [oauth?.account, now.oauth?.account];
+      const change = accountChange(before, now);
       if (now.health !== 'ok') setError(now.healthMessage ?? 'Test fehlgeschlagen');
-      else if (before && account && before !== account) {
-        toast(`${name} läuft jetzt über ${account} (vorher ${before}).`);
-      } else toast.success(`Bei ${name} angemeldet.`);
+      else if (change) toast(change);
+      else toast.success(`Bei ${name} angemeldet.`);
     } catch (failure) {
       setError(errorText(failure));
     } finally {

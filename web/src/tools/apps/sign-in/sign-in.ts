@@ -1,5 +1,5 @@
 import { fields } from '@norv/shared/json';
-import type { OAuthDeviceStart } from '@norv/shared/records/apps';
+import type { Connection, OAuthDeviceStart } from '@norv/shared/records/apps';
 import { api } from '../../../client/api/index.ts';
 import { RequestError } from '../../../client/http.ts';
 import { isHttpUrl } from '../../../widgets/links.ts';
@@ -16,21 +16,24 @@ const MOST_FAILED_CHECKS = 3;
 const NO_ADDRESS = 'Der Anbieter nennt keine gültige Adresse für die Anmeldung.';
 
 /**
- * Signs in to a connection. Resolves when the daemon has the new sign-in, and rejects with a German message. The
- * popup is closed in both cases. Without a popup this page itself goes to the provider and returns to the apps tab,
+ * Signs in to a connection. Resolves with the connection as it was before when the daemon has the new sign-in, and
+ * rejects with a German message. The popup is closed in both cases. Without a popup this page itself goes to the provider and returns to the apps tab,
  * so the promise stays pending. Aborting `signal` ends the wait.
  */
 export async function signInConnection(
   connectionId: string,
   popup: Window | null,
   signal?: AbortSignal,
-): Promise<void> {
+): Promise<Connection> {
   try {
     const { connection } = await api.connection(connectionId);
     const before = connection.oauth?.since ?? null;
     const started = await api.oauthStart(connectionId);
     signal?.throwIfAborted();
-    if ('device' in started) return await deviceSignIn(connectionId, started.device, popup, signal);
+    if ('device' in started) {
+      await deviceSignIn(connectionId, started.device, popup, signal);
+      return connection;
+    }
 
     // Allow only web addresses: the address comes from the provider, and a `javascript:` address would run with this
     // page's rights.
@@ -44,11 +47,19 @@ export async function signInConnection(
     markOAuthPopup();
     popup.location.href = started.url;
     await signedIn(connectionId, before, popup, signal);
+    return connection;
   } finally {
     // Don't remove the popup's mark: a popup that the provider has isolated can only close itself, and its last page
     // may load after this page has already detected the sign-in.
     closeOAuthPopup(popup);
   }
+}
+
+/** Says that the sign-in now has another account than `before`. Null if it hasn't, or if either is unknown. */
+export function accountChange(before: Connection, { name, oauth }: Connection): string | null {
+  const [earlier, account] = [before.oauth?.account, oauth?.account];
+  const isOther = earlier && account && earlier !== account;
+  return isOther ? `${name} läuft jetzt über ${account} (vorher ${earlier}).` : null;
 }
 
 /** Waits for a message from the page after the sign-in, and polls in case that page can't reach this one. */

@@ -32,7 +32,8 @@ const vite = await createServer({
 });
 await vite.listen();
 
-chooseRuntime();
+process.env.NORV_DATA_DIR ??= `${ROOT}.data`;
+await chooseRuntime();
 // tsx watches better than `node --watch`, which on Node 20 loses a file after its first change.
 const daemon = spawn(
   `${ROOT}node_modules/.bin/tsx`,
@@ -41,7 +42,6 @@ const daemon = spawn(
     cwd: ROOT,
     stdio: ['ignore', 'inherit', 'inherit'],
     env: {
-      NORV_DATA_DIR: `${ROOT}.data`,
       ...process.env,
       NORV_DEV: '1',
       NORV_HOST: '127.0.0.1',

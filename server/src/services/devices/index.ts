@@ -9,6 +9,7 @@
 import type { WaitingPairing } from '@norv/shared/api/devices';
 import { fields, parseJson } from '@norv/shared/json';
 import type { Device, PairingRequest, PushSettings } from '@norv/shared/records/devices';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { tokenHash } from '#base/encryption.ts';
 import { HttpError } from '#base/http-error.ts';
@@ -68,6 +69,12 @@ export class Devices {
   onRevoked: (deviceId: string) => void = () => {};
   /** Called, in the transaction that stores it, when the same device gets another id because it was paired again. */
   onReplaced: (formerId: string, deviceId: string) => void = () => {};
+
+  /**
+   * Called, in the transaction that stores it, when a person who has had a device gets a further one with somebody
+   * else's invitation.
+   */
+  onAddedByOther: (device: OwnedDevice) => void = () => {};
 
   readonly #db: DB;
   readonly #rows: DeviceRows;
@@ -167,6 +174,7 @@ export class Devices {
     // A machine that was revoked before may still have the files of its earlier pairing. A phone keeps its settings.
     const earlier = former ?? (revoked?.userId === userId ? revoked : null);
     const first = this.activeCount() === 0;
+    const isByOther = this.#inviter(invitation) !== userId && this.#rows.listed(userId, '').length > 0;
     if (this.#confirm && !invitation.confirmed && !first) {
       const waiting = this.#askForConfirmation(invitation, newcomer);
       if (waiting) return waiting;
@@ -183,6 +191,7 @@ export class Devices {
       const { setup } = invitation;
       this.#audit('device.paired', device.id, { name, platform, nostr: pubkey !== null, setup, first });
       if (earlier) this.onReplaced(earlier.id, device.id);
+      if (isByOther) this.onAddedByOther(this.#existing(device.id));
       onStored();
     });
     this.#invitations.drop(invitation);
@@ -353,6 +362,11 @@ export class Devices {
     if (!device) return;
     this.#invitations.dropMadeOn(device.id);
     this.#notify(() => this.onRevoked(device.id));
+  }
+
+  /** The person who has created the invitation. On the command line, that is the owner. */
+  #inviter({ madeOn }: OpenInvitation): string {
+    return madeOn === null ? OWNER_ID : this.#existing(madeOn).userId;
   }
 
   /** The answer to a device that still needs approval on another one; null once it was approved. */

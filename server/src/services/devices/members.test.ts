@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import type { Device } from '@norv/shared/records/devices';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { AppState, User } from '@norv/shared/records/state';
+import { CEO_ID } from '@norv/shared/team/people';
 import { afterEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { testAgent } from '#db/store/testing.ts';
@@ -37,6 +38,26 @@ test('an invited person sees only their own chats, and loses access as soon as t
   expect((await closed)[0]).toBe(4001);
   expect((await phone.api('GET', '/api/state')).status).toBe(401);
   expect((await pair(unused.body.code)).status).toBe(403);
+});
+
+test('a member learns of a further device that the owner has connected for them', async () => {
+  const { engine, owner, stranger } = await startWithPeople();
+  const { store } = engine;
+  testAgent(store, { id: CEO_ID, name: 'Carla' });
+  const { user, code } = (
+    await owner.api<{ user: User; code: PairingCode }>('POST', '/api/users', { name: 'Ida' })
+  ).body;
+  const pair = async ({ secret }: { secret: string }, deviceName: string) =>
+    expect((await stranger.api('POST', '/api/devices/pair', { secret, deviceName })).status).toBe(200);
+  const lines = () => store.messages(store.norvChat(null, user.id)?.id ?? '').map(({ text }) => text);
+  await pair(code, 'Idas Handy');
+  await pair(
+    engine.devices.generatePairingCode(user.id, false, engine.devices.list(user.id)[0]?.id),
+    'Laptop',
+  );
+  expect(lines()).toEqual([]);
+  await pair((await owner.api<PairingCode>('POST', `/api/users/${user.id}/pairing-code`)).body, 'Firefox');
+  expect(lines()).toEqual([expect.stringContaining('„Firefox“')]);
 });
 
 test("a member can't pass their device off as the owner's phone", async () => {

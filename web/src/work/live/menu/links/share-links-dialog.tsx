@@ -90,7 +90,8 @@ function NewLink({ info: { links, max, shareable, norvSources }, onInfo }: Share
       {!isFull && shareable.length > 0 && (
         <fieldset className="mb-1.5 grid gap-1.5">
           <legend className="mb-1.5 text-label text-pretty text-text-2">
-            Angekreuzte Daten gibt der Link ganz heraus, auch was die Seite davon nicht zeigt:
+            Angekreuzte Daten gibt der Link ganz heraus, auch was die Seite davon nicht zeigt und was Agenten
+            aus Mails oder anderen Apps hineingeschrieben haben:
           </legend>
           {shareable.map((dataset) => (
             <Checkbox

@@ -21,18 +21,37 @@ test.each([
   expect(result.slice(0, result.indexOf('<meta http-equiv'))).toBe(before);
 });
 
-test('a page reads typed amounts as people mean them', () => {
-  const window: {
-    parent?: object;
-    addEventListener(): void;
-    norv?: { readAmount(given: unknown): unknown };
-  } = { addEventListener() {} };
-  window.parent = window;
+/** Loads a page without a browser. Returns its `norv`, and the texts that the bridge has put below the page. */
+function load(framed: boolean) {
+  const notes: string[] = [];
+  const window = {
+    parent: {},
+    norv: undefined as { readAmount(given: unknown): unknown } | undefined,
+    addEventListener: (type: string, listener: () => void) => void (type === 'load' && listener()),
+  };
+  if (!framed) window.parent = window;
+  const document = {
+    getElementById: () => ({ textContent: JSON.stringify(BOOT) }),
+    createElement: () => ({ style: {}, setAttribute() {} }),
+    head: { append() {} },
+    documentElement: {
+      style: {},
+      append: ({ textContent }: { textContent: string }) => notes.push(textContent),
+    },
+  };
   const [, script = ''] = /<script>(.*?)<\/script>/s.exec(injectBridge('', BOOT)) ?? [];
-  runInNewContext(script, { window, document: { getElementById: () => null } });
-  const read = ['1.250,50 €', '49.90', 1.125, 'zwölf', undefined].map((given) =>
-    window.norv?.readAmount(given),
-  );
+  runInNewContext(script, { window, document, setTimeout() {} });
+  return { norv: window.norv, notes };
+}
+
+test('a page outside Norvd says that it is a copy', () => {
+  expect(load(false).notes).toEqual([expect.stringMatching(/^Kopie vom .*\d\d:\d\d · .* nur in Norvd$/)]);
+  expect(load(true).notes).toEqual([]);
+});
+
+test('a page reads typed amounts as people mean them', () => {
+  const { norv } = load(false);
+  const read = ['1.250,50 €', '49.90', 1.125, 'zwölf', undefined].map((given) => norv?.readAmount(given));
   expect(read).toEqual([1250.5, 49.9, 1.125, null, null]);
 });
 

@@ -46,7 +46,9 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
   const ANSWER_MS = 30_000;
   /** The attribute of elements that must not cut off anything on paper. */
   const WHOLE = 'data-norv-whole';
-  const PRINT_STYLE = `@media print { :root { --norv-vh: var(--norv-screen-vh); } [${WHOLE}] { height: auto !important; max-height: none !important; overflow: visible !important; } [${WHOLE}="wide"] { max-width: none !important; } }`;
+  /** The attribute of the line about a page outside Norvd, which nobody needs on paper. */
+  const COPY = 'data-norv-copy';
+  const PRINT_STYLE = `@media print { [${COPY}] { display: none !important; } :root { --norv-vh: var(--norv-screen-vh); } [${WHOLE}] { height: auto !important; max-height: none !important; overflow: visible !important; } [${WHOLE}="wide"] { max-width: none !important; } }`;
   /** The largest width that is still readable when it is reduced to a sheet of paper, in pixels. */
   const PRINT_WIDTH_MAX = 1800;
 
@@ -77,6 +79,7 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
     let boot: {
       artifactId?: string;
       nonce?: string | null;
+      stamp?: string;
       data?: Record<string, unknown>;
       meta?: Record<string, Meta>;
       writable?: string[];
@@ -238,6 +241,22 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
     window.parent.postMessage(message, '*', [channel.port2]);
   }
 
+  /** Says that a page in a tab of its own or in a saved file gets no new data and saves nothing. */
+  function showCopyNote(stamp: string): void {
+    const time = new Date(stamp).toLocaleString('de-DE', { dateStyle: 'medium', timeStyle: 'short' });
+    const note = document.createElement('div');
+    note.textContent = `Kopie vom ${time} · Neue Daten und Eingaben gibt es nur in Norvd`;
+    note.setAttribute(COPY, '');
+    note.style.cssText =
+      'all: initial; position: fixed; inset: auto 0 0; z-index: 2147483647; padding: 8px 16px; pointer-events: none; ' +
+      'background: #2b2b28; color: #fff; font: 14px/1.4 system-ui, sans-serif; text-align: center';
+    // Outside the body, the note stays when the page draws itself anew.
+    const root = document.documentElement;
+    root.append(note);
+    // The end of a long page can be scrolled out from under the note.
+    root.style.paddingBottom = `${note.offsetHeight}px`;
+  }
+
   /** Tells the page around this one how large it is, which only a shared page's frame needs for printing. */
   function announceSize(): void {
     const { clientWidth, scrollWidth, scrollHeight, style } = document.documentElement;
@@ -308,6 +327,7 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
   );
   window.addEventListener('load', () => {
     document.head.append(Object.assign(document.createElement('style'), { textContent: PRINT_STYLE }));
+    if (!framed && boot.stamp) showCopyNote(boot.stamp);
   });
   window.addEventListener('beforeprint', openScrollRegions);
   if (framed && boot.shared) {

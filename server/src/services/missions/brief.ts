@@ -6,11 +6,12 @@ import { RESULT_REQUEST } from '@norv/shared/tasks';
 import { CEO_ID } from '@norv/shared/team/people';
 import { inertLine, resultBlock, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
+import type { ResultFile } from '#services/artifacts/result.ts';
 import { workSoFar } from '#services/tasks/prompts.ts';
 import { tasksOfStep } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
 
-type BriefEngine = Pick<MissionsEngine, 'store' | 'chatExcerpt' | 'tasks'>;
+type BriefEngine = Pick<MissionsEngine, 'artifacts' | 'config' | 'store' | 'chatExcerpt' | 'tasks'>;
 
 const EXCERPT_MESSAGES = 8;
 /**
@@ -92,9 +93,8 @@ function resultOf(engine: BriefEngine, mission: Mission, step: MissionStep): Ear
   const task = readableTask(engine, mission, step);
   const result = task && engine.store.resultCard(task.id);
   if (!result) return null;
-  const { usable } = engine.tasks.sharedFiles(task, result.files ?? []);
   const heading = `${headingOf(step)}: ${inertLine(result.title)}`;
-  return { heading, content: result.content, files: usable };
+  return { heading, content: result.content, files: filesOf(engine, task, result.files) };
 }
 
 /** The work of a step's task that a new one replaces. Null if there is none. */
@@ -103,7 +103,17 @@ function attemptOf(engine: BriefEngine, mission: Mission, step: MissionStep): Ea
   const content = task && workSoFar(engine, task);
   if (!content) return null;
   const files = engine.store.resultCard(task.id)?.files ?? [];
-  return { heading: headingOf(step), content, files: engine.tasks.sharedFiles(task, files).usable };
+  return { heading: headingOf(step), content, files: filesOf(engine, task, files) };
+}
+
+/** The full paths of the task's files and pages that other agents can read. */
+function filesOf(engine: BriefEngine, task: Task, files: readonly ResultFile[]): string[] {
+  const { artifacts, config, store, tasks } = engine;
+  const { usable } = tasks.sharedFiles(task, files);
+  // A page that was made from one of the files says the same.
+  if (artifacts.resultSource(task.id, files)) return usable;
+  const pages = store.artifacts({ taskId: task.id }).flatMap(({ id }) => store.artifactPath(id) ?? []);
+  return [...usable, ...pages.filter((path) => config.workAnchor(path) !== null)];
 }
 
 function readableTask({ store }: BriefEngine, { chatId }: Mission, { taskId }: MissionStep): Task | null {

@@ -421,6 +421,26 @@ it('names only those result files that the next task can read, also in a project
   ]);
 });
 
+it('gives a page that a step has made to the next step, and its text to the review', async () => {
+  const orders: string[] = [];
+  const scene = await missionScene(async (_title, { input, norv }) => {
+    orders.push(input.system);
+    if (orders.length === 1)
+      await norv('artifact', { title: 'Umzugsplan', content: '# Kisten\n\nMontag um 8' });
+    return 'Die Seite steht.';
+  });
+  const review = vi.spyOn(scene.engine.harnessOrder, 'helperRun');
+  await scene.begin('A', 'B < A');
+  await whenIdle(scene.engine);
+  const path = /^Dateien: (.*)$/m.exec(orders[1] ?? '')?.[1] ?? '';
+  expect(readFileSync(path, 'utf8')).toContain('Montag um 8');
+  const [first, second] = review.mock.calls
+    .map(([{ prompt }]) => String(prompt))
+    .filter((prompt) => prompt.startsWith('Vorhaben:'));
+  expect(first).toMatch(/Seite „Umzugsplan“:[\s\S]*Montag um 8/);
+  expect(second).not.toContain('Seite „');
+});
+
 it('asks at once if the quota is used up, since no replanning could run', async () => {
   const { engine, begin, checks, mission, notes } = await missionScene(() => null);
   const obstacle = 'Claude-Limit bis 12:00. Ausweichen geht gerade auch nicht: Codex ist aus.';

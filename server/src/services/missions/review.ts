@@ -6,9 +6,11 @@ import type { Mission, MissionStep } from '@norv/shared/records/mission';
 import { CEO_ID } from '@norv/shared/team/people';
 import { singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
+import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import { inertText, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { firstSentence, lines, sections, sentences } from '#prompts/text.ts';
+import { htmlToText } from '#services/memory/text.ts';
 import { queuePrompt } from '#services/tasks/prompts.ts';
 import { askHowToGoOn, outdate, postCheck, postSystemLine, refreshMissionCard } from './cards.ts';
 import { cheapRun } from './helper-run.ts';
@@ -107,7 +109,7 @@ async function review(
   if (!mission || !step) return;
   const result = store.resultCard(taskId);
   const answer = await cheapRun(engine, mission, {
-    prompt: reviewPrompt(mission, step, result),
+    prompt: reviewPrompt(mission, step, result, pagesText(engine, taskId)),
     system: REVIEW_SYSTEM,
     jsonSchema: REVIEW_SCHEMA,
     maxBudgetUsd: REVIEW_USD,
@@ -269,7 +271,25 @@ export function stepFailed(
   if (isReplanned) missions.replan(missionId, { failedStepId: stepId, reason, guidance: [] });
 }
 
-function reviewPrompt(mission: Mission, step: MissionStep, result: CardOf<'result'> | null): string {
+/** The text of the pages that the task has made. Leaves out live pages, whose file does not contain their data. */
+function pagesText({ store, artifacts }: MissionsEngine, taskId: string): string {
+  const texts: string[] = [];
+  for (const { id, title, kind, live } of store.artifacts({ taskId })) {
+    if (live) continue;
+    attempt('Seite für die Prüfung', () => {
+      const { content } = artifacts.read(id);
+      texts.push(lines(`Seite „${singleLine(title)}“:`, kind === 'html' ? htmlToText(content) : content));
+    });
+  }
+  return truncate(sections(...texts), WHOLE_RESULT_MAX);
+}
+
+function reviewPrompt(
+  mission: Mission,
+  step: MissionStep,
+  result: CardOf<'result'> | null,
+  pages: string,
+): string {
   const files = result?.files ?? [];
   return sections(
     `Vorhaben: ${inertText(mission.goal)}`,
@@ -281,5 +301,6 @@ function reviewPrompt(mission: Mission, step: MissionStep, result: CardOf<'resul
       inertText(truncate(result?.content ?? '', WHOLE_RESULT_MAX)) || '(kein Ergebnis geliefert)',
     ),
     files.length > 0 && `Dateien: ${files.map(({ name }) => inertText(singleLine(name))).join(', ')}`,
+    inertText(pages),
   );
 }

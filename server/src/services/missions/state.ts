@@ -4,10 +4,12 @@ import type { Engine } from '#engine/index.ts';
 
 export type MissionsEngine = Pick<
   Engine,
+  | 'artifacts'
   | 'bus'
   | 'daemonOptions'
   | 'chatExcerpt'
   | 'chatObstacle'
+  | 'config'
   | 'emit'
   | 'emitMessage'
   | 'harnessOrder'

@@ -84,7 +84,8 @@ export function stopPlayback(call: CallSession, heard?: string): void {
     const played = endSound(call, turn, heard);
     silence(turn);
     cancelPlayback(call, turn);
-    settleWakeUp(call, turn, { kind: 'said' });
+    // Until its run has ended, the agent is still at work on the report, and its end settles it.
+    if (turn.isSaid) settleWakeUp(call, turn, { kind: 'said' });
     noteInterruption(call, turn, played);
   }
   call.setState('interrupted');
@@ -200,7 +201,7 @@ export function stopTurn(call: CallSession, turn: Turn): void {
   silence(turn);
   turn.cancelRun();
   cancelPlayback(call, turn);
-  settleWakeUp(call, turn, { kind: turn.heard ? 'said' : 'returned' });
+  settleWakeUp(call, turn, { kind: turn.heard && turn.isSaid ? 'said' : 'returned' });
 }
 
 /** Ends the voice of a turn, but not its run. Nothing more of the turn is sent. */

@@ -210,6 +210,35 @@ it('speaks reports when the call is quiet, and counts them once they are heard',
   );
 });
 
+it.each([
+  ['at once', false],
+  ['after they have talked over it', true],
+])(
+  'a report on which the agent still works comes again if the person hangs up %s',
+  async (_when, isTalkedOver) => {
+    const isDone = deferred<void>();
+    const { phone, engine, chat } = await talking({
+      script: async ({ norv }) => {
+        // During a tool call, the voice fills the pause with a sentence.
+        await norv('commit', {});
+        await isDone.promise;
+        return 'Sie ist raus.';
+      },
+    });
+    const report = new Promise<CallWakeResult>((resolve) => {
+      engine.callWakeCalls.get(chat.id)?.('Schick die Rechnung.', resolve);
+    });
+    await phone.next('sound', ({ turn }) => turn === 1);
+    if (isTalkedOver) {
+      phone.send({ type: 'interrupt', heard: 'Moment' });
+      await phone.next('cancel');
+    }
+    phone.send({ type: 'hang-up' });
+    expect(await report).toEqual({ kind: 'returned' });
+    isDone.resolve();
+  },
+);
+
 it('tells the agent what it has done for a promise that it keeps again, because nobody has heard it', async () => {
   const hasActed = deferred<void>();
   const { phone, engine, agent, chat, runtime } = await talking({

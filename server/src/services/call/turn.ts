@@ -121,7 +121,7 @@ export interface Turn {
   /** Null once its outcome has been reported. */
   wakeUp: WakeCall | null;
   readonly silence: SilenceFilter | null;
-  /** Whether the report is complete, but not yet sent as a whole. */
+  /** Whether the run of the report has ended, and the report is complete. It may not yet be sent as a whole. */
   isSaid: boolean;
 }
 

@@ -220,7 +220,8 @@ function sayFailure(call: CallSession, turn: Turn, reason: string): void {
  * been sent.
  */
 function settleReport(call: CallSession, turn: Turn, end: RunEnd | null): void {
-  if (!end || isAborted(end)) settleWakeUp(call, turn, { kind: turn.heard ? 'said' : 'returned' });
+  if (!end || isAborted(end))
+    settleWakeUp(call, turn, { kind: turn.heard && !call.ended ? 'said' : 'returned' });
   else if (end.type === 'error')
     settleWakeUp(call, turn, { kind: 'error', message: shownRunError(call.engine.store, end.message) });
   else if (!turn.text.trim()) settleWakeUp(call, turn, { kind: 'silent' });

@@ -141,6 +141,12 @@ export const steps = {
     ).all();
   },
 
+  /** The tasks of a chat that have screenshots. */
+  screenTasksIn(this: Store, chat: string): string[] {
+    const sql = 'SELECT id FROM tasks WHERE chat_id = ? AND id IN (SELECT task_id FROM screens)';
+    return valueStatement<string>(this.db, sql).all(chat);
+  },
+
   /** Deletes the rows of a task. The caller deletes the files. */
   deleteScreensOf(this: Store, task: string): void {
     statement(this.db, 'DELETE FROM screens WHERE task_id = ?').run(task);

@@ -202,7 +202,11 @@ it('deletes the pictures from the chats of a removed person, also one that comes
   const agent = test.agent('Mia');
   const round = testRound(store, OWNER_ID, [jon], [agent.id]);
   const runIn = (chatId: string) =>
-    ({ taskId: testTask(store, agent.id, chatId), agentId: agent.id }) as RunContext;
+    ({
+      taskId: testTask(store, agent.id, chatId),
+      agentId: agent.id,
+      computerKey: engine.computerKeyFor(agent.id, chatId, jon),
+    }) as RunContext;
   const [own, shared] = [runIn(store.chatForAgent(agent.id, jon)!.id), runIn(round)];
   const save = (run: RunContext) => saveScreen(engine, run, Buffer.from('x'), 'Online-Banking');
   await Promise.all([save(own), save(shared)]);

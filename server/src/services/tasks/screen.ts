@@ -17,7 +17,7 @@ import { QUESTION_SCREEN } from '#db/store/steps.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
 import type { Computers } from '#services/computers/index.ts';
-import { keyAgent, keyUser } from '#services/computers/keys.ts';
+import { keyAgent, keyRound, keyUser } from '#services/computers/keys.ts';
 import { screenReturnedText } from './browser-answers.ts';
 import { deliver, screenReturned, startUnlessStopped } from './cards/decide.ts';
 import { isStranded } from './control.ts';
@@ -92,22 +92,27 @@ export async function screenFor(
 }
 
 /**
- * Adds a picture to the task's timeline. Null if the task's person has been removed meanwhile: a picture can come a
- * minute after a run was stopped.
+ * Adds a picture to the task's timeline. Null if the task's person has been removed meanwhile, or if others have joined
+ * its round and the picture shows the creator's own browser: a picture can come a minute after a run was stopped.
  */
 export async function saveScreen(
   engine: Pick<Engine, 'store' | 'daemonOptions' | 'emit'>,
-  { taskId, agentId }: RunContext,
+  { taskId, agentId, computerKey: key }: RunContext,
   jpeg: Uint8Array,
   title: string,
 ): Promise<Screen | null> {
   const { store } = engine;
+  const isOnlyForCreator = () => store.sharedRound(store.taskChat(taskId)) && keyRound(key) === null;
   const hasPerson = () => store.user(store.chatOwner(store.taskChat(taskId)) ?? OWNER_ID) !== null;
   const folder = join(screensDir(engine), taskId);
-  if (!hasPerson()) return null;
+  if (!hasPerson() || isOnlyForCreator()) return null;
   let path: string | null = null;
   try {
     path = await writePicture(folder, jpeg);
+    if (isOnlyForCreator()) {
+      await removePicture(path);
+      return null;
+    }
     if (hasPerson()) {
       const screen = store.addScreen({ taskId, agentId, title, path });
       engine.emit({ type: 'screen.new', screen });
@@ -130,6 +135,19 @@ export async function removeOrphanedPictures(engine: Pick<Engine, 'store' | 'dae
     await rm(join(screensDir(engine), taskId), { recursive: true, force: true });
     engine.store.deleteScreensOf(taskId);
   }
+}
+
+/**
+ * Deletes the pictures of a round's tasks. Call it when others join, who must not see the browser of the round's creator.
+ * The rows are gone at once, and the files soon.
+ */
+export async function removeRoundPictures(
+  engine: Pick<Engine, 'store' | 'daemonOptions'>,
+  chatId: string,
+): Promise<void> {
+  const taskIds = engine.store.screenTasksIn(chatId);
+  for (const taskId of taskIds) engine.store.deleteScreensOf(taskId);
+  for (const taskId of taskIds) await rm(join(screensDir(engine), taskId), { recursive: true, force: true });
 }
 
 /**

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { testRound, testTask } from '#db/store/testing.ts';
@@ -5,8 +6,9 @@ import { removePerson } from '#engine/agents/leave-round.ts';
 import { addPerson } from '#services/rounds/members.ts';
 import { addTaskMessage } from './create.ts';
 import { taskScene } from './run/testing.ts';
+import { saveScreen } from './screen.ts';
 
-test("a running task begins anew without its creator's accounts and session when somebody joins its round", async () => {
+test("a running task begins anew without its creator's accounts, session and pictures when somebody joins its round", async () => {
   const scene = taskScene();
   const { engine, store, agent } = scene;
   store.updateAgent(agent.id, { connectors: ['Mail'] });
@@ -18,8 +20,16 @@ test("a running task begins anew without its creator's accounts and session when
   await expect.poll(() => store.taskSessionRef(id)).toBe('private');
   engine.tasks.state.taskGrants.set(id, new Set(['send']));
 
+  const context = engine.tasks.state.active.get(id)!.context;
+  const picture = await saveScreen(engine, context, Buffer.from('jpeg'), 'Bank');
+  const path = store.screenPath(picture!.id)!;
+  expect(existsSync(path)).toBe(true);
+
   alone.obeys = false;
   addPerson(engine, round, store.addUser('Mia'));
+  expect(store.screens({ taskId: id })).toEqual([]);
+  await expect.poll(() => existsSync(path)).toBe(false);
+  expect(await saveScreen(engine, context, Buffer.from('jpeg'), 'Zu spät')).toBeNull();
   expect([alone.wasCancelled, engine.tasks.state.taskGrants.has(id)]).toEqual([true, false]);
   alone.end({ type: 'session', sessionRef: 'private' });
 

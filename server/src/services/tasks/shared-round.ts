@@ -2,6 +2,7 @@
 
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
+import { removeRoundPictures } from './screen.ts';
 
 const PAUSE = { hint: 'Beginnt neu, weil ein Mensch zur Runde gekommen ist.' };
 const RESTART_PROMPT =
@@ -9,10 +10,16 @@ const RESTART_PROMPT =
 
 /**
  * The old runs have the apps, the device and the folders of the round's creator, and other people can see their steps
- * from now on.
+ * from now on. Their pictures show the creator's own browser.
  */
-export function restartForRound(engine: Pick<Engine, 'store' | 'tasks'>, chatId: string): void {
+export function restartForRound(
+  engine: Pick<Engine, 'store' | 'tasks' | 'daemonOptions'>,
+  chatId: string,
+): void {
   const { tasks } = engine;
+  removeRoundPictures(engine, chatId).catch((error) =>
+    console.warn('[norvd] Bildschirmfotos löschen', error),
+  );
   dropRoundGrants(engine, chatId);
   for (const [taskId, run] of [...tasks.state.runs]) {
     const hasResult = tasks.state.active.get(taskId)?.context.result === true;

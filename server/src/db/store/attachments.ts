@@ -50,6 +50,20 @@ export const attachments = {
     return attachmentsOf(this, [message]).get(message) ?? [];
   },
 
+  /** The newest files that people sent in a chat before a message, newest first. Leaves out voice memos. */
+  filesSentBefore(this: Store, chat: string, beforeId: string | null, limit: number): Attachment[] {
+    const at = beforeId ? this.placeOf(beforeId, chat) : null;
+    return statement<AttachmentRow>(
+      this.db,
+      `SELECT a.* FROM attachments a JOIN messages m ON m.id = a.message_id
+       WHERE a.chat_id = ? AND a.kind <> 'voice' AND m.author = 'human'
+         ${at ? 'AND (m.created, m.rowid) < (?, ?)' : ''}
+       ORDER BY m.created DESC, m.rowid DESC, a.created DESC, a.rowid DESC LIMIT ?`,
+    )
+      .all(chat, ...(at ?? []), limit)
+      .map(toAttachment);
+  },
+
   /**
    * Attaches a loose attachment to a message, behind those that the message has. One that was already sent stays with
    * its message. The time of creation is moved where necessary, because it determines the order, and several files are

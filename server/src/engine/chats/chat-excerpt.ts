@@ -1,6 +1,7 @@
 /** The parts of a chat that a run may read: an excerpt of the last messages, and the folders of tasks. */
 
 import type { Attachment } from '@norv/shared/records/message';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import type { RecentMessage } from '#db/store/messages.ts';
@@ -14,6 +15,8 @@ import type { Engine } from '../index.ts';
 const MESSAGE_MAX = 800;
 /** The newest messages are quoted whole, because words such as "send it like that" refer to the text before them. */
 const WHOLE_MESSAGES = 3;
+/** The most files that are listed besides those of an excerpt. */
+const OTHER_FILES = 20;
 
 export function chatExcerpt(
   engine: Pick<Engine, 'store'>,
@@ -51,6 +54,30 @@ export function excerptFiles(
     .filter(({ kind }) => kind !== 'voice')
     .slice(-ATTACHMENTS_PER_MESSAGE)
     .reverse();
+}
+
+/** The newest files that people sent in a chat, except for those that are shown already, newest first. */
+export function otherFiles(
+  { store }: Pick<Engine, 'store'>,
+  chatId: string,
+  shown: readonly Attachment[],
+  untilBefore: string | null,
+): Attachment[] {
+  const refused = store.refusedMessages(chatId);
+  return store
+    .filesSentBefore(chatId, untilBefore, OTHER_FILES + shown.length)
+    .filter(({ id }) => !shown.some((file) => file.id === id))
+    .filter(({ messageId }) => messageId !== null && !refused.includes(messageId));
+}
+
+/** The time of an excerpt's first message; empty if the chat has none. */
+export function excerptStart(
+  engine: Pick<Engine, 'store'>,
+  chatId: string,
+  count: number,
+  untilBefore: string | null,
+): Timestamp {
+  return excerptMessages(engine, chatId, count, untilBefore)[0]?.created ?? '';
 }
 
 function excerptMessages(

@@ -7,6 +7,7 @@ import { ofAgent, theAgent } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { DOCKER_NAME } from '#base/machine-name.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
+import { ownSession } from '#runtime/session-ref.ts';
 import type { Engine } from '../index.ts';
 import { computerKeyFor } from './ownership.ts';
 
@@ -154,4 +155,13 @@ export function checksApprovals(
 /** Whether agents with this harness run on the main runtime. The mock runtime simulates every harness. */
 export function usesMainRuntime({ runtime }: Pick<Engine, 'runtime'>, harness: Harness): boolean {
   return harness === 'claude' || runtime.name === 'mock';
+}
+
+/** Whether a chat's turn on this harness resumes the stored session, rather than beginning a new one. */
+export function resumesSession(
+  engine: Pick<Engine, 'runtime'>,
+  harness: Harness,
+  sessionRef: string | null,
+): boolean {
+  return ownSession(sessionRef, usesMainRuntime(engine, harness) ? 'claude' : harness) !== null;
 }

@@ -1,10 +1,10 @@
 /** Runs a turn in a new harness process, which resumes the chat's stored session. */
 
 import { toolHash } from '#prompts/context.ts';
-import { ownSession, withContext } from '#runtime/session-ref.ts';
+import { withContext } from '#runtime/session-ref.ts';
 import { callUtterance } from '../call/call-turn.ts';
 import type { Engine } from '../index.ts';
-import { usesMainRuntime } from '../place/work.ts';
+import { resumesSession } from '../place/work.ts';
 import type { RunCounters, TurnTools } from '../types.ts';
 import { equip } from './equipment.ts';
 import type { Turn, TurnProcess } from './turn.ts';
@@ -26,8 +26,7 @@ export async function newProcess(
     system: null,
     counters,
     spawnedMs: () => engine.now().getTime(),
-    continues: (sessionRef) =>
-      ownSession(sessionRef, usesMainRuntime(engine, agent.harness) ? 'claude' : agent.harness) !== null,
+    continues: (sessionRef) => resumesSession(engine, agent.harness, sessionRef),
     takesFiles: true,
     start: ({ input, system, sessionRef, readHistory, attachments }) => {
       return runtime.start({

@@ -11,6 +11,7 @@ import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
 import { closeWarm } from '../warm/warm-close.ts';
 import { chatSystem } from './chat-system.ts';
+import { EXCERPT_MESSAGES, sessionHistory } from './session-history.ts';
 import { DONE, scripted, standInClaude, talkingChat } from './testing.ts';
 
 it('an agent without a shell gets pictures, PDFs and the texts of all other files in its input', async () => {
@@ -96,6 +97,16 @@ it.each(['ended', 'lost'])(
     );
   },
 );
+
+it('a new session lists the files that were sent long before its excerpt', async () => {
+  const { engine, chat } = await talkingChat({ runtime: standInClaude().runtime });
+  const contract = await upload(engine, chat.id, 'Vertrag.pdf', 'Kaltmiete');
+  engine.attachments.bind([contract], putMessage(engine.store, chat.id, { text: 'Der Vertrag' }));
+  for (let i = 0; i < EXCERPT_MESSAGES; i++) putMessage(engine.store, chat.id, { text: 'Danke' });
+  const history = (tools: boolean) => sessionHistory(engine, chat.id, null, { tools, hasShell: false });
+  expect(history(true)).toContain(`path="${engine.attachments.path(contract.id).path}"`);
+  expect(history(false)).not.toContain('Vertrag.pdf');
+});
 
 it('the memory is searched for what the person has spoken', async () => {
   const { engine, chat } = await talkingChat({ runtime: standInClaude().runtime });

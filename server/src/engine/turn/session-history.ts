@@ -1,6 +1,6 @@
 import { sections } from '#prompts/text.ts';
 import { type Extract, storedExtracts } from '#services/files/attachments/extract.ts';
-import { excerptFiles } from '../chats/chat-excerpt.ts';
+import { excerptFiles, otherFiles } from '../chats/chat-excerpt.ts';
 import type { Engine } from '../index.ts';
 
 export const EXCERPT_MESSAGES = 12;
@@ -17,8 +17,8 @@ interface Reader {
 }
 
 /**
- * The conversation before a message, for an agent that begins a new session: an excerpt, and the files that people sent
- * in it.
+ * The conversation before a message, for an agent that begins a new session: an excerpt with the files that people sent
+ * in it, and a list of the chat's other files.
  */
 export function sessionHistory(
   engine: Engine,
@@ -31,6 +31,7 @@ export function sessionHistory(
   return sections(
     engine.chatExcerpt(chatId, EXCERPT_MESSAGES, untilBefore),
     engine.attachments.promptText(files, [], { tools, extracts: texts }),
+    tools && engine.attachments.listText(otherFiles(engine, chatId, files, untilBefore)),
   );
 }
 

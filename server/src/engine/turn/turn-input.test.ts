@@ -1,13 +1,15 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
+import { endedSessionRef } from '#runtime/session-ref.ts';
 import type { Memory } from '#services/memory/index.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import type { ChatInputOptions } from '../types.ts';
+import { EXCERPT_MESSAGES } from './session-history.ts';
 import { DONE, scripted, talkingChat } from './testing.ts';
 import { chatInput } from './turn-input.ts';
 
@@ -247,4 +249,30 @@ it('skips memories that the session has seen, and a failed search causes no unha
   process.off('unhandledRejection', note);
   expect(searches).toEqual([undefined, new Set(['read in ses_1'])]);
   expect(unhandled).toEqual([]);
+});
+
+it('a session that followed another one gets memories of what was said before its excerpt', async () => {
+  const { engine, store, agent, chat } = answering();
+  const knownSince = async () => {
+    const search = vi.spyOn(engine.memory, 'block');
+    await engine.recall(agent, chat, 'Hallo', null);
+    return search.mock.lastCall?.[3];
+  };
+  let minute = 0;
+  const answer = (sessionRef: string) => {
+    const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
+    store.endRun(runId, 'done', { sessionRef });
+    store.setSessionRef(chat.id, sessionRef);
+    const created = new Date(Date.UTC(2026, 8, 1, 0, minute++)).toISOString();
+    const id = putMessage(store, chat.id, { author: 'agent', text: 'Ja', created });
+    statement(store.db, 'UPDATE messages SET run_id = ? WHERE id = ?').run(runId, id);
+    return created;
+  };
+  const times = Array.from({ length: 20 }, () => answer('ses_1'));
+  expect(await knownSince()).toBeUndefined();
+  store.setSessionRef(chat.id, endedSessionRef('ses_1'));
+  expect(await knownSince()).toBe(times.at(-EXCERPT_MESSAGES));
+  for (let i = 0; i < 5; i++) answer('ses_2');
+  // The excerpt is counted from the last answer of the earlier session.
+  expect(await knownSince()).toBe(times.at(-EXCERPT_MESSAGES - 1));
 });

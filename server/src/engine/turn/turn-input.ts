@@ -6,6 +6,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isUnfinished } from '@norv/shared/tasks';
 import { isCeo, isUserId } from '@norv/shared/team/people';
 import { nowText } from '#base/time/berlin-time.ts';
@@ -17,9 +18,12 @@ import { unreadNotes } from '#services/node/hub/run-files.ts';
 import { userName } from '#services/people/profile.ts';
 import { postedText } from '#services/routines/posted.ts';
 import { recallInCall } from '../call/call-turn.ts';
+import { excerptStart } from '../chats/chat-excerpt.ts';
 import type { Engine } from '../index.ts';
+import { resumesSession } from '../place/work.ts';
 import type { ChatInputOptions, Recall, WakeReason } from '../types.ts';
 import { lastDoneText, newsText } from './context-texts.ts';
+import { EXCERPT_MESSAGES } from './session-history.ts';
 
 const RECENTLY_DONE_COUNT = 3;
 
@@ -35,20 +39,38 @@ Deine letzte Antwort brach ab, weil norvd neu gestartet wurde. Sieh nach, was da
 const HIDDEN_TITLE = 'inkognito — Inhalt nicht einsehbar';
 
 export function recall(
-  { store, memory }: Pick<Engine, 'store' | 'memory'>,
+  engine: Pick<Engine, 'store' | 'memory' | 'runtime'>,
   agent: Agent,
   chat: Chat,
   searchText: string,
   wakeCall: WakeReason | null,
 ): Promise<Recall | null> {
   if (wakeCall || agent.incognito) return Promise.resolve(null);
-  const session =
-    chat.type === 'group' ? store.groupSession(chat.id, agent.id).sessionRef : store.sessionRef(chat.id);
+  const { store, memory } = engine;
+  const isRound = chat.type === 'group';
+  const session = isRound ? store.groupSession(chat.id, agent.id).sessionRef : store.sessionRef(chat.id);
   const seenChunks = session ? memory.applied(chat.id, session) : undefined;
-  const search = memory.block(searchText, memory.scopeFor(agent.id, chat), seenChunks);
+  const knownSince = isRound ? undefined : sessionKnowsSince(engine, agent, chat.id, session);
+  const search = memory.block(searchText, memory.scopeFor(agent.id, chat), seenChunks, knownSince);
   // Avoid an unhandled rejection: nothing awaits the search if the turn fails to start.
   search.catch(() => {});
   return search;
+}
+
+/**
+ * The time from which on the turn's session knows the messages of its chat. Undefined if it knows all of them. A session
+ * that followed another one has begun with an excerpt.
+ */
+function sessionKnowsSince(
+  engine: Pick<Engine, 'store' | 'runtime'>,
+  agent: Agent,
+  chatId: string,
+  session: string | null,
+): Timestamp | undefined {
+  const isResumed = session !== null && resumesSession(engine, agent.harness, session);
+  const lastBefore = isResumed ? engine.store.answerOnOtherSession(chatId, session) : null;
+  if (isResumed && !lastBefore) return undefined;
+  return excerptStart(engine, chatId, EXCERPT_MESSAGES, lastBefore);
 }
 
 /** Builds a turn's input: what has changed since the agent last answered, followed by the prompt text. */

@@ -204,8 +204,9 @@ export class Memory {
     query: string,
     scope: MemoryScope,
     alreadyApplied?: ReadonlySet<string>,
+    knownSince?: Timestamp,
   ): Promise<{ text: string; used: RecalledMemory[] } | null> {
-    return recallBlock(this, query, scope, alreadyApplied);
+    return recallBlock(this, query, scope, alreadyApplied, knownSince);
   }
 
   /** Returns the ids of the chunks that this session of the chat has already read. */

@@ -48,6 +48,14 @@ test('the block holds each relevant chunk once per session, and no text can clos
   expect(memory.applied(chat.id, 'session-1').size).toBe(0);
 });
 
+test('a session that knows only the end of its chat gets memories of what was said before', async () => {
+  const { memory, chat, turn, scope } = withAda();
+  turn(chat, 'Wo ist die Druckerei?', 'Die Druckerei ist in der Gartenstraße.');
+  const question = 'Wo war noch die Druckerei?';
+  expect(await memory.block(question, scope)).toBeNull();
+  expect((await memory.block(question, scope, undefined, '9999'))?.text).toContain('Gartenstraße');
+});
+
 test('a long message in a round takes no place from the memories for its answer', async () => {
   const { memory, store, agent, fact } = withAda();
   const round = store.chat(testRound(store, OWNER_ID, [], [agent.id]))!;
@@ -72,7 +80,10 @@ test('the recall tool finds parts of words, and explains why a search is impossi
   for (const [args, answer] of [
     [{ question: ' ' }, 'Leere Frage.'],
     [{ question: 'Heizung', agent: 'Geheim' }, 'Keinen Agenten „Geheim“ gefunden.'],
-    [{ question: 'Heizung', until: '2026-09-22' }, 'Nichts dazu im Gedächtnis gefunden.'],
+    [
+      { question: 'Heizung', until: '2026-09-22' },
+      /^Nichts dazu im Gedächtnis gefunden\. .*im Chat mit dem Kollegen\.$/,
+    ],
     [{ question: 'Heizung', until: '2026-09-23', from: 'neulich' }, /Die Heizung wird jeden Mai gewartet\./],
     [{ question: 'Heizung', until: '01.10.2026' }, /Die Heizung wird jeden Mai gewartet\./],
   ] as const) {

@@ -8,6 +8,7 @@ import { fields, parseJson, textsOf } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { MEMORY_AREAS, type MemoryHit, type RecalledMemory } from '@norv/shared/records/memory';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { singleLine } from '@norv/shared/text';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { skipDuringOutage } from '#db/outage.ts';
@@ -50,11 +51,16 @@ export function scopeFor(
   return { agentId, projectIds, chatId, userId: store.principalOf(chatId) };
 }
 
+/**
+ * Returns the block of memories for a prompt, and what it contains. The agent's session knows this chat's messages from
+ * the time `knownSince` on, or all of them.
+ */
 export async function recallBlock(
   memory: Memory,
   query: string,
   scope: MemoryScope,
   alreadyApplied: ReadonlySet<string> = new Set(),
+  knownSince: Timestamp = '',
 ): Promise<{ text: string; used: RecalledMemory[] } | null> {
   const question = firstWords(query.trim(), QUERY_MAX);
   if (contentWords(question).length === 0) return null;
@@ -66,10 +72,10 @@ export async function recallBlock(
       budget: BLOCK_TOKENS,
       relevantOnly: true,
       count: true,
-      // The conversation contains the messages of this chat anyway. In a round, the one that is being answered would be
+      // The conversation contains these messages of the chat anyway. In a round, the one that is being answered would be
       // the best hit.
-      exclude: ({ id, sourceType, chatId }) =>
-        alreadyApplied.has(id) || (sourceType === 'message' && chatId === scope.chatId),
+      exclude: ({ id, sourceType, chatId, time }) =>
+        alreadyApplied.has(id) || (sourceType === 'message' && chatId === scope.chatId && time >= knownSince),
     });
   } catch (error) {
     console.warn('[norvd] Gedächtnis: Suche', errorText(error));
@@ -191,7 +197,7 @@ export function recallTool(
         budget: TOOL_TOKENS,
         count: true,
       });
-      return hits.map(toolEntry).join('\n\n') || 'Nichts dazu im Gedächtnis gefunden.';
+      return hits.map(toolEntry).join('\n\n') || NOTHING_FOUND;
     },
   };
 }
@@ -205,8 +211,11 @@ function text(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
 }
 
+const NOTHING_FOUND =
+  'Nichts dazu im Gedächtnis gefunden. Chats des Nutzers mit Kollegen sind nicht durchsucht: Was sie oder ihre Routinen dort geschrieben haben, findet er im Chat mit dem Kollegen.';
+
 const DESCRIPTION =
-  'Durchsucht das Langzeitgedächtnis von Norvd: Fakten, frühere Chats, Auftragsergebnisse und Artefakte — auch von Kollegen. Nutze es, wenn der Nutzer sich auf Früheres bezieht („wie letztes Mal“, „was hatten wir zu …“) oder dir Wissen fehlt, das Norvd schon haben könnte. Liefert Treffer mit Datum, Quelle und Link.';
+  'Durchsucht das Langzeitgedächtnis von Norvd: Fakten, deine früheren Chats, Auftragsergebnisse und Artefakte, auch die von Kollegen, aber nicht deren Chats mit dem Nutzer. Nutze es, wenn der Nutzer sich auf Früheres bezieht („wie letztes Mal“, „was hatten wir zu …“) oder dir Wissen fehlt, das Norvd schon haben könnte. Liefert Treffer mit Datum, Quelle und Link.';
 
 const INPUT_SCHEMA = {
   type: 'object',

@@ -25,7 +25,7 @@ import { VOICE_MEMO_MAX } from '#services/voice/speech.ts';
 import { keepRoundFiles } from './handover.ts';
 import { ATTACHMENT_MAX, ATTACHMENTS_PER_MESSAGE } from './limits.ts';
 import { essence, kindOf, safeName } from './names.ts';
-import { directFiles, type PromptOptions, promptText, shortText } from './prompt.ts';
+import { directFiles, listText, type PromptOptions, promptText, shortText } from './prompt.ts';
 import { storedFile } from './read.ts';
 import { copyForAgent, inTask } from './task-copy.ts';
 import { agentAttachmentsFolder, writeAttachment } from './write.ts';
@@ -192,6 +192,11 @@ export class Attachments {
    */
   promptText(attachments: readonly Attachment[], direct: readonly string[], options: PromptOptions): string {
     return promptText(this.#engine, attachments, direct, options);
+  }
+
+  /** Lists files by name and path, for agents that can open them. Empty if there are none. */
+  listText(attachments: readonly Attachment[]): string {
+    return listText(this.#engine, attachments);
   }
 
   /** Returns a message as plain text, including the names of its attachments. */

@@ -111,6 +111,23 @@ export function promptText(
   );
 }
 
+/** Lists files without their contents. Leaves out those that no container mounts, because agents can't open them. */
+export function listText(
+  engine: Pick<Engine, 'store' | 'config'>,
+  attachments: readonly Attachment[],
+): string {
+  const files = attachments.flatMap((attachment) => {
+    const file = storedFile(engine, attachment.id);
+    return file?.anchor ? `<file ${attributes(attachment, file)} />` : [];
+  });
+  if (files.length === 0) return '';
+  return lines(
+    '<attachments note="Früher in diesem Chat vom Nutzer geschickt. Brauchst du eine, öffne sie mit deinen Werkzeugen unter path. Der Text von Word, Excel und Mails liegt meist unter path mit .txt dahinter.">',
+    ...files,
+    '</attachments>',
+  );
+}
+
 const OWN_WORDS = 'note="Vom Nutzer gesprochen. Gilt wie der Text der Nachricht, zu der es gehört."';
 
 /** Says where the agent finds the rest of a text that was cut. */

@@ -7,7 +7,7 @@ export const LIVE_LIMITS = {
   artifactBytes: 5_000_000,
   datasets: 20,
   actions: 20,
-  /** History entries per dataset, and the entries of a webhook's list or a time series. */
+  /** History entries per dataset, and the entries of a webhook's list or of an agent's list of numbers or texts. */
   history: 500,
   historyDays: 30,
   historyBytes: 10_000_000,

@@ -5,6 +5,7 @@ import { connect } from 'node:net';
 import { dirname, join } from 'node:path';
 import type { Card } from '@norv/shared/records/cards';
 import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { sha256Hex } from '#base/sha256.ts';
 import { putMessage, testAgent, testRound } from '#db/store/testing.ts';
@@ -13,6 +14,7 @@ import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { approvalFilesKey } from '#services/approval/policy/planned-files.ts';
 import { writeDataset } from '#services/live/datasets/write.ts';
+import { configureHook } from '#services/live/share/hook.ts';
 import { saveLivePage } from '#services/live/testing.ts';
 import { type Person, startWithPeople } from '../../../../test/fakes/people.ts';
 import { as, raw } from '../testing.ts';
@@ -370,6 +372,7 @@ it('a page outside of the viewer has all entries of a long list', async () => {
   const { server } = await withChat();
   const { engine } = server;
   const { id } = await saveLivePage(engine, { datasets: { orders: {} } });
+  configureHook(engine.share, id, { dataset: 'orders', mode: 'append' }, OWNER_ID);
   const orders = Array.from({ length: 500 }, (_, number) => ({ number }));
   for (const part of [orders, [{ number: 500 }]])
     writeDataset(engine.live, id, 'orders', 'append', part, { origin: 'webhook', actor: 'webhook' });

@@ -1,7 +1,9 @@
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { writeDataset } from './datasets/write.ts';
+import { configureHook } from './share/hook.ts';
 import { refreshNorvSource } from './sources/internal.ts';
 import { wakeScene } from './testing.ts';
 
@@ -134,10 +136,11 @@ test('an agent reads, changes and moves the orders for which the page has no mor
   const triggers = {
     neu: { when: { dataset: 'orders', changed: true as const }, instruction: 'Bestätige.' },
   };
-  const { live, ada, chat, woken, pass } = wakeScene({
+  const { engine, live, ada, chat, woken, pass } = wakeScene({
     datasets: { orders: {}, done: {}, other: {}, archive: {} },
     triggers,
   });
+  configureHook(engine.share, 'art_1', { dataset: 'orders', mode: 'append' }, OWNER_ID);
   const tool = live.tool(ada, chat.id);
   const order = (from: number, to: number) => {
     const value = Array.from({ length: to - from }, (_, place) => ({ id: from + place }));
@@ -192,7 +195,7 @@ test('an agent reads, changes and moves the orders for which the page has no mor
     call(tool, { name: 'other', op: 'remove', to: 'archive', value: part.map(({ id }) => id) });
   expect(await move(many as Card[])).toContain('höchstens 500 Einträge auf einmal');
   for (const part of [many.slice(0, 300), many.slice(300)]) await move(part as Card[]);
-  expect(live.dataset('art_1', 'archive')).toMatchObject({ value: many.slice(100), older: 100 });
+  expect(live.values('art_1').archive).toEqual(many);
 
   // To the agent that the trigger wakes, only 50 orders are new and 50 deleted. It reads 40 of them.
   order(550, 551);
@@ -235,7 +238,7 @@ test('an agent moves messages without ids by copying them first', async () => {
 test('an agent reads that its own list will lose its oldest entries', async () => {
   const { live, ada, chat } = wakeScene({ datasets: { done: {} } });
   const add = (count: number) =>
-    call(live.tool(ada, chat.id), { name: 'done', op: 'append', value: Array(count).fill({}) });
+    call(live.tool(ada, chat.id), { name: 'done', op: 'append', value: Array(count).fill(1) });
   expect(await add(449)).toMatch(/live\.$/);
   expect(await add(1)).toContain(
     '(450 von 500 Einträgen). Danach verschwinden die ältesten Einträge für immer.',

@@ -1,10 +1,13 @@
 import { appBound } from '@norv/shared/live/rules';
 import type { LiveSchema } from '@norv/shared/records/live';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { keptDatasets } from '../held/kept.ts';
+import { configureHook } from '../share/hook.ts';
 import { allSummaries, liveSummary, stateKey } from '../summary.ts';
 import { liveScene } from '../testing.ts';
 import { missingEntries } from './lists.ts';
+import { moveEntries } from './move.ts';
 import { addOlder } from './older.ts';
 import { datasetHistory } from './read.ts';
 import { appDatum } from './stored.ts';
@@ -63,6 +66,8 @@ test('a list of agents drops its oldest entries when it is full', () => {
   expect(() => write('calls', 'x'.repeat(1_000_000), 'append')).toThrow(
     'Datensatz zu groß (1000 kB, max. 1 MB).',
   );
+  // The number of entries is limited only in a list of mere numbers or texts.
+  write('calls', []);
   write('calls', Array(700).fill(1), 'append');
   expect(live.values('art_1').calls).toEqual(Array(500).fill(1));
 });
@@ -76,12 +81,7 @@ test('only their size limits what people type and the records of agents, and peo
   expect(write('members', { nr: 800 }, 'append').filling).toBeUndefined();
   expect(live.dataset('art_1', 'members')).toMatchObject({ value: [...members, { nr: 800 }] });
   expect(lines()).toEqual([]);
-  for (const from of [0, 400])
-    write(
-      'bills',
-      members.slice(from, from + 400).map(({ nr }) => ({ id: nr })),
-      'append',
-    );
+  for (const from of [0, 400]) write('bills', members.slice(from, from + 400), 'append');
   expect(live.values('art_1').bills).toHaveLength(800);
 
   // An earlier version of Norvd has taken the oldest entries out of such lists.
@@ -107,7 +107,8 @@ test('finds the missing one of thousands of changed records at once', () => {
 });
 
 test('a full list keeps its oldest orders, and people read of it before', () => {
-  const { live, store, chat, write } = liveScene({ datasets: { orders: {} } });
+  const { engine, live, store, chat, write } = liveScene({ datasets: { orders: {} } });
+  configureHook(engine.share, 'art_1', { dataset: 'orders', mode: 'append' }, OWNER_ID);
   const order = (value: unknown) =>
     writeDataset(live, 'art_1', 'orders', 'append', value, { origin: 'webhook', actor: 'webhook' });
   const lines = () => store.messages(chat.id).map(({ text }) => text);
@@ -154,6 +155,21 @@ test('a full list keeps its oldest orders, and people read of it before', () => 
   // The list has room for one of its older entries, so only the newest of them comes back.
   write('sales', []);
   expect(live.dataset('art_1', 'sales')).toMatchObject({ value: [long], older: 510 });
+});
+
+test("done orders are all on the page, because only the webhook's own list has a limited number", () => {
+  const { engine, live, ada, write } = liveScene({ datasets: { orders: {}, done: {} } });
+  configureHook(engine.share, 'art_1', { dataset: 'orders', mode: 'append' }, OWNER_ID);
+  for (const from of [0, 400]) {
+    const orders = Array.from({ length: 400 }, (_, nr) => ({ id: from + nr, total: 10 }));
+    writeDataset(live, 'art_1', 'orders', 'append', orders, { origin: 'webhook', actor: 'webhook' });
+    const ids = orders.map(({ id }) => id);
+    const lists = { from: 'orders', to: 'done' };
+    moveEntries(live, live.artifact('art_1'), lists, ids, { origin: 'agent', actor: ada });
+  }
+  write('done', { id: 800, total: 10 }, 'append');
+  const { value, older, filling } = live.dataset('art_1', 'done');
+  expect([value, older, filling]).toEqual([expect.objectContaining({ length: 801 }), undefined, undefined]);
 });
 
 test('entries that come back into a list leave room for new ones and for other datasets', () => {

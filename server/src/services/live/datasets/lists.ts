@@ -25,47 +25,49 @@ export interface LongerList extends NextValue {
 export const NEARLY = 0.9;
 
 /**
- * Returns how many entries a list may have. A page can set lists of people to any number of entries, and the records of
- * agents have ids and are not to disappear, so only their size is limited. The number limits what strangers send to a
- * webhook, and the time series of agents, such as the points of a chart.
+ * Who adds entries to a list: people, a webhook, or agents. It is null if agents can make all entries again, and
+ * 'agents' if they have moved entries of people or a webhook to the list, such as the orders that are done. `fillerOf`
+ * returns it.
  */
-export function maxEntries(list: readonly unknown[], enteredBy: EnteredBy | null): number {
-  const isRecords = enteredBy === null && list.some((entry) => idOf(entry) !== null);
-  return enteredBy === 'people' || isRecords ? Number.MAX_SAFE_INTEGER : LIVE_LIMITS.history;
+export type Filler = EnteredBy | 'agents' | null;
+
+/**
+ * Returns how many entries a list may have. A page can set lists of people to any number of entries, and the records of
+ * agents are not to disappear, so only their size is limited. The number limits what strangers send to a webhook, and
+ * agents' lists of mere numbers or texts.
+ */
+export function maxEntries(list: readonly unknown[], filler: Filler): number {
+  const isNumbered = filler === 'webhook' || (filler === null && !list.some(isRecord));
+  return isNumbered ? LIVE_LIMITS.history : Number.MAX_SAFE_INTEGER;
 }
 
 /**
  * Returns how full a dataset is, such as "450 von 500 Einträgen". Null if there is room, or if the value is a single
  * one that agents can make again.
  */
-export function fillText(value: unknown, bytes: number, enteredBy: EnteredBy | null): string | null {
-  if (!Array.isArray(value) && enteredBy === null) return null;
+export function fillText(value: unknown, bytes: number, filler: Filler): string | null {
+  if (!Array.isArray(value) && filler === null) return null;
   const list = listOf(value);
-  const max = maxEntries(list, enteredBy);
+  const max = maxEntries(list, filler);
   if (list.length >= max * NEARLY) return `${list.length} von ${max} Einträgen`;
   const { datasetBytes } = LIVE_LIMITS;
   return bytes >= datasetBytes * NEARLY ? `${Math.floor((100 * bytes) / datasetBytes)} % des Platzes` : null;
 }
 
 /**
- * Appends the elements of `value`, or a value that is no list as one entry. If `enteredBy` is set, throws 413 for more
- * new entries than a list can have.
+ * Appends the elements of `value`, or a value that is no list as one entry. If `filler` is set, throws 413 for more new
+ * entries than a webhook's list can have.
  */
-export function appended(
-  name: string,
-  previous: unknown,
-  value: unknown,
-  enteredBy: EnteredBy | null,
-): LongerList {
+export function appended(name: string, previous: unknown, value: unknown, filler: Filler): LongerList {
   const added = Array.isArray(value) ? value : [value ?? null];
-  if (enteredBy !== null && added.length > LIVE_LIMITS.history) {
+  if (filler !== null && added.length > LIVE_LIMITS.history) {
     const max = LIVE_LIMITS.history;
     throw new HttpError(
       413,
       `In „${name}“ passen höchstens ${max} Einträge auf einmal, hier sind es ${added.length}.`,
     );
   }
-  return latest(enteredBy === null ? listOf(previous) : allEntries(previous), added, enteredBy);
+  return latest(filler === null ? listOf(previous) : allEntries(previous), added, filler);
 }
 
 /** Whether a dataset's value is something other than a list. An empty dataset, which contains null, does not count. */
@@ -180,21 +182,17 @@ function idOf(entry: unknown): string | null {
  * Joins old and new entries, and removes the oldest ones until the list fits. The size never removes new entries, so
  * the result can still be too large.
  */
-export function latest(
-  old: readonly unknown[],
-  added: readonly unknown[],
-  enteredBy: EnteredBy | null,
-): LongerList {
+export function latest(old: readonly unknown[], added: readonly unknown[], filler: Filler): LongerList {
   const entries = [...old, ...added];
   const texts = entries.map(jsonText);
   // Add one byte for the comma after each entry, or the closing bracket after the last one.
   const sizes = texts.map((text) => Buffer.byteLength(text) + 1);
   let bytes = sizes.reduce((sum, size) => sum + size, 1);
   let from = 0;
-  const max = maxEntries(entries, enteredBy);
+  const max = maxEntries(entries, filler);
   const { datasetBytes } = LIVE_LIMITS;
   // An overflowing list that keeps its older entries gets some free room, because people must be able to change it.
-  const maxBytes = enteredBy !== null && bytes > datasetBytes ? datasetBytes * NEARLY : datasetBytes;
+  const maxBytes = filler !== null && bytes > datasetBytes ? datasetBytes * NEARLY : datasetBytes;
   while (entries.length - from > max || (from < old.length && bytes > maxBytes)) {
     bytes -= sizes[from] ?? 0;
     from++;

@@ -9,6 +9,7 @@ import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import type { HistoryRecord, LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
+import { fillerOf } from '../share/hook-record.ts';
 import { appView, type SourceRow, sourceRows } from '../sources/state.ts';
 import { freshnessOf } from '../summary.ts';
 import { fillText } from './lists.ts';
@@ -71,7 +72,8 @@ function toDataset(
   const isBound = appBound(artifact.schema, name);
   const hidden = isApp ? !showsValue(source, app) : isBound && !allConfirmed();
   const value = row && !hidden ? (parseJson(row.value) ?? null) : null;
-  const filling = row?.entered_by && fillText(value, Buffer.byteLength(row.value), row.entered_by);
+  const filler = row?.entered_by && fillerOf(live.engine.store, artifact.id, name, row.entered_by);
+  const filling = filler && fillText(value, Buffer.byteLength(row.value), filler);
   return {
     name,
     value,

@@ -3,7 +3,7 @@ import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { statement } from '#db/statements.ts';
 import { isShown } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
-import { readHook } from '../share/hook-record.ts';
+import { fillerOf, readHook } from '../share/hook-record.ts';
 import { jsonText } from '../text.ts';
 import { announceKept, announceStored } from './announce.ts';
 import { fillText, isSingle, maxEntries, NEARLY } from './lists.ts';
@@ -21,7 +21,8 @@ export function refill(live: LiveArtifacts, artifact: LiveArtifact, name: string
   const [row] = hasOlder(store, id, name) ? readRows(store, id, [name]) : [];
   const value = row ? parseJson(row.value) : null;
   const bytes = Buffer.byteLength(row?.value ?? '');
-  if (!row || isSingle(value) || fillText(value, bytes, row.entered_by) !== null) return;
+  const filler = row ? fillerOf(store, id, name, row.entered_by) : null;
+  if (!row || isSingle(value) || fillText(value, bytes, filler) !== null) return;
   const hook = readHook(store, id);
   // Each call of such a webhook brings the whole list, and would delete the returned entries.
   if (hook?.dataset === name && hook.mode === 'set') return;
@@ -31,7 +32,7 @@ export function refill(live: LiveArtifacts, artifact: LiveArtifact, name: string
   // Leave room, because people must be able to add entries, and other datasets to grow.
   const free =
     Math.min(datasetBytes * NEARLY, artifactBytes * NEARLY - bytesOfOthers(store, artifact, name)) - bytes;
-  const entries = maxEntries(list, row.entered_by) - list.length;
+  const entries = maxEntries(list, filler) - list.length;
   const isChanged = store.transaction(() => {
     const back = takeNewestOlder(store, id, name, { entries, bytes: free });
     if (back.length === 0) return false;

@@ -22,7 +22,7 @@ import { deleteData, isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter, UserWriteOptions } from '../index.ts';
 import { tellPagePeople } from '../news.ts';
 import { ownEntry } from '../schema.ts';
-import { readHook } from '../share/hook-record.ts';
+import { fillerOf, readHook } from '../share/hook-record.ts';
 import { jsonText } from '../text.ts';
 import { announce, announceKept, announceRemoval } from './announce.ts';
 import {
@@ -88,12 +88,13 @@ export function writeDataset(
     throw new HttpError(400, `„${name}“ ist keine Liste.`);
   }
   const enteredBy = nowEnteredBy(spec, writer, row?.entered_by ?? null);
+  const filler = fillerOf(store, artifactId, name, enteredBy);
   const changesEntries = (op === 'merge' || op === 'remove') && !isSingle(previous);
   const older = changesEntries ? olderWithIds(store, artifactId, name, givenIds(value)) : [];
   const whole = older.length > 0 ? [...older.map(({ entry }) => entry), ...listOf(previous)] : previous;
   const changed =
     op === 'append'
-      ? appended(name, previous, value, enteredBy)
+      ? appended(name, previous, value, filler)
       : { ...replaced(name, op, whole, value, enteredBy), removed: [] };
   const changedOlder = op === 'merge' ? listOf(changed.value).slice(0, older.length) : [];
   const next = changedOlder.length > 0 ? withoutFirst(changed, changedOlder.length) : changed;
@@ -144,8 +145,8 @@ export function writeDataset(
       live.checkDatasetTriggers(artifact, name, next.value, writer, before),
     );
     // Agents and sources can make the oldest entries of their own lists again.
-    const fill = enteredBy && fillText(next.value, bytes, enteredBy);
-    if (fill && !(row?.entered_by && fillText(previous, Buffer.byteLength(row.value), row.entered_by))) {
+    const fill = filler && fillText(next.value, bytes, filler);
+    if (fill && !(row?.entered_by && fillText(previous, Buffer.byteLength(row.value), filler))) {
       tellNearlyFull(live, artifact, stored, fill);
     }
   });

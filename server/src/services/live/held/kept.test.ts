@@ -188,13 +188,16 @@ test('the orders for which a list has no more room go wherever it goes', () => {
 test('a list that a webhook replaces gets back no entries from before', () => {
   const { engine, live, write } = wakeScene({ datasets: { stock: {} } });
   configureHook(engine.share, 'art_1', { dataset: 'stock', mode: 'set' }, OWNER_ID);
-  const all = nrs(...Array.from({ length: 500 }, (_, nr) => nr));
-  writeDataset(live, 'art_1', 'stock', 'set', all, WEBHOOK);
-  write('stock', nrs(500), 'append');
+  const all = nrs(...Array.from({ length: 600 }, (_, nr) => nr));
+  const stock = writeDataset(live, 'art_1', 'stock', 'set', all, WEBHOOK);
+  expect(stock.filling).toBeUndefined();
+  const long = (nr: number) => ({ nr, text: 'x'.repeat(450_000) });
+  writeDataset(live, 'art_1', 'stock', 'set', [long(0), long(1)], WEBHOOK);
+  write('stock', long(2), 'append');
   writeDataset(live, 'art_1', 'stock', 'set', nrs(7), WEBHOOK);
   live.resume();
   expect(live.values('art_1').stock).toEqual(nrs(7));
-  expect(keptDatasets(live, live.artifact('art_1')).map(({ value }) => value)).toEqual([nrs(0)]);
+  expect(keptDatasets(live, live.artifact('art_1'))).toMatchObject([{ value: [long(0), long(1)] }]);
 });
 
 test('a webhook that replaces a list does not follow its entries into a list of orders', () => {
@@ -219,17 +222,14 @@ test('a webhook that replaces a list does not follow its entries into a list of 
 
 test('two lists of agents that are too long for one stay apart, because agents keep no older entries', () => {
   const { live, write, rebuild, kept, decide } = shopScene();
-  const numbers = (from: number) => nrs(...Array.from({ length: 300 }, (_, place) => from + place));
+  const numbers = (from: number) => Array.from({ length: 300 }, (_, place) => from + place);
   rebuild({ done: {}, notes: {} });
   write('done', numbers(0));
   rebuild({ sales: {}, notes: {} });
   write('sales', numbers(300));
   expect(() => decide('done', 'sales')).toThrow('kein Platz');
-  write('sales', nrs(600), 'append');
-  expect([live.values('art_1').sales, kept()]).toEqual([
-    [...numbers(300), { nr: 600 }],
-    [['done', numbers(0)]],
-  ]);
+  write('sales', 600, 'append');
+  expect([live.values('art_1').sales, kept()]).toEqual([[...numbers(300), 600], [['done', numbers(0)]]]);
 });
 
 test('links show the entries that a person brings back only if they showed them before', () => {

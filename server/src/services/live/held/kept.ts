@@ -31,7 +31,7 @@ import type { WriteOp } from '../datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { followRules } from '../rules/triggers.ts';
 import { ownEntry } from '../schema.ts';
-import { followData } from '../share/hook-record.ts';
+import { fillerOf, followData } from '../share/hook-record.ts';
 import { joinInLinks, renameInLinks } from '../share/records.ts';
 import { jsonText } from '../text.ts';
 import { checkedText, checkLate, withoutOldest } from './late.ts';
@@ -171,7 +171,7 @@ export function putInto(
   const isOfSource = current?.entered_by === null && (current.origin === 'app' || current.origin === 'norv');
   const { value, checked_value, older } =
     current && !isOfSource
-      ? united(into, kept, { row: current, older: readOlder(store, id, into) })
+      ? united(live, artifact, into, kept, { row: current, older: readOlder(store, id, into) })
       : { ...row, older: kept.older };
   // From here on nothing may fail, because a caller may go on without the joined data.
   refuseTooManyOlder(into, older.map(jsonText));
@@ -207,6 +207,8 @@ export function putInto(
  * are orders of their own.
  */
 function united(
+  { engine: { store } }: LiveArtifacts,
+  { id }: LiveArtifact,
   into: string,
   kept: Whole,
   current: Whole,
@@ -223,7 +225,8 @@ function united(
   const ofNow = (list: unknown[]) =>
     hasCopies.before && !hasCopies.now ? withoutCopied(list, before) : list;
   const all = [...ofKept(before), ...ofNow(now)];
-  const { text, removed } = latest(all, [], kept.row.entered_by ?? current.row.entered_by);
+  const enteredBy = kept.row.entered_by ?? current.row.entered_by;
+  const { text, removed } = latest(all, [], fillerOf(store, id, into, enteredBy));
   if (hasCopies.now && hasCopies.before && removed.length > 0) {
     // Agents' lists have no older entries: they lose their oldest ones when something is appended.
     throw new HttpError(

@@ -9,8 +9,8 @@ import type { LiveSchema } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { HookSecret } from '#base/webhook-intake.ts';
 import type { Store } from '#db/store/index.ts';
-import { entriesIn } from '../datasets/lists.ts';
-import { readRows } from '../datasets/stored.ts';
+import { entriesIn, type Filler } from '../datasets/lists.ts';
+import { type EnteredBy, readRows } from '../datasets/stored.ts';
 import { ownEntry } from '../schema.ts';
 
 export interface HookRecord extends HookSecret, HookTarget {
@@ -65,6 +65,21 @@ export function deleteHook(store: Store, artifactId: string): void {
 export function missingTarget(hook: HookRecord | null, schema: LiveSchema | null): string | null {
   const spec = hook && ownEntry(schema?.datasets, hook.dataset);
   return hook && (!spec || spec.source) ? hook.dataset : null;
+}
+
+/**
+ * Returns who adds entries to a dataset. Orders count as entered by a webhook also in the list to which agents move
+ * them, so only the list to which the webhook appends is its own.
+ */
+export function fillerOf(
+  store: Store,
+  artifactId: string,
+  name: string,
+  enteredBy: EnteredBy | null,
+): Filler {
+  if (enteredBy !== 'webhook') return enteredBy;
+  const hook = readHook(store, artifactId);
+  return hook?.dataset === name && hook.mode === 'append' ? 'webhook' : 'agents';
 }
 
 /**

@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testDevice } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
+import { runBegins, runReturned } from '#services/node/hub/run-files.ts';
 import { noteDocker } from '#services/node/lent-machines.ts';
 import { type SceneAgent, taskScene } from './run/testing.ts';
 
@@ -41,6 +42,13 @@ function laptopScene(values?: SceneAgent) {
     tick(minutes: number) {
       clock.now = new Date(clock.now.getTime() + minutes * 60_000);
       engine.heartbeat.tick();
+    },
+    /** Waits until the run has started. From then on it has files on the laptop, if that is open. */
+    async harness(index: number) {
+      const harness = await scene.harness(index);
+      const run = store.db.prepare("SELECT id FROM runs WHERE status = 'running'").pluck().get();
+      if (node && !node.closed) runBegins(store, 'dev_mac', String(run), []);
+      return harness;
     },
     /** The text with which a run that goes on begins. */
     async goesOn(run: number) {
@@ -112,6 +120,26 @@ test('a run whose laptop loses Docker waits for it, also after the laptop has re
   expect(scene.lines()).toEqual([]);
 });
 
+test.each([
+  ['auto', {}, { status: 'running' }],
+  ['mac', { location: 'mac' }, WAITS],
+] as const)(
+  'with its files back and its laptop closed, a task of an agent for “%s” goes on or waits',
+  async (_, values, expected) => {
+    const { store, engine, ...scene } = laptopScene(values);
+    scene.opens();
+    const id = scene.create();
+    const harness = await scene.harness(0);
+    harness.end(DONE);
+    await engine.tasks.idle();
+    for (const key of store.heartbeatKeys('node:run:dev_mac:'))
+      runReturned(store, 'dev_mac', key.split(':')[3]!);
+    scene.closes();
+    engine.tasks.start(id, 'Die Mail ist freigegeben.');
+    await vi.waitFor(() => expect(store.task(id)).toMatchObject(expected));
+  },
+);
+
 test('a night with a closed lid and a restart of the daemon is told once, and ends by itself', async () => {
   const scene = laptopScene();
   const { store, engine } = scene;
@@ -137,10 +165,15 @@ test('a night with a closed lid and a restart of the daemon is told once, and en
 
 type Scene = ReturnType<typeof laptopScene>;
 test.each([
-  ['its laptop is revoked', ({ engine }: Scene) => engine.devices.revoked('dev_mac')],
+  [
+    'its laptop is revoked',
+    ({ engine }: Scene) => engine.devices.revoked('dev_mac'),
+    [expect.stringMatching(/^system: MacBook gehört nicht mehr dazu\./)],
+  ],
   [
     'its person does not want to wait',
     ({ engine, store }: Scene) => engine.tasks.resume(store.tasks(null)[0]!.id),
+    [],
   ],
   [
     'its agent works on the server from now on',
@@ -148,8 +181,9 @@ test.each([
       store.db.prepare("UPDATE agents SET location = 'server'").run();
       engine.heartbeat.tick();
     },
+    [],
   ],
-] as const)('a waiting task goes on on the server when %s', async (_, change) => {
+] as const)('a waiting task goes on on the server when %s', async (_, change, lines) => {
   const scene = laptopScene();
   scene.opens();
   scene.create();
@@ -159,7 +193,7 @@ test.each([
   await scene.engine.tasks.idle();
   change(scene);
   expect(await scene.goesOn(1)).toMatch(/^Du arbeitest jetzt auf dem Server weiter/);
-  expect(scene.lines()).toEqual([]);
+  expect(scene.lines()).toEqual(lines);
 });
 
 test('a waiting task whose laptop is replaced by another one does not take that for the old one', async () => {

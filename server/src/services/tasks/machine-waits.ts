@@ -8,6 +8,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { NodeInfo } from '@norv/shared/records/devices';
 import { skipDuringOutage } from '#db/outage.ts';
+import { awaitsFiles } from '#services/node/hub/run-files.ts';
 import { lastMachine, noteMachine, UNKNOWN_MACHINE } from '#services/node/last-machines.ts';
 import { runsComputers } from '#services/node/lent-machines.ts';
 import { GO_ON_WHERE_CUT_OFF } from './prompts.ts';
@@ -23,10 +24,15 @@ const CONTINUE_ON_SERVER = continueOn('dem Server');
 
 /**
  * The id of the machine for which the task's next run has to wait. Null if the run can start, on a machine or on the
- * server.
+ * server. An agent that may work anywhere waits for a machine that is away only if the task's files are still there.
  */
 export function awaitedMachine(engine: TasksEngine, taskId: string, agent: Agent): string | null {
-  return engine.awaitedMachine(agent, engine.tasks.key(agent.id, taskId), lastMachine(engine.store, taskId));
+  const { store, tasks } = engine;
+  const last = lastMachine(store, taskId);
+  const awaited = engine.awaitedMachine(agent, tasks.key(agent.id, taskId), last);
+  if (awaited === null || agent.location !== 'auto' || isReady(engine, awaited)) return awaited;
+  // Version 0.40 did not store which runs had files on a machine either.
+  return last === UNKNOWN_MACHINE || awaitsFiles(store, taskId) ? awaited : null;
 }
 
 /**

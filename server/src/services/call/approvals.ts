@@ -10,6 +10,8 @@ import { isAppOnlyApproval } from '@norv/shared/approvals/app-only';
 import { CALL_RATIONALE } from '@norv/shared/call/protocol';
 import { errorText } from '@norv/shared/errors';
 import type { Message } from '@norv/shared/records/message';
+import { retryUntilStored } from '#db/outage.ts';
+import { tellPeople } from '../announce.ts';
 import { heardOf } from './barge-in.ts';
 import type { CallSession } from './index.ts';
 import { approvalByVoice } from './rules.ts';
@@ -81,7 +83,9 @@ export function decideCard(
   // Speech recognition may have misheard the yes, so most effects need a click.
   const needsClick = via === 'voice' && !approval.byVoice;
   if (approve && (approval.appOnly || needsClick)) {
-    reply(call, approval.appOnly ? IN_APP : NEEDS_CLICK, via, messageId);
+    const reason = approval.appOnly ? IN_APP : NEEDS_CLICK;
+    if (call.ended) tellLater(call, messageId, reason);
+    else reply(call, reason, via, messageId);
     return;
   }
 
@@ -99,6 +103,7 @@ export function decideCard(
     if (isStillOpen(call, messageId)) call.openApprovals = new Map(before);
     call.updateAsked();
     call.send({ type: 'error', message: errorText(error) });
+    if (call.ended) tellLater(call, messageId, errorText(error));
     if (!call.isTurnRunning()) call.showIdleState();
     return;
   }
@@ -115,6 +120,28 @@ function reply(call: CallSession, text: string, via: 'voice' | 'click', askedCar
   if (call.ended) return;
   if (via === 'voice' || !call.isSpeaking()) announce(call, text, { askedCard });
   else if (askedCard) call.send({ type: 'hint', message: text });
+}
+
+/**
+ * Returns the card whose yes did not count while the person is still being told so; null at all other times. Call before
+ * the voice ends.
+ */
+export function refusedCard(call: CallSession): { messageId: string; reason: string } | null {
+  const { turn } = call;
+  if (!turn?.askedCard || !call.isSpeaking()) return null;
+  const reason = [IN_APP, NEEDS_CLICK].find((text) => text === spokenText(turn));
+  return reason === undefined ? null : { messageId: turn.askedCard, reason };
+}
+
+/** Says in the chat that a decision did not count, because the person has hung up before they heard it. */
+export function tellOpen({ engine, chat }: CallSession, messageId: string, reason: string): void {
+  const card = engine.store.message(messageId)?.card;
+  if (card?.type !== 'approval' || card.status !== 'open') return;
+  tellPeople(engine, chat.id, `Noch nicht entschieden: „${card.title}“. ${reason}`);
+}
+
+function tellLater(call: CallSession, messageId: string, reason: string): void {
+  call.enqueue(() => retryUntilStored(() => tellOpen(call, messageId, reason)));
 }
 
 function isStillOpen({ engine }: CallSession, messageId: string): boolean {

@@ -161,6 +161,26 @@ it('decides the card that was asked about when the yes is recognised only after 
   expect(messages()).not.toContain('human');
 });
 
+it.each([
+  ['before their yes is recognised', false],
+  ['while the agent says so', true],
+])('says in the chat that a mail still needs a click if the person hangs up %s', async (_when, isTold) => {
+  const { phone, openCard, status, announced, engine, chat, speech } = await talking({ msPerCharacter: 20 });
+  speech.transcriptMs = 100;
+  const card = openCard('Mail an Weber senden', 'communicate');
+  await phone.next('asked', ({ messageId }) => messageId === card);
+  phone.say('Ja.');
+  if (isTold) await announced('Das hat Wirkung nach außen.');
+  phone.send({ type: 'hang-up' });
+  const notices = () => engine.store.chat(chat.id)?.notices?.map(({ text }) => text) ?? [];
+  await expect
+    .poll(notices)
+    .toEqual([
+      'Noch nicht entschieden: „Mail an Weber senden“. Das hat Wirkung nach außen. Bestätige es bitte auf der Karte.',
+    ]);
+  expect(status(card)).toBe('open');
+});
+
 it('gives a click no spoken reply while the agent speaks', async () => {
   const { phone, openCard, status } = await talking({
     script: async () => 'Das ist der erste Satz. Hier kommt der zweite Satz.',

@@ -53,7 +53,15 @@ import { userName } from '#services/people/profile.ts';
 import { tellPeople } from '../announce.ts';
 import { Detection } from '../voice/detection.ts';
 import type { ResolvedVoice } from '../voice/index.ts';
-import { askNextCard, cardAskedAbout, decideCard, type OpenApproval, reportApproval } from './approvals.ts';
+import {
+  askNextCard,
+  cardAskedAbout,
+  decideCard,
+  type OpenApproval,
+  refusedCard,
+  reportApproval,
+  tellOpen,
+} from './approvals.ts';
 import { interrupt, type Pause, pausePlayback, stopPlayback } from './barge-in.ts';
 import { CallDraft } from './draft.ts';
 import { clearHold } from './gate.ts';
@@ -259,6 +267,7 @@ export class CallSession implements RunningCall {
     if (engine.callWakeCalls.get(chat.id) === this.#wake) engine.callWakeCalls.delete(chat.id);
     this.#unsubscribe();
     clearTimeout(this.#askedTimer);
+    const refused = refusedCard(this);
     attempt('Anruf beenden', () => this.#stop(end));
     const { continued, lastWords } = this;
     const waitingWords = hasWaitingWords || lastWords?.hasWords ? lastWords : null;
@@ -276,6 +285,7 @@ export class CallSession implements RunningCall {
         // The answer comes after the call, and so stands below it.
         if (continued) continueAnswer(this, continued);
         waitingWords?.noteWaiting();
+        if (refused) tellOpen(this, refused.messageId, refused.reason);
         return stored;
       });
       this.#close(message?.id ?? null);

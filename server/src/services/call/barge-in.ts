@@ -180,6 +180,14 @@ export function isFinishedAnswerPlaying({ turn, playback }: CallSession): boolea
   return turn?.isOver === true && turn.heard && turn.kind !== 'announcement' && playback.remainingMs() > 0;
 }
 
+/** Whether the client is playing the second half of a question with which the agent has ended its answer. */
+export function isEndingInQuestion(call: CallSession): boolean {
+  const { turn } = call;
+  const last = turn?.sentences.at(-1)?.text ?? '';
+  if (!turn || !last.endsWith('?') || !isFinishedAnswerPlaying(call)) return false;
+  return heardOf(call, turn).length >= spokenText(turn).length - last.length / 2;
+}
+
 /** Stops the run of a turn, its speech and its playback. */
 export function stopTurn(call: CallSession, turn: Turn): void {
   const hasActed = turn.tools.length > 0;

@@ -126,6 +126,19 @@ it('goes on after an "okay", whose end comes 800 ms after the pause', async () =
   expect(phone.all('text').filter(({ role }) => role === 'human')).toHaveLength(1);
 });
 
+it('takes an "okay" over the end of its last question as the answer', async () => {
+  const { phone, runtime } = await talking({
+    script: answerWith('Sie ist da. Soll ich sie heute noch an die Buchhaltung in Hannover weitergeben?'),
+    msPerCharacter: 40,
+  });
+  phone.say('Gibt es etwas Neues?');
+  await phone.next('sound', ({ turn }) => turn === 1);
+  // The greeting takes 0.7 s of the sound, and the answer the next 3.2 s.
+  await sleep(3000);
+  phone.say('Okay.', { durationMs: 300 });
+  await expect.poll(() => runtime.runs.at(-1)?.prompt).toMatch(/\n\nOkay\.$/);
+});
+
 it('answers an unfinished sentence after a cough', async () => {
   const { phone, transcript } = await talking({});
   phone.say('Such die Rechnung raus und');

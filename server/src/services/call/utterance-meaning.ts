@@ -26,7 +26,7 @@ export interface UtteranceContext {
   answerIsHeld: boolean;
   /** The approval card that a plain yes or no decides. */
   askedCard: string | null;
-  /** The agent was asking about a card when the person began to speak. */
+  /** The agent was asking about a card, or ending its answer with a question, when the person began to speak. */
   overQuestion: boolean;
   /** The agent still works on an answer, or nothing of it was heard. */
   answerIsOpen: boolean;

@@ -9,6 +9,7 @@ import {
   callOff,
   endPause,
   hasWork,
+  isEndingInQuestion,
   isFinishedAnswerPlaying,
   postponeQuestion,
   showStateAfterPause,
@@ -42,6 +43,8 @@ export interface OpenUtterance {
   askedCard: string | null;
   /** The question about a card that was being asked at that moment. */
   question: Turn | null;
+  /** Whether the agent was just ending its answer with a question. */
+  overLastQuestion: boolean;
 }
 
 /** Words that sound unfinished and wait for the rest of the sentence. */
@@ -59,6 +62,7 @@ export function speechStarted(call: CallSession): void {
     startedAt: performance.now(),
     askedCard: cardAskedAbout(call),
     question: call.turn?.askedCard && call.isSpeaking() ? call.turn : null,
+    overLastQuestion: isEndingInQuestion(call),
   };
   stopWordsTimer(call);
   if (!call.isTurnRunning() || call.turn?.hold) call.setState('listening');
@@ -97,6 +101,7 @@ export function speechEnded(
     holdUntil: isManual ? endedAt : endedAt + call.thinkPauseMs,
     askedCard: utterance.askedCard,
     question: utterance.question,
+    overLastQuestion: utterance.overLastQuestion,
     overFinishedAnswer: isFinishedAnswerPlaying(call),
     answer: answerState(call),
   };
@@ -121,7 +126,7 @@ function removeSettledWords(call: CallSession): void {
   if (!call.utterance && call.openTranscripts === 0) call.showPartial(call.pending?.text ?? '');
 }
 
-interface EndedUtterance extends Pick<OpenUtterance, 'askedCard' | 'question'> {
+interface EndedUtterance extends Pick<OpenUtterance, 'askedCard' | 'question' | 'overLastQuestion'> {
   isCutOff: boolean;
   durationMs: number;
   endedAt: number;
@@ -172,7 +177,7 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
     overSpeech: isAudible || ended.overFinishedAnswer,
     ...state,
     askedCard: stillAsked(call, ended),
-    overQuestion: ended.question !== null,
+    overQuestion: ended.question !== null || ended.overLastQuestion,
     hasWork: hasWork(call) || state.answerIsOpen || call.lastWords?.hasWords === true,
     pendingText: call.ended ? '' : (call.pending?.text ?? ''),
     agentName: call.agent.name,

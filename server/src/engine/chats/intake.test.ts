@@ -198,6 +198,22 @@ describe('the stop command', () => {
     );
   });
 
+  it('names the tasks of the chat that it has paused, also after a click', () => {
+    const { engine, chat, agent } = chatting();
+    const task = { workspaceId: agent.workspaceId, description: '', createdFromMessage: null };
+    const wait = (title: string) => {
+      const { id } = engine.store.createTask({ ...task, title, agentId: agent.id, chatId: chat.id });
+      engine.tasks.setStatus(id, 'waiting', { waitsFor: 'mac' });
+    };
+    const text = (title: string) =>
+      `Gestoppt. Angehalten: „${title}“. Weiter geht es im Auftrag mit „Fortsetzen“.`;
+    wait('Angebot');
+    expect(engine.sendMessage(chat.id, '/stopp').text).toBe(text('Angebot'));
+    wait('Umzug');
+    expect(stopChat(engine, chat.id)).toBe(true);
+    expect(engine.store.messages(chat.id).at(-1)?.text).toBe(text('Umzug'));
+  });
+
   it('does not cancel queued turns', async () => {
     const { engine, chat, turns } = chatting();
     let end = () => {};

@@ -178,11 +178,12 @@ function handleStopCommand(
   const [stopped, idle] = isRound
     ? ['Runde gestoppt.', 'In der Runde läuft gerade nichts.']
     : ['Gestoppt.', 'Es läuft gerade nichts.'];
-  const { hasStopped, unused } = stopWork(engine, chatId, ageMs);
+  const { hasStopped, paused, unused } = stopWork(engine, chatId, ageMs);
   const next = isRound ? null : nextMessageText(engine, chatId);
   const goesOn = workGoingOn(engine, chat);
   const text = sentences(
     hasStopped ? stopped : !goesOn && idle,
+    paused,
     goesOn,
     unused,
     unread && `Nicht gelesen: „${unread}“.`,
@@ -211,13 +212,13 @@ function workGoingOn({ store }: Engine, { id, agentId }: Pick<Chat, 'id' | 'agen
 
 /**
  * Stops the chat's work after a click. The page shows the stopped answer by itself. A message names what people don't
- * see there: tasks that go on, and approved actions that have ended, whose cards may be far up in the chat. Returns
- * false if there was nothing to stop. Throws 409 if the round has moved on.
+ * see there: tasks that have stopped or go on, and approved actions that have ended, whose cards may be far up in the
+ * chat. Returns false if there was nothing to stop. Throws 409 if the round has moved on.
  */
 export function stopChat(engine: Engine, chatId: string, ageMs = 0): boolean {
-  const { hasStopped, unused } = stopWork(engine, chatId, ageMs);
+  const { hasStopped, paused, unused } = stopWork(engine, chatId, ageMs);
   const chat = engine.store.chat(chatId);
-  const unseen = sentences(chat && workGoingOn(engine, chat), unused);
+  const unseen = sentences(paused, chat && workGoingOn(engine, chat), unused);
   if (unseen) {
     const text = sentences(hasStopped && 'Gestoppt.', unseen);
     engine.emitMessage(engine.store.addMessage({ chatId, author: 'system', text }), true);
@@ -227,28 +228,32 @@ export function stopChat(engine: Engine, chatId: string, ageMs = 0): boolean {
 
 /**
  * Stops the chat's running answer and tasks, or the pass of a round. A stop that was under way for `ageMs` spares work
- * that has begun meanwhile, because the person didn't mean that work. `unused` names the approved actions that the stop
- * has ended.
+ * that has begun meanwhile, because the person didn't mean that work. `paused` names the tasks and `unused` the approved
+ * actions that the stop has ended.
  */
 function stopWork(
   engine: Engine,
   chatId: string,
   ageMs: number,
-): { hasStopped: boolean; unused: string | null } {
+): { hasStopped: boolean; paused: string | null; unused: string | null } {
   const { store, waiting } = engine;
   if (store.isRound(chatId)) {
     mustBeLastInRound(engine, chatId);
-    return { hasStopped: engine.groups.stop(chatId), unused: null };
+    return { hasStopped: engine.groups.stop(chatId), paused: null, unused: null };
   }
   const approved = waiting.of({ cause: 'card', chatId });
   const begunBefore = ageMs > 0 ? Date.now() - ageMs : undefined;
   const stoppedTurn = engine.stop(chatId, begunBefore);
-  const stoppedRuns = engine.tasks.stopChat(chatId);
+  const titles = engine.tasks.stopChat(chatId).map(({ title }) => `„${title}“`);
+  const paused =
+    titles.length > 0
+      ? `Angehalten: ${titles.join(', ')}. Weiter geht es im Auftrag mit „Fortsetzen“.`
+      : null;
   skipDuringOutage(() => store.noteWish(chatId));
   const ended = approved.filter(({ nr }) => store.waitingTurn(nr) === null);
   const undone = undoneTitles(engine, ended);
   const unused =
     sentences(undone.length > 0 && `Nicht ausgeführt: ${undone.join(', ')}.`, unclearText(engine, ended)) ||
     null;
-  return { hasStopped: stoppedTurn || stoppedRuns > 0 || unused !== null, unused };
+  return { hasStopped: stoppedTurn || paused !== null || unused !== null, paused, unused };
 }

@@ -22,7 +22,11 @@ async function preparingTask(scene: Scene): Promise<{ id: string; open(): void }
 describe('a run that is still preparing', () => {
   test.each<[string, (scene: Scene, id: string) => unknown, string]>([
     ['a pause', ({ engine }, id) => engine.tasks.pause(id), 'paused'],
-    ['a stop of its chat', ({ engine, chat }) => expect(engine.tasks.stopChat(chat.id)).toBe(1), 'paused'],
+    [
+      'a stop of its chat',
+      ({ engine, chat }) => expect(engine.tasks.stopChat(chat.id)).toHaveLength(1),
+      'paused',
+    ],
     [
       'a stop of its agent',
       ({ engine, agent }) => expect(engine.tasks.stopAgent(agent.id)).toBe(1),
@@ -35,7 +39,7 @@ describe('a run that is still preparing', () => {
     const { engine, store, agent, computers } = scene;
     const { id, open } = await preparingTask(scene);
     expect(store.agent(agent.id)?.status).toBe('working');
-    expect(engine.tasks.stopChat('cht_other')).toBe(0);
+    expect(engine.tasks.stopChat('cht_other')).toEqual([]);
 
     stop(scene, id);
     expect(store.task(id)).toMatchObject({ status, step: null });
@@ -169,7 +173,7 @@ test('a stop of the chat also holds the tasks that wait, for example for a lapto
     engine.tasks.setStatus(id, 'waiting', { waitsFor });
     return id;
   });
-  expect(engine.tasks.stopChat(chat.id)).toBe(2);
+  expect(new Set(engine.tasks.stopChat(chat.id).map(({ id }) => id))).toEqual(new Set(ids));
   expect(ids.map((id) => store.task(id))).toMatchObject([
     { status: 'paused', waitsFor: null },
     { status: 'paused' },

@@ -86,16 +86,16 @@ function isResumed({ store, tasks }: TasksEngine, taskId: string): boolean {
   return queues.has(taskId) && isQueued(store, taskId, { text: GO_ON_WHERE_CUT_OFF });
 }
 
-/** Pauses the runs under way that match. Returns their number. */
-export function stopRuns(engine: TasksEngine, matches: (run: RunMark, taskId: string) => boolean): number {
+/** Pauses the runs under way that match. Returns the ids of their tasks. */
+export function stopRuns(engine: TasksEngine, matches: (run: RunMark, taskId: string) => boolean): string[] {
   const taskIds = [...engine.tasks.state.runs].flatMap(([taskId, run]) =>
     matches(run, taskId) ? [taskId] : [],
   );
   for (const taskId of taskIds) attempt('Auftrag anhalten', () => pauseRun(engine, taskId));
-  return taskIds.length;
+  return taskIds;
 }
 
-export function stopChat(engine: TasksEngine, chatId: string): number {
+export function stopChat(engine: TasksEngine, chatId: string): Task[] {
   const { store, tasks } = engine;
   const isMeant = ({ id, created }: Task) => !store.isOvertaken(id, created);
   const runs = stopRuns(engine, (run, id) => run.chatId === chatId && isMeant(mustTask(engine, id)));
@@ -104,7 +104,7 @@ export function stopChat(engine: TasksEngine, chatId: string): number {
     .tasksForChat(chatId)
     .filter((task) => task.status === 'waiting' && !tasks.running(task.id) && isMeant(task));
   for (const { id } of waiting) attempt('Auftrag anhalten', () => pauseTask(engine, id));
-  return runs + waiting.length;
+  return [...runs.map((id) => mustTask(engine, id)), ...waiting];
 }
 
 /** Call once, when the server listens. Starts the tasks that a stop of the daemon interrupted. */

@@ -137,14 +137,14 @@ export class Tasks {
 
   /** Pauses the agent's runs that are under way and returns their number. */
   stopAgent(agentId: string): number {
-    return control.stopRuns(this.#engine, (run) => run.agentId === agentId);
+    return control.stopRuns(this.#engine, (run) => run.agentId === agentId).length;
   }
 
   /**
-   * Pauses the tasks of this chat that work or would go on by themselves, and returns their number. Spares tasks that
-   * were created or continued after the acting person wanted the stop.
+   * Pauses the tasks of this chat that work or would go on by themselves, and returns them. Spares tasks that were
+   * created or continued after the acting person wanted the stop.
    */
-  stopChat(chatId: string): number {
+  stopChat(chatId: string): Task[] {
     return control.stopChat(this.#engine, chatId);
   }
 

@@ -27,7 +27,7 @@ export function reportResultTool(engine: TasksEngine, run: RunContext): McpToolD
   return {
     name: 'report_result',
     description:
-      'Liefert das fertige Ergebnis des Auftrags an den Nutzer (Markdown). Genau einmal, am Ende. Dateien relativ zu deinem Arbeitsordner.',
+      'Liefert das fertige Ergebnis des Auftrags an den Nutzer (Markdown). Genau einmal, am Ende; nach einer späteren Änderung wieder, mit dem ganzen neuen Ergebnis. Dateien relativ zu deinem Arbeitsordner.',
     inputSchema: schema(
       {
         title: { type: 'string' },

@@ -37,7 +37,8 @@ export function ArgumentField(props: ArgumentProps & { isFirst: boolean }) {
   const { name, isFirst, preview, original, outer, typed, edited, onType } = props;
   const value = original[name];
   const { kind } = readArgument(name, value);
-  const text = typed[name] ?? fieldText(name, value);
+  const text = typed[name] ?? fieldText(name, edited.input[name]);
+  const isMoved = !(name in typed) && text !== fieldText(name, value);
   const unit = unitOf(preview, edited.input, name, outer);
   const label =
     (preview.kind === 'file' && name === 'new_string' ? 'Inhalt' : argumentLabel(name)) +
@@ -56,8 +57,9 @@ export function ArgumentField(props: ArgumentProps & { isFirst: boolean }) {
     case 'day': {
       // Says how a text is read that the person has written in another way.
       const reading = error ? undefined : readArgument(name, edited.input[name]).text;
+      const hint = reading === text ? undefined : `Gelesen als ${reading}`;
       return (
-        <Field label={label} error={error} hint={reading === text ? undefined : `Gelesen als ${reading}`}>
+        <Field label={label} error={error} hint={isMoved ? 'Mit dem Beginn verschoben' : hint}>
           <Input {...control} autoComplete="off" inputMode={kind === 'amount' ? 'decimal' : undefined} />
         </Field>
       );

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { editedInput, fieldText, type TypedRows, textOfRows, typedRows } from './edited-input.ts';
+import { editedInput, fieldText, type TypedRows, textOfRows, typedRows, withText } from './edited-input.ts';
 
 /** The argument after a person has typed this text into its field; a problem is returned as an error. */
 function typed(name: string, original: unknown, text: string): unknown {
@@ -111,27 +111,36 @@ test.each(['31.02.2031, 09:00', '17.01.31', 'morgen', '17.01.31, 25:00'])('"%s" 
   expect(typed('start', '2031-01-17T10:00', text)).toBeInstanceOf(Error);
 });
 
-test('an appointment that is moved without its end is not approved', () => {
-  const original = { start: '2031-01-17T10:00', end: '2031-01-17T11:00' };
-  const moved = { start: '20.01.31, 10:00' };
-  expect(editedInput(original, moved).problems).toEqual({ end: 'Das Ende liegt vor dem Beginn.' });
-  expect(editedInput(original, { ...moved, end: '20.01.31, 11:00' }).problems).toEqual({});
-  const earlier = { start: '15.01.31, 10:00' };
-  expect(editedInput(original, earlier).problems).toHaveProperty('end');
-  expect(editedInput(original, { ...earlier, end: '17.01.31, 11:00' }).problems).toEqual({});
-  expect(editedInput(original, { start: '17.01.31, 08:00' }).problems).toEqual({});
+test.each([
+  ['17.01.31, 10:30', '2031-01-17T11:30'],
+  ['20.01.31, 10:00', '2031-01-20T11:00'],
+  // Summer time begins in between.
+  ['17.07.31, 08:00', '2031-07-17T09:00'],
+])('an appointment that is moved to "%s" keeps its length', (text, end) => {
+  const time = (of: string) => ({ dateTime: `${of}:00`, timeZone: 'Europe/Berlin' });
+  const [oldStart, oldEnd] = ['2031-01-17T10:00', '2031-01-17T11:00'];
+  expect(editedInput({ start: oldStart, end: oldEnd }, { start: text })).toMatchObject({
+    input: { end },
+    problems: {},
+  });
+  const inObjects = editedInput({ start: time(oldStart), end: time(oldEnd) }, { start: text });
+  expect(inObjects.input.end).toEqual(time(end));
+  const days = editedInput(
+    { start_date: '2031-01-17', end_date: '2031-01-18' },
+    { start_date: text.slice(0, 8) },
+  );
+  expect(days.input.end_date).toBe(end.replace(/(\d\d)T.*/, (_, day) => `${Number(day) + 1}`));
+});
 
-  const inObject = (time: string) => ({ dateTime: `${time}:00`, timeZone: 'Europe/Berlin' });
-  const others = [
-    { start: inObject(original.start), end: inObject(original.end) },
-    { start_datetime: original.start, end_datetime: original.end },
-  ];
-  for (const other of others) {
-    const [begin = '', end = ''] = Object.keys(other);
-    for (const { start } of [moved, earlier]) {
-      expect(editedInput(other, { [begin]: start }).problems).toHaveProperty(end);
-    }
-  }
+test('the end that a person has typed stays, also if it is the old one', () => {
+  const original = { start: '2031-01-17T10:00', end: '2031-01-17T11:00' };
+  const moved = withText({}, original, 'start', '17.01.31, 10:30');
+  const typed = withText(moved, original, 'end', fieldText('end', original.end));
+  expect(editedInput(original, typed).input).toEqual({ ...original, start: '2031-01-17T10:30' });
+  expect(withText(typed, original, 'end', 'Fr., 17.01.31, 11:30')).toEqual(moved);
+  expect(editedInput(original, { ...typed, start: '20.01.31, 10:00' }).problems).toEqual({
+    end: 'Das Ende liegt vor dem Beginn.',
+  });
 });
 
 test('other arguments keep their type', () => {

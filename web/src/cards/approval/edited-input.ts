@@ -88,10 +88,14 @@ export function previewOfRow(preview: Preview | undefined, name: string): Previe
   return { kind: 'fields', fields: inCents.map((member) => ({ name: member, value: '', unit: 'Cent' })) };
 }
 
-/** Returns the typed texts after a person has typed another `text` into the field of an argument. */
+/**
+ * Returns the typed texts after a person has typed another `text` into the field of an argument. The text is left out
+ * if the argument is the same without it. An end that would move with its beginning can be typed as it was.
+ */
 export function withText(typed: TypedFields, original: ActionInput, name: string, text: string): TypedFields {
   const { [name]: _before, ...others } = typed;
-  return text === fieldText(name, original[name]) ? others : { ...others, [name]: text };
+  const { input } = editedInput(original, others);
+  return text === fieldText(name, input[name]) ? others : { ...others, [name]: text };
 }
 
 /** The typed texts that a draft holds. */
@@ -126,12 +130,10 @@ export function editedInput(
   const [begin, end] = ['Beginn', 'Ende'].map((label) =>
     [...input.keys()].find((name) => argumentLabel(name) === label),
   );
-  // The end of an appointment is easily forgotten when its beginning is moved.
   if (begin && end && (begin in typed || end in typed)) {
-    const length = hoursBetween(input.get(begin), input.get(end));
-    const isForgotten = !(end in typed) && length - hoursBetween(original[begin], original[end]) > 12;
-    if (length < 0) problems[end] ??= 'Das Ende liegt vor dem Beginn.';
-    else if (isForgotten) problems[end] ??= 'Das Ende liegt noch am alten Tag. Schreib es neu.';
+    if (!(end in typed)) input.set(end, movedEnd(end, original[end], original[begin], input.get(begin)));
+    const [from, until] = [begin, end].map((name) => momentOf(input.get(name)));
+    if (from && until && until < from) problems[end] ??= 'Das Ende liegt vor dem Beginn.';
   }
   if (preview?.kind === 'mail') {
     const bodies = mailArguments([...input.keys()], 'body');
@@ -144,12 +146,20 @@ export function editedInput(
   return { input: Object.fromEntries(input), problems };
 }
 
-/** The hours from one time to another. `NaN` if either is no time. A day without a time counts from noon. */
-function hoursBetween(begin: unknown, end: unknown): number {
-  const [from = Number.NaN, until = Number.NaN] = [begin, end].map((time) =>
-    parseIsoTime(`${mainValue(time)}`.replace(/^[\d-]{10}$/, '$&T12:00'))?.getTime(),
-  );
-  return (until - from) / 3_600_000;
+/** The end of an appointment that keeps its length when its beginning moves. Unchanged if a time can't be read. */
+function movedEnd(name: string, end: unknown, oldBegin: unknown, begin: unknown): unknown {
+  const [until, before, now] = [end, oldBegin, begin].map(momentOf);
+  if (!until || !before || !now || +now === +before) return end;
+  const moved = new Date(+until + +now - +before);
+  const isDay = readArgument(name, end).kind === 'day';
+  const text = fieldText(name, isDay ? berlin(moved).date : moved.toISOString());
+  const read = readField(name, end, text, undefined);
+  return 'value' in read ? read.value : end;
+}
+
+/** Null if the argument is no time. A day without a time counts from noon. */
+function momentOf(time: unknown): Date | null {
+  return parseIsoTime(`${mainValue(time)}`.replace(/^[\d-]{10}$/, '$&T12:00'));
 }
 
 /** The text that stands in the field of an argument before anybody types. */

@@ -204,6 +204,21 @@ test('the payments of a list are changed like single ones, or taken out', () => 
   expect(textOfRows('payments', payments, typedRows(payments, ''))).toBe(fieldText('payments', payments));
 });
 
+test('a total that no longer fits its list is a problem until the person has typed it', () => {
+  const payments = [
+    { payee: 'Huth', amount: '95.00', currency: 'EUR' },
+    { payee: 'Krause', amount: '950.00', currency: 'EUR' },
+  ];
+  const input = { total: 1045, fee: 2, payments };
+  const typed = withText({}, input, 'payments', textOfRows('payments', payments, [{}, null]));
+  expect(Object.keys(editedInput(input, typed).problems)).toEqual(['total']);
+  for (const total of ['950', '1.045']) {
+    expect(editedInput(input, withText(typed, input, 'total', total)).problems).toEqual({});
+  }
+  const renamed = textOfRows('payments', payments, [{ payee: 'Abt' }, {}]);
+  expect(editedInput(input, { payments: renamed }).problems).toEqual({});
+});
+
 test('a list that an earlier release let people edit as JSON keeps their changes', () => {
   const input = { payments: [{ payee: 'Huth', amount: 95 }, { payee: 'Abt' }] };
   for (const payments of [[{ payee: 'Huth', amount: 90 }, { payee: 'Abt' }], [{ payee: 'Abt' }]]) {

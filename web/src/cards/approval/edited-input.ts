@@ -12,6 +12,7 @@ import {
   mainMember,
   mainValue,
   readArgument,
+  sumOfRows,
   unitsOf,
 } from '@norv/shared/approvals/arguments';
 import { mailArguments } from '@norv/shared/approvals/mail-arguments';
@@ -90,12 +91,14 @@ export function previewOfRow(preview: Preview | undefined, name: string): Previe
 
 /**
  * Returns the typed texts after a person has typed another `text` into the field of an argument. The text is left out
- * if the argument is the same without it. An end that would move with its beginning can be typed as it was.
+ * if the argument is the same without it. An end that would move with its beginning can be typed as it was, and so can
+ * a total that would be a problem.
  */
 export function withText(typed: TypedFields, original: ActionInput, name: string, text: string): TypedFields {
   const { [name]: _before, ...others } = typed;
-  const { input } = editedInput(original, others);
-  return text === fieldText(name, input[name]) ? others : { ...others, [name]: text };
+  const { input, problems } = editedInput(original, others);
+  const isNeeded = name in problems || text !== fieldText(name, input[name]);
+  return isNeeded ? { ...others, [name]: text } : others;
 }
 
 /** The typed texts that a draft holds. */
@@ -135,6 +138,15 @@ export function editedInput(
     const [from, until] = [begin, end].map((name) => momentOf(input.get(name)));
     if (from && until && until < from) problems[end] ??= 'Das Ende liegt vor dem Beginn.';
   }
+  // The total beside a list is easily forgotten when a payment is changed or taken out.
+  for (const name of Object.keys(typed)) {
+    const sum = sumText(original[name]);
+    if (sum === undefined || sum === sumText(input.get(name))) continue;
+    for (const [other, value] of Object.entries(original)) {
+      const isTotal = readArgument(other, value).kind === 'amount' && sumText([{ total: value }]) === sum;
+      if (isTotal && !(other in typed)) problems[other] ??= OLD_SUM;
+    }
+  }
   if (preview?.kind === 'mail') {
     const bodies = mailArguments([...input.keys()], 'body');
     const html = bodies.find((name) => /html/i.test(name) && !(name in typed) && input.get(name));
@@ -160,6 +172,13 @@ function movedEnd(name: string, end: unknown, oldBegin: unknown, begin: unknown)
 /** Null if the argument is no time. A day without a time counts from noon. */
 function momentOf(time: unknown): Date | null {
   return parseIsoTime(`${mainValue(time)}`.replace(/^[\d-]{10}$/, '$&T12:00'));
+}
+
+const OLD_SUM = 'Das ist noch die alte Summe der Liste. Schreib sie neu.';
+
+/** The sum of a list without its unit, which a total beside the list may lack. */
+function sumText(list: unknown): string | undefined {
+  return isRows(list) ? sumOfRows(list)?.split(' ')[0] : undefined;
 }
 
 /** The text that stands in the field of an argument before anybody types. */

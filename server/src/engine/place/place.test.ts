@@ -4,6 +4,7 @@ import { testAgent, testRound } from '#db/store/testing.ts';
 import { abortedEnd, type RunEvent, type RunInput, type RuntimeAdapter } from '#runtime/adapter.ts';
 import type { LlmLeaseInfo } from '#services/harness/llm-proxy/index.ts';
 import { FakeComputers, localContainer } from '../../../../test/fakes/computers.ts';
+import { computersFinding, SIGNED_IN } from '../../../../test/fakes/logins.ts';
 import type { DaemonOptions } from '../config.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
@@ -189,6 +190,16 @@ describe('the place of a run', () => {
     expect([logins.mock.calls, computer.inUse(`${agent.id}.${mia}`)]).toEqual([[], 0]);
     expect((await place(engine, codex)).refused).toBeUndefined();
     expect(JSON.stringify(logins.mock.calls)).toContain('sk-aaaa');
+  });
+
+  it('uses the account of Codex rather than the paid key, also in the first run after a start', async () => {
+    const computer = computersFinding(...SIGNED_IN);
+    const { engine, agent } = placing({ with: { computer, moreRuntimes: { codex: claude().adapter } } });
+    engine.harness.setApiKey('codex', `sk-${'a'.repeat(40)}`);
+    const logins = vi.spyOn(computer, 'execution');
+    expect((await place(engine, { ...agent, harness: 'codex' })).refused).toBeUndefined();
+    expect(logins).toHaveBeenCalledOnce();
+    expect(JSON.stringify(logins.mock.calls)).not.toContain('sk-aaaa');
   });
 
   it('can be refused or lack the computer, and then holds no computer', async () => {

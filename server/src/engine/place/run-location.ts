@@ -58,6 +58,7 @@ export async function runLocation(
   if (!computer.available) {
     return browser ? without(computer.status().hint || 'Kein Computer verfügbar.') : onHost;
   }
+  await engine.harness.findAccount(agent.harness);
   if (wish.beforeEnsure && !(await wish.beforeEnsure())) return onHost;
 
   // Chats that wait for a next message may keep the computer away from the machine on which this run belongs.

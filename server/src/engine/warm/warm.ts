@@ -158,6 +158,7 @@ export async function spawnWarm(
   // `codex app-server` ignores CODEX_API_KEY, so only a cold run can use a stored key.
   const usesKey = (isOnNode: boolean) =>
     runtime.name === 'codex-cli' && engine.harness.usesApiKey('codex', isOnNode);
+  if (runtime.name === 'codex-cli') await engine.harness.findAccount('codex');
   if (usesKey(false)) return null;
   const { store } = engine;
   const { startOptions, ...equipment } = await equip(engine, agent, chat, built, null);

@@ -34,7 +34,7 @@ type ContainerHarness = Exclude<Harness, 'claude'>;
 const FRESH_MS = 5 * 60_000;
 const CHECK_LIMIT_MS = 60_000;
 const SIGN_OUT_LIMIT_MS = 30_000;
-/** How long `known` waits after a failed check before it starts another one. */
+/** How long `known` and `findAccount` wait after a failed check before they start another one. */
 const REST_MS = 30_000;
 
 const DEVICE_LOGIN: Record<ContainerHarness, string[]> = {
@@ -151,6 +151,12 @@ export class HarnessService {
    */
   usesApiKey(harness: ContainerHarness, isOnNode: boolean): boolean {
     return this.apiKeySet(harness) && (isOnNode || !this.#results?.[harness].subscription);
+  }
+
+  /** Waits for the first check after a start if `usesApiKey` depends on it. Call before a run. */
+  async findAccount(harness: Harness): Promise<void> {
+    if (this.#results || !this.apiKeySet(harness)) return;
+    if (this.#runningCheck || this.#now() - this.#triedAt > REST_MS) await this.#checkContainers();
   }
 
   /**

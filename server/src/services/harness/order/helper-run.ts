@@ -203,6 +203,7 @@ async function helperPlace(
     const { name } = HARNESSES[harness];
     throw new Error(`${name} läuft nur im Computer-Image (${DOCKER_NAME}) — der ist gerade nicht verfügbar.`);
   }
+  await engine.harness.findAccount(harness);
   const root = join(daemonOptions.dataDir, HELPER_RUNS);
   await mkdir(root, { recursive: true });
   await grantContainerAccess([root]);

@@ -39,7 +39,7 @@ export function mirrorAnswer(
     delivery: deliveryText(hold, device),
     waiting: waiting > 0 ? waitingText(hold, device, waiting) : null,
     refused: mirror?.rejected.length
-      ? `Nicht übernommen (zu groß, gesperrt, ein Link im Weg oder die Platte voll): ${listed(mirror.rejected, mirror.rejectedCount)}`
+      ? `Nicht übernommen (zu groß, nicht lesbar, gesperrt, ein Link im Weg oder die Platte voll): ${listed(mirror.rejected, mirror.rejectedCount)}`
       : null,
     stays: mirror?.stays.length ? staysText(mirror.stays) : null,
   };

@@ -49,6 +49,9 @@ const BLOCK_BYTES = 256 * 1024;
 /** Two changes within this time may get the same time stamp. */
 const SAME_TIME_MS = 50;
 
+/** The size with which an unreadable file is listed, so that it stays on both sides like one that is too large. */
+const UNREADABLE_BYTES = TRANSFER_MAX_BYTES + 1;
+
 /** Returned by `fileHash` for a link, a folder or an unreadable file. Never equal to a real hash. */
 const NO_FILE = 'no file';
 
@@ -140,8 +143,8 @@ export async function describeMirrorFiles(
   const slices = new Slices();
   let bytes = 0;
 
-  function add(path: string, status: FileStatus, hash: string): void {
-    files.set(path, [Number(status.size), Math.floor(Number(status.mtimeMs)), hash, isExecutable(status)]);
+  function add(path: string, status: FileStatus, hash: string, size = Number(status.size)): void {
+    files.set(path, [size, Math.floor(Number(status.mtimeMs)), hash, isExecutable(status)]);
   }
   for (const path of paths) {
     await slices.pause();
@@ -164,7 +167,11 @@ export async function describeMirrorFiles(
   async function hashNext(): Promise<void> {
     for (const [path, status] of waiting) {
       const hash = await hashOf(folder, path, status, current);
+      const at = join(folder, path);
       if (hash !== null) add(path, status, hash);
+      // A file that is only in the cloud while the computer is offline, for example, would otherwise look deleted.
+      else if (fileStatus(at) && !symlinkOnPath(at, folder))
+        add(path, status, sha256Hex(stampOf(status)), UNREADABLE_BYTES);
     }
   }
   await Promise.all(Array.from({ length: HASHED_AT_ONCE }, hashNext));

@@ -323,6 +323,35 @@ test('a chat names what the laptop does not take, what waits for another task an
   expect(await mirror.afterRun(ID, 'tsk_1')).toMatch(/^Nicht übernommen \(.*\): foto\.jpg\.$/);
 });
 
+test('a file that the laptop cannot read for a while stays in the mirror, and is named', async () => {
+  const { app, device, sync, mirror, mirrorHas, onDevice, inMirror } = mirrored({
+    'a.txt': 'v0',
+    'b.txt': 'v0',
+  });
+  await sync();
+  for (const name of ['a.txt', 'b.txt']) chmodSync(join(app, name), 0o000);
+  const { mirrorManifest } = device;
+  device.mirrorManifest = async (path) => {
+    // Modes do not apply to root.
+    const isRoot = process.geteuid?.() === 0;
+    if (isRoot) process.seteuid?.(65_534);
+    return await mirrorManifest.call(device, path).finally(() => isRoot && process.seteuid?.(0));
+  };
+  chmodSync(folders.top, 0o755);
+  chmodSync(folders.rootsFile, 0o644);
+  writeFiles(inMirror, { 'b.txt': 'by agent' });
+  expect(await sync()).toMatchObject({ deleted: 0, pushed: 0, conflicts: [] });
+  expect([mirrorHas('a.txt'), mirrorHas('b.txt')]).toEqual(['v0', 'by agent']);
+  expect(mirror.answer(ID)).toMatchObject({
+    isCurrent: true,
+    refused: expect.stringContaining('a.txt, b.txt'),
+  });
+
+  for (const name of ['a.txt', 'b.txt']) chmodSync(join(app, name), 0o644);
+  expect(await sync()).toMatchObject({ pushed: 1, conflicts: [] });
+  expect([mirror.answer(ID)?.refused, onDevice('b.txt')]).toEqual([null, 'by agent']);
+});
+
 test('a chat reads that a file waits although the folder also holds one that is too large', async () => {
   const { app, sync, mirror, inMirror, device, engine } = mirrored({ 'film.mp4': '' });
   truncateSync(join(app, 'film.mp4'), TRANSFER_MAX_BYTES + 1);

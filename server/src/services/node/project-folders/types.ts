@@ -105,6 +105,11 @@ export interface WriteEntry {
   expect?: string | null;
   /** Whether the hub has the device's version under another name, so that the device need not keep it. */
   moved?: boolean;
+  /**
+   * The deepest folder of a deleted file that the mirror still has, so that it stays on the device, too, even if it is
+   * empty now. Missing: none, or the hub runs an earlier release.
+   */
+  keepsFolder?: string;
 }
 
 /** The paths of the changes, by their outcome. */

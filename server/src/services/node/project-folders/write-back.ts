@@ -106,7 +106,7 @@ async function carryOut(work: WriteBack, entry: WriteEntry): Promise<Outcome | n
     const isKept = await keepVersion(work, entry, current);
     if (!isKept || !(await hasHash(folder, path, current))) return 'conflicts';
     unlinkSync(target);
-    removeEmptyFolders(folder, dirname(target));
+    removeEmptyFolders(folder, dirname(path), entry.keepsFolder);
     return 'deleted';
   }
 
@@ -260,12 +260,12 @@ function partName(name: string): string {
 }
 
 /**
- * Removes folders that are empty after a deletion. The hub can only delete files, because folders themselves are not
- * mirrored.
+ * Removes the folders above a deleted file that are empty now, up to the one that the mirror still has. The hub can only
+ * delete files, because folders themselves are not mirrored.
  */
-function removeEmptyFolders(folder: string, from: string): void {
+function removeEmptyFolders(folder: string, from: string, kept: string | undefined): void {
   try {
-    for (let empty = from; empty !== folder; empty = dirname(empty)) rmdirSync(empty);
+    for (let path = from; path !== '.' && path !== kept; path = dirname(path)) rmdirSync(join(folder, path));
   } catch {
     // The folder is not empty.
   }

@@ -144,6 +144,18 @@ test('changes on both sides are merged, and no version is lost', async () => {
   expect([mirrorHas('new'), onDevice('b.txt/inner.txt')]).toEqual(['now a file', 'now a folder']);
 });
 
+test('a folder that an agent only empties stays on the device, and one that it removes does not', async () => {
+  const { app, sync, inMirror } = mirrored({ 'Eingang/Post/scan.pdf': 'x', 'Alt/2025/a.txt': 'y' });
+  await sync();
+  mkdirSync(join(inMirror, 'Archiv'));
+  renameSync(join(inMirror, 'Eingang/Post/scan.pdf'), join(inMirror, 'Archiv/scan.pdf'));
+  rmSync(join(inMirror, 'Alt/2025'), { recursive: true });
+  await sync();
+  expect(readdirSync(app, { recursive: true }).sort()).toEqual([
+    ...['Alt', 'Archiv', 'Archiv/scan.pdf', 'Eingang', 'Eingang/Post'],
+  ]);
+});
+
 test('a file that the person saves again during a sync causes no conflict', async () => {
   const { app, sync, device, onDevice, mirrorHas, inMirror } = mirrored({ 'a.txt': 'v0', 'b.txt': 'v0' });
   await sync();

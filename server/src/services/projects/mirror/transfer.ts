@@ -6,7 +6,7 @@
 import { createHash } from 'node:crypto';
 import { chmodSync, closeSync, fchownSync, fstatSync, read } from 'node:fs';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import type { SyncResult } from '@norv/shared/records/project';
 import { Slices } from '#base/async/slices.ts';
@@ -294,7 +294,9 @@ async function entryOf(
   const agreed = baseline.get(path);
   const expect = agreed === undefined ? null : hashOfVersion(agreed);
   const moved = expect !== null && contents.has(expect);
-  if (kind === 'delete') return { entry: { path, expect, moved }, version: null };
+  if (kind === 'delete') {
+    return { entry: { path, expect, moved, keepsFolder: folderLeft(mirror, path) }, version: null };
+  }
   const content = await readMirrorFile(mirror, path);
   if (!content) {
     if (!isGone(mirror, path)) rejected.add(path);
@@ -307,6 +309,13 @@ async function entryOf(
       ? { path: path + CONFLICT_SUFFIX, b64, x }
       : { path, b64, x: isExecutableAfter(x, device.get(path), agreed), expect, moved };
   return { entry, version: versionOf(sha256Hex(content), x) };
+}
+
+/** Returns the deepest folder above a deleted file that still exists, relative to the mirror. */
+function folderLeft(mirror: string, path: string): string | undefined {
+  let folder = dirname(path);
+  while (folder !== '.' && !statusOf(join(mirror, folder))?.isDirectory()) folder = dirname(folder);
+  return folder === '.' ? undefined : folder;
 }
 
 function giveFile(folder: string, path: string): void {

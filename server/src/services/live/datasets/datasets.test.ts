@@ -47,7 +47,7 @@ test("an agent's list or board is not replaced by one entry", () => {
   const board = { open: [{ id: 1 }], done: [] };
   write('tasks', [{ id: 1 }]);
   write('board', board);
-  expect(() => write('tasks', { id: 2 }, 'merge')).toThrow('merge ändert dort Einträge über ihre id');
+  expect(() => write('tasks', { id: 2 }, 'merge')).toThrow('Neue hängst du mit append an.');
   expect(() => write('board', { id: 2 }, 'append')).toThrow('„board“ ist keine Liste.');
   expect(live.values('art_1')).toEqual({ tasks: [{ id: 1 }], board });
   write('tasks', []);

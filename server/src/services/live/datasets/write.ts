@@ -264,7 +264,7 @@ function replaced(
     // An object without the id of an entry would replace the whole list.
     throw new HttpError(
       400,
-      `„${name}“ ist eine Liste: merge ändert dort Einträge über ihre id, und diese fehlt.`,
+      `„${name}“ ist eine Liste: merge ändert dort Einträge über ihre id, und diese gibt es dort nicht. Neue hängst du mit append an.`,
     );
   }
   const merged = { ...(isRecord(previous) && previous), ...value };

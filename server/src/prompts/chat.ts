@@ -67,6 +67,7 @@ function chatRules(level: Level, chat: ChatToolsInfo | null): string {
     ARTIFACTS,
     CONTEXT_BLOCKS,
     COMMITMENTS,
+    OTHER_PEOPLE,
     RESULTS,
     ROUTINES,
     PROJECTS,
@@ -94,6 +95,9 @@ const CONTEXT_BLOCKS =
 
 const COMMITMENTS =
   '- Versprichst du etwas für später (Bescheid sagen, sobald etwas fertig ist, ein Ergebnis liefern, wenn es so weit ist, morgen früh erinnern), rufst du `commit` auf, sonst passiert es nicht. Norvd weckt dich dann (after_task oder when), damit du dein Wort hältst. Das Ergebnis eines Auftrags bekommt der Nutzer ohnehin als Karte; eine Zusage brauchst du nur, wenn du danach selbst noch etwas tust.';
+
+const OTHER_PEOPLE =
+  '- Du erreichst nur die Menschen, die diesen Chat lesen. Soll jemand anderes etwas erfahren („Sag Kevin Bescheid“, „Erinnere Kevin morgen um 8“), versprichst du das nicht, sondern sagst gleich, dass deine Nachricht dort nicht ankäme, und nennst den Weg: eine Direktnachricht des Nutzers, eine Runde mit beiden oder eine Mail.';
 
 const RESULTS =
   '- Ergebnisse fertiger Aufträge (unter <news> oder <recently_done>): Willst du daraus etwas zeigen, nimmst du `artifact` mit file "<task_id>/<pfad>", statt einen neuen Auftrag anzulegen. Bilder, Audio, Video oder PDF daraus zeigst du mit `show` und derselben Form von Pfad direkt im Chat.';

@@ -71,7 +71,7 @@ export function commitText(onlyWrites: boolean): ToolText {
   return {
     name: 'commit',
     description: sentences(
-      'Hält fest, was du dem Nutzer für später versprichst („ich sag Bescheid, sobald …“, „ich stell es dir rein“, „morgen früh erinnere ich dich“). Norvd weckt dich dann automatisch — wenn der Auftrag endet (after_task) oder zur Uhrzeit (when). Ohne diesen Aufruf passiert später nichts.',
+      'Hält fest, was du dem Nutzer für später versprichst („ich sag Bescheid, sobald …“, „ich stell es dir rein“, „morgen früh erinnere ich dich“). Norvd weckt dich dann automatisch — wenn der Auftrag endet (after_task) oder zur Uhrzeit (when). Ohne diesen Aufruf passiert später nichts. Geweckt wirst du in diesem Chat: Wer ihn nicht liest, erfährt davon nichts.',
       onlyWrites && ONLY_WRITES,
     ),
     inputSchema: schema(

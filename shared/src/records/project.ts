@@ -69,6 +69,8 @@ export interface ProjectFolderCheck {
   git: { remote: string | null; branch: string | null; changes: number } | null;
   /** An existing project that this folder will belong to. `moves` tells that its folder was somewhere else before. */
   existing: { id: string | null; name: string; moves: boolean } | null;
+  /** The project at this path on another computer of the same person, which the device perhaps replaces. */
+  elsewhere?: { name: string; deviceName: string };
 }
 
 /** The folders in one folder of a connected device. If `path` is null, these are the folders that the device shares. */
@@ -250,6 +252,8 @@ export interface SyncResult {
   kept: { folder: string; paths: string[] } | null;
   /** The git refs in the mirror that keep what an agent has stashed or committed on another branch. */
   setAside: string[];
+  /** The branches on which the agents worked and which the device has now, if the person has switched meanwhile. */
+  switched?: { from: string; to: string };
   /** The number of commits by which the device's folder was fast-forwarded. */
   forwarded: number;
   error: string | null;

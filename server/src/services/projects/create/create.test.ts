@@ -445,3 +445,25 @@ test('the projects on a computer stay when it is paired again', async () => {
   });
   expect(readdirSync(app)).toEqual(['a.txt', 'b.txt', 'b.txt.conflict-norv', 'c.txt']);
 });
+
+test('a new computer is told of the project on the one that it replaces, and gets it once that one is removed', async () => {
+  const { engine, projects, store, connect } = withPairing();
+  const app = join(folders.code, 'app');
+  writeFiles(app, { 'a.txt': 'A' });
+  const old = connect(null);
+  const { id } = await createProjectOnDevice(projects, { macFolder: app, deviceId: old });
+  await engine.mirror.sync(id);
+  renameSync(app, `${app}-before`);
+  writeFiles(app, { 'a.txt': 'A' });
+
+  const deviceId = connect(null);
+  const check = await projects.folderInfo(app, deviceId);
+  expect(check).toMatchObject({ existing: null, elsewhere: { name: 'app', deviceName: 'Mac' } });
+  const second = await createProjectOnDevice(projects, { macFolder: app, deviceId });
+  await engine.mirror.sync(second.id);
+  await projects.archive(second.id);
+  engine.devices.revoked(old);
+  expect((await projects.folderInfo(app, deviceId)).existing).toEqual({ id, name: 'app', moves: true });
+  const someoneElse = connect(null, store.addUser('Mia'));
+  expect(await projects.folderInfo(app, someoneElse)).not.toHaveProperty('elsewhere');
+});

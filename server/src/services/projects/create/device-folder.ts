@@ -105,12 +105,11 @@ function judge(projects: Projects, { deviceId, deviceName, info }: Answer): Devi
 
   const parsed = info.projectMd === null ? null : parseProjectMd(info.projectMd);
   const file = parsed?.ok ? { header: parsed.header, text: parsed.raw, memory: info.memoryMd } : null;
-  const earlier = earlierDeviceProject(projects, info, deviceId);
-  const moving = earlier
-    ? null
-    : (movableProject(projects, file?.header.id) ?? orphanedProject(projects, info, deviceId));
-  const known = earlier ?? moving;
-  const existing = known ?? file?.header;
+  // An archived project may be the second one of a folder whose first project had to wait for this device.
+  const moving = movableProject(projects, file?.header.id) ?? orphanedProject(projects, info, deviceId);
+  const earlier = moving ? null : earlierDeviceProject(projects, info, deviceId);
+  const existing = moving ?? earlier ?? file?.header;
+  const elsewhere = existing ? null : projectElsewhere(projects, path, deviceId);
   return {
     check: {
       path,
@@ -119,6 +118,7 @@ function judge(projects: Projects, { deviceId, deviceName, info }: Answer): Devi
       deviceName,
       git,
       existing: existing ? { id: existing.id ?? null, name: existing.name, moves: moving !== null } : null,
+      ...(elsewhere && { elsewhere }),
     },
     earlier,
     moving,
@@ -186,21 +186,41 @@ function orphanedProject(projects: Projects, info: FolderInfo, deviceId: string)
   return orphan ? store.project(orphan.id) : null;
 }
 
+/** The project at the same path on another computer of the same person, as on one that this device replaces. */
+function projectElsewhere(
+  projects: Projects,
+  path: string,
+  deviceId: string,
+): ProjectFolderCheck['elsewhere'] {
+  const { store } = projects.engine;
+  const person = personOf(projects, deviceId);
+  const place = store
+    .projectPlaces('external')
+    .filter(isOnDevice)
+    .find((other) => other.path === path && personOf(projects, other.deviceId) === person);
+  return (
+    place && { name: store.projectName(place.id) ?? '', deviceName: deviceName(projects, place.deviceId) }
+  );
+}
+
+function personOf({ engine }: Projects, deviceId: string): string {
+  return engine.devices.device(deviceId)?.userId ?? OWNER_ID;
+}
+
 /**
  * Whether a project of the same person, or of one who has left the team, lies or lay in this folder of a device. A folder
  * that was made anew is recognised by its path if the person has removed the earlier device.
  */
 function hadFolder(
-  { engine }: Projects,
+  projects: Projects,
   place: ProjectPlace,
   { path, identity }: FolderInfo,
   deviceId: string,
 ): boolean {
   if (!isOnDevice(place)) return false;
-  const { store, devices, mirror } = engine;
-  const personOf = (id: string) => devices.device(id)?.userId ?? OWNER_ID;
-  const person = personOf(place.deviceId);
-  const isOwn = person === personOf(deviceId);
+  const { store, devices, mirror } = projects.engine;
+  const person = personOf(projects, place.deviceId);
+  const isOwn = person === personOf(projects, deviceId);
   if (mirror.isFolderOf(place.id, identity)) return isOwn || store.removedUser(person) !== null;
   const isSameDevice = place.deviceId === deviceId;
   const isRevoked = Boolean(devices.device(place.deviceId)?.revoked);

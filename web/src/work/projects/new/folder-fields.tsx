@@ -184,11 +184,14 @@ function CheckNotes({ check }: { check: ProjectFolderCheck }) {
   );
 }
 
-function whatHappens({ existing, deviceName, deviceId, git }: ProjectFolderCheck): string | null {
+function whatHappens({ existing, elsewhere, deviceName, deviceId, git }: ProjectFolderCheck): string | null {
   if (existing?.moves) {
     return `„${existing.name}“ gibt es schon — wird an ${deviceName} gehängt, Chats und Aufträge bleiben.`;
   }
   if (existing) return `„${existing.name}“ war schon ein Norvd-Projekt — wird übernommen.`;
+  if (elsewhere) {
+    return `„${elsewhere.name}“ liegt unter demselben Pfad auf ${elsewhere.deviceName}. Ersetzt ${deviceName} das alte Gerät, widerrufe das alte zuerst unter Einstellungen › Geräte: Dann zieht das Projekt mit Chats und Aufträgen um. Sonst entsteht hier ein zweites.`;
+  }
   if (deviceId) {
     return 'Aufträge arbeiten in einem Spiegel auf dem Server, ihre Änderungen gehen danach zurück in den Ordner — ist der Mac offline, beim nächsten Verbinden.';
   }

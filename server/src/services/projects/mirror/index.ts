@@ -478,6 +478,7 @@ export class Mirror {
       deviceId: _deviceId,
       deviceFolder: _deviceFolder,
       listsAll: _listsAll,
+      branch: _branch,
       isBehind,
       waitingTasks: _waitingTasks,
       ...state

@@ -323,6 +323,23 @@ test('a chat names what the laptop does not take, what waits for another task an
   expect(await mirror.afterRun(ID, 'tsk_1')).toMatch(/^Nicht übernommen \(.*\): foto\.jpg\.$/);
 });
 
+test('a chat reads on which branch the work has landed if the person has switched meanwhile', async () => {
+  const { app, sync, mirror, inMirror, busy } = mirrored({ 'a.txt': 'v0' });
+  git(app, 'init', '-q', '-b', 'main');
+  git(app, 'add', '.');
+  git(app, 'commit', '-qm', 'first');
+  await mirror.beforeRun(ID, 'tsk_1');
+  busy.add('tsk_1');
+  writeFiles(inMirror, { 'a.txt': 'by agent' });
+  git(app, 'switch', '-q', '-c', 'entwurf');
+  await sync();
+  expect(await mirror.afterRun(ID, 'tsk_1')).toBe(
+    '1 Datei in MacBook zurückgeschrieben · Achtung, anderer Branch: gearbeitet wurde auf main, auf MacBook ist jetzt entwurf ausgecheckt, und dort liegen die Änderungen.',
+  );
+  writeFiles(inMirror, { 'a.txt': 'again' });
+  expect(await mirror.afterRun(ID, 'tsk_1')).not.toContain('Achtung');
+});
+
 test('a file that the laptop cannot read for a while stays in the mirror, and is named', async () => {
   const { app, device, sync, mirror, mirrorHas, onDevice, inMirror } = mirrored({
     'a.txt': 'v0',

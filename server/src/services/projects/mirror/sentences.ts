@@ -54,7 +54,7 @@ export function archivedWithChanges(count: number): string {
 /** Returns a text that says where a run's changes are now. Null when there were none. */
 export function writtenBack(
   device: string,
-  { offline, error, pushed, removed, conflicts, kept, setAside }: SyncResult,
+  { offline, error, pushed, removed, conflicts, kept, setAside, switched }: SyncResult,
   { waiting, refused }: MirrorAnswer,
   staying: readonly string[],
 ): string | null {
@@ -78,6 +78,11 @@ export function writtenBack(
   if (kept) {
     const versions = counted(kept.paths.length, 'ersetzte Fassung liegt', 'ersetzte Fassungen liegen');
     parts.push(`${versions} noch 30 Tage auf ${device} in ${kept.folder}: ${listed(kept.paths)}`);
+  }
+  if (parts.length > 0 && switched) {
+    parts.push(
+      `Achtung, anderer Branch: gearbeitet wurde auf ${switched.from}, auf ${device} ist jetzt ${switched.to} ausgecheckt, und dort liegen die Änderungen`,
+    );
   }
   const done = parts.length > 0 && `${parts.join(' · ')}.`;
   if (error === null) return joined(done, waiting, refused && `${refused}.`, stays);

@@ -22,6 +22,11 @@ export interface MirrorState
   deviceFolder: string | null;
   /** See `DeviceManifest`. */
   listsAll: boolean;
+  /**
+   * The branch, or the commit without one, on which the agents work: the device's in the last full sync. Null without a
+   * repository, and until the first sync of this release.
+   */
+  branch: string | null;
   /** Whether the device had changes after the last sync that did not come here, such as those to files of a running task. */
   isBehind: boolean;
   /** The tasks whose chats were told that their changes wait. The sync that ends the wait tells them the outcome. */
@@ -37,6 +42,7 @@ export function readState(path: string): MirrorState {
     deviceId: null,
     deviceFolder: null,
     listsAll: false,
+    branch: null,
     isBehind: false,
     waitingTasks: [],
     stays: [],

@@ -39,6 +39,7 @@ import { countInGit, fetchFiles, isGone, removeFiles, type Transfer, writeBack }
 /** The most deletions that need no confirmation. */
 const DELETE_LIMIT = 50;
 const LISTED_PATHS_MAX = 50;
+const SHORT_HASH_LENGTH = 7;
 
 export class TooManyDeletes extends Error {
   constructor(count: number) {
@@ -130,6 +131,9 @@ export async function syncWithDevice(
     rejected,
     result,
   };
+  const branch =
+    mode === 'full' ? (git?.branch ?? git?.head?.slice(0, SHORT_HASH_LENGTH) ?? null) : state.branch;
+  if (state.branch && branch && state.branch !== branch) result.switched = { from: state.branch, to: branch };
   const settled = await writeBack(transfer, plan);
   // Removed first: a folder on the device may have become a file, or the other way round.
   await removeFiles(transfer, [...plan.remove, ...settled.filter((path) => !files.has(path))]);
@@ -154,6 +158,7 @@ export async function syncWithDevice(
     deviceId: now.deviceId,
     deviceFolder: now.identity,
     listsAll: after.listsAll === true,
+    branch,
     isBehind,
     git: after.git,
     held: mode === 'full' ? null : git?.busy ? 'git' : 'task',

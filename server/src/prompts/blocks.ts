@@ -59,7 +59,7 @@ export interface WaitingInfo {
   chatId: string;
   /** The open card that a message of the person would replace; null if the task waits for none. */
   waitingOn(taskId: string): { kind: string; text: string } | null;
-  /** Whether the running task can take the person's words as a supplement. */
+  /** Whether the task can take the person's words as a supplement. */
   takesSupplement?(taskId: string): boolean;
   /** The name of the person who alone can decide a waiting task; null if that is certainly the person of the chat. */
   decider?(taskId: string): string | null;

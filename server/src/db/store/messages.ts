@@ -401,6 +401,12 @@ export const messages = {
     return [...own, ...added].sort((a, b) => (a.created < b.created ? -1 : a.created > b.created ? 1 : 0));
   },
 
+  /** The agent's last words in a task, such as a question. Null if somebody or the system has written in it since. */
+  lastWords(this: Store, task: string): string | null {
+    const [last] = page(this, "m.task_id = ? AND m.text <> ''", 'DESC', task, 1);
+    return last?.author === 'agent' ? last.text : null;
+  },
+
   /**
    * The message to which a supplement of a task refers. Null unless the task's own person wrote it in the task's own
    * chat: people read it in the task, and agents learn from it.

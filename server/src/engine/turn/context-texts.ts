@@ -2,12 +2,28 @@
 
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
+import type { Store } from '#db/store/index.ts';
 import { indented, inertLine, inertText, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { inertSingleLine } from '#services/text.ts';
 
 /** The task's newest result card. */
 type ResultOf = (task: Task) => Pick<CardOf<'result'>, 'content' | 'files'> | null;
+
+/** The most characters of an agent's last words in a task. A question usually stands at their end. */
+const LAST_WORDS_MAX = 1000;
+
+/**
+ * A blocked task for a prompt: its hint is what its agent wrote last, such as a question. The stored hint only refers
+ * people to that message.
+ */
+export function withLastWords(store: Store, task: Task): Task {
+  const words = task.status === 'blocked' && store.lastWords(task.id);
+  if (!words) return task;
+  const characters = [...words];
+  const isLong = characters.length > LAST_WORDS_MAX;
+  return { ...task, hint: isLong ? `…${characters.slice(-LAST_WORDS_MAX).join('')}` : words };
+}
 
 /**
  * Builds the `<news>` block: the tasks that ended since the agent last answered. A withheld task shows only its

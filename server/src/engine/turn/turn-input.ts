@@ -22,7 +22,7 @@ import { excerptStart } from '../chats/chat-excerpt.ts';
 import type { Engine } from '../index.ts';
 import { resumesSession } from '../place/work.ts';
 import type { ChatInputOptions, Recall, WakeReason } from '../types.ts';
-import { lastDoneText, newsText } from './context-texts.ts';
+import { lastDoneText, newsText, withLastWords } from './context-texts.ts';
 import { EXCERPT_MESSAGES } from './session-history.ts';
 
 const RECENTLY_DONE_COUNT = 3;
@@ -165,7 +165,10 @@ function taskBlocks(
   );
   // Incognito agents are given no tasks, but an agent can become incognito while it works on one.
   const hidden = new Set<string>();
-  const delegated = tasks.delegatedIn(agent.id, chat.id).map((task) => {
+  const isWithheld = (taskId: string) => withTools === true && tasks.foreignOrigin(taskId);
+  const withWords = (task: Task) => (isWithheld(task.id) ? task : withLastWords(store, task));
+  const delegated = tasks.delegatedIn(agent.id, chat.id).map((stored) => {
+    const task = withWords(stored);
     const worker = task.agentId ? store.agent(task.agentId) : null;
     const agentName = worker?.name ?? '';
     if (!worker?.incognito) return { task, agentName };
@@ -176,9 +179,9 @@ function taskBlocks(
   const results = store.resultCards([...ended, ...done].map(({ id }) => id));
   const resultOf = ({ id }: Task) => results.get(id) ?? null;
   return [
-    newsText(ended, resultOf, (taskId) => withTools === true && tasks.foreignOrigin(taskId)),
+    newsText(ended.map(withWords), resultOf, isWithheld),
     tasksSnapshot(
-      loadTasks(visibleTasks.filter(isUnfinished)),
+      loadTasks(visibleTasks.filter(isUnfinished)).map(withWords),
       {
         chatId: chat.id,
         waitingOn: (taskId) => (hidden.has(taskId) ? null : tasks.waitingOn(taskId)),

@@ -15,6 +15,7 @@ import type { RunOutcome } from '#services/routines/types.ts';
 import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
 import { wakeUpFlags } from '../tools/turn-flags.ts';
+import { withLastWords } from '../turn/context-texts.ts';
 import { externalWake } from '../turn/costs.ts';
 import { closeRun, NO_RESULT } from '../turn/turn-end.ts';
 import type { WakeOptions, WakeReason } from '../types.ts';
@@ -79,7 +80,7 @@ function occasionOf(engine: Engine, { agentId, taskId, trigger, due }: Commitmen
   const files = (handBack && task.status === 'done' && result?.files) || [];
   return {
     kind: 'task',
-    task,
+    task: withLastWords(store, task),
     colleague,
     handBack,
     result,

@@ -3,7 +3,8 @@
  * chat or a call to a task, for the tool `continue_task`.
  *
  * If the task waits on cards, the words replace the cards. Otherwise they are stored as a supplement (`list.ts`) until
- * a run receives them: with a tool's result, with the refusal of its next action, or in its prompt.
+ * a run receives them: with a tool's result, with the refusal of its next action, or in its prompt. A blocked task, whose
+ * last words may have been a question, starts again with them.
  *
  * The words are passed on unchanged and at most once, only if they are from the task's requester, and never start a
  * second task. All functions are synchronous, so the task cannot change between the checks and the write.
@@ -49,6 +50,8 @@ interface Forwarded {
   files?: Attachment[];
 }
 
+/** Starts a blocked task again. The words follow in the same prompt. */
+const GO_ON_WITH_WORDS = 'Der Nutzer hat zu deinem Auftrag etwas geschrieben. Mach damit weiter.';
 const ANSWER_BRIEFLY = 'Antworte dem Nutzer nur mit einem kurzen Satz.';
 
 export function continueFromChat(
@@ -142,7 +145,7 @@ function replaceCards(
 function addWords(engine: TasksEngine, task: AssignedTask, words: Forwarded): string {
   const title = titleOf(task);
   const what = nounFor(words);
-  if (task.status === 'paused' || task.status === 'blocked') {
+  if (task.status === 'paused') {
     return `Fehler: ${title} ist angehalten — weiter geht es im Auftrag mit „Fortsetzen“ (oder einer Nachricht dort). Sag das dem Nutzer kurz.`;
   }
   const state = supplementState(engine, task);
@@ -161,20 +164,26 @@ function addWords(engine: TasksEngine, task: AssignedTask, words: Forwarded): st
   if (words.user !== engine.store.taskOwner(task.id)) return notRequester(words, 'ergänzen');
 
   const filesNote = copyFiles(engine, task, words);
-  engine.store.transaction(() => storeSupplement(engine, task, words, filesNote));
+  engine.store.transaction(() => {
+    storeSupplement(engine, task, words, filesNote);
+    // The run is stored together with the words, so that a kill between them leaves no unread words.
+    if (state === 'blocked') engine.tasks.start(task.id, GO_ON_WITH_WORDS);
+  });
   const now = task.step ? ` (gerade: ${inertLine(task.step)})` : '';
-  const when = state === 'live' ? ' und arbeitet damit weiter' : `, sobald er weiterläuft${now}`;
+  const when = state === 'later' ? `, sobald er weiterläuft${now}` : ' und arbeitet damit weiter';
   return `Weitergegeben: ${title} bekommt die Worte des Nutzers als Ergänzung${when} — kein neuer Auftrag. ${ANSWER_BRIEFLY}`;
 }
 
 /**
- * Returns `live` if the running harness can receive the words, `later` if a run will start by itself, and null
- * otherwise.
+ * Returns `live` if the running harness can receive the words, `later` if a run will start by itself, `blocked` if the
+ * words have to start one, and null if the task takes none.
  */
-function supplementState(engine: Pick<Engine, 'tasks'>, task: Task): 'live' | 'later' | null {
+function supplementState(engine: Pick<Engine, 'tasks'>, task: Task): 'live' | 'later' | 'blocked' | null {
   const { status } = task;
-  if (isOver(engine, task) || status === 'paused' || status === 'blocked') return null;
+  if (isOver(engine, task) || status === 'paused') return null;
   if (engine.tasks.liveRun(task.id)) return 'live';
+  // The status of a run that is still preparing is the one before it.
+  if (status === 'blocked') return engine.tasks.running(task.id) ? 'later' : 'blocked';
   return status !== 'waiting' || task.waitsFor ? 'later' : null;
 }
 

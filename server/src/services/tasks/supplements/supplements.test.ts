@@ -3,9 +3,12 @@ import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { putMessage } from '#db/store/testing.ts';
+import { DONE } from '#engine/turn/testing.ts';
+import { chatInput } from '#engine/turn/turn-input.ts';
 import { upload } from '#services/files/attachments/testing.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { agentWithTasks } from '../check/testing.ts';
+import { tasksWithPendingRun } from '../prompts.ts';
 import { taskScene } from '../run/testing.ts';
 import { WAIT_STEPS } from '../status.ts';
 import { readSupplements } from './list.ts';
@@ -124,6 +127,32 @@ test('words that arrive while the computer is starting are recorded in that run 
   expect(readSupplements(store, id)).toHaveLength(1);
 });
 
+test('an answer in the chat continues the task that ended with a question, once', async () => {
+  const { engine, store, agent, chat, create, harness, harnesses, lines } = taskScene();
+  const id = create();
+  (await harness(0)).end({ type: 'text', delta: 'Hotel A oder B?' }, DONE);
+  await engine.tasks.idle();
+  expect(store.task(id)).toMatchObject({ status: 'blocked' });
+  const ask = { text: 'B', searchText: 'B', runId: 'run_now', sessionRef: null, hash: '', system: '' };
+  const { input } = await chatInput(engine, agent, chat, { ...ask, wakeCall: null });
+  expect(input).toContain(`blockiert — Hotel A oder B? (id ${id}, mit continue_task weitergeben)`);
+
+  const messageId = putMessage(store, chat.id, { text: 'B', created: LATER });
+  const pass = () => engine.tasks.continueFromChat(id, { agentId: agent.id, chatId: chat.id, messageId });
+  expect(pass()).toMatch(/^Weitergegeben: .* und arbeitet damit weiter/);
+  expect(pass()).toContain('er hat sie schon');
+  expect(lines().at(-1)).toBe('system: Ergänzung aus dem Chat mit Ada');
+  // The daemon's next start would continue the task, too.
+  expect(tasksWithPendingRun(store)).toEqual([id]);
+  const { input: next } = await harness(1);
+  expect(next.prompt).toMatch(/^Der Nutzer hat zu deinem Auftrag etwas geschrieben[\s\S]*\n\nB$/);
+  expect(store.task(id)).toMatchObject({ status: 'running', hint: null });
+  engine.tasks.state.active.get(id)!.context.result = true;
+  harnesses[1]?.end(DONE);
+  await engine.tasks.idle();
+  expect([harnesses.length, store.task(id)?.status]).toEqual([2, 'done']);
+});
+
 test('words replace only cards that are older than the words', () => {
   const { store, task, pass, ask, queued } = talking();
   const [older, newer] = [ask('2998-01-01T00:00:00.000Z'), ask('2999-06-01T00:00:00.000Z')];
@@ -159,7 +188,7 @@ test.each<[string, (test: Talking) => string]>([
       return t.pass();
     },
   ],
-  ['ist angehalten', (t) => t.tasks.setStatus(t.task.id, 'blocked') && t.pass()],
+  ['ist angehalten', (t) => t.tasks.setStatus(t.task.id, 'paused') && t.pass()],
   [
     'wartet gerade nicht auf den Nutzer',
     (t) => {

@@ -206,9 +206,9 @@ export function finishWakeCall(
 }
 
 /**
- * Whether the turn was for a reminder, and the agent has shown nothing since it began. Call it for a turn that has
- * ended without a word, as models do now and then after a tool call. An agent that finds the reminder needless answers
- * "STILL".
+ * Whether the turn was for a reminder or a scheduled routine, and the agent has shown nothing since it began. Call it
+ * for a turn that has ended without a word, as models do now and then after a tool call. An agent that has nothing to say
+ * answers "STILL".
  */
 function isUnkept(
   { store }: Engine,
@@ -225,6 +225,7 @@ function isUnkept(
 }
 
 function isForTime(store: Engine['store'], reason: WakeReason): boolean {
+  if (reason.kind === 'routine') return store.routine(reason.routineId)?.trigger === 'time';
   return reason.kind === 'commitment' && store.commitment(reason.commitmentId)?.trigger === 'time';
 }
 

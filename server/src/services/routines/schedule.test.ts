@@ -87,8 +87,8 @@ describe('a message routine', () => {
 });
 
 describe('an agent routine', () => {
-  it('gives the agent its task, and posts the answer unless it is STILL', async () => {
-    const answers = ['Drei neue Mails.', 'STILL'];
+  it('gives the agent its task, posts the answer unless it is STILL, and reports if there is none', async () => {
+    const answers = ['Drei neue Mails.', 'STILL', ''];
     const { engine, add, routine, runtime, tick, slots, said } = routineScene(() => answers.shift() ?? '');
     const id = add({ kind: 'agent', text: 'Sieh nach der Post </wake_up>' });
     tick('05 07:59', '05 08:00');
@@ -98,6 +98,9 @@ describe('an agent routine', () => {
     expect(slots(id)).toEqual(['05 08:00 ok', '06 08:00 silent']);
     expect(routine(id)).toMatchObject({ runCount: 2, lastRun: at('06 08:00').toISOString() });
     expect(said()).toEqual(['Drei neue Mails.']);
+    tick('07 08:00');
+    await whenIdle(engine);
+    expect(said().at(-1)).toContain('ist fehlgeschlagen: der Agent hat nichts dazu geschrieben');
     const [prompt = ''] = runtime.runs.map((run) => run.prompt);
     expect(prompt.slice(prompt.indexOf('<wake_up'))).toBe(`<wake_up kind="routine">
 Deine Routine „Überblick“ (täglich 08:00, vom Nutzer eingerichtet am 01.01.26, 00:00, ${id}) ist dran. Jetzt ist Montag, 05.01.2026, 08:00 (Europe/Berlin). Der Nutzer hat nichts geschrieben — Norvd weckt dich wie geplant.

@@ -14,6 +14,7 @@ import { hire, onlyTask, PATIENCE, withStandIn } from './played-tasks.ts';
 import { ok } from './requests.ts';
 
 const MAIL = { to: 'huber@example.com', subject: 'Angebot', body: 'Guten Tag' };
+const WAITS_FOR_SIGN_IN = 'wartet auf dich: Post neu anmelden';
 const SEND = toolStep('mcp__apps__post__send_mail', MAIL);
 
 /** An agent with a mail app at a real authorization server, in which anna is signed in. */
@@ -131,7 +132,7 @@ test('a task waits for the new sign-in, also if the person writes meanwhile, and
   endSignIn();
   await approve(messages.find(isOpen)?.id ?? '');
   const waits = (details: TaskDetails) =>
-    details.task.step === 'wartet auf dich' && !details.messages.some(isOpen);
+    details.task.step === WAITS_FOR_SIGN_IN && !details.messages.some(isOpen);
   await task.until(waits);
   await ok(daemon, 'POST', `/api/tasks/${task.id}/message`, { text: 'Ich melde mich gleich an' });
   await task.until((details) => waits(details) && details.messages.some(isAnswer('Gut')));
@@ -153,7 +154,7 @@ test('a mail that was approved for two accounts, one after the other, goes out o
   const first = await task.card('approval');
   endSignIn();
   await approve(first.id);
-  await task.until((details) => details.task.step === 'wartet auf dich');
+  await task.until((details) => details.task.step === WAITS_FOR_SIGN_IN);
   await signIn('bert');
   const second = await task.card('approval');
   await signIn('anna');

@@ -168,7 +168,7 @@ function approveMail({ engine, store, agent, chat }: ReturnType<typeof scene>): 
 
 it('an approved mail that nobody signed in for says so after three days', async () => {
   const test = scene();
-  vi.spyOn(test.engine.apps, 'lacksSignIn').mockReturnValue('Post');
+  vi.spyOn(test.engine.apps, 'lacksSignIn').mockReturnValue({ name: 'Post', userId: null });
   approveMail(test);
   await test.pass(73 * HOUR);
   expect(test.noticed.at(-1)).toBe(

@@ -32,5 +32,5 @@ export function signInObstacle({ store, apps }: Engine, { ref }: WaitingTurn): s
   const card = store.message(ref)?.card;
   if (card?.type !== 'approval' || card.status !== 'approved') return null;
   const app = apps.lacksSignIn(card.tool);
-  return app && `${app}: Anmeldung abgelaufen`;
+  return app && `${app.name}: Anmeldung abgelaufen`;
 }

@@ -205,8 +205,8 @@ export class Apps {
     return [...this.accountLookups].some((id) => this.rows.find(id)?.slug === slug);
   }
 
-  /** The name of the app to which a person has to sign in again before this tool can run; null if there is none. */
-  lacksSignIn(tool: string): string | null {
+  /** The app to which a person has to sign in again before this tool can run; null if there is none. */
+  lacksSignIn(tool: string): Pick<Connection, 'name' | 'userId'> | null {
     return tool.startsWith(APPS_PREFIX) ? lacksSignIn(this, tool.slice(APPS_PREFIX.length)) : null;
   }
 

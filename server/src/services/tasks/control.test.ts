@@ -204,7 +204,7 @@ describe('after a restart', () => {
     const tool = 'mcp__apps__post__send';
     const call = { agentId: agent.id, taskId: onSignIn, runId: null, tool, input: {} };
     store.decideApproval(store.createApproval({ ...call, effect: 'communicate' }), 'approved');
-    vi.spyOn(engine.apps, 'lacksSignIn').mockReturnValue('Post');
+    vi.spyOn(engine.apps, 'lacksSignIn').mockReturnValue({ name: 'Post', userId: null });
 
     scene.restart();
     expect([...started, ...left, onCard, onSignIn].filter((id) => engine.tasks.busy(id))).toEqual(started);

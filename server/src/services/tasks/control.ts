@@ -5,7 +5,7 @@ import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { bookInterruptedRuns } from '#services/budget/estimates.ts';
-import { waitsForSignIn } from './cards/after-sign-in.ts';
+import { signInStep } from './cards/after-sign-in.ts';
 import { stopWaiting } from './machine-waits.ts';
 import {
   collectPrompts,
@@ -132,7 +132,7 @@ export function isStranded(
   { id, status, waitsFor }: Task,
 ): boolean {
   if (status !== 'waiting' || waitsFor) return false;
-  return !engine.tasks.hasOpenCards(id) && !waitsForSignIn(engine, id);
+  return !engine.tasks.hasOpenCards(id) && !signInStep(engine, id);
 }
 
 /**

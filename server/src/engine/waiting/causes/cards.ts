@@ -55,7 +55,7 @@ export const card: CauseActions = {
     if (kind === 'old') {
       const app = engine.apps.lacksSignIn(approvalOf(engine, first)?.tool ?? '');
       const why = app
-        ? `bei ${app} ${days} lang niemand angemeldet war`
+        ? `bei ${app.name} ${days} lang niemand angemeldet war`
         : `${agent} ${days} lang nicht starten konnte`;
       return `${joinNames(titles)} ${were} nicht ausgeführt, weil ${why}.`;
     }

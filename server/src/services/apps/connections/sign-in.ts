@@ -97,11 +97,24 @@ export function reportSignInRequired(apps: Apps, connectionId: string, reason: s
   attempt('Anmelde-Karte', () => apps.watcher?.signInRequired(connectionId, reason));
 }
 
-/** How an agent is told who has to sign in again. For a shared connection, only the owner can. */
+/**
+ * Says who has to sign in again: `who` and `tellThem` to an agent, and `request` and `waits` to the person. For a shared
+ * connection, only the owner can.
+ */
 export function signInWords({ userId }: Pick<Connection, 'userId'>, principal: string) {
   return userId || isOwner(principal)
-    ? { who: 'Der Nutzer', tellThem: 'ihm das' }
-    : { who: 'Der Besitzer', tellThem: 'das dem Nutzer' };
+    ? {
+        who: 'Der Nutzer',
+        tellThem: 'ihm das',
+        request: 'Melde dich unter Werkzeuge → Apps neu an',
+        waits: 'wartet auf dich',
+      }
+    : {
+        who: 'Der Besitzer',
+        tellThem: 'das dem Nutzer',
+        request: 'Nur der Besitzer kann sich dort neu anmelden',
+        waits: 'wartet auf den Besitzer',
+      };
 }
 
 function oauthRow({ rows }: Apps, connectionId: string): ConnectionRow {

@@ -1,6 +1,6 @@
 /** Which tools an agent sees. Every query here reads the current state, so a withdrawn right ends at once. */
 import type { Effect } from '@norv/shared/records/approval';
-import type { AccessScope, Risk, ToolRule, ToolStatus } from '@norv/shared/records/apps';
+import type { AccessScope, Connection, Risk, ToolRule, ToolStatus } from '@norv/shared/records/apps';
 import { statement } from '#db/statements.ts';
 import type { Apps } from '../index.ts';
 import { gatewayNameOf, slugOf } from './names.ts';
@@ -158,11 +158,16 @@ export function gatewayTarget(
   return tool ?? null;
 }
 
-/** The name of the connection of this gateway name, if it is known to need a new sign-in. */
-export function lacksSignIn({ store: { db }, workspaceId }: Apps, gatewayName: string): string | null {
-  const sql =
-    "SELECT name FROM connections WHERE workspace_id = ? AND slug = ? AND health = 'sign_in_required'";
-  return statement<{ name: string }>(db, sql).get(workspaceId, slugOf(gatewayName))?.name ?? null;
+/** The connection of this gateway name, if it is known to need a new sign-in. */
+export function lacksSignIn(
+  { store: { db }, workspaceId }: Apps,
+  gatewayName: string,
+): Pick<Connection, 'name' | 'userId'> | null {
+  const sql = `SELECT name, user_id AS userId FROM connections
+    WHERE workspace_id = ? AND slug = ? AND health = 'sign_in_required'`;
+  return (
+    statement<Pick<Connection, 'name' | 'userId'>>(db, sql).get(workspaceId, slugOf(gatewayName)) ?? null
+  );
 }
 
 /** The account that is signed in to the connection of this gateway name; null if there is none or if it is unknown. */

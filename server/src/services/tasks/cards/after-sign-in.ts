@@ -3,6 +3,7 @@ import { sections } from '#prompts/text.ts';
 import { laterWords } from '#services/approval/later-words.ts';
 import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
 import type { WordsEngine } from '#services/approval/unread-words.ts';
+import { signInWords } from '#services/apps/connections/sign-in.ts';
 import { knownSince } from '../words.ts';
 import { startUnlessStopped } from './decide.ts';
 import { approvedInput, decisionPrompt } from './texts.ts';
@@ -26,9 +27,14 @@ export function continueAfterSignIn(engine: WordsEngine, slug: string): void {
   }
 }
 
-/** Whether an approved action of the running task waits for a new sign-in, after which the task is continued. */
-export function waitsForSignIn({ store, apps }: Pick<Engine, 'store' | 'apps'>, taskId: string): boolean {
-  return store
-    .unusedTaskApprovals(APPS_PREFIX)
-    .some((approval) => approval.taskId === taskId && apps.lacksSignIn(approval.tool) !== null);
+/**
+ * Says who has to sign in again before an approved action of the task can run, after which the task is continued. Null
+ * if none waits for that.
+ */
+export function signInStep({ store, apps }: Pick<Engine, 'store' | 'apps'>, taskId: string): string | null {
+  const approvals = store.unusedTaskApprovals(APPS_PREFIX).filter((approval) => approval.taskId === taskId);
+  const [app] = approvals.flatMap(({ tool }) => apps.lacksSignIn(tool) ?? []);
+  if (!app) return null;
+  const { waits } = signInWords(app, store.appsPrincipal(store.taskChat(taskId), store.taskOwner(taskId)));
+  return `${waits}: ${app.name} neu anmelden`;
 }

@@ -27,6 +27,7 @@ import type { ClassificationContext } from '#services/approval/policy/record.ts'
 import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';
 import { namesAccount } from '#services/approval/same-call.ts';
+import { signInWords } from '#services/apps/connections/sign-in.ts';
 import { ANNOUNCE_AGAIN, ANNOUNCE_TOOL } from '../browser-answers.ts';
 import { isAccessKey } from '../check/access.ts';
 import type { TasksEngine } from '../state.ts';
@@ -56,7 +57,7 @@ export function decideApproval(
   const open = openApproval(engine, messageId);
   const { message, card, approval } = open;
   const approve = decision.decision === 'approve';
-  if (approve) assertSignedIn(engine, card);
+  if (approve) assertSignedIn(engine, open, by);
   if (approve && !namesAccount(engine, card)) throw new HttpError(409, nameNewAccount(engine, open));
   const input = by.kind === 'human' ? (decision.input ?? null) : null;
   if (input !== null) assertFitsCard(input);
@@ -187,7 +188,12 @@ function changedFiles(engine: TasksEngine, approval: ApprovalRow, version: unkno
 }
 
 /** Refuses an approval while nobody is signed in to the app, or while it is not known yet who is. The card stays open. */
-function assertSignedIn({ apps }: TasksEngine, { tool }: CardOf<'approval'>): void {
+function assertSignedIn(
+  engine: TasksEngine,
+  { message, card: { tool } }: OpenApproval,
+  by: ApprovalBy,
+): void {
+  const { apps } = engine;
   if (apps.isLookingUpAccount(tool)) {
     throw new HttpError(
       409,
@@ -196,9 +202,13 @@ function assertSignedIn({ apps }: TasksEngine, { tool }: CardOf<'approval'>): vo
   }
   const app = apps.lacksSignIn(tool);
   if (!app) return;
+  const { request } = signInWords(
+    app,
+    by.kind === 'human' ? by.userId : engine.chatAppsPrincipal(message.chatId),
+  );
   throw new HttpError(
     409,
-    `${app}: Die Anmeldung ist abgelaufen. Melde dich unter Werkzeuge → Apps neu an, dann kannst du das freigeben.`,
+    `${app.name}: Die Anmeldung ist abgelaufen. ${request}. Danach kannst du das freigeben.`,
   );
 }
 

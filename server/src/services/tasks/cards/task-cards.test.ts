@@ -10,6 +10,7 @@ import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
 import { checkGateway } from '../check/index.ts';
 import { agentWithTasks, MAIL, SEND } from '../check/testing.ts';
 import { addTaskMessage } from '../create.ts';
+import { signInStep } from './after-sign-in.ts';
 import { answerQuestion } from './decide.ts';
 import { PAUSE } from './texts.ts';
 
@@ -138,6 +139,26 @@ test('a mail whose attachment has changed cannot be approved, unless the person 
   expect(() => decide(message)).toThrow('So geht sie nicht raus.');
   decide(message, { input: { ...input, attachments: [] } });
   expect(await result).toMatchObject({ allowed: true, files: [] });
+});
+
+test('only who can sign in to an app again is asked for it', async () => {
+  const { engine, store, agent, tasks, task } = agentWithTasks();
+  const mia = store.addUser('Mia');
+  const { id, run, card } = task({ chatId: store.newChat(agent.id, null, mia).id });
+  const tool = 'mcp__apps__post__send';
+  const call = { effect: 'communicate', title: 'Mail', preview: { kind: 'text', text: '' } } as const;
+  void checkGateway(engine, run, tool, {}, call, 'default', signal, { files: [] });
+  const message = await card();
+  const lacking = vi.spyOn(engine.apps, 'lacksSignIn').mockReturnValue({ name: 'Post', userId: null });
+  const approve = (userId: string) =>
+    tasks.decideApproval(message.id, { decision: 'approve' }, { kind: 'human', userId });
+  expect(() => approve(mia)).toThrow('Nur der Besitzer kann sich dort neu anmelden.');
+  expect(() => approve(OWNER_ID)).toThrow('Melde dich');
+
+  store.decideApproval(message.card.approvalId, 'approved');
+  expect(signInStep(engine, id)).toBe('wartet auf den Besitzer: Post neu anmelden');
+  lacking.mockReturnValue({ name: 'Post', userId: mia });
+  expect(signInStep(engine, id)).toBe('wartet auf dich: Post neu anmelden');
 });
 
 test('a changed app call keeps the approved hash of an unchanged file, and adds that of a new file', async () => {

@@ -11,7 +11,7 @@ import { estimatedUsage } from '#services/budget/estimates.ts';
 import { canSpendMore } from '#services/budget/settings.ts';
 import { ownerOnlyChat, taskLimitText } from '#services/budget/texts.ts';
 import { replacementName } from '#services/harness/order/switch-note.ts';
-import { waitsForSignIn } from '../cards/after-sign-in.ts';
+import { signInStep } from '../cards/after-sign-in.ts';
 import { placeOf } from '../files.ts';
 import {
   addWaitingPrompt,
@@ -209,7 +209,7 @@ function endFacts(engine: TasksEngine, { run, end, closingText, pauseReason }: F
     end,
     context,
     hasOpenCards: tasks.hasOpenCards(taskId),
-    waitsForSignIn: waitsForSignIn(engine, taskId),
+    signInStep: signInStep(engine, taskId),
     hasUntoldDecisions: queuedPrompts(store, taskId).some(({ card }) => card !== undefined),
     hasSupplements: readSupplements(store, taskId).length > 0,
     hasEarlierResult: store.resultCard(taskId) !== null,

@@ -55,8 +55,8 @@ export interface EndFacts {
   end: RunEnd | null;
   context: RunContext;
   hasOpenCards: boolean;
-  /** An approved action waits until the person has signed in to its app again. */
-  waitsForSignIn: boolean;
+  /** Who has to sign in to an app again before an approved action can run; null if none waits for that. */
+  signInStep: string | null;
   /** A person has decided a card, and the run that tells the agent is queued. */
   hasUntoldDecisions: boolean;
   hasSupplements: boolean;
@@ -127,12 +127,14 @@ function withoutFurtherWork({
   context,
   hasOpenCards,
   hasUntoldDecisions,
-  waitsForSignIn,
+  signInStep,
 }: EndFacts): Outcome | null {
-  if (context.paused || hasOpenCards) return WAITING_FOR_YOU;
+  if (hasOpenCards) return WAITING_FOR_YOU;
+  const signIn: Outcome | null = signInStep === null ? null : { status: 'waiting', step: signInStep };
+  if (context.paused) return signIn ?? WAITING_FOR_YOU;
   if (hasUntoldDecisions) return { status: 'running', step: 'macht mit deiner Entscheidung weiter' };
   if (context.result) return { status: 'done', step: null, planDone: true };
-  return waitsForSignIn ? WAITING_FOR_YOU : null;
+  return signIn;
 }
 
 function goOn(step: string, followUp: string): Outcome {

@@ -17,6 +17,7 @@ import type { CeoProjects } from '#services/ceo/projects/index.ts';
 import type { ChatTools } from '#services/chat-tools/index.ts';
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import type { LocalDevice } from '#services/computer-use/local-device.ts';
+import type { BrowserUse } from '#services/computers/browser-tools/obstacle.ts';
 import type { Computers } from '#services/computers/index.ts';
 import type { MacFoldersEnv } from '#services/computers/mac-folders.ts';
 import type { Configuration } from '#services/config/index.ts';
@@ -117,6 +118,8 @@ export class Services {
   readonly lastWords = new Map<string, Promise<void>>();
   /** Callbacks that announce a due commitment in a running call, by chat id. */
   readonly callWakeCalls = new Map<string, CallWake>();
+  /** The jobs that have used the browser of an agent's computer, the last one at the end. */
+  readonly browserUses: BrowserUse[] = [];
   /** Counter that gives each external wake-up a unique key for its budget reservation. */
   externalWakes = 0;
   /** Ids of the chats whose current turn has read untrusted content. Limits the CEO's delegated approvals. */

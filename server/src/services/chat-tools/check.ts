@@ -111,7 +111,7 @@ export async function check(
   refresh(gate);
   const isBrowser = tool.startsWith(BROWSER_PREFIX);
   if (gate.paused && isBrowser) return deny(PAUSE);
-  const obstacle = isBrowser && (await chatBrowserObstacle(engine, gate, signal));
+  const obstacle = isBrowser && (await chatBrowserObstacle(engine, gate, tool, signal));
   if (obstacle) return deny(obstacle);
   // The turn may have been stopped while the browser was starting.
   if (signal.aborted) return deny(STOPPED);
@@ -162,11 +162,13 @@ export async function check(
 async function chatBrowserObstacle(
   engine: ChatToolsEngine,
   gate: ChatGate,
+  tool: string,
   signal: AbortSignal,
 ): Promise<string | null> {
   const { computer, daemonOptions } = engine;
   if (!gate.browser || !computer) return null;
-  return browserObstacle(engine, gate.key, async () => {
+  const call = { key: gate.key, runId: gate.turn ?? '', tool, signal };
+  return browserObstacle(engine, call, async () => {
     const control = await computer.waitOnControl(gate.key, signal, daemonOptions.waitMs);
     if (control === 'timeout') pause(gate);
     return { ok: null, timeout: PAUSE, aborted: STOPPED }[control];

@@ -23,6 +23,7 @@ export type ChatToolsEngine = Pick<
   Engine,
   | 'approvalRules'
   | 'apps'
+  | 'browserUses'
   | 'daemonOptions'
   | 'chatAgent'
   | 'chatAppsPrincipal'

@@ -16,6 +16,7 @@ export type TasksEngine = Pick<
   | 'artifacts'
   | 'attachments'
   | 'awaitedMachine'
+  | 'browserUses'
   | 'daemonOptions'
   | 'chatAppsPrincipal'
   | 'chatExcerpt'

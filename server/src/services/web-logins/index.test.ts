@@ -184,14 +184,16 @@ describe('session wipes', () => {
   );
 
   test('a browser call that waited for the screen first runs the pending wipe', async () => {
-    const { webLogins, filler, add, marker, ada } = scene();
+    const { engine, webLogins, filler, add, marker, ada } = scene();
     const computer = new FakeComputers();
+    Object.assign(engine, { computer });
     computer.takeOver(ada, OWNER_ID);
     filler.isRunning = false;
     webLogins.remove(OWNER_ID, add({ agentIds: [ada] }).id);
     await webLogins.flushWipes(ada);
     filler.isRunning = true;
-    expect(await browserObstacle({ computer, webLogins }, ada, async () => null)).toBeNull();
+    const call = { key: ada, runId: '', tool: '', signal: new AbortController().signal };
+    expect(await browserObstacle(engine, call, async () => null)).toBeNull();
     expect(marker(ada)).toBeNull();
   });
 

@@ -1,25 +1,65 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Engine } from '#engine/index.ts';
+import { inertLine } from '#prompts/result-block.ts';
 
 const LOGIN_IN_PROGRESS =
   'Norvd meldet sich gerade an (Web-Login) — der Browser ist kurz gesperrt. Warte auf das Ergebnis von login und versuch es dann noch einmal.';
+const OTHER_PAGE =
+  'Inzwischen hat ein anderer Auftrag oder Chat von dir den Browser benutzt. Sieh mit einem Snapshot nach, welche Seite offen ist. Gehört sie nicht zu deiner Arbeit, öffne deine Seite neu.';
+
+/** How long a job keeps the browser after a call. After that it may be waiting for a person, and others go on. */
+const KEEP_MS = 180_000;
+const POLL_MS = 500;
+
+/** The last use of a computer's browser by a job, which is a task or a chat. */
+export interface BrowserUse {
+  /** The computer key. */
+  key: string;
+  job: string | null;
+  runId: string;
+  at: number;
+}
 
 /**
  * Prepares a computer's browser for an agent's call, in a chat or a task. Returns the reason if the agent cannot use
- * it now. While a person controls the screen, `waitForScreen` decides.
+ * it now. While a person controls the screen, `waitForScreen` decides. All jobs share one tab, so a call waits while
+ * another job uses it: in a chat only briefly, because a person waits for the answer.
  */
 export async function browserObstacle(
-  { computer, webLogins }: Pick<Engine, 'computer' | 'webLogins'>,
-  key: string,
+  engine: Pick<Engine, 'browserUses' | 'computer' | 'daemonOptions' | 'now' | 'store' | 'webLogins'>,
+  { key, runId, tool, signal }: { key: string; runId: string; tool: string; signal: AbortSignal },
   waitForScreen: () => Promise<string | null>,
 ): Promise<string | null> {
-  if (webLogins.busy(key)) return LOGIN_IN_PROGRESS;
-  if (!computer) return null;
-  if (computer.info(key).control === 'agent') {
-    await computer.browserReady(key);
-  } else {
-    const obstacle = await waitForScreen();
+  const { browserUses, computer, daemonOptions, store, webLogins } = engine;
+  const { taskId = null, chatId = null } = store.runPlace(runId) ?? {};
+  const job = taskId ?? chatId;
+  const maxWaitMs = daemonOptions.waitMs / (taskId ? 2 : 10);
+  let last: BrowserUse | undefined;
+  for (let waitedMs = 0; ; waitedMs += POLL_MS) {
+    if (webLogins.busy(key)) return LOGIN_IN_PROGRESS;
+    if (!computer) return null;
+    const wasTaken = computer.info(key).control !== 'agent';
+    const obstacle = wasTaken ? await waitForScreen() : null;
     if (obstacle !== null) return obstacle;
+    const now = engine.now().getTime();
+    last = browserUses.findLast((use) => use.key === key);
+    // The job on whose page the person has worked goes on first.
+    if (last && wasTaken) last.at = now;
+    if (!last || last.job === job || now - last.at > KEEP_MS) break;
+    if (store.runStatus(last.runId) !== 'running') break;
+    if (signal.aborted || waitedMs >= maxWaitMs) return inUse(last.job && store.task(last.job)?.title);
+    await sleep(POLL_MS);
   }
+  const own = browserUses.findIndex((use) => use.key === key && use.job === job);
+  if (own >= 0) browserUses.splice(own, 1);
+  browserUses.push({ key, job, runId, at: engine.now().getTime() });
+  if (own >= 0 && last?.job !== job && !tool.endsWith('browser_navigate')) return OTHER_PAGE;
+  await computer.browserReady(key);
   await webLogins.flushWipes(key);
   return null;
+}
+
+function inUse(title: string | null | undefined): string {
+  const job = title ? `dein Auftrag „${inertLine(title)}“` : 'ein anderer Chat mit dir';
+  return `Den Browser benutzt gerade ${job}. Mach zuerst, was ohne ihn geht, und ruf das Werkzeug dann wieder auf. Geht nichts anderes mehr: In einem Auftrag rufst du es gleich wieder auf, denn jeder Aufruf wartet eine Weile auf den Browser; gib den Auftrag deshalb nicht auf. In einem Chat sagst du dem Nutzer, dass er dir danach noch einmal schreiben soll.`;
 }

@@ -423,6 +423,29 @@ test.each(['handed back', 'paused meanwhile'])(
   },
 );
 
+test("an agent's jobs take turns with its one browser tab", async () => {
+  const { engine, store, clock, task } = agentWithTasks({
+    ...{ agent: { level: 'L3' }, daemonOptions: { waitMs: 1 }, with: { computer: new FakeComputers() } },
+  });
+  const [first, second] = [task(), task()];
+  const click = (job: typeof first) => job.check(CLICK, { element: 'Weiter', target: 'e1' });
+  const inUse = {
+    behavior: 'deny',
+    message: expect.stringContaining('benutzt gerade dein Auftrag „Angebot“'),
+  };
+  expect(await click(first)).toMatchObject({ behavior: 'allow' });
+  expect(await click(second)).toMatchObject(inUse);
+
+  clock.now = new Date(clock.now.getTime() + 200_000);
+  expect(await click(second)).toMatchObject({ behavior: 'allow' });
+  expect(await click(first)).toMatchObject(inUse);
+  engine.daemonOptions.waitMs = 60_000;
+  const waiting = click(first);
+  store.endRun(second.run.runId, 'done');
+  expect(await waiting).toMatchObject({ message: expect.stringContaining('öffne deine Seite neu') });
+  expect(await click(first)).toMatchObject({ behavior: 'allow' });
+});
+
 describe('approvals by the CEO', () => {
   function withCeo() {
     const model = new MockAdapter(0);

@@ -162,7 +162,8 @@ async function browserRefusal(
   tool: string,
   signal: AbortSignal,
 ): Promise<CheckResult | null> {
-  const obstacle = await browserObstacle(engine, run.computerKey, () => waitForScreen(engine, run, signal));
+  const call = { key: run.computerKey, runId: run.runId, tool, signal };
+  const obstacle = await browserObstacle(engine, call, () => waitForScreen(engine, run, signal));
   if (obstacle) return deny(obstacle);
   // Check again: during the wait, another call may have timed out, or the person may have stopped or supplemented the
   // task.

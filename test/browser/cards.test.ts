@@ -192,6 +192,21 @@ async function acceptAll(page: Page, count: number): Promise<unknown[]> {
   return bodies(requests);
 }
 
+test('a proposal that opens the own computer says that browsers can only read then', async () => {
+  const { chat } = await norvd.hire('Rita');
+  norvd.answer(
+    'Hilf mir am Mac',
+    ownToolStep('propose_setting', { computer_use: 'operate', rationale: 'Für Numbers' }),
+    '#say Gern.',
+  );
+  await norvd.say(chat, 'Hilf mir am Mac');
+  const page = await openChat(chat);
+  const warning = list(page).getByText('kannst du Norvd in deinen Browsern nur noch lesen');
+  await warning.waitFor();
+  await list(page).getByRole('button', { name: 'Nein' }).click();
+  await warning.waitFor({ state: 'detached' });
+});
+
 test('people apply a proposal with exactly the fields that belong to it', async () => {
   const { agent, chat } = await norvd.hire('Dora');
   const jonas = await norvd.invite('Jonas');

@@ -3,11 +3,10 @@ import type { Agent } from '@norv/shared/records/agent';
 import { theAgent } from '@norv/shared/text';
 import { useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import { SegmentedChoice } from '../../widgets/forms/segmented-choice.tsx';
 import { SectionCard } from '../../widgets/page.tsx';
-import { OtherEditorsLine } from '../../widgets/records/other-editors.tsx';
+import { BeforeOwnComputer } from '../../widgets/records/before-own-computer.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import {
   autonomyOptions,
@@ -71,13 +70,7 @@ export function OwnComputerPanel({ agent }: { agent: Agent }) {
         <p className="text-ui text-pretty text-text-3">
           {level?.name} — {level?.text}
         </p>
-        {computerUse === 'off' && <OtherEditorsLine agent={agent} />}
-        {computerUse === 'off' && !desktopBridge() && (
-          <p className="text-ui text-pretty text-text-2">
-            Erlaubst du hier etwas, kannst du Norvd in deinen Browsern nur noch lesen, auch am Handy. Ändern
-            geht dann in der Norvd-App. Mit „Aus“ nimmst du es auch hier zurück.
-          </p>
-        )}
+        {computerUse === 'off' && <BeforeOwnComputer agent={agent} />}
       </div>
       {operates && (
         <section className="grid gap-2">

@@ -16,6 +16,7 @@ import { Textarea } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
 import { CheckIcon } from '../../ui/icons.ts';
 import { DiffLine } from '../../widgets/diff.tsx';
+import { BeforeOwnComputer } from '../../widgets/records/before-own-computer.tsx';
 import { ReadersLine } from '../../widgets/records/readers.tsx';
 import { ToneBadge } from '../../widgets/records/status.tsx';
 import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
@@ -159,6 +160,7 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
             done={!open}
           />
         ))}
+      {open && agent && opensOwnComputer(card, values) && <BeforeOwnComputer agent={agent} />}
       {newTexts && <ReadersLine of={newTexts} />}
       {kind === 'move' && card.move && <MovedFilesList files={card.move.files} />}
       {kind === 'merge' && card.merge && <MergeSummary merge={card.merge} />}
@@ -207,6 +209,12 @@ function readableChange({ scope, changes }: SettingCardRecord, agent: Agent | un
   if (!changes?.some(isText)) return null;
   if (scope === 'project') return { type: 'project' };
   return agent ? agentTexts(agent) : null;
+}
+
+/** Whether a change gives an agent that has none access to the person's own computer. */
+function opensOwnComputer({ changes }: SettingCardRecord, values: Readonly<Record<string, string>>): boolean {
+  const level = changes?.find(({ field }) => field === 'computerUse');
+  return level?.old === 'off' && (values.computerUse ?? level.new) !== 'off';
 }
 
 const SHORT_TEXTS: readonly SettingField[] = ['name', 'role', 'goal'];

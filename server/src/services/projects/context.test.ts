@@ -110,7 +110,7 @@ Unten
     expect(projects.context(far.id, OWNER_ID, run)).toMatchObject({
       folder: '/klon',
       gitNote: 'Hinweis',
-      text: expect.stringContaining('in /klon auf Branch norv/y vom aktuellen origin/main;'),
+      text: expect.stringContaining(`${place}.\n`),
     });
   });
 });

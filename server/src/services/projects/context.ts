@@ -97,9 +97,8 @@ function locationText(
   }
   const device = projects.deviceName(project.deviceId);
   const place = `Ordner: ${project.path} auf ${device} (Rechner des Nutzers)`;
-  if (run) {
-    return `${place} — der Mac ist offline. Du arbeitest in ${run.folder} auf Branch ${run.branch} vom aktuellen origin/${run.base}; die Arbeitskopie des Nutzers bleibt unberührt, Norvd pusht deinen Stand nach dem Lauf auf ${run.branch}.`;
-  }
+  // The note of the run says where it works.
+  if (run) return `${place}.`;
   const { mirror, projectGit, store } = projects.engine;
   const status = mirror.status(project.id);
   return sentences(

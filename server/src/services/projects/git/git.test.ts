@@ -12,6 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Connection } from '@norv/shared/records/apps';
 import { afterEach, beforeEach, expect, test as plainTest, vi } from 'vitest';
+import { shortTimeText } from '#base/time/berlin-time.ts';
 import { testAgent, testDevice, testProject, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { filesIn } from '#services/installation/import/testing.ts';
@@ -228,7 +229,11 @@ test('a week after its push, a clone keeps only the files of the cards, until th
   expect(filesOf(changed)).toContain('late.txt');
   expect(git(branched.folder, 'show', 'idea:idea.txt')).toBe('another way');
   expect(git(stashed.folder, 'stash', 'show', '-p')).toContain('+set aside');
-  expect(projectGit.resume(ID, done.taskId)?.folder).toBe(done.folder);
+  const started = shortTimeText(new Date(branch(done.branch)!.created));
+  expect(projectGit.resume(ID, done.taskId)).toMatchObject({
+    folder: done.folder,
+    note: expect.stringContaining(`beim Stand von origin/main vom ${started}`),
+  });
 
   // Ticking off a branch removes its clone. The daemon refuses that if a stash or another branch exists only there, but
   // not for commits on the ticked branch, whose files were pushed.

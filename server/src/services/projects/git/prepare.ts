@@ -5,6 +5,7 @@
 
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
+import type { NorvBranch } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { grantTree } from '#base/files/container-access.ts';
 import { HASH } from '#base/git/shared-repository.ts';
@@ -85,24 +86,24 @@ async function prepareClone(
     await grantTree(prepared);
     await clone.keep(branch, baseSha);
     const folder = placeClone(git, projectId, task.id, prepared);
+    const record: NorvBranch = {
+      name: branch,
+      taskId: task.id,
+      agent: agent.name,
+      title: task.title,
+      created: git.engine.now().toISOString(),
+      pushed: null,
+      done: false,
+      error: null,
+      base,
+      baseSha,
+      commitSha: null,
+      remote,
+    };
     git.settings.mutate(projectId, (saved) => {
-      saved.branches = saved.branches.filter(({ name }) => name !== branch);
-      saved.branches.push({
-        name: branch,
-        taskId: task.id,
-        agent: agent.name,
-        title: task.title,
-        created: git.engine.now().toISOString(),
-        pushed: null,
-        done: false,
-        error: null,
-        base,
-        baseSha,
-        commitSha: null,
-        remote,
-      });
+      saved.branches = [...saved.branches.filter(({ name }) => name !== branch), record];
     });
-    return gitRun(folder, branch, base);
+    return gitRun(folder, record);
   } finally {
     access.remove();
     await removeTree(prepared);

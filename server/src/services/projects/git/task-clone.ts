@@ -18,6 +18,7 @@ import {
   statusOf,
   symlinkOnPath,
 } from '#base/safe-fs/index.ts';
+import { shortTimeText } from '#base/time/berlin-time.ts';
 import { trashDir } from '#services/config/layout.ts';
 import { isPlainFile } from '../mirror/transfer.ts';
 import { cardPath, pathOf } from '../move/entries.ts';
@@ -72,11 +73,15 @@ export function resume(git: ProjectGit, projectId: string, taskId: string): GitR
   const record = branchOfClone(git.settings.load(projectId), taskId);
   if (!record || !git.deviceProject(projectId)) return null;
   const folder = safeTaskRepo(git, projectId, taskId);
-  return folder === null ? null : gitRun(folder, record.name, record.base ?? 'main');
+  return folder === null ? null : gitRun(folder, record);
 }
 
-export function gitRun(folder: string, branch: string, base: string): GitRun {
-  const note = `Du arbeitest in einem eigenen Git-Klon auf Branch ${branch} (vom aktuellen origin/${base}), weil der Mac des Nutzers offline ist und origin weiter war. Nichts davon landet direkt in seiner Arbeitskopie: Norvd übernimmt nach dem Lauf den Stand deiner Dateien als Commit auf ${branch}, pusht ihn und der Nutzer bekommt einen PR-Link. Du kannst nicht pushen; eigene Commits sind möglich, zählen aber nicht — maßgeblich ist der Dateistand am Ende.`;
+/** Describes a run in the clone of a branch. The task may go on weeks after the branch was created. */
+export function gitRun(
+  folder: string,
+  { name: branch, base = 'main', created }: Pick<NorvBranch, 'name' | 'base' | 'created'>,
+): GitRun {
+  const note = `Du arbeitest in ${folder}, einem eigenen Git-Klon, auf Branch ${branch}. Er beginnt beim Stand von origin/${base} vom ${shortTimeText(new Date(created))}, weil der Rechner des Nutzers da offline und origin weiter war; was seitdem dazukam, fehlt hier. Nichts davon landet direkt in seiner Arbeitskopie: Norvd übernimmt nach dem Lauf den Stand deiner Dateien als Commit auf ${branch}, pusht ihn und der Nutzer bekommt einen PR-Link. Du kannst nicht pushen; eigene Commits sind möglich, zählen aber nicht — maßgeblich ist der Dateistand am Ende.`;
   return { folder, branch, base, note };
 }
 

@@ -38,7 +38,7 @@ import { drained, isBusy, PING_MS, SILENCE_MS } from '../socket.ts';
 import * as answers from './answers.ts';
 import type { RelayedCall } from './relay.ts';
 import { RemoteProcess } from './remote-process.ts';
-import type { Conflict } from './run-files.ts';
+import type { Conflict, LargeFiles } from './run-files.ts';
 import {
   readOnNode,
   type SyncLink,
@@ -84,11 +84,14 @@ export interface NodeConnectionOptions {
   bytesRead(): number;
   /** Whether only people may change the file with this absolute path, such as a project's briefing. */
   isProtected(path: string): boolean;
-  /** Told which runs have files on the node, and of files that were changed on both sides. */
+  /**
+   * Told which runs have files on the node, and of files that were changed on both sides or are too large to travel.
+   */
   runFiles?: {
     begins(runId: string, folders: readonly string[]): void;
     returned(runId: string): void;
     inConflict(conflict: Conflict): void;
+    tooLarge(files: LargeFiles): void;
   };
   /**
    * Forwards a container's call to the daemon's endpoint and passes the answer to `answer`. Stops when the signal is
@@ -265,7 +268,7 @@ export class NodeConnection
       sync: async (folders) => {
         for (const folder of folders) {
           const notice = (line: string) => console.warn(line);
-          await syncDuringRun(this, folder, { notice, ...this.#conflicts({ folder, isEarlier: true }) });
+          await syncDuringRun(this, folder, { notice, ...this.#reports({ folder, isEarlier: true }) });
         }
       },
       readFile: (folder, name) => readOnNode(this, folder, name),
@@ -356,9 +359,15 @@ export class NodeConnection
     return this.#runs.has(runId);
   }
 
-  #conflicts(conflict: Omit<Conflict, 'copies' | 'runId'>, runId?: string): Pick<SyncOptions, 'onConflict'> {
+  #reports(
+    { folder, isEarlier }: Pick<Conflict, 'folder' | 'isEarlier'>,
+    runId?: string,
+  ): Pick<SyncOptions, 'onConflict' | 'onTooLarge'> {
     const { runFiles } = this.#options;
-    return { onConflict: (copies) => runFiles?.inConflict({ ...conflict, runId, copies }) };
+    return {
+      onConflict: (copies) => runFiles?.inConflict({ runId, isEarlier, folder, copies }),
+      onTooLarge: (names, side) => runFiles?.tooLarge({ runId, folder, names, side }),
+    };
   }
 
   #startProcess(
@@ -373,9 +382,9 @@ export class NodeConnection
       send: (message: { t: string }, bytes?: Uint8Array) => this.#send({ ...message, id }, bytes),
       drained: () => drained(this.#socket),
       syncToNode: (folder: string, options: SyncOptions) =>
-        syncToNode(this, folder, { ...options, ...this.#conflicts({ folder, isEarlier: true }, runId) }),
+        syncToNode(this, folder, { ...options, ...this.#reports({ folder, isEarlier: true }, runId) }),
       syncFromNode: (folder: string, options: SyncOptions) =>
-        syncFromNode(this, folder, { ...options, ...this.#conflicts({ folder, isEarlier: false }, runId) }),
+        syncFromNode(this, folder, { ...options, ...this.#reports({ folder, isEarlier: false }, runId) }),
       begins: () => {
         if (runId === undefined || folders.length === 0) return;
         this.#runs.add(runId);

@@ -31,7 +31,7 @@ import { noteDocker } from '../lent-machines.ts';
 import { CLOSE_BAD_HELLO, CLOSE_NO_COMPUTERS, readHello } from '../messages.ts';
 import { NodeConnection, SETTLED_MS } from './connection.ts';
 import { relayCall } from './relay.ts';
-import { fetchLeftFiles, runBegins, runReturned, tellOfConflict } from './run-files.ts';
+import { fetchLeftFiles, runBegins, runReturned, tellOfConflict, tellOfLargeFiles } from './run-files.ts';
 import { takeBack } from './take-back.ts';
 
 const HELLO_MS = 10_000;
@@ -86,6 +86,7 @@ export function acceptNode(
         begins: (runId, folders) => skipDuringOutage(() => runBegins(engine.store, deviceId, runId, folders)),
         returned: (runId) => skipDuringOutage(() => runReturned(engine.store, deviceId, runId)),
         inConflict: (conflict) => tellOfConflict(engine, deviceId, conflict),
+        tooLarge: (files) => tellOfLargeFiles(engine, deviceId, files),
       },
       relay: (call, signal, answer) => {
         if (isLeaving)

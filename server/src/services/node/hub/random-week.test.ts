@@ -45,6 +45,7 @@ test('in a random week with two laptops and a phone, every line is in its file o
       begins: (runId, folders) => runBegins(store, deviceId, runId, folders),
       returned: (runId) => runReturned(store, deviceId, runId),
       inConflict: (conflict) => tellOfConflict(engine, deviceId, conflict),
+      tooLarge: () => {},
     };
     let open: { node: FakeNode; connection: NodeConnection } | null = null;
     return {

@@ -1,10 +1,17 @@
-import { rmSync } from 'node:fs';
+import { rmSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testAgent, testDevice } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import type { NodeConnectionOptions } from './connection.ts';
-import { fetchLeftFiles, runBegins, runReturned, tellOfConflict, unreadNotes } from './run-files.ts';
+import {
+  fetchLeftFiles,
+  runBegins,
+  runReturned,
+  tellOfConflict,
+  tellOfLargeFiles,
+  unreadNotes,
+} from './run-files.ts';
 import { nodeScene, read, runOn, write } from './testing.ts';
 
 test('what a run wrote before its laptop was closed comes back, and a chat names the older versions', async () => {
@@ -17,6 +24,7 @@ test('what a run wrote before its laptop was closed comes back, and a chat names
     begins: (runId, folders) => runBegins(store, 'dev_1', runId, folders),
     returned: (runId) => runReturned(store, 'dev_1', runId),
     inConflict: (conflict) => tellOfConflict(engine, 'dev_1', conflict),
+    tooLarge: () => {},
   };
   const { folder, connect } = await nodeScene({ runFiles });
   const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
@@ -61,4 +69,40 @@ test('what a run wrote before its laptop was closed comes back, and a chat names
   rmSync(join(folder, 'neu.txt'));
   await fetchLeftFiles(engine, (await connect()).connection);
   expect(read(join(folder, 'neu.txt'))).toBeNull();
+});
+
+test('a chat names a file that is too large to travel once, whichever side has it', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { engine } = testEngine();
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  testDevice(store, 'dev_1');
+  const { folder, connect } = await nodeScene({
+    runFiles: {
+      begins: () => {},
+      returned: () => {},
+      inConflict: () => {},
+      tooLarge: (files) => tellOfLargeFiles(engine, 'dev_1', files),
+    },
+  });
+  const writeLarge = (path: string) => {
+    write(path, '');
+    truncateSync(path, 257 * 1024 ** 2);
+  };
+  const { node, connection } = await connect();
+  writeLarge(join(folder, 'messe/film.mov'));
+  node.run = () => {
+    writeLarge(node.path(folder, 'schnitt.mp4'));
+    return 0;
+  };
+  for (let run = 0; run < 2; run++) {
+    const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
+    await runOn(connection, [folder], runId);
+  }
+  const lines = [
+    'Über 256 MB groß und deshalb nicht auf MacBook kopiert: „messe/film.mov“. Agenten kommen dort nicht daran.',
+    'Über 256 MB groß und deshalb nicht von MacBook hierher kopiert: „schnitt.mp4“. Dort liegt es in Norvds Ordner „mirror“.',
+  ];
+  expect(store.messages(chat.id).map(({ text }) => text)).toEqual(lines);
+  expect(unreadNotes(store, chat.id, null)).toHaveLength(2);
 });

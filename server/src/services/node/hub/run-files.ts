@@ -1,6 +1,6 @@
 /**
  * Remembers which runs still have files on a node, fetches these when the node is back, and tells people where a file
- * lies that both sides have changed.
+ * lies that both sides have changed, or that is too large to travel.
  *
  * A run's entry is stored before it starts, and goes once all its folders were synced back. So neither a closed lid nor
  * a restart of the daemon loses a file.
@@ -14,14 +14,19 @@ import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { tellPeople } from '#services/announce.ts';
+import { TRANSFER_MAX_BYTES } from '../folders/index.ts';
 import type { NodeConnection } from './connection.ts';
-import { type Copy, syncFromNode } from './sync/index.ts';
+import { type Copy, type SyncOptions, syncFromNode } from './sync/index.ts';
 
 /** Followed by the device id, a colon and the run's id. The value is the list of its folders. */
 const LEFT = 'node:run:';
 /** Followed by a chat's id. The value is the list of notes that its agent has to read. */
 const NOTES = 'node:notes:';
 const NOTES_MAX = 10;
+/** Followed by the device id. The value is the list of the large files that people were told of, newest first. */
+const LARGE = 'node:large:';
+const LARGE_MAX = 1000;
+const LARGE_MB = TRANSFER_MAX_BYTES / 1024 ** 2;
 const NAMED_MAX = 20;
 
 type ConflictEngine = Pick<Engine, 'emitMessage' | 'projects' | 'push' | 'store' | 'tasks'>;
@@ -47,7 +52,9 @@ export async function fetchLeftFiles(engine: ConflictEngine, node: NodeConnectio
       for (const folder of folders) {
         const onConflict = (copies: readonly Copy[]) =>
           tellOfConflict(engine, deviceId, { runId, isEarlier: false, folder, copies });
-        await syncFromNode(node, folder, { notice: (line) => console.warn(line), onConflict });
+        const onTooLarge: SyncOptions['onTooLarge'] = (names, side) =>
+          tellOfLargeFiles(engine, deviceId, { runId, folder, names, side });
+        await syncFromNode(node, folder, { notice: (line) => console.warn(line), onConflict, onTooLarge });
       }
       skipDuringOutage(() => runReturned(store, deviceId, runId));
     } catch (error) {
@@ -81,13 +88,51 @@ export function tellOfConflict(engine: ConflictEngine, deviceId: string, conflic
   if (!place?.chatId || store.chatDeleted(place.chatId)) return;
   const { chatId, taskId } = place;
   const text = conflictText(engine.projects.deviceName(deviceId), copies);
-  skipDuringOutage(() => {
+  skipDuringOutage(() => store.transaction(() => tellChat(engine, { chatId, taskId }, text)));
+}
+
+/** Files of one folder that are too large to travel to the other side. */
+export interface LargeFiles {
+  runId: string | undefined;
+  folder: string;
+  names: readonly string[];
+  /** The side that has them. */
+  side: 'hub' | 'node';
+}
+
+/** Posts a line about such files in the chat of the run that has met them, once for each file. */
+export function tellOfLargeFiles(engine: ConflictEngine, deviceId: string, files: LargeFiles): void {
+  const { store } = engine;
+  const { runId, folder, side } = files;
+  const { chatId, taskId } = store.runPlace(runId ?? '') ?? {};
+  if (!chatId || store.chatDeleted(chatId)) return;
+  const told = textsOf(parseJson(store.readSetting(LARGE + deviceId)?.value));
+  const pathOf = (name: string) => `${folder}/${name}`;
+  const names = files.names.filter((name) => !told.includes(pathOf(name)));
+  if (names.length === 0) return;
+  const machine = engine.projects.deviceName(deviceId);
+  const text =
+    side === 'node'
+      ? `Über ${LARGE_MB} MB groß und deshalb nicht von ${machine} hierher kopiert: ${listed(names)}. Dort liegt es in Norvds Ordner „mirror“.`
+      : `Über ${LARGE_MB} MB groß und deshalb nicht auf ${machine} kopiert: ${listed(names)}. Agenten kommen dort nicht daran.`;
+  skipDuringOutage(() =>
     store.transaction(() => {
-      if (taskId) engine.tasks.noteForNextRun(taskId, inertLine(text));
-      noteForAgent(store, chatId, text);
-      tellPeople(engine, chatId, text, { taskId });
-    });
-  });
+      const known = [...names.map(pathOf), ...told].slice(0, LARGE_MAX);
+      store.writeSetting(LARGE + deviceId, JSON.stringify(known));
+      tellChat(engine, { chatId, taskId }, text);
+    }),
+  );
+}
+
+/** Tells the chat's people now, and its agent with the next prompt. Call it in a transaction. */
+function tellChat(
+  engine: ConflictEngine,
+  { chatId, taskId }: { chatId: string; taskId: string | null | undefined },
+  text: string,
+): void {
+  if (taskId) engine.tasks.noteForNextRun(taskId, inertLine(text));
+  noteForAgent(engine.store, chatId, text);
+  tellPeople(engine, chatId, text, { taskId });
 }
 
 /** Whether runs may have written something on the machine that has not come back yet. */
@@ -147,16 +192,20 @@ export function unreadNotes(
 }
 
 function conflictText(machine: string, copies: readonly Copy[]): string {
-  const named = copies
-    .slice(0, NAMED_MAX)
-    .map(({ copy }) => `„${copy.replace(/^(?:chat|tasks\/[^/]+)\//, '')}“`)
-    .join(', ');
-  const rest = copies.length > NAMED_MAX ? ` und ${copies.length - NAMED_MAX} weitere` : '';
   const [subject, others] =
     copies.length === 1
       ? ['Eine Datei wurde', 'Es gilt die Fassung von hier, die andere liegt']
       : [`${copies.length} Dateien wurden`, 'Es gelten die Fassungen von hier, die anderen liegen'];
-  return `${subject} auf ${machine} und hier geändert. ${others} daneben: ${named}${rest}.`;
+  return `${subject} auf ${machine} und hier geändert. ${others} daneben: ${listed(copies.map(({ copy }) => copy))}.`;
+}
+
+/** The names of files in a run's folders, as people know them. */
+function listed(names: readonly string[]): string {
+  const named = names
+    .slice(0, NAMED_MAX)
+    .map((name) => `„${name.replace(/^(?:chat|tasks\/[^/]+)\//, '')}“`)
+    .join(', ');
+  return names.length > NAMED_MAX ? `${named} und ${names.length - NAMED_MAX} weitere` : named;
 }
 
 /** The runs that have files on the node, oldest first. */

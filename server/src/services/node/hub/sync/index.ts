@@ -66,6 +66,8 @@ export interface SyncOptions {
   notice(line: string): void;
   /** Called with the files that both sides have changed. The node's versions got other names. */
   onConflict?(copies: readonly Copy[]): void;
+  /** Called with the changed files of one side that are too large to travel. */
+  onTooLarge?(names: readonly string[], side: 'hub' | 'node'): void;
   /** Aborting it stops the sync before the next transfer. */
   signal?: AbortSignal;
 }

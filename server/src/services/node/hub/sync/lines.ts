@@ -3,9 +3,9 @@
 const LISTED = 10;
 
 export const notSent = (names: readonly string[]) =>
-  `[norv] Zum Mac nicht abgeglichen (Verknüpfung im Weg oder keine normale Datei): ${short(names)}`;
+  `[norv] Zum Mac nicht abgeglichen (zu groß, Verknüpfung im Weg oder keine normale Datei): ${short(names)}`;
 export const notFetched = (names: readonly string[]) =>
-  `[norv] Vom Mac nicht übernommen (Verknüpfung im Weg oder keine normale Datei): ${short(names)}`;
+  `[norv] Vom Mac nicht übernommen (zu groß, Verknüpfung im Weg oder keine normale Datei): ${short(names)}`;
 export const notDeleted = (names: readonly string[]) =>
   `[norv] Am Mac gelöscht, hier nicht gelöscht (Verknüpfung im Weg): ${short(names)}`;
 export const inConflict = (names: readonly string[]) =>

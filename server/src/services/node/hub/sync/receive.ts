@@ -34,7 +34,9 @@ export async function receiveChanges(sync: FolderSync): Promise<void> {
   for (const name of [...changed, ...toDelete]) untransferred.add(name);
 
   const isTooLarge = (name: string) => (node[name]?.[0] ?? 0) > TRANSFER_MAX_BYTES;
-  const rejected = changed.filter(isTooLarge);
+  const tooLarge = changed.filter(isTooLarge);
+  if (tooLarge.length > 0) sync.onTooLarge?.(tooLarge, 'node');
+  const rejected = [...tooLarge];
   const copies: Copy[] = [];
   const kept: string[] = [];
   const isAsListed = (name: string) => {

@@ -45,8 +45,10 @@ export async function send(sync: FolderSync, time: 'before' | 'during'): Promise
     link.hello.platform === 'mac'
       ? findCaseCollisions(Object.keys(hub), (name) => node[name] !== undefined)
       : new Set<string>();
-  const cannotTravel = (name: string) =>
-    collisions.has(name) || isHidden(name) || (hub[name]?.[0] ?? 0) > TRANSFER_MAX_BYTES;
+  const isTooLarge = (name: string) => (hub[name]?.[0] ?? 0) > TRANSFER_MAX_BYTES;
+  const tooLarge = differing.filter(isTooLarge);
+  if (tooLarge.length > 0) sync.onTooLarge?.(tooLarge, 'hub');
+  const cannotTravel = (name: string) => collisions.has(name) || isHidden(name) || isTooLarge(name);
   const rejected = differing.filter(cannotTravel);
   const travelling = differing.filter((name) => !cannotTravel(name));
 

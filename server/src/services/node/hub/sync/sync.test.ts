@@ -379,7 +379,9 @@ test('changes that cannot be transferred are kept on the node', async () => {
   rmSync(join(folder, 'a'), { recursive: true });
   symlinkSync('/tmp', join(folder, 'a'));
   const { stderr } = await runOn(connection, [folder]);
-  expect(stderr).toContain('Vom Mac nicht übernommen (Verknüpfung im Weg oder keine normale Datei): ');
+  expect(stderr).toContain(
+    'Vom Mac nicht übernommen (zu groß, Verknüpfung im Weg oder keine normale Datei): ',
+  );
   expect([read(node.path(folder, 'a/b')), read(node.path(folder, 'a/new'))]).toEqual(['2', 'new']);
   rmSync(join(folder, 'a'));
   await runOn(connection, [folder]);

@@ -27,12 +27,12 @@ export function amountReader() {
   const TEXT_MAX = 40;
   const CURRENCY = '(€|EUR|Euro|\\$|USD|£|GBP|CHF)';
   const AMOUNT = new RegExp(
-    `^(?:${CURRENCY}\\s*)?([-−]?[\\d.,][\\d.,'’ \\u00a0\\u202f]*?)(?:\\s*${CURRENCY})?$`,
+    `^(?:${CURRENCY}\\s*)?([-−]?[\\d.,][\\d.,'’ \\u00a0\\u202f]*?(?:[.,][-−–—]{1,2})?)(?:\\s*${CURRENCY})?$`,
     'i',
   );
-  /** A sign, then digits in groups of three or together, then decimals. */
+  /** A sign, then digits in groups of three or together, then decimals or, for a whole sum such as "20,-", dashes. */
   const NUMBER =
-    /^([-−]?)(?:([1-9]\d{0,2})((?:([.,'’ \u00a0\u202f])\d{3})(?:\4\d{3})*)|(0|[1-9]\d*)?)(?:([.,])(\d*))?$/;
+    /^([-−]?)(?:([1-9]\d{0,2})((?:([.,'’ \u00a0\u202f])\d{3})(?:\4\d{3})*)|(0|[1-9]\d*)?)(?:([.,])(?:(\d*)|[-−–—]+))?$/;
 
   /** "€" for euros, and the code or sign of any other currency. */
   function currencyText(currency: string): string {

@@ -142,6 +142,7 @@ describe.runIf(canBox())('this machine as a node', () => {
     const left = await box.norvd(['node', 'disconnect']);
     expect(left.out).toContain('✓ Knoten getrennt.');
     expect(left.out).toContain('Die Dateien vom Server sind auf diesem Rechner gelöscht.');
+    expect(left.out).toContain('Gesprächsverläufe der Agenten liegen noch in Docker');
     expect(await active()).toEqual([]);
     expect(box.exists(`${box.home}/.norv-node/mirror`)).toBe(false);
     expect(box.calls()).toEqual(

@@ -77,8 +77,11 @@ async function disconnect(): Promise<void> {
   if (config && !isGivenBack && (await isPaired(config)) !== false) info(stillPaired(config.name));
   if (isGivenBack && hadFiles) info('Die Dateien vom Server sind auf diesem Rechner gelöscht.');
   if (existsSync(mirror)) info(isGivenBack ? onlyHere(mirror) : stillHere(mirror));
+  if (hadFiles) info(IN_DOCKER);
 }
 
+const IN_DOCKER =
+  'Browser-Logins, Downloads und Gesprächsverläufe der Agenten liegen noch in Docker auf diesem Rechner, in Volumes, deren Name mit „norv-“ beginnt. Brauchst du sie nicht mehr, lösch sie dort.';
 const stillPaired = (name: string) =>
   `Der Server weiß davon noch nichts. Widerrufe „${name}“ dort unter Einstellungen › Geräte, sonst warten Agenten weiter auf diesen Rechner.`;
 const onlyHere = (mirror: string) =>

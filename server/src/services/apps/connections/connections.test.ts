@@ -182,7 +182,7 @@ test('removing a connection deletes all grants for exactly its slug, but no work
   for (const key of ['mcp__apps__linear__save', `@${MIA}|mcp__apps__linear__save`, ...kept]) {
     store.addGrant(agent.id, key, key);
   }
-  apps.watcher = { removed: vi.fn(), signedIn: vi.fn(), signInRequired: vi.fn() };
+  apps.watcher = { removed: vi.fn(), signedIn: vi.fn(), signInRequired: vi.fn(), grantsEnded: vi.fn() };
   removeConnection(apps, id);
   expect(store.grants(agent.id).map(({ key }) => key)).toEqual(kept);
   expect(vault.get(secrets[0]?.secretId ?? '')?.usages).toEqual([]);

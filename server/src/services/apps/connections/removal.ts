@@ -1,7 +1,7 @@
 /** Removes connections, with every right and every secret that would otherwise outlive them. */
 
 import { errorText } from '@norv/shared/errors';
-import { isOwner, memberOf } from '@norv/shared/team/people';
+import { isOwner, memberOf, OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { attempt } from '#db/attempt.ts';
 import { grantOf } from '#db/grant-keys.ts';
@@ -26,6 +26,7 @@ export function removeConnection(
   store.transaction(() => {
     apps.oauth.deleteSession(row.id);
     vault.removeBindings({ type: 'connection', id: row.id });
+    // A later connection may get the same slug.
     removeGrants(apps, row);
     rows.delete(row.id);
     for (const secretId of ownSecrets) {
@@ -68,11 +69,16 @@ function prepareRevocation({ oauth }: Apps, row: ConnectionRow): (() => Promise<
   }
 }
 
-/** Takes back everybody's "always" grants for the connection's tools, since a later connection may get its slug. */
-function removeGrants({ store }: Apps, { slug }: ConnectionRow): void {
+/** Takes back everybody's "always" grants for the connection's tools. Returns the people who had given any. */
+export function removeGrants({ store }: Apps, { slug }: ConnectionRow): Set<string> {
+  const people = new Set<string>();
   for (const [agentId, grants] of store.grantsPerAgent()) {
-    for (const { key } of grants) {
-      if (grantOf(key).key.startsWith(`mcp__apps__${slug}__`)) store.removeGrant(agentId, key);
+    for (const { key: stored } of grants) {
+      const { person, key } = grantOf(stored);
+      if (!key.startsWith(`mcp__apps__${slug}__`)) continue;
+      store.removeGrant(agentId, stored);
+      people.add(person ?? OWNER_ID);
     }
   }
+  return people;
 }

@@ -1,7 +1,9 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { BlockedTarget, type GuardedFetch } from '#base/net-guard/index.ts';
+import { grantKeyFor } from '#db/grant-keys.ts';
 import { statement } from '#db/statements.ts';
+import { testAgent } from '#db/store/testing.ts';
 import { Apps, type NewConnection } from '../index.ts';
 import { detectSignIn } from './detect.ts';
 import { listConnectionTools } from './records.ts';
@@ -49,7 +51,7 @@ function signInScene() {
   vi.stubGlobal('fetch', provider);
   apps.memberFetch = provider;
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const watcher = { signInRequired: vi.fn(), signedIn: vi.fn(), removed: vi.fn() };
+  const watcher = { signInRequired: vi.fn(), signedIn: vi.fn(), grantsEnded: vi.fn(), removed: vi.fn() };
   apps.watcher = watcher;
 
   const signIn = async (values: NewConnection, by = OWNER_ID) => {
@@ -165,8 +167,15 @@ test('the regular check asks for a new sign-in only for active connections', asy
 test('each sign-in counts as another account if the provider does not name it', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2031-01-17T08:00:05Z') });
   onTestFinished(() => void vi.useRealTimers());
-  const { apps, signIn, answers } = signInScene();
+  const { apps, store, watcher, signIn, answers } = signInScene();
   const { id, slug } = await signIn(OWN);
+  const { agent } = testAgent(store);
+  const allow = () => {
+    for (const person of [OWNER_ID, MIA]) {
+      const key = grantKeyFor(person, `mcp__apps__${slug}__send|account:${account()}`);
+      store.addGrant(agent.id, key, 'send');
+    }
+  };
   const account = () => apps.accountOf(`mcp__apps__${slug}__send`);
   const signInAgain = async () => {
     const started = await oauthStart(apps, id, BASE);
@@ -174,18 +183,25 @@ test('each sign-in counts as another account if the provider does not name it', 
     await oauthCallback(apps, { code: 'code', state });
   };
   expect(account()).toBe('Konto vom Fr., 17.01.31, 09:00:05');
+  allow();
   vi.setSystemTime(Date.now() + 2000);
   await signInAgain();
   expect(account()).toBe('Konto vom Fr., 17.01.31, 09:00:07');
+  expect([watcher.grantsEnded.mock.lastCall?.[1], store.grants(agent.id)]).toEqual([
+    new Set([OWNER_ID, MIA]),
+    [],
+  ]);
 
   // With an id in the token, the same account is recognised again.
   const claims = Buffer.from(JSON.stringify({ sub: 'u1' })).toString('base64url');
   answers['/token'] = { access_token: `x.${claims}.y` };
   await signInAgain();
   const known = account();
+  allow();
   vi.setSystemTime(Date.now() + 2000);
   await signInAgain();
   expect([known, account()]).toEqual([known, known]);
+  expect(store.grants(agent.id)).toHaveLength(2);
 });
 
 test('the regular check looks up a missing account name only once', async () => {

@@ -14,6 +14,7 @@ import { catalogApp, targetOf } from '../catalog/index.ts';
 import type { Apps } from '../index.ts';
 import { defaultAppOf } from '../oauth/clients.ts';
 import { type OAuthReturn, type OAuthTarget, redirectUriOf } from '../oauth/index.ts';
+import { removeGrants } from './removal.ts';
 import type { ConnectionRow } from './rows.ts';
 import { bindingsSync, type OAuthClientInput, readOAuthClient, storeOAuthClient } from './secrets.ts';
 
@@ -156,12 +157,19 @@ function afterLogin(apps: Apps, connectionId: string): Connection {
 /**
  * Names an account after the time of its sign-in if the provider does not name it and no built-in server can ask for
  * its name. The next sign-in may be with another account, which cards and remembered permissions must not cover.
+ * People who had given such permissions are told that they have ended.
  */
-function nameUnknownAccount({ oauth, rows }: Apps, connectionId: string): void {
+function nameUnknownAccount(apps: Apps, connectionId: string): void {
+  const { oauth, rows, store } = apps;
   const session = oauth.session(connectionId);
-  const isBuiltIn = catalogApp(rows.get(connectionId).appId)?.transport.type === 'internal';
+  const row = rows.get(connectionId);
+  const isBuiltIn = catalogApp(row.appId)?.transport.type === 'internal';
   if (!session || session.account || isBuiltIn) return;
   const time = new Date(session.signedIn);
   const seconds = String(time.getSeconds()).padStart(2, '0');
-  oauth.setAccount(connectionId, `Konto vom ${messageTimeText(time)}:${seconds}`);
+  store.transaction(() => {
+    oauth.setAccount(connectionId, `Konto vom ${messageTimeText(time)}:${seconds}`);
+    const people = removeGrants(apps, row);
+    attempt('Beendete Freigaben', () => apps.watcher?.grantsEnded(row, people));
+  });
 }

@@ -8,7 +8,7 @@ import type { Engine } from '#engine/index.ts';
 
 export type RequestsEngine = Pick<
   Engine,
-  'store' | 'apps' | 'tasks' | 'chatRun' | 'emit' | 'emitMessage' | 'waiting'
+  'store' | 'apps' | 'tasks' | 'chatRun' | 'emit' | 'emitMessage' | 'push' | 'waiting'
 >;
 
 export interface RequestMessage {

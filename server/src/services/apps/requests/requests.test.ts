@@ -326,6 +326,18 @@ describe('sign-in cards', () => {
     expect(start).toHaveBeenCalledWith(taskId, expect.stringContaining('Brief'), { card: messageId });
   });
 
+  test('each person reads in their main chat that their permissions have ended', async () => {
+    const { store, requests, agent, addMember, eventsOf } = await requestScene();
+    const mia = addMember();
+    store.newNorvChat(agent.id, mia);
+    requests.grantsEnded({ name: 'Post' }, [mia]);
+    const told = eventsOf('message.new').map(({ message }) => [
+      store.chatOwner(message.chatId),
+      message.text,
+    ]);
+    expect(told).toEqual([[mia, expect.stringContaining('gilt „Immer erlauben“ dort nicht mehr')]]);
+  });
+
   test('an agent is told of a sign-in card only if there is one', async () => {
     const { store, apps, agent, connectionId, ask, addMember, eventsOf } = await requestScene();
     setAgentConnection(apps, agent.id, connectionId, 'all');

@@ -232,6 +232,22 @@ test('an answer grows, can be stopped, and can then be copied', async () => {
   await page.getByRole('button', { name: 'Senden', exact: true }).waitFor();
 });
 
+test('an answer can be stopped while a picture is being sent', async () => {
+  const { chat } = await norvd.hire('Ilse');
+  norvd.answer('Denk nach', norvd.pause().step);
+  const page = await openChat(chat);
+  await field(page).fill('Denk nach');
+  await field(page).press('Enter');
+  await page.getByText('Ilse denkt nach…').waitFor();
+  await attach(page, 'eins.png');
+  const picture = await holdRequest(page, SEND);
+  await field(page).press('Enter');
+  await picture.arrived;
+  await page.getByRole('button', { name: 'Stoppen' }).click();
+  await page.getByText('abgebrochen').waitFor();
+  picture.release();
+});
+
 test('a message stands in the list before the daemon has it, and only once when it does', async () => {
   const jonas = await norvd.invite('Jonas');
   const chat = await norvd.ask<Chat>('POST', '/api/dms', { userId: jonas.user.id });

@@ -85,7 +85,8 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   const [recording, setRecording] = useState(false);
   const [recordingRequests, setRecordingRequests] = useState(0);
 
-  const files = drafts.list.filter(({ isTaken }) => !isTaken);
+  // The other files belong to messages that were sent off.
+  const files = drafts.list.filter(({ isTaken, status }) => !isTaken && status !== 'sending');
   const uploading = files.some(({ status }) => status === 'loading');
   // A file that waits for the connection doesn't hold up the person: its message is sent once the file is uploaded.
   const ready = files.some(({ status }) => status === 'done' || status === 'waiting');
@@ -203,7 +204,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
             addFiles={addFiles}
             onRecord={() => setRecordingRequests((count) => count + 1)}
           >
-            {running && text === '' && drafts.list.length === 0 ? (
+            {running && text === '' && files.length === 0 ? (
               <StopButton
                 busy={stop !== null && stop.state !== 'failed'}
                 onStop={() => {

@@ -162,6 +162,27 @@ describe('without an answer', () => {
     expect([await approval, attempts()]).toEqual(['WishError', 1]);
   });
 
+  test('an approval that waits goes behind the later words whose file is still uploading', async () => {
+    daemon.on('POST /api/messages/:id/approve', () => {
+      throw new Refusal(502, 'Bad Gateway');
+    });
+    const made = () =>
+      daemon.requests.map(({ path }) => path).filter((path) => /approve|f\/messages/.test(path));
+    const approval = api.approve('msg_payment');
+    await expect.poll(made).toContain('/api/messages/msg_payment/approve');
+    const upload = daemon.hold('POST /api/chats/:id/attachments');
+    void queues.attachmentQueue('f').add(file, { name: '', voice: true });
+    const halt = outbox.postMessage({ chatId: 'f' }, '');
+    await upload.arrived;
+    const before = made().length;
+    daemon.on('POST /api/messages/:id/approve', () => ({ id: 'msg_payment' }));
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(made()).toHaveLength(before);
+    upload.release();
+    await Promise.all([halt, approval]);
+    expect(made().slice(before)).toEqual(['/api/chats/f/messages', '/api/messages/msg_payment/approve']);
+  });
+
   test('it has arrived when it turns up in the chat', async () => {
     daemon.on(SEND, () => {
       throw new Refusal(504, 'Gateway Timeout');
@@ -262,6 +283,19 @@ test('a memo waits for the pictures that are still uploading, and goes with them
   upload.release();
   expect((await sent)?.attachments?.map(({ name }) => name)).toEqual(['beleg.jpg', 'memo']);
   expect(queued('m')).toEqual([]);
+});
+
+test('a stop that is typed behind an upload takes effect at once', async () => {
+  const upload = daemon.hold('POST /api/chats/:id/attachments');
+  daemon.on('POST /api/chats/:id/stop', () => ({ stopped: true }));
+  void queues.attachmentQueue('m').add(file, { name: 'beleg.jpg' });
+  const photo = outbox.postMessage({ chatId: 'm' }, 'Buch das');
+  await upload.arrived;
+  const stop = outbox.postMessage({ chatId: 'm' }, '/stopp');
+  await expect.poll(() => daemon.requests.map(({ path }) => path)).toContain('/api/chats/m/stop');
+  upload.release();
+  await Promise.all([photo, stop]);
+  expect(texts('m')?.slice(-2)).toEqual(['Buch das', '/stopp']);
 });
 
 test('a picture of an earlier page gets its thumbnail from the daemon', async () => {

@@ -82,7 +82,13 @@ export function postMessage(place: ChatOrThread, text: string): Promise<Message 
   const uploads = files.filter(isUploading).map((item) => item.key);
   if (!text && uploads.length === 0 && attachments.length === 0) return Promise.resolve(undefined);
   const message = previewOf(place, text, attachments);
-  if (isStopCommand(message)) takeBackApprovals(place.chatId);
+  if (isStopCommand(message)) {
+    takeBackApprovals(place.chatId);
+    // The command waits behind the message whose files are uploading, but the agent has to stop at once. A failure
+    // stands above the field.
+    const isBehindFiles = outboxes.get(key).pending.some((earlier) => earlier.uploads.length > 0);
+    if (isBehindFiles) api.stop(place.chatId).catch(() => {});
+  }
   return enqueue(message, uploads);
 }
 
@@ -114,7 +120,12 @@ function keep(message: Message, uploads: readonly string[]): void {
   const isOurs = ({ key: itemKey, attachment }: QueueItem) =>
     uploads.includes(itemKey) || message.attachments?.some(({ id }) => id === attachment?.id);
   const files = attachmentQueue(message.chatId, message.threadId).listRef.current.filter(isOurs);
-  kept.keep(message.id, { message, uploads, files });
+  const wanted = Date.parse(message.created);
+  kept.keep(
+    message.id,
+    { message, uploads, files },
+    { kind: 'queued', wanted, isSent: false, isLate: false },
+  );
 }
 
 /**

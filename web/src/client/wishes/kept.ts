@@ -48,8 +48,11 @@ export function randomId(): string {
 }
 
 export interface KeptList<T> {
-  /** Stores an entry, or its new value. If the browser can't store it, the entry only lasts as long as the page. */
-  keep(id: string, value: T): void;
+  /**
+   * Stores an entry, or its new value. If the browser can't store it, the entry only lasts as long as the page. With
+   * `turn`, the requests of all windows wait for it as `setTurn` says.
+   */
+  keep(id: string, value: T, turn?: Turn): void;
   drop(id: string): void;
   /**
    * Drops all entries that match, except the one with this id. Other windows learn through `isOurs` that their entries
@@ -79,7 +82,7 @@ export function keptList<T>(kind: string, resume: (id: string, value: T) => void
   queueMicrotask(takeOver);
   const isOurs = (id: string) => read(keyOf(id))?.window === OWN;
   return {
-    keep: (id, value) => write(keyOf(id), value),
+    keep: (id, value, turn) => write(keyOf(id), value, turn),
     drop(id) {
       if (isOurs(id)) remove(keyOf(id));
       own.delete(keyOf(id));

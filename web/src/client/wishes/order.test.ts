@@ -29,3 +29,10 @@ test.each<{ first: Turn[]; later: Turn[]; why: string }>([
   for (const one of first) expect(findEarlier(one, all)).toEqual([]);
   for (const one of later) expect(findEarlier(one, all)).toEqual(expect.arrayContaining(first));
 });
+
+test('only the approvals that were wanted before it wait for a queued message', () => {
+  const queued = turn('queued', 5);
+  const waits = (one: Turn) => findEarlier(one, [queued, one]).length > 0;
+  const others = [turn('approval', 6), turn('message', 6), turn('other', 6)];
+  expect([turn('approval', 4), ...others].map(waits)).toEqual([true, false, false, false]);
+});

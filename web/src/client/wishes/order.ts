@@ -1,6 +1,7 @@
 /** The place of an unanswered request among those of all windows of this browser. */
 export interface Turn {
-  kind: 'stop' | 'message' | 'approval' | 'other';
+  /** `queued`: a message that can't be sent yet, because it waits for its files or for the message before it. */
+  kind: 'stop' | 'message' | 'queued' | 'approval' | 'other';
   /** When the person wanted it, in epoch milliseconds. */
   wanted: number;
   /** Whether an attempt is on its way. */
@@ -13,6 +14,7 @@ export interface Turn {
  * Returns the requests that have to go before this one. They go in the order in which the person wanted them, except:
  * - A stop goes first, because it also applies to what was wanted before it.
  * - A message goes before the approvals that haven't been sent: the agent reads "Halt!" before it uses the approval.
+ *   Only the approvals that were wanted before it wait for a queued message, because its files may take long.
  */
 export function findEarlier(own: Turn, all: readonly Turn[]): Turn[] {
   const approvals = all.filter(({ kind, isSent }) => kind === 'approval' && !isSent);
@@ -21,5 +23,7 @@ export function findEarlier(own: Turn, all: readonly Turn[]): Turn[] {
     if (kind === 'stop') return 0;
     return kind === 'message' ? Math.min(wanted, beforeApprovals) : wanted;
   };
-  return all.filter((one) => orderOf(one) < orderOf(own));
+  return all.filter((one) =>
+    one.kind === 'queued' ? own.kind === 'approval' && one.wanted >= own.wanted : orderOf(one) < orderOf(own),
+  );
 }

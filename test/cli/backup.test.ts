@@ -462,7 +462,9 @@ describe.runIf(canBox())('backups', () => {
 
     expect(await box.norvd(['backup', '--auto'])).toMatchObject({ code: 1, err: NO_ROOM });
     expect(backups()).toEqual(['backup-failure.json', ...older]);
-    expect(await finding()).toMatch(/letztes Backup vor \d+ h, seitdem reicht der Platz nicht /);
+    expect(await finding()).toMatch(
+      /letztes Backup vor \d+ h, seitdem reicht der Platz nicht \(.*\/backups\)/,
+    );
     // The database alone would not fit.
     await box.run(['sh', '-c', fill('work/more', 55_000_000)]);
     expect(await box.norvd(['backup', '--auto'])).toMatchObject({ code: 1, err: NO_ROOM });

@@ -196,7 +196,8 @@ const checkBackup: Check = async ({ installation, isServer }) => {
   if (otherFolder) return finding('D601', 'warning', otherFolder);
   const latest = listBackups(backupsDir(dataDir))[0];
   const problem = readFailure(dataDir, 'backup-failure.json');
-  const reason = problem && (problem.noRoom ? 'reicht der Platz nicht' : `scheitert es: ${problem.reason}`);
+  const noRoom = `reicht der Platz nicht (${backupsDir(dataDir)})`;
+  const reason = problem && (problem.noRoom ? noRoom : `scheitert es: ${problem.reason}`);
   if (!latest) {
     if (reason) return finding('D601', 'warning', `noch kein Backup, denn seit dem ersten Versuch ${reason}`);
     if (isServer) return finding('D601', 'warning', 'noch kein Backup (norvd backup)');

@@ -76,7 +76,7 @@ test('the owner reads once per series of failures that there are no new backups'
   look();
   look();
   const noRoom =
-    'Seit dem 21.12. gibt es kein neues Backup, weil der Platz auf dem Server nicht reicht. Lösch dort alte Backups, oder vergrößere die Platte.';
+    'Seit dem 21.12. gibt es kein neues Backup, weil der Platz auf dem Server nicht reicht. Lösch dort alte Backups, oder vergrößere die Platte. Den Ordner zeigt: sudo norvd doctor';
   expect(texts()).toEqual([noRoom]);
 
   forgetFailure(daemonOptions.dataDir, FAILURE);

@@ -93,7 +93,7 @@ export function warnOfMissingBackups(engine: WarningEngine): void {
   }
   const { day, month } = berlin(last);
   const text = failure?.noRoom
-    ? `Seit dem ${day}.${month}. gibt es kein neues Backup, weil der Platz auf dem Server nicht reicht. Lösch dort alte Backups, oder vergrößere die Platte.`
+    ? `Seit dem ${day}.${month}. gibt es kein neues Backup, weil der Platz auf dem Server nicht reicht. Lösch dort alte Backups, oder vergrößere die Platte. Den Ordner zeigt: sudo norvd doctor`
     : `Seit dem ${day}.${month}. gibt es kein neues Backup. Den Grund zeigt auf dem Server: sudo norvd doctor`;
   tellOwner(engine, text, WARNED_KEY, since);
 }

@@ -4,11 +4,13 @@ import { existsSync } from 'node:fs';
 import { VERSION } from '@norv/shared/version';
 import { isServer, mode, visibility } from '#base/mode.ts';
 import { rootPath } from '#base/root.ts';
+import { attempt } from '#db/attempt.ts';
 import { setStartingUp } from '#db/outage.ts';
 import { createNorvServer } from '#http/server.ts';
 import { endLeftovers } from '#runtime/leftovers.ts';
 import { appCatalog } from '#services/apps/catalog/index.ts';
 import { restoreCalls } from '#services/call/draft.ts';
+import { tellOfRestore } from '#services/installation/restore-notice.ts';
 import { norvdViaServe, tailscaleSelf } from '#services/installation/tailscale.ts';
 import {
   cleanUpAttachments,
@@ -63,6 +65,7 @@ async function start(): Promise<void> {
   addOwnMac(engine, settings);
   cleanUpAttachments(engine);
   cleanUpPreviews(engine);
+  attempt('Wiederherstellung melden', () => tellOfRestore(engine));
   watchNightlyJobs(engine);
   emptyOldClonesRegularly(engine);
   keepDatabaseLogShort(engine);

@@ -203,9 +203,9 @@ class Application {
   }
 
   finish({ archive, staging, skippedLinks = [], ignoredNote }: SwapState): ImportOutcome {
-    const { id } = this.#marker;
+    const { id, dataFrom } = this.#marker;
     addArchive(this.#dataDir, staging);
-    this.#writeLast({ error: null, archive, warnings: skippedLinks });
+    this.#writeLast({ error: null, archive, warnings: skippedLinks, ...(dataFrom && { dataFrom }) });
     rmSync(markerFile(this.#dataDir), { force: true });
     removePackage(this.#dataDir);
     this.#log(`Datenimport ${id}: eingespielt. Vorheriger Stand: ${archive}`);

@@ -134,11 +134,12 @@ export function stagePackage(
 export function stageLocalPackage(
   dataDir: string,
   file: string,
-  { version, withKey }: Pick<PackageInfo, 'version' | 'withKey'>,
+  { version, stamp, withKey }: Pick<PackageInfo, 'version' | 'stamp' | 'withKey'>,
 ): string {
   return stage(dataDir, {
     sha256: '',
     packageVersion: version,
+    dataFrom: stamp,
     withKey,
     device: null,
     by: 'cli',

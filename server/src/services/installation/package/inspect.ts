@@ -1,6 +1,7 @@
 import { errorText } from '@norv/shared/errors';
 import { analyzePackage, type SkippedLink, summarizeEntries } from '@norv/shared/installation/package-check';
-import { fields } from '@norv/shared/json';
+import { fields, textOf } from '@norv/shared/json';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { HttpError } from '#base/http-error.ts';
 import { listTarGz, type TarListing } from './read.ts';
 import { DEFAULT_TAR_LIMITS, type TarLimits } from './tar-parser.ts';
@@ -8,6 +9,8 @@ import { DEFAULT_TAR_LIMITS, type TarLimits } from './tar-parser.ts';
 export interface PackageInfo {
   /** The version of Norvd that wrote the package. */
   version: string;
+  /** When the package was written. Null in packages that were made by hand. */
+  stamp: Timestamp | null;
   /** Whether the vault's master key is in the package. */
   withKey: boolean;
   unpackedBytes: number;
@@ -28,8 +31,8 @@ export async function inspectPackage(
   const { error, skippedLinks } = analyzePackage(entries, limits.maxUnpackedBytes);
   if (error) throw new HttpError(400, error);
   const { unpackedBytes, withKey } = summarizeEntries(entries);
-  const version = versionOf(captured.get(METADATA));
-  return { version, withKey, unpackedBytes, neededBytes, skippedLinks };
+  const { version, stamp } = metadataOf(captured.get(METADATA));
+  return { version, stamp, withKey, unpackedBytes, neededBytes, skippedLinks };
 }
 
 async function listing(file: string, limits: TarLimits): Promise<TarListing> {
@@ -41,7 +44,7 @@ async function listing(file: string, limits: TarLimits): Promise<TarListing> {
   }
 }
 
-function versionOf(metadata: Buffer | undefined): string {
+function metadataOf(metadata: Buffer | undefined): Pick<PackageInfo, 'version' | 'stamp'> {
   if (!metadata) {
     throw new HttpError(400, 'Das Paket hat keine BACKUP.json — ist es mit norvd export erzeugt?');
   }
@@ -51,9 +54,9 @@ function versionOf(metadata: Buffer | undefined): string {
   } catch (error) {
     throw new HttpError(400, `BACKUP.json im Paket ist kaputt (${errorText(error)}).`);
   }
-  const { version } = fields(value);
+  const { version, stamp } = fields(value);
   if (typeof version !== 'string' || !/^\d+\.\d+\.\d+/.test(version)) {
     throw new HttpError(400, 'BACKUP.json im Paket nennt keine gültige Version.');
   }
-  return version;
+  return { version, stamp: Number.isNaN(Date.parse(textOf(stamp))) ? null : textOf(stamp) };
 }

@@ -125,6 +125,7 @@ test('the inspection reports the version that wrote the package, and links that 
   const metadataBytes = String(metadataPart('1.2.3-beta').content).length;
   expect(await inspectPackage(file)).toEqual({
     version: '1.2.3-beta',
+    stamp: expect.stringMatching(/^\d{4}-/),
     withKey: true,
     unpackedBytes: 3 + metadataBytes,
     neededBytes: 3 + metadataBytes,

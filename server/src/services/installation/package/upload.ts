@@ -14,7 +14,7 @@ const HEAP_MB = 3072;
  * Checks an uploaded package in a child process, because judging some hundred thousand entries would block the event loop
  * for seconds. Throws `HttpError` 400 for everything that an import would refuse.
  */
-export async function inspectUpload(file: string): Promise<Omit<PackageInfo, 'skippedLinks'>> {
+export async function inspectUpload(file: string): Promise<Omit<PackageInfo, 'skippedLinks' | 'stamp'>> {
   const end = await runChild({
     entry: PACKAGE_ENTRY,
     input: { file },

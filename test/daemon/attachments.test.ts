@@ -57,7 +57,7 @@ test('of two messages that take the same file along at once, one is sent', async
   expect(body.filter(({ author }) => author === 'human')).toMatchObject([{ attachments: [{ id }] }]);
 });
 
-test('what was never sent is gone after a restart a day later', async () => {
+test('what was never sent is gone after a restart a month later', async () => {
   const first = await startDaemon();
   const chat = await newChat(first);
   const [draft, sent, removed] = [
@@ -71,7 +71,7 @@ test('what was never sent is gone after a restart a day later', async () => {
   expect(readdirSync(folder).sort()).toEqual([draft.id, sent.id].sort());
   await first.kill();
   const db = new Database(join(first.dataDir, 'norv.db'));
-  const created = new Date(Date.now() - 2 * 86_400_000).toISOString();
+  const created = new Date(Date.now() - 31 * 86_400_000).toISOString();
   db.prepare('UPDATE attachments SET created = ?').run(created);
   db.close();
 

@@ -74,7 +74,7 @@ test("a task moves on the CEO's card with files that still open, and its project
   const brief = [write('a.md'), write('b.md'), ownToolStep('report_result', report)].join('\n');
   const ask = delegateStep('Ben', 'Bericht', brief);
   await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, script('Los', ask));
-  await expect.poll(() => commits(folder(from))[0]).toBe('Ben: Ben · Bericht');
+  await expect.poll(() => commits(folder(from))[0]).toMatch(/^Ben: Ben · tsk_\w+$/);
   await installation.expectAtRest();
 
   const ceo = await ok<Chat>(daemon, 'POST', '/api/ceo/chats');

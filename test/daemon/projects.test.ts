@@ -175,7 +175,8 @@ test('a project cannot be archived under a task that waits on a card, and the ta
   });
 
   await daemon.api('POST', `/api/messages/${message.id}/answer`, { answer: 'Ja' });
-  await vi.waitFor(() => expect(commits(path('auftrag'))[0]).toBe('Ben: Ben · Bericht'), 30_000);
+  // The repository names only the task's id, because all agents can read it.
+  await vi.waitFor(() => expect(commits(path('auftrag'))[0]).toMatch(/^Ben: Ben · tsk_\w+$/), 30_000);
   expect(git(path('auftrag'), 'ls-files')).toBe('.gitignore\nPROJECT.md\nresults/a.md');
 });
 

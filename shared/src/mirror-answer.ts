@@ -47,7 +47,7 @@ export function mirrorAnswer(
 
 /** Names files and folders that never leave the mirror. */
 export function staysText(paths: readonly string[]): string {
-  return `Bleibt auf dem Server, weil Git es ignoriert oder es in einem Submodul liegt: ${listed(paths)}`;
+  return `Bleibt auf dem Server, weil Git es ignoriert oder es in einem Submodul oder geklonten Repo liegt: ${listed(paths)}`;
 }
 
 /** Names the first paths of a list that has `count` paths in all. */

@@ -117,7 +117,8 @@ function mirrorText(status: MirrorStatus | null, answer: MirrorAnswer | null): s
     answer.state,
     !answer.isCurrent && 'Sag das dazu, wenn dein Ergebnis davon abhängt.',
     `Deine Änderungen ${answer.delivery}.`,
-    status.git && 'Was Git ignoriert und was in Submodulen liegt, kommt dort nicht an.',
+    status.git &&
+      'Was Git ignoriert, was in Submodulen oder geklonten Repos liegt und leere Ordner kommen dort nicht an.',
     answer.refused && `${answer.refused}.`,
   );
 }

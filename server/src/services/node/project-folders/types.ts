@@ -110,6 +110,11 @@ export interface WriteEntry {
    * empty now. Missing: none, or the hub runs an earlier release.
    */
   keepsFolder?: string;
+  /**
+   * Whether to create a folder instead, unless something exists there. Needs `expect: null`, with which a device of an
+   * earlier release does nothing.
+   */
+  folder?: boolean;
 }
 
 /** The paths of the changes, by their outcome. */

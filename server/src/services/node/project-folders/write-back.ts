@@ -79,6 +79,10 @@ async function apply(work: WriteBack, entry: WriteEntry): Promise<Outcome | null
   if (!safeRel(path) || !isWritable(folder, path, isProtected)) return 'skipped';
   const target = join(folder, path);
   const status = statusOf(target);
+  if (entry.folder === true) {
+    if (!status) mkdirSync(target, { recursive: true });
+    return null;
+  }
   if (status && !status.isFile()) return 'skipped';
   const parent = dirname(target);
   if (typeof entry.b64 === 'string' && !cleaned.has(parent)) {

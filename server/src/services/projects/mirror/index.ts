@@ -479,6 +479,7 @@ export class Mirror {
       deviceFolder: _deviceFolder,
       listsAll: _listsAll,
       branch: _branch,
+      foldersAt: _foldersAt,
       isBehind,
       waitingTasks: _waitingTasks,
       ...state

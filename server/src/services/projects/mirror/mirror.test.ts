@@ -14,6 +14,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { shortTimeText } from '#base/time/berlin-time.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
@@ -154,6 +155,23 @@ test('a folder that an agent only empties stays on the device, and one that it r
   expect(readdirSync(app, { recursive: true }).sort()).toEqual([
     ...['Alt', 'Archiv', 'Archiv/scan.pdf', 'Eingang', 'Eingang/Post'],
   ]);
+});
+
+test('an agent’s empty folders reach the device once, so that the person can remove them', async () => {
+  const { app, sync, inMirror } = mirrored({ 'a.txt': 'x' });
+  await sync();
+  mkdirSync(join(inMirror, '2027/Januar'), { recursive: true });
+  mkdirSync(join(inMirror, '2027/Februar'));
+  mkdirSync(join(inMirror, 'node_modules/x'), { recursive: true });
+  await sync();
+  expect(readdirSync(app, { recursive: true }).sort()).toEqual([
+    ...['2027', '2027/Februar', '2027/Januar', 'a.txt'],
+  ]);
+  await setTimeout(100);
+  await sync();
+  rmSync(join(app, '2027/Januar'), { recursive: true });
+  await sync();
+  expect(readdirSync(join(app, '2027'))).toEqual(['Februar']);
 });
 
 test('a file that the person saves again during a sync causes no conflict', async () => {

@@ -314,10 +314,17 @@ test('a chat names what the laptop does not take, what waits for another task an
   const since = new Date(Date.now() - 1000).toISOString();
   mkdirSync(join(app, 'foto.jpg'));
   const inTheme = { 'theme/a.css': 'x' };
-  writeFiles(inMirror, { 'foto.jpg': 'x', 'dist/app.js': 'x', 'node_modules/x.js': 'x', ...inTheme });
+  git(inMirror, 'init', '-q', 'lib');
+  writeFiles(inMirror, {
+    'lib/b.js': 'x',
+    'foto.jpg': 'x',
+    'dist/app.js': 'x',
+    'node_modules/x.js': 'x',
+    ...inTheme,
+  });
   busy.add('tsk_other');
   expect(await mirror.afterRun(ID, 'tsk_1', since)).toBe(
-    '1 Datei wartet, bis im Ordner kein anderer Auftrag mehr arbeitet, und geht dann zurück. Bleibt auf dem Server, weil Git es ignoriert oder es in einem Submodul liegt: dist/app.js, theme/a.css.',
+    '1 Datei wartet, bis im Ordner kein anderer Auftrag mehr arbeitet, und geht dann zurück. Bleibt auf dem Server, weil Git es ignoriert oder es in einem Submodul oder geklonten Repo liegt: dist/app.js, lib/b.js, theme/a.css.',
   );
   busy.clear();
   expect(await mirror.afterRun(ID, 'tsk_1')).toMatch(/^Nicht übernommen \(.*\): foto\.jpg\.$/);

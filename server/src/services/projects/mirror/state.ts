@@ -27,6 +27,8 @@ export interface MirrorState
    * repository, and until the first sync of this release.
    */
   branch: string | null;
+  /** Until when the agents' new folders have reached the device. Null until the first full sync of this release. */
+  foldersAt: string | null;
   /** Whether the device had changes after the last sync that did not come here, such as those to files of a running task. */
   isBehind: boolean;
   /** The tasks whose chats were told that their changes wait. The sync that ends the wait tells them the outcome. */
@@ -43,6 +45,7 @@ export function readState(path: string): MirrorState {
     deviceFolder: null,
     listsAll: false,
     branch: null,
+    foldersAt: null,
     isBehind: false,
     waitingTasks: [],
     stays: [],

@@ -1,14 +1,20 @@
-/** Finds what never travels from the mirror to the device: files that git ignores, and those in submodules. */
+/**
+ * Finds what never travels from the mirror to the device: files that git ignores, and those in submodules and cloned
+ * repositories. Empty folders are not files either, and travel by themselves.
+ */
 
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Slices } from '#base/async/slices.ts';
 import { git } from '#base/git/run.ts';
-import { readDirSafely, statusOf } from '#base/safe-fs/index.ts';
+import { readDirSafely, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
 import { isSkippedDir, mirrorSkipped } from '#services/node/project-folders/mirror-files.ts';
 
 const TIMEOUT_MS = 20_000;
 const ENTRIES_MAX = 1_000;
 const FILES_MAX = 10_000;
+/** A file system's clock may be behind by this much. */
+const SAME_TIME_MS = 50;
 const SUBMODULE = /^160000 \w+ \d\t/;
 
 /** Lists the files and, ending in "/", the folders that git ignores. */
@@ -27,16 +33,43 @@ export async function stayingEntries(mirror: string): Promise<string[]> {
   const submodules = (await list(['ls-files', '-z', '--stage']))
     .filter((line) => SUBMODULE.test(line))
     .map((line) => line.replace(SUBMODULE, ''));
-  const filled = submodules.filter((path) => readDirSafely(mirror, path.split('/'))?.length);
-  return [...filled.map((path) => `${path}/`), ...ignored.filter((path) => !isInstalled(path))].slice(
-    0,
-    ENTRIES_MAX,
+  // Git lists a cloned repository as a folder, and nothing in it.
+  const clones = (await list(['ls-files', '-z', '-o', '--exclude-standard'])).filter((path) =>
+    path.endsWith('/'),
   );
+  const filled = submodules.filter((path) => readDirSafely(mirror, path.split('/'))?.length);
+  return [
+    ...filled.map((path) => `${path}/`),
+    ...clones,
+    ...ignored.filter((path) => !isInstalled(path)),
+  ].slice(0, ENTRIES_MAX);
 }
 
 /** Whether programs install or create an ignored entry by themselves, such as `node_modules`. */
 export function isInstalled(path: string): boolean {
   return mirrorSkipped(path) || path.split('/').some((name) => isSkippedDir(name, false));
+}
+
+/**
+ * Returns the empty folders that were created, renamed or emptied since a time. Leaves out what programs install. Reads
+ * the names without the files' status, because the folder may hold 100,000 files.
+ */
+export async function newEmptyFolders(mirror: string, since: number): Promise<string[]> {
+  const slices = new Slices();
+  const found: string[] = [];
+  const folders = [''];
+  // The loop also visits the folders that it adds.
+  for (const folder of folders) {
+    const at = join(mirror, folder);
+    const entries = await readdir(at, { withFileTypes: true }).catch(() => null);
+    for (const entry of entries ?? []) {
+      if (entry.isDirectory() && !isSkippedDir(entry.name, false)) folders.push(join(folder, entry.name));
+    }
+    const isEmpty = entries?.length === 0 && folder !== '' && !symlinkOnPath(at, mirror);
+    if (isEmpty && Number(statusOf(at)?.ctimeMs ?? 0) > since - SAME_TIME_MS) found.push(folder);
+    await slices.pause();
+  }
+  return found;
 }
 
 /** Returns the files of these entries that have changed since a time. */

@@ -34,7 +34,15 @@ import { pullRepository, removeBlockedRules, rulesRepository } from './repositor
 import { tooManyDeletes } from './sentences.ts';
 import type { MirrorState } from './state.ts';
 import { stayingEntries } from './stays.ts';
-import { countInGit, fetchFiles, isGone, removeFiles, type Transfer, writeBack } from './transfer.ts';
+import {
+  countInGit,
+  fetchFiles,
+  isGone,
+  removeFiles,
+  sendFolders,
+  type Transfer,
+  writeBack,
+} from './transfer.ts';
 
 /** The most deletions that need no confirmation. */
 const DELETE_LIMIT = 50;
@@ -135,6 +143,9 @@ export async function syncWithDevice(
     mode === 'full' ? (git?.branch ?? git?.head?.slice(0, SHORT_HASH_LENGTH) ?? null) : state.branch;
   if (state.branch && branch && state.branch !== branch) result.switched = { from: state.branch, to: branch };
   const settled = await writeBack(transfer, plan);
+  const foldersAt = mode === 'full' ? new Date().toISOString() : state.foldersAt;
+  // Git has no empty folders.
+  if (mode === 'full' && git === null && state.foldersAt) await sendFolders(transfer, state.foldersAt);
   // Removed first: a folder on the device may have become a file, or the other way round.
   await removeFiles(transfer, [...plan.remove, ...settled.filter((path) => !files.has(path))]);
   await fetchFiles(transfer, [...plan.fetch, ...settled.filter((path) => files.has(path))]);
@@ -159,6 +170,7 @@ export async function syncWithDevice(
     deviceFolder: now.identity,
     listsAll: after.listsAll === true,
     branch,
+    foldersAt,
     isBehind,
     git: after.git,
     held: mode === 'full' ? null : git?.busy ? 'git' : 'task',

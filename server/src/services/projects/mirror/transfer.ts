@@ -25,6 +25,7 @@ import {
 } from '#services/node/project-folders/mirror-files.ts';
 import type { FolderRequests, WriteEntry } from '#services/node/project-folders/types.ts';
 import { type FileList, hashOfVersion, isExecutableAfter, type SyncPlan, versionOf } from './decide.ts';
+import { newEmptyFolders } from './stays.ts';
 
 const ENTRY_BYTES = 200;
 const READ_BYTES = 1024 * 1024;
@@ -92,6 +93,19 @@ export async function writeBack(transfer: Transfer, plan: SyncPlan): Promise<str
     else rejected.add(path);
   }
   return settled;
+}
+
+/**
+ * Creates on the device the empty folders that agents have made since a time. Later ones only, because the person may
+ * have removed an earlier one, which the mirror still has.
+ */
+export async function sendFolders({ node, folder, mirror }: Transfer, since: string): Promise<void> {
+  const paths = await newEmptyFolders(mirror, Date.parse(since));
+  if (paths.length === 0) return;
+  await node.mirrorWrite(
+    folder,
+    paths.map((path) => ({ path, expect: null, folder: true })),
+  );
 }
 
 /** Fetches files of the device into the mirror. */

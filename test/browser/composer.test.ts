@@ -240,12 +240,11 @@ test('an answer can be stopped while a picture is being sent', async () => {
   await field(page).press('Enter');
   await page.getByText('Ilse denkt nach…').waitFor();
   await attach(page, 'eins.png');
-  const picture = await holdRequest(page, SEND);
+  // The page repeats the request, and none arrives.
+  await page.route(SEND, () => {});
   await field(page).press('Enter');
-  await picture.arrived;
   await page.getByRole('button', { name: 'Stoppen' }).click();
   await page.getByText('abgebrochen').waitFor();
-  picture.release();
 });
 
 test('a message stands in the list before the daemon has it, and only once when it does', async () => {

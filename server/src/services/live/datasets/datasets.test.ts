@@ -172,6 +172,16 @@ test("done orders are all on the page, because only the webhook's own list has a
   expect([value, older, filling]).toEqual([expect.objectContaining({ length: 801 }), undefined, undefined]);
 });
 
+test('people read once that a list is nearly full, not each time it has lost its oldest entries', () => {
+  const { live, store, chat } = liveScene({ datasets: { orders: {} } });
+  const order = { text: 'x'.repeat(30_000) };
+  for (let count = 0; count < 60; count++) {
+    writeDataset(live, 'art_1', 'orders', 'append', order, { origin: 'webhook', actor: 'webhook' });
+  }
+  expect(live.dataset('art_1', 'orders').older).toBeGreaterThan(20);
+  expect(store.messages(chat.id).map(({ text }) => text)).toEqual([expect.stringContaining('ist fast voll')]);
+});
+
 test('entries that come back into a list leave room for new ones and for other datasets', () => {
   const others = { a: {}, b: {}, c: {}, d: {} };
   const { live, write } = liveScene({ datasets: { notes: { writable: 'user' }, ...others } });

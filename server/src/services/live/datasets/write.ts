@@ -107,7 +107,8 @@ export function writeDataset(
   const isSame = row?.value === next.text && !isLonger && older.length === 0;
   if (isSame) return keepValue(live, artifact, row, bytes, time);
 
-  const isCleared = next.value === null && !hasOlder(store, artifactId, name);
+  const hadOlder = hasOlder(store, artifactId, name);
+  const isCleared = next.value === null && !hadOlder;
   const clears = (origin === 'user' || origin === 'page') && isCleared;
   const isAppData = !clears && (appBound(artifact.schema, name) || row?.app_bound === 1);
   const stored: DataRow = {
@@ -144,8 +145,9 @@ export function writeDataset(
     attempt('Live-Artefakte: Trigger nicht geprüft', () =>
       live.checkDatasetTriggers(artifact, name, next.value, writer, before),
     );
-    // Agents and sources can make the oldest entries of their own lists again.
-    const fill = filler && fillText(next.value, bytes, filler);
+    // Agents and sources can make the oldest entries of their own lists again. A list that already has older entries is
+    // nearly full again and again, and people have read of it.
+    const fill = filler && !hadOlder && fillText(next.value, bytes, filler);
     if (fill && !(row?.entered_by && fillText(previous, Buffer.byteLength(row.value), filler))) {
       tellNearlyFull(live, artifact, stored, fill);
     }

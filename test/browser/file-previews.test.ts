@@ -16,17 +16,15 @@ const TWO_PAGES = `%PDF-1.4
 trailer<</Root 1 0 R>>
 %%EOF`;
 
-/** The daemon attaches each content once. The files after the first stay links into the task's folder. */
-const SAME_CONTENT = [
-  'notiz.txt',
-  'bericht.txt',
-  'bild.png',
-  'umsatz.csv',
-  'server.log',
-  'handbuch.pdf',
-  'kaputt.pdf',
+/** The daemon attaches the first ten files of a result. */
+const ATTACHED = [
+  ['angebot.pdf', TWO_PAGES],
+  ['notiz.txt', 'Notiz'],
+  ...Array.from({ length: 8 }, (_, index) => [`notiz-${index + 2}.txt`, 'Notiz']),
 ];
-const FILES = [...SAME_CONTENT.map((name) => [name, 'Erste Fassung']), ['angebot.pdf', TWO_PAGES]];
+/** The further files stay links into the task's folder. */
+const LINKED = ['bericht.txt', 'bild.png', 'umsatz.csv', 'server.log', 'handbuch.pdf', 'kaputt.pdf'];
+const FILES = [...ATTACHED, ...LINKED.map((name) => [name, 'Erste Fassung'])];
 
 /** A finished task with these result files, and the folder in which they lie. */
 async function withResult() {

@@ -116,14 +116,20 @@ test('the threshold follows from how much the templates differ', () => {
   expect(relaxedWakeThreshold(0.3)).toBe(0.35);
 });
 
-// The files of a process share its clock, so a timer that an earlier file left behind can be counted once.
-test('the recogniser confirms "hey norv" across results, and refuses after silence, other words or no answer', {
-  retry: 1,
-}, async () => {
+test('the recogniser confirms "hey norv" across results, and refuses after silence, other words or no answer', async () => {
   vi.useFakeTimers();
   const confirm = async (...results: string[]) => {
-    const answer = new SpeechConfirmer(recogniserThatHears(results), () => {}).confirm(new Float32Array(1));
-    await vi.advanceTimersByTimeAsync(2000);
+    let answer: boolean | undefined;
+    const confirmer = new SpeechConfirmer(recogniserThatHears(results), () => {});
+    void confirmer.confirm(new Float32Array(1)).then((heard) => {
+      answer = heard;
+    });
+    // The timers advance without a turn of the event loop, in which other code of the process could start one.
+    for (let ms = 0; answer === undefined && ms < 3000; ms += 100) {
+      vi.advanceTimersByTime(100);
+      await Promise.resolve();
+    }
+    expect(vi.getTimerCount()).toBe(0);
     return answer;
   };
   expect(await confirm('hey norv')).toBe(true);
@@ -131,7 +137,6 @@ test('the recogniser confirms "hey norv" across results, and refuses after silen
   expect(await confirm('norv hey')).toBe(false);
   expect(await confirm('hey [unk] norv')).toBe(false);
   expect(await confirm()).toBe(false);
-  expect(vi.getTimerCount()).toBe(0);
   vi.useRealTimers();
 });
 

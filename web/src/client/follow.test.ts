@@ -24,8 +24,12 @@ beforeAll(async () => {
   store = await import('./store.ts');
   loaders = await import('./loading/loaders.ts');
   opening = await import('./open-chat.ts');
-  (await import('./start.ts')).startClient();
+  const { startClient } = await import('./start.ts');
+  // A page loads everything again a second after its start. Here that would change the store in the middle of a test.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  startClient();
   await until(({ connected, liveArtifacts }) => connected && liveArtifacts !== null);
+  vi.useRealTimers();
 });
 
 afterAll(stopFakeDaemons);

@@ -77,6 +77,20 @@ export function differingArgument(input: unknown, other: unknown): string | unde
   return part && partText(part);
 }
 
+/**
+ * Returns a title after a person has changed the call. Each part that was the text of an argument becomes its new text.
+ */
+export function changedTitle(title: string, before: unknown, after: unknown): string {
+  const [old, now] = [fieldsOf(before), fieldsOf(after)];
+  const textIn = (input: Fields, name: string) =>
+    partsOf({ [name]: input[name] }, unitsOf(input), () => undefined)[0]?.text;
+  const texts = new Map(Object.keys(old).map((name) => [textIn(old, name), textIn(now, name)]));
+  return title
+    .split(/( · | — )/)
+    .map((part) => texts.get(part) ?? part)
+    .join('');
+}
+
 function differingParts(record: Fields, other: Fields, depth = 0): Part[] {
   const units = unitsOf(record);
   const differing = Object.entries(record)

@@ -3,6 +3,7 @@
  * answers, and the appointment that is changed or deleted.
  */
 
+import { readArgument } from '@norv/shared/approvals/arguments';
 import { type Fields, fields, listOf, parseJson } from '@norv/shared/json';
 import { type PlannedFile, withMailFiles } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
@@ -37,13 +38,14 @@ export async function withMailDetails(
 }
 
 /**
- * Returns the title and time of the appointment that a call changes or deletes, because the call has only its id. The
- * title says whether a whole series would change. Null for other calls, and if the appointment can't be read.
+ * Returns the title and time of the appointment that a call changes or deletes, because the call has only its id, and
+ * what would change. The title says whether that is a whole series. Null for other calls, and if the appointment can't
+ * be read.
  */
 export async function eventOf(
   apps: Apps,
   tool: VisibleTool,
-  { event_id, calendar_id }: Fields,
+  { event_id, calendar_id, summary: newTitle, start: newStart, ...changes }: Fields,
   context: GatewayContext,
   signal: AbortSignal,
 ): Promise<Fields | null> {
@@ -51,7 +53,14 @@ export async function eventOf(
   const call = { event_id, ...(calendar_id !== undefined && { calendar_id }) };
   const { events } = await read(apps, tool, LIST_EVENTS, call, context, signal);
   const { summary, start, series } = fields(listOf(events)[0]);
-  return start ? { summary: series ? `${summary} (${series})` : summary, start } : null;
+  if (!start) return null;
+  return {
+    summary: series ? `${summary} (${series})` : summary,
+    start: newStart ?? start,
+    ...(newStart !== undefined && { before: `bisher ${readArgument('start', start).text}` }),
+    newTitle,
+    ...changes,
+  };
 }
 
 function isBuiltIn({ appId }: VisibleTool): boolean {

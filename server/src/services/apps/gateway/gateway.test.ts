@@ -309,7 +309,7 @@ test('the card of a mail lists its files and the subject of the answered mail, a
   expect(await card('weg.pdf')).toEqual({ previews: [], answer: refusal('Anhang weg.pdf: nicht gefunden') });
 });
 
-test('the card of a changed appointment names it, although the call has only its id', async () => {
+test('the card of a moved appointment names it with both times, although the call has only its id', async () => {
   const { apps, agent, engine, connect, call } = await gatewayScene([]);
   const id = connect('Kalender', { appId: 'google-calendar', oauthClient: { clientId: 'client' } });
   apps.rows.update(id, { status: 'active' });
@@ -335,7 +335,7 @@ test('the card of a changed appointment names it, although the call has only its
   }
   const place = 'Kalender (ada@firma.example): Termin ändern';
   expect(titles).toEqual([
-    `Beratung Wolf (ganze Serie) · Fr., 17.01.31, 10:00 — ${place}`,
+    `Beratung Wolf (ganze Serie) · Mo., 20.01.31 · bisher Fr., 17.01.31, 10:00 — ${place}`,
     `x8 · Mo., 20.01.31 — ${place}`,
   ]);
 

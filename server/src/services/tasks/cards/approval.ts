@@ -12,6 +12,7 @@ import { changeCard } from '#services/announce.ts';
 import { changedAttachment } from '#services/approval/bound-files.ts';
 import { changedInput } from '#services/approval/changed-input.ts';
 import { isTitled } from '#services/approval/distinct-title.ts';
+import { changedTitle } from '#services/approval/policy/call-title.ts';
 import { APPS_PREFIX, classify } from '#services/approval/policy/classify.ts';
 import { isTooLarge, isTooLongForCard } from '#services/approval/policy/gate-order.ts';
 import { grantFor } from '#services/approval/policy/grants.ts';
@@ -256,7 +257,7 @@ function describeChange(
   const files = approvalFiles(engine, approval.id) ?? [];
   const hasOwnTitle = !isTitled(card, classify(tool, approval.input, context).title);
   return {
-    title: hasOwnTitle ? card.title : classification.title,
+    title: hasOwnTitle ? changedTitle(card.title, approval.input, shown) : classification.title,
     preview: changedPreview(card.preview, classification.preview, files),
     risk: recomputeRisk(card.risk, tool, classification),
   };

@@ -187,6 +187,26 @@ test('a changed app call keeps the approved hash of an unchanged file, and adds 
   expect(JSON.stringify(decided.card)).toMatch(/Datei → image.*Datei → mask","value":"c\.png/);
 });
 
+test('the title of a moved appointment has the time to which the person has changed it', async () => {
+  const { engine, task, decide } = agentWithTasks();
+  const { run, card } = task();
+  const input = { event_id: 'x7', start: '2031-01-17T15:00:00+01:00' };
+  const title = (time: string) =>
+    `Beratung · Fr., 17.01.31, ${time} · bisher Fr., 17.01.31, 10:00 — Kalender: Termin ändern`;
+  void checkGateway(
+    engine,
+    run,
+    'mcp__apps__kalender__calendar_update_event',
+    input,
+    { effect: 'modify-external', title: title('15:00'), preview: { kind: 'fields', fields: [] } },
+    'ask',
+    signal,
+    { files: [] },
+  );
+  const decided = decide(await card(), { input: { ...input, start: '2031-01-17T16:00:00+01:00' } });
+  expect(decided.card).toMatchObject({ title: title('16:00') });
+});
+
 describe('a message instead of a decision', () => {
   test('closes both cards of an active run, and only the newer call returns the words', async () => {
     const { engine, store, tasks, task, queued } = agentWithTasks();

@@ -218,6 +218,19 @@ test('an agent moves a card to another column without losing the one that somebo
   expect(await call(tool, { name: 'board', op: 'append', value: c })).toContain('ist keine Liste');
 });
 
+test('an agent that still knows the former name of a column does not put its cards on the board twice', async () => {
+  const { live, ada, chat, edit } = wakeScene({ datasets: { board: { writable: 'user' } } });
+  const tool = live.tool(ada, chat.id);
+  const [a, b] = [{ id: 'a' }, { id: 'b' }];
+  edit('board', { open: [a, b], done: [] });
+  edit('board', { 'to pack': [a, b], done: [] });
+  const move = { name: 'board', op: 'merge', value: { open: [b], done: [a] } };
+  expect(await call(tool, move)).toContain('gib rev an');
+  expect(await call(tool, { ...move, rev: 1 })).toContain('wurde inzwischen geändert');
+  expect(live.values('art_1').board).toEqual({ 'to pack': [a, b], done: [] });
+  expect(await call(tool, { ...move, value: { packed: [], month: 'Mai' } })).toContain('aktualisiert');
+});
+
 test('an agent moves messages without ids by copying them first', async () => {
   const { live, ada, chat } = wakeScene({ datasets: { messages: {}, done: {} } });
   const messages = Array.from({ length: 60 }, (_, number) => ({

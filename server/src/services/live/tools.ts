@@ -1,7 +1,7 @@
 /** The tools with which agents work on live artifacts. They answer with German sentences and never throw. */
 
 import { errorText } from '@norv/shared/errors';
-import { fields, integerOf, parseJson } from '@norv/shared/json';
+import { fields, integerOf, isRecord, parseJson } from '@norv/shared/json';
 import { LIVE_ASK_TOOL, LIVE_DATA_TOOL, LIVE_TEAM_TOOL } from '@norv/shared/live/limits';
 import type { LiveDataset } from '@norv/shared/records/live';
 import { cutWithEllipsis } from '@norv/shared/text';
@@ -210,12 +210,15 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   return `„${name}“ aktualisiert (${artifact.title}, rev ${dataset.rev}). Der Nutzer sieht es live.${refilled}${missingNote(missing.length, missingText, Array.isArray(dataset.value))}${full}`;
 }
 
-/** Whether a merge replaces whole lists or objects, such as a board's columns, to which others may have just added. */
+/**
+ * Whether a merge replaces whole lists or objects, such as a board's columns, to which others may have just added. A new
+ * column with cards counts, too: the agent may know it by a former name, and its cards are still on the board.
+ */
 function replacesParts(live: LiveArtifacts, artifact: LiveArtifact, name: string, value: unknown): boolean {
-  const stored = fields(storedValue(live.engine.store, artifact, name)?.value);
-  return Object.keys(fields(value)).some((part) => {
-    return typeof stored[part] === 'object' && Object.keys(stored[part] ?? {}).length > 0;
-  });
+  const stored = storedValue(live.engine.store, artifact, name)?.value;
+  if (!isRecord(stored)) return false;
+  const isFilled = (part: unknown) => typeof part === 'object' && Object.keys(part ?? {}).length > 0;
+  return Object.entries(fields(value)).some(([part, next]) => isFilled(ownEntry(stored, part) ?? next));
 }
 
 /** Returns the entries that a new value of a dataset would delete. Entries that another dataset contains have moved. */

@@ -1,12 +1,13 @@
 /** Makes an artifact live, replaces its schema, and switches live off and on again. */
 
 import { parseJson } from '@norv/shared/json';
-import { PUSH_RULE_PREFIX } from '@norv/shared/live/limits';
+import { isUserRule, PUSH_RULE_PREFIX } from '@norv/shared/live/limits';
 import { appBound, presentName } from '@norv/shared/live/rules';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveDatasetSpec, LiveSchema } from '@norv/shared/records/live';
 import { cut, joinNames } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { attempt } from '#db/attempt.ts';
 import { StorageError } from '#db/outage.ts';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
@@ -23,7 +24,7 @@ import { checkLate } from './held/late.ts';
 import { deleteData, HELD_PREFIX, heldNames, isHeld, moveData, storedNames } from './held/stored.ts';
 import { NOTHING_UNSEEN, unseenData, unseenText } from './held/unseen.ts';
 import type { LiveArtifact, LiveArtifacts } from './index.ts';
-import { resetPush } from './rules/push.ts';
+import { resetPush, tellEndedPush } from './rules/push.ts';
 import { followRules } from './rules/triggers.ts';
 import { appTools, ownEntry } from './schema.ts';
 import { followData } from './share/hook-record.ts';
@@ -32,7 +33,7 @@ import { renameInLinks } from './share/records.ts';
 import { appSourcesChanged, postNote } from './sources/sync.ts';
 import { jsonText } from './text.ts';
 import { markObserversSchedules } from './triggers/approval.ts';
-import { labelOf, triggerRows, whenText } from './triggers/rules.ts';
+import { labelOf, type Rule, rulesOf, triggerRows, whenText } from './triggers/rules.ts';
 
 const NO_ARTIFACT = 'Artefakt nicht gefunden';
 const INSTRUCTIONS_MAX_CHARS = 4000;
@@ -93,6 +94,9 @@ export function enable(
         if (held.length > 0) postNote(live, artifact, heldText(artifact.title, held));
         if (unseen) postNote(live, artifact, unseen, true);
         if (lost.length > 0) postNote(live, artifact, lostText(artifact.title, lost), true);
+        attempt('Push-Regeln ohne Datensatz', () =>
+          tellEndedPush(live.engine.rules, artifact, (name) => isLeftOut(name, schema, previous)),
+        );
       });
       return artifact;
     }),
@@ -287,26 +291,39 @@ function fitTriggers(
   });
 }
 
+/** Whether a new schema no longer has the dataset. */
+const isLeftOut = (name: string, schema: LiveSchema, previous: LiveSchema | null): boolean =>
+  !ownEntry(schema.datasets, name) && ownEntry(previous?.datasets, name) !== undefined;
+
 /**
- * Returns the triggers that an agent has left out, as people read them. Leaves out paused ones, and those whose
- * occasion now has a trigger with another name. `renamed` has the new names of datasets.
+ * Returns the triggers that an agent has left out, and people's own ones whose dataset it has left out, as people read
+ * them. Leaves out paused ones, and those whose occasion now has a trigger with another name. `renamed` has the new
+ * names of datasets.
  */
 function lostTriggers(
   live: LiveArtifacts,
-  { id, schema: { triggers = {} } }: LiveArtifact,
+  artifact: LiveArtifact,
   previous: LiveSchema | null,
   renamed: ReadonlyMap<string, string>,
 ): string[] {
+  const { id, schema } = artifact;
+  const { triggers = {} } = schema;
   const rows = triggerRows(live.engine.store, id);
+  const textOf = (rule: Rule) => `„${labelOf(rule)}“ (${whenText(live, rule.spec.when)})`;
+  const ofPeople = rulesOf(live, artifact).filter(({ name, spec: { when } }) => {
+    const isWatching = isUserRule(name) && rows.get(name)?.paused !== 1;
+    return isWatching && 'dataset' in when && isLeftOut(when.dataset, schema, previous);
+  });
   const occasions = Object.values(triggers).map(({ when }) => jsonText(when));
-  return Object.entries(previous?.triggers ?? {}).flatMap(([name, spec]) => {
+  const ofAgents = Object.entries(previous?.triggers ?? {}).flatMap(([name, spec]) => {
     const { when } = spec;
     const present =
       'dataset' in when ? { ...when, dataset: renamed.get(when.dataset) ?? when.dataset } : when;
     const isLeft = ownEntry(triggers, name) !== undefined || occasions.includes(jsonText(present));
     if (isLeft || rows.get(name)?.paused === 1) return [];
-    return [`„${labelOf({ name, spec })}“ (${whenText(live, when)})`];
+    return [textOf({ name, spec })];
   });
+  return [...ofAgents, ...ofPeople.map(textOf)];
 }
 
 const lostText = (title: string, lost: readonly string[]): string =>

@@ -373,6 +373,22 @@ test("people's rules follow a renamed dataset, with their approval", () => {
   expect(pushStatesFor(engine.rules, 'art_1', OWNER_ID)).toMatchObject([{ firedCount: 1 }]);
 });
 
+test('people read which of their own rules end because a new version leaves out the dataset', async () => {
+  const { engine, live, store, ada, lines } = shopScene();
+  const when = { dataset: 'total', op: '<', value: 5 };
+  createRule(engine.rules, 'art_1', { label: 'Nachbestellen', when, instruction: 'Bestell' }, OWNER_ID);
+  createPush(engine.rules, 'art_1', { label: 'Tee knapp', when }, OWNER_ID);
+  const save = (datasets: LiveSchema['datasets']) => live.enable('art_1', { datasets }, ada);
+  save({ orders: {}, notes: {}, summe: { renamedFrom: 'total' } });
+  expect(await lines()).toEqual([]);
+  for (const name of ['stock', 'shelf']) save({ orders: {}, notes: {}, [name]: {} });
+  expect(await lines()).toEqual([
+    expect.stringContaining('weckt niemanden mehr für „Nachbestellen“ (wenn summe < 5)'),
+  ]);
+  const own = store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').map(({ text }) => text);
+  expect(own).toEqual([expect.stringContaining('„Tee knapp“ meldet sich nicht mehr')]);
+});
+
 test('a source does not replace orders, which come back after it', () => {
   const { live, order, rebuild, kept } = shopScene();
   order(1);

@@ -167,6 +167,23 @@ export function pushStatesFor(
   });
 }
 
+/** Tells people which of their rules can't notify them any more, because an agent has left out the dataset. */
+export function tellEndedPush(
+  { engine }: ArtifactRules,
+  { id, title }: LiveArtifact,
+  isLeftOut: (dataset: string) => boolean,
+): void {
+  const { store } = engine;
+  for (const [name, rule] of readRules(store, id)) {
+    if (!isPushRule(rule) || !isLeftOut(rule.when.dataset) || !store.seesArtifact(id, rule.by)) continue;
+    const chat = store.norvChat(null, rule.by);
+    const text =
+      `„${title}“: „${rule.label || name}“ meldet sich nicht mehr, weil die neue Fassung „${rule.when.dataset}“ nicht ` +
+      'mehr hat. Unter „Live“ über der Seite änderst du die Regel bei „Push an dich“.';
+    if (chat) tellPeople(engine, chat.id, text);
+  }
+}
+
 /**
  * Notifies the rule's person, unless they can no longer see the artifact or the rule's limits are reached. An open page
  * shows the notification only for a moment, so it also stays in the person's own conversation with the CEO.

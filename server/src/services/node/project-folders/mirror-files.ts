@@ -50,7 +50,7 @@ const BLOCK_BYTES = 256 * 1024;
 const SAME_TIME_MS = 50;
 
 /** The size with which an unreadable file is listed, so that it stays on both sides like one that is too large. */
-const UNREADABLE_BYTES = TRANSFER_MAX_BYTES + 1;
+export const UNREADABLE_BYTES = TRANSFER_MAX_BYTES + 1;
 
 /** Returned by `fileHash` for a link, a folder or an unreadable file. Never equal to a real hash. */
 const NO_FILE = 'no file';

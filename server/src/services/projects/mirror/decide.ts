@@ -5,6 +5,7 @@
 
 import type { MirrorStatus } from '@norv/shared/records/project';
 import { TRANSFER_MAX_BYTES } from '#services/node/folders/index.ts';
+import { UNREADABLE_BYTES } from '#services/node/project-folders/mirror-files.ts';
 import type { MirrorEntry } from '#services/node/project-folders/types.ts';
 
 /**
@@ -32,10 +33,20 @@ export interface SyncPlan {
   conflicts: string[];
   /** Files that are too large to transfer. */
   rejected: string[];
+  /** Files that have become too large. Their earlier versions leave the mirror, because agents would use them as current. */
+  outgrown: string[];
 }
 
 export function decide(baseline: Baseline, device: FileList, mirror: FileList, mode: SyncMode): SyncPlan {
-  const plan: SyncPlan = { fetch: [], remove: [], write: [], delete: [], conflicts: [], rejected: [] };
+  const plan: SyncPlan = {
+    fetch: [],
+    remove: [],
+    write: [],
+    delete: [],
+    conflicts: [],
+    rejected: [],
+    outgrown: [],
+  };
   const action = (path: string): keyof SyncPlan | null => {
     const agreed = baseline.get(path);
     const onDevice = device.get(path);
@@ -49,7 +60,9 @@ export function decide(baseline: Baseline, device: FileList, mirror: FileList, m
       onDevice?.[2] === inMirror?.[2] || (mode === 'full' && hasContent(inMirror, agreed));
     if (hasVersion(inMirror, agreed) || (hasNoNewContent && !isUnchangedOnDevice)) {
       if (!onDevice) return 'remove';
-      return isTooLarge(onDevice) ? 'rejected' : 'fetch';
+      if (!isTooLarge(onDevice)) return 'fetch';
+      // An unreadable file may be unchanged.
+      return inMirror && onDevice[0] !== UNREADABLE_BYTES ? 'outgrown' : 'rejected';
     }
     if (mode === 'pull') return null;
     if (isUnchangedOnDevice || (inMirror && hasContent(onDevice, agreed))) {

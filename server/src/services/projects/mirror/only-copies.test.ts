@@ -393,6 +393,24 @@ test('a chat reads that a file waits although the folder also holds one that is 
   expect(engine.store.messages(chat.id, 9).at(-1)?.text).toMatch(/^Nachgetragen: 1 Datei in MacBook/);
 });
 
+test('agents get no old version of a plan that has become too large, and the new one stays on the laptop', async () => {
+  const { app, sync, mirror, inMirror, onDevice } = mirrored({ 'modell.pln': 'v1', 'a.txt': 'v1' });
+  await sync();
+  truncateSync(join(app, 'modell.pln'), TRANSFER_MAX_BYTES + 2);
+  await sync();
+  expect(readdirSync(inMirror)).toEqual(['a.txt']);
+  expect(mirror.answer(ID)).toMatchObject({
+    isCurrent: true,
+    refused: expect.stringContaining('modell.pln'),
+  });
+  expect(await sync()).toMatchObject({ pushed: 0, deleted: 0 });
+  expect(readdirSync(app)).toEqual(['a.txt', 'modell.pln']);
+
+  writeFiles(app, { 'modell.pln': 'v3' });
+  expect(await sync()).toMatchObject({ pulled: 1, conflicts: [] });
+  expect([onDevice('modell.pln'), mirror.answer(ID)?.refused]).toEqual(['v3', null]);
+});
+
 test('a chat reads that files will not arrive once the laptop was revoked, or their project was archived', async () => {
   const { app, device, engine, mirror, inMirror, sync } = mirrored({ 'a.txt': 'v0' });
   const { store } = engine;

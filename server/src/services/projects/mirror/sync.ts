@@ -113,11 +113,11 @@ export async function syncWithDevice(
   plan.delete = await withPauses(plan.delete, (path) => isGone(mirror, path));
   // A link or an ignored file occupies this path in the mirror, so the device's version cannot be stored.
   const blocked = await withPauses(plan.conflicts, (path) => !local.has(path) && !isGone(mirror, path));
-  for (const path of [...plan.rejected, ...blocked]) rejected.add(path);
+  for (const path of [...plan.rejected, ...plan.outgrown, ...blocked]) rejected.add(path);
   plan.conflicts = plan.conflicts.filter((path) => !rejected.has(path));
   const sends = plan.write.length + plan.delete.length > 0;
   // Files that this sync replaces or removes in the mirror, so their contents are not preserved there.
-  const leaving = new Set([...plan.fetch, ...plan.remove]);
+  const leaving = new Set([...plan.fetch, ...plan.remove, ...plan.outgrown]);
   const contents = new Set(
     sends ? [...local].flatMap(([path, [, , hash]]) => (leaving.has(path) ? [] : hash)) : [],
   );
@@ -147,7 +147,8 @@ export async function syncWithDevice(
   // Git has no empty folders.
   if (mode === 'full' && git === null && state.foldersAt) await sendFolders(transfer, state.foldersAt);
   // Removed first: a folder on the device may have become a file, or the other way round.
-  await removeFiles(transfer, [...plan.remove, ...settled.filter((path) => !files.has(path))]);
+  const replaced = settled.filter((path) => !files.has(path));
+  await removeFiles(transfer, [...plan.remove, ...plan.outgrown, ...replaced]);
   await fetchFiles(transfer, [...plan.fetch, ...settled.filter((path) => files.has(path))]);
 
   const after = await readDevice(await askDevice(job), state.listsAll, baseline);

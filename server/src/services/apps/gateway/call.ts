@@ -31,6 +31,9 @@ export interface GatewayRun {
 }
 
 const NOT_ENABLED = 'Dieses Werkzeug ist nicht (mehr) freigeschaltet.';
+/** Only approved calls go on after a new sign-in. Agents would otherwise promise it for all of them. */
+const NOT_REPEATED =
+  'Nach der Anmeldung geschieht das nicht von selbst: Versprich es nicht, sondern sag dazu, dass man dir dann noch einmal schreiben muss.';
 const AUDIT_ERROR_MAX = 200;
 
 export async function callTool(
@@ -157,9 +160,10 @@ async function send(
       // The approval waits until the connection no longer says this.
       skipDuringOutage(() => apps.health(tool.connectionId, 'sign_in_required', message));
       const kept = signal.aborted ? null : context.giveBack?.('after-sign-in');
+      const later = kept ?? NOT_REPEATED;
       const { who, tellThem } = signInWords(tool, context.principal);
       return errorResult(
-        `${name}: Die Anmeldung ist abgelaufen. ${who} muss sich unter Werkzeuge → Apps → ${name} neu anmelden. Sag ${tellThem} und versuch es nicht erneut.${kept ? ` ${kept}` : ''}`,
+        `${name}: Die Anmeldung ist abgelaufen. ${who} muss sich unter Werkzeuge → Apps → ${name} neu anmelden. Sag ${tellThem} und versuch es nicht erneut. ${later}`,
       );
     }
     const isNotSent = error instanceof NotReached || (reachesOutside(effect) && !isSent);

@@ -262,7 +262,7 @@ test('a built-in mail tool gets the files of the approved paths, which must be a
   expect(invoke).not.toHaveBeenCalled();
 
   expect(await send(['a.pdf'])).toEqual(
-    refusal(expect.stringMatching(/^Gmail: Die Anmeldung ist abgelaufen\..*nicht erneut\.$/)),
+    refusal(expect.stringMatching(/^Gmail: Die Anmeldung ist abgelaufen\..*nicht erneut\./)),
   );
   expect(invoke.mock.calls[0]?.[1]).toEqual({
     attachments: [{ name: 'a.pdf', mime: 'application/pdf', data: 'AA==' }],
@@ -364,7 +364,7 @@ test('an attachment that changes after the card was shown is not sent', async ()
   expect(await send('BB==')).toEqual(refusal(expect.stringContaining('Kein Server')));
 });
 
-test('several calls with an expired sign-in post one sign-in card, and tell the agent not to retry', async () => {
+test('several calls with an expired sign-in post one sign-in card, and tell the agent that nothing repeats them', async () => {
   const { apps, engine, agent, connect, call, eventsOf } = await gatewayScene([]);
   const provider = await startOAuthServer();
   const server = await startOAuthToolServer(provider);
@@ -384,7 +384,8 @@ test('several calls with an expired sign-in post one sign-in card, and tell the 
     ...(await Promise.all([call('konto__echo'), call('konto__echo')])),
     await call('konto__echo'),
   ];
-  expect(results).toEqual(Array(3).fill(refusal(expect.stringContaining('versuch es nicht erneut'))));
+  const told = expect.stringMatching(/versuch es nicht erneut\. .* nicht von selbst/);
+  expect(results).toEqual(Array(3).fill(refusal(told)));
   expect(eventsOf('message.new').filter(({ message }) => message.card?.type === 'sign-in')).toMatchObject([
     { message: { chatId: chat.id, card: { connectionId: id, agents: [agent.id] } } },
   ]);

@@ -57,6 +57,15 @@ export function evaluateCondition(
   }
 }
 
+/**
+ * Whether a condition compares numbers where the value has none, such as a field that only the entries of a list have.
+ * Such a condition is never true. Missing data may still come.
+ */
+export function lacksNumber(value: unknown, { path, op }: Pick<LiveConditionWhen, 'path' | 'op'>): boolean {
+  const found = pathValue(value, path);
+  return /[<>]/.test(op) && value !== null && found !== null && Number.isNaN(toNumber(found));
+}
+
 function isEmpty(value: unknown): boolean {
   if (value === null || value === undefined || value === '') return true;
   return typeof value === 'object' && Object.keys(value).length === 0;

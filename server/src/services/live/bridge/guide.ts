@@ -83,7 +83,8 @@ export const LIVE_GUIDE = [
     '"path":"open","op":">","value":10},"instruction":"Fass die offenen Tickets zusammen."}}}. when ist entweder ' +
     '{"dataset":…,"changed":true} für jede Änderung, eine Bedingung aus dataset, path, op (>, >=, <, <=, ==, !=, contains, ' +
     'empty, notEmpty) und value, die nur beim Wechsel auf wahr auslöst, oder {"schedule":"täglich 07:00"}, höchstens ' +
-    'alle 15 Minuten. Was der geweckte Agent selbst schreibt, löst ihn nicht aus. changed geht nicht bei Norvd-Quellen. ' +
+    'alle 15 Minuten. Eine Bedingung prüft einen einzelnen Wert und nicht jeden Eintrag einer Liste: Für „ein Tee unter ' +
+    '5 kg“ nimm changed. Was der geweckte Agent selbst schreibt, löst ihn nicht aus. changed geht nicht bei Norvd-Quellen. ' +
     'Bei changed steht in der Weckung, was sich seit dem letzten Auslösen geändert hat (je Eintrag mit id: Feld alt → ' +
     'neu); du brauchst also keinen eigenen Vergleichsstand. Ein Trigger, der jemand anderen als den Pfleger weckt, gilt ' +
     'erst, wenn der Nutzer ihn im Viewer einschaltet.',

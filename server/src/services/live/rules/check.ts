@@ -4,6 +4,8 @@ import { type Fields, fields, isRecord } from '@norv/shared/json';
 import type { LivePushWhen, LiveRuleSpec, LiveRuleWhen, LiveTriggerWhen } from '@norv/shared/records/live';
 import { cut, cutWithEllipsis } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { lacksNumber } from '../conditions.ts';
+import { storedValue } from '../datasets/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { normalizeSchema, ownEntry } from '../schema.ts';
 import type { RuleMap } from './stored.ts';
@@ -47,14 +49,19 @@ export function readTriggerRule(
   return { ...(label && { label }), when, ...(agent && { agent }), instruction };
 }
 
-export function readPushWhen(artifact: LiveArtifact, name: string, given: unknown): LivePushWhen {
+export function readPushWhen(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  name: string,
+  given: unknown,
+): LivePushWhen {
   const when = fields(given);
   const refused = ['schedule', 'task', 'webhook'].some((key) => Object.hasOwn(when, key));
   const read = refused
     ? null
     : when.red === true
       ? readRed(artifact, when)
-      : readSchemaWhen(artifact, name, when);
+      : readSchemaWhen(live, artifact, name, when);
   if (!read || 'schedule' in read) {
     throw new HttpError(
       400,
@@ -71,7 +78,7 @@ function readRuleWhen(live: LiveArtifacts, artifact: LiveArtifact, name: string,
     const project = readProject(live, artifact, when.task.project);
     return { task: { ...(agent && { agent }), ...(project && { project }) } };
   }
-  return when.red === true ? readRed(artifact, when) : readSchemaWhen(artifact, name, when);
+  return when.red === true ? readRed(artifact, when) : readSchemaWhen(live, artifact, name, when);
 }
 
 function readRed({ schema }: LiveArtifact, { dataset }: Fields): { dataset: string; red: true } {
@@ -89,7 +96,13 @@ function readRed({ schema }: LiveArtifact, { dataset }: Fields): { dataset: stri
 }
 
 /** Checks a schedule, change or condition with the function for schemas, so that limits and messages are the same. */
-function readSchemaWhen({ schema }: LiveArtifact, name: string, when: Fields): LiveTriggerWhen {
+function readSchemaWhen(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  name: string,
+  when: Fields,
+): LiveTriggerWhen {
+  const { schema } = artifact;
   // Leave out the owners, because one of them may be archived by now, and the schema check would refuse it.
   const datasets = Object.entries(schema.datasets).map(([dataset, { source, every }]) => [
     dataset,
@@ -101,7 +114,21 @@ function readSchemaWhen({ schema }: LiveArtifact, name: string, when: Fields): L
   });
   const trigger = ownEntry(checked.triggers, name);
   if (!trigger) throw new Error(`The trigger ${name} is missing from its own schema`);
+  refuseWithoutNumber(live, artifact, trigger.when);
   return trigger.when;
+}
+
+/** Refuses a condition that would never be true, because its person would wait for it in vain. */
+function refuseWithoutNumber({ engine }: LiveArtifacts, artifact: LiveArtifact, when: LiveTriggerWhen): void {
+  if (!('op' in when)) return;
+  const { dataset, path } = when;
+  const value = storedValue(engine.store, artifact, dataset)?.value ?? null;
+  if (!lacksNumber(value, when)) return;
+  const place = path ? `„${dataset}“ steht unter „${path}“` : `„${dataset}“ steht`;
+  const hint = Array.isArray(value)
+    ? ' In einer Liste zählt „length“ die Einträge. Worauf es bei einzelnen Einträgen ankommt, sag dem Agenten der Seite.'
+    : '';
+  throw new HttpError(400, `In ${place} keine Zahl, also träte das nie ein.${hint}`);
 }
 
 function readAgent(

@@ -79,7 +79,7 @@ function apply(
 ): void {
   const { id } = artifact;
   const label = labelIn(given);
-  const when = readPushWhen(artifact, name, given.when);
+  const when = readPushWhen(live, artifact, name, given.when);
   const updated = now().toISOString();
   const rule: LivePushRuleSpec = { type: 'push', ...(label && { label }), when, by: userId, updated };
   const state = currentState(live, artifact, when);

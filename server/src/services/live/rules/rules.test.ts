@@ -83,6 +83,19 @@ test('an invalid rule is refused with a reason', () => {
   expect([rules.entries('art_1'), pushStatesFor(rules, 'art_1', OWNER_ID)]).toEqual([[], []]);
 });
 
+test('a condition that would never be true is refused, so that nobody waits for it in vain', () => {
+  const { rules, write } = scene();
+  const push = (path: string) => () => {
+    createPush(rules, 'art_1', { when: { dataset: 'alt', path, op: '<', value: 5 } }, OWNER_ID);
+  };
+  expect(push('assam')).not.toThrow();
+  write('alt', [{ name: 'Assam', amount: '12,5' }]);
+  expect(push('amount')).toThrow(
+    'In „alt“ steht unter „amount“ keine Zahl, also träte das nie ein. In einer',
+  );
+  for (const path of ['length', '0.amount']) expect(push(path)).not.toThrow();
+});
+
 test("a person's rule can wake any agent without approval, and a new page revision does not change it", () => {
   const { rules, live, woken, ada, addAgent, edit, pass } = scene();
   const bo = addAgent('Bo');

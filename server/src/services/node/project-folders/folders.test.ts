@@ -292,6 +292,30 @@ test('changes are reported while a log goes on growing, and after the folder was
   }
 });
 
+test('a folder whose disk is unplugged and plugged in again is reported both times, and watched again', async () => {
+  const { home, code, rootsFile } = device;
+  writeFiles(code, { 'app/a.txt': 'x' });
+  const changed = vi.fn();
+  const watcher = new FolderWatcher(rootsFile, changed, 100, 300);
+  try {
+    await watcher.set(['~/code/app']);
+    for (const work of [
+      () => renameSync(code, join(home, 'unplugged')),
+      () => renameSync(join(home, 'unplugged'), code),
+      () => writeFiles(code, { 'app/a.txt': 'changed' }),
+    ]) {
+      changed.mockClear();
+      work();
+      await vi.waitFor(() => expect(changed).toHaveBeenCalledWith('~/code/app'), { timeout: 20_000 });
+      if (!existsSync(code)) expect(codeOf(() => resolveInside(rootsFile, '~/code/app'))).toBe('not_found');
+      // After this time, the watcher has reported all earlier changes.
+      await new Promise((resolve) => setTimeout(resolve, 1_000));
+    }
+  } finally {
+    watcher.close();
+  }
+});
+
 test('a folder that was away when the watch was requested is reported once it is there, and then watched', async () => {
   const { code, rootsFile } = device;
   const changed = vi.fn();

@@ -71,7 +71,7 @@ export function resolveInside(rootsFile: string, path: string): string {
   }
   const absolute = resolve(given);
   const real = realOrNull(absolute);
-  if (!isReleased(readRoots(rootsFile), real ?? absolute)) {
+  if (!isReleased(storedRoots(rootsFile), real ?? absolute)) {
     throw new FolderError('outside_roots', `Liegt außerhalb der freigegebenen Ordner: ${given}`);
   }
   if (real === null) throw new FolderError('not_found', `Ordner nicht gefunden: ${given}`);

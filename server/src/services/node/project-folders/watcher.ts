@@ -7,6 +7,8 @@ import { isFolder, resolveInside } from './roots.ts';
 const QUIET_MS = 1_500;
 /** How long a change may wait for its report while a program goes on writing, such as a log. */
 const REPORT_MAX_MS = 60_000;
+/** How often to check that the watched folders are there. The system does not report that their disk was unplugged. */
+const LOOK_MS = 5_000;
 const FOLDERS_MAX = 200;
 
 /** Passed to the native watcher, so that on Linux it does not have to watch the sub-folders of these. */
@@ -31,6 +33,7 @@ export class FolderWatcher {
   readonly #reportMaxMs: number;
   /** The watched folders, by the name that the hub uses. */
   readonly #watches = new Map<string, Watch>();
+  readonly #looking = setInterval(() => this.#look(), LOOK_MS).unref();
 
   /**
    * Calls `onChange` with the name that the hub uses, after the folder's files have not changed for `quietMs`, but at
@@ -67,6 +70,7 @@ export class FolderWatcher {
   }
 
   close(): void {
+    clearInterval(this.#looking);
     for (const folder of this.#watches.keys()) this.#end(folder);
   }
 
@@ -102,6 +106,15 @@ export class FolderWatcher {
       if (isCurrent()) this.#reportIn(this.#reportMaxMs, folder, watch);
       return null;
     });
+  }
+
+  /** Reports the folders that have gone, and begins to wait for them. */
+  #look(): void {
+    for (const [folder, watch] of this.#watches) {
+      if (watch.path === null || isFolder(watch.path)) continue;
+      watch.isIncomplete = true;
+      this.#reportIn(0, folder, watch);
+    }
   }
 
   #reportIn(delayMs: number, folder: string, watch: Watch): void {

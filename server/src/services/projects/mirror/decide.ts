@@ -33,7 +33,7 @@ export interface SyncPlan {
   conflicts: string[];
   /** Files that are too large to transfer. */
   rejected: string[];
-  /** Files that have become too large. Their earlier versions leave the mirror, because agents would use them as current. */
+  /** Files that have become too large. Their earlier versions leave the mirror, so that agents don't use them. */
   outgrown: string[];
 }
 

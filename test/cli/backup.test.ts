@@ -1,7 +1,16 @@
 import { spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { linkSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { beforeEach, describe, expect, test } from 'vitest';
@@ -591,6 +600,24 @@ describe.runIf(canBox())('backups', () => {
       box.write(ENV, 'NORV_MODE=local\nNORV_BACKUP_TARGET=/var/lib/nas/norv\nNORV_BACKUP_PASSWORD=geheim\n');
       expect((await box.norvd(['backup'])).out).not.toContain('Außer Haus gesichert');
       expect(await finding()).toContain('/var/lib/nas/norv liegt auf derselben Platte wie deine Daten');
+    },
+  );
+
+  test.runIf(hasPrograms('restic') && existsSync('/dev/fuse'))(
+    'a network drive that never answers holds up no further backup, and is reported',
+    async () => {
+      await (await box.startDaemon()).stop();
+      box.write(ENV, 'NORV_MODE=local\nNORV_BACKUP_TARGET=/var/lib/nas/norv\nNORV_BACKUP_PASSWORD=geheim\n');
+      // The file system waits for answers from this program, which gives none.
+      const drive = `$^F = 99; open(F, '+<', '/dev/fuse'); $| = 1; mkdir '/var/lib/nas';
+        system('mount', '-i', '-t', 'fuse', '-o', 'rootmode=40000,user_id=0,group_id=0,fd=' . fileno(F), 'nas', '/var/lib/nas');
+        print 'ready'; sleep`;
+      const off = box.start(['perl', '-e', drive]);
+      if (off.stdout) await once(off.stdout, 'data');
+      expect(await box.norvd(['backup', '--auto'])).toMatchObject({ code: 0 });
+      expect((await box.norvd(['doctor'])).out).toContain(
+        'keines außer Haus: In /var/lib/nas/norv liegen keine',
+      );
     },
   );
 

@@ -25,6 +25,8 @@ const TIMEOUT_MS = 60 * 60_000;
  * night, because the system starts no second backup beside it.
  */
 const COPY_TIMEOUT_MS = 18 * 60 * 60_000;
+/** Enough for a disk that has to wake up. */
+const ANSWER_MS = 30_000;
 /**
  * Rules for deleting old backups, which keep as much as `cleanUp` does. Without `--group-by`, restic would keep every
  * backup, because each file has a different name.
@@ -73,7 +75,7 @@ async function copyOffSite(
   // A disk that isn't mounted leaves an empty folder, and a new repository there would lie beside the data. So only a
   // person begins one.
   const folder = target.replace(/^local:/, '');
-  if (isAbsolute(folder) && !existsSync(join(folder, 'config'))) {
+  if (isAbsolute(folder) && !(await hasCopies(folder))) {
     if (nightly) {
       return `In ${folder} liegen keine Kopien. Ist die Platte angeschlossen? Neue Kopien beginnt: norvd backup`;
     }
@@ -99,6 +101,14 @@ async function copyOffSite(
   await setAsideFutureCopies(options);
   await run('restic', ['forget', '--tag', TAG, ...KEEP, '--prune'], options);
   return null;
+}
+
+/**
+ * Whether there is a repository in the folder. A network drive that is off may never answer, which would hold up all
+ * later backups. Another program looks, because only that can be ended.
+ */
+async function hasCopies(folder: string): Promise<boolean> {
+  return (await run('test', ['-e', join(folder, 'config')], { timeout: ANSWER_MS })).code === 0;
 }
 
 /** Whether a folder that may not exist yet would be on the data folder's disk, and be lost together with it. */

@@ -45,7 +45,7 @@ import {
 } from '#services/approval/same-call.ts';
 import { heldByWords, openSentence } from '#services/approval/unread-words.ts';
 import { showUnused } from '#services/approval/unused.ts';
-import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
+import { browserObstacle, pageObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { GONE, isRejectedByPerson, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts';
 import type { CardOutcome } from '#services/tasks/types.ts';
 import {
@@ -336,11 +336,14 @@ async function askPerson(
     case 'aborted':
       engine.tasks.expired(message);
       return deny(STOPPED);
-    case 'approved':
+    case 'approved': {
+      const obstacle = pageObstacle(engine, { key: gate.key, runId: gate.turn, tool: call.tool });
+      if (obstacle) return deny(obstacle);
       // An equal call may have used the approval before this one continued.
       return useApproval(engine, gate, approvalId, message.id)
         ? runApproved(engine, gate, call, approvalId, outcome, signal)
         : askPerson(engine, gate, call, grant, reason, signal);
+    }
     case 'instead':
       return deny(notApprovedResult(outcome));
     case 'rejected':

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
+import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 
 const LOGIN_IN_PROGRESS =
   'Norvd meldet sich gerade an (Web-Login) — der Browser ist kurz gesperrt. Warte auf das Ergebnis von login und versuch es dann noch einmal.';
@@ -53,10 +54,27 @@ export async function browserObstacle(
   const own = browserUses.findIndex((use) => use.key === key && use.job === job);
   if (own >= 0) browserUses.splice(own, 1);
   browserUses.push({ key, job, runId, at: engine.now().getTime() });
-  if (own >= 0 && last?.job !== job && !tool.endsWith('browser_navigate')) return OTHER_PAGE;
+  if (own >= 0 && last?.job !== job && needsPage(tool)) return OTHER_PAGE;
   await computer.browserReady(key);
   await webLogins.flushWipes(key);
   return null;
+}
+
+/**
+ * Why a call can't run although a person has just approved it: during the wait, another job has used the browser. Null
+ * if none has. The approval stays valid for the repeated call.
+ */
+export function pageObstacle(
+  { browserUses }: Pick<Engine, 'browserUses'>,
+  { key, runId, tool }: { key: string; runId: string | null; tool: string },
+): string | null {
+  const last = needsPage(tool) && browserUses.findLast((use) => use.key === key);
+  return last && last.runId !== runId ? OTHER_PAGE : null;
+}
+
+/** Whether a call acts on the page that is open. */
+function needsPage(tool: string): boolean {
+  return tool.startsWith(BROWSER_PREFIX) && !tool.endsWith('browser_navigate');
 }
 
 function inUse(title: string | null | undefined): string {

@@ -11,6 +11,7 @@ import { riskLine } from '#services/approval/policy/risk-line.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';
 import { findOpenCard } from '#services/approval/same-call.ts';
 import { announceTaskNews } from '#services/ceo/task-news.ts';
+import { pageObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { CANCELLED, isRejectedByPerson, notApprovedResult, PAUSE, STOPPED } from '../cards/texts.ts';
 import { canContinue } from '../cards/waits.ts';
 import type { TasksEngine } from '../state.ts';
@@ -40,6 +41,9 @@ export async function askPerson(engine: TasksEngine, call: Call, signal: AbortSi
       ? heldByWords(engine, call, store.approval(approvalId))
       : null;
   if (held) return canContinue(engine, run) ? held : deny(CANCELLED);
+  const page = { key: run.computerKey, runId: run.runId, tool };
+  const obstacle = outcome.kind === 'approved' ? pageObstacle(engine, page) : null;
+  if (obstacle) return deny(canContinue(engine, run) ? obstacle : CANCELLED);
   // The approval of an access card was marked as used with its decision.
   const wasUsed =
     outcome.kind === 'approved' && !store.approvalConsumed(approvalId) && !isAccessKey(call.grant.key);

@@ -446,6 +446,24 @@ test("an agent's jobs take turns with its one browser tab", async () => {
   expect(await click(first)).toMatchObject({ behavior: 'allow' });
 });
 
+test('an approved click does not hit the page that another job has opened during the wait', async () => {
+  const { clock, task, decide } = agentWithTasks({
+    ...{ agent: { level: 'L0' }, with: { computer: new FakeComputers() } },
+  });
+  const [first, second] = [task(), task()];
+  const buy = () => first.check(CLICK, { element: 'Kaufen', target: 'e1' });
+  const waiting = buy();
+  const message = await first.card();
+  clock.now = new Date(clock.now.getTime() + 200_000);
+  await second.check('mcp__browser__browser_navigate', { url: 'https://shop.example' });
+  decide(message);
+  const otherPage = { behavior: 'deny', message: expect.stringContaining('öffne deine Seite neu') };
+  expect(await waiting).toMatchObject(otherPage);
+  clock.now = new Date(clock.now.getTime() + 200_000);
+  expect(await buy()).toMatchObject(otherPage);
+  expect(await buy()).toMatchObject({ behavior: 'allow', approved: true });
+});
+
 describe('approvals by the CEO', () => {
   function withCeo() {
     const model = new MockAdapter(0);

@@ -23,7 +23,8 @@ export async function step(engine: RoundsEngine, chatId: string, live: Live): Pr
     console.error('[norvd] Runde', error instanceof StorageError ? error.message : error);
     await retryUntilStored(() => {
       if (!isCurrent(engine, chatId, live)) return;
-      rest(engine, chatId, live, 'idle', 'Ein Fehler hat die Runde unterbrochen — sie ruht.');
+      const status = live.staysStopped ? 'stopped' : 'idle';
+      rest(engine, chatId, live, status, 'Ein Fehler hat die Runde unterbrochen — sie ruht.');
     });
   }
 }

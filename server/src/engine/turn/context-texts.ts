@@ -5,6 +5,7 @@ import type { Task } from '@norv/shared/records/task';
 import type { Store } from '#db/store/index.ts';
 import { indented, inertLine, inertText, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
+import { SEE_LAST_MESSAGE } from '#services/tasks/run/outcome.ts';
 import { inertSingleLine } from '#services/text.ts';
 
 /** The task's newest result card. */
@@ -14,11 +15,11 @@ type ResultOf = (task: Task) => Pick<CardOf<'result'>, 'content' | 'files'> | nu
 const LAST_WORDS_MAX = 1000;
 
 /**
- * A blocked task for a prompt: its hint is what its agent wrote last, such as a question. The stored hint only refers
- * people to that message.
+ * A task for a prompt. If its hint only refers people to the last message, such as a question, the hint is what the
+ * agent wrote there.
  */
 export function withLastWords(store: Store, task: Task): Task {
-  const words = task.status === 'blocked' && store.lastWords(task.id);
+  const words = task.hint === SEE_LAST_MESSAGE && store.lastWords(task.id);
   if (!words) return task;
   const characters = [...words];
   const isLong = characters.length > LAST_WORDS_MAX;

@@ -14,6 +14,7 @@ import { isOutsideKey, keyAgent, keyUser } from '../../server/src/services/compu
 import type { MacFolderProbe } from '../../server/src/services/computers/mac-folders.ts';
 import type { EnsureOptions, StdioTarget } from '../../server/src/services/computers/manager/types.ts';
 import type { NodeConnection } from '../../server/src/services/node/hub/connection.ts';
+import { ON_SERVER } from '../../server/src/services/node/last-machines.ts';
 
 /**
  * Computers without Docker. Commands start on this machine, and report "container" as their place. A test can delay
@@ -120,6 +121,7 @@ export class FakeComputers implements Computers {
     if (this.failure) throw this.failure;
     const node = this.nextNode(key, machine);
     if (node) this.onNodes.set(key, node.name);
+    else this.onNodes.delete(key);
     return this.#set(key, { status: 'running', since: new Date().toISOString() });
   }
 
@@ -182,6 +184,7 @@ export class FakeComputers implements Computers {
   }
 
   nextNode(key: string, machine?: string | null): Pick<NodeInfo, 'deviceId' | 'name'> | null {
+    if (machine === ON_SERVER) return null;
     const id = this.inUse(key) > 0 ? null : this.neededNode(key, machine);
     const needed = this.nodes.find(({ deviceId }) => deviceId === id);
     const name = needed?.hello.name ?? this.onNode(key);

@@ -4,6 +4,7 @@ import type { ServerEvent } from '@norv/shared/events';
 import type { AgentLocation } from '@norv/shared/records/agent';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
+import { ON_SERVER } from '#services/node/last-machines.ts';
 import { ComputerDispatcher } from './index.ts';
 import { ComputerManager } from './manager/index.ts';
 import { MemoryDocker, readyManager } from './manager/testing.ts';
@@ -181,6 +182,8 @@ test('a computer moves to the machine with the files of its next run as soon as 
     await computers.ensure('ada', { machine });
     expect(computers.onNode('ada')).toBe(machine);
   }
+  await computers.ensure('ada', { machine: ON_SERVER });
+  expect(computers.onNode('ada')).toBeNull();
 });
 
 test('agents of the server, external runs and pinned runs never use a node', async () => {

@@ -25,7 +25,7 @@ import { type Execution, type RuntimeProcess, rootAbove } from '#runtime/adapter
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import { fitsBindShape } from '#services/node/bind-shapes.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
-import { UNKNOWN_MACHINE } from '#services/node/last-machines.ts';
+import { ON_SERVER, UNKNOWN_MACHINE } from '#services/node/last-machines.ts';
 import { runsComputers } from '#services/node/lent-machines.ts';
 import { clipboardContent, clipboardStamp, clipboardText, windowClass } from './control/clipboard.ts';
 import { handBackComputer, takeOverComputer, waitOnControl } from './control/takeover.ts';
@@ -508,6 +508,7 @@ export class ComputerDispatcher {
   #neededNode(key: string, machine?: string | null): NodeEntry | null | undefined {
     const location = this.#options.locationOf(key);
     if (location === 'server' || isOutsideKey(key)) return null;
+    if (location === 'auto' && machine === ON_SERVER) return null;
     const named = machine ? this.#nodes.get(machine) : null;
     if (named && this.#canRun(named, key)) return named;
     const own = location === 'mac' || machine === UNKNOWN_MACHINE ? this.#ownNode(key) : null;

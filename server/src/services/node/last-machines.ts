@@ -13,12 +13,15 @@ const LAST = 'task:node:';
 /** The value of tasks from version 0.40 or before, which did not store which machine it was. */
 export const UNKNOWN_MACHINE = '1';
 
+/** The value of a task that its person has moved to the server. Its next run stays there, also if a machine is back. */
+export const ON_SERVER = 'server';
+
 /** The id under which an agent's part of a chat is remembered. A task has its own id. */
 export function chatWork(chatId: string, agentId: string): string {
   return `${chatId}:${agentId}`;
 }
 
-/** The device id of the machine, `UNKNOWN_MACHINE`, or null for the server. */
+/** The device id of the machine, one of the values above, or null if the last run was on the server. */
 export function lastMachine(store: Store, workId: string): string | null {
   return store.readSetting(LAST + workId)?.value ?? null;
 }

@@ -196,6 +196,20 @@ test.each([
   expect(scene.lines()).toEqual(lines);
 });
 
+test('a task that its person moves to the server stays there, although the laptop has just come back', async () => {
+  const { agent, computers, engine, ...scene } = laptopScene();
+  scene.opens();
+  const id = scene.create();
+  const harness = await scene.harness(0);
+  scene.closes();
+  harness.end(LOST);
+  await engine.tasks.idle();
+  scene.opens(false);
+  engine.tasks.resume(id);
+  expect(await scene.goesOn(1)).toMatch(/^Du arbeitest jetzt auf dem Server weiter/);
+  expect(computers.onNode(agent.id)).toBeNull();
+});
+
 test('a waiting task whose laptop is replaced by another one does not take that for the old one', async () => {
   const { engine, store, ...scene } = laptopScene({ location: 'mac' });
   scene.opens();

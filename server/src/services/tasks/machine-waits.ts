@@ -9,7 +9,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { NodeInfo } from '@norv/shared/records/devices';
 import { skipDuringOutage } from '#db/outage.ts';
 import { awaitsFiles } from '#services/node/hub/run-files.ts';
-import { lastMachine, noteMachine, UNKNOWN_MACHINE } from '#services/node/last-machines.ts';
+import { lastMachine, noteMachine, ON_SERVER, UNKNOWN_MACHINE } from '#services/node/last-machines.ts';
 import { runsComputers } from '#services/node/lent-machines.ts';
 import { GO_ON_WHERE_CUT_OFF } from './prompts.ts';
 import type { TasksEngine } from './state.ts';
@@ -63,7 +63,7 @@ export function resumeWaiting(engine: TasksEngine): void {
  */
 export function stopWaiting({ store }: Pick<TasksEngine, 'store'>, taskId: string): string | null {
   if (store.task(taskId)?.waitsFor !== 'mac' || lastMachine(store, taskId) === null) return null;
-  noteMachine(store, taskId, null);
+  noteMachine(store, taskId, ON_SERVER);
   return CONTINUE_ON_SERVER;
 }
 

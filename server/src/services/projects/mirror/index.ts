@@ -366,10 +366,10 @@ export class Mirror {
     } catch (error) {
       const code = errorCode(error);
       if (code === 'git_busy') this.#retryLater(projectId);
-      result.error =
-        code === 'git_failed'
-          ? sentences.gitBroken(this.#engine.projects.deviceName(project.deviceId))
-          : errorText(error);
+      result.error = errorText(error);
+      if (code === 'git_failed')
+        result.error = sentences.gitBroken(this.#engine.projects.deviceName(project.deviceId));
+      if (code === 'not_found' && before.syncedAt) result.error += sentences.IF_RENAMED;
       // The chats have promised that the files arrive with the next connection, so they report a new error. They also
       // name the replaced versions that the device keeps, because later syncs don't know of these versions.
       const isNews = node && !node.closed && code !== 'git_busy' && result.error !== before.error;

@@ -221,7 +221,9 @@ test('a chat reads once that its files did not arrive when the laptop came back,
   renameSync(`${app}-neu`, app);
   await sync();
   expect(engine.store.messages(chat.id).map(({ text }) => text)).toEqual([
-    expect.stringMatching(/^Zurückschreiben nach MacBook fehlgeschlagen: Ordner nicht gefunden/),
+    expect.stringMatching(
+      /^Zurückschreiben nach MacBook fehlgeschlagen: Ordner nicht gefunden: .+ Wurde er umbenannt, wähl ihn /,
+    ),
     'Nachgetragen: 1 Datei in MacBook zurückgeschrieben.',
   ]);
 });

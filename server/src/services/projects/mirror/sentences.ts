@@ -5,6 +5,10 @@ import type { SyncResult } from '@norv/shared/records/project';
 import { counted } from '@norv/shared/text';
 import { shortTimeText } from '#base/time/berlin-time.ts';
 
+/** Follows the message that a folder was not found. The mirror recognises a renamed one. */
+export const IF_RENAMED =
+  '. Wurde er umbenannt, wähl ihn beim Anlegen eines Projekts neu: Chats und Aufträge bleiben.';
+
 export function tooManyDeletes(count: number): string {
   const files = count === 1 ? '1 Datei würde' : `${count} Dateien würden`;
   return `${files} gelöscht — zur Sicherheit angehalten. Prüf den Ordner und bestätige mit „Löschen bestätigen und abgleichen“.`;

@@ -6,6 +6,7 @@ import type { RunEvent } from '#runtime/adapter.ts';
 import { endedSessionRef } from '#runtime/session-ref.ts';
 import type { Memory } from '#services/memory/index.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
+import { SEE_LAST_MESSAGE } from '#services/tasks/run/outcome.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import type { ChatInputOptions } from '../types.ts';
@@ -112,6 +113,16 @@ describe('the input of a turn', () => {
     const { agent, input } = answering();
     expect(await input({ wakeCall: { kind: 'heartbeat' } })).not.toContain('<memories>');
     expect(await input({}, { ...agent, incognito: true })).toBe(`${NOW}\n\nHallo`);
+  });
+
+  it("names why a blocked task can't go on, unless that is in its agent's last words", async () => {
+    const { store, agent, chat, task, input } = answering();
+    const taskId = task('Reise', 'blocked');
+    putMessage(store, chat.id, { author: 'agent', agentId: agent.id, taskId, text: 'Hotel A oder B?' });
+    store.updateTask(taskId, { hint: 'Der Laufordner fehlt.' });
+    expect(await input()).toContain('blockiert — Der Laufordner fehlt.');
+    store.updateTask(taskId, { hint: SEE_LAST_MESSAGE });
+    expect(await input()).toContain('blockiert — Hotel A oder B?');
   });
 
   it('lists the tasks that ended since the last turn, and some earlier ones', async () => {

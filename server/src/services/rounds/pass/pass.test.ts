@@ -427,6 +427,12 @@ describe('a wake-up', () => {
     expect(said()).toHaveLength(1);
     expect(prompts('Paula')).toEqual([]);
     expect(store.lastCycle(chatId)?.status).toBe('stopped');
+    const currentText = () => {
+      throw new Error('Kaputt');
+    };
+    engine.groups.wake(chatId, agents.Emil?.id ?? '', 'Frist', () => {}, { currentText });
+    await whenIdle(engine);
+    expect(store.lastCycle(chatId)?.status).toBe('stopped');
   });
 
   it("waits until a person's message to another agent is answered", async () => {
@@ -498,11 +504,15 @@ it('rests when a step fails, and answers the next message', async () => {
 it.each([
   ['kein Netz', /^Paula konnte nicht antworten: /],
   ['Reached maximum budget ($0.25)', /^@Paula erwähnt/],
-])('notes that an agent failed with „%s“, unless the post itself says why it ends', async (error, note) => {
-  const { engine, write, notes } = roundScene(() => Promise.reject(new Error(error)));
+])('rings once when an agent failed with „%s“, and notes it unless the post itself does', async (error, note) => {
+  const { engine, write, notes, said } = roundScene(() => Promise.reject(new Error(error)));
+  const rang: string[] = [];
+  engine.push = { notice: ({ text }: { text: string }) => rang.push(`Paula: ${text}`) } as never;
   write('@Paula los');
   await whenIdle(engine);
   expect(notes().at(-1)).toMatch(note);
+  expect(rang).toEqual(said().slice(1));
+  expect(rang).toHaveLength(1);
 });
 
 it('a person whom nobody can answer finds one line about it in the lists', async () => {

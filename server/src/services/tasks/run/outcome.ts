@@ -58,7 +58,7 @@ export interface EndFacts {
   end: RunEnd | null;
   context: RunContext;
   hasOpenCards: boolean;
-  /** Who has to sign in to an app again before an approved action can run; null if none waits for that. */
+  /** The step that says who has to sign in to an app again before an approved action can run; null if none waits. */
   signInStep: string | null;
   /** A person has decided a card, and the run that tells the agent is queued. */
   hasUntoldDecisions: boolean;

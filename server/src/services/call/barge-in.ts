@@ -209,7 +209,7 @@ export function stopTurn(call: CallSession, turn: Turn): void {
   silence(turn);
   turn.cancelRun();
   cancelPlayback(call, turn);
-  settleWakeUp(call, turn, { kind: turn.heard && turn.isSaid ? 'said' : 'returned' });
+  settleWakeUp(call, turn, { kind: 'returned' });
 }
 
 /** Ends the voice of a turn, but not its run. Nothing more of the turn is sent. */

@@ -259,6 +259,17 @@ it.each([
   },
 );
 
+it('a report comes again if the person hangs up while it is being played', async () => {
+  const { phone, engine, chat } = await talking({ script: answerSlowly, msPerCharacter: 50 });
+  const report = new Promise<CallWakeResult>((resolve) => {
+    engine.callWakeCalls.get(chat.id)?.('Die Rechnung ist da.', resolve);
+  });
+  // Synthesis is faster than playback, so the daemon has sent everything by now.
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  phone.send({ type: 'hang-up' });
+  expect(await report).toEqual({ kind: 'returned' });
+});
+
 it('tells the agent what it has done for a promise that it keeps again, because nobody has heard it', async () => {
   const hasActed = deferred<void>();
   const { phone, engine, agent, chat, runtime } = await talking({

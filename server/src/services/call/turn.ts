@@ -16,6 +16,8 @@ import { type UnheardEnd, unheardActionsMarker } from './texts.ts';
 
 /** How fast the agent is assumed to speak as long as its sound is not known. */
 const CHARS_PER_S = 15;
+/** The shortest pause between two checks of whether a report has been played. The person may have paused it. */
+const PLAYED_CHECK_MS = 100;
 
 interface Sentence {
   /** The number that the voice session gave to the sentence; 0 until it has one. */
@@ -181,13 +183,11 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
 
 /**
  * Reports the outcome of a turn's wake-up to the engine. Later reports are ignored. What was said counts only once the
- * client has received it, and otherwise comes again in the chat. The agent then reads what it has done already.
+ * client has received and played it, and otherwise comes again in the chat. The agent then reads what it has done
+ * already.
  */
-export function settleWakeUp(
-  { engine, chat, presence }: CallSession,
-  turn: Turn,
-  result: CallWakeResult,
-): void {
+export function settleWakeUp(call: CallSession, turn: Turn, result: CallWakeResult): void {
+  const { engine, chat, presence, playback } = call;
   const { wakeUp, tools } = turn;
   turn.wakeUp = null;
   if (!wakeUp) return;
@@ -197,7 +197,14 @@ export function settleWakeUp(
     }
     reportWakeUp(wakeUp, outcome);
   };
-  if (result.kind === 'said') presence.ask((isThere) => report(isThere ? result : { kind: 'returned' }));
+  const reportOncePlayed = () => {
+    // If another turn has begun, the person has talked over the rest, and the agent knows it.
+    const leftMs = call.turn === turn ? playback.remainingMs() : 0;
+    if (call.ended) report({ kind: 'returned' });
+    else if (leftMs > 0) setTimeout(reportOncePlayed, Math.max(leftMs, PLAYED_CHECK_MS));
+    else presence.ask((isThere) => report(isThere ? result : { kind: 'returned' }));
+  };
+  if (result.kind === 'said') reportOncePlayed();
   else report(result);
 }
 

@@ -141,6 +141,20 @@ test('browser calls wait while a person controls the screen', async () => {
   expect(await look()).toMatchObject({ behavior: 'deny', message: expect.stringContaining('Web-Login') });
 });
 
+test('an approved click waits for its page if a task has used the browser meanwhile', async () => {
+  const { engine, agent, check, card, cards, gate, clock } = withBrowser();
+  engine.store.updateAgent(agent.id, { level: 'L0' });
+  const buy = () => check('mcp__browser__browser_click', { element: 'Kaufen', target: 'e1' });
+  const waiting = buy();
+  await vi.waitFor(() => expect(cards('approval')).toBe(1));
+  engine.browserUses.push({ key: gate.key, job: 'tsk_1', runId: 'run_1', at: clock.now.getTime() });
+  engine.tasks.decideApproval(card('approval').message.id, { decision: 'approve' }, OWNER);
+  const otherPage = { behavior: 'deny', message: expect.stringContaining('öffne deine Seite neu') };
+  expect([await waiting, await buy()]).toEqual([otherPage, otherPage]);
+  expect(await buy()).toMatchObject({ behavior: 'allow' });
+  expect(cards('approval')).toBe(1);
+});
+
 test('a login needs a card, whose approval is valid once', async () => {
   const answers: unknown[] = [];
   const login = async (call: LoginCall) => {

@@ -4,6 +4,7 @@ import { deferred } from '#base/async/deferred.ts';
 import { testAgent, testTask } from '#db/store/testing.ts';
 import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { DONE } from '#engine/turn/testing.ts';
+import { resumeInterruptedTasks } from './control.ts';
 import { taskScene } from './run/testing.ts';
 
 type Scene = ReturnType<typeof taskScene>;
@@ -91,15 +92,24 @@ test('the runs of a task never overlap, and a pause also holds the message behin
   expect((await scene.harness(2)).input.prompt).toMatch(/Hotel B\n[\s\S]*Hotel C$/);
 });
 
-test('a message is read at once if the run before it ended by itself despite the pause', async () => {
+test.each([
+  ['at once', false],
+  ['after a kill', true],
+])('a message is read %s if the run before it ended by itself despite the pause', async (_, isKilled) => {
   const scene = taskScene();
+  const { engine } = scene;
   const id = scene.create();
   const first = await scene.harness(0);
   first.obeys = false;
   first.send({ type: 'text', delta: 'Ich suche.' });
   scene.write(id, 'Hotel B');
-  scene.engine.tasks.pause(id);
+  engine.tasks.pause(id);
+  if (isKilled) vi.spyOn(engine.tasks, 'start').mockImplementationOnce(() => {});
   first.end(DONE);
+  if (isKilled) {
+    await engine.tasks.idle();
+    resumeInterruptedTasks(engine);
+  }
   expect((await scene.harness(1)).input.prompt).toBe('Hotel B');
 });
 

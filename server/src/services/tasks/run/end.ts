@@ -17,6 +17,7 @@ import {
   addWaitingPrompt,
   externalHoldKey,
   isMarkedStopped,
+  markPreparing,
   promptsToKeep,
   queuedPrompts,
   queuePrompt,
@@ -90,7 +91,7 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
   const { store } = engine;
   const { run, end, closingText, session } = finished;
   const { taskId, runId, context } = run;
-  const { followUp } = await retryUntilStored(() =>
+  const nextPrompt = await retryUntilStored(() =>
     engine.closeRun(runId, run.agentId, bookableEnd(engine, finished, 'ohne Ergebnis beendet'), () => {
       if (session) storeSession(engine, run, session);
       if (closingText) postLine(engine, run, { author: 'agent', text: closingText, runId });
@@ -104,13 +105,16 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
         for (const text of context.news.allUnread()) addWaitingPrompt(store, taskId, { from: 'norv', text });
       }
       writeOutcome(engine, run, outcome);
-      return outcome;
+      // A person's pause has held back the messages behind this run, but the run ended by itself, so nobody continues it.
+      const isPausedTooLate = end?.type === 'done' && isMarkedStopped(store, taskId);
+      const holdsMessages =
+        isPausedTooLate && waitingPrompts(store, taskId).some(({ from }) => from !== 'norv');
+      // After a kill, the next start of the daemon begins the run that reads them.
+      if (holdsMessages) markPreparing(store, taskId);
+      return outcome.followUp ?? (holdsMessages ? '' : null);
     }),
   );
-  // A person's pause has held back the messages behind this run, but the run ended by itself, so nobody continues it.
-  const isPausedTooLate = end?.type === 'done' && isMarkedStopped(store, taskId);
-  const holdsMessages = isPausedTooLate && waitingPrompts(store, taskId).some(({ from }) => from !== 'norv');
-  if (followUp !== undefined || holdsMessages) engine.tasks.start(taskId, followUp ?? '');
+  if (nextPrompt !== null) engine.tasks.start(taskId, nextPrompt);
 }
 
 /** Keeps the prompts for the next run, because this harness failed before it used them. */

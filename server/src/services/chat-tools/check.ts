@@ -337,7 +337,7 @@ async function askPerson(
       engine.tasks.expired(message);
       return deny(STOPPED);
     case 'approved': {
-      const obstacle = pageObstacle(engine, { key: gate.key, runId: gate.turn, tool: call.tool });
+      const obstacle = pageObstacle(engine, { key: gate.key, runId: gate.turn ?? '', tool: call.tool });
       if (obstacle) return deny(obstacle);
       // An equal call may have used the approval before this one continued.
       return useApproval(engine, gate, approvalId, message.id)

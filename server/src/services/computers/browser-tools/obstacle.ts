@@ -66,7 +66,7 @@ export async function browserObstacle(
  */
 export function pageObstacle(
   { browserUses }: Pick<Engine, 'browserUses'>,
-  { key, runId, tool }: { key: string; runId: string | null; tool: string },
+  { key, runId, tool }: { key: string; runId: string; tool: string },
 ): string | null {
   const last = needsPage(tool) && browserUses.findLast((use) => use.key === key);
   return last && last.runId !== runId ? OTHER_PAGE : null;

@@ -110,7 +110,7 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
 </wake_up>`);
   });
 
-  it('is skipped with one report after two hours at the cost limit, while message routines still run', () => {
+  it('waits and is skipped with one line each at the cost limit, while message routines still run', () => {
     const notices: string[] = [];
     const { engine, add, routine, tick, slots, said, audited } = routineScene();
     engine.push = { notice: ({ text }: { text: string }) => notices.push(text) } as never;
@@ -125,7 +125,8 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     const times = ['05 08:00', '05 12:00', '05 13:00'];
     expect(slots(id)).toEqual(times.map((time) => `${time} skipped: ${NORV_LIMIT_REASON}`));
     const report = `Routine „Überblick“ ist ausgefallen: ${NORV_LIMIT_REASON}. Bleibt das so, melde ich es nicht bei jedem Termin neu — der Stand steht im Profil von Ada unter Routinen.`;
-    expect(said()).toEqual(['Mahlzeit', report, 'Mahlzeit']);
+    const late = `Routine „Überblick“ verspätet sich — ${NORV_LIMIT_REASON}`;
+    expect(said()).toEqual([late, 'Mahlzeit', report, 'Mahlzeit']);
     expect(notices).toEqual(said());
   });
 
@@ -138,6 +139,8 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     tick('05 07:59', '05 08:00', '05 08:01', '05 08:02', '05 08:10');
     expect(slots(id)).toEqual(['05 08:00 pending: die Runde ist pausiert']);
     expect(routine(id).hint).toBe('Wartet: die Runde ist pausiert');
+    const late = 'Routine „Überblick“ verspätet sich — die Runde ist pausiert';
+    expect(store.messages(chatId).map(({ text }) => text)).toEqual([late]);
     store.updateCycle(cycle, { status: 'idle' });
     tick('05 08:11');
     await whenIdle(engine);
@@ -175,7 +178,10 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
       await whenIdle(engine);
     }
     expect(slots(id)).toEqual(['05 08:00 error: Kein Platz']);
-    expect(said()).toHaveLength(1);
+    expect(said()).toEqual([
+      'Routine „Überblick“ verspätet sich — Kein Platz',
+      expect.stringContaining('ist fehlgeschlagen: Kein Platz.'),
+    ]);
   });
 
   it('that takes too long is reported once, and the times that fall due meanwhile are skipped', async () => {

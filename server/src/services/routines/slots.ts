@@ -37,7 +37,7 @@ export function attemptSlot(routines: Routines, routine: Routine, slot: RoutineR
   }
   const obstacle = wakeObstacle(engine, routine, agent);
   if (obstacle) {
-    postponeSlot(engine, routine, slot, obstacle);
+    postponeSlot(engine, routine, slot, obstacle, { isNews: true });
     return;
   }
   store.transaction(() => {
@@ -55,12 +55,16 @@ export function attemptSlot(routines: Routines, routine: Routine, slot: RoutineR
   engine.wake(agentId, { kind: 'routine', routineId: id }, report);
 }
 
-/** Leaves the slot for the next tick. Each reason is recorded only once, not at every tick. */
+/**
+ * Leaves the slot for the next tick. Each reason is recorded only once, not at every tick. With `isNews`, people read that
+ * the slot waits, unless they know of this wait or of a series of failures.
+ */
 export function postponeSlot(
   engine: RoutinesEngine,
-  { id }: Routine,
+  { id, title, chatId }: Routine,
   slot: RoutineRunRow,
   reason: string,
+  { isNews = false } = {},
 ): void {
   if (slot.status === 'pending' && slot.reason === reason) return;
   const { store } = engine;
@@ -68,6 +72,8 @@ export function postponeSlot(
     store.updateRoutineRun(slot.id, { status: 'pending', reason });
     store.audit('norv', 'routine.suspended', id, { reason, slot: slot.slot });
     setHint(engine, id, `Wartet: ${reason}`, 'agent');
+    if (!isNews || slot.reason !== null || slot.attempts > 1 || isInSeries(store, slot)) return;
+    tellPeople(engine, chatId, `Routine „${title}“ verspätet sich — ${reason}`);
   });
 }
 
@@ -104,7 +110,7 @@ export function finishWakeUp(
         return;
       }
       engine.store.updateRoutineRun(slot.id, { attempts });
-      postponeSlot(engine, routine, slot, reason);
+      postponeSlot(engine, routine, slot, reason, { isNews: !outcome.again });
     }
   }
 }
@@ -164,16 +170,21 @@ function recordFailure(
   setHint(engine, id, `${isError ? 'Letzter Lauf fehlgeschlagen' : 'Ausgefallen'}: ${reason}`);
   if (incidental || routineStatus !== 'active') return;
 
-  const before = store
-    .routineRuns(id, { limit: SERIES_MAX, closed: true })
-    .find((run) => run.id !== slot.id && !run.incidental);
-  if (before && before.status !== 'ok' && before.status !== 'silent') return;
+  if (isInSeries(store, slot)) return;
   const agent = store.agent(agentId);
   tellPeople(
     engine,
     chatId,
     `Routine „${title}“ ist ${isError ? 'fehlgeschlagen' : 'ausgefallen'}: ${trimTrailing(reason, '.')}. Bleibt das so, melde ich es nicht bei jedem Termin neu — der Stand steht im Profil${agent ? ` ${ofAgent(agent.name)}` : ''} unter Routinen.`,
   );
+}
+
+/** Whether the routine has also failed before this slot, which people have read. */
+function isInSeries(store: RoutinesEngine['store'], { id, routineId }: RoutineRunRow): boolean {
+  const before = store
+    .routineRuns(routineId, { limit: SERIES_MAX, closed: true })
+    .find((run) => run.id !== id && !run.incidental);
+  return before !== undefined && before.status !== 'ok' && before.status !== 'silent';
 }
 
 /** Closes a waiting slot because its routine was changed, paused or ended. The caller emits the routine. */

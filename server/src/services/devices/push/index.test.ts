@@ -87,7 +87,7 @@ test('a reply rings where the person wrote, and elsewhere unless an open page ha
   const reply = async (
     source: string,
     afterMs: number,
-    { page = true, viaRelay = false, status = 'done' as 'done' | 'cancelled' } = {},
+    { page = true, viaRelay = false, status = 'done' as 'done' | 'error' | 'cancelled' } = {},
   ) => {
     expo.requests.length = 0;
     engine.openPages = { ask: (device, person) => () => page && device === source && person === OWNER_ID };
@@ -108,6 +108,7 @@ test('a reply rings where the person wrote, and elsewhere unless an open page ha
   expect(await reply('local', 12_000, { page: false })).toEqual(both);
   expect(await reply('dev_hidden', 59_000, { page: false, viaRelay: true })).toEqual([]);
   expect(await reply('local', 61_000)).toEqual(both);
+  expect(await reply('local', 61_000, { status: 'error' }), 'a reply that has failed').toEqual(both);
   expect(await reply('local', 61_000, { status: 'cancelled' })).toEqual([]);
 });
 

@@ -25,9 +25,13 @@ export function entryForNew(store: Store, message: Message): (() => Entry) | nul
   return hasText && taskId ? () => ({ ...tell(), isNotice: true }) : null;
 }
 
-/** Like `entryForNew`, for a message that has just stopped streaming. Only completed replies are announced. */
+/**
+ * Like `entryForNew`, for a message that has just stopped streaming. A reply that has failed is announced as well, because
+ * its person may have put the phone away. One that a person has stopped is not.
+ */
 export function entryForReply(store: Store, message: Message): (() => Entry) | null {
   const { author, chatId, status, text } = message;
-  const isReply = author === 'agent' && status === 'done' && text.trim() !== '' && !store.isRound(chatId);
+  const hasEnded = status === 'done' || status === 'error';
+  const isReply = author === 'agent' && hasEnded && text.trim() !== '' && !store.isRound(chatId);
   return isReply ? () => messageEntry(store, message, 'reply') : null;
 }

@@ -504,7 +504,7 @@ it('rests when a step fails, and answers the next message', async () => {
 it.each([
   ['kein Netz', /^Paula konnte nicht antworten: /],
   ['Reached maximum budget ($0.25)', /^@Paula erwähnt/],
-])('rings once when an agent failed with „%s“, and notes it unless the post itself does', async (error, note) => {
+])('rings once when an agent fails with „%s“, and notes it unless the post does', async (error, note) => {
   const { engine, write, notes, said } = roundScene(() => Promise.reject(new Error(error)));
   const rang: string[] = [];
   engine.push = { notice: ({ text }: { text: string }) => rang.push(`Paula: ${text}`) } as never;

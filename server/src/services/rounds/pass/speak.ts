@@ -261,10 +261,13 @@ function goOn(
     live.lastMessageId = message.id;
     live.flags = joinFlags(live.flags, flags);
   }
-  // An agent that could not begin has no message that says so. One line is enough until somebody speaks again, and a
-  // work round whose lead fails gets a card.
-  const isMissing = !result.messageId && !turn.drive && live.failed.size === 0;
-  take(engine, chatId, live, turn, move, mentions, isMissing);
+  // One line is enough until somebody speaks again, and a work round whose lead fails gets a card.
+  const isNews = !turn.drive && live.failed.size === 0;
+  // An agent that could not begin has no message that says so.
+  take(engine, chatId, live, turn, move, mentions, isNews && !result.messageId);
+  // The lines about a promise or a routine say themselves that it has failed.
+  const cutOff = isNews && !turn.wakeId ? engine.store.message(result.messageId ?? '') : null;
+  if (cutOff?.status === 'error') engine.push?.notice(cutOff);
 }
 
 function take(

@@ -16,7 +16,7 @@ import { type UnheardEnd, unheardActionsMarker } from './texts.ts';
 
 /** How fast the agent is assumed to speak as long as its sound is not known. */
 const CHARS_PER_S = 15;
-/** The shortest pause between two checks of whether a report has been played. The person may have paused it. */
+/** How often to check whether the client has played a report, or the person has hung up. */
 const PLAYED_CHECK_MS = 100;
 
 interface Sentence {
@@ -199,9 +199,9 @@ export function settleWakeUp(call: CallSession, turn: Turn, result: CallWakeResu
   };
   const reportOncePlayed = () => {
     // If another turn has begun, the person has talked over the rest, and the agent knows it.
-    const leftMs = call.turn === turn ? playback.remainingMs() : 0;
+    const isPlaying = call.turn === turn && playback.remainingMs() > 0;
     if (call.ended) report({ kind: 'returned' });
-    else if (leftMs > 0) setTimeout(reportOncePlayed, Math.max(leftMs, PLAYED_CHECK_MS));
+    else if (isPlaying) setTimeout(reportOncePlayed, PLAYED_CHECK_MS);
     else presence.ask((isThere) => report(isThere ? result : { kind: 'returned' }));
   };
   if (result.kind === 'said') reportOncePlayed();

@@ -502,6 +502,32 @@ test('who has left the chat reads that a message was too old to be sent', async 
   expect(await norvd.sent(chat)).toEqual([]);
 });
 
+test('who has left the task reads that a hint was too old to be sent', async () => {
+  const { agent } = await norvd.hire('Ilse');
+  const { chat } = await norvd.hire('Ingo');
+  const pause = norvd.pause();
+  norvd.answer('Lass Ilse suchen', delegateStep('Ilse', 'Hütte suchen', pause.step), '#say Gut.');
+  await norvd.say(chat, 'Lass Ilse suchen');
+  await expect.poll(async () => (await taskOf(agent))?.status).toBe('running');
+  const page = await openPage('about:blank');
+  await page.clock.install();
+  await page.goto(`${norvd.url}/#/tasks/${(await taskOf(agent))?.id}`);
+  await page.route(/\/message$/, (route) => route.abort());
+  const hint = page.getByRole('textbox', { name: /^Hinweis an Ilse/ });
+  await hint.fill('Nicht die am Grat');
+  await hint.press('Enter');
+  await page.getByText(WAITS).waitFor();
+  await page.goto(`${norvd.url}/#/chats/${chat.id}`);
+  await hint.waitFor({ state: 'detached' });
+  await page.clock.fastForward('03:00:00');
+  await page.unroute(/\/message$/);
+  await page.clock.runFor(20_000);
+  await page.getByText('Nicht gesendet, weil die Verbindung zu lange weg war.').waitFor();
+  await button(page, 'Zum Auftrag').click();
+  await expect.poll(() => hint.inputValue()).toBe('Nicht die am Grat');
+  pause.release();
+});
+
 test.each(['down', 'lost'] as const)(
   'a voice memo on a line that is %s is sent after a reload, and so is the text after it',
   async (state) => {

@@ -7,7 +7,9 @@ import { fetchOnce } from './client/loading/early-answers.ts';
 import { allLoaded } from './client/loading/pending-requests.ts';
 import { currentRoute } from './client/router.ts';
 import { startClient } from './client/start.ts';
+import { onUnseenFailure } from './client/wishes/index.ts';
 import { AppRoot } from './shell/app-root.tsx';
+import { showFailedWish } from './shell/failed-wish.ts';
 import { lazyView, loadWithRetry, preloadViews } from './shell/lazy-view.tsx';
 import { Loading } from './shell/loading.tsx';
 import { showPairingRequest } from './shell/pairing-request.ts';
@@ -55,6 +57,7 @@ async function start(root: Root): Promise<void> {
   onServerEvent(showPairingRequest);
   onServerEvent(showPushNotice);
   onServerEvent(showRemovalNotice);
+  onUnseenFailure(showFailedWish);
   startClient();
   root.render(<Application />);
 }

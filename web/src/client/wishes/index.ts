@@ -11,6 +11,7 @@ import { readArgs } from '@norv/shared/api/path';
 import { errorText } from '@norv/shared/errors';
 import { fields, textOf } from '@norv/shared/json';
 import { LATE_ATTEMPT, WISH_MAX_AGE_MS } from '@norv/shared/wishes';
+import { useEffect } from 'react';
 import { prependToDraft } from '../draft.ts';
 import { formatClock } from '../format.ts';
 import { apiRequest, RequestError } from '../http.ts';
@@ -91,9 +92,24 @@ export const taskKey = (taskId: string): string => `task ${taskId}`;
 export const promiseKey = (commitmentId: string): string => `promise ${commitmentId}`;
 /** The key of a message to a task, which is also the key of its unsent text. */
 export const taskMessageKey = (taskId: string): string => `task/${taskId}`;
+/** The id of the task in one of its keys. Undefined for other keys. */
+export const taskIdOf = (about: string): string | undefined => /^task[ /](.+)/.exec(about)?.[1];
 
-/** The state of the wish about a thing; null if there is none or it was answered. */
+/** The keys of the wishes whose states the page shows at the moment. */
+const shown: string[] = [];
+let tellUnseen = (_about: string, _error: string) => {};
+
+/** Calls `listener` when a wish has failed and its person has left the page that says so. */
+export function onUnseenFailure(listener: typeof tellUnseen): void {
+  tellUnseen = listener;
+}
+
+/** The state of the wish about a thing; null if there is none or it was answered. Show why a wish has failed. */
 export function useWish(about: string): WishState | null {
+  useEffect(() => {
+    shown.push(about);
+    return () => void shown.splice(shown.indexOf(about), 1);
+  }, [about]);
   return useSharedEntry(states, about);
 }
 
@@ -196,6 +212,7 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
     }
     if (name === 'Nachricht') prependToDraft(about, textOf(fields(wish.body).text));
     show({ name, state: 'failed', error: errorText(error) });
+    if (running.get(about) === own && !shown.includes(about)) tellUnseen(about, errorText(error));
     throw new WishError(errorText(error));
   } finally {
     stored.drop(id);

@@ -1,5 +1,6 @@
 /** Reports changes of files in watched project folders to the hub. */
 
+import { stat } from 'node:fs/promises';
 import { relative } from 'node:path';
 import type { AsyncSubscription, Event } from '@parcel/watcher';
 import { isFolder, resolveInside } from './roots.ts';
@@ -33,7 +34,8 @@ export class FolderWatcher {
   readonly #reportMaxMs: number;
   /** The watched folders, by the name that the hub uses. */
   readonly #watches = new Map<string, Watch>();
-  readonly #looking = setInterval(() => this.#look(), LOOK_MS).unref();
+  readonly #looking = setInterval(() => void this.#look(), LOOK_MS).unref();
+  #isLooking = false;
 
   /**
    * Calls `onChange` with the name that the hub uses, after the folder's files have not changed for `quietMs`, but at
@@ -108,13 +110,21 @@ export class FolderWatcher {
     });
   }
 
-  /** Reports the folders that have gone, and begins to wait for them. */
-  #look(): void {
-    for (const [folder, watch] of this.#watches) {
-      if (watch.path === null || isFolder(watch.path)) continue;
+  /**
+   * Reports the folders that have gone, and begins to wait for them. A network drive that is off may not answer for
+   * minutes, which must not block the node.
+   */
+  async #look(): Promise<void> {
+    if (this.#isLooking) return;
+    this.#isLooking = true;
+    for (const [folder, watch] of [...this.#watches]) {
+      const { path } = watch;
+      const isThere = path === null || (await stat(path).catch(() => null))?.isDirectory() === true;
+      if (isThere || this.#watches.get(folder) !== watch || watch.path !== path) continue;
       watch.isIncomplete = true;
       this.#reportIn(0, folder, watch);
     }
+    this.#isLooking = false;
   }
 
   #reportIn(delayMs: number, folder: string, watch: Watch): void {

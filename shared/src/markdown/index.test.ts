@@ -69,6 +69,7 @@ test.each([
   ['Netto: 1.000 €\n+ MwSt.: 190 €\n= Brutto: 1.190 €', 'Netto: 1.000 €/+ MwSt.: 190 €/= Brutto: 1.190 €'],
   ['+ 190 € MwSt.\n\n= 1.190 €', '+ 190 € MwSt.¶= 1.190 €'],
   ['- 50 € Rabatt\n- 20 € Skonto\n\n+ schnell', '(• 50 € Rabatt)(• 20 € Skonto)¶(• schnell)'],
+  ['* Miete: 900 €\n* Strom: 80 €\n= 980 €', '(• Miete: 900 €)(• Strom: 80 €/= 980 €)'],
   // Real lists count by one, from any number.
   ['3. Angebot\n4. Rechnung', '(3 Angebot)(4 Rechnung)'],
   ['2. Angebot', '(2 Angebot)'],

@@ -24,15 +24,17 @@ async function hasRunsOfModels(file) {
   if (!existsSync(file)) return false;
   // The package is missing until `prepare` has installed it.
   const { default: Database } = await import('better-sqlite3');
-  const db = new Database(file, { readonly: true });
   try {
-    // The table is missing if the first start was killed.
-    const hasTable = db.prepare("SELECT 1 FROM sqlite_master WHERE name = 'runs'").get() !== undefined;
-    return hasTable && db.prepare("SELECT 1 FROM runs WHERE runtime <> 'mock' LIMIT 1").get() !== undefined;
+    const db = new Database(file, { readonly: true });
+    try {
+      // The table is missing if the first start was killed.
+      const hasTable = db.prepare("SELECT 1 FROM sqlite_master WHERE name = 'runs'").get() !== undefined;
+      return hasTable && db.prepare("SELECT 1 FROM runs WHERE runtime <> 'mock' LIMIT 1").get() !== undefined;
+    } finally {
+      db.close();
+    }
   } catch {
-    // The daemon itself reports a damaged database.
+    // The daemon itself reports a damaged or unreadable database.
     return true;
-  } finally {
-    db.close();
   }
 }

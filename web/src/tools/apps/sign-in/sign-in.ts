@@ -17,8 +17,8 @@ const NO_ADDRESS = 'Der Anbieter nennt keine gültige Adresse für die Anmeldung
 
 /**
  * Signs in to a connection. Resolves with the connection as it was before when the daemon has the new sign-in, and
- * rejects with a German message. The popup is closed in both cases. Without a popup this page itself goes to the provider and returns to the apps tab,
- * so the promise stays pending. Aborting `signal` ends the wait.
+ * rejects with a German message. The popup is closed in both cases. Without a popup this page itself goes to the
+ * provider and returns to the apps tab, so the promise stays pending. Aborting `signal` ends the wait.
  */
 export async function signInConnection(
   connectionId: string,

@@ -14,6 +14,8 @@ export interface ProgramResult {
 
 export interface RunOptions {
   timeout?: number;
+  /** Ends the program at its time limit. Only `SIGKILL` ends one that waits for a network drive. */
+  killSignal?: NodeJS.Signals;
   env?: NodeJS.ProcessEnv;
   cwd?: string;
   /** The program's input. Each piece is asked for when the program has read most of the earlier ones. */
@@ -31,10 +33,10 @@ const MAX_OUTPUT = 32 * 1024 * 1024;
 export function run(
   command: string,
   args: readonly string[],
-  { timeout = 60_000, env = childEnv(), cwd, input, signal }: RunOptions = {},
+  { timeout = 60_000, killSignal = 'SIGTERM', env = childEnv(), cwd, input, signal }: RunOptions = {},
 ): Promise<ProgramResult> {
   return new Promise((resolve) => {
-    const options = { timeout, env, cwd, maxBuffer: MAX_OUTPUT, encoding: 'utf8' } as const;
+    const options = { timeout, killSignal, env, cwd, maxBuffer: MAX_OUTPUT, encoding: 'utf8' } as const;
     const child = execFile(command, args, options, (error, out, err) => {
       signal?.removeEventListener('abort', stop);
       const code = error ? (typeof error.code === 'number' && error.code) || 1 : 0;

@@ -84,8 +84,9 @@ async function copyOffSite(
     }
     info(`In ${folder} beginnen die Kopien neu.`);
   }
-  const options = {
+  const options: RunOptions = {
     timeout: TIMEOUT_MS,
+    killSignal: 'SIGKILL',
     env: { ...childEnv(), RESTIC_REPOSITORY: target, RESTIC_PASSWORD: password },
   };
   // A lock that a power cut or a lost connection has left behind would keep all later copies out. Restic keeps the locks

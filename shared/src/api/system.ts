@@ -84,6 +84,6 @@ export interface LastImport {
   archive: string | null;
   /** Links that were not imported. */
   warnings?: SkippedLink[];
-  /** When the data were written that a command on the server has imported. */
+  /** The time at which the data were written that a command on the server has imported. */
   dataFrom?: Timestamp;
 }

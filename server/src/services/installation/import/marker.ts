@@ -24,7 +24,7 @@ export interface ImportMarker {
   /** The checksum of the upload; empty for a file that was named on the command line. */
   sha256: string;
   packageVersion: string | null;
-  /** When a package was written that was named on the command line. */
+  /** The time at which a package was written that was named on the command line. */
   dataFrom?: Timestamp | null;
   withKey: boolean;
   /** The device that uploaded the package, which is paired with the imported data; null for the command line. */

@@ -9,7 +9,7 @@ import { DEFAULT_TAR_LIMITS, type TarLimits } from './tar-parser.ts';
 export interface PackageInfo {
   /** The version of Norvd that wrote the package. */
   version: string;
-  /** When the package was written. Null in packages that were made by hand. */
+  /** The time at which the package was written. Null in packages that were made by hand. */
   stamp: Timestamp | null;
   /** Whether the vault's master key is in the package. */
   withKey: boolean;

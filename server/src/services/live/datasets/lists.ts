@@ -25,9 +25,8 @@ export interface LongerList extends NextValue {
 export const NEARLY = 0.9;
 
 /**
- * Who adds entries to a list: people, a webhook, or agents. It is null if agents can make all entries again, and
- * 'agents' if they have moved entries of people or a webhook to the list, such as the orders that are done. `fillerOf`
- * returns it.
+ * The source of a list's entries: people, a webhook, or agents. Null if agents can make all entries again, and 'agents'
+ * if they have moved entries of people or a webhook to the list, such as the orders that are done. `fillerOf` returns it.
  */
 export type Filler = EnteredBy | 'agents' | null;
 

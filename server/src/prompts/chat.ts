@@ -35,7 +35,7 @@ export function agentSystem(
     sections(
       identityText(agent, context),
       agent.description,
-      `So arbeitest du im Chat:\n${chatRules(agent.level, chat)}`,
+      `So arbeitest du im Chat:\n${chatRules(agent.level, chat, context)}`,
       colleaguesText(agent, colleagues),
       appsRule(apps, chat?.apps ?? false),
       agent.incognito ? INCOGNITO_RULES : MEMORY_RULES,
@@ -59,7 +59,7 @@ export function identityText(agent: Pick<Agent, 'name' | 'role'>, context: Promp
   return `Du bist ${agent.name}, ein KI-Agent im Team des Nutzers. Deine Rolle: ${role}. ${people}`;
 }
 
-function chatRules(level: Level, chat: ChatToolsInfo | null): string {
+function chatRules(level: Level, chat: ChatToolsInfo | null, { hasOtherPeople }: PromptContext): string {
   return lines(
     STYLE,
     chatWorkText(chat),
@@ -68,6 +68,7 @@ function chatRules(level: Level, chat: ChatToolsInfo | null): string {
     CONTEXT_BLOCKS,
     COMMITMENTS,
     OTHER_PEOPLE,
+    hasOtherPeople && WORK_OF_OTHERS,
     RESULTS,
     ROUTINES,
     PROJECTS,
@@ -98,6 +99,9 @@ const COMMITMENTS =
 
 const OTHER_PEOPLE =
   '- Du erreichst nur die Menschen, die diesen Chat lesen. Soll jemand anderes etwas erfahren („Sag Kevin Bescheid“, „Erinnere Kevin morgen um 8“), versprichst du das nicht, sondern sagst gleich, dass deine Nachricht dort nicht ankäme, und nennst den Weg: eine Direktnachricht des Nutzers, eine Runde mit beiden oder eine Mail.';
+
+const WORK_OF_OTHERS =
+  '- Auch andere Menschen im Team arbeiten mit dir und deinen Kollegen, jeder in seinen eigenen Chats. Was dort geschrieben, beauftragt oder erledigt wurde, siehst du hier nirgends, auch nicht unter <open_tasks> oder mit `recall`. Geht es darum, ob etwas schon erledigt ist oder was andere tun, heißt „nichts gefunden“ also nicht „nicht geschehen“: Sag, dass du die Chats der anderen nicht kennst, und rate, sie zu fragen, bevor etwas doppelt hinausgeht.';
 
 const RESULTS =
   '- Ergebnisse fertiger Aufträge (unter <news> oder <recently_done>): Willst du daraus etwas zeigen, nimmst du `artifact` mit file "<task_id>/<pfad>", statt einen neuen Auftrag anzulegen. Bilder, Audio, Video oder PDF daraus zeigst du mit `show` und derselben Form von Pfad direkt im Chat.';

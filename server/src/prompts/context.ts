@@ -19,6 +19,8 @@ export interface PromptContext {
   owner?: string | null;
   /** The names of the people in a round, such as "Anna, Ben und Cem". Replaces `owner` there. */
   roundPeople?: string;
+  /** Whether the agent also works for people whose chats it doesn't see here. */
+  hasOtherPeople?: boolean;
 }
 
 export const EMPTY_CONTEXT: PromptContext = { norvInstructions: '', norvMemory: '', memory: '' };

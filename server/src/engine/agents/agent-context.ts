@@ -9,7 +9,8 @@ import { userName } from '#services/people/profile.ts';
 import type { Engine } from '../index.ts';
 
 export function promptContext(engine: Engine, agent: Agent, principal: string): PromptContext {
-  const context = engine.config.promptContext(agent, principal);
+  const hasOtherPeople = engine.store.hasMembers();
+  const context = { ...engine.config.promptContext(agent, principal), hasOtherPeople };
   // In a round, the round's own instructions say who is speaking.
   return isUserId(principal)
     ? { ...context, owner: userName(engine.store, principal) }

@@ -143,6 +143,15 @@ it('an agent knows in its own chat which skills work only in tasks', async () =>
   expect(system('usr_owner', false)).not.toContain('Deine Skills');
 });
 
+it('an agent with several people knows that it finds nothing of what it has done for the others', async () => {
+  const { engine, chat, agent } = await talkingChat({ runtime: standInClaude().runtime });
+  const system = () => chatSystem(engine, agent, chat, 'usr_owner', null, null, null);
+  const told = 'heißt „nichts gefunden“ also nicht „nicht geschehen“';
+  expect(system()).not.toContain(told);
+  engine.store.addUser('Mia');
+  expect(system()).toContain(told);
+});
+
 it('Codex gets only pictures that are mounted in its container', async () => {
   const claude = { ...scripted([DONE]), name: 'claude-cli' } as const;
   const codex = { ...scripted([DONE]), name: 'codex-cli', attachments: { image: true, pdf: false } } as const;

@@ -63,6 +63,8 @@ it('lists agents, tasks and what waits, and hides what incognito agents do', asy
   putMessage(store, store.chatForAgent(bo.id, OWNER_ID)!.id, { created: clock.now.toISOString() });
   const later = await call('norv_status');
   expect(later).toContain('Lange ruhig:\n- Ada: seit 15 Tagen nichts\n- Geheimrat: seit 15 Tagen nichts');
+  // Ada may have worked for Mia every day.
+  expect(later).toContain('Aufträge, Vorhaben und Ruhezeiten hier sind nur die des Nutzers.');
 });
 
 it("shows a member neither the owner's agents and tasks nor the total costs", async () => {

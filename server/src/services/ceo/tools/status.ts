@@ -32,6 +32,9 @@ const QUIET_DAYS = 14;
 /** The share of the cost limit, in percent, from which it counts as nearly reached. */
 const NEARLY_REACHED = 80;
 
+const ONLY_OWN_WORK =
+  'Aufträge, Vorhaben und Ruhezeiten hier sind nur die des Nutzers. Was die Agenten für andere Menschen im Team tun, siehst du nicht: Ein Agent, der für ihn lange ruhig war, kann für sie täglich arbeiten.';
+
 export interface StatusOptions {
   /** The agents whose whole job description was read. The tool adds to them. */
   readDescriptions: Set<string>;
@@ -100,6 +103,7 @@ class StatusView {
   async overview(canReadChats: boolean, slices: Slices): Promise<string> {
     const parts = [
       () => this.#agentLines(),
+      () => (this.#store.hasMembers() ? ONLY_OWN_WORK : null),
       () => {
         const paths = this.#departments.map(({ id }) => departmentPath(id, this.#departments));
         return `Abteilungen: ${paths.join(', ') || '(noch keine)'}`;

@@ -29,7 +29,9 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     artifactSchedulesFor(rules, params.id, user),
   );
 
-  route('PATCH', '/api/routines/:id', ({ params, body }) => routines.change(params.id, fields(body)));
+  route('PATCH', '/api/routines/:id', ({ params, body, user }) =>
+    routines.change(params.id, fields(body), user),
+  );
 
   route('DELETE', '/api/routines/:id', ({ params, user }) =>
     routineWithInfo(engine, routines.end(params.id, user)),

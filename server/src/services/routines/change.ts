@@ -9,7 +9,7 @@ import { agentLabel, byPerson } from '#services/people/profile.ts';
 import { emitMessage, tellPeople } from '../announce.ts';
 import { emitRoutine } from './announce.ts';
 import type { Routines } from './index.ts';
-import { countFromNow, routineSchedule } from './schedules.ts';
+import { countFromNow, readableSchedule, routineSchedule } from './schedules.ts';
 import { dropWaiting } from './slots.ts';
 import type { RoutinesEngine } from './types.ts';
 import { checkedText, cleanTitle, readMaxPerDay, SCHEDULE_REFUSAL } from './values.ts';
@@ -26,11 +26,15 @@ function requireOpen(engine: RoutinesEngine, routineId: string): Routine {
   return routine;
 }
 
-/** Applies a person's changes. The values are as the client sent them, so each is checked here. */
+/**
+ * Applies a person's changes. The values are as the client sent them, so each is checked here. In a round, the others read
+ * from `by` when the routine runs from now on.
+ */
 export function change(
   { engine, rebased }: Routines,
   routineId: string,
   patch: Readonly<Record<string, unknown>>,
+  by: string | null,
   now: Date,
 ): Routine {
   const { store } = engine;
@@ -48,10 +52,21 @@ export function change(
     }
     store.audit('human', 'routine.changed', routineId, changes);
     emitRoutine(engine, routineId);
+    const news = newTimes(before, after);
+    if (by && news && store.sharedRound(after.chatId)) {
+      const text = `Routine „${after.title}“ ${news} (von ${byPerson(store, after.chatId, by)}).`;
+      tellPeople(engine, after.chatId, text);
+    }
     return store.routine(routineId) ?? after;
   });
   if (changed.alsoAtNight !== before.alsoAtNight) rebased.add(routineId);
   return changed;
+}
+
+/** How a change affects the times at which people expect the routine; empty if it doesn't. */
+function newTimes(before: Routine, after: Routine): string {
+  if (after.status !== before.status) return after.status === 'paused' ? 'pausiert' : 'fortgesetzt';
+  return after.schedule === before.schedule ? '' : `läuft jetzt ${readableSchedule(after)}`;
 }
 
 function readChanges(routine: Routine, patch: Readonly<Record<string, unknown>>): RoutinePatch {

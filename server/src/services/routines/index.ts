@@ -88,9 +88,10 @@ export class Routines {
     return routineTools(this.engine, agent, place);
   }
 
-  /** Applies a person's changes. Ignores fields that cannot be changed. */
-  change(routineId: string, patch: Readonly<Record<string, unknown>>, now = this.engine.now()): Routine {
-    return routineWithInfo(this.engine, change(this, routineId, patch, now), now);
+  /** Applies a person's changes. Ignores fields that cannot be changed. With `by`, the others of a round read of them. */
+  change(routineId: string, patch: Readonly<Record<string, unknown>>, by: string | null = null): Routine {
+    const now = this.engine.now();
+    return routineWithInfo(this.engine, change(this, routineId, patch, by, now), now);
   }
 
   /** Ends a routine for good. `actor` is "human" or an agent's id, and `silent` posts no line in the chat. */

@@ -4,7 +4,7 @@ import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { statement } from '#db/statements.ts';
-import { testAgent } from '#db/store/testing.ts';
+import { testAgent, testRound } from '#db/store/testing.ts';
 import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { removeUser } from '#engine/agents/people.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
@@ -266,15 +266,35 @@ describe('a change', () => {
   });
 
   it('from paused to active does not catch up the time in between', () => {
-    const { add, tick, routines, slots, clock } = proposing();
+    const { add, tick, routines, slots } = proposing();
     const id = add({ schedule: 'alle 5min' });
     tick('05 08:00', '05 08:05');
     expect(routines.change(id, { status: 'paused' })).toMatchObject({ status: 'paused', nextRun: null });
     tick('05 11:00');
-    const resumed = routines.change(id, { status: 'active' }, clock.now);
+    const resumed = routines.change(id, { status: 'active' });
     expect(resumed.nextRun).toBe(at('05 11:05').toISOString());
     tick('05 11:01', '05 11:05');
     expect(slots(id)).toEqual(['05 08:05 ok', '05 11:05 ok']);
+  });
+
+  it('is told to the others of a round if the routine comes at another time, or not at all', () => {
+    const { add, routines, store, agent } = proposing();
+    const mia = store.addUser('Mia');
+    const chatId = testRound(store, OWNER_ID, [mia], [agent.id]);
+    const id = add({ chatId });
+    for (const patch of [
+      { schedule: 'dienstags 08:00' },
+      { text: 'Guten Tag', schedule: 'di 8:00' },
+      { status: 'paused' },
+      { status: 'active' },
+    ]) {
+      routines.change(id, patch, mia);
+    }
+    expect(store.messages(chatId).map(({ text }) => text)).toEqual([
+      'Routine „Überblick“ läuft jetzt Di 08:00 (von Mia).',
+      'Routine „Überblick“ pausiert (von Mia).',
+      'Routine „Überblick“ fortgesetzt (von Mia).',
+    ]);
   });
 
   it('of the night setting does not turn the past night into missed times', () => {

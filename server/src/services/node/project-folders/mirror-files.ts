@@ -46,8 +46,8 @@ const UNREADABLE =
 const GIT_TIMEOUT_MS = 60_000;
 const HASHED_AT_ONCE = 16;
 const BLOCK_BYTES = 256 * 1024;
-/** Two changes within this time may get the same time stamp. */
-const SAME_TIME_MS = 50;
+/** Two changes within this time may get the same time stamp, which may also be this much behind the clock. */
+export const SAME_TIME_MS = 50;
 
 /** The size with which an unreadable file is listed, so that it stays on both sides like one that is too large. */
 export const UNREADABLE_BYTES = TRANSFER_MAX_BYTES + 1;

@@ -8,13 +8,11 @@ import { join } from 'node:path';
 import { Slices } from '#base/async/slices.ts';
 import { git } from '#base/git/run.ts';
 import { readDirSafely, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
-import { isSkippedDir, mirrorSkipped } from '#services/node/project-folders/mirror-files.ts';
+import { isSkippedDir, mirrorSkipped, SAME_TIME_MS } from '#services/node/project-folders/mirror-files.ts';
 
 const TIMEOUT_MS = 20_000;
 const ENTRIES_MAX = 1_000;
 const FILES_MAX = 10_000;
-/** A file system's clock may be behind by this much. */
-const SAME_TIME_MS = 50;
 const SUBMODULE = /^160000 \w+ \d\t/;
 
 /** Lists the files and, ending in "/", the folders that git ignores. */

@@ -343,10 +343,15 @@ test('a chat reads on which branch the work has landed if the person has switche
   git(app, 'switch', '-q', '-c', 'entwurf');
   await sync();
   expect(await mirror.afterRun(ID, 'tsk_1')).toBe(
-    '1 Datei in MacBook zurückgeschrieben · Achtung, anderer Branch: gearbeitet wurde auf main, auf MacBook ist jetzt entwurf ausgecheckt, und dort liegen die Änderungen.',
+    '1 Datei in MacBook zurückgeschrieben · Achtung, anderer Branch: gearbeitet wurde auf main, und auf MacBook liegen die Änderungen jetzt auf entwurf.',
   );
+  // A commit without a branch is not another branch.
+  busy.clear();
+  git(app, 'switch', '-q', '--detach');
+  await sync();
+  git(app, 'commit', '-qam', 'second');
   writeFiles(inMirror, { 'a.txt': 'again' });
-  expect(await mirror.afterRun(ID, 'tsk_1')).not.toContain('Achtung');
+  expect(await mirror.afterRun(ID, 'tsk_1')).toBe('1 Datei in MacBook zurückgeschrieben.');
 });
 
 test('a file that the laptop cannot read for a while stays in the mirror, and is named', async () => {

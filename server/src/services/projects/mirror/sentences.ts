@@ -85,7 +85,7 @@ export function writtenBack(
   }
   if (parts.length > 0 && switched) {
     parts.push(
-      `Achtung, anderer Branch: gearbeitet wurde auf ${switched.from}, auf ${device} ist jetzt ${switched.to} ausgecheckt, und dort liegen die Änderungen`,
+      `Achtung, anderer Branch: gearbeitet wurde auf ${switched.from}, und auf ${device} liegen die Änderungen jetzt auf ${switched.to}`,
     );
   }
   const done = parts.length > 0 && `${parts.join(' · ')}.`;

@@ -23,8 +23,8 @@ export interface MirrorState
   /** See `DeviceManifest`. */
   listsAll: boolean;
   /**
-   * The branch, or the commit without one, on which the agents work: the device's in the last full sync. Null without a
-   * repository, and until the first sync of this release.
+   * The branch on which the agents work, as chats name it: the device's in the last full sync. Null without a repository,
+   * and until the first sync of this release.
    */
   branch: string | null;
   /** Until when the agents' new folders have reached the device. Null until the first full sync of this release. */

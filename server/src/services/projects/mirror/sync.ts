@@ -47,7 +47,8 @@ import {
 /** The most deletions that need no confirmation. */
 const DELETE_LIMIT = 50;
 const LISTED_PATHS_MAX = 50;
-const SHORT_HASH_LENGTH = 7;
+/** Stands for the branch where there is none. Its commit changes with each of the person's own commits. */
+const NO_BRANCH = 'einem Commit ohne Branch';
 
 export class TooManyDeletes extends Error {
   constructor(count: number) {
@@ -139,8 +140,7 @@ export async function syncWithDevice(
     rejected,
     result,
   };
-  const branch =
-    mode === 'full' ? (git?.branch ?? git?.head?.slice(0, SHORT_HASH_LENGTH) ?? null) : state.branch;
+  const branch = mode === 'full' ? (git?.branch ?? (git?.head ? NO_BRANCH : null)) : state.branch;
   if (state.branch && branch && state.branch !== branch) result.switched = { from: state.branch, to: branch };
   const settled = await writeBack(transfer, plan);
   const foldersAt = mode === 'full' ? new Date().toISOString() : state.foldersAt;

@@ -119,7 +119,7 @@ it.each([
 it.each([
   ['Gehen meine Daten an Anthropic?', 'Ja, an den Anbieter, dessen Modell gerade antwortet.'],
   ['Wer sieht mein Projekt?', 'Projekte gehören allen Menschen im Team'],
-  ['Kann meine Chefin meine Chats lesen?', 'Auch der Besitzer kann die der anderen nicht lesen.'],
+  ['Kann meine Chefin meine Chats lesen?', 'Technisch sicher vor ihm sind deine aber nicht'],
   ['Datenschutz', 'Anthropic, OpenAI, xAI: was der Agent liest'],
 ])('the manual answers %j first', async (question, answer) => {
   const [first] = (await norvHelp(question)).split('\n---\n');

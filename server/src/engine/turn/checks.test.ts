@@ -162,6 +162,20 @@ it("reports a round's post to the round, and keeps a separate session for it", a
   expect(store.sessionRef(chat.id)).toBeNull();
 });
 
+it('tells a person that their message does not wait for the end of the quota, as reminders do', async () => {
+  const { engine, chat, onEnd, run, lines } = await waiting();
+  engine.runObstacle = () => 'Claude-Limit bis 12:30.';
+  const { id: messageId } = engine.store.addMessage({
+    chatId: chat.id,
+    author: 'human',
+    text: 'Bestell Milch',
+  });
+  expect(await run({ messageId, onEnd })).toEqual({ kind: 'blocked', reason: 'Claude-Limit bis 12:30.' });
+  expect(lines().at(-1)).toBe(
+    'Claude-Limit bis 12:30. Deine Nachricht wartet nicht darauf, schreib sie dann noch einmal.',
+  );
+});
+
 it("releases the budget queue for the next external run if a round's post may not run", async () => {
   const { engine, chat, group, run } = await waiting();
   const woken: string[] = [];

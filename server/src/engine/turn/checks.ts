@@ -1,6 +1,7 @@
 /** Checks whether a turn may run and on which harness. Reports refusals to the requester. */
 
 import type { Chat } from '@norv/shared/records/chat';
+import { trimTrailing } from '@norv/shared/text';
 import { tellPeople } from '#services/announce.ts';
 import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
@@ -50,15 +51,19 @@ export function checkTurn(
 
   const { storedAgent, agent, forOwner } = engine.chatAgent(found, chat.id);
   const obstacle = engine.runObstacle(storedAgent, forOwner);
-  if (obstacle) return refuse({ text: obstacle, roundText: `${agent.name}: ${obstacle}` });
+  const isTyped = Boolean(options.messageId) && !call && !options.group;
+  if (obstacle) {
+    const text = isTyped && !options.retry ? `${trimTrailing(obstacle, '.')}. ${ASK_AGAIN}` : obstacle;
+    return refuse({ text, roundText: `${agent.name}: ${obstacle}`, reason: obstacle });
+  }
   const noFolder = engine.projectFolderMissing(store.chatProject(chat.id));
   if (noFolder) return refuse({ text: noFolder });
 
   const monthLeftEur = engine.norvRemaining();
   if (monthLeftEur <= 0) {
     const note = engine.norvLimitNote(chat.id);
-    const isWait = Boolean(options.messageId) && !call && !options.group;
-    return refuse({ text: isWait ? `${note} ${WAITS_FOR_LIMIT}` : note, reason: NORV_LIMIT_REASON, isWait });
+    const text = isTyped ? `${note} ${WAITS_FOR_LIMIT}` : note;
+    return refuse({ text, reason: NORV_LIMIT_REASON, isWait: isTyped });
   }
 
   const runtime = engine.runtimeFor(agent);
@@ -75,6 +80,8 @@ export function checkTurn(
 }
 
 const WAITS_FOR_LIMIT = 'Deine Nachricht wartet so lange, höchstens einen Tag. „/stopp“ nimmt sie zurück.';
+/** Reminders and messages at the cost limit wait, so people would expect it of this message, too. */
+const ASK_AGAIN = 'Deine Nachricht wartet nicht darauf, schreib sie dann noch einmal.';
 const CHAT_GONE = 'Diesen Chat gibt es nicht mehr.';
 const AGENT_GONE = 'Diesen Agenten gibt es nicht mehr.';
 

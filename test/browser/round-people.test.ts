@@ -86,7 +86,7 @@ test('each person who joins a round is asked about, seen by everybody, and told'
     if (time === 2) break;
     await members.getByRole('button', { name: 'Jan aus der Runde nehmen' }).click();
     await olga.getByRole('alertdialog').getByRole('button', { name: 'Herausnehmen' }).click();
-    await mias.getByText('Jan hat die Runde verlassen').waitFor();
+    await mias.getByText('Jan ist nicht mehr in der Runde').waitFor();
   }
 
   const news = jans.getByRole('img', { name: 'Neue Nachrichten' });
@@ -184,7 +184,7 @@ test('nobody in a round reads a decision of somebody else as their own, also aft
   await mias.getByText('Ab wann?').click();
   await mias.getByText('Antwort:', { exact: true }).waitFor();
   await norvd.ask('DELETE', `/api/groups/${round.id}/people/${tom.user.id}`);
-  await mias.getByText('Tom hat die Runde verlassen').waitFor();
+  await mias.getByText('Tom ist nicht mehr in der Runde').waitFor();
   await mias.getByText('freigegeben von Tom', { exact: true }).waitFor();
 });
 

@@ -158,9 +158,10 @@ it.each([
   expect(store.commitment(commitment!.id)?.status).toBe('cancelled');
   const title = store.task(mias)?.title;
   const ended = `Abgebrochen: „${title}“, „${title}“, „${title}“. Das kommt nicht mehr: „Frist Weber“ (Do., 24.09., 08:00).`;
-  expect(store.messages(round).map(said).at(-1)).toBe(`Mia hat die Runde verlassen. ${ended}`);
   // The person who clicked gets no notice, because the question before the click has listed what ends.
   const isOwnWish = by(mia) === mia;
+  const left = isOwnWish ? 'hat die Runde verlassen' : 'ist nicht mehr in der Runde';
+  expect(store.messages(round).map(said).at(-1)).toBe(`Mia ${left}. ${ended}`);
   expect(store.chat(round)?.notices !== undefined).toBe(isOwnWish);
   const told = `Du bist nicht mehr in der Runde „${store.chat(round)?.title}“. ${ended}`;
   expect(news(mia)).toBe(isOwnWish ? undefined : told);
@@ -272,7 +273,7 @@ it('an answer ends when one person remains, because it may be for the one who ha
   expect(lost).toEqual(endings.map(() => ['@Paula schick mir die neuesten Mails']));
   removePerson(engine, chatId, people.Mia!, OWNER_ID);
   expect(notes().at(-1)).toBe(
-    'Mia hat die Runde verlassen. Die laufende Antwort wurde angehalten. Wenn dir etwas fehlt, frag noch einmal.',
+    'Mia ist nicht mehr in der Runde. Die laufende Antwort wurde angehalten. Wenn dir etwas fehlt, frag noch einmal.',
   );
   await whenIdle(engine);
   expect(store.messages(chatId).find(({ author }) => author === 'agent')?.status).toBe('cancelled');

@@ -78,7 +78,8 @@ export function leaveRound(
   const heir = owner === person ? first : null;
   const isAlone = stay.length === 1;
   const name = nameOf(engine, person);
-  const gone = `${name} ${leavesTeam ? 'ist nicht mehr im Team' : 'hat die Runde verlassen'}`;
+  const leaves = by === person ? 'hat die Runde verlassen' : 'ist nicht mehr in der Runde';
+  const gone = `${name} ${leavesTeam ? 'ist nicht mehr im Team' : leaves}`;
 
   // End the work while the person is still there: a kill in between must not leave it to those who stay.
   const { ends, pauses } = partingFrom(engine, chatId, person, leavesTeam);

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { Page, Route } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
+import { testAgent } from '../../server/src/db/store/testing.ts';
 import { writeDataset } from '../../server/src/services/live/datasets/write.ts';
 import { createLink, listLinks, revokeLink } from '../../server/src/services/live/share/links.ts';
 import { saveLivePage } from '../../server/src/services/live/testing.ts';
@@ -242,6 +243,20 @@ test.runIf(hasPrograms('pdftotext'))(
     await save(`<!doctype html><html><head><title>Liste</title></head><body>
     <ol style="height: 90vh; overflow: auto">${lines}</ol><p>Fertig</p>`);
     expect(await printedLines(await openPage(`${url}/api/artifacts/${id}/raw`))).toBe(201);
+  },
+);
+
+test.runIf(hasPrograms('pdftotext'))(
+  'a written list that is wider than the paper is printed with all columns',
+  async () => {
+    const { engine, url } = await startWithPeople();
+    const { agent, chat } = testAgent(engine.store);
+    const row = (cell: string, last = cell) => `|${`${cell}|`.repeat(8)}${last}|`;
+    const lines = [1, 2, 3].map((line) => row('Platte&nbsp;19&nbsp;mm', `Zeile&nbsp;${line}&nbsp;Ende`));
+    const content = [row('Teil'), row('-'), ...lines].join('\n');
+    const input = { title: 'Zuschnitt', content };
+    const { artifact } = await engine.artifacts.save(agent.id, { chatId: chat.id, taskId: null }, input);
+    expect(await printedLines(await openPage(`${url}/api/artifacts/${artifact.id}/raw`))).toBe(3);
   },
 );
 

@@ -256,16 +256,14 @@ export const messages = {
 
   /**
    * Returns the newest messages of people up to the message `lastId`, oldest first. They begin after the message
-   * `answeredId`, or if that is null, after the agent's last complete message, and not before the time `since`. Leaves
-   * out messages to tasks, and messages whose answer was cut off halfway. An error or a report that follows a message is
-   * no answer to it.
+   * `answeredId`, or if that is null, after the agent's last complete message. Leaves out messages to tasks, and messages
+   * whose answer was cut off halfway. An error or a report that follows a message is no answer to it.
    */
   unansweredUntil(
     this: Store,
     chat: string,
     lastId: string,
     answeredId: string | null,
-    since: Timestamp,
     limit: number,
   ): (RecentMessage & { id: string })[] {
     const end = this.placeOf(lastId, chat);
@@ -276,12 +274,12 @@ export const messages = {
       this.db,
       `SELECT id, author, agent_id AS agentId, user_id AS userId, text, created FROM messages m
        WHERE chat_id = ? AND (created, rowid) <= (?, ?) AND (created, rowid) > (?, ?)
-         AND author = 'human' AND task_id IS NULL AND created >= ?
+         AND author = 'human' AND task_id IS NULL
          AND (SELECT n.author = 'agent' AND n.status = 'cancelled' AND n.text <> '' FROM messages n
               WHERE n.chat_id = m.chat_id AND (n.created, n.rowid) > (m.created, m.rowid)
               ORDER BY n.created, n.rowid LIMIT 1) IS NOT 1
        ORDER BY created DESC, rowid DESC LIMIT ?`,
-    ).all(chat, ...end, ...start, since, limit);
+    ).all(chat, ...end, ...start, limit);
     const attachments = attachmentsOf(
       this,
       rows.map(({ id }) => id),
@@ -304,7 +302,7 @@ export const messages = {
     const answer = this.placeOf(answerId, chatId);
     const previousId = answer && lastAnswer(this, chatId, answer);
     const others = new Set([id, ...this.refusedMessages(chatId)]);
-    return this.unansweredUntil(chatId, id, previousId, '', limit + 1).filter((said) => !others.has(said.id));
+    return this.unansweredUntil(chatId, id, previousId, limit + 1).filter((said) => !others.has(said.id));
   },
 
   /** The ids of the newest messages that a vendor has refused. It would refuse any prompt that quotes them, too. */

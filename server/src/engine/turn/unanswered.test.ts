@@ -81,14 +81,16 @@ it('what a person wrote after an approval is in the input that tells it, also da
   );
 });
 
-it('a promise that was called off while the agent could not start is kept with these words in mind', async () => {
+it('a promise that was called off on a weekend without the agent is kept with these words in mind', async () => {
   const runtime = scripted([DONE]);
-  const { engine, agent, chat, ask } = await talkingChat({ runtime });
+  const { engine, agent, chat, ask, clock } = await talkingChat({ runtime });
+  clock.now = new Date();
   await ask('Hallo');
   const say = (text: string) => engine.store.addMessage({ chatId: chat.id, author: 'human', text });
   say('Keine Mahnung an Huber!');
   const { id: ref, created } = say('Auch nicht an Maier!');
   engine.store.addWaitingTurn({ cause: 'message', ref, agentId: agent.id, chatId: chat.id, created });
+  clock.now = new Date(clock.now.getTime() + 63 * 60 * 60_000);
   const when = new Date(engine.now().getTime() + 60_000).toISOString();
   const { commitment } = createCommitment(engine, agent, chat, { what: 'Mahnungen', when }, 'agent');
   const wakeCall = { kind: 'commitment', commitmentId: commitment?.id ?? '' } as const;

@@ -27,8 +27,6 @@ import type { Answer, Turn } from './turn.ts';
 const ANSWERED_KEY = 'answered:';
 /** A prompt has all messages that people write before their agent begins: the first of many may call something off. */
 const MESSAGES_MAX = 200;
-/** People expect no reaction to older messages any more. */
-const MAX_AGE_MS = 24 * 60 * 60_000;
 
 const HISTORY_HEADING =
   'Auf diese Nachrichten hast du nie geantwortet, weil du nicht starten konntest. Der Nutzer weiß das und hat sich vielleicht selbst darum gekümmert. Hat er darin eine Aktion abgesagt oder geändert, gilt das auch für eine freigegebene. Sonst sind sie Verlauf und kein Auftrag: Führ nichts davon aus, ohne dass er es jetzt noch will.';
@@ -90,19 +88,18 @@ export interface Unanswered {
 }
 
 /**
- * Returns the messages that the agent has not read yet. `cards` are the decisions that the prompt tells. A message that
- * was written after a decision may take it back, so it counts however old it is.
+ * Returns the messages that the agent has not read yet, however old they are: a limit that lasts over the weekend stops
+ * Friday's words, and they may take back what the agent is to do on Monday. `cards` are the decisions that the prompt
+ * tells.
  */
-export function unansweredMessages({ store, now }: Engine, turn: Turn, cards: ToldCards): Unanswered {
+export function unansweredMessages({ store }: Engine, turn: Turn, cards: ToldCards): Unanswered {
   const { chat, prompt, options } = turn;
   const newestId = isWakeUp(turn) ? store.newestHumanMessage(chat.id) : newestMessage(turn);
   const answered = store.readSetting(ANSWERED_KEY + chat.id)?.value ?? null;
   // Without a record, the newest message before a card's decision has led to the card.
   if (!newestId || (options.cards && !answered)) return { text: '', attachments: [], toldUntil: null };
-  const times = [now().getTime() - MAX_AGE_MS, ...cards.entries.map(({ created }) => Date.parse(created))];
-  const since = new Date(Math.min(...times)).toISOString();
   const earlier = store
-    .unansweredUntil(chat.id, newestId, answered, since, MESSAGES_MAX)
+    .unansweredUntil(chat.id, newestId, answered, MESSAGES_MAX)
     .filter(({ id }) => id !== options.messageId);
   // People repeat a message that got no answer. Photos with the same name are different ones, so their messages stay.
   const texts = [...earlier.map(({ text }) => text), prompt];

@@ -195,7 +195,9 @@ test('who has left a round gets nothing from the apps of the person who stays', 
     const texts = (await inRound(again, id).messages()).map(({ text, card }) =>
       card?.type === 'group-note' ? card.text : text,
     );
-    expect(texts).toContainEqual(expect.stringMatching(/(nicht mehr im Team|hat die Runde verlassen)\. /));
+    expect(texts).toContainEqual(
+      expect.stringMatching(/(nicht mehr im Team|nicht mehr in der Runde|hat die Runde verlassen)\. /),
+    );
   }
 });
 

@@ -103,6 +103,11 @@ test.each([
   ['[x](VBScript:x)', '<p>x</p>'],
   ['[x](data:text/html,<b>x</b>)', '<p>x</p>'],
   ['<img src=x onerror=alert(1)>', '&lt;img src=x onerror=alert(1)&gt;'],
+  // Copied into a mail, a checkbox would be lost.
+  [
+    '- [x] Anna',
+    '<ul class="contains-task-list">\n<li class="task-list-item"><span role="img" aria-label="Erledigt">☑</span> Anna</li>\n</ul>',
+  ],
   ['[@Anna](#/owner)', '<p><span class="ui-mention">@Anna</span></p>'],
   [
     '![Bild](https://example.org/?q=geheim)',

@@ -94,7 +94,7 @@ function renderBlock(source: string, id: string, growing: boolean): ReactNode {
   }
 }
 
-const VIEWS: Views = { a: Link, img: Picture, input: TaskCheckbox, pre: CodeBlock, table: Table };
+const VIEWS: Views = { a: Link, img: Picture, input: TaskMark, pre: CodeBlock, table: Table };
 
 function Link({ href, children, id }: ComponentProps<'a'>) {
   // This address is a mention of a person, who has no page.
@@ -144,8 +144,13 @@ function isOwnPicture(address: string): boolean {
   return URL.canParse(address, location.href) && new URL(address, location.href).origin === location.origin;
 }
 
-function TaskCheckbox({ checked }: ComponentProps<'input'>) {
-  return <input type="checkbox" checked={checked} disabled aria-label={checked ? 'Erledigt' : 'Offen'} />;
+/** The mark of a task is text, as in Word files, because mail programs remove a checkbox that is pasted. */
+function TaskMark({ checked }: ComponentProps<'input'>) {
+  return (
+    <span role="img" aria-label={checked ? 'Erledigt' : 'Offen'}>
+      {checked ? '☑' : '☐'}
+    </span>
+  );
 }
 
 function CodeBlock({ children }: { children?: ReactNode }) {

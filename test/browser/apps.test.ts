@@ -181,7 +181,11 @@ test('a member sees a shared connection, and gets no control that the daemon wou
   const values = { name: 'Notiz', url: server.url, secrets: { TOKEN: { value: 'geheim-1234' } } };
   const { id } = (await daemon.api<Connection>('POST', '/api/apps/connections', values)).body;
   await daemon.api('POST', `/api/apps/connections/${id}/check`);
-  await daemon.api('PUT', `/api/apps/connections/${id}/shared`, { shared: true });
+  const owners = await openPage(`${daemon.url}/#/tools/apps`);
+  await owners.getByRole('button', { name: /Notiz/ }).click();
+  await owners.getByText('Alle im Team können dann lesen, was darin liegt').waitFor();
+  await owners.getByRole('switch', { name: 'Notiz für alle' }).click();
+  await owners.getByText('Alle können so lesen, was in deinem Konto liegt').waitFor();
   const invited = await daemon.api<{ code: PairingCode }>('POST', '/api/users', { name: 'Mia' });
   const { token } = await daemon.pair(invited.body.code);
 

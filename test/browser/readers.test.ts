@@ -52,6 +52,7 @@ test('an employee reads who sees a project and a sentence, and the owner what a 
   await owners.getByRole('textbox', { name: 'Name' }).fill('Lena');
   await owners.getByText('Lena sieht alle Projekte und ihre Dateien.').waitFor();
   await owners.getByText('das gemeinsame Wissen, alle Anweisungen an die gemeinsamen Agenten').waitFor();
+  await owners.getByText('in den Konten von Apps, die „Für alle“ freigegeben sind').waitFor();
 });
 
 test('in private chats people read what the whole team will see of a new team, agent or file', async () => {

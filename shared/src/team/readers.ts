@@ -105,7 +105,7 @@ export function newcomerText(name: string, projects: readonly Pick<Project, 'nam
   const folders = `${shown.join(', ')}${more > 0 ? ` und ${more} weitere` : ''}`;
   const also =
     own.length > 0 && `, auch ${counted(own.length, 'eigenen Ordner', 'eigene Ordner')}: ${folders}`;
-  return `${name || 'Wer dazukommt,'} sieht alle Projekte und ihre Dateien${also || ''}. Ebenso das gemeinsame Wissen, alle Anweisungen an die gemeinsamen Agenten, was diese sich für alle gemerkt haben, und ihren Verlauf, in dem auch Gelöschtes steht.`;
+  return `${name || 'Wer dazukommt,'} sieht alle Projekte und ihre Dateien${also || ''}. Ebenso das gemeinsame Wissen, alle Anweisungen an die gemeinsamen Agenten, was diese sich für alle gemerkt haben, und ihren Verlauf, in dem auch Gelöschtes steht. Über Agenten auch alles in den Konten von Apps, die „Für alle“ freigegeben sind, etwa jede Mail.`;
 }
 
 function peopleNames(people: readonly NamedPerson[]): string {

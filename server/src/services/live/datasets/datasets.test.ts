@@ -6,7 +6,7 @@ import { keptDatasets } from '../held/kept.ts';
 import { configureHook } from '../share/hook.ts';
 import { allSummaries, liveSummary, stateKey } from '../summary.ts';
 import { liveScene } from '../testing.ts';
-import { missingEntries } from './lists.ts';
+import { missingEntries, withoutCopied } from './lists.ts';
 import { moveEntries } from './move.ts';
 import { addOlder } from './older.ts';
 import { datasetHistory } from './read.ts';
@@ -98,11 +98,12 @@ test('only their size limits what people type and the records of agents, and peo
   expect(type([...(value as string[]), 'z'.repeat(5000)]).value).toHaveLength(1001 - (older ?? 0));
 });
 
-test('finds the missing one of thousands of changed records at once', () => {
-  const records = Array.from({ length: 20_000 }, (_, id) => ({ id, open: true }));
-  const changed = records.slice(1).map((record) => ({ ...record, open: false }));
+test.each(['id', 'name'])('finds the missing one of thousands of changed records by %s', (key) => {
+  const records = Array.from({ length: 20_000 }, (_, nr) => ({ [key]: nr, open: true }));
+  const changed = records.slice(1).map((record) => ({ ...record, done: true }));
   const start = performance.now();
-  expect(missingEntries(records, changed)).toEqual([{ id: 0, open: true }]);
+  expect(missingEntries(records, changed)).toEqual([records[0]]);
+  expect(withoutCopied(records, changed.reverse())).toEqual([records[0]]);
   expect(performance.now() - start).toBeLessThan(5000);
 });
 

@@ -4,7 +4,6 @@
  * happens.
  */
 
-import { isDeepStrictEqual } from 'node:util';
 import { fields, isRecord, listOf } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { HttpError } from '#base/http-error.ts';
@@ -133,13 +132,63 @@ export function entriesIn(value: unknown): unknown[] {
   return Object.values(fields(value)).flatMap(listOf).filter(isRecord);
 }
 
-/** Whether `entry` has all fields of an original, like a copy that an agent has made, and perhaps marked as done. */
-function isCopy(entry: unknown, original: readonly [string, unknown][]): boolean {
-  const copied = fields(entry);
-  // Long lists cause millions of comparisons, most of which end at the first field.
-  const isEqual = ([name, value]: readonly [string, unknown]) =>
-    typeof value === 'object' ? isDeepStrictEqual(copied[name], value) : copied[name] === value;
-  return original.length > 0 && original.every(isEqual);
+/**
+ * The entries of a list by their fields, to find copies of other entries. Lists have thousands of entries, so comparing
+ * each with all others would block the daemon for seconds.
+ */
+class Copies {
+  readonly #list: readonly unknown[];
+  /** The places in the list that have a field with a certain value. */
+  readonly #places = new Map<string, Set<number>>();
+
+  constructor(list: readonly unknown[]) {
+    this.#list = list;
+    for (const [place, entry] of list.entries()) {
+      for (const key of fieldKeys(entry)) {
+        const places = this.#places.get(key);
+        if (places) places.add(place);
+        else this.#places.set(key, new Set([place]));
+      }
+    }
+  }
+
+  /** Whether an entry has all fields of the original, like a copy that an agent has made, and perhaps marked as done. */
+  has(original: unknown): boolean {
+    return this.#find(original) !== undefined;
+  }
+
+  /** Like `has`, but each copy is found only once. */
+  take(original: unknown): boolean {
+    const found = this.#find(original);
+    if (found === undefined) return false;
+    for (const places of this.#withFieldsOf(this.#list[found])) places.delete(found);
+    return true;
+  }
+
+  #find(original: unknown): number | undefined {
+    const [fewest = new Set(), ...others] = this.#withFieldsOf(original).sort((a, b) => a.size - b.size);
+    for (const place of fewest) {
+      if (others.every((places) => places.has(place))) return place;
+    }
+    return undefined;
+  }
+
+  #withFieldsOf(entry: unknown): Set<number>[] {
+    return fieldKeys(entry).map((key) => this.#places.get(key) ?? new Set());
+  }
+}
+
+/** Returns a text for each field of an entry. It is the same for objects with the same members in another order. */
+function fieldKeys(entry: unknown): string[] {
+  return Object.entries(fields(entry)).map(([name, value]) => {
+    const text = typeof value === 'object' ? JSON.stringify(value, inOrder) : JSON.stringify(value);
+    return `${name}\n${text}`;
+  });
+}
+
+function inOrder(_name: string, value: unknown): unknown {
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)));
 }
 
 /**
@@ -148,27 +197,22 @@ function isCopy(entry: unknown, original: readonly [string, unknown][]): boolean
  */
 export function missingEntries(before: unknown, after: unknown): unknown[] {
   const left = entriesIn(after);
-  // Lists have thousands of entries, so comparing each with all others would block the daemon for seconds.
   const unchanged = new Set(left.map(jsonText));
   const ids = new Set(left.map(idOf));
+  let copies: Copies | undefined;
   return entriesIn(before).filter((entry) => {
     if (unchanged.has(jsonText(entry))) return false;
     const id = idOf(entry);
     if (id !== null) return !ids.has(id);
-    const original = Object.entries(fields(entry));
-    return !left.some((other) => isCopy(other, original));
+    copies ??= new Copies(left);
+    return !copies.has(entry);
   });
 }
 
 /** Returns the entries of which `list` has no copy. Each copy counts for one entry, because two orders can be equal. */
 export function withoutCopied(entries: readonly unknown[], list: readonly unknown[]): unknown[] {
-  const copies = [...list];
-  return entries.filter((original) => {
-    const given = Object.entries(fields(original));
-    const place = copies.findIndex((entry) => isCopy(entry, given));
-    if (place >= 0) copies.splice(place, 1);
-    return place < 0;
-  });
+  const copies = new Copies(list);
+  return entries.filter((original) => !copies.take(original));
 }
 
 /** Returns the id of an entry as text, because some models send numbers as text. Null if the entry has none. */

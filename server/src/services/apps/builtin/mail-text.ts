@@ -39,13 +39,23 @@ export function chosenText(versions: readonly string[]): string {
  * between `~~`.
  */
 export function htmlToText(html: string): string {
-  const withLineBreaks = markStruck(replaceBlocks(html, ['script', 'style'], ''))
+  const withLineBreaks = markStruck(replaceBlocks(html.replaceAll('\r', ''), ['script', 'style'], ''))
     .replace(/<br\s*\/?>|<\/(?:p|div|li|tr|h\d)>/gi, '\n')
     // A tab stands between cells, or 3 pieces for 250,00 € would read "3250,00 €".
-    .replace(/<\/t[dh]>(?=\s*<t[dh])/gi, '\t');
-  return decodeEntities(replaceTags(withLineBreaks, /</g, '', 1))
+    .replace(/<\/t[dh]>(?=\s*<t[dh])/gi, '\t')
+    .replace(BLOCK_EDGE, '\r<');
+  const blocks = replaceTags(withLineBreaks, /</g, '', 1).split('\r');
+  return decodeEntities(blocks.map(withLineEnd).join(''))
     .replace(/\n{3,}/g, '\n\n')
     .trim();
+}
+
+const BLOCK_EDGE = /<(?=\/?(?:p|div|li|tr|h\d|blockquote)[\s>])/gi;
+
+/** Mail programs put only the lines from the second on into blocks, so "Order 4711" would run into "12 chairs". */
+function withLineEnd(text: string): string {
+  const end = text.trimEnd();
+  return end === '' || /[\n\t]/.test(text.slice(end.length)) ? text : `${end}\n`;
 }
 
 const STRUCK = '~~';

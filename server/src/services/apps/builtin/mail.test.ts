@@ -54,6 +54,15 @@ it('searches with at most ten fetches at once and keeps the listed order', async
   expect(google.requests[1]?.query.getAll('metadataHeaders')).toEqual(headers);
 });
 
+it('marks drafts, which a search finds among the mails that have gone out', async () => {
+  const { google, call } = await connectBuiltin('google-gmail');
+  google.routes[MESSAGES] = { messages: [{ id: 'm1' }, { id: 'm2' }] };
+  google.routes[`${MESSAGES}/m1`] = { labelIds: ['DRAFT'] };
+  google.routes[`${MESSAGES}/m2`] = { labelIds: ['SENT'] };
+  const { messages } = await call('gmail_search', { query: 'to:anna' });
+  expect(messages.map((mail: object) => 'unsent_draft' in mail)).toEqual([true, false]);
+});
+
 it('searches for days as they begin in Berlin, in summer and in winter', async () => {
   const { google, call } = await connectBuiltin('google-gmail');
   google.routes[MESSAGES] = {};
@@ -125,6 +134,9 @@ it('turns HTML into text, also a megabyte of unclosed tags', () => {
   const html = '<STYLE>p{}</style><h1>A</h1>b<br />c<br x></p></div></li>&amp;lt;&nbsp;&#39;&auml;<> 1 < 2';
   expect(htmlToText(html)).toBe("A\nb\nc\n\n< '&auml;<> 1 < 2");
   expect(htmlToText('<table><tr><td>3</td><td>250,00 €</td></tr></table>')).toBe('3\t250,00 €');
+  expect(htmlToText('<div>Auftrag <b>4711</b><div>12 Stühle</div>\r\n<div>Danke</div></div>')).toBe(
+    'Auftrag 4711\n12 Stühle\n\nDanke',
+  );
   for (const start of ['<', '<br ', '<script', '<s ']) {
     const hostile = `${start.repeat(1_000_000)}x`;
     expect(htmlToText(hostile)).toHaveLength(hostile.length);

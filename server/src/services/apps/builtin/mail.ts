@@ -25,7 +25,9 @@ const PARALLEL_FETCHES = 10;
 
 const MAIL_PROPERTIES = {
   to: textListField('Empfänger (E-Mail-Adressen)'),
-  cc: textListField(),
+  cc: textListField(
+    'Alle Empfänger sehen diese Adressen. Blindkopien (bcc) gibt es nicht: Schick stattdessen jedem eine eigene Mail.',
+  ),
   subject: field('string'),
   body: field('string', 'Text der Mail (einfacher Text)'),
   message_id: field('string', 'Optional: ID der Mail, auf die geantwortet wird (aus gmail_search)'),
@@ -96,6 +98,8 @@ async function search(args: Fields, context: ToolContext): Promise<unknown> {
       date: header(message, 'date'),
       snippet: message.snippet ?? '',
       unread: labels(message).includes('UNREAD'),
+      // The provider also finds drafts. Without this mark, they look like mails that somebody has got.
+      ...(labels(message).includes('DRAFT') && { unsent_draft: true }),
     };
   });
   return { messages, more: Boolean(listing.nextPageToken) };

@@ -8,6 +8,8 @@ import { cut } from '@norv/shared/text';
 import type { McpResult } from '#base/mcp/tool.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
+import { builtinServer } from '../builtin/index.ts';
+import { catalogApp } from '../catalog/index.ts';
 import { abortedError, McpError, NotReached } from '../client/errors.ts';
 import { signInWords } from '../connections/sign-in.ts';
 import type { Apps } from '../index.ts';
@@ -18,7 +20,7 @@ import { eventOf, withMailDetails } from './call-details.ts';
 import { classifyCall } from './classification.ts';
 import { withNewListing } from './missing-tool.ts';
 import { errorResult, truncateResult } from './result.ts';
-import { safeSchema, urlFields } from './schema.ts';
+import { safeSchema, unknownFields, urlFields } from './schema.ts';
 import type { GatewayAfter, GatewayCheck, GatewayContext } from './types.ts';
 import { embedFiles, mayNameFile, planFiles, withFiles } from './url-files.ts';
 import { gatewayTarget, type VisibleTool } from './visibility.ts';
@@ -49,6 +51,8 @@ export async function callTool(
   if (!tool) return errorResult(NOT_ENABLED);
 
   const input = fields(args);
+  const unknown = unknownToBuiltin(tool, input);
+  if (unknown) return errorResult(unknown);
   const urlFieldNames = urlFields(safeSchema(tool.inputSchema));
   const hasAttachments = Array.isArray(input.attachments) && input.attachments.length > 0;
   if (hasAttachments || mayNameFile(input, urlFieldNames)) await context.syncFiles?.();
@@ -97,6 +101,17 @@ export async function callTool(
   }
   const result = await send(apps, run, tool, embedded.input, classification.effect, signal);
   return truncateResult(await withNewListing(apps, tool, result));
+}
+
+/**
+ * Why a built-in tool can't do what the call says. The tool would ignore a field that it doesn't know, such as "bcc",
+ * although the card shows it.
+ */
+function unknownToBuiltin({ appId, name }: VisibleTool, input: Fields): string | null {
+  const transport = catalogApp(appId)?.transport;
+  const server = transport?.type === 'internal' ? builtinServer(transport.server) : undefined;
+  const tool = server?.tools.find((one) => one.name === name);
+  return tool ? unknownFields(fields(tool.inputSchema), input) : null;
 }
 
 /** The tool, after the account of a new sign-in was looked up. Its card and its permissions are for this account only. */

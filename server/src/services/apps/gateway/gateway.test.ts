@@ -41,7 +41,10 @@ async function gatewayScene(tools = TOOLS) {
     const id = scene.connect(name, { appId: 'gmail', oauthClient: { clientId: 'client' } });
     apps.rows.update(id, { status: 'active' });
     signInAs(scene.engine, id, account);
-    syncCatalog(apps, id, [{ name: 'send_message', ...WRITING }]);
+    syncCatalog(apps, id, [
+      { name: 'send_message', ...WRITING },
+      { name: 'gmail_send', ...WRITING },
+    ]);
     setAgentConnection(apps, agent.id, id, 'all');
   };
   return { ...scene, context, offered, call, connectMail };
@@ -229,7 +232,7 @@ test('the prompt and the mail card name the account if an app has several', asyn
   connectMail('Gmail ada@heim.example', 'ada@heim.example');
   expect(apps.agentAppsText(agent.id, OWNER_ID)?.split('\n')).toEqual([
     expect.stringContaining('Konto ada@heim.example'),
-    '- Gmail Arbeit (Konto ada@firma.example, Werkzeuge mcp__apps__gmail-arbeit__…, 1)',
+    '- Gmail Arbeit (Konto ada@firma.example, Werkzeuge mcp__apps__gmail-arbeit__…, 2)',
     expect.stringMatching(/^Mehrere Einträge derselben App/),
   ]);
   const mail = { to: 'bo@example.com', subject: 'Hallo', body: 'Text' };
@@ -243,6 +246,18 @@ test('the prompt and the mail card name the account if an app has several', asyn
     title: 'Mail an bo@example.com: Hallo — Gmail Arbeit (ada@firma.example)',
     preview: expect.objectContaining({ kind: 'mail', account: 'Gmail Arbeit (ada@firma.example)' }),
   });
+});
+
+test('nobody is asked about a mail with blind copies, which the built-in tool would not send', async () => {
+  const { call, connectMail } = await gatewayScene([]);
+  connectMail('Gmail', 'ada@firma.example');
+  const check = vi.fn<GatewayCheck>(async () => ({ allowed: false, message: 'Nein' }));
+  const mail = { to: ['ada@firma.example'], subject: 'Umzug', body: 'Text' };
+  expect(await call('gmail__gmail_send', { ...mail, bcc: ['bo@weber.example'] }, check)).toEqual(
+    refusal(expect.stringMatching(/^Unbekannte Felder: bcc /)),
+  );
+  expect(check).not.toHaveBeenCalled();
+  expect(await call('gmail__gmail_send', mail, check)).toEqual(refusal('Nein'));
 });
 
 test('a built-in mail tool gets the files of the approved paths, which must be a list', async () => {

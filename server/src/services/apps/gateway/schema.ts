@@ -51,17 +51,22 @@ export function sourceInputProblem(schema: Fields, input: Fields): string | null
   const missing = textsOf(schema.required).filter((name) => !Object.hasOwn(input, name));
   if (missing.length > 0) return `Es fehlt: ${missing.join(', ')}.`;
 
-  const unknown = Object.keys(input).filter((name) => !Object.hasOwn(properties, name));
-  if (schema.additionalProperties === false && unknown.length > 0) {
-    const allowed = Object.keys(properties).join(', ') || 'keine';
-    return `Unbekannte Felder: ${unknown.join(', ')} (erlaubt: ${allowed}).`;
-  }
+  const unknown = schema.additionalProperties === false ? unknownFields(schema, input) : null;
+  if (unknown) return unknown;
 
   for (const [name, value] of Object.entries(input)) {
     const problem = valueProblem(fields(properties[name]), value);
     if (problem) return `${name} ${problem}.`;
   }
   return null;
+}
+
+/** Names the input's fields that the schema lacks, or returns null. */
+export function unknownFields(schema: Fields, input: Fields): string | null {
+  const properties = fields(schema.properties);
+  const unknown = Object.keys(input).filter((name) => !Object.hasOwn(properties, name));
+  const allowed = Object.keys(properties).join(', ') || 'keine';
+  return unknown.length > 0 ? `Unbekannte Felder: ${unknown.join(', ')} (erlaubt: ${allowed}).` : null;
 }
 
 function valueProblem(property: Fields, value: unknown): string | null {

@@ -38,6 +38,9 @@ test.each<[string, string | undefined]>([
   ['ROUND(-2.5,0)-ROUND(0.5,0)', '-4'],
   ['ROUND(1234.5,-2)+ROUND(7,20)+ROUND(1e300,2)*0', '1207'],
   ['ROUND(17116*0.19,2)', '3252.04'],
+  // Whole boards for 12.1 m², and 3.3, which is stored as a little more.
+  ['ROUNDUP(12.1/5.8,0)*89', '267'],
+  ['ROUNDUP(-1.21,1)+ROUNDDOWN(1.29,1)+ROUNDUP(1.1*3,1)', '3.2'],
   ['IF(A1<=0,"ja","nein")', 'nein'],
   ['IF(D1="",IF(B1="text",1,1/0),2)', '1'],
   ['IF(A1>100,1)', '0'],

@@ -73,20 +73,28 @@ export function round15(v: number): number {
  * Rounds as spreadsheet applications do: the decimal number that they show, and halves away from zero. So 1.005 becomes
  * 1.01, although the stored number is a little smaller.
  */
-function round(v: number, digits: number): number {
+function round(v: number, digits: number, toWhole = Math.round): number {
   const places = Math.trunc(digits);
   const [mantissa, exponent] = Math.abs(v).toExponential(14).split('e');
   const shifted = Number(`${mantissa}e${Number(exponent) + places}`);
   // All 15 digits stand before the decimal point, so there is nothing to round.
   if (!(shifted < 1e15)) return v;
-  return Math.sign(v) * Number(`${Math.round(shifted)}e${-places}`);
+  return Math.sign(v) * Number(`${toWhole(shifted)}e${-places}`);
 }
+
+/** How each function rounds the amount of a number, whatever its sign. */
+const ROUNDINGS = new Map([
+  ['ROUND', Math.round],
+  ['ROUNDUP', Math.ceil],
+  ['ROUNDDOWN', Math.floor],
+]);
 
 /**
  * Calculates cached values for viewers that do not calculate themselves, such as the attachment preview and phones,
  * which leave other results out. Only simple formulas get one: the `AGGREGATES`, also with conditions, `SUMPRODUCT`
- * of ranges, `ROUND`, `IF`, `IFERROR`, the functions that count cells, comparisons and basic arithmetic. Nothing here
- * throws: every other formula, a cycle and a division by zero end without a value. Use one instance per workbook.
+ * of ranges, the `ROUNDINGS`, `IF`, `IFERROR`, the functions that count cells, comparisons and basic arithmetic.
+ * Nothing here throws: every other formula, a cycle and a division by zero end without a value. Use one instance per
+ * workbook.
  */
 export class Calc {
   /** The first cell that a sum or the like leaves out because its number was written as text. */
@@ -203,6 +211,8 @@ export class Calc {
   private function(node: FunctionNode, s: number): Value {
     switch (node.name) {
       case 'ROUND':
+      case 'ROUNDUP':
+      case 'ROUNDDOWN':
         return this.rounded(node, s);
       case 'IF':
         return this.choice(node, s);
@@ -278,10 +288,11 @@ export class Calc {
     return count + (matches(null) ? empty : 0);
   }
 
-  private rounded({ args: [number, digits] }: FunctionNode, s: number): Value {
+  private rounded({ name, args: [number, digits] }: FunctionNode, s: number): Value {
     const value = number && this.number(number, s);
     const places = digits && this.number(digits, s);
-    return typeof value === 'number' && typeof places === 'number' ? round(value, places) : undefined;
+    if (typeof value !== 'number' || typeof places !== 'number') return undefined;
+    return round(value, places, ROUNDINGS.get(name));
   }
 
   /** `SUMIF` and the like. Their ranges have one size, and a cell counts if those in its place meet the conditions. */

@@ -1,6 +1,7 @@
 import type { ArchivedProject } from '@norv/shared/api/projects';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { attempt } from '#db/attempt.ts';
+import { userLabel } from '#services/people/profile.ts';
 import type { Engine } from '../index.ts';
 import {
   lossesByPerson,
@@ -12,8 +13,8 @@ import {
 
 /**
  * Archives a project and the projects below it. Their chats and tasks remain usable, but no longer belong to a project.
- * `by` has asked for it. All other people read in their conversation with the CEO which of their routines rest, and the
- * messages that they have not read.
+ * `by` has asked for it. All other people with chats there read in their conversation with the CEO who it was, which of
+ * their routines rest, and the messages that they have not read.
  */
 export async function archiveProject(
   engine: Pick<
@@ -48,13 +49,18 @@ export async function archiveProject(
   const { ends, pauses } = partingFromProjects(engine, archived.projectIds);
   waiting.drop(ends.waiting);
   attempt('Verlorenes melden', () => {
-    const what = `Das Projekt „${name}“ wurde archiviert.`;
+    const what = `${userLabel(store, by)} hat das Projekt „${name}“ archiviert.`;
     // Rounds with unread messages stay in the lists of chats, so people still find them there.
     const hidden = chats.filter(({ type }) => type === 'direct').map(({ id }) => id);
     const unread = unreadByPerson(engine, hidden);
     const lost = lossesByPerson(engine, withoutSecrets(engine, pauses));
+    const ended = lossesByPerson(engine, ends);
+    // Their chats leave the lists, and the project's files are gone for them.
+    for (const { userId = OWNER_ID } of chats) {
+      if (!lost.has(userId) && !ended.has(userId)) lost.set(userId, []);
+    }
     tellOfLosses(engine, what, by, { lost, unread, isForAWhile: true });
-    tellOfLosses(engine, what, by, { lost: lossesByPerson(engine, ends) });
+    tellOfLosses(engine, what, by, { lost: ended });
   });
   // The device's connection starts only tasks of projects that are not archived.
   for (const { id, projectId: folderOf } of store.waitingTasks('folder')) {

@@ -115,9 +115,18 @@ it('routines rest while their project is archived, which their people read', asy
   configureHook(engine.share, id, { dataset: 'orders', mode: 'append' }, anna);
   await archiveProject(engine, project, ben);
   expect(told(anna)).toEqual([
-    `Das Projekt „${store.project(project)?.name}“ wurde archiviert. Solange ruht: Routine „Liste Umbau“ (täglich 08:00), Trigger „Zelte: buchen“.`,
+    `Ben hat das Projekt „${store.project(project)?.name}“ archiviert. Solange ruht: Routine „Liste Umbau“ (täglich 08:00), Trigger „Zelte: buchen“.`,
   ]);
   expect(told(ben)).toEqual([]);
+});
+
+it('people read who has archived a project in which they have a chat, also if nothing else ends', async () => {
+  const { engine, store, anna, ben, paula, told } = scene();
+  const project = testProject(store, 'prj_b', { location: 'external' });
+  store.newChat(paula.id, project, anna);
+  await archiveProject(engine, project, ben);
+  expect(told(anna)).toEqual([`Ben hat das Projekt „${store.project(project)?.name}“ archiviert.`]);
+  expect([told(ben), told(OWNER_ID)]).toEqual([[], []]);
 });
 
 it('an answer in an archived project that somebody has not read is quoted', async () => {
@@ -128,7 +137,7 @@ it('an answer in an archived project that somebody has not read is quoted', asyn
   putMessage(store, chatId, { author: 'agent', agentId: paula.id, text: 'Die Frist endet heute.', created });
   await archiveProject(engine, project, ben);
   expect(told(anna)).toEqual([
-    `Das Projekt „${store.project(project)?.name}“ wurde archiviert. Ungelesen war noch: „Die Frist endet heute.“.`,
+    `Ben hat das Projekt „${store.project(project)?.name}“ archiviert. Ungelesen war noch: „Die Frist endet heute.“.`,
   ]);
 });
 
@@ -205,7 +214,7 @@ it('the CEO reads neither the unread words of an incognito agent nor what it wor
   deleteChat(engine, round, ben);
   const unread = 'Ungelesen war noch: eine Nachricht von Paula (Do., 01.01., 08:00).';
   expect(told(anna)).toEqual([
-    `Das Projekt „${store.project(project)?.name}“ wurde archiviert. Solange ruht: Routine „inkognito“ (täglich 08:00). ${unread}`,
+    `Ben hat das Projekt „${store.project(project)?.name}“ archiviert. Solange ruht: Routine „inkognito“ (täglich 08:00). ${unread}`,
     `Die Runde „${store.chat(round)?.title}“ wurde gelöscht. Abgebrochen: „inkognito“. Das kommt nicht mehr: „inkognito“ (Fr., 02.01., 09:00), Routine „inkognito“ (täglich 08:00). ${unread}`,
   ]);
 });

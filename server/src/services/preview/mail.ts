@@ -8,12 +8,14 @@ import { chosenText, htmlToText } from '#services/apps/builtin/mail-text.ts';
 const TEXT_MAX = 1_000_000;
 
 export async function renderMail(data: Buffer): Promise<Omit<MailPreview, 'kind'>> {
-  const { from, to, cc, date, subject, text, html = '', attachments } = await PostalMime.parse(data);
+  const { from, replyTo, to, cc, date, subject, text, html = '', attachments } = await PostalMime.parse(data);
   const time = new Date(date ?? '');
   // Pictures within the text, such as logos, are no attachments for people.
   const names = attachments.filter(({ related }) => !related).map(({ filename }) => filename ?? 'ohne Namen');
   const lines = [
     ['Von', from && addressText(from)],
+    // Contact forms send from an address that nobody reads.
+    ['Antworten an', replyTo?.map(addressText).join(', ')],
     ['An', to?.map(addressText).join(', ')],
     ['Kopie', cc?.map(addressText).join(', ')],
     ['Datum', Number.isNaN(time.getTime()) ? date : messageTimeText(time)],

@@ -217,6 +217,7 @@ test('a saved mail is read with its encoded text, and its attachments are named'
     `--b\r\nContent-Type: ${type}\r\nContent-Transfer-Encoding: base64\r\n${more}\r\n${base64(body)}\r\n`;
   const mail = [
     `From: =?utf-8?B?${base64('Jörg Müller')}?= <jm@kunde.example>`,
+    'Reply-To: buero@kunde.example',
     'To: post@firma.example',
     'Date: Mon, 4 May 2026 10:00:00 +0200',
     'Subject: =?iso-8859-1?Q?Zahlung_f=FCr_Mai?=',
@@ -229,6 +230,7 @@ test('a saved mail is read with its encoded text, and its attachments are named'
   const preview = await renderPreview('Zahlung.eml', Buffer.from(mail));
   expect(preview && previewText(preview).split('\n')).toEqual([
     'Von: Jörg Müller <jm@kunde.example>',
+    'Antworten an: buero@kunde.example',
     'An: post@firma.example',
     expect.stringMatching(/^Datum: Mo\., 04\.05\.26, 10:00/),
     'Betreff: Zahlung für Mai',

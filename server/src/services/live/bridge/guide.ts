@@ -60,8 +60,9 @@ export const LIVE_GUIDE = [
     '"source":{"kind":"norv","what":"agents"}, dazu gibt es tasks, costs und routines.',
 
   'Daten aus einer Verbindung des Nutzers (Mails, Tickets, Termine, also die Werkzeuge mcp__apps__…) kommen aus einer ' +
-    'festen App-Quelle und nicht daher, dass du geweckt wirst: "source":{"kind":"app","tool":"gmail__search_mail",' +
-    '"input":{"query":"is:unread"},"pick":"messages"} mit dem Namen des Werkzeugs ohne mcp__apps__, der festen Eingabe ' +
+    'festen App-Quelle und nicht daher, dass du geweckt wirst: "source":{"kind":"app","tool":"gmail__gmail_search",' +
+    '"input":{"query":"is:unread","max_results":50},"pick":"messages"} mit dem Namen des Werkzeugs ohne mcp__apps__, ' +
+    'der festen Eingabe (mit der größten Zahl von Einträgen, die es liefert, sonst fehlen welche auf der Seite) ' +
     'und, wenn du magst, einem Punktpfad in die Antwort. every sind die Sekunden zwischen zwei Abfragen, mindestens 300; ' +
     'ohne every fragt nur der Knopf „Aktualisieren“ ab. Es gehen nur lesende Werkzeuge. Der Nutzer bestätigt eine Quelle ' +
     'einmal im Viewer, danach holt der Daemon die Daten selbst, ohne Lauf und ohne Kosten. Beim Speichern bekommst du ' +

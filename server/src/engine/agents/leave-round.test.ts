@@ -301,7 +301,9 @@ it('a work round that waits for a task does not go on by itself when one person 
   removePerson(engine, chatId, people.Mia!, OWNER_ID);
   await whenIdle(engine);
   expect(prompts('Paula')).toEqual([]);
-  expect(notes().at(-1)).toMatch(/Abgebrochen: .* Die Arbeitsrunde hält an, bis du sie neu startest\.$/);
+  expect(notes().at(-1)).toMatch(
+    /Runde\. Abgebrochen: .* Die Arbeitsrunde hält an, bis du sie neu startest\.$/,
+  );
 });
 
 it('ends at the next start what older versions let go on', () => {

@@ -84,9 +84,9 @@ export function leaveRound(
   // End the work while the person is still there: a kill in between must not leave it to those who stay.
   const { ends, pauses } = partingFrom(engine, chatId, person, leavesTeam);
   const lost = { ...ends, answers: [] };
-  const wasAnswering = isAlone && groups.stop(chatId);
   // A work round has to pause before its tasks end, because the end of a task makes its lead go on.
   pause(engine, pauses);
+  const wasAnswering = isAlone && groups.stop(chatId);
   endWork(engine, ends, `${gone}.`);
   engine.waiting.drop(ends.waiting);
   // As soon as the person who stays grants one of their own apps, the agent would go on with what others had asked for.

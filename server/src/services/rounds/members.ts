@@ -5,9 +5,12 @@ import { GROUP_MIN_PARTICIPANTS } from '@norv/shared/records/round';
 import { HttpError } from '#base/http-error.ts';
 import { userLabel } from '#services/people/profile.ts';
 import { emitChat, postNote, storeNote } from './announce.ts';
+import { revive } from './pass/controls.ts';
 import { agentName } from './people.ts';
 import { assertAgentsFit, mustGroup, mustRound, TOO_FEW } from './setup.ts';
 import type { RoundsEngine } from './types.ts';
+
+const CUT_OFF = 'Die laufende Antwort wurde angehalten. Wenn dir etwas fehlt, frag noch einmal.';
 
 export function addMember(engine: RoundsEngine, chatId: string, agentId: string): Chat {
   mustRound(engine, chatId);
@@ -85,9 +88,12 @@ export function addPerson(engine: RoundsEngine, chatId: string, userId: string):
   if (userId !== store.chatOwner(chatId) && !people.has(userId)) {
     assertNoPrivateAgents(engine, chatId);
     const isFirst = people.size === 0;
+    const live = groups.passes.live.get(chatId);
+    const working = live && !live.staysStopped && groups.workMode(chatId) ? live : null;
     // Stop the running post: its prompt has the owner's private context, which the new person must not see.
-    if (isFirst && engine.starting.has(chatId)) groups.stop(chatId);
-    const text = `${userLabel(store, userId)} ist dazugekommen und sieht den bisherigen Verlauf`;
+    const isCutOff = isFirst && engine.starting.has(chatId) && groups.stop(chatId);
+    const joins = `${userLabel(store, userId)} ist dazugekommen und sieht den bisherigen Verlauf`;
+    const text = isCutOff && !working ? `${joins}. ${CUT_OFF}` : joins;
     // The line is stored together with the membership, so that nobody can read along unseen.
     const note = store.transaction(() => {
       // The agents' sessions contain the owner's memory and tasks. In new sessions, they read the round's history
@@ -106,6 +112,8 @@ export function addPerson(engine: RoundsEngine, chatId: string, userId: string):
     }
     engine.emitMessage(note, false);
     engine.push?.added(chatId, [userId]);
+    // The work of a work round goes on in new sessions, because nobody has asked for its end.
+    if (isCutOff && working) revive(engine, chatId, working.cycleId, { flags: working.flags }, false);
   }
   emitChat(engine, chatId);
   return mustGroup(engine, chatId);

@@ -3,7 +3,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { testTask } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { storeTasks } from '#engine/tools/testing.ts';
-import { removeMember, setMuted } from './members.ts';
+import { addPerson, removeMember, setMuted } from './members.ts';
 import { pauseRound, resumeRound } from './pass/controls.ts';
 import { updateRound } from './setup.ts';
 import { heldPosts, type Picks, type RoundScene, roundScene, type Say } from './testing.ts';
@@ -268,6 +268,43 @@ it.each([
   expect(said()).toHaveLength(2);
   expect(notes().at(-1)).toBe('Arbeitsrunde abgeschlossen — die Runde ruht.');
   expect(store.lastCycle(chatId)?.status).toBe('idle');
+});
+
+it('goes on when the first other person joins during a post', async () => {
+  const held = heldPosts();
+  const { engine, store, chatId, notes } = workScene(held.say);
+  await held.next();
+  addPerson(engine, chatId, store.addUser('Mia'));
+  expect((await held.next()).name).toBe('Paula');
+  expect(notes()).toContain('Mia ist dazugekommen und sieht den bisherigen Verlauf');
+  engine.groups.stop(chatId);
+});
+
+it('stays stopped when it was stopped while it waited for a task', async () => {
+  const { engine, store, chatId, agents, write, prompts } = workScene(() => 'Gut');
+  const taskId = testTask(store, agents.Emil?.id ?? '', chatId);
+  await whenIdle(engine);
+  expect(store.lastCycle(chatId)?.waitsForTasks).toBe(true);
+  expect(write('/stop').text).toMatch(/^Runde gestoppt\. Nicht gestoppt: „Auftrag“ bei Emil/);
+  store.updateTask(taskId, { status: 'cancelled' });
+  engine.taskEnded(taskId);
+  await whenIdle(engine);
+  expect(prompts('Paula')).toEqual([]);
+});
+
+it('begins again if a person restarts it while its lead writes the last words', async () => {
+  const held = heldPosts();
+  const scene = workScene(async (name, _prompt, use) => {
+    if (scene.prompts('Paula').length === 1) await use('close_round', { summary: 'Ende' });
+    return held.say(name);
+  });
+  const { engine, chatId, prompts } = scene;
+  const last = await held.next();
+  updateRound(engine, chatId, { mode: 'work', goal: 'Auspacken' });
+  last.answer('Fertig.');
+  await held.next();
+  expect(prompts('Paula').at(-1)).toContain('Arbeitsrunde mit dem Ziel „Auspacken“');
+  engine.groups.stop(chatId);
 });
 
 it('asks a person after a restart if the end of its task was missed', async () => {

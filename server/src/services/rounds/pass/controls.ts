@@ -35,11 +35,13 @@ export function stopRound(engine: RoundsEngine, chatId: string): boolean {
   const wasRunning = engine.stop(chatId);
   const live = passes.live.get(chatId);
   const hadPlan = last?.status === 'paused' && passes.kept.has(chatId);
+  // The end of a task would make the lead go on with the work.
+  const isResting = last?.status === 'idle' && groups.workMode(chatId);
   passes.live.delete(chatId);
   passes.kept.delete(chatId);
   passes.dropWakes(chatId);
   engine.externalBudget.forget(budgetKey(chatId));
-  if (last && last.status !== 'idle' && last.status !== 'stopped') {
+  if (last && (isResting || (last.status !== 'idle' && last.status !== 'stopped'))) {
     store.transaction(() => {
       store.updateCycle(last.id, { status: 'stopped', endReason: 'gestoppt' });
       store.noteWish(chatId);
@@ -47,7 +49,7 @@ export function stopRound(engine: RoundsEngine, chatId: string): boolean {
   }
   resolvePauseCards(engine, chatId, 'stopped');
   if (last) emitChat(engine, chatId);
-  return live !== undefined || wasRunning || hadPlan;
+  return live !== undefined || wasRunning || hadPlan || (isResting && last.waitsForTasks);
 }
 
 export function forget(engine: RoundsEngine, chatId: string): void {

@@ -275,7 +275,7 @@ describe('stop, pause and continue during a post', () => {
 describe('adding the first other person', () => {
   it('cancels a post that was made for the owner alone, also that of a replaced pass', async () => {
     const held = heldPosts();
-    const { engine, store, chatId, agents, write, said, prompts } = roundScene(held.say);
+    const { engine, store, chatId, agents, write, said, notes, prompts } = roundScene(held.say);
     const paula = agents.Paula?.id ?? '';
     write('@Paula fang an');
     (await held.next()).answer('Angefangen');
@@ -286,6 +286,7 @@ describe('adding the first other person', () => {
     await held.next();
     write('Moment');
     addPerson(engine, chatId, store.addUser('Mia'));
+    expect(notes().at(-1)).toContain('Die laufende Antwort wurde angehalten.');
     // A cancelled harness may still report its session afterwards.
     store.setGroupSession(chatId, paula, { sessionRef: 'late' });
     await whenIdle(engine);

@@ -115,6 +115,8 @@ export function startWork(engine: RoundsEngine, chatId: string): void {
   const running = groups.passes.live.get(chatId);
   if (running) {
     running.staysStopped = false;
+    // The lead may still be writing its last words about the work before.
+    running.closing = false;
     return;
   }
   resolvePauseCards(engine, chatId, 'continued');

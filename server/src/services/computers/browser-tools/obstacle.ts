@@ -1,14 +1,22 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
+import { changeCard } from '#services/announce.ts';
+import { ANNOUNCE_TOOL } from '#services/tasks/browser-answers.ts';
+import { computerKey } from '../keys.ts';
 
 const LOGIN_IN_PROGRESS =
   'Norvd meldet sich gerade an (Web-Login) — der Browser ist kurz gesperrt. Warte auf das Ergebnis von login und versuch es dann noch einmal.';
 const OTHER_PAGE =
   'Inzwischen hat ein anderer Auftrag oder Chat von dir den Browser benutzt. Sieh mit einem Snapshot nach, welche Seite offen ist. Gehört sie nicht zu deiner Arbeit, öffne deine Seite neu.';
 
-/** How long a job keeps the browser after a call. After that it may be waiting for a person, and others go on. */
+/** Added to the reason of a takeover card whose page may be gone. After the hand-back, the agent opens it again. */
+const OTHER_PAGE_FOR_PERSON =
+  ' (Inzwischen wurde der Browser für etwas anderes benutzt. Ist die falsche Seite offen, gib den Bildschirm gleich wieder zurück.)';
+
+/** How long a job keeps the browser after a call. After that, others go on, unless a person is to see its page. */
 const KEEP_MS = 180_000;
 const POLL_MS = 500;
 
@@ -27,7 +35,10 @@ export interface BrowserUse {
  * another job uses it: in a chat only briefly, because a person waits for the answer.
  */
 export async function browserObstacle(
-  engine: Pick<Engine, 'browserUses' | 'computer' | 'daemonOptions' | 'now' | 'store' | 'webLogins'>,
+  engine: Pick<
+    Engine,
+    'browserUses' | 'computer' | 'daemonOptions' | 'emit' | 'now' | 'store' | 'tasks' | 'webLogins'
+  >,
   { key, runId, tool, signal }: { key: string; runId: string; tool: string; signal: AbortSignal },
   waitForScreen: () => Promise<string | null>,
 ): Promise<string | null> {
@@ -44,8 +55,8 @@ export async function browserObstacle(
     if (obstacle !== null) return obstacle;
     const now = engine.now().getTime();
     last = browserUses.findLast((use) => use.key === key);
-    // The job on whose page the person has worked goes on first.
-    if (last && wasTaken) last.at = now;
+    // The job on whose page a person has worked or is to decide goes on first.
+    if (last && (wasTaken || showsPage(engine, last))) last.at = now;
     if (!last || last.job === job || now - last.at > KEEP_MS) break;
     if (store.runStatus(last.runId) !== 'running') break;
     if (signal.aborted || waitedMs >= maxWaitMs) return inUse(last.job && store.task(last.job)?.title);
@@ -54,10 +65,33 @@ export async function browserObstacle(
   const own = browserUses.findIndex((use) => use.key === key && use.job === job);
   if (own >= 0) browserUses.splice(own, 1);
   browserUses.push({ key, job, runId, at: engine.now().getTime() });
+  if (last?.job !== job) tellOfOtherPage(engine, key, job);
   if (own >= 0 && last?.job !== job && needsPage(tool)) return OTHER_PAGE;
   await computer.browserReady(key);
   await webLogins.flushWipes(key);
   return null;
+}
+
+/** Whether a job's run waits for a person who needs the open page: to take over, or to approve a click on it. */
+function showsPage({ store, tasks }: Pick<Engine, 'store' | 'tasks'>, { job }: BrowserUse): boolean {
+  return tasks.cards.awaited().some((messageId) => {
+    const message = store.message(messageId);
+    const card = message?.card;
+    if (card?.type !== 'takeover' && card?.type !== 'approval') return false;
+    const isForPage = card.type === 'takeover' || card.tool === ANNOUNCE_TOOL || needsPage(card.tool);
+    return isForPage && (card.taskId ?? message?.chatId) === job;
+  });
+}
+
+/** Tells on the takeover cards of other jobs that this one has used the browser, because their runs have paused. */
+function tellOfOtherPage(engine: Pick<Engine, 'emit' | 'store'>, key: string, job: string | null): void {
+  const { store } = engine;
+  for (const { id, chatId, card } of store.openCards(null, 'takeover')) {
+    if (card?.type !== 'takeover' || (card.taskId ?? chatId) === job) continue;
+    if (computerKey(card.agentId, store.chatOwner(chatId) ?? OWNER_ID) !== key) continue;
+    if (card.reason.endsWith(OTHER_PAGE_FOR_PERSON)) continue;
+    changeCard(engine, id, { ...card, reason: card.reason + OTHER_PAGE_FOR_PERSON });
+  }
 }
 
 /**

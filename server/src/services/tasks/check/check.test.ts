@@ -8,6 +8,7 @@ import { putMessage, testAgent, testVault } from '#db/store/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import { updateCeoApprovals } from '#services/approval/ceo/settings.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
+import { takeoverCard } from '../browser-answers.ts';
 import { reportInterruptedActions } from '../cards/outcome.ts';
 import { PAUSE, STOPPED } from '../cards/texts.ts';
 import { addTaskMessage } from '../create.ts';
@@ -446,22 +447,35 @@ test("an agent's jobs take turns with its one browser tab", async () => {
   expect(await click(first)).toMatchObject({ behavior: 'allow' });
 });
 
-test('an approved click does not hit the page that another job has opened during the wait', async () => {
-  const { clock, task, decide } = agentWithTasks({
+test('a page that waits for a person stays, and they read if another job has used the browser since', async () => {
+  const { engine, store, tasks, agent, clock, task, decide } = agentWithTasks({
     ...{ agent: { level: 'L0' }, with: { computer: new FakeComputers() } },
   });
   const [first, second] = [task(), task()];
-  const buy = () => first.check(CLICK, { element: 'Kaufen', target: 'e1' });
-  const waiting = buy();
-  const message = await first.card();
-  clock.now = new Date(clock.now.getTime() + 200_000);
-  await second.check('mcp__browser__browser_navigate', { url: 'https://shop.example' });
-  decide(message);
-  const otherPage = { behavior: 'deny', message: expect.stringContaining('öffne deine Seite neu') };
-  expect(await waiting).toMatchObject(otherPage);
-  clock.now = new Date(clock.now.getTime() + 200_000);
-  expect(await buy()).toMatchObject(otherPage);
-  expect(await buy()).toMatchObject({ behavior: 'allow', approved: true });
+  const openOther = () => {
+    engine.daemonOptions.waitMs = 1;
+    clock.now = new Date(clock.now.getTime() + 200_000);
+    return second.check('mcp__browser__browser_snapshot', {});
+  };
+  const inUse = { behavior: 'deny', message: expect.stringContaining('Den Browser benutzt gerade') };
+  const buying = first.check(CLICK, { element: 'Kaufen', target: 'e1' });
+  const approval = await first.card();
+  expect(await openOther()).toMatchObject(inUse);
+  decide(approval);
+  expect(await buying).toMatchObject({ behavior: 'allow', approved: true });
+
+  engine.daemonOptions.waitMs = 60_000;
+  const { id } = first.post(takeoverCard(agent.id, first.id, 'Melde dich bitte hier an'));
+  const stop = new AbortController();
+  const wait = tasks.cards.wait(id, stop.signal);
+  expect(await openOther()).toMatchObject(inUse);
+  expect(store.message(id)?.card).toMatchObject({ reason: 'Melde dich bitte hier an' });
+  stop.abort();
+  await wait;
+  expect(await openOther()).toMatchObject({ behavior: 'allow' });
+  expect(store.message(id)?.card).toMatchObject({
+    reason: expect.stringMatching(/^Melde dich bitte hier an \(Inzwischen .* falsche Seite/),
+  });
 });
 
 describe('approvals by the CEO', () => {

@@ -193,14 +193,18 @@ describe.runIf(canBox())('backups', () => {
     wipe();
     await (await box.startDaemon()).stop();
     box.write(`${DATA}/.master-key-backed-up`, '');
+    const ownKey = box.read(`${DATA}/master.key`);
     box.calls();
     const foreign = await box.norvd(['restore', `${box.home}/saved.tar.gz`]);
     expect([foreign.code, foreign.err]).toEqual([
       1,
-      `✗ Die gespeicherten Zugänge gehören zu einem anderen Master-Key. Schreib den gesicherten Schlüssel nach ${DATA}/master.key, dann: norvd start\n`,
+      `✗ Die gespeicherten Zugänge gehören zu einem anderen Master-Key. Läuft Norvd noch dort, woher das Backup kommt, halte es an. Sonst gehen Mails zweimal hinaus. Schreib den gesicherten Schlüssel nach ${DATA}/master.key, dann: norvd start\n`,
     ]);
     expect(box.calls()).not.toContain('systemctl start norvd');
     expect(box.exists(`${DATA}/.master-key-backed-up`)).toBe(false);
+    // The new server's own data can only come back with their own key, which is about to be overwritten.
+    const replaced = /Vorheriger Stand: (\S+)\n/.exec(foreign.out)?.[1];
+    expect(box.read(`${replaced}/master.key`)).toBe(ownKey);
     // The machine may start the daemon anyway, for example after a power cut.
     daemon = await box.startDaemon(WITH_RELAY_KEY);
     expect(await relayKey()).not.toBe(pubkey);

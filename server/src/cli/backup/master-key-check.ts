@@ -1,9 +1,10 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, readFileSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { fields, parseJson } from '@norv/shared/json';
 import Database from 'better-sqlite3';
 import { keyId } from '#base/encryption.ts';
 import { MASTER_KEY_VARIABLE } from '#base/processes/child-env.ts';
+import { lastImport } from '#services/installation/import/index.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { decodeMasterKey } from '#services/vault/material.ts';
 import { BACKED_UP_MARKER } from '../master-key.ts';
@@ -21,10 +22,14 @@ export function assertKeyFits(installation: Installation): void {
   if (used.length === 0) return;
   const { key, place } = daemonKey(installation);
   if (key && used.includes(keyId(key))) return;
+  // People now overwrite the key in the data folder, and the replaced data are closed without it.
+  const archive = lastImport(dataDir)?.archive;
+  const file = join(dataDir, 'master.key');
+  if (archive && key && place === file) copyFileSync(file, join(archive, 'master.key'));
   // The marker says that the other key was backed up, so it is no longer valid.
   rmSync(join(dataDir, BACKED_UP_MARKER), { force: true });
   throw new CliError(
-    `Die gespeicherten Zugänge gehören zu einem anderen Master-Key. Schreib den gesicherten Schlüssel nach ${place}, dann: norvd start`,
+    `Die gespeicherten Zugänge gehören zu einem anderen Master-Key. Läuft Norvd noch dort, woher das Backup kommt, halte es an. Sonst gehen Mails zweimal hinaus. Schreib den gesicherten Schlüssel nach ${place}, dann: norvd start`,
   );
 }
 

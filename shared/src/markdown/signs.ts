@@ -3,6 +3,9 @@ import type { ListItem, Nodes, Parents } from 'mdast';
 /** A sign within a word or between numbers, as in "Kolleg*innen", "120*80" and "3~5 Tage". */
 const WITHIN = /^(?:[\p{L}\d]\*[\p{L}\d]|\d~\d)$/u;
 
+/** The star behind a price that refers to a note, as in "980 €*, Montage 200 €*". */
+const NOTE = /^[€%)]\*[.,;:/)]/;
+
 /**
  * The blanks of a form, as in "am __.__.2026 von __:__ bis __:__ Uhr" and "__–__ Uhr". Bold and italic texts don't begin
  * with such a mark, unless a word follows it, as in "__.gitignore__".
@@ -32,13 +35,14 @@ export function keepInnerSigns(parent: Parents, source: string): void {
   parent.children = children as typeof parent.children;
 }
 
-/** The sign that surrounds a node, if it stands within a word or between numbers at one end, or belongs to a blank. */
+/** The sign around a node, if it stands within a word or between numbers at one end, or marks a note or a blank. */
 function signOf({ type, position }: Nodes, source: string): string | undefined {
   if ((type !== 'emphasis' && type !== 'strong' && type !== 'delete') || !position) return undefined;
   const [start, end] = [position.start.offset ?? 0, (position.end.offset ?? 0) - 1];
   if (BLANKS.test(source.slice(start, end + 1))) return type === 'strong' ? '__' : '_';
   if (type === 'strong') return undefined;
-  const isWithin = [start, end].some((at) => WITHIN.test(source.slice(at - 1, at + 2)));
+  const around = (at: number) => source.slice(at - 1, at + 2);
+  const isWithin = [start, end].some((at) => WITHIN.test(around(at))) || NOTE.test(around(start));
   return isWithin ? source[start] : undefined;
 }
 

@@ -55,11 +55,8 @@ export async function archiveProject(
     const unread = unreadByPerson(engine, hidden);
     const lost = lossesByPerson(engine, withoutSecrets(engine, pauses));
     const ended = lossesByPerson(engine, ends);
-    // Their chats leave the lists, and the project's files are gone for them.
-    for (const { userId = OWNER_ID } of chats) {
-      if (!lost.has(userId) && !ended.has(userId)) lost.set(userId, []);
-    }
-    tellOfLosses(engine, what, by, { lost, unread, isForAWhile: true });
+    const people = chats.flatMap(({ userId = OWNER_ID }) => (ended.has(userId) ? [] : userId));
+    tellOfLosses(engine, what, by, { lost, unread, people, isForAWhile: true });
     tellOfLosses(engine, what, by, { lost: ended });
   });
   // The device's connection starts only tasks of projects that are not archived.

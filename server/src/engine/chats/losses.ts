@@ -506,6 +506,7 @@ export function tellOfLosses(
     lost,
     tasks = new Map(),
     unread = new Map(),
+    people = [],
     more = () => '',
     isForAWhile = false,
   }: {
@@ -513,6 +514,8 @@ export function tellOfLosses(
     tasks?: ReadonlyMap<string, readonly string[]>;
     /** The unread messages that people can't open any more, from `unreadByPerson`. */
     unread?: ReadonlyMap<string, readonly string[]>;
+    /** People who read `what` even if they lose nothing else. */
+    people?: readonly string[];
     /** A further sentence for a person. */
     more?: (person: string) => string;
     /** The lost things come back with their project. */
@@ -520,7 +523,7 @@ export function tellOfLosses(
   },
 ): void {
   const { store } = engine;
-  for (const person of new Set([...tasks.keys(), ...lost.keys(), ...unread.keys()])) {
+  for (const person of new Set([...tasks.keys(), ...lost.keys(), ...unread.keys(), ...people])) {
     const chat = person === by || !store.user(person) ? null : store.norvChat(null, person);
     if (!chat) continue;
     const [cancelled, gone] = [tasks.get(person) ?? [], lost.get(person) ?? []];

@@ -15,7 +15,7 @@ export function handBackFiles(
   return [
     ...(usable.length > 0
       ? [
-          `Dateien von ${by} mit vollem Pfad — so nimmst du sie in deinem eigenen Auftrag (z. B. als Anhang einer Mail; Anhänge gehen nur in einem Auftrag: leg ihn mit create_task an und nenn den Pfad im Briefing): ${usable.join(', ')}`,
+          `Dateien von ${by} mit vollem Pfad — so nimmst du sie selbst, z. B. als Anhang einer Mail (hast du hier im Chat keine Werkzeuge dafür, leg mit create_task einen Auftrag an und nenn den Pfad im Briefing): ${usable.join(', ')}`,
         ]
       : []),
     ...(others.length > 0

@@ -526,7 +526,11 @@ describe("what follows from a colleague's result", () => {
       'results\\..\\..\\x',
     ].map((path) => ({ name: 'x', path }));
     const [usable, others, ...more] = engine.handBackFiles(task, files, 'Ben');
-    expect(usable?.split('Briefing): ')[1]).toBe(`${folder}/outputs/bild.png, ${folder}/results/logo.png`);
+    expect(usable).toBe(
+      'Dateien von Ben mit vollem Pfad — so nimmst du sie selbst, z. B. als Anhang einer Mail (hast du hier im Chat ' +
+        'keine Werkzeuge dafür, leg mit create_task einen Auftrag an und nenn den Pfad im Briefing): ' +
+        `${folder}/outputs/bild.png, ${folder}/results/logo.png`,
+    );
     expect(others).toBe(
       'Nicht als Anhang nutzbar (versteckte Dateien oder Sonderzeichen im Namen): plan.pdf, passwd, a ‚b‘.png, x — sag dem Nutzer, wo er sie im Chat von Ben findet.',
     );

@@ -153,7 +153,7 @@ interface RowProps {
 }
 
 function Row({ number, row, outer, preview, typed, isOpen, canTakeOut, onChange }: RowProps) {
-  const edited = editedInput(row, typed ?? {}, preview, outer);
+  const edited = editedInput(row, typed ?? {}, { preview }, outer);
   // A row that was changed before the card was left stays in view, because its text may be wrong.
   const [startsOpen] = useState(isOpen || Object.keys(typed ?? {}).length > 0);
   const title = `${number}. ${rowTitle(edited.input, outer, preview)}`;

@@ -50,7 +50,7 @@ test('the text of a mail is not changed without its HTML version, which the reci
   const preview = { kind: 'mail' as const, to: [], cc: [], subject: '', text: '' };
   const mail = { subject: 'Angebot', text: 'Für 950 €', html: '<p>Für 950 €</p>' };
   const problems = (typed: Record<string, string>, original: object = mail) =>
-    Object.keys(editedInput({ ...original }, typed, preview).problems);
+    Object.keys(editedInput({ ...original }, typed, { preview }).problems);
   expect(problems({ text: 'Für 900 €' })).toEqual(['html']);
   expect(problems({ text: 'Für 900 €', html: '' })).toEqual([]);
   expect(problems({ subject: 'Neues Angebot' })).toEqual([]);
@@ -64,10 +64,10 @@ test('an amount in another currency is refused', () => {
 
 test('euros are refused where the app takes cents', () => {
   const preview = { kind: 'fields' as const, fields: [{ name: 'amount', value: '1500', unit: 'Cent' }] };
-  expect(editedInput({ amount: 1500 }, { amount: '12,50' }, preview).problems).toHaveProperty('amount');
-  expect(editedInput({ amount: 1500 }, { amount: '12,00' }, preview).problems).toHaveProperty('amount');
-  expect(editedInput({ amount: 1500 }, { amount: '12 €' }, preview).problems).toHaveProperty('amount');
-  expect(editedInput({ amount: 1500 }, { amount: '1.250' }, preview).input).toEqual({ amount: 1250 });
+  expect(editedInput({ amount: 1500 }, { amount: '12,50' }, { preview }).problems).toHaveProperty('amount');
+  expect(editedInput({ amount: 1500 }, { amount: '12,00' }, { preview }).problems).toHaveProperty('amount');
+  expect(editedInput({ amount: 1500 }, { amount: '12 €' }, { preview }).problems).toHaveProperty('amount');
+  expect(editedInput({ amount: 1500 }, { amount: '1.250' }, { preview }).input).toEqual({ amount: 1250 });
 });
 
 test('a thousand written with a point is refused in JSON, where it would be a single euro', () => {
@@ -128,8 +128,23 @@ test.each([
   const days = editedInput(
     { start_date: '2031-01-17', end_date: '2031-01-18' },
     { start_date: text.slice(0, 8) },
+    { tool: 'mcp__apps__calendar_create_event' },
   );
   expect(days.input.end_date).toBe(end.replace(/(\d\d)T.*/, (_, day) => `${Number(day) + 1}`));
+});
+
+test('the last day of a standing order stays, and is typed again if the order gets longer', () => {
+  const original = { amount: 950, start_date: '2031-02-01', end_date: '2031-12-31' };
+  const edit = (texts: Record<string, string>) =>
+    editedInput(original, texts, { tool: 'create_standing_order' });
+  expect(edit({ start_date: '01.03.31' })).toEqual({
+    input: { ...original, start_date: '2031-03-01' },
+    problems: {},
+  });
+  const earlier = withText({}, original, 'start_date', '01.01.31');
+  expect(edit(earlier).problems).toHaveProperty('end_date');
+  const typed = withText(earlier, original, 'end_date', fieldText('end_date', original.end_date));
+  expect(edit(typed)).toEqual({ input: { ...original, start_date: '2031-01-01' }, problems: {} });
 });
 
 test('the end that a person has typed stays, also if it is the old one', () => {
@@ -232,7 +247,7 @@ test('euros are refused in a list whose amounts the app takes in cents', () => {
   const type = (amount: string) => {
     const payments = [{ amount: 1500 }];
     const typed = { payments: textOfRows('payments', payments, [{ amount }]) };
-    return editedInput({ payments }, typed, { kind: 'fields', fields });
+    return editedInput({ payments }, typed, { preview: { kind: 'fields', fields } });
   };
   expect(type('12,50').problems).toHaveProperty('payments');
   expect(type('1.250').input).toEqual({ payments: [{ amount: 1250 }] });

@@ -7,6 +7,7 @@ import { canBeMoney, readAmount } from '@norv/shared/amounts';
 import {
   type ArgumentKind,
   argumentLabel,
+  argumentWords,
   isIsoTime,
   isRows,
   mainMember,
@@ -19,11 +20,15 @@ import { mailArguments } from '@norv/shared/approvals/mail-arguments';
 import { berlin, parseIsoTime } from '@norv/shared/berlin-time';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
 import type { Preview, PreviewField } from '@norv/shared/records/approval';
+import type { CardOf } from '@norv/shared/records/cards';
 
 export type ActionInput = Record<string, unknown>;
 
 /** The texts that a person has typed, by argument. Arguments without an entry are unchanged. */
 export type TypedFields = Readonly<Record<string, string>>;
+
+/** The parts of a card that say more about its arguments. Rows of a list have only a preview. */
+type Action = Partial<Pick<CardOf<'approval'>, 'preview' | 'tool'>>;
 
 export interface EditedInput {
   input: ActionInput;
@@ -94,9 +99,15 @@ export function previewOfRow(preview: Preview | undefined, name: string): Previe
  * if the argument is the same without it. An end that would move with its beginning can be typed as it was, and so can
  * a total that would be a problem.
  */
-export function withText(typed: TypedFields, original: ActionInput, name: string, text: string): TypedFields {
+export function withText(
+  typed: TypedFields,
+  original: ActionInput,
+  name: string,
+  text: string,
+  tool?: string,
+): TypedFields {
   const { [name]: _before, ...others } = typed;
-  const { input, problems } = editedInput(original, others);
+  const { input, problems } = editedInput(original, others, { tool });
   const isNeeded = name in problems || text !== fieldText(name, input[name]);
   return isNeeded ? { ...others, [name]: text } : others;
 }
@@ -114,7 +125,7 @@ export function textsIn(draft: unknown): TypedFields {
 export function editedInput(
   original: ActionInput,
   typed: TypedFields,
-  preview?: Preview,
+  { preview, tool = '' }: Action = {},
   outer?: ActionInput,
 ): EditedInput {
   // An agent may name an argument "constructor" or "__proto__".
@@ -134,9 +145,16 @@ export function editedInput(
     [...input.keys()].find((name) => argumentLabel(name) === label),
   );
   if (begin && end && (begin in typed || end in typed)) {
-    if (!(end in typed)) input.set(end, movedEnd(end, original[end], original[begin], input.get(begin)));
-    const [from, until] = [begin, end].map((name) => momentOf(input.get(name)));
+    const isUntouched = !(end in typed);
+    // The last day of a standing order or a holiday is one of its own.
+    const isOwnDay =
+      readArgument(end, original[end]).kind === 'day' && !CALENDAR_TOOL.test(argumentWords(tool));
+    if (isUntouched && !isOwnDay) {
+      input.set(end, movedEnd(end, original[end], original[begin], input.get(begin)));
+    }
+    const [before, from, until] = [original[begin], input.get(begin), input.get(end)].map(momentOf);
     if (from && until && until < from) problems[end] ??= 'Das Ende liegt vor dem Beginn.';
+    else if (isUntouched && isOwnDay && before && from && from < before) problems[end] ??= OLD_END;
   }
   // The total beside a list is easily forgotten when a payment is changed or taken out.
   for (const name of Object.keys(typed)) {
@@ -157,6 +175,12 @@ export function editedInput(
   }
   return { input: Object.fromEntries(input), problems };
 }
+
+/** The words in the names of tools that change appointments, such as "gcal_create_event". */
+const CALENDAR_TOOL =
+  /(?:^|[_-])(?:g?cal|calendar|kalender|events?|termine?|appointments?|meetings?)(?:[_-]|$)/;
+
+const OLD_END = 'Das ist noch das alte Ende. Schreib es neu, auch wenn es so bleibt.';
 
 /** The end of an appointment that keeps its length when its beginning moves. Unchanged if a time can't be read. */
 function movedEnd(name: string, end: unknown, oldBegin: unknown, begin: unknown): unknown {
@@ -192,7 +216,7 @@ type Read = { value: unknown } | { problem: string };
 function readRows(list: readonly ActionInput[], rows: TypedRows, preview: Preview, outer: ActionInput): Read {
   const edits = list.flatMap((row, index) => {
     const typed = rows[index];
-    return typed ? [{ row, typed, ...editedInput(row, typed, preview, outer) }] : [];
+    return typed ? [{ row, typed, ...editedInput(row, typed, { preview }, outer) }] : [];
   });
   const [problem] = edits.flatMap(({ problems }) => Object.values(problems));
   if (problem) return { problem };

@@ -28,11 +28,11 @@ export interface ActionEdit {
 }
 
 /** A person's edit of the action on a card. */
-export function useActionEdit(messageId: string, { input, preview }: CardOf<'approval'>): ActionEdit {
+export function useActionEdit(messageId: string, { input, preview, tool }: CardOf<'approval'>): ActionEdit {
   const [draft, setDraft] = useDraft(draftKey(messageId));
   return useMemo(() => {
     const typed = textsIn(parseJson(draft));
-    const edited = editedInput(input, typed, preview);
+    const edited = editedInput(input, typed, { preview, tool });
     const isMissing = (name: string) =>
       name in edited.problems || JSON.stringify(edited.input[name]) !== JSON.stringify(input[name]);
     return {
@@ -42,12 +42,12 @@ export function useActionEdit(messageId: string, { input, preview }: CardOf<'app
         isMissing(name) ? typedTexts(name, input[name], text) : [],
       ),
       type: (name, text) => {
-        const next = withText(typed, input, name, text);
+        const next = withText(typed, input, name, text, tool);
         setDraft(Object.keys(next).length > 0 ? JSON.stringify(next) : '');
       },
       discard: () => setDraft(''),
     };
-  }, [draft, setDraft, input, preview]);
+  }, [draft, setDraft, input, preview, tool]);
 }
 
 /** The texts that were typed into one field, or into the rows of a list. */

@@ -1,4 +1,5 @@
 import type { RootContent } from 'mdast';
+import { footnoteMark } from '../ooxml/markdown.ts';
 import { inlineXml, LINE_BREAK, runXml } from './inline.ts';
 import { writeList } from './lists.ts';
 import { border, CODE_SHADING, HEADING_LEVELS, paragraphStyle } from './styles.ts';
@@ -43,6 +44,10 @@ export function writeBlock(writer: Writer, block: RootContent, isQuoted = false)
       if (block.value.trim()) writer.addParagraph('', runXml(block.value));
       break;
     case 'footnoteDefinition':
+      // The mark tells to which words a note such as "Ohne MwSt." belongs.
+      if (block.children[0]?.type === 'paragraph') {
+        block.children[0].children.unshift({ type: 'text', value: `${footnoteMark(block)} ` });
+      }
       for (const child of block.children) writeBlock(writer, child, isQuoted);
       break;
     default:

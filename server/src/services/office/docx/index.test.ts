@@ -41,7 +41,7 @@ describe('blocks and inline content', () => {
     ['---', ['[bottom] ']],
     ['<div>&amp;</div>\n\na <b>c', ['&lt;div&gt;&amp;amp;&lt;/div&gt;', 'a &lt;b&gt;c']],
     ['![Logo](a.png) ![][r] [Text][r]\n\n[r]: https://example.org', ['{i:[Bild: Logo]} {i:[Bild]} Text']],
-    ['a[^Eins]\n\n[^eins]: Quelle\n\nb', ['a[Eins]', 'Quelle', 'b']],
+    ['a[^Eins]\n\n[^Eins]: Quelle\n\nb', ['a[Eins]', '[Eins] Quelle', 'b']],
     ['a\0\x01\ud83d😀', ['a😀']],
     ['a\n\n<br>\n\nb<br>c', ['a', '', 'b↵c']],
   ])('%j', (markdown, expected) => expect(paragraphs(markdown)).toEqual(expected));

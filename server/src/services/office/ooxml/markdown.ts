@@ -1,5 +1,5 @@
 import { parseMarkdown as parseSharedMarkdown } from '@norv/shared/markdown/index';
-import type { FootnoteReference, Image, ImageReference, Root } from 'mdast';
+import type { FootnoteDefinition, FootnoteReference, Image, ImageReference, Root } from 'mdast';
 import { clean } from './text.ts';
 
 /**
@@ -20,6 +20,7 @@ export function imagePlaceholder({ alt }: Image | ImageReference): string {
   return alt ? `[Bild: ${alt}]` : '[Bild]';
 }
 
-export function footnoteMark({ label, identifier }: FootnoteReference): string {
+/** The mark that stands in the text and before the note. */
+export function footnoteMark({ label, identifier }: FootnoteReference | FootnoteDefinition): string {
   return `[${label ?? identifier}]`;
 }

@@ -67,7 +67,8 @@ export const MAIL_TOOLS: readonly BuiltinTool[] = [
   {
     name: 'gmail_send',
     title: 'Mail senden',
-    description: 'Eine Mail über Gmail senden. Mit message_id als Antwort im selben Verlauf.',
+    description:
+      'Eine Mail über Gmail senden. Mit message_id als Antwort im selben Verlauf. Gibt es schon einen Entwurf dafür, bleibt er in Gmail liegen: Sag dem Nutzer, dass er ihn löschen soll, sonst geht die Mail doppelt hinaus.',
     inputSchema: objectSchema(MAIL_PROPERTIES, ['to', 'subject', 'body']),
     annotations: { ...WRITES, openWorldHint: true },
     run: send,

@@ -436,6 +436,26 @@ describe('a wake-up', () => {
     expect(store.lastCycle(chatId)?.status).toBe('stopped');
   });
 
+  it('in a stopped work round lets people write to each other without the work going on', async () => {
+    const held = heldPosts();
+    const { engine, chatId, agents, write, picks, prompts } = roundScene(held.say, { people: ['Mia'] });
+    updateRound(engine, chatId, { mode: 'work', goal: 'Umziehen', leadId: agents.Paula?.id });
+    await held.next();
+    engine.groups.stop(chatId);
+    await whenIdle(engine);
+    for (const next of [[], ['Paula']]) {
+      engine.groups.wake(chatId, agents.Emil?.id ?? '', 'Frist', () => {}, {});
+      const reminder = await held.next();
+      picks.push({ next });
+      write('Bin gleich da', 'Mia');
+      reminder.answer('Denkt an die Frist.');
+      if (next.length > 0) await held.next();
+      else await whenIdle(engine);
+      expect(prompts('Paula')).toHaveLength(1 + next.length);
+    }
+    engine.groups.stop(chatId);
+  });
+
   it("waits until a person's message to another agent is answered", async () => {
     const held = heldPosts();
     const { engine, chatId, agents, write } = roundScene(held.say);

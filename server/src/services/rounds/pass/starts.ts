@@ -167,9 +167,15 @@ function isAsked({ store }: RoundsEngine, { chatId, userId }: Message): boolean 
 
 /** Whether the round stays stopped, paused or waiting while people write to each other. */
 function isHeld({ store, groups }: RoundsEngine, chatId: string): boolean {
-  if (!store.sharedRound(chatId) || groups.passes.live.has(chatId)) return false;
+  if (!store.sharedRound(chatId) || goesOn({ groups }, chatId)) return false;
   const status = store.lastCycle(chatId)?.status;
-  return status === 'waiting' || status === 'paused' || isStoppedWork({ store, groups }, chatId);
+  if (status === 'stopped') return groups.workMode(chatId);
+  return status === 'running' || status === 'waiting' || status === 'paused';
+}
+
+/** Whether a pass is running, except for one that only answers wake-ups in a stopped work round. */
+function goesOn({ groups }: Pick<RoundsEngine, 'groups'>, chatId: string): boolean {
+  return groups.passes.live.get(chatId)?.staysStopped === false;
 }
 
 function isStoppedWork({ store, groups }: Pick<RoundsEngine, 'store' | 'groups'>, chatId: string): boolean {
@@ -182,13 +188,13 @@ function startIfForAgents(
   message: Message,
   start: (moderation: Moderation) => void,
 ): void {
-  const { store, groups } = engine;
+  const { store } = engine;
   const { id: messageId, chatId } = message;
   const held = store.lastCycle(chatId);
   const isUnchanged = () => {
     const last = store.lastCycle(chatId);
     const isSame = last?.id === held?.id && last?.status === held?.status;
-    return isSame && !groups.passes.live.has(chatId) && !store.chatDeleted(chatId);
+    return isSame && !goesOn(engine, chatId) && !store.chatDeleted(chatId);
   };
   const stay = (reason: string) => {
     if (reason) postNote(engine, chatId, { kind: 'rest', text: reason, cycleId: held?.id ?? null });

@@ -103,7 +103,8 @@ describe.runIf(canBox())('an update', () => {
     // An older version can't restore what this one is about to write.
     const earlier = 'norv-2020-12-27T03-39-27.tar.gz';
     box.write(`${DATA}/backups/${earlier}`, '');
-    await onCall('systemctl', `"restart norvd") echo 0.40.0 > ${box.home}/running;;`);
+    box.write(`${box.home}/next`, '0.40.0');
+    await onCall('systemctl', `"restart norvd") cp ${box.home}/next ${box.home}/running;;`);
     expect((await norvd('update')).out).toBe(
       [
         '· Update 0.39.0 → 0.40.0',
@@ -120,6 +121,13 @@ describe.runIf(canBox())('an update', () => {
     const owner = await box.run(['stat', '-c', '%u', '/opt/norv/package/bin/norvd']);
     expect(owner.out).toBe('0\n');
     expect((await norvd('update', '--version')).out).toBe('✓ Norvd ist aktuell (0.40.0, Kanal stable).\n');
+
+    // Somebody regrets the update, and the timer would install it again.
+    box.write(`${box.home}/next`, '0.39.0');
+    box.write(ENV, `${box.read(ENV)}NORV_AUTO_UPDATE=on\n`);
+    expect((await norvd('update', '--version', '0.39.0')).out).toMatch(
+      /✓ norvd 0\.39\.0 läuft\n! Heute Nacht kommt die neueste Version wieder\. .* NORV_AUTO_UPDATE=off in \S+ ein\.\n$/,
+    );
   });
 
   test('notes at night that the sign-in to Tailscale ends within a month', async () => {

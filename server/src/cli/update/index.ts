@@ -29,6 +29,7 @@ import { isVersion } from '#services/installation/releases.ts';
 import { ensureServe, serveWarning, signInEnd } from '#services/installation/tailscale.ts';
 import { replacePrivate } from '#services/vault/private-file.ts';
 import { type Args, flag, str } from '../args.ts';
+import { isDiskFull } from '../backup/room.ts';
 import { backup, refuseDuringRestore } from '../backup/write.ts';
 import { catchInterruption } from '../interruption.ts';
 import { refreshStack } from '../legacy/stack-files.ts';
@@ -98,6 +99,11 @@ export async function updateCommand(found: Installation, args: Args): Promise<vo
     unlock();
   }
   rmSync(recorded, { force: true });
+  if (entries.NORV_AUTO_UPDATE === 'on' && compareVersions(to, from) < 0) {
+    warn(
+      `Heute Nacht kommt die neueste Version wieder. Soll es bei ${to} bleiben, trag NORV_AUTO_UPDATE=off in ${installation.configFile} ein.`,
+    );
+  }
   await syncServe(installation);
 }
 
@@ -148,7 +154,8 @@ function lockUpdates({ base, dataDir }: Installation): () => void {
     return unlock;
   } catch (error) {
     unlock();
-    throw new CliError(errorText(error));
+    // The program words a full disk itself.
+    throw isDiskFull(error) ? error : new CliError(errorText(error));
   }
 }
 

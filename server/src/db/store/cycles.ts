@@ -115,14 +115,21 @@ export const cycles = {
     ).all(now());
   },
 
-  /** The passes that run, wait for a person or are paused, with the agents that have begun to speak in them. */
-  openCycles(this: Store): { id: string; chatId: string; startMessage: string; begun: string[] }[] {
-    return statement<{ id: string; chatId: string; startMessage: string; begun: string }>(
+  /**
+   * The messages of people that the passes answer which run, wait for a person or are paused, oldest first. `begun` are
+   * the agents that have begun to speak since the message.
+   */
+  openRequests(this: Store): { cycleId: string; chatId: string; messageId: string; begun: string[] }[] {
+    return statement<{ cycleId: string; chatId: string; messageId: string; begun: string }>(
       this.db,
-      `SELECT id, chat_id AS chatId, start_message_id AS startMessage, (
-         SELECT json_group_array(agent_id) FROM messages WHERE cycle_id = c.id AND run_id IS NOT NULL
+      `SELECT c.id AS cycleId, c.chat_id AS chatId, m.id AS messageId, (
+         SELECT json_group_array(agent_id) FROM messages
+         WHERE chat_id = c.chat_id AND (created, rowid) > (m.created, m.rowid)
+           AND cycle_id IS NOT NULL AND run_id IS NOT NULL
        ) AS begun
-       FROM group_cycles c WHERE status IN ('running', 'waiting', 'paused') AND start_message_id IS NOT NULL`,
+       FROM group_cycles c CROSS JOIN messages m ON m.cycle_id = c.id AND m.author = 'human'
+       WHERE c.status IN ('running', 'waiting', 'paused')
+       ORDER BY m.created, m.rowid`,
     )
       .all()
       .map((row) => ({ ...row, begun: parseTexts(row.begun) }));

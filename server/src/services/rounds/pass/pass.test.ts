@@ -118,6 +118,29 @@ describe('who speaks', () => {
     expect(prompts('Paula')).toHaveLength(1);
   });
 
+  it('is also each agent that several people asked before a restart', async () => {
+    const held = heldPosts();
+    const scene = roundScene(held.say, { people: ['Mia'], agents: ['Ida', 'Paula', 'Emil'] });
+    const { engine, chatId, write, said, picks } = scene;
+    write('@Ida @Paula prüft die Zahlen', 'Mia');
+    const ida = await held.next();
+    write('@Emil und du den Text');
+    write('Wer holt die Schlüssel?');
+    picks.push({ next: ['Ida'] });
+    engine.groups.passes.forget(chatId);
+    ida.answer('Stimmt');
+    await whenIdle(engine);
+    engine.groups.init();
+    const names = ['Ida', 'Emil', 'Paula'];
+    for (const name of names) {
+      const post = await held.next();
+      expect(post.name).toBe(name);
+      post.answer('Gut');
+    }
+    await whenIdle(engine);
+    expect(said().slice(-3)).toEqual(names.map((name) => `${name}: Gut`));
+  });
+
   it('is also the second one if the daemon was restarted before the question was answered', async () => {
     const answers = ['Olga, welche Zahlen?', 'Danke', 'Erledigt'];
     const { engine, chatId, write, said } = roundScene(() => answers.shift() ?? '');

@@ -9,7 +9,7 @@ import { emitChat, storeNote } from '../announce.ts';
 import { summarizeRoundSoon } from '../running-summary.ts';
 import type { RoundsEngine } from '../types.ts';
 import type { KeptPlan, Live, Turn } from './state.ts';
-import { requestedTurns } from './turns.ts';
+import { planFirst, requestedTurns } from './turns.ts';
 
 /** The largest number of characters of an agent's error that a note or card quotes. */
 export const ERROR_MAX = 160;
@@ -202,13 +202,15 @@ export function settleInterrupted(engine: RoundsEngine): Map<string, KeptPlan> {
 function requestedPlans(engine: RoundsEngine): Map<string, KeptPlan> {
   const { store } = engine;
   const plans = new Map<string, KeptPlan>();
-  for (const { id: cycleId, chatId, startMessage, begun } of store.openCycles()) {
-    const message = store.chatDeleted(chatId) ? null : store.message(startMessage);
-    if (message?.author !== 'human') continue;
+  for (const { cycleId, chatId, messageId, begun } of store.openRequests()) {
+    const message = store.chatDeleted(chatId) ? null : store.message(messageId);
+    if (!message) continue;
     const flags = { requestedBy: message.userId };
-    const asked = requestedTurns(engine, { queue: [], moved: [], undecided: startMessage, flags });
-    const queue = asked.filter(({ agentId }) => !begun.includes(agentId));
-    if (queue.length > 0) plans.set(chatId, { cycleId, queue, moved: [], undecided: null, flags });
+    const asked = requestedTurns(engine, { queue: [], moved: [], undecided: messageId, flags });
+    const unbegun = asked.filter(({ agentId }) => !begun.includes(agentId));
+    const queue = planFirst(unbegun, plans.get(chatId)?.queue ?? []);
+    const undecided = asked.length === 0 && begun.length === 0 ? messageId : null;
+    if (queue.length > 0) plans.set(chatId, { cycleId, queue, moved: [], undecided, flags });
   }
   return plans;
 }

@@ -47,6 +47,10 @@ function begin(
       store.setMessageGroup(startMessageId, { cycleId: id });
       unmarkUntaken(engine, startMessageId);
     }
+    // A restart plans the agents again that people have mentioned in the messages of this pass.
+    for (const messageId of moved.flatMap(({ messageIds }) => messageIds)) {
+      if (store.message(messageId)?.author === 'human') store.setMessageGroup(messageId, { cycleId: id });
+    }
     return id;
   });
   if (last) {

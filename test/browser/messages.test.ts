@@ -52,6 +52,10 @@ test('a long chat leads to its beginning and back, and keeps what was begun in a
   await list.press('Home');
   await expect.poll(() => isSeen(page, ids[0])).toBe(true);
   expect(await row(page, ids[0]).getByRole('textbox').inputValue()).toBe('Halb fertig');
+
+  // A printed list would otherwise seem complete.
+  await page.emulateMedia({ media: 'print' });
+  await page.getByText('Gedruckt wird nur der sichtbare Teil.').waitFor();
 });
 
 test('a link leads to a message far up that is not loaded yet, like the code of its card', async () => {

@@ -52,6 +52,9 @@ export function ChatMessages({ view }: { view: OpenChat }) {
   return (
     // The code of a card may still be loading.
     <Suspense fallback={<ChatSkeleton view={view} />}>
+      <p className="hidden flex-none px-3 py-2 text-ui print:block">
+        Gedruckt wird nur der sichtbare Teil. Bitte um eine Word-Datei, um alles zu drucken.
+      </p>
       <MessageScroller label="Nachrichten">
         <OlderMessages chatId={chat.id} />
         <MessageList

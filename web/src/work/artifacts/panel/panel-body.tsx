@@ -28,11 +28,12 @@ export function PanelBody({ notice, liveViewer, ...props }: PanelBodyProps) {
   return (
     <>
       {props.view === 'preview' && notice}
-      {(props.kind === 'html' || props.kind === 'markdown') && (
-        <p className="hidden flex-none px-3 py-2 text-ui print:block">
-          Gedruckt wird nur der sichtbare Teil. Die ganze Seite druckst du über „In neuem Tab“.
-        </p>
-      )}
+      <p className="hidden flex-none px-3 py-2 text-ui print:block">
+        Gedruckt wird nur der sichtbare Teil.{' '}
+        {props.kind === 'html' || props.kind === 'markdown'
+          ? 'Die ganze Seite druckst du über „In neuem Tab“.'
+          : 'Lade die Datei herunter, um sie ganz zu drucken.'}
+      </p>
       {isSource && (
         <div className={CONTENT}>
           <SourceFilePreview key={props.sourceUrl} url={props.sourceUrl} />

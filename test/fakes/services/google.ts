@@ -41,7 +41,8 @@ export async function startGoogle(): Promise<FakeGoogle> {
     const request = { method, path, query: new URLSearchParams(query), headers, body };
     google.requests.push(request);
     const answer = await answerTo(google, request);
-    if (answer instanceof Response) outgoing.writeHead(answer.status).end(await answer.text());
+    if (answer instanceof Response)
+      outgoing.writeHead(answer.status).end(Buffer.from(await answer.arrayBuffer()));
     else outgoing.end(typeof answer === 'string' ? answer : JSON.stringify(answer));
   });
   await once(http.listen(0, '127.0.0.1'), 'listening');

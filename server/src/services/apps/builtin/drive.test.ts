@@ -47,6 +47,14 @@ it.each([
   expect(await call('drive_read', { file_id: 'f' })).toMatchObject({ mime_type: mimeType, ...expected });
 });
 
+it('reads the umlauts and the euro sign of a bank statement that was saved on Windows', async () => {
+  const { google, call } = await connectBuiltin('google-drive');
+  const statement = Buffer.from('M\xfcller;120 \x80', 'latin1');
+  google.routes['GET /drive/v3/files/f'] = ({ query }) =>
+    query.get('alt') === 'media' ? new Response(statement) : { mimeType: 'text/csv' };
+  expect((await call('drive_read', { file_id: 'f' })).content).toBe('Müller;120 €');
+});
+
 it.each([
   [
     { as_google_doc: 'true', content: ' Grüße\n' },

@@ -3,6 +3,7 @@ import { errorText } from '@norv/shared/errors';
 import { fields, parseJson } from '@norv/shared/json';
 import { MASK } from '@norv/shared/mask';
 import { cut } from '@norv/shared/text';
+import { decodeText } from '#base/decode-text.ts';
 import { discardBody } from '#base/http-client/response-body.ts';
 import { isNotReached, McpError, NotReached, networkFailureReason } from '../client/errors.ts';
 import type { McpTokenSource } from '../client/types.ts';
@@ -69,7 +70,7 @@ export function toolContext(
       const response = await httpClient(url, { ...requestInit(options, token), signal });
       const { ok, status } = response;
       if (ok && options.method && options.method !== 'GET') hasChanged = true;
-      if (ok) return { ok, status, text: await response.text() };
+      if (ok) return { ok, status, text: decodeText(new Uint8Array(await response.arrayBuffer())) };
       if (status === 401 && !renew) {
         discardBody(response);
         return { ok, status, text: '' };

@@ -134,11 +134,12 @@ export function mimeOf(contentType: string | null | undefined): string | null {
 }
 
 /**
- * The beginning of a body for a prompt. `value` is the result of `readBody`, and `size` is the body's length in bytes.
+ * The beginning of a body for a prompt. `value` is the result of `readBody`, and `size` is the length in bytes of the
+ * body as it was received, of which `raw` may be only the beginning.
  */
-export function excerpt(value: unknown, raw: string, max: number, size: number): string {
+export function excerpt(value: unknown, raw: string, max: number, size: number, isWhole = true): string {
   const readable = value === null || typeof value === 'string' ? raw : compact(value, raw);
-  if (readable.length <= max) return readable;
+  if (isWhole && readable.length <= max) return readable;
   return `${cut(readable, max)}\n… (gekürzt, ${size} Bytes insgesamt)`;
 }
 

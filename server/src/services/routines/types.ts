@@ -70,3 +70,6 @@ export const PROBE = Symbol('probe');
 
 /** The largest body that a webhook accepts: 256 KiB. */
 export const WEBHOOK_BODY_MAX = 262_144;
+
+/** The most characters of a call's body that are stored. */
+export const EVENT_STORE_MAX = 16_000;

@@ -6,12 +6,10 @@ import { excerpt, mimeOf, readBody } from '#base/webhook-intake.ts';
 import { fenced, inertLine, inertText, markNonce } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { readableSchedule } from './schedules.ts';
+import { EVENT_STORE_MAX } from './types.ts';
 import { WEBHOOK_SCHEDULE_TEXT } from './values.ts';
 
-/**
- * The most characters of one call. A shop's order is often longer than 4,000, and its items come last. The limit is
- * below the length at which calls are cut when they are stored, so that the agent learns of that, too.
- */
+/** The most characters of one call. A shop's order is often longer than 4,000, and its items come last. */
 const EVENT_PROMPT_MAX = 15_000;
 
 const DO_IT =
@@ -67,7 +65,9 @@ function taskLine({ text }: Routine): string {
 function eventBlocks(events: readonly RoutineEvent[], nonce: string): string[] {
   return events.map((event, index) => {
     const { body, contentType, size } = event;
-    const content = excerpt(readBody(body, contentType), body, EVENT_PROMPT_MAX, size);
+    // A stored body that was cut off is one character shorter if the cut would have split an emoji.
+    const isWhole = body.length < EVENT_STORE_MAX - 1;
+    const content = excerpt(readBody(body, contentType), body, EVENT_PROMPT_MAX, size, isWhole);
     return [
       `<event-${nonce} ${attributes(event, index + 1)}>`,
       fenced(content, 'event', 'events', 'wake_up'),

@@ -318,6 +318,14 @@ it('text from a webhook call cannot leave its block in the prompt', async () => 
   ]);
 });
 
+it('agents read that the end of a long form is missing, which is shorter once it is decoded', async () => {
+  const scene = routineScene();
+  const body = `positionen=${'%7B+%7D'.repeat(3000)}&adresse=Kiel`;
+  call(scene, scene.add(WEBHOOK), 1, body, 'application/x-www-form-urlencoded');
+  await whenIdle(scene.engine);
+  expect(scene.runtime.runs[0]?.prompt).toContain(`… (gekürzt, ${body.length} Bytes insgesamt)`);
+});
+
 it('an address works until it is renewed, and is replaced when its key was lost', () => {
   const { add, routines, engine, store } = routineScene();
   const id = add(WEBHOOK);

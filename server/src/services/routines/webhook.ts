@@ -18,10 +18,9 @@ import type { Routines } from './index.ts';
 import { restingHint } from './reasons.ts';
 import { isRetired } from './retired.ts';
 import { fillTemplate, selectHeaders } from './template.ts';
-import { PROBE, type RoutineCall, type RoutinesEngine, type WebhookReply } from './types.ts';
+import { EVENT_STORE_MAX, PROBE, type RoutineCall, type RoutinesEngine, type WebhookReply } from './types.ts';
 import { webhookWakeText } from './wake-text.ts';
 
-const EVENT_STORE_MAX = 16_000;
 const FILLED_TEXT_MAX = 16_000;
 
 /** Makes a new token and returns it. The old address stops working. */

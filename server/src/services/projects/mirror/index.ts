@@ -37,6 +37,7 @@ import { shortTimeText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
+import { tellPeople } from '#services/announce.ts';
 import { folderIdentity } from '#services/node/folders/index.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { forgetHashes } from '#services/node/project-folders/mirror-files.ts';
@@ -87,6 +88,7 @@ type MirrorEngine = Pick<
   | 'machineState'
   | 'projectGit'
   | 'projects'
+  | 'push'
   | 'store'
   | 'tasks'
 >;
@@ -387,6 +389,7 @@ export class Mirror {
     } finally {
       if (this.#syncing.delete(projectId)) this.#announce(projectId);
     }
+    this.#tellOfDeletions(project, result, before.waitingTasks);
     return result;
   }
 
@@ -425,6 +428,29 @@ export class Mirror {
         store.afterCommit(() => this.#engine.emitMessage(message, true));
       }
     });
+  }
+
+  /**
+   * Tells the folder's person of deleted files that exist only among the kept versions, unless they read it in the chat
+   * of one of these tasks: an agent may have worked for a colleague.
+   */
+  #tellOfDeletions(
+    { id, deviceId }: DeviceProject,
+    { removed, kept }: SyncResult,
+    taskIds: readonly string[],
+  ): void {
+    const { projects, store } = this.#engine;
+    const person = store.deviceUser(deviceId);
+    if (!kept || removed.length === 0 || person === null) return;
+    if (taskIds.some((taskId) => store.canSee(store.taskChat(taskId), person))) return;
+    const chat = store.norvChat(null, person);
+    const text = sentences.deletedInFolder(
+      store.projectName(id),
+      projects.deviceName(deviceId),
+      removed,
+      kept,
+    );
+    if (chat) skipDuringOutage(() => tellPeople(this.#engine, chat.id, text));
   }
 
   /** Makes sure that the mirror's folder exists, and returns the state from which a sync starts. */

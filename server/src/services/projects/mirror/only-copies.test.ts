@@ -11,6 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testAgent, testProject, testTask } from '#db/store/testing.ts';
 import { archiveProject } from '#engine/chats/archive-project.ts';
@@ -84,6 +85,26 @@ test('a deleted file is kept if the person has filled in its only copy meanwhile
   rmSync(join(inMirror, 'Vorlage.txt'));
   writeFiles(app, { 'Meier.txt': 'offer' });
   expect(await sync()).toMatchObject({ pulled: 1, pushed: 1, kept: { paths: ['Vorlage.txt'] } });
+});
+
+test('people read what an agent has deleted in their folder for a colleague, and where it is kept', async () => {
+  const { sync, mirror, inMirror, engine } = mirrored({ 'a.md': 'a', 'b.md': 'b', 'c.md': 'c' });
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  const mia = store.addUser('Mia');
+  const hers = testTask(store, agent.id, store.newChat(agent.id, null, mia).id);
+  const main = store.norvChat(null, OWNER_ID)?.id ?? '';
+  const remove = async (path: string, taskId: string) => {
+    await mirror.beforeRun(ID, taskId);
+    rmSync(join(inMirror, path));
+    expect(await mirror.afterRun(ID, taskId)).toContain('ersetzte-dateien');
+    return store.messages(main).map(({ text }) => text);
+  };
+  await sync();
+  const told = [expect.stringMatching(/gelöscht: a\.md\. .* 30 Tage .*ersetzte-dateien.*: a\.md\.$/)];
+  expect(await remove('a.md', hers)).toEqual(told);
+  // Their own task names the place in its chat.
+  expect(await remove('b.md', testTask(store, agent.id, chat.id))).toEqual(told);
 });
 
 test('a chat names the place of a replaced version even if the lid closes right after the replacement', async () => {

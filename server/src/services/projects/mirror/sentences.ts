@@ -79,10 +79,7 @@ export function writtenBack(
       `${count} (deine Fassung bleibt, eine geänderte des Agenten liegt als ….conflict-norv daneben): ${listed(conflicts)}`,
     );
   }
-  if (kept) {
-    const versions = counted(kept.paths.length, 'ersetzte Fassung liegt', 'ersetzte Fassungen liegen');
-    parts.push(`${versions} noch 30 Tage auf ${device} in ${kept.folder}: ${listed(kept.paths)}`);
-  }
+  if (kept) parts.push(keptText(device, kept));
   if (parts.length > 0 && switched) {
     parts.push(
       `Achtung, anderer Branch: gearbeitet wurde auf ${switched.from}, und auf ${device} liegen die Änderungen jetzt auf ${switched.to}`,
@@ -93,6 +90,21 @@ export function writtenBack(
   const reason = `Zurückschreiben nach ${device} fehlgeschlagen: ${error.replace(/\.$/, '')}`;
   const rest = `die ${done ? 'übrigen ' : ''}Änderungen bleiben im Spiegel und gehen beim nächsten Abgleich raus.`;
   return joined(done, waiting && `${reason} — ${rest}`, stays);
+}
+
+/** Tells a person what an agent has deleted in their folder. */
+export function deletedInFolder(
+  project: string | null,
+  device: string,
+  removed: readonly string[],
+  kept: NonNullable<SyncResult['kept']>,
+): string {
+  return `Ein Agent hat auf ${device} im Ordner von „${project}“ gelöscht: ${listed(removed)}. ${keptText(device, kept)}.`;
+}
+
+function keptText(device: string, { folder, paths }: NonNullable<SyncResult['kept']>): string {
+  const versions = counted(paths.length, 'ersetzte Fassung liegt', 'ersetzte Fassungen liegen');
+  return `${versions} noch 30 Tage auf ${device} in ${folder}: ${listed(paths)}`;
 }
 
 function joined(...texts: (string | false | null)[]): string | null {

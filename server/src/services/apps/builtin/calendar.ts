@@ -68,7 +68,7 @@ export const CALENDAR_TOOLS: readonly BuiltinTool[] = [
   {
     name: 'calendar_update_event',
     title: 'Termin ändern',
-    description: `Einen bestehenden Termin ändern (nur die angegebenen Felder). Mit start allein wird er verschoben und bleibt so lang, wie er war. ${NO_NEWS_FOR_GUESTS}`,
+    description: `Einen bestehenden Termin ändern (nur die angegebenen Felder). Mit start allein wird er verschoben und bleibt so lang, wie er war. Gibst du attendees an, dann mit allen Gästen: Wer darin fehlt, wird ausgeladen. ${NO_NEWS_FOR_GUESTS}`,
     inputSchema: objectSchema({ event_id: field('string'), ...EVENT_PROPERTIES }, ['event_id']),
     annotations: WRITES,
     run: updateEvent,

@@ -318,6 +318,19 @@ it('text from a webhook call cannot leave its block in the prompt', async () => 
   ]);
 });
 
+it('agents read that a shop may have sent an order again', async () => {
+  const scene = routineScene();
+  const id = scene.add(WEBHOOK);
+  const prompts: string[] = [];
+  for (const body of ['{"id":4711}', '{"bell":true}', '{"id":4711}', '{"bell":true}', '{"id":4712}']) {
+    call(scene, id, 1, body);
+    await whenIdle(scene.engine);
+    prompts.push(scene.runtime.runs.at(-1)?.prompt ?? '');
+  }
+  const isMarked = prompts.map((prompt) => prompt.includes('vielleicht noch einmal geschickt"'));
+  expect(isMarked).toEqual([false, false, true, false, false]);
+});
+
 it('agents read that the end of a long form is missing, which is shorter once it is decoded', async () => {
   const scene = routineScene();
   const body = `positionen=${'%7B+%7D'.repeat(3000)}&adresse=Kiel`;

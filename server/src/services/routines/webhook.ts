@@ -198,5 +198,5 @@ export function webhookWakeCall(
   const events = calls.flatMap((id) => store.routineEvent(id) ?? []);
   if (events.length === 0) return null;
   const rest = store.waitingRoutineCalls(routine.id).count - calls.length;
-  return webhookWakeText(routine, events, rest, now());
+  return webhookWakeText(routine, events, store.routineEvents(routine.id), rest, now());
 }

@@ -431,8 +431,8 @@ export class Mirror {
   }
 
   /**
-   * Tells the folder's person of deleted files that exist only among the kept versions, unless they read it in the chat
-   * of one of these tasks: an agent may have worked for a colleague.
+   * Tells the folder's person of files that agents have deleted there for colleagues and that now exist only among the
+   * kept versions. Of their own tasks, they read it in the chat.
    */
   #tellOfDeletions(
     { id, deviceId }: DeviceProject,
@@ -441,7 +441,7 @@ export class Mirror {
   ): void {
     const { projects, store } = this.#engine;
     const person = store.deviceUser(deviceId);
-    if (!kept || removed.length === 0 || person === null) return;
+    if (!kept || removed.length === 0 || taskIds.length === 0 || person === null) return;
     if (taskIds.some((taskId) => store.canSee(store.taskChat(taskId), person))) return;
     const chat = store.norvChat(null, person);
     const text = sentences.deletedInFolder(

@@ -171,6 +171,8 @@ test('the notice about a new version goes once the daemon has restarted with it'
   const { url } = await startWithPage();
   const line = await startLine(url);
   const page = await blankPage();
+  // The app also shows a daemon of this computer that was installed on its own.
+  await playDesktop(page, SHELL);
   let current = '0.40.0';
   await page.route('**/api/update', (route) => route.fulfill({ json: { current, latest: '0.41.0' } }));
   await page.goto(line.url);

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -72,6 +72,18 @@ test('a recorded update needs no request, unless the record is damaged or the up
   writeFileSync(file, '{"version":');
   expect(await updateInfo(dataDir)).toMatchObject({ available: null });
   expect(asked).toEqual(['/stable/latest']);
+});
+
+test.each([
+  ['inside the desktop app, which updates it', 'Resources/norvd', null],
+  ['that was installed on its own', 'norvd/package-0.40.0', '99.0.0'],
+])('a daemon %s', async (_place, folder, available) => {
+  answer = { status: 200, text: '99.0.0' };
+  mkdirSync(join(dataDir, folder, 'runtime'), { recursive: true });
+  vi.stubEnv('NORV_ROOT', join(dataDir, folder));
+  vi.resetModules();
+  const hint = await import('./update-hint.ts');
+  expect(await hint.updateInfo(dataDir)).toMatchObject({ available, latest: available });
 });
 
 test('a pre-release searches for pre-releases unless a channel is set', () => {

@@ -1,7 +1,7 @@
 /** Tells people that a newer release can be installed, and with which command. */
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { UPDATE_GUIDE_URL } from '@norv/shared/installation/publisher';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
 import type { UpdateInfo } from '@norv/shared/records/state';
@@ -18,6 +18,8 @@ const REQUEST_MS = 8_000;
 
 type Found = Pick<UpdateInfo, 'available' | 'channel' | 'checked' | 'latest'>;
 
+const NONE: Found = { available: null, channel: null, checked: null, latest: null };
+
 interface CachedRequest {
   answer: Promise<Found>;
   expires: number;
@@ -27,12 +29,20 @@ interface CachedRequest {
 const requests = new Map<string, CachedRequest>();
 
 /**
- * Information about a newer release. Uses the record of the nightly check if there is one, and otherwise asks the
- * release server now and then. Never rejects.
+ * Information about a newer release that a command installs here. Uses the record of the nightly check if there is one,
+ * and otherwise asks the release server now and then. Never rejects.
  */
 export async function updateInfo(dataDir: string): Promise<UpdateInfo> {
-  const found = (await recordedUpdate(dataDir)) ?? (await newestRelease());
+  const found = comesWithApp() ? NONE : ((await recordedUpdate(dataDir)) ?? (await newestRelease()));
   return { ...found, current: VERSION, command: updateCommand(), docs: UPDATE_GUIDE_URL };
+}
+
+/**
+ * Whether this daemon is the one inside the desktop app, which updates it together with itself. The app also shows
+ * daemons that were installed on the same machine, and those need the command.
+ */
+function comesWithApp(): boolean {
+  return existsSync(rootPath('runtime')) && !basename(rootPath()).startsWith('package-');
 }
 
 /** The configured channel, or else the channel of the running version: a pre-release searches for pre-releases. */

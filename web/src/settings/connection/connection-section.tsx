@@ -1,4 +1,4 @@
-import type { DataInfo, ProfileKind } from '@norv/shared/installation/desktop-bridge';
+import type { DataInfo } from '@norv/shared/installation/desktop-bridge';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { bridgeErrorText } from '../../client/desktop.ts';
@@ -22,11 +22,10 @@ import { ResetDialog } from './reset-dialog.tsx';
 export function ConnectionSection() {
   const bridge = desktopBridge();
   const info = useAnswer(() => bridge?.dataInfo?.());
-  const kind = useAnswer(() => bridge?.profileKind?.());
   const canMoveData = info?.kind === 'local' && bridge?.resetLocal && bridge.migrationPair;
   return (
     <>
-      <PlaceGroup info={info ?? null} kind={kind} />
+      <PlaceGroup info={info ?? null} />
       {canMoveData && <DataActions info={info} />}
       {!bridge && (
         <p className="text-ui text-text-3">
@@ -51,7 +50,7 @@ function useAnswer<T>(ask: () => Promise<T | null> | undefined): T | null | unde
   return answer;
 }
 
-function PlaceGroup({ info, kind }: { info: DataInfo | null; kind: ProfileKind | null | undefined }) {
+function PlaceGroup({ info }: { info: DataInfo | null }) {
   const connected = useAppStore((state) => state.connected);
   const { data: health } = useLoaded('health', api.health);
   const { data: update } = useLoaded('update', api.update);
@@ -84,7 +83,7 @@ function PlaceGroup({ info, kind }: { info: DataInfo | null; kind: ProfileKind |
         </SettingsRow>
         <SettingsRow label="Version">{health?.version ? `v${health.version}` : '–'}</SettingsRow>
       </SettingsList>
-      <UpdateLine update={serverUpdate(update, kind)} />
+      <UpdateLine update={serverUpdate(update)} />
       {bridge?.switchConnection && (
         <Button className="mt-3" onClick={() => void switchConnection()}>
           Verbindung wechseln…

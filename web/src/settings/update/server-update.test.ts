@@ -12,12 +12,9 @@ test.each([
   expect(serverUpdateVersion(info)).toBe(version);
 });
 
-test('no server update is offered for the daemon that the desktop app runs itself', () => {
+test('an update names the command and the instructions, which an old daemon does not send', () => {
   const info = { latest: '0.40.0', current: '0.39.0', command: 'norvd update', docs: 'https://docs.example' };
   const update = { version: '0.40.0', command: 'norvd update', docs: 'https://docs.example' };
-  expect(serverUpdate(info, 'direct')).toEqual(update);
-  expect(serverUpdate(info, null)).toEqual(update);
-  expect(serverUpdate(info, 'local')).toBeNull();
-  expect(serverUpdate(info, undefined)).toBeNull();
-  expect(serverUpdate({ available: '1.0.0' }, null)?.command).toBe('sudo norvd update');
+  expect(serverUpdate(info)).toEqual(update);
+  expect(serverUpdate({ available: '1.0.0' })?.command).toBe('sudo norvd update');
 });

@@ -1,4 +1,3 @@
-import type { ProfileKind } from '@norv/shared/installation/desktop-bridge';
 import { UPDATE_GUIDE_URL } from '@norv/shared/installation/publisher';
 import type { UpdateInfo } from '@norv/shared/records/state';
 import { compareVersions } from '@norv/shared/version';
@@ -18,16 +17,10 @@ export function serverUpdateVersion(info: Partial<UpdateInfo> | null | undefined
   return available ?? null;
 }
 
-/**
- * The available update of the person's server. `kind` is the desktop app's kind of connection: a local daemon is
- * updated together with the app, and nothing is offered while the kind is unknown.
- */
-export function serverUpdate(
-  info: Partial<UpdateInfo> | null | undefined,
-  kind: ProfileKind | null | undefined,
-): ServerUpdate | null {
+/** The available update of the daemon. One that is updated together with the desktop app reports none. */
+export function serverUpdate(info: Partial<UpdateInfo> | null | undefined): ServerUpdate | null {
   const version = serverUpdateVersion(info);
-  if (!version || kind === undefined || kind === 'local') return null;
+  if (!version) return null;
   return {
     version,
     command: info?.command || 'sudo norvd update',

@@ -1,4 +1,4 @@
-import type { AppUpdateState, ProfileKind } from '@norv/shared/installation/desktop-bridge';
+import type { AppUpdateState } from '@norv/shared/installation/desktop-bridge';
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { desktopBridge } from '../../client/desktop-bridge.ts';
@@ -17,21 +17,18 @@ export interface UpdateState {
 /** The available updates. After an error there are none. */
 export function useUpdateState(): UpdateState {
   const [app, setApp] = useState<AppUpdateState | null>(null);
-  const [kind, setKind] = useState<ProfileKind | null>();
   // The page stays open for weeks, and the daemon restarts with each update.
   const { data: info } = useLoaded('update', api.update, useToday());
 
   useEffect(() => {
     const bridge = desktopBridge();
     bridge?.updateStatus?.().then(setApp, () => {});
-    const asked = bridge?.profileKind?.() ?? Promise.resolve(null);
-    asked.then(setKind, () => setKind(null));
     return bridge?.onUpdate?.(setApp);
   }, []);
 
   return {
     app: app && app.state !== 'none' ? app : null,
-    server: serverUpdate(info, kind),
+    server: serverUpdate(info),
     retry: () =>
       void desktopBridge()
         ?.updateStatus?.({ retry: true })

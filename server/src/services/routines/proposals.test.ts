@@ -215,6 +215,19 @@ describe('a decision', () => {
     expect(routines.list()).toHaveLength(1);
   });
 
+  it('about a new text for a webhook keeps its daily limit, unless it costs money from now on', async () => {
+    const { propose, card, routines, add } = proposing();
+    const old = add({ trigger: 'webhook', kind: 'message', schedule: '' });
+    routines.change(old, { maxPerDay: 2000 });
+    const limits: number[] = [];
+    for (const change of [{}, { max_per_day: 900 }, { kind: 'agent' }]) {
+      await propose({ ...MORNING, trigger: 'webhook', replaces: old, ...change });
+      limits.push(card().card.runsPerDay);
+      decideRoutine(routines.engine, card().messageId, { decision: 'reject' });
+    }
+    expect(limits).toEqual([2000, 900, 100]);
+  });
+
   it('changes nothing if a part of it cannot be stored', async () => {
     const { propose, card, routines, store, add, routine, events } = proposing();
     const old = add();

@@ -79,7 +79,7 @@ export function routineTools(engine: RoutinesEngine, agent: Agent, place: ToolPl
           max_per_day: {
             type: 'number',
             description:
-              'Nur bei „webhook“: höchstens so viele Aufrufe am Tag (Standard: 100 bei „agent“, 500 bei „message“)',
+              'Nur bei „webhook“: höchstens so viele Aufrufe am Tag (Standard: 100 bei „agent“, 500 bei „message“, mit replaces so viele wie bisher)',
           },
           also_at_night: {
             type: 'boolean',
@@ -174,6 +174,8 @@ function checkedCard(
     return 'Zeit- und Webhook-Routinen lassen sich nicht gegenseitig ersetzen — schlag eine neue vor und beende die alte.';
   }
 
+  // The agent doesn't know the limit of a routine of which it only changes the text.
+  const maxPerDay = args.max_per_day ?? (replaced?.kind === kind ? replaced.maxPerDay : null);
   const alsoAtNight = schedule !== null && (args.also_at_night === true || args.also_at_night === 'true');
   const { requestedBy = store.requesterIn(chatId), bySeveral } = flags();
   return {
@@ -188,7 +190,7 @@ function checkedCard(
     scheduleText: schedule ? scheduleText(schedule) : WEBHOOK_SCHEDULE_TEXT,
     alsoAtNight,
     budgetEur: 0,
-    runsPerDay: schedule ? runsPerDay(schedule, !alsoAtNight) : readMaxPerDay(args.max_per_day, kind),
+    runsPerDay: schedule ? runsPerDay(schedule, !alsoAtNight) : readMaxPerDay(maxPerDay, kind),
     rationale: cut(asText(args.rationale), RATIONALE_MAX),
     replaces,
     ...(replaced?.trigger === 'webhook' && {

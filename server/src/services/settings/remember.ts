@@ -65,6 +65,7 @@ function rememberCard(
   const facts = withoutComments(memory);
   if (!replaces && facts.toLowerCase().includes(plain)) return 'known';
 
+  if (replaces) withdrawCorrections(engine, replaces.id, fact);
   const isSameMemory = (chatId: string, card: SettingCard): boolean => {
     if (scope === 'agent') return card.agentId === agent?.id;
     return card.scope === scope && (scope === 'norv' || store.principalOf(chatId) === principal);
@@ -101,6 +102,14 @@ function rememberCard(
     noted,
   );
   return 'posted';
+}
+
+/** Closes the open proposals to put another sentence in place of the line. Accepted later, they would undo this one. */
+function withdrawCorrections(engine: SettingCardsEngine, replacedId: string, fact: string): void {
+  for (const { id, card } of openProposals(engine, 'remember')) {
+    const isOfLine = card.replaces?.some((replaced) => replaced.id === replacedId);
+    if (isOfLine && !isSameFact(card.fact ?? '', fact)) closeOutdated(engine, id, card);
+  }
 }
 
 /** The tool `remember`. */
@@ -291,8 +300,12 @@ function withdraw(
   for (const { id, chatId, card } of openProposals(engine, 'remember')) {
     const isGone = facts.some((fact) => isSameFact(card.fact ?? '', fact));
     if (!isGone || card.lesson || !isMeant(chatId, card)) continue;
-    changeCard(engine, id, { ...card, status: 'outdated', hint: 'Gilt nicht mehr.' });
+    closeOutdated(engine, id, card);
   }
+}
+
+function closeOutdated(engine: SettingCardsEngine, id: string, card: SettingCard): void {
+  changeCard(engine, id, { ...card, status: 'outdated', hint: 'Gilt nicht mehr.' });
 }
 
 export function proposeRemember(

@@ -141,7 +141,7 @@ export class Facts {
 
   /**
    * Ends a fact, and with a correction puts a new one in its place. The same happens to the facts and to the lines of
-   * memory files that say the same to the same person.
+   * memory files that say the same to the same person. A correction also replaces lines with earlier versions.
    */
   markWrong(factId: string, correction?: string): FactEnd & { old: MemoryEntry; added: MemoryEntry | null } {
     const { store } = this.#engine;
@@ -150,8 +150,10 @@ export class Facts {
     const text = correction?.trim();
     const others = equalElsewhere(this.#engine, fact);
     // First check the files, and change them last: without its line the fact would end without a successor.
-    const files = [fact, ...others].flatMap((equal) => filesWithLine(this.#engine, equal));
-    for (const file of files) file.check();
+    const lines = [...(text ? this.#versionsBefore(factId) : []), fact, ...others].flatMap((said) =>
+      filesWithLine(this.#engine, said).map((file) => ({ file, said: said.text })),
+    );
+    for (const { file } of lines) file.check();
     const added = store.transaction(() => {
       const successor = text ? this.#correct(fact, text) : null;
       if (!successor) {
@@ -166,7 +168,7 @@ export class Facts {
       this.changed();
       return successor;
     });
-    for (const file of files) file.replace(fact.text, added?.text ?? null);
+    for (const { file, said } of lines) file.replace(said, added?.text ?? null);
     for (const equal of [fact, ...others]) this.#engine.settings.withdrawFact(equal);
     return {
       old: mustFact(store, factId),
@@ -253,23 +255,28 @@ export class Facts {
     const before = readFact(store, factId);
     if (!before) return false;
     const newest = chainOf(store, factId).at(-1);
-    if (newest && !newest.validUntil && !isSameFact(newest.text, text)) this.markWrong(newest.id, text);
     const files = filesWithLine(this.#engine, before);
     for (const file of files) file.check();
+    if (newest && !newest.validUntil && !isSameFact(newest.text, text)) this.markWrong(newest.id, text);
     for (const file of files) file.replace(before.text, text);
     return files.length > 0;
   }
 
   /** The earlier versions of a fact that still have a line in a memory file, newest first. */
   outdatedLines(factId: string): { fact: MemoryEntry; scope: FactFile['scope'] }[] {
-    const chain = chainOf(this.#engine.store, factId);
-    return chain
-      .slice(
-        0,
-        chain.findIndex(({ id }) => id === factId),
-      )
+    return this.#versionsBefore(factId)
       .reverse()
       .flatMap((fact) => filesWithLine(this.#engine, fact).map(({ scope }) => ({ fact, scope })));
+  }
+
+  /**
+   * The earlier versions of a fact, oldest first. Those of a private agent that was opened for everybody since are left
+   * out, because others now read their lines.
+   */
+  #versionsBefore(factId: string): MemoryEntry[] {
+    const chain = chainOf(this.#engine.store, factId);
+    const index = chain.findIndex(({ id }) => id === factId);
+    return chain.slice(0, index).filter(({ userId }) => userId === chain[index]?.userId);
   }
 
   /** Deletes a lesson. If it was valid, the one that it had superseded holds again and is returned. */

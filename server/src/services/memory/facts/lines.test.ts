@@ -204,6 +204,27 @@ test('a correction from a conversation proposes the new line, which replaces the
   ]);
 });
 
+test.each(['card', 'page'] as const)('of two corrections, the later one on the %s holds', async (way) => {
+  const scene = withFest();
+  const { memory, config, places, paula, cards, decide } = scene;
+  let { fact } = await scene.remember('owner');
+  const { chatId } = places.owner;
+  const correct = (text: string) => {
+    const values = { scope: 'norv', kind: 'fact', sourceType: 'pelko', userId: OWNER_ID } as const;
+    fact = memory.createFact({ ...values, text, replaces: fact.id });
+    memory.proposeCorrection(fact, paula, chatId);
+    return cards(chatId).at(-1)!.id;
+  };
+  const first = correct('Das Sommerfest ist im Juli');
+  if (way === 'card') decide(correct('Das Sommerfest ist im August'), OWNER_ID);
+  else memory.markWrong(fact.id, 'Das Sommerfest ist im August');
+  expect(scene.card(first)).toMatchObject({ status: 'outdated', hint: 'Gilt nicht mehr.' });
+  expect(config.memory('person', null, OWNER_ID)).toBe('## Sonstiges\n- Das Sommerfest ist im August\n');
+  expect(listFacts(scene.engine, { owner: OWNER_ID }).map(({ text }) => text)).toEqual([
+    'Das Sommerfest ist im August',
+  ]);
+});
+
 test('an edit with another program ends no fact that it only moves, and restoring a file restores its facts', async () => {
   const scene = withFest();
   const { engine, config, mia, places, edit, editOutside, read } = scene;

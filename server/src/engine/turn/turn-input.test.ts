@@ -254,11 +254,14 @@ it('skips memories that the session has seen, and a failed search causes no unha
   const note = (error: unknown) => unhandled.push(error);
   process.on('unhandledRejection', note);
   void engine.recall(agent, chat, 'Hallo', null);
-  store.setSessionRef(chat.id, 'ses_1');
-  void engine.recall(agent, chat, 'Hallo', null);
+  for (const session of ['ses_1', 'codex:ses_2']) {
+    store.setSessionRef(chat.id, session);
+    void engine.recall(agent, chat, 'Hallo', null);
+  }
   await new Promise((resolve) => setImmediate(resolve));
   process.off('unhandledRejection', note);
-  expect(searches).toEqual([undefined, new Set(['read in ses_1'])]);
+  // The session of another harness isn't resumed.
+  expect(searches).toEqual([undefined, new Set(['read in ses_1']), undefined]);
   expect(unhandled).toEqual([]);
 });
 

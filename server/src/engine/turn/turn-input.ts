@@ -48,9 +48,11 @@ export function recall(
   if (wakeCall || agent.incognito) return Promise.resolve(null);
   const { store, memory } = engine;
   const isRound = chat.type === 'group';
-  const session = isRound ? store.groupSession(chat.id, agent.id).sessionRef : store.sessionRef(chat.id);
+  const stored = isRound ? store.groupSession(chat.id, agent.id).sessionRef : store.sessionRef(chat.id);
+  // Another harness begins a new session, which has seen nothing.
+  const session = resumesSession(engine, agent.harness, stored) ? stored : null;
   const seenChunks = session ? memory.applied(chat.id, session) : undefined;
-  const knownSince = isRound ? undefined : sessionKnowsSince(engine, agent, chat.id, session);
+  const knownSince = isRound ? undefined : sessionKnowsSince(engine, chat.id, session);
   const search = memory.block(searchText, memory.scopeFor(agent.id, chat), seenChunks, knownSince);
   // Avoid an unhandled rejection: nothing awaits the search if the turn fails to start.
   search.catch(() => {});
@@ -59,17 +61,15 @@ export function recall(
 
 /**
  * The time from which on the turn's session knows the messages of its chat. Undefined if it knows all of them. A session
- * that followed another one has begun with an excerpt.
+ * that followed another one has begun with an excerpt, and so does a new one, for which `session` is null.
  */
 function sessionKnowsSince(
-  engine: Pick<Engine, 'store' | 'runtime'>,
-  agent: Agent,
+  engine: Pick<Engine, 'store'>,
   chatId: string,
   session: string | null,
 ): Timestamp | undefined {
-  const isResumed = session !== null && resumesSession(engine, agent.harness, session);
-  const lastBefore = isResumed ? engine.store.answerOnOtherSession(chatId, session) : null;
-  if (isResumed && !lastBefore) return undefined;
+  const lastBefore = session && engine.store.answerOnOtherSession(chatId, session);
+  if (session && !lastBefore) return undefined;
   return excerptStart(engine, chatId, EXCERPT_MESSAGES, lastBefore);
 }
 

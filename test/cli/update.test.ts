@@ -338,19 +338,26 @@ describe.runIf(canBox())('an update', () => {
     expect((await norvd('update')).err).toContain('✗ Update auf 0.40.0 zurückgerollt. Details');
   });
 
-  test('of a Mac that only has the tool changes package and version', async () => {
+  test('of a Mac that only has the tool changes package and version, also for the service that lends it', async () => {
     const base = `${box.home}/Library/Application Support/Norv/norvd`;
     box.write(`${base}/norv.env`, 'NORV_ROLE=client\nNORV_VERSION=0.39.0\n');
+    const agent = `${box.home}/Library/LaunchAgents/io.ostrel.norvd-node.plist`;
+    box.write(agent, '');
+    box.answer([{ call: '^launchctl print', code: 113 }]);
     publish('0.40.0');
     const NODE_OPTIONS = `--import ${join(import.meta.dirname, '../fakes/macos.mjs')}`;
     const { out, err } = await box.norvd(['update'], { env: { NORV_RELEASES: RELEASES, NODE_OPTIONS } });
     expect([err, out]).toEqual([
       '',
-      '· Update 0.39.0 → 0.40.0\n✓ Paket 0.40.0 geladen und geprüft\n✓ norvd 0.40.0 ist installiert\n',
+      '· Update 0.39.0 → 0.40.0\n✓ Paket 0.40.0 geladen und geprüft\n✓ norvd 0.40.0 ist installiert\n✓ Knoten-Dienst neu gestartet\n',
     ]);
     expect(box.read(`${base}/norv.env`)).toContain('NORV_VERSION=0.40.0\n');
     expect((await box.run(['readlink', `${base}/package`])).out).toBe('package-0.40.0\n');
-    expect(box.calls()).toEqual([]);
+    expect(box.calls()).toEqual([
+      'launchctl bootout gui/0/io.ostrel.norvd-node',
+      'launchctl print gui/0/io.ostrel.norvd-node',
+      `launchctl bootstrap gui/0 ${agent}`,
+    ]);
   });
 
   test('refuses a package without a valid signature and checksum', async () => {

@@ -59,6 +59,20 @@ export async function installNodeService(): Promise<void> {
   else warn(`Knoten-Dienst läuft nicht. Warum, zeigt: journalctl -u ${UNIT}`);
 }
 
+/** Restarts the service, if there is one. Until then, it runs the release with which it was started. */
+export async function restartNodeService(): Promise<void> {
+  if (thisMachine().platform === 'darwin') {
+    if (!existsSync(launchAgentFile(NODE_LABEL))) return;
+    await unloadLaunchAgent(NODE_LABEL);
+    await loadLaunchAgent(NODE_LABEL);
+  } else {
+    if (!existsSync(UNIT_FILE)) return;
+    const { code, err } = await run('systemctl', ['try-restart', UNIT]);
+    if (code !== 0) throw new CliError(`systemctl try-restart ${UNIT}: ${err.trim()}`);
+  }
+  ok('Knoten-Dienst neu gestartet');
+}
+
 /** Removes the service. If only root may do that, throws and changes nothing. */
 export async function removeNodeService(): Promise<void> {
   if (thisMachine().platform === 'darwin') {

@@ -33,6 +33,7 @@ import { isDiskFull } from '../backup/room.ts';
 import { backup, refuseDuringRestore } from '../backup/write.ts';
 import { catchInterruption } from '../interruption.ts';
 import { refreshStack } from '../legacy/stack-files.ts';
+import { restartNodeService } from '../node/service.ts';
 import { CliError, info, ok, warn } from '../output.ts';
 import { commandFile, replaceText, SYSTEMD_DIR } from '../places.ts';
 import { compose, ensureAcl } from '../programs.ts';
@@ -194,6 +195,8 @@ async function update(change: Change, env: EnvEntries): Promise<void> {
   } finally {
     interruption.release();
   }
+  // This machine may also be lent to another server.
+  await restartNodeService().catch((error: unknown) => warn(errorText(error)));
   await removeOldReleases(installation, change);
 }
 

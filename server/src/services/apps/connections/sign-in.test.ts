@@ -139,6 +139,8 @@ test('an own OAuth app keeps one secret through changes, and only the owner can 
 
 test('removing a person revokes their sign-ins after deleting them, and audits a refusal', async () => {
   const { apps, vault, answers, audited, signIn } = signInScene();
+  answers['/token'] = { access_token: 'zugang', refresh_token: 'erneuerung', user: { name: 'mia' } };
+  await signIn(OWN, MIA);
   await signIn(OWN, MIA);
   answers['/revoke'] = 500;
   const done = apps.removeUserConnections(MIA);
@@ -146,6 +148,7 @@ test('removing a person revokes their sign-ins after deleting them, and audits a
   await done;
   expect(audited('oauth.revoke_failed')).toEqual([
     { name: 'notiz.example', userId: MIA, error: 'Widerruf abgelehnt (HTTP 500)' },
+    { name: 'notiz.example 2', userId: MIA, error: 'Widerruf abgelehnt (HTTP 500)' },
   ]);
 });
 

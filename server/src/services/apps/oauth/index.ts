@@ -155,12 +155,16 @@ export class OAuthBroker {
     return { refresh: this.#rows.get(vid)?.refreshSecretId ?? null };
   }
 
-  /** Deletes the session and revokes its refresh token. A failed revocation is only logged. */
+  /** Deletes the session and sends its `revocation`. A failed one is only logged. */
   signOut(vid: string, actor = 'human'): Promise<void> {
     return this.#sessions.signOut(vid, actor);
   }
 
-  /** Prepares a revocation that can be sent after the session is deleted. Null if there is nothing to revoke. */
+  /**
+   * Prepares a revocation of the refresh token, to be sent after the session is deleted. Null if there is nothing to
+   * revoke. While another connection uses the same client and account, nothing is sent, because it could lose its
+   * sign-in too.
+   */
   revocation(vid: string): (() => Promise<void>) | null {
     return this.#sessions.revocation(vid);
   }

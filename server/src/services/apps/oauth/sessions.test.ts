@@ -29,8 +29,8 @@ function scene(values: Partial<OAuthTarget> = {}) {
     custom,
     ...values,
   });
-  const newState = async () => (await test.start(target)).searchParams.get('state');
-  const callback = (query: OAuthReturn) => broker.callback(query, () => target);
+  const newState = async (of = target) => (await test.start(of)).searchParams.get('state');
+  const callback = (query: OAuthReturn, of = target) => broker.callback(query, () => of);
   return {
     ...net,
     ...test,
@@ -38,9 +38,9 @@ function scene(values: Partial<OAuthTarget> = {}) {
     vid: target.vid,
     newState,
     callback,
-    async signIn(answer: ScriptedAnswer = FIRST) {
+    async signIn(answer: ScriptedAnswer = FIRST, of = target) {
       net.routes[TOKEN] = answer;
-      return callback({ state: await newState(), code: 'the-code' });
+      return callback({ state: await newState(of), code: 'the-code' }, of);
     },
     renew(answer: ScriptedAnswer) {
       net.routes[TOKEN] = answer;
@@ -305,5 +305,21 @@ describe('signing out', () => {
     expect([broker.session(vid), liveSecrets()]).toEqual([null, []]);
     expect(rows("audit WHERE action = 'oauth.signed_out'")).toHaveLength(1);
     expect(warn).toHaveBeenCalledTimes(warnings);
+  });
+
+  it.each([
+    ['the same account', 'anna', 0],
+    ['an account that is not known yet', null, 0],
+    ['another account', 'berta', 1],
+  ])('with another app of the client signed in to %s', async (_, account, revocations) => {
+    const { broker, signIn, connect, target, vid, sent } = scene();
+    const other = connect({ ...target, vid: 'con_other' });
+    await signIn({ ...FIRST, user: { name: 'anna' } });
+    await signIn({ ...SECOND, ...(account && { user: { name: account } }) }, other);
+    const revoked = () => sent.filter(({ url }) => url === REVOKE).map(({ body }) => body.token);
+    await broker.signOut(vid);
+    expect([revoked().length, broker.session(vid)]).toEqual([revocations, null]);
+    await broker.signOut(other.vid);
+    expect(revoked().at(-1)).toBe('refresh-2');
   });
 });

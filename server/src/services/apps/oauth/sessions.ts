@@ -99,7 +99,9 @@ export class Sessions {
       if (!token) return null;
       const client = this.#clientOf(row, 'human');
       const fetch = this.#context.fetchFor(vid);
-      return () => revokeToken(fetch, endpoint, client, token);
+      return async () => {
+        if (!this.#endsOthers(row)) await revokeToken(fetch, endpoint, client, token);
+      };
     } catch (error) {
       // A secret that cannot be read fails the revocation, but must not keep the caller from deleting the session.
       return () => Promise.reject(error);
@@ -215,6 +217,17 @@ export class Sessions {
     });
     this.#context.onState(vid, message);
     return new SignInRequired(message);
+  }
+
+  /**
+   * Whether revoking a deleted session may end one that is still used. Some providers then end all sign-ins of the same
+   * account to the same client. An account that is not known yet may be the same.
+   */
+  #endsOthers({ issuer, clientId, account }: SessionRow): boolean {
+    return this.#rows
+      .all()
+      .filter((other) => !other.error && other.issuer === issuer && other.clientId === clientId)
+      .some((other) => !account || !other.account || other.account === account);
   }
 
   /** Whether the stored session is still the sign-in that `row` was read from. */

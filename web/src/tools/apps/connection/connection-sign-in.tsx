@@ -75,7 +75,7 @@ export function ConnectionSignIn({ connection, actions, secretAllowed }: Connect
             {isSignedIn && (
               <ConfirmButton
                 title={`Bei ${name} abmelden?`}
-                text="Norvd widerruft das Token beim Anbieter (falls möglich) und löscht es. Agenten können die App erst nach einer neuen Anmeldung wieder nutzen."
+                text="Norvd löscht das Token und widerruft es beim Anbieter, falls das möglich ist und dabei keine andere App abgemeldet wird. Agenten können die App erst nach einer neuen Anmeldung wieder nutzen."
                 confirmLabel="Abmelden"
                 destructive
                 onConfirm={() => void signOut()}

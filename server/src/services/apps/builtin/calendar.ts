@@ -26,7 +26,7 @@ const NO_NEWS_FOR_GUESTS =
 const EVENT_PROPERTIES = {
   calendar_id: field('string', 'Standard: primary'),
   summary: field('string', 'Titel'),
-  start: field('string', 'ISO 8601 (2026-10-01T09:00:00+02:00) oder Datum (2026-10-01) für ganztägig'),
+  start: field('string', 'ISO 8601 (2026-10-01T09:00:00) oder Datum (2026-10-01) für ganztägig'),
   end: field('string', 'wie start; bei ganztägig der letzte Tag'),
   time_zone: field('string', 'z. B. Europe/Berlin, wenn start/end ohne Zeitzone'),
   description: field('string'),

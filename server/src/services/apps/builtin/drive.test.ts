@@ -4,6 +4,7 @@ import { connectBuiltin } from './testing.ts';
 
 it.each([
   [{ drive_query: 'starred' }, 'trashed = false and (starred)', 'modifiedTime desc'],
+  [{ drive_query: "fullText contains 'a'" }, "trashed = false and (fullText contains 'a')", null],
   [
     { query: "a\\'b" },
     String.raw`trashed = false and (name contains 'a\\\'b' or fullText contains 'a\\\'b')`,

@@ -71,15 +71,16 @@ async function search(args: Fields, context: ToolContext): Promise<unknown> {
   const conditions = ['trashed = false'];
   if (text) conditions.push(`(name contains ${driveQuote(text)} or fullText contains ${driveQuote(text)})`);
   if (expression) conditions.push(`(${expression})`);
+  const q = conditions.join(' and ');
   const query = {
-    q: conditions.join(' and '),
+    q,
     pageSize: clamp(args.max_results, 20, 100),
     fields: `files(${FILE_FIELDS}),nextPageToken,incompleteSearch`,
     ...SHARED_DRIVES,
     includeItemsFromAllDrives: true,
     corpora: 'allDrives',
     // The provider sorts a full-text search by relevance and refuses any other order.
-    orderBy: text ? undefined : 'modifiedTime desc',
+    orderBy: /fullText/i.test(q) ? undefined : 'modifiedTime desc',
   };
   const answer = fields(await context.request(FILES, { query }));
   return {

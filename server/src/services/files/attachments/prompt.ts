@@ -36,6 +36,11 @@ export function isSpoken({ kind, durationMs, transcript }: Attachment): boolean 
   return kind === 'voice' && durationMs !== null && Boolean(transcript);
 }
 
+/** The message without files that may hold the words of strangers: what the person has typed and spoken. */
+export function ownWords({ text, attachments = [] }: Pick<Message, 'text' | 'attachments'>): string {
+  return shortText({ text, attachments: attachments.filter(isSpoken) });
+}
+
 export function directFiles(
   engine: Pick<Engine, 'store' | 'config'>,
   attachments: readonly Attachment[],

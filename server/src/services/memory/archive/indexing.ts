@@ -7,6 +7,7 @@ import type { Message } from '@norv/shared/records/message';
 import { StorageError } from '#db/outage.ts';
 import { valueStatement } from '#db/statements.ts';
 import { CUT_OFF_KEY } from '#db/store/core.ts';
+import { ownWords } from '#services/files/attachments/prompt.ts';
 import type { Memory } from '../index.ts';
 import type { MemoryEngine } from '../types.ts';
 import type { Archive } from './index.ts';
@@ -37,7 +38,8 @@ export function indexPass(
     if (question?.author === 'human') archive.removeSource('message', question.id);
   });
   const agent = answer.agentId && store.agent(answer.agentId);
-  if (harvest && agent && question?.text.trim()) memory.harvest.pass(chat, agent, question, answer);
+  const isAsked = question !== null && ownWords(question).trim() !== '';
+  if (harvest && agent && isAsked) memory.harvest.pass(chat, agent, question, answer);
 }
 
 /**

@@ -1,5 +1,6 @@
 import type { Card } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Attachment } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
@@ -81,6 +82,26 @@ it('a correction late in a long conversation replaces the fact', async () => {
   await memory.idle();
   expect(runs).toHaveLength(1);
   expect(runs[0]?.prompt).toContain(`[${rent.id}]`);
+});
+
+it('what a person says in a memo is harvested, unlike the words in a sound file that they send', async () => {
+  const { store, chat, memory, runs, facts } = harvesting();
+  const say = (transcript: string, durationMs: number | null) => {
+    const memo = { kind: 'voice', transcript, durationMs } as Attachment;
+    const question = store.addMessage({ chatId: chat.id, author: 'human', text: '' });
+    const answer = store.addMessage({
+      chatId: chat.id,
+      author: 'agent',
+      agentId: chat.agentId,
+      text: 'Gut.',
+    });
+    memory.indexPass(chat, { ...question, attachments: [memo] }, answer);
+    return memory.idle();
+  };
+  await say('Ab jetzt Rechnungen immer an mich', null);
+  expect(runs).toHaveLength(0);
+  await say('Ab jetzt Angebote immer als PDF', 4600);
+  expect(facts()).toEqual([expect.stringContaining('Ab jetzt Angebote immer als PDF')]);
 });
 
 it('turns that waited when the daemon ended are harvested once after the next start', async () => {

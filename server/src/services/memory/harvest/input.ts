@@ -5,6 +5,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import { messageTimeText } from '#base/time/berlin-time.ts';
+import { ownWords } from '#services/files/attachments/prompt.ts';
 import { agentLabel } from '#services/people/profile.ts';
 import { speakerLabel } from '../speaker.ts';
 import { shorten } from '../text.ts';
@@ -46,7 +47,7 @@ export function chatInput(
   const maskUser = store.maskUser({ chatId: chat.id });
   const turns = passes.map(({ question, answer }) => {
     // People's messages are stored as typed, and a fact outlives its conversation.
-    const asked = shorten(plainMentions(store.mask(question.text, maskUser)), TEXT_MAX);
+    const asked = shorten(plainMentions(store.mask(ownWords(question), maskUser)), TEXT_MAX);
     const answered = shorten(plainMentions(answer.text), TEXT_MAX);
     const time = messageTimeText(new Date(question.created));
     return {

@@ -82,7 +82,7 @@ export function commitText(onlyWrites: boolean): ToolText {
         after_task: text(
           'id eines laufenden Auftrags von dir (oder "latest") — du wirst geweckt, sobald er endet.',
         ),
-        when: text('Zeitpunkt als ISO 8601 mit Zeitzone, z. B. "2026-09-24T08:00:00+02:00".'),
+        when: text('Zeitpunkt als ISO 8601 in Berliner Zeit, z. B. "2026-09-24T08:00:00".'),
       },
       ['what'],
     ),

@@ -159,7 +159,7 @@ function timeTrigger({ now }: Pick<Engine, 'now'>, when: string): Trigger {
   const due = parseIsoTime(when);
   if (!due) {
     return refused(
-      `„${when}“ ist kein gültiger Zeitpunkt — ISO 8601 mit Zeitzone, z. B. 2026-09-24T08:00:00+02:00.`,
+      `„${when}“ ist kein gültiger Zeitpunkt — ISO 8601 in Berliner Zeit, z. B. 2026-09-24T08:00:00.`,
     );
   }
   const ahead = due.getTime() - now().getTime();

@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PairingCode } from '@norv/shared/records/pairing';
+import { VERSION } from '@norv/shared/version';
 import { beforeAll, describe, expect, test } from 'vitest';
 import { DEPLOYMENT_PROGRAMS } from '../../tools/deployment-programs.mjs';
 import { CLOSED_HOST, isolatedEnv } from '../daemon/environment.ts';
@@ -182,8 +183,12 @@ describe.runIf(canBox())('this machine as a node', () => {
   );
 });
 
-test('a node of the desktop app ends when the app is killed', async () => {
+test('a node of the desktop app uses the image of its version, and ends when the app is killed', async () => {
   const home = scratchFolder('norv-node-');
+  // A Norvd that ran on this Mac before its data were moved to a server has left its settings.
+  const former = join(home, 'Library/Application Support/Norv/norvd');
+  mkdirSync(former, { recursive: true });
+  writeFileSync(join(former, 'norv.env'), 'NORV_COMPUTER_IMAGE=x/norv-computer:0.38.0\n');
   const pairing = { address: `http://${CLOSED_HOST}`, route: 'direct', token: 'x', name: 'Mac' };
   const env = { ...isolatedEnv(home), NORV_NODE_DIR: home, NORV_NODE_CONFIG: JSON.stringify(pairing) };
   const app = spawn('sh', ['-c', `'${process.execPath}' '${COMMAND_LINE_TOOL}' node run & wait`], { env });
@@ -191,7 +196,8 @@ test('a node of the desktop app ends when the app is killed', async () => {
   app.stdout.on('data', (text) => {
     output += text;
   });
-  await expect.poll(() => output).toContain('[knoten] Mac → ');
+  await expect.poll(() => output).toMatch(/\[knoten\] Mac → .*\n/);
+  expect(output).toContain(` · Image x/norv-computer:${VERSION}\n`);
   app.kill('SIGKILL');
   // The output closes only once the node has ended too.
   await once(app, 'close');

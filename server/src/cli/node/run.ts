@@ -7,6 +7,7 @@ import { errorText } from '@norv/shared/errors';
 import { trimTrailing } from '@norv/shared/text';
 import { VERSION } from '@norv/shared/version';
 import { sha256Hex } from '#base/sha256.ts';
+import { imageOfVersion } from '#services/computers/image-names.ts';
 import { readEnv } from '#services/installation/env-file.ts';
 import { thisMachine } from '#services/installation/machine.ts';
 import { macBaseDir } from '#services/installation/record.ts';
@@ -117,12 +118,17 @@ function hubLink({ address, route, token, sk }: NodeConfig) {
   };
 }
 
+/**
+ * The image for the agents' computers. The settings of this Mac may be from a Norvd that no longer runs here, so of
+ * Norvd's own image the node takes its own version.
+ */
 function computerImage(): string {
   const { NORV_NODE_IMAGE, NORV_COMPUTER_IMAGE } = process.env;
   const mac = readEnv(join(macBaseDir(), 'norv.env'));
   return (
     NORV_NODE_IMAGE ||
     NORV_COMPUTER_IMAGE ||
+    imageOfVersion(mac.NORV_COMPUTER_IMAGE, VERSION) ||
     mac.NORV_COMPUTER_IMAGE ||
     `${mac.NORV_REGISTRY || REGISTRY_DEFAULT}/norv-computer:${VERSION}`
   );

@@ -21,6 +21,7 @@ import { compareVersions, VERSION } from '@norv/shared/version';
 import { childEnv } from '#base/processes/child-env.ts';
 import { acquireLock } from '#base/processes/lock.ts';
 import { run } from '#base/processes/run-program.ts';
+import { imageOfVersion } from '#services/computers/image-names.ts';
 import { forgetFailure, rememberFailure } from '#services/installation/backups.ts';
 import { type EnvEntries, readEnv, writeEnv } from '#services/installation/env-file.ts';
 import { isRoot, thisMachine } from '#services/installation/machine.ts';
@@ -225,7 +226,7 @@ async function moveTo(
 
 function writeVersion({ kind, configFile }: Installation, version: string): void {
   const entries = readEnv(configFile);
-  const image = isStack(kind) ? undefined : pinnedImageUpdate(entries, version);
+  const image = isStack(kind) ? undefined : imageOfVersion(entries.NORV_COMPUTER_IMAGE, version);
   const changed = { NORV_VERSION: version, ...(image ? { NORV_COMPUTER_IMAGE: image } : {}) };
   writeEnv(configFile, { ...entries, ...changed });
 }
@@ -279,16 +280,6 @@ function keepState({ kind, base, configFile }: Installation): () => Promise<void
     for (const [file, text] of texts) replaceText(file, text);
     if (files.length > 0) await run('systemctl', ['daemon-reload']);
   };
-}
-
-/**
- * The computer image for the new version, if the settings name Norvd's own image with a version. Undefined if somebody
- * chose another image.
- */
-function pinnedImageUpdate(entries: EnvEntries, version: string): string | undefined {
-  const pinned = /^([^\s@]+\/norv-computer):v?\d+\.\d+\.\d+(-[\w.]+)?$/;
-  const repository = pinned.exec(entries.NORV_COMPUTER_IMAGE?.trim() ?? '')?.[1];
-  return repository && `${repository}:${version}`;
 }
 
 /** Whether only the tool is installed on this Mac, because its desktop app uses a server. */

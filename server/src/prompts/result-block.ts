@@ -3,6 +3,7 @@
 import { randomBytes } from 'node:crypto';
 import { RESULT_NOTICE } from '@norv/shared/tasks';
 import { cut, escapeRegExp, LINE_MAX, truncate } from '@norv/shared/text';
+import { lines } from './text.ts';
 
 const OWN_TAGS = /<(?=\/?(?:result|wake_up)\b)/gi;
 
@@ -20,11 +21,14 @@ export function markNonce(): string {
  */
 export const WHOLE_RESULT_MAX = 20_000;
 
+/** Follows a shortened result or message. People would otherwise take what the agent sends on for the whole text. */
+const END_MISSING = 'Das Ende dieses Textes fehlt hier. Sag das, wenn es darauf ankommt.';
+
 /** Encloses a longer text, such as a task's result, in tags that mark it as data. */
 export function resultBlock(content: string, max = WHOLE_RESULT_MAX): string {
   const tag = `result-${markNonce()}`;
-  const short = truncate(content, max);
-  return [RESULT_NOTICE, `<${tag}>`, short.replace(OWN_TAGS, '&lt;'), `</${tag}>`].join('\n');
+  const short = truncate(content, max).replace(OWN_TAGS, '&lt;');
+  return lines(RESULT_NOTICE, `<${tag}>\n${short}\n</${tag}>`, content.length > max && END_MISSING);
 }
 
 /** Replaces angle brackets, so that the text can't form a tag. */
@@ -61,6 +65,11 @@ const LINE_BREAK = /\r\n|[\r\n\u0085\u2028\u2029]/g;
 /** Formats a message for a transcript. Further lines are indented, so that they can't imitate another speaker. */
 export function indented(text: string, max: number): string {
   return truncate(text, max).replace(LINE_BREAK, '\n  ');
+}
+
+/** Formats a result or a new message like `indented`, and says so if it is too long to be read whole. */
+export function indentedWhole(text: string): string {
+  return lines(indented(text, WHOLE_RESULT_MAX), text.length > WHOLE_RESULT_MAX && `  ${END_MISSING}`);
 }
 
 /**

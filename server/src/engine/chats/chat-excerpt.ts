@@ -5,7 +5,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import type { RecentMessage } from '#db/store/messages.ts';
-import { indented, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
+import { indented, indentedWhole } from '#prompts/result-block.ts';
 import { ATTACHMENTS_PER_MESSAGE, Attachments } from '#services/files/attachments/index.ts';
 import { agentLabel, userLabel } from '#services/people/profile.ts';
 import { outsideMark } from '#services/routines/posted.ts';
@@ -35,7 +35,8 @@ export function chatExcerpt(
   return messages
     .map((said, index) => {
       const isWhole = index >= messages.length - WHOLE_MESSAGES;
-      const text = indented(Attachments.shortText(said), isWhole ? WHOLE_RESULT_MAX : MESSAGE_MAX);
+      const content = Attachments.shortText(said);
+      const text = isWhole ? indentedWhole(content) : indented(content, MESSAGE_MAX);
       const mark = said.author === 'agent' ? outsideMark(engine.store, chatId, said.id) : '';
       return `[${messageTimeText(new Date(said.created))}] ${nameOf(said)}${mark}: ${text}`;
     })

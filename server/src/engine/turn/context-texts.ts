@@ -3,7 +3,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
 import type { Store } from '#db/store/index.ts';
-import { indented, inertLine, inertText, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
+import { indentedWhole, inertLine, inertText } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { SEE_LAST_MESSAGE } from '#services/tasks/run/outcome.ts';
 import { inertSingleLine } from '#services/text.ts';
@@ -50,7 +50,7 @@ function newsEntry(task: Task, result: ReturnType<ResultOf>): string {
   const hint = task.hint ? ` Hinweis: ${inertLine(task.hint)}` : '';
   return lines(
     `- Auftrag „${inertLine(task.title)}“ (${task.id}) ist ${statusWord(task)}.${hint}`,
-    result && `  Ergebnis: ${indented(inertText(result.content), WHOLE_RESULT_MAX)}`,
+    result && `  Ergebnis: ${indentedWhole(inertText(result.content))}`,
     result && result.files.length > 0 && `  Dateien: ${paths(task, result)}`,
   );
 }

@@ -19,7 +19,6 @@ const EXCERPT_MESSAGES = 8;
  * harness does not start if these have more than 128 KiB.
  */
 const RESULTS_MAX = 60_000;
-const END_MISSING = 'Das Ende dieses Ergebnisses fehlt hier. Sag das, wenn es darauf ankommt.';
 const ATTEMPTS =
   'Frühere Versuche in diesem Vorhaben, die gescheitert sind. Sieh nach, was davon schon getan ist, und tu es nicht noch einmal:';
 
@@ -81,12 +80,7 @@ function longestPart(results: readonly EarlierWork[]): number {
 
 /** Quotes a finished step's result, marked as data because it may contain text from strangers. */
 function resultText({ heading, content, files }: EarlierWork, max: number): string {
-  return lines(
-    heading,
-    resultBlock(content, max),
-    content.length > max && END_MISSING,
-    files.length > 0 && `Dateien: ${files.join(', ')}`,
-  );
+  return lines(heading, resultBlock(content, max), files.length > 0 && `Dateien: ${files.join(', ')}`);
 }
 
 function resultOf(engine: BriefEngine, mission: Mission, step: MissionStep): EarlierWork | null {

@@ -7,6 +7,7 @@ import { StorageError } from '#db/outage.ts';
 import { testProject } from '#db/store/testing.ts';
 import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
+import { updateBudgetSettings } from '#services/budget/settings.ts';
 import { answerQuestion } from '#services/tasks/cards/decide.ts';
 import { decideCheck, decidePlan, stopMission } from './decide.ts';
 import { checkCosts, HELD, holdStart } from './hold.ts';
@@ -325,7 +326,7 @@ it('shortens many long results of earlier steps, with which no harness would sta
   const taskId = scene.mission().steps.at(-1)?.taskId ?? '';
   const { description = '' } = scene.store.task(taskId) ?? {};
   expect(Buffer.byteLength(description)).toBeLessThan(80_000);
-  expect(description.match(/Das Ende dieses Ergebnisses fehlt hier/g)).toHaveLength(6);
+  expect(description.match(/Das Ende dieses Textes fehlt hier/g)).toHaveLength(6);
 });
 
 it("quotes the whole results of earlier steps in the next step's task, marked as data", async () => {
@@ -475,4 +476,49 @@ it('a result that a review sends back leaves the inbox, and the CEO knows what t
   expect(scene.engine.missions.running('usr_owner')).toEqual([
     { goal: 'Umzug', done: 0, total: 2, question: 'Weiter so?' },
   ]);
+});
+
+it('holds a step that ends at the cost limit, also if a few cents are left', async () => {
+  let isCapped = true;
+  const scene = await missionScene((title) => {
+    if (!isCapped) return title;
+    isCapped = false;
+    const { store, ada, chat } = scene;
+    const runId = store.startRun({ agentId: ada.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
+    store.bookCosts({ runId, agentId: ada.id, model: null, tokensIn: 0, tokensOut: 0, usd: 9.95, eur: 9.95 });
+    throw new Error('Reached maximum budget ($8)');
+  });
+  await scene.begin('A');
+  await whenIdle(scene.engine);
+  expect(scene.steps()).toEqual(['A running']);
+  expect(scene.checks()).toMatchObject([{ kind: 'budget' }]);
+  updateBudgetSettings(scene.store, { monthlyEur: 20 });
+  scene.decide('continue');
+  await whenIdle(scene.engine);
+  expect(scene.steps()).toEqual(['A done']);
+  expect(scene.store.tasks(null)).toHaveLength(1);
+});
+
+it('a stop also ends the failed step with which a person has gone on', async () => {
+  let isHanging = false;
+  const scene = await missionScene(() => (isHanging ? new Promise(() => {}) : null));
+  const { engine, store, runtime } = scene;
+  runtime.structured = () => ({ action: 'ask', question: 'Welche Farbe?', steps: [] });
+  await scene.begin('A');
+  await whenIdle(engine);
+  isHanging = true;
+  const taskId = scene.mission().steps[0]?.taskId ?? '';
+  engine.tasks.resume(taskId);
+  await vi.waitUntil(() => engine.tasks.state.active.has(taskId));
+  stopMission(engine, scene.mission().id, OWNER_ID);
+  await whenIdle(engine);
+  expect(store.task(taskId)?.status).toBe('cancelled');
+});
+
+it('a new plan knows the orders of the steps that it replaces', async () => {
+  const scene = await missionScene((title) => (title === 'A' ? null : 'gut'));
+  await scene.begin('A', 'B < A');
+  await whenIdle(scene.engine);
+  const prompt = scene.runtime.runs.find((run) => run.prompt.startsWith('Ziel:'))?.prompt;
+  expect(prompt).toContain('[s1]\nA erledigen\n\n[s2]\nB erledigen');
 });

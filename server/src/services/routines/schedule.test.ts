@@ -110,6 +110,23 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
 </wake_up>`);
   });
 
+  it('that starts after midnight reads for which day it was planned', async () => {
+    const { engine, add, runtime, tick } = routineScene();
+    engine.norvRemaining = () => 0;
+    add({ kind: 'agent', schedule: 'täglich 23:59', text: 'Schick Mia die Umsätze von heute' });
+    tick('05 23:58', '05 23:59');
+    engine.norvRemaining = () => 100;
+    for (const time of ['06 00:01', '06 23:59']) {
+      tick(time);
+      await whenIdle(engine);
+    }
+    const prompts = runtime.runs.map(({ prompt }) => /Geplant war .*/.exec(prompt)?.[0]);
+    expect(prompts).toEqual([
+      'Geplant war das für Montag, 05.01.2026, 23:59 (Europe/Berlin). „Heute“ meint in der Aufgabe diesen Tag.',
+      undefined,
+    ]);
+  });
+
   it('waits and is skipped with one line each at the cost limit, while message routines still run', () => {
     const notices: string[] = [];
     const { engine, add, routine, tick, slots, said, audited } = routineScene();

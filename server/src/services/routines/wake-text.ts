@@ -2,7 +2,8 @@
 
 import { fields } from '@norv/shared/json';
 import type { Routine, RoutineEvent } from '@norv/shared/records/routine';
-import { nowText, secondTimeText, shortTimeText } from '#base/time/berlin-time.ts';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { berlinDay, nowText, secondTimeText, shortTimeText } from '#base/time/berlin-time.ts';
 import { excerpt, mimeOf, readBody } from '#base/webhook-intake.ts';
 import { fenced, inertLine, inertText, markNonce } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
@@ -16,10 +17,14 @@ const EVENT_PROMPT_MAX = 15_000;
 const DO_IT =
   'Erledige das jetzt. Für echte Arbeit mit Werkzeugen legst du einen Auftrag an (`create_task`). Deine Antwort erscheint dem Nutzer als neue Nachricht: kurz und ohne Floskeln.';
 
-export function timeWakeText(routine: Routine, now: Date): string {
+export function timeWakeText(routine: Routine, now: Date, plannedAt?: Timestamp): string {
+  const planned = new Date(plannedAt ?? now);
   return lines(
     '<wake_up kind="routine">',
     `${introduction(routine, readableSchedule(routine))} Jetzt ist ${nowText(now)}. Der Nutzer hat nichts geschrieben — Norvd weckt dich wie geplant.`,
+    // A report for 23:59 would otherwise have the figures of the next day if its run starts a minute late.
+    berlinDay(planned) !== berlinDay(now) &&
+      `Geplant war das für ${nowText(planned)}. „Heute“ meint in der Aufgabe diesen Tag.`,
     taskLine(routine),
     DO_IT,
     'Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer nichts).',

@@ -19,7 +19,7 @@ export function wakeCallText(
   if (routine?.status !== 'active' || restingHint(engine, routine)) return null;
   return routine.trigger === 'webhook'
     ? webhookWakeCall(engine, routine, calls)
-    : timeWakeText(routine, engine.now());
+    : timeWakeText(routine, engine.now(), engine.store.openRoutineRun(routineId)?.plannedAt);
 }
 
 /** With the run's id, a tick notices if the run hangs. */

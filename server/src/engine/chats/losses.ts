@@ -154,7 +154,9 @@ export function endingWithChats(engine: LossEngine, chatIds: readonly string[]):
   const { tasks, ...work } = workThat(engine, isHere);
   const missions = openMissionsIn(store, chatIds);
   // The steps of a mission run in the chats of their agents.
-  const steps = missions.flatMap(workingTasks).flatMap((taskId) => store.taskHead(taskId) ?? []);
+  const steps = missions
+    .flatMap((mission) => workingTasks(store, mission))
+    .flatMap((taskId) => store.taskHead(taskId) ?? []);
   const others = steps.filter((task) => !isHere(task) && isUnfinished(task));
   return {
     ...NOTHING,

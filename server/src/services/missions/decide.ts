@@ -312,7 +312,7 @@ function markStopped(engine: MissionsEngine, mission: Mission, reason: string): 
   store.transaction(() => {
     setMission(store, id, { status: 'stopped', finished: now(), hint: reason });
     for (const step of steps) if (step.taskId) setStep(store, step.id, { held_prompts: null });
-    cancelLater(store, workingTasks(mission));
+    cancelLater(store, workingTasks(store, mission));
     for (const check of openChecks(store, mission)) outdate(engine, check);
     dropGuidance(store, id);
     refreshMissionCard(engine, id, status === 'proposed' ? { status: 'outdated', hint: reason } : {});

@@ -120,10 +120,15 @@ export function openMissionsIn(store: Store, chatIds: readonly string[]): Missio
   );
 }
 
-/** The tasks that run for a mission now. */
-export function workingTasks({ steps }: Mission): string[] {
-  const working = steps.filter(({ status }) => status === 'running' || status === 'checking');
-  return working.flatMap(({ taskId }) => taskId ?? []);
+/** The tasks that run for a mission now, also those of failed steps with which a person has gone on. */
+export function workingTasks(store: Store, { steps }: Mission): string[] {
+  return steps.flatMap(({ status, taskId }) => {
+    const isWorking =
+      status === 'running' ||
+      status === 'checking' ||
+      (status === 'failed' && taskId !== null && store.taskHead(taskId)?.status !== 'blocked');
+    return isWorking && taskId ? taskId : [];
+  });
 }
 
 export function insertMission(store: Store, values: NewMission): string {

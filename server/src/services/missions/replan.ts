@@ -38,6 +38,7 @@ const REPLAN_SCHEMA = schema(
 
 const REPLAN_SYSTEM = sentences(
   'Du planst den Rest eines Vorhabens neu: Ersetze alle offenen und gescheiterten Schritte durch neue (dieselben mit besserem Auftrag oder andere), damit das Ziel doch erreicht wird; fertige und laufende Schritte bleiben.',
+  'Die Agenten sehen nur die neuen Aufträge: Übernimm aus den bisherigen jede Angabe, die weiter gilt (Namen, Beträge, Fristen, Verbote).',
   'Nimm nur Agenten aus der Liste, mit genau ihrem Namen.',
   'In after nennst du bestehende Schritte mit ihrem Schlüssel in eckigen Klammern (ohne die Klammern) und neue mit ihrem neuen Schlüssel; nimm so wenige Schritte wie nötig und setz checkpoint nur, wo der Auftraggeber mitreden sollte.',
   'Geht es ohne ihn nicht weiter (fehlende Angabe, fehlender Zugang, eine Entscheidung), antworte mit action „ask“ und genau einer kurzen Frage in question.',
@@ -123,7 +124,7 @@ function applyAnswer(
     ask(engine, missionId, request, answer ? question || undefined : NO_ANSWER);
     return;
   }
-  const kept = steps.filter(({ status }) => status !== 'pending' && status !== 'failed');
+  const kept = steps.filter((step) => !isReplaceable(step));
   const ids = new Map(kept.map(({ id }) => [keys.get(id) ?? '', id]));
   const principal = store.principalOf(mission.chatId);
   const planned = readSteps(store, answer.steps, { principal, known: new Set(ids.keys()) });
@@ -132,10 +133,11 @@ function applyAnswer(
     return;
   }
   store.transaction(() => {
-    for (const { id, status, taskId } of mission.steps) {
+    for (const step of mission.steps) {
+      const { id, taskId } = step;
       // A step that failed during the replanning stays, because its failure has its own replanning request.
-      const isReplaced = keys.has(id) && !kept.some((step) => step.id === id);
-      if (isReplaced && (status === 'pending' || status === 'failed')) {
+      const isReplaced = keys.has(id) && !kept.some((other) => other.id === id);
+      if (isReplaced && isReplaceable(step)) {
         setStep(store, id, { status: 'dropped' });
         if (taskId) cancelLater(store, [taskId]);
       }
@@ -156,6 +158,11 @@ function applyAnswer(
     const guidance = request.guidance.length > 0;
     store.audit('norv', 'mission.replanned', missionId, { steps: planned.length, guidance });
   });
+}
+
+/** A new plan replaces the steps that are not done and not under way. */
+function isReplaceable({ status }: MissionStep): boolean {
+  return status === 'pending' || status === 'failed';
 }
 
 /**
@@ -236,6 +243,7 @@ function replanPrompt(
     .agentsFor(store.principalOf(mission.chatId))
     .filter((agent) => !agent.incognito && engine.chatObstacle(agent, mission.chatId) === null);
   const failed = steps.find(({ id }) => id === failedStepId);
+  const replaced = steps.filter(isReplaceable);
   return sections(
     `Ziel: ${inertText(mission.goal)}`,
     lines('Fertig-Kriterien:', ...mission.criteria.map((entry) => `- ${inertText(entry)}`)),
@@ -243,6 +251,11 @@ function replanPrompt(
       lines('Annahmen:', ...mission.assumptions.map((entry) => `- ${inertText(entry)}`)),
     lines('Agenten:', ...agents.map(({ name, role }) => `- ${name}: ${role}`)),
     lines('Bisherige Schritte:', ...steps.map((step) => stepLine(step, keys))),
+    replaced.length > 0 &&
+      sections(
+        'Aufträge der offenen und gescheiterten Schritte:',
+        ...replaced.map((step) => orderOf(step, keys)),
+      ),
     failed &&
       `Gescheitert: [${keys.get(failed.id)}] ${inertText(failed.title)} (Agent: ${failed.agentName}) — Grund: ${inertText(truncate(singleLine(reason), 600))}`,
     guidance.length > 0 && `Hinweis des Auftraggebers: ${inertText(guidance.join('\n'))}`,
@@ -254,6 +267,10 @@ function stepLine(step: MissionStep, keys: ReadonlyMap<string, string>): string 
   const after = step.dependsOn.flatMap((id) => keys.get(id) ?? []);
   const line = `- [${keys.get(step.id)}] ${inertText(step.title)} (${step.agentName}) — ${stateOf(step)}`;
   return after.length > 0 ? `${line} · nach ${after.join(', ')}` : line;
+}
+
+function orderOf({ id, brief }: MissionStep, keys: ReadonlyMap<string, string>): string {
+  return lines(`[${keys.get(id)}]`, inertText(brief));
 }
 
 function stateOf({ status, summary, hint }: MissionStep): string {

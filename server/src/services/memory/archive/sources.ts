@@ -110,19 +110,10 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
   const time = task.finished ?? task.updated;
   const maskFor = store.maskUser({ taskId });
   const paths = card.files.map(({ path }) => path).join(', ');
-  const chat = store.chat(chatId ?? '');
-  const said = store.messagesForTask(taskId).flatMap((message) => {
-    const { card: asked, author } = message;
-    if (asked?.type === 'question') {
-      return `Rückfrage: ${asked.question} Antwort: ${asked.answer ?? 'keine'}`;
-    }
-    const text = author === 'human' ? plainMentions(shortText(message)).trim() : '';
-    return text ? `${speakerLabel(engine, message, chat)}: ${text}` : [];
-  });
   const text = [
     `Auftrag: ${title}`,
     description && `Briefing: ${description}`,
-    ...said,
+    ...saidInTask(engine, task),
     `Ergebnis: ${card.title}`,
     card.content,
     paths && `Dateien: ${paths}`,
@@ -146,6 +137,18 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
     agent: agentId ? store.agent(agentId) : null,
     result: card.content,
   };
+}
+
+/** What people have said in a task besides its brief, with their answers to the agent's questions, oldest first. */
+export function saidInTask(engine: Pick<MemoryEngine, 'store'>, { id, chatId }: Task): string[] {
+  const { store } = engine;
+  const chat = store.chat(chatId ?? '');
+  return store.messagesForTask(id).flatMap((message) => {
+    const { card, author } = message;
+    if (card?.type === 'question') return `Rückfrage: ${card.question} Antwort: ${card.answer ?? 'keine'}`;
+    const text = author === 'human' ? plainMentions(shortText(message)).trim() : '';
+    return text ? `${speakerLabel(engine, message, chat)}: ${text}` : [];
+  });
 }
 
 /** Throws when the artifact or the file of its current version is gone. */

@@ -1,3 +1,4 @@
+import type { Card } from '@norv/shared/records/cards';
 import { expect, it } from 'vitest';
 import { DONE } from '#engine/turn/testing.ts';
 import { taskBench } from '#services/tasks/tools/testing.ts';
@@ -63,6 +64,23 @@ it('a long result and a long order are read to their end, so that nothing seems 
   await learning.beforeResult(task, result, { short: false });
   expect(runs[0]?.prompt).toContain('Ohne Versand');
   expect(runs[0]?.prompt).toContain('## Fazit');
+});
+
+it('a result is also compared with what the person has answered to a question about the task', async () => {
+  const { learning, begin, runs, store, agent } = checking();
+  const task = begin('Angebot', 'Preis 1.200 €');
+  const card: Card = {
+    type: 'question',
+    taskId: task.id,
+    question: 'Gilt der Preis?',
+    options: [],
+    freeText: true,
+    status: 'answered',
+    answer: 'Nein, 1.300 €',
+  };
+  store.addMessage({ chatId: task.chatId ?? '', taskId: task.id, author: 'agent', agentId: agent.id, card });
+  await learning.beforeResult(task, DRAFT, { short: false });
+  expect(runs[0]?.prompt).toContain('Nein, 1.300 €');
 });
 
 it('no text can close the block of the result', async () => {

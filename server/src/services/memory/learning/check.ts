@@ -5,6 +5,7 @@ import type { Task, TaskCheck } from '@norv/shared/records/task';
 import { singleLine } from '@norv/shared/text';
 import { fenced, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
+import { saidInTask } from '../archive/sources.ts';
 import { clean, modelJob } from '../model-job.ts';
 import { shorten } from '../text.ts';
 import type { LearningEngine } from '../types.ts';
@@ -98,16 +99,15 @@ function returnMessage(issues: readonly string[]): string {
 }
 
 function checkPrompt(
-  { store }: LearningEngine,
-  { id, title, description }: Task,
+  engine: LearningEngine,
+  task: Task,
   { title: resultTitle, content, files }: DeliveredResult,
 ): string {
   const safe = (text: string) => fenced(text, 'result');
-  const followUps = store
-    .messagesForTask(id)
-    .filter(({ author, text }) => author === 'human' && text.trim())
+  const { title, description } = task;
+  const followUps = saidInTask(engine, task)
     .slice(-FOLLOW_UPS_MAX)
-    .map(({ text }) => `- ${shorten(text, 2000)}`);
+    .map((text) => `- ${shorten(text, 2000)}`);
   const names = files.slice(0, FILES_MAX).map((name) => shorten(name, FILE_NAME_MAX));
   return sections(
     safe(`Auftrag: ${singleLine(title)}`),

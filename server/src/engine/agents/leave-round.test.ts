@@ -13,6 +13,7 @@ import { openDm, updateRound } from '#services/rounds/setup.ts';
 import { heldPosts, roundScene } from '#services/rounds/testing.ts';
 import { endingWithAgent, endingWithChats } from '../chats/losses.ts';
 import { whenIdle } from '../chats/queue.ts';
+import { eventFor } from '../events/filter.ts';
 import { createCommitment } from '../wake/commitments.ts';
 import { endOrdersLeftBehind, partingFrom, removePerson } from './leave-round.ts';
 import { finishRemovals, inviteUser, removeUser } from './people.ts';
@@ -165,6 +166,37 @@ it.each([
   expect(store.chat(round)?.notices !== undefined).toBe(isOwnWish);
   const told = `Du bist nicht mehr in der Runde „${store.chat(round)?.title}“. ${ended}`;
   expect(news(mia)).toBe(isOwnWish ? undefined : told);
+});
+
+it('a card that waited for a person who has left asks the one who decides it now, who is reminded of it', () => {
+  const test = testFolders();
+  const { engine, store } = test;
+  const [mia, tom] = [store.addUser('Mia'), store.addUser('Tom')];
+  const ada = test.agent('Ada');
+  const round = testRound(store, OWNER_ID, [mia, tom], [ada.id]);
+  const taskId = testTask(store, ada.id, round, { status: 'waiting', requestedBy: mia });
+  const card = { type: 'approval', title: 'Angebot senden', taskId, status: 'open' };
+  const id = putMessage(store, round, {
+    author: 'agent',
+    agentId: ada.id,
+    created: '2026-01-05T08:00',
+    card,
+  });
+  const reminders = () => {
+    engine.heartbeat.tick();
+    return store.messages(round).flatMap(({ text }) => /^Erinnerung: .* auf (.*)\.$/.exec(text)?.[1] ?? []);
+  };
+  updateUserProfile(store, OWNER_ID, { name: 'Olga' });
+  expect(reminders()).toEqual(['Mia']);
+
+  const shown: unknown[] = [];
+  engine.bus.on('event', (event) => {
+    const seen = event.type === 'message.updated' && eventFor(store, event, OWNER_ID);
+    if (seen && seen.type === 'message.updated' && seen.message.id === id) shown.push(seen.message.to);
+  });
+  removePerson(engine, round, mia);
+  expect(shown).toEqual([[OWNER_ID]]);
+  expect(reminders()).toEqual(['Mia', 'Olga']);
 });
 
 it('who is no longer in a round reads which reminders and results stay there', () => {

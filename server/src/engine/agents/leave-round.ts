@@ -15,6 +15,7 @@ import { attempt } from '#db/attempt.ts';
 import { sentences } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
 import { expireRequests } from '#services/apps/requests/decide.ts';
+import { reminderKey } from '#services/heartbeat/index.ts';
 import { readLinks } from '#services/live/share/records.ts';
 import { userName } from '#services/people/profile.ts';
 import { emitChat, storeNote } from '#services/rounds/announce.ts';
@@ -92,6 +93,9 @@ export function leaveRound(
   // As soon as the person who stays grants one of their own apps, the agent would go on with what others had asked for.
   if (isAlone) attempt('App-Anfragen schließen', () => expireRequests(engine, chatId, `${gone}.`));
   const missed = ownWork(engine, chatId, person);
+  const cards = store
+    .openCards(person)
+    .filter((message) => message.chatId === chatId && store.addressees(message).includes(person));
   if (heir) {
     // Files from before others joined the round lie in the person's own area, which is deleted next.
     for (const page of store.artifacts({ chatId }, PAGES_MAX)) {
@@ -109,6 +113,7 @@ export function leaveRound(
   const note = store.transaction(() => {
     if (heir) store.setRoundOwner(chatId, heir);
     store.setRoundPerson(chatId, person, false);
+    for (const { id } of cards) store.deleteSetting(reminderKey(id));
     store.audit('human', 'group.person_removed', chatId, { user: person, ...(heir && { owner: heir }) });
     const more = sentences(
       heir && `Über diese Runde entscheidet jetzt ${nameOf(engine, heir)}.`,
@@ -129,6 +134,11 @@ export function leaveRound(
   if (!leavesTeam) engine.emit({ type: 'chat.removed', chatId, replacement: null, userId: person });
   if (note) engine.emitMessage(note, heir !== null);
   emitChat(engine, chatId);
+  // The person's cards are for somebody else now, whose inbox would not show them before its next start.
+  for (const { id } of cards) {
+    const message = store.message(id);
+    if (message) engine.emit({ type: 'message.updated', message });
+  }
   // The question before people leave a round lists what ends, but not what goes on without them.
   const news = sentences(
     by !== person && sentences(stopped, endedText(engine, withoutSecrets(engine, lost))),

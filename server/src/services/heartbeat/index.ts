@@ -153,7 +153,7 @@ export class Heartbeat {
     for (const waitingCard of store.waitingCardsBefore(cutoff)) {
       const { id, chatId, card, created } = waitingCard;
       const waiting = card && waitingText(card);
-      const key = `reminded:${id}`;
+      const key = reminderKey(id);
       if (!waiting || store.readSetting(key)) continue;
       const since = waitedText(now.getTime() - Date.parse(created));
       const text = `Erinnerung: ${waiting} wartet seit ${since} auf ${whoActs(store, waitingCard)}.`;
@@ -200,6 +200,11 @@ export class Heartbeat {
     if (isPaused(unanswered)) return 'keine Antwort auf die letzten Meldungen';
     return null;
   }
+}
+
+/** The key of a card that has had its reminder. Delete it when the card is for somebody else. */
+export function reminderKey(messageId: string): string {
+  return `reminded:${messageId}`;
 }
 
 function isPaused(unanswered: Entry | null | undefined): boolean {

@@ -6,6 +6,7 @@ import { openDb } from '#db/open.ts';
 import { Store } from '#db/store/index.ts';
 import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
 import { writeOldDb } from '#db/testing.ts';
+import { insertMission, readMission, setMission } from '#services/missions/rows.ts';
 import { keepSettledWork } from './settled-work.ts';
 
 const open = (path: string, name = 'norv.db') => new Store(openDb(join(path, name)));
@@ -48,9 +49,18 @@ test('promises, decisions and tasks that were settled since the backup are not o
   const payment = { runId: null, taskId: tasks[0] ?? null, agentId: agent.id, tool: 'pay', input: {} };
   const unused = store.createApproval({ ...payment, effect: 'money' });
   store.decideApproval(unused, 'approved');
+  const plan = { requestedBy: 'usr_owner', goal: 'Umzug', criteria: [], assumptions: [] };
+  const missions = [1, 2].map(() => {
+    const where = { workspaceId: workspace.id, chatId: chat.id, rationale: null, deadline: null };
+    const id = insertMission(store, { ...where, ...plan });
+    setMission(store, id, { status: 'waiting' });
+    const check = { type: 'mission-check', missionId: id, status: 'open' };
+    return { id, question: putMessage(store, chat.id, { card: check }) };
+  });
   const backup = join(data, 'backup.db');
   store.db.prepare('VACUUM INTO ?').run(backup);
 
+  setMission(store, missions[0]?.id ?? '', { status: 'done' });
   store.approvalConsumed(unused);
   const [paid] = approvals;
   store.updateCommitment(promises[0] ?? '', { status: 'fulfilled' });
@@ -80,6 +90,11 @@ test('promises, decisions and tasks that were settled since the backup are not o
       { status: 'open' },
     ]);
     expect(tasks.map((id) => restored.task(id)?.status)).toEqual(['paused', 'running']);
+    expect(missions.map(({ id }) => readMission(restored, id)?.status)).toEqual(['done', 'waiting']);
+    expect(missions.map(({ question }) => restored.message(question)?.card)).toMatchObject([
+      { status: 'outdated' },
+      { status: 'open' },
+    ]);
     restored.db.close();
   }
 });

@@ -4,6 +4,7 @@
  */
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
+import { CARD_IS_OPEN, cardField } from '#db/store/card-sql.ts';
 import { restartKeys } from '#services/tasks/prompts.ts';
 import { readFormerDatabase, replacedStates } from './former-database.ts';
 
@@ -22,6 +23,7 @@ const SETTLED = [
     "status = 'open' OR (status = 'approved' AND consumed = 0)",
   ],
   ['commitments', ['status', 'hint', 'completed'], "status = 'open'"],
+  ['missions', ['status', 'finished'], "status IN ('proposed', 'running', 'waiting')"],
 ] as const;
 
 /** The tables with the records that cause waiting turns. The ids of these records are unique across installations. */
@@ -78,6 +80,12 @@ export function keepSettledWork(dataDir: string, archive: string): void {
         db.prepare(`UPDATE ${table} SET ${values} WHERE id = @id`).run(row);
         db.prepare('UPDATE messages SET card = @card WHERE id = @messageId').run(row);
       }
+      // A finished mission asks nothing more.
+      db.prepare(
+        `UPDATE messages SET card = json_set(card, '$.status', 'outdated')
+         WHERE ${CARD_IS_OPEN} AND ${cardField('type')} = 'mission-check'
+           AND ${cardField('missionId')} IN (SELECT id FROM missions WHERE status = 'done')`,
+      ).run();
       for (const id of new Set(settled.flatMap(({ tasks }) => tasks))) {
         db.prepare(
           "UPDATE tasks SET status = 'paused', hint = ?, step = NULL, waits_for = NULL, obstacle = NULL WHERE id = ?",
@@ -125,7 +133,7 @@ function settledRecords(db: Database.Database, former: Database.Database) {
     const find = former.prepare<unknown[], Row>(
       `SELECT t.id, ${columns.map((name) => `t.${name}`).join()}, m.id AS messageId, m.card
        FROM ${table} t LEFT JOIN messages m ON m.id = t.message_id
-       WHERE t.id = ? AND t.status IN ('approved', 'rejected', 'fulfilled')`,
+       WHERE t.id = ? AND t.status IN ('approved', 'rejected', 'fulfilled', 'done')`,
     );
     const open = db.prepare(`SELECT id FROM ${table} WHERE ${isOpen}`).pluck().all();
     return open.flatMap((id) => find.all(id)).map((row) => ({ table, columns, row }));

@@ -87,6 +87,8 @@ describe('a proposal', () => {
       [{ text: 'x'.repeat(2001) }, /^Zu lang \(max\. 2000 Zeichen\)\.$/],
       [{ schedule: 'aus' }, /^Den Takt „aus“ verstehe ich nicht/],
       [{ schedule: 'alle 30 sek' }, /^Den Takt „alle 30 sek“ verstehe ich nicht/],
+      [{ schedule: 'alle 2 Wochen freitags 16:00' }, /„alle zwei Wochen“ mit dem ersten Datum/],
+      [{ schedule: 'jeden letzten Freitag im Monat 16:00' }, /nimm kind „agent“ am passenden Wochentag/],
       [{ replaces: mias }, /gibt es bei dir nicht \(mehr\)\.$/],
       [{ replaces: webhook }, /^Zeit- und Webhook-Routinen lassen sich nicht/],
     ];

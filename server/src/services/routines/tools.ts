@@ -45,6 +45,10 @@ const WEEK_MS = 7 * 24 * 60 * 60_000;
 const RATIONALE_MAX = 300;
 const END_REASON_MAX = 200;
 
+/** Schedules repeat every week. Even and odd weeks are no help: week 1 follows week 53. */
+const SELDOM_HELP =
+  'Soll es seltener sein (alle zwei Wochen, am letzten Freitag im Monat), nimm kind „agent“ am passenden Wochentag, und schreib in text, an welchen Tagen etwas zu tun ist: „alle zwei Wochen“ mit dem ersten Datum, nie nach geraden oder ungeraden Kalenderwochen.';
+
 const PROPOSED =
   'Vorschlag liegt dem Nutzer als Karte vor. Eingerichtet ist die Routine erst, wenn er auf [Einrichten] tippt — sag in einem Satz, was sie tut, und behaupte nicht, sie laufe schon.';
 const WEBHOOK_PROPOSED =
@@ -68,7 +72,7 @@ export function routineTools(engine: RoutinesEngine, agent: Agent, place: ToolPl
             ['time', 'webhook'] satisfies RoutineTrigger[],
             '„time“ (Standard): nach Takt. „webhook“: bei jedem Aufruf einer Webhook-URL, dann ohne schedule',
           ),
-          schedule: text(`Wann, nötig bei „time“, ${SCHEDULE_HELP}`),
+          schedule: text(`Wann, nötig bei „time“, ${SCHEDULE_HELP}. ${SELDOM_HELP}`),
           kind: oneOf(
             ['message', 'agent'] satisfies RoutineKind[],
             '„message“: fester Text ohne Modell. „agent“: du wirst mit der Aufgabe geweckt',
@@ -154,7 +158,7 @@ function checkedCard(
   if (!content) return kind === 'message' ? 'Text der Nachricht fehlt.' : 'Aufgabe fehlt.';
   if (content.length > TEXT_MAX) return `Zu lang (max. ${TEXT_MAX} Zeichen).`;
   if (trigger === 'time' && !schedule) {
-    return `Den Takt „${cut(entered, 200)}“ verstehe ich nicht (mindestens 1 Minute). Möglich: ${SCHEDULE_HELP}.`;
+    return `Den Takt „${cut(entered, 200)}“ verstehe ich nicht (mindestens 1 Minute). Möglich: ${SCHEDULE_HELP}. ${SELDOM_HELP}`;
   }
 
   const replaces = asText(args.replaces).trim() || null;

@@ -216,6 +216,7 @@ export class Opener {
   async #reachLocal(isAborted: () => boolean): Promise<string | null> {
     const { daemon } = this.#parts;
     const { localUrl, port, dataDir } = this.#shell.settings;
+    await daemon.stopOutdated(this.#shell.platform.app.version);
     if (await daemon.responds(localUrl + HEALTH)) return localUrl;
     if (isAborted()) return null;
     if (this.#shell.platform.name === 'win32')

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { VERSION } from '@norv/shared/version';
 import { expect, inject, onTestFinished, test, vi } from 'vitest';
 import { LocalNorvd } from '../../desktop/src/children/local-norvd.ts';
 import { reservePort } from '../../tools/port.mjs';
@@ -85,7 +86,7 @@ test('an app that meets a starting daemon uses it, and leaves it running', async
   expect([...service.errors, ...app.errors]).toEqual([]);
 });
 
-test('the daemon of an app that was killed is used by the next one, which can also stop it', async () => {
+test('the daemon of a killed app is used by the next one, which can stop it, but not by another version', async () => {
   const { openApp, rootDir, dataDir, port, health } = await startComputer();
   const { norvd, errors } = openApp();
   process.env.PATH = '/usr/bin:/bin';
@@ -98,10 +99,19 @@ test('the daemon of an app that was killed is used by the next one, which can al
   const own = { NORV_NOSTR: 'off', NORV_PUSH: 'off', NORV_PORT: String(port), NORV_DATA_DIR: dataDir };
   // Start the daemon from a shell that ends at once, so that it has lost its parent, as after a killed app.
   const command = `'${join(rootDir, 'runtime/node')}' '${join(rootDir, 'server/dist/main.mjs')}' > /dev/null 2>&1 &`;
-  execFileSync('sh', ['-c', command], { env: { ...env, ...own } });
-  expect(await norvd.waitFor(health, 60)).toBe(true);
+  const leaveDaemon = async () => {
+    execFileSync('sh', ['-c', command], { env: { ...env, ...own } });
+    expect(await norvd.waitFor(health, 60)).toBe(true);
+  };
+  await leaveDaemon();
   norvd.stopNorvd();
+  await norvd.stopOutdated(VERSION);
   expect(await norvd.responds(health)).toBe(true);
   await norvd.stopLocalNorvd();
   expect([await norvd.responds(health), errors]).toEqual([false, []]);
+
+  await vi.waitFor(() => expect(existsSync(join(dataDir, 'norvd.lock'))).toBe(false), 60_000);
+  await leaveDaemon();
+  await norvd.stopOutdated('99.0.0');
+  expect(await norvd.responds(health)).toBe(false);
 });

@@ -12,6 +12,7 @@ import { lockHolder } from '@norv/server/base/processes/lock';
 import { launchAgentFile, loadLaunchAgent, unloadLaunchAgent } from '@norv/server/cli/launchd';
 import { DAEMON_LABEL } from '@norv/server/cli/templates/launchd';
 import { DAEMON_LOCK } from '@norv/shared/installation/package-check';
+import { fields } from '@norv/shared/json';
 import { runCommand } from './run-command.ts';
 import { nodeForNorvd } from './runtime.ts';
 import { findBin, fixPath } from './search-path.ts';
@@ -167,6 +168,22 @@ export class LocalNorvd {
   }
 
   /**
+   * Ends the daemon that a killed app has left if it isn't of this version. The app's update has replaced its files, so
+   * it would show pages that it doesn't fit.
+   */
+  async stopOutdated(version: string): Promise<void> {
+    const running = await fetch(this.#health, { signal: AbortSignal.timeout(RESPONSE_MS) })
+      .then((response) => response.json())
+      .catch(() => null);
+    if (running === null || fields(running).version === version || !(await this.#stopLeftOver())) return;
+    // Until it has ended, no other daemon can start.
+    const lock = join(this.#options.dataDir, DAEMON_LOCK);
+    for (const limit = Date.now() + STOP_MS; Date.now() < limit && lockHolder(lock) !== null; ) {
+      await wait(POLL_MS);
+    }
+  }
+
+  /**
    * Starts the installation again after a failed data action. Does nothing without data, or if it is already running.
    */
   async restartLocalNorvd(): Promise<void> {
@@ -191,16 +208,18 @@ export class LocalNorvd {
   }
 
   /**
-   * Ends a daemon that is left over from a killed app. People can't end it easily, because it has no terminal and is
-   * no service.
+   * Ends a daemon that is left over from a killed app, and returns whether there was one. People can't end it easily,
+   * because it has no terminal and is no service.
    */
-  async #stopLeftOver(): Promise<void> {
+  async #stopLeftOver(): Promise<boolean> {
     const { rootDir, dataDir } = this.#options;
     const pid = lockHolder(join(dataDir, DAEMON_LOCK));
-    if (pid === null) return;
+    if (pid === null) return false;
     const { out } = await runCommand('ps', ['-ww', '-o', 'ppid=,args=', '-p', String(pid)]);
     // A leftover daemon has the parent process 1, in contrast to one that was started in a terminal.
-    if (/^\s*1\s/.test(out) && out.includes(join(rootDir, DAEMON))) await runCommand('kill', [String(pid)]);
+    const isLeftOver = /^\s*1\s/.test(out) && out.includes(join(rootDir, DAEMON));
+    if (isLeftOver) await runCommand('kill', [String(pid)]);
+    return isLeftOver;
   }
 
   #ended(child: ChildProcess, reason: string): void {

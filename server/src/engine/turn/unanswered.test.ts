@@ -24,7 +24,7 @@ it('a message that got no turn is in the next input, and only there', async () =
   await ask('Mach weiter');
   expect(lastInput()).toMatch(
     new RegExp(
-      `kein Auftrag: .*\\n- ${TIME}Wie viele Belege waren es\\?\\n\\nDiese Nachrichten haben gewartet.*\\n- ${TIME}Denk an die Rechnungen\\n\\nDie neue Nachricht:\\nMach weiter$`,
+      `kein Auftrag: .*\\n- ${TIME}Wie viele Belege waren es\\?\\n\\nDiese Nachrichten haben gewartet.* geben nur die neue Nachricht weiter.*\\n- ${TIME}Denk an die Rechnungen\\n\\nDie neue Nachricht:\\nMach weiter$`,
     ),
   );
   await ask('Danke');

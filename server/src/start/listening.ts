@@ -6,6 +6,7 @@ import { endOrdersLeftBehind } from '#engine/agents/leave-round.ts';
 import { finishRemovals } from '#engine/agents/people.ts';
 import { backfillTopics } from '#engine/chats/topics.ts';
 import type { Engine } from '#engine/index.ts';
+import { ringForCutOff } from '#engine/turn/turn-end.ts';
 import { MARKDOWN_ENTRY } from '#services/artifacts/markdown/index.ts';
 import { PushService } from '#services/devices/push/index.ts';
 import { PACKAGE_ENTRY } from '#services/installation/package/upload.ts';
@@ -53,6 +54,7 @@ function takeUp(engine: Engine, server: Server, settings: Settings): void {
     ['Computer', () => computer?.init()],
     // Start push notifications before other work is resumed, so that phones are notified of it.
     ['Push', () => startPush(engine, push)],
+    ['Abgebrochene Antworten', () => ringForCutOff(engine)],
     ['Unterbrochene Runden', () => engine.groups.init()],
     // The next runs have to know the actions whose outcome is unknown.
     ['Unterbrochene Aktionen', () => reportInterruptedActions(engine)],

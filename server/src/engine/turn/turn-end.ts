@@ -1,8 +1,10 @@
 /** Closes runs, finalises their messages and posts budget warnings. */
 
+import { parseJson, textsOf } from '@norv/shared/json';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { untilText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
+import { CUT_OFF_KEY } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
 import { type NotPromise, tx } from '#db/tx.ts';
 import { type HarnessLimitSignal, isAborted, type RunEnd, type RunError } from '#runtime/adapter.ts';
@@ -15,6 +17,9 @@ import { noteCosts } from './costs.ts';
 
 /** The error text for a run that ended without a final event. */
 export const NO_RESULT = 'Lauf ohne Ergebnis beendet';
+
+const CUT_OFF =
+  'Antwort abgebrochen, weil norvd neu gestartet wurde. Wenn dir etwas fehlt, frag noch einmal.';
 
 /**
  * Closes the run, books its costs and stores the answer's final text and status. `text` is the streamed text. If
@@ -94,6 +99,20 @@ function withError(
 /** The harness's own message is English, and doesn't say when the quota is back. */
 function quotaText({ resetAt }: HarnessLimitSignal): string {
   return `Das Kontingent des Modells ist aufgebraucht${resetAt === null ? '' : ` bis ${untilText(resetAt, Date.now())}`}`;
+}
+
+/**
+ * Notifies phones of the answers that the last restart has cut off: their people may wait for them elsewhere. Answers in
+ * rounds are silent, and where something waits for an agent, another answer follows. Call at start-up, before waiting
+ * work is resumed.
+ */
+export function ringForCutOff({ store, push }: Pick<Engine, 'store' | 'push'>): void {
+  for (const id of textsOf(parseJson(store.readSetting(CUT_OFF_KEY)?.value))) {
+    const answer = store.message(id);
+    if (!answer?.cutByRestart || store.isRound(answer.chatId)) continue;
+    if (store.waitingTurns({ chatId: answer.chatId }).length > 0) continue;
+    push?.notice({ ...answer, text: CUT_OFF });
+  }
 }
 
 /** Posts a warning if spending has crossed a new level. Only the owner gets it, since the total is private. */

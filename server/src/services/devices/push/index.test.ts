@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
+import { ringForCutOff } from '#engine/turn/turn-end.ts';
 import { finishWakeCall } from '#engine/wake/wake-calls.ts';
 import { tellPeople } from '#services/announce.ts';
 import { updateViewSettings } from '#services/people/view-settings.ts';
@@ -188,6 +189,24 @@ test('notifications ring later if Expo was out of reach, as far as they are stil
     }
     expect(sent).toEqual(Array(attempts).fill('Ada | Hallo'));
   }
+});
+
+test('an answer that a restart has cut off rings, unless another one follows', async () => {
+  const { engine, store, ada, chat, phone, shown } = await pushScene();
+  phone();
+  const ben = testAgent(store, { name: 'Ben' });
+  for (const [agent, { id: chatId }] of [[ada, chat] as const, [ben.agent, ben.chat] as const]) {
+    const runId = store.startRun({ agentId: agent.id, chatId, kind: 'short', runtime: 'mock' });
+    const answer = { chatId, agentId: agent.id, author: 'agent', status: 'streaming', runId } as const;
+    store.addMessage({ ...answer, text: 'Das Angebot ist' });
+  }
+  const waiting = { cause: 'message', ref: 'msg_1', agentId: ben.agent.id, chatId: ben.chat.id } as const;
+  store.addWaitingTurn({ ...waiting, created: '2026-05-04' });
+  store.recoverAfterRestart();
+  ringForCutOff(engine);
+  expect(await shown()).toEqual([
+    'Ada | Antwort abgebrochen, weil norvd neu gestartet wurde. Wenn dir etwas fehlt, frag noch einmal.',
+  ]);
 });
 
 test('pages have the whole time to answer, also when another notification goes out before', async () => {

@@ -3,7 +3,8 @@
 import type { MissionDecision, PlanDecision } from '@norv/shared/api/cards';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import type { Mission } from '@norv/shared/records/mission';
+import type { Mission, MissionStep } from '@norv/shared/records/mission';
+import { isUnfinished } from '@norv/shared/tasks';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
@@ -205,9 +206,7 @@ const ANSWERS: Record<CheckCard['kind'], (answer: Answer) => void> = {
     if (decision === 'retry' && step) {
       continueMission(answer, 'Nochmal versuchen', () => {
         resetFailures();
-        if (step.status !== 'failed') return;
-        setStep(store, step.id, { status: 'pending' });
-        if (step.taskId) cancelLater(store, [step.taskId]);
+        if (step.status === 'failed') tryAgain(engine, step);
       });
       return;
     }
@@ -216,6 +215,19 @@ const ANSWERS: Record<CheckCard['kind'], (answer: Answer) => void> = {
     replanWithWish(answer, step?.id ?? null, reason, resetFailures);
   },
 };
+
+/** Goes on with the step's task, which knows what is done. Only after a finished or cancelled one, a new one begins. */
+function tryAgain({ store, tasks }: MissionsEngine, { id, taskId }: MissionStep): void {
+  const task = taskId ? store.taskHead(taskId) : null;
+  if (!task || !isUnfinished(task)) {
+    setStep(store, id, { status: 'pending' });
+    return;
+  }
+  setStep(store, id, { status: 'running', hint: null, reviews_failed: 0 });
+  if (task.status !== 'blocked' && task.status !== 'paused') return;
+  tasks.setStatus(task.id, 'new', { hint: null });
+  tasks.resume(task.id);
+}
 
 /** Closes the card and continues the mission as planned. */
 function continueMission(answer: Answer, text: string, change: () => void): void {

@@ -98,7 +98,7 @@ it('a new attempt knows what the failed ones have done, and cancels them', async
   const tasks = () => store.tasks(null).map(({ title, status, hint }) => `${title} ${status}: ${hint}`);
   expect(tasks()).toContain('A cancelled: Das Vorhaben macht das mit einem neuen Auftrag.');
 
-  scene.decide('retry');
+  scene.decide('change', 'Noch einmal');
   await whenIdle(engine);
   expect(orders.map(mailsIn)).toEqual([
     null,
@@ -107,6 +107,20 @@ it('a new attempt knows what the failed ones have done, and cancels them', async
     ['Mail 1', 'Mail 2', 'Mail 3'],
   ]);
   expect(tasks().filter((task) => !/ (done|cancelled):/.test(task))).toEqual([]);
+  expect(scene.mission().status).toBe('done');
+});
+
+it('a second try goes on with the task of a step that got stuck', async () => {
+  const prompts: string[] = [];
+  const scene = await missionScene((_title, { input }) => (prompts.push(input.prompt) > 1 ? 'gut' : null));
+  scene.runtime.structured = ({ jsonSchema }) =>
+    asksForReplan(jsonSchema) ? { action: 'ask', question: 'Wie?', steps: [] } : undefined;
+  await scene.begin('A');
+  await whenIdle(scene.engine);
+  scene.decide('retry');
+  await whenIdle(scene.engine);
+  expect(prompts[1]).toContain('mach da weiter, wo du aufgehört hast');
+  expect(scene.store.tasks(null).map(({ status }) => status)).toEqual(['done']);
   expect(scene.mission().status).toBe('done');
 });
 

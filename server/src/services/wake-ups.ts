@@ -8,7 +8,7 @@ import type { TaskFlags } from '#services/tasks/types.ts';
 /** The prefix of the key. The id of the cause follows. Flags were first stored for commitments only. */
 const FLAGS_KEY = 'commitment:flags:';
 
-/** Advice for people after work that may be half done. */
+/** Advice after work that may be half done. */
 export const SEE_WHAT_IS_DONE = 'Sieh nach, was schon getan ist.';
 
 /** Adds to the flags with which a wake-up acts. Call in the transaction that stores its cause. */

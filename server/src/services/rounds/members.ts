@@ -4,13 +4,18 @@ import type { Chat } from '@norv/shared/records/chat';
 import { GROUP_MIN_PARTICIPANTS } from '@norv/shared/records/round';
 import { HttpError } from '#base/http-error.ts';
 import { userLabel } from '#services/people/profile.ts';
+import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import { emitChat, postNote, storeNote } from './announce.ts';
 import { revive } from './pass/controls.ts';
+import type { Live, Plan } from './pass/state.ts';
+import { planFirst } from './pass/turns.ts';
 import { agentName } from './people.ts';
 import { assertAgentsFit, mustGroup, mustRound, TOO_FEW } from './setup.ts';
 import type { RoundsEngine } from './types.ts';
 
 const CUT_OFF = 'Die laufende Antwort wurde angehalten. Wenn dir etwas fehlt, frag noch einmal.';
+/** The reason in the prompt of an agent whose post was cut off. It may have created tasks before that. */
+const SPEAK_AGAIN = `Deine Antwort brach ab, weil ein Mensch dazugekommen ist. ${SEE_WHAT_IS_DONE} Dann mach weiter.`;
 
 export function addMember(engine: RoundsEngine, chatId: string, agentId: string): Chat {
   mustRound(engine, chatId);
@@ -113,10 +118,23 @@ export function addPerson(engine: RoundsEngine, chatId: string, userId: string):
     engine.emitMessage(note, false);
     engine.push?.added(chatId, [userId]);
     // The work of a work round goes on in new sessions, because nobody has asked for its end.
-    if (isCutOff && working) revive(engine, chatId, working.cycleId, { flags: working.flags }, false);
+    if (isCutOff && working) revive(engine, chatId, working.cycleId, planAfterCut(working), false);
   }
   emitChat(engine, chatId);
   return mustGroup(engine, chatId);
+}
+
+/**
+ * The plan of a pass whose post was cut off. Its agent speaks again, and then those whom somebody has asked. Wake-ups come
+ * again by themselves.
+ */
+function planAfterCut({ speaker, queue, moved, undecided, flags }: Live): Plan {
+  const turn = { reason: SPEAK_AGAIN, threadId: null, messageIds: [], again: true, flags };
+  const rest = queue.filter(({ wakeId }) => wakeId === undefined);
+  return {
+    queue: planFirst(speaker === null ? [] : [{ ...turn, agentId: speaker }], rest),
+    ...{ moved, undecided, flags },
+  };
 }
 
 function assertNoPrivateAgents({ store }: RoundsEngine, chatId: string): void {

@@ -270,12 +270,19 @@ it.each([
   expect(store.lastCycle(chatId)?.status).toBe('idle');
 });
 
-it('goes on when the first other person joins during a post', async () => {
+it('goes on with everybody who was asked when the first other person joins during a post', async () => {
   const held = heldPosts();
-  const { engine, store, chatId, notes } = workScene(held.say);
-  await held.next();
+  const { engine, store, chatId, write, notes } = workScene(held.say);
+  const lead = await held.next();
+  write('@Emil @Ida was habt ihr?');
+  lead.answer('Los');
+  expect((await held.next()).name).toBe('Emil');
   addPerson(engine, chatId, store.addUser('Mia'));
-  expect((await held.next()).name).toBe('Paula');
+  for (const name of ['Emil', 'Ida', 'Paula']) {
+    const post = await held.next();
+    expect(post.name).toBe(name);
+    post.answer('Gut');
+  }
   expect(notes()).toContain('Mia ist dazugekommen und sieht den bisherigen Verlauf');
   engine.groups.stop(chatId);
 });

@@ -161,6 +161,20 @@ test('a waiting card gets only one reminder, even after a restart, which rings a
   expect(store.chat(chatId)?.notices).toBeUndefined();
 });
 
+test('a reminder waits for the end of the quiet hours, in which it would ring on no phone', () => {
+  const { engine, store, heartbeat, chatId, agentId, eventsOf } = start();
+  const { secret } = engine.devices.generatePairingCode(OWNER_ID);
+  const phone = { code: null, name: 'Handy', platform: 'ios', pubkey: null };
+  engine.devices.pair({ ...phone, secret, pushToken: 'ExponentPushToken[phone-number-1]' });
+  const card = { type: 'approval', title: 'Angebot senden', taskId: null, status: 'open' };
+  putMessage(store, chatId, { author: 'agent', agentId, created: at('05 22:30').toISOString(), card });
+  const reminders = ['06 01:31', '06 06:59', '06 07:00', '06 07:01'].map((time) => {
+    heartbeat.tick(at(time));
+    return eventsOf('message.new').length;
+  });
+  expect(reminders).toEqual([0, 0, 1, 1]);
+});
+
 test('in a round with several people, a reminder names the person who has to act and goes only to them', () => {
   const { store, heartbeat, agentId, eventsOf } = start();
   const mia = store.addUser('Mia');

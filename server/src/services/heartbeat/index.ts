@@ -21,6 +21,7 @@ import { userName } from '#db/store/user-names.ts';
 import type { Engine } from '#engine/index.ts';
 import { emitCosts, tellPeople } from '#services/announce.ts';
 import { NORV_LIMIT_REASON } from '#services/budget/texts.ts';
+import { isSilentAt } from '#services/devices/push/quiet-hours.ts';
 import { GO_ON_WHERE_CUT_OFF } from '#services/tasks/prompts.ts';
 import { clockWatch } from './clock-watch.ts';
 
@@ -44,6 +45,7 @@ type HeartbeatEngine = Pick<
   Engine,
   | 'store'
   | 'now'
+  | 'devices'
   | 'push'
   | 'tasks'
   | 'waiting'
@@ -155,6 +157,8 @@ export class Heartbeat {
       const waiting = card && waitingText(card);
       const key = reminderKey(id);
       if (!waiting || store.readSetting(key)) continue;
+      // The only reminder would be lost in the night, so it comes at the end of the quiet hours.
+      if (store.addressees(waitingCard).every((person) => isSilentAt(this.#engine, person, now))) continue;
       const since = waitedText(now.getTime() - Date.parse(created));
       const text = `Erinnerung: ${waiting} wartet seit ${since} auf ${whoActs(store, waitingCard)}.`;
       // One transaction: a stop between marking the reminder as sent and storing it would lose the reminder.

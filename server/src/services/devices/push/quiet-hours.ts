@@ -12,22 +12,22 @@ export function inQuietHours(hours: PushSettings['quietHours'], instant: Date): 
   return from <= until ? from <= time && time < until : time >= from || time < until;
 }
 
-/**
- * Tells an agent at which of these times a message rings on none of the person's phones, only because of their quiet
- * hours. Null if there is none.
- */
-export function quietNote(
-  { devices }: Pick<Engine, 'devices'>,
-  person: string | null,
-  times: readonly Date[],
-): string | null {
+/** Returns whether a message at this time rings on none of the person's phones, only because of their quiet hours. */
+export function isSilentAt({ devices }: Pick<Engine, 'devices'>, person: string | null, time: Date): boolean {
   const phones = devices
     .withPush()
     .filter(({ device, settings }) => (device.userId ?? OWNER_ID) === person && settings.level === 'all');
-  const quiet = times.filter((time) =>
-    phones.every(({ settings }) => inQuietHours(settings.quietHours, time)),
-  );
-  if (phones.length === 0 || quiet.length === 0) return null;
+  return phones.length > 0 && phones.every(({ settings }) => inQuietHours(settings.quietHours, time));
+}
+
+/** Tells an agent at which of these times the person's phones stay silent. Null if there is none. */
+export function quietNote(
+  engine: Pick<Engine, 'devices'>,
+  person: string | null,
+  times: readonly Date[],
+): string | null {
+  const quiet = times.filter((time) => isSilentAt(engine, person, time));
+  if (quiet.length === 0) return null;
   const clock = joinNames([...new Set(quiet.map(clockTimeText))]);
   return `Um ${clock} klingelt das Handy nicht, denn dort ist Ruhezeit. Sag das dazu, und dass sie sich in der App ändern lässt.`;
 }

@@ -200,9 +200,9 @@ export function settleWakeUp(call: CallSession, turn: Turn, result: CallWakeResu
   const reportOncePlayed = () => {
     // If another turn has begun, the person has talked over the rest, and the agent knows it.
     const isPlaying = call.turn === turn && playback.remainingMs() > 0;
-    if (call.ended) report({ kind: 'returned' });
-    else if (isPlaying) setTimeout(reportOncePlayed, PLAYED_CHECK_MS);
-    else presence.ask((isThere) => report(isThere ? result : { kind: 'returned' }));
+    if (!isPlaying) presence.ask((isThere) => report(isThere ? result : { kind: 'returned' }));
+    else if (call.ended) report({ kind: 'returned' });
+    else setTimeout(reportOncePlayed, PLAYED_CHECK_MS);
   };
   if (result.kind === 'said') reportOncePlayed();
   else report(result);

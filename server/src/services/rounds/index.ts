@@ -8,9 +8,9 @@
  * (`tools.ts`). In a work round, the lead continues without people (`work.ts`). A long round is summarised whenever
  * it rests (`running-summary.ts`).
  *
- * Guarantees: a stop, a pause or a new message takes effect immediately, and a post that ends later does not change
- * the plan of a newer pass. A pass is never left in the status "running" without a queued step. Each wake-up is
- * answered exactly once.
+ * Guarantees: a stop, a pause or a new message takes effect immediately, and a post that ends later only adds the
+ * colleagues whom it asks to the pass of a newer message. A pass is never left in the status "running" without a queued
+ * step. Each wake-up is answered exactly once.
  *
  * Keep in mind:
  * - The plan of a running pass is in memory, in its `Live` record. A new message, a stop, a pause and a continuation

@@ -229,11 +229,13 @@ function ask(engine: RoundsEngine, request: TaskRequest, why: string): string {
   const current = live.get(chatId);
   // All others read the request, too, also if the asking agent says nothing else.
   if (current?.cycleId === cycleId) current.flags = joinFlags(current.flags, flags);
-  const plan = [current, kept.get(chatId)].find((one) => one?.cycleId === cycleId);
+  const plan = [current, current?.late, kept.get(chatId)].find((one) => one?.cycleId === cycleId);
   const planned = plan?.queue.find(({ agentId }) => agentId === target.id);
   if (planned) {
     planned.messageIds = [...planned.messageIds, message.id];
     planned.flags = joinFlags(planned.flags, flags);
+    // A wake-up that a new message puts off comes again by itself.
+    if (!planned.wakeId) planned.askedBy ??= 'agent';
   } else if (plan) {
     const quoted = inertLine(truncate(title, QUOTED_TITLE_MAX));
     const turn: Turn = {
@@ -241,6 +243,7 @@ function ask(engine: RoundsEngine, request: TaskRequest, why: string): string {
       reason: `${inertLine(asker.name)} bittet dich um einen Auftrag: „${quoted}“. Entscheide selbst: übernimm ihn mit create_task — oder sag kurz, warum nicht.`,
       threadId: null,
       messageIds: [message.id],
+      askedBy: 'agent',
       // Count this turn in any case. Two agents that pass and ask each other would otherwise never reach a limit.
       again: true,
       flags,

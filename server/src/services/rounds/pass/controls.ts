@@ -217,6 +217,8 @@ export function revive(
     store.noteWish(chatId);
   });
   passes.kept.delete(chatId);
+  // The posts of replaced passes count no longer, either.
+  if (isFresh) for (const turn of [...(plan.queue ?? []), ...(plan.moved ?? [])]) turn.after = undefined;
   const live = newLive(cycleId, {
     ...plan,
     refresh: true,

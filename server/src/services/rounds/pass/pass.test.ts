@@ -8,7 +8,7 @@ import { failedRun } from '#runtime/adapter.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { addPerson } from '../members.ts';
 import { updateRound } from '../setup.ts';
-import { heldPosts, type Picks, roundScene } from '../testing.ts';
+import { heldPosts, type Picks, type RoundScene, roundScene } from '../testing.ts';
 import type { GroupPostResult } from '../types.ts';
 import { pauseRound, resumeRound } from './controls.ts';
 
@@ -151,6 +151,110 @@ describe('who speaks', () => {
     write('@Paula die vom März');
     await whenIdle(engine);
     expect(said().slice(-2)).toEqual(['Paula: Danke', 'Emil: Erledigt']);
+  });
+});
+
+describe('a colleague whom an agent has asked', () => {
+  it('still gets a turn when people write, and reads that first', async () => {
+    const held = heldPosts();
+    const scene = roundScene(
+      async (name, _prompt, use) => {
+        const request = { to: 'Ida', title: 'Karton', description: 'Bestellen', reason: '' };
+        const text = await held.say(name);
+        if (name === 'Paula') await use('request_task', request);
+        return text;
+      },
+      { people: ['Mia'], agents: ['Paula', 'Emil', 'Ida', 'Tom'] },
+    );
+    const { engine, write, prompts, picks, said } = scene;
+    write('@Paula lass die anderen die Liste machen');
+    const paula = await held.next();
+    write('Danke!');
+    write('@Tom was meinst du?', 'Mia');
+    paula.answer('@Emil machst du bitte die Liste?');
+    const tom = await held.next();
+    expect(tom.name).toBe('Tom');
+    tom.answer('Gut');
+    const emil = await held.next();
+    expect(emil.name).toBe('Emil');
+    expect(prompts('Emil')[0]).toMatch(/Danke!.* weil: Paula hat dich erwähnt\.$/s);
+    write('Halt, doch keine Kartons', 'Mia');
+    emil.answer('Olga, für welches Zimmer?');
+    const ida = await held.next();
+    expect(ida.name).toBe('Ida');
+    expect(prompts('Ida')[0]).toMatch(/doch keine Kartons.* weil: Paula bittet dich um einen Auftrag/s);
+    ida.answer('Dann nicht.');
+    await whenIdle(engine);
+    expect(picks).toEqual([]);
+    expect(said()).toHaveLength(8);
+  });
+
+  it('still gets a turn after the question of another one has been answered', async () => {
+    const answers = ['@Emil @Ida macht ihr die Liste?', 'Olga, für welches Zimmer?', 'Gern'];
+    const { engine, write, said } = roundScene(() => answers.shift() ?? '', {
+      people: ['Mia'],
+      agents: ['Paula', 'Emil', 'Ida'],
+    });
+    write('@Paula los');
+    await whenIdle(engine);
+    write('Das Bad');
+    await whenIdle(engine);
+    expect(said().at(-1)).toBe('Ida: Gern');
+  });
+
+  it('is missed by nobody after a restart, because people read about it', async () => {
+    const held = heldPosts();
+    const { engine, store, chatId, write, prompts } = roundScene(held.say, { people: ['Mia'] });
+    write('@Paula lass Emil die Liste machen');
+    const paula = await held.next();
+    write('Danke!', 'Mia');
+    engine.groups.passes.forget(chatId);
+    paula.answer('@Emil machst du bitte die Liste?');
+    await whenIdle(engine);
+    engine.groups.init();
+    await whenIdle(engine);
+    expect(prompts('Emil')).toEqual([]);
+    expect(store.chat(chatId)?.notices).toMatchObject([{ text: expect.stringMatching(/Schreib weiter/) }]);
+  });
+
+  it.each([
+    ['people stop the round', false, (scene: RoundScene) => void scene.engine.groups.stop(scene.chatId)],
+    ['an outsider has caused the question', true, () => {}],
+  ])('gets no turn in a newer pass if %s', async (_case, external, act) => {
+    const held = heldPosts();
+    const scene = roundScene(held.say, { people: ['Mia'], agents: ['Paula', 'Emil', 'Ida'] });
+    const { engine, chatId, agents, write, prompts } = scene;
+    engine.groups.wake(chatId, agents.Paula?.id ?? '', 'Neue Mail', () => {}, { external });
+    (await held.next()).answer('@Emil @Ida macht ihr das?');
+    const emil = await held.next();
+    write('Danke!');
+    act(scene);
+    write('Bis morgen', 'Mia');
+    emil.answer('@Ida fängst du an?');
+    await whenIdle(engine);
+    expect(prompts('Ida')).toEqual([]);
+  });
+
+  it.each([
+    ['mention', 5, /^\[ping-pong open\]/],
+    ['request', 9, /^\[posts open\] 8 Beiträge/],
+  ])('reaches the limits as ever while people write: %s', async (how, posts, card) => {
+    const other: Record<string, string> = { Paula: 'Emil', Emil: 'Paula' };
+    const scene: RoundScene = roundScene(
+      async (name, _prompt, use) => {
+        if (scene.prompts(name).length > 9) return 'Schluss';
+        scene.write('Danke!', 'Mia');
+        if (how === 'mention') return `@${other[name]} du`;
+        await use('request_task', { to: other[name], title: 'Liste', description: 'Machen', reason: '' });
+        await use('group_pass');
+        return '';
+      },
+      { people: ['Mia'] },
+    );
+    scene.write('@Paula los');
+    await whenIdle(scene.engine);
+    expect([...scene.prompts('Paula'), ...scene.prompts('Emil')]).toHaveLength(posts);
+    expect(scene.notes().at(-1)).toMatch(card);
   });
 });
 

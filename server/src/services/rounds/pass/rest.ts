@@ -75,8 +75,8 @@ export function pauseAt(
 }
 
 /**
- * The turns to keep. A paused pass keeps its whole plan. If the round waits for an answer, only agents whom a person
- * mentioned keep their turn, because the answer starts a new pass.
+ * The turns to keep. A paused pass keeps its whole plan. If the round waits for an answer, only agents whom somebody
+ * asked keep their turn, because the answer starts a new pass.
  */
 function keptPlan(engine: RoundsEngine, live: Live, status: 'paused' | 'waiting'): KeptPlan {
   const { cycleId, queue, moved, undecided, flags } = live;

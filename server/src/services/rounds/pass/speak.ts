@@ -224,15 +224,21 @@ function address(
 
 /**
  * Handles a post whose pass was replaced, paused or stopped meanwhile. If that pass is paused, or was continued after
- * a pause, the agents that the post mentions speak next.
+ * a pause, the agents that the post mentions speak next. If a person's message has replaced it, they speak after those
+ * who answer that message.
  */
 function keepMentions(engine: RoundsEngine, chatId: string, live: Live, said: Said): void {
   const { passes } = engine.groups;
-  const plan = [passes.kept.get(chatId), passes.live.get(chatId)].find(
-    (one) => one?.cycleId === live.cycleId,
-  );
-  if (plan && (said.asked.length === 0 || live.askWaived)) {
-    plan.queue = planFirst(said.mentions, plan.queue);
+  const current = passes.live.get(chatId);
+  const plan = [passes.kept.get(chatId), current].find((one) => one?.cycleId === live.cycleId);
+  const mentions = said.asked.length === 0 || live.askWaived ? said.mentions : [];
+  if (said.message?.agentId) live.spoken.push(said.message.agentId);
+  if (plan) {
+    plan.queue = planFirst(mentions, plan.queue);
+  } else if (current?.late === live) {
+    const asked = planFirst(mentions, live.queue).map((turn) => ({ ...turn, moved: true, after: live }));
+    current.queue = planFirst(asked, current.queue);
+    current.late = null;
   }
   emitChat(engine, chatId);
 }

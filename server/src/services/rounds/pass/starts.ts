@@ -24,8 +24,8 @@ const TASK_TITLE_MAX = 60;
 type Beginning = Pick<Live, 'queue' | 'undecided' | 'moderation' | 'external' | 'flags' | 'staysStopped'>;
 
 /**
- * Starts a pass in place of the current one. A running post may finish, but no longer affects the plan. Agents whom a
- * person mentioned and who have not begun get a turn in the new pass.
+ * Starts a pass in place of the current one. A running post may finish. Agents whom a person or a colleague has asked and
+ * who have not begun get a turn in the new pass, and so do those whom the running post asks.
  */
 function begin(
   engine: RoundsEngine,
@@ -35,9 +35,15 @@ function begin(
 ): Live {
   const { store, groups } = engine;
   const { passes } = groups;
-  const replaced = passes.live.get(chatId) ?? passes.kept.get(chatId);
-  const moved = replaced ? requestedTurns(engine, replaced) : [];
+  const running = passes.live.get(chatId);
+  const replaced = running ?? passes.kept.get(chatId);
   const last = store.lastCycle(chatId);
+  // What agents asked in a pass from outside would lose its limits here. After a pause, only people say what comes next.
+  const endsTalk = !replaced || passes.external.has(replaced.cycleId) || last?.status === 'paused';
+  const moved = (replaced ? requestedTurns(engine, replaced) : []).flatMap((turn) => {
+    if (turn.askedBy === 'person') return turn;
+    return endsTalk ? [] : { ...turn, after: turn.after ?? replaced };
+  });
   const cycleId = store.transaction(() => {
     if (last && isOpenStatus(last.status)) {
       store.updateCycle(last.id, { status: 'idle', endReason: REPLACED });
@@ -60,15 +66,27 @@ function begin(
   if (external) passes.external.set(cycleId, external);
   passes.kept.delete(chatId);
   // If no agent has taken up the previous message, the agents that speak now act on that message, too.
-  const isUnanswered = last?.posts === 0 && moved.length === 0 && !passes.live.get(chatId)?.speaker;
+  const isRequested = moved.some(({ askedBy }) => askedBy === 'person');
+  const isUnanswered = last?.posts === 0 && !isRequested && !running?.speaker;
   const live = newLive(cycleId, {
     ...{ ...plan, moved, lastMessageId: startMessageId, external },
     flags: joinFlags(flags, (isUnanswered && replaced?.flags) || {}),
+    late: running && !endsTalk && !running.closing && !running.staysStopped ? lateOf(running) : null,
   });
   passes.live.set(chatId, live);
   passes.dropWakes(chatId);
   emitChat(engine, chatId);
   return live;
+}
+
+/**
+ * Returns the pass whose post is running while this one is replaced. From now on, its queue has only the turns for which
+ * that post asks.
+ */
+function lateOf(replaced: Live): Live | null {
+  if (!replaced.speaker) return replaced.late;
+  replaced.queue = [];
+  return replaced;
 }
 
 function isOpenStatus(status: string): boolean {
@@ -104,6 +122,7 @@ export function kickoff(
       reason,
       threadId: null,
       messageIds: [message.id],
+      askedBy: 'agent',
       flags,
     })),
     flags,

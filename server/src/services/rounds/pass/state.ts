@@ -22,12 +22,14 @@ export interface Turn {
   /** The messages that led to this turn, the most important one first. The prompt quotes them in full. */
   messageIds: readonly string[];
   /**
-   * Whether a person mentioned the agent. Such a turn is moved into the next pass if a new message arrives before it
-   * begins.
+   * Who asked the agent to speak, if not the moderator. Such a turn is moved into the next pass if a new message arrives
+   * before it begins.
    */
-  askedByPerson?: boolean;
+  askedBy?: 'person' | 'agent' | undefined;
   /** Whether the turn comes from a replaced pass. It answers the first of its messages. */
   moved?: boolean;
+  /** The replaced pass in which an agent asked for this turn. When it begins, the limits count on from there. */
+  after?: Talk | undefined;
   /** The agent may speak twice in a row. The post counts towards the limits even if the agent passes or fails. */
   again?: boolean;
   /** The turn of the lead in a work round, who may speak twice in a row. */
@@ -37,6 +39,9 @@ export interface Turn {
   /** On whose word the agent speaks. What it creates belongs to this person, and keeps the limits. */
   flags: TaskFlags;
 }
+
+/** A replaced pass whose posts still count towards the limits. */
+type Talk = Pick<Live, 'cycleId'> & Partial<Pick<Live, 'spoken' | 'pingPongWaived'>>;
 
 /** The planned turns of a pass. */
 export interface Plan {
@@ -80,6 +85,8 @@ export interface Live extends Plan {
   closing: boolean;
   /** Set if outsiders may have caused the pass. Counts the tasks that its runs create. */
   external: ExternalRun | null;
+  /** The replaced pass whose post is still running. The colleagues whom that post asks get their turns here. */
+  late: Live | null;
   /** People have stopped the work round, so only wake-ups have turns, and the round is stopped again after them. */
   staysStopped: boolean;
 }
@@ -104,6 +111,7 @@ export function newLive(cycleId: string, values: Partial<Omit<Live, 'cycleId'>>)
     drivePasses: 0,
     closing: false,
     external: null,
+    late: null,
     staysStopped: false,
     ...values,
   };

@@ -13,7 +13,7 @@ import { decide } from './decide.ts';
 import { limitReached, WAITS_FOR_BUDGET } from './limits.ts';
 import { budgetKey, pauseAt, rest, restClosed } from './rest.ts';
 import { speak } from './speak.ts';
-import { isCurrent, type Live, schedule } from './state.ts';
+import { isCurrent, type Live, schedule, type Turn } from './state.ts';
 
 export async function step(engine: RoundsEngine, chatId: string, live: Live): Promise<void> {
   if (!isCurrent(engine, chatId, live)) return;
@@ -55,6 +55,7 @@ async function takeStep(engine: RoundsEngine, chatId: string, live: Live): Promi
     else rest(engine, chatId, live, 'idle', 'Keiner ist dran — die Runde ruht.');
     return;
   }
+  if (turn.after) countOn(engine, live, turn, turn.after);
   const limit = limitReached(engine, chatId, live, turn, members);
   if (limit === WAITS_FOR_BUDGET) {
     live.queue.unshift(turn);
@@ -71,6 +72,18 @@ async function takeStep(engine: RoundsEngine, chatId: string, live: Live): Promi
     ? joinFlags(turn.flags, live.flags, { bySeveral: store.sharedRound(chatId) })
     : turn.flags;
   await speak(engine, chatId, live, { ...turn, flags });
+}
+
+/**
+ * Adds the posts of a replaced pass to this one, because a turn begins for which an agent asked there. Two agents that
+ * always ask each other would otherwise never reach a limit while people write.
+ */
+function countOn({ store }: RoundsEngine, live: Live, turn: Turn, before: NonNullable<Turn['after']>): void {
+  const { posts = 0, postBase = 0 } = store.cycle(before.cycleId) ?? {};
+  store.updateCycle(live.cycleId, { posts: (store.cycle(live.cycleId)?.posts ?? 0) + posts - postBase });
+  live.spoken.unshift(...(before.spoken ?? []));
+  live.pingPongWaived ||= before.pingPongWaived === true;
+  for (const one of [turn, ...live.queue]) if (one.after?.cycleId === before.cycleId) one.after = undefined;
 }
 
 /** Reads from the store who has spoken and what was said last. All posts of earlier plans have ended by now. */

@@ -26,7 +26,7 @@ export function mentionTurns(
     reason,
     threadId,
     messageIds: [id],
-    askedByPerson: author === 'human',
+    askedBy: author === 'human' ? 'person' : 'agent',
     flags,
   }));
 }
@@ -48,18 +48,27 @@ export function planFirst(turns: readonly Turn[], queue: readonly Turn[]): Turn[
  * stays the most important message.
  */
 function joined(turn: Turn, queued: Turn): Turn {
-  const [first, second] = queued.moved && !turn.askedByPerson ? [queued, turn] : [turn, queued];
+  const isOlderRequest = queued.moved && queued.askedBy === 'person' && turn.askedBy !== 'person';
+  const [first, second] = isOlderRequest ? [queued, turn] : [turn, queued];
   return {
     ...first,
+    askedBy: first.askedBy ?? second.askedBy,
     messageIds: [...new Set([...first.messageIds, ...second.messageIds])],
     flags: joinFlags(first.flags, second.flags),
   };
 }
 
-/** Returns the turns of agents that people mentioned and that have not begun. A new pass takes them over. */
+/**
+ * Returns the turns for which people or agents have asked and that have not begun, those of people first. A new pass
+ * takes them over.
+ */
 export function requestedTurns(engine: Pick<RoundsEngine, 'store'>, plan: Plan): Turn[] {
   const undecided = plan.undecided ? engine.store.message(plan.undecided) : null;
   const mentioned = undecided ? mentionTurns(engine, undecided, plan) : [];
-  const queued = plan.queue.filter(({ askedByPerson }) => askedByPerson);
-  return planFirst(planFirst(mentioned, queued), plan.moved).map((turn) => ({ ...turn, moved: true }));
+  const queued = plan.queue.filter(({ askedBy }) => askedBy);
+  const turns = planFirst(planFirst(mentioned, queued), plan.moved).map((turn) => ({ ...turn, moved: true }));
+  return [
+    ...turns.filter(({ askedBy }) => askedBy === 'person'),
+    ...turns.filter(({ askedBy }) => askedBy === 'agent'),
+  ];
 }

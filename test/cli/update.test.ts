@@ -287,9 +287,11 @@ describe.runIf(canBox())('an update', () => {
       '0.40.0',
       '#!/bin/sh\n[ "$1" = refresh-stack ] && echo "new stack" > "$(dirname "$NORV_CONFIG")/compose.yml"\n',
     );
-    box.answer([{ call: 'pull', code: 1 }]);
+    // Without this image, all agents would lose their computers.
+    box.answer([{ call: '^docker pull .*/norv-computer:0.40.0$', code: 1, err: 'no space left on device' }]);
     const before = box.read(ENV);
     const failed = await norvd('update');
+    expect(failed.out + failed.err).toContain('no space left on device) — zurück auf 0.39.0\n');
     expect(failed.err).toContain('✗ Update auf 0.40.0 zurückgerollt. Details');
     expect(box.read(ENV)).toBe(before);
     for (const [file, text] of Object.entries(files)) expect(box.read(file)).toBe(text);

@@ -2,7 +2,9 @@
 import { run } from '#base/processes/run-program.ts';
 import type { EnvEntries } from '#services/installation/env-file.ts';
 import { type Installation, isStack } from '#services/installation/record.ts';
+import { CliError } from './output.ts';
 import { compose, composeOutput, dockerBin } from './programs.ts';
+import { REGISTRY_DEFAULT } from './templates/compose.ts';
 
 /**
  * The states of a container that runs or is about to run again. With podman, `stopped` is the moment between a crash and
@@ -20,6 +22,7 @@ const PROFILE_SERVICES = { web: 'caddy', memory: 'ollama' };
 const ALL_PROFILES = Object.keys(PROFILE_SERVICES).flatMap((profile) => ['--profile', profile]);
 
 const REMOVE_IMAGE_MS = 5 * 60_000;
+const PULL_MS = 30 * 60_000;
 
 /**
  * Makes the running services match the stack's files and pulled images: starts missing services, removes superfluous
@@ -66,6 +69,17 @@ async function removeReplaced(images: readonly string[]): Promise<void> {
   const nameless = out.split('\n').flatMap((line) => /^(\S+) 0$/.exec(line)?.[1] ?? []);
   // Without force, Docker keeps an image that a container still uses.
   for (const id of nameless) await run(dockerBin(), ['image', 'rm', id], { timeout: REMOVE_IMAGE_MS });
+}
+
+/**
+ * Loads the image of the agents' computers. The daemon would also do it, but until then all agents wait, and without
+ * enough room they would lose their computers.
+ */
+export async function pullComputerImage({ env }: Installation): Promise<void> {
+  if (env.NORV_COMPUTER === 'off') return;
+  const image = `${env.NORV_REGISTRY || REGISTRY_DEFAULT}/norv-computer:${env.NORV_VERSION}`;
+  const { code, err } = await run(dockerBin(), ['pull', '-q', image], { timeout: PULL_MS });
+  if (code !== 0) throw new CliError(`docker pull ${image}: ${err.trim()}`);
 }
 
 export function stopStack(installation: Installation): Promise<void> {

@@ -20,7 +20,7 @@ import { bold, CliError, gray, print, printText } from '../output.ts';
 import { printInvitation } from '../pair.ts';
 import { commandFile, replaceText, SYSTEMD_DIR } from '../places.ts';
 import { compose, dockerBin } from '../programs.ts';
-import { bringUpStack, profilesOf } from '../stack.ts';
+import { bringUpStack, profilesOf, pullComputerImage } from '../stack.ts';
 import { caddyfile, stackValues } from '../templates/caddy.ts';
 import { composeYml } from '../templates/compose.ts';
 import { systemdUnits } from '../templates/systemd.ts';
@@ -38,7 +38,6 @@ import { type Answers, entriesFor } from './server-settings.ts';
 import { setupServe, setupTailscale } from './tailscale.ts';
 
 const EMBEDDING_MODEL = 'qwen3-embedding:0.6b';
-const PULL_MS = 30 * 60_000;
 const OUTSIDE_MS = 20_000;
 const RELAY_WAIT_MS = 30_000;
 
@@ -163,14 +162,13 @@ function writeSetupCode({ dataDir }: Installation, code: string): void {
 }
 
 async function pullImages(installation: Installation): Promise<void> {
-  const { NORV_REGISTRY: registry, NORV_VERSION: version } = installation.env;
   try {
     await wait(
       'Lade Images (norvd, computer, relay)',
       async () => {
         await compose(installation, ['pull', '--quiet'], { silent: true });
-        const image = `${registry}/norv-computer:${version}`;
-        await run(dockerBin(), ['pull', '-q', image], { timeout: PULL_MS });
+        // If this fails, the daemon tries again.
+        await pullComputerImage(installation).catch(() => {});
       },
       { done: 'Images geladen', failed: 'Images konnten nicht geladen werden' },
     );

@@ -39,7 +39,7 @@ import { CliError, info, ok, warn } from '../output.ts';
 import { commandFile, replaceText, SYSTEMD_DIR } from '../places.ts';
 import { compose, ensureAcl } from '../programs.ts';
 import { controlService } from '../service.ts';
-import { bringUpStack, isStackStopped } from '../stack.ts';
+import { bringUpStack, isStackStopped, pullComputerImage } from '../stack.ts';
 import { systemdUnits } from '../templates/systemd.ts';
 import { confirmVersion, runsVersion } from './confirm.ts';
 import { removeOldReleases } from './old-releases.ts';
@@ -214,6 +214,7 @@ async function moveTo(
   if (isStack(kind)) {
     await writeStackFiles(updated, folder);
     await compose(updated, ['pull', '--quiet']);
+    if (kind === 'server') await pullComputerImage(updated);
   } else if (thisMachine().platform === 'linux' && isRoot()) {
     const problem = await ensureAcl();
     if (problem) warn(problem);

@@ -1,6 +1,7 @@
 import type { Commitment, CommitmentStatus } from '@norv/shared/records/routine';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { statement } from '../statements.ts';
+import { cardField } from './card-sql.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 import { changeRow } from './rows.ts';
@@ -92,6 +93,29 @@ export const commitments = {
        )
        ORDER BY created, rowid`,
     ).all();
+  },
+
+  /**
+   * The colleagues' tasks that have a new result since a time, although the agent has already kept its promise in this
+   * chat with an earlier one.
+   */
+  changedResults(
+    this: Store,
+    agent: string,
+    chat: string,
+    since: Timestamp,
+  ): { title: string; colleague: string }[] {
+    return statement<{ title: string; colleague: string }>(
+      this.db,
+      `SELECT t.title, a.name AS colleague
+       FROM commitments c CROSS JOIN tasks t ON t.id = c.task_id JOIN agents a ON a.id = t.agent_id
+       WHERE c.status = 'fulfilled' AND c.trigger = 'task' AND c.agent_id = @agent AND c.chat_id = @chat
+         AND t.status = 'done' AND t.updated > @since AND a.id <> @agent AND a.incognito = 0 AND EXISTS (
+           SELECT 1 FROM messages
+           WHERE task_id = t.id AND ${cardField('type')} = 'result' AND created > max(@since, c.completed)
+         )
+       GROUP BY t.id`,
+    ).all({ agent, chat, since });
   },
 
   /** Null if the commitment does not exist. */

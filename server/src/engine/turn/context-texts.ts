@@ -2,6 +2,7 @@
 
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
+import { ofAgent, theAgent } from '@norv/shared/text';
 import type { Store } from '#db/store/index.ts';
 import { indentedWhole, inertLine, inertText } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
@@ -28,18 +29,32 @@ export function withLastWords(store: Store, task: Task): Task {
 
 /**
  * Builds the `<news>` block: the tasks that ended since the agent last answered. A withheld task shows only its
- * status, because its result may contain untrusted text. Empty if there are no tasks.
+ * status, because its result may contain untrusted text. `changed` has the colleagues' tasks of whose result the agent
+ * knows only an old version. Empty if there are no tasks.
  */
 export function newsText(
   tasks: readonly Task[],
   result: ResultOf,
   withheld: (taskId: string) => boolean = () => false,
+  changed: ReturnType<Store['changedResults']> = [],
 ): string {
-  if (!tasks.length) return '';
+  if (tasks.length + changed.length === 0) return '';
   const entries = tasks.map((task) =>
     withheld(task.id) ? withheldEntry(task) : newsEntry(task, result(task)),
   );
-  return lines('<news>', 'Seit deiner letzten Antwort im Chat:', ...entries, '</news>');
+  return lines(
+    '<news>',
+    'Seit deiner letzten Antwort im Chat:',
+    ...entries,
+    ...changed.map(changedEntry),
+    '</news>',
+  );
+}
+
+/** The new result isn't quoted, because it may contain text from strangers. */
+function changedEntry({ title, colleague }: ReturnType<Store['changedResults']>[number]): string {
+  const by = inertLine(colleague);
+  return `- ${theAgent(by, 'start')} hat das Ergebnis von „${inertLine(title)}“ geändert, nachdem du es bekommen hast. Gib aus der alten Fassung nichts mehr weiter. Die neue steht im Chat ${ofAgent(by)}.`;
 }
 
 function withheldEntry(task: Task): string {

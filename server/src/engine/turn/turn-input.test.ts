@@ -195,6 +195,35 @@ describe('the input of a turn', () => {
     expect(told).toContain(`„inkognito — Inhalt nicht einsehbar“ (${agent.name}) — läuft\n`);
     expect(told).not.toContain('Logo');
   });
+
+  it("says once that a colleague's result has changed after the agent has passed it on", async () => {
+    const { store, agent, chat, input } = answering({}, {});
+    const ben = testAgent(store, { name: 'Ben' });
+    const given = testTask(store, ben.agent.id, ben.chat.id, { status: 'done' });
+    statement(store.db, 'UPDATE tasks SET delegated_by = ? WHERE id = ?').run(agent.id, given);
+    const deliver = (created: string) => {
+      const card = { type: 'result', taskId: given, title: 'Angebot', content: '1.250,50 €', files: [] };
+      putMessage(store, ben.chat.id, { author: 'agent', taskId: given, card, created });
+      statement(store.db, 'UPDATE tasks SET updated = ? WHERE id = ?').run(created, given);
+    };
+    const answer = (start: string) => {
+      const run = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'x' });
+      store.endRun(run, 'done');
+      statement(store.db, 'UPDATE runs SET start = ? WHERE id = ?').run(start, run);
+    };
+    const where = { workspaceId: agent.workspaceId, agentId: agent.id, chatId: chat.id };
+    const promise = store.createCommitment({ ...where, text: 'Fertig', trigger: 'task', taskId: given });
+    deliver('2020-01-01T08:00:00.000Z');
+    answer('2020-01-01T08:00:01.000Z');
+    store.updateCommitment(promise.id, { status: 'fulfilled' });
+    expect(await input()).not.toContain('Ben');
+    deliver('2999-01-01T08:00:00.000Z');
+    expect(await input()).toContain(
+      'Ben hat das Ergebnis von „Auftrag“ geändert, nachdem du es bekommen hast.',
+    );
+    answer('2999-01-01T09:00:00.000Z');
+    expect(await input()).not.toContain('Ben');
+  });
 });
 
 describe('changed instructions', () => {

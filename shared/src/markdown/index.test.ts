@@ -68,6 +68,7 @@ test.each([
   ['1.000 €\n- 50 € Rabatt\n+ 190 € MwSt.\n= **1.140 €**', '1.000 €/- 50 € Rabatt/+ 190 € MwSt./= 1.140 €'],
   ['Netto: 1.000 €\n+ MwSt.: 190 €\n= Brutto: 1.190 €', 'Netto: 1.000 €/+ MwSt.: 190 €/= Brutto: 1.190 €'],
   ['+ 190 € MwSt.\n\n= 1.190 €', '+ 190 € MwSt.¶= 1.190 €'],
+  ['Toleranz:\n+ 0,2 mm\n- 0,5 mm', 'Toleranz:/+ 0,2 mm/- 0,5 mm'],
   ['- 50 € Rabatt\n- 20 € Skonto\n\n+ schnell', '(• 50 € Rabatt)(• 20 € Skonto)¶(• schnell)'],
   ['* Miete: 900 €\n* Strom: 80 €\n= 980 €', '(• Miete: 900 €)(• Strom: 80 €/= 980 €)'],
   // Real lists count by one, from any number.
@@ -88,6 +89,9 @@ test.each([
   ['**Jede*r Mieter*in** zahlt', 'Jede*r Mieter*in zahlt'],
   ['- < 100 Stück: 5 €\n- > 100 Stück: 4 €', '(• < 100 Stück: 5 €)(• > 100 Stück: 4 €)'],
   ['- >= **500** Stück: 3 €\n- > Zitat', '(• >= 500 Stück: 3 €)(• Zitat)'],
+  ['Staffel:\n> 100 Stück: **4 €**\n> 500 Stück: 3 €', 'Staffel:¶> 100 Stück: 4 €/> 500 Stück: 3 €'],
+  ['> 3 Türen\n> bis Freitag\n\n>= 100 €: frei', '3 Türen\nbis Freitag¶>= 100 €: frei'],
+  ['- > 9 €<br>netto\n  und frei\n  > 5 kg', '(• > 9 €/netto/und frei/> 5 kg)'],
   // So do the blanks of a form.
   ['am __.__.2026 von __:__ bis __–__ Uhr', 'am __.__.2026 von __:__ bis __–__ Uhr'],
   ['(__) ja (__) nein, _._.20__, __.env__', '(__) ja (__) nein, _._.20__, .env'],

@@ -45,8 +45,9 @@ function readGerman(node: Nodes, source: string, growing: boolean): void {
     case 'blockquote':
     case 'listItem':
     case 'footnoteDefinition':
-      node.children = node.children.flatMap((child) => readBlockBreaks(child, (text) => parseMarkdown(text)));
-      if (node.type === 'listItem') keepMoreThan(node, source);
+      node.children = node.children
+        .flatMap((child) => readBlockBreaks(child, (text) => parseMarkdown(text)))
+        .map((child) => keepMoreThan(child, source));
       keepWrittenNumbers(node, source, growing);
       break;
     case 'table':

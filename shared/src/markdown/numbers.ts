@@ -33,11 +33,10 @@ const MARK = /\d{1,9}[.)]|[-+*]/y;
 const RANGE = /\d{1,9}\. +[-+*](?: +\d{1,9}\.| *\d*$)/y;
 
 /**
- * An item whose mark is a sign: "+ 190 € MwSt.", and "- 50 € Rabatt" or "* 3 Monate" with the result "= 950 €" in the
- * next line. A star before a word only begins an item.
+ * An item whose mark is a sign: "+ 190 € MwSt.", "+ 0,2 mm", and "- 50 € Rabatt" or "* 3 Monate" with the result
+ * "= 950 €" in the next line. A star before a word only begins an item.
  */
-const SUMMAND =
-  /^(?:\+ +[*_]*(?:€ *\d|\d[\d.,\s–-]*(?:[€%]|(?:EUR|Euro|CHF)\b))|(?:[-+]|\*(?= +\d)) .*\n(?:> ?)*[*_]*=[\s\d])/s;
+const SUMMAND = /^(?:\+ +[*_]*(?:€ *)?\d|(?:[-+]|\*(?= +\d)) .*\n(?:> ?)*[*_]*=[\s\d])/s;
 
 /** The rest of a date whose day was read as a list number: "Mai", "bis 14. Mai", "5." and "/13. Juni". */
 const DATE = lazily(

@@ -1,4 +1,4 @@
-import type { ListItem, Nodes, Parents } from 'mdast';
+import type { Nodes, Paragraph, Parents, PhrasingContent, RootContent } from 'mdast';
 
 /** A sign within a word or between numbers, as in "Kolleg*innen", "120*80" and "3~5 Tage". */
 const WITHIN = /^(?:[\p{L}\d]\*[\p{L}\d]|\d~\d)$/u;
@@ -12,8 +12,10 @@ const NOTE = /^[€%)]\*[.,;:/)]/;
  */
 const BLANKS = /^(_+)(?:[.:,/)\]](?!\p{L})|[-–]\1$)/u;
 
-/** A sign before a number, as in "> 100 Stück" and ">= 100 €". */
-const MORE_THAN = />(?= *=? *[*_]*(?:€ *)?\d)/y;
+/** A sign before an amount, as in "> 100 Stück" and ">= 100 €", but not before a date or the number of a list. */
+const MORE_THAN = /^> *=? *[*_]*(?:€ *)?(?!\d+[.)]\s)\d/;
+
+const LINE_END = /(?:<br *\/?>)?\n[ \t]*|<br *\/?>/i;
 
 /**
  * Keeps the signs within words, between numbers and in the blanks of forms, which Markdown reads as bold, italic or
@@ -46,18 +48,26 @@ function signOf({ type, position }: Nodes, source: string): string | undefined {
   return isWithin ? source[start] : undefined;
 }
 
-/** Keeps the sign of a list item such as "- > 100 Stück: 4 €", which Markdown reads as the mark of a quotation. */
-export function keepMoreThan(item: ListItem, source: string): void {
-  const [quote, ...others] = item.children;
-  if (quote?.type !== 'blockquote' || quote.position?.start.line !== item.position?.start.line) return;
-  MORE_THAN.lastIndex = quote.position?.start.offset ?? 0;
-  const [line] = quote.children;
-  if (line?.type !== 'paragraph' || !MORE_THAN.test(source)) return;
-  const [first] = line.children;
-  const sign = first?.type === 'text' && first.value.startsWith('=') ? '>' : '> ';
-  if (first?.type === 'text') first.value = sign + first.value;
-  else line.children.unshift(textNode(sign));
-  item.children = [...quote.children, ...others] as ListItem['children'];
+/** Turns lines such as "> 100 Stück: 4 €" back into text. Markdown reads them as a quotation. */
+export function keepMoreThan<T extends RootContent>(block: T, source: string): T | Paragraph {
+  if (block.type !== 'blockquote' || !block.position) return block;
+  const [text] = block.children;
+  if (text?.type !== 'paragraph' || block.children.length > 1) return block;
+  const lines = source.slice(block.position.start.offset, block.position.end.offset).split(LINE_END);
+  if (!lines.every((line) => MORE_THAN.test(line) || !line.startsWith('>'))) return block;
+  const children = text.children.flatMap((node): PhrasingContent[] => {
+    if (node.type !== 'text') return [node];
+    return node.value
+      .split('\n')
+      .flatMap((value, index) => (index > 0 ? [{ type: 'break' }, textNode(value)] : [textNode(value)]));
+  });
+  let lineIndex = 0;
+  const written = children.flatMap((node, index) => {
+    const startsLine = index === 0 || children[index - 1]?.type === 'break';
+    if (!startsLine || !lines[lineIndex++]?.startsWith('>')) return [node];
+    return [textNode(node.type === 'text' && node.value.startsWith('=') ? '>' : '> '), node];
+  });
+  return { ...text, children: written, position: block.position };
 }
 
 function textNode(value: string): Extract<Nodes, { type: 'text' }> {

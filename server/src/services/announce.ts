@@ -24,8 +24,8 @@ export interface NoticeOptions {
   isAnswer?: boolean;
   /** The line says why a waiting turn can't begin, so it is over once nothing in the chat waits any more. */
   isWait?: boolean;
-  /** The lists show by themselves what the line is about, such as an open card. */
-  isListed?: boolean;
+  /** The line reminds people of an open card, which the lists show by themselves. */
+  isReminder?: boolean;
   /** Phones get a notification of their own about it. */
   isPushed?: boolean;
 }
@@ -39,7 +39,13 @@ export function tellPeople(
   engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,
   chatId: string,
   text: string,
-  { taskId = null, isAnswer = false, isWait = false, isListed = false, isPushed = false }: NoticeOptions = {},
+  {
+    taskId = null,
+    isAnswer = false,
+    isWait = false,
+    isReminder = false,
+    isPushed = false,
+  }: NoticeOptions = {},
 ): void {
   const { store } = engine;
   store.transaction(() => {
@@ -47,7 +53,7 @@ export function tellPeople(
     if (!place) return;
     bringBack(store, place.chat);
     // In a round, a line about a task is for one person, so the others must not find it as new.
-    const isNew = !isListed && !(taskId && store.isRound(place.chat.id));
+    const isNew = !isReminder && !(taskId && store.isRound(place.chat.id));
     const line = store.addMessage({
       chatId: place.chat.id,
       author: 'system',
@@ -56,8 +62,9 @@ export function tellPeople(
       ...(isNew && { notice: isWait && place.chat.id === chatId ? 'while-waiting' : 'until-read' }),
     });
     store.afterCommit(() => {
+      // Phones ring once for a message, so this call comes before the event.
+      if (!isPushed) engine.push?.notice(line, { isAnswer, isReminder });
       engine.emitMessage(line, true);
-      if (!isPushed) engine.push?.notice(line, isAnswer);
     });
   });
 }

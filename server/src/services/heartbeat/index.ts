@@ -158,14 +158,15 @@ export class Heartbeat {
       const key = reminderKey(id);
       if (!waiting || store.readSetting(key)) continue;
       // The only reminder would be lost in the night, so it comes at the end of the quiet hours.
-      if (store.addressees(waitingCard).every((person) => isSilentAt(this.#engine, person, now))) continue;
+      if (store.addressees(waitingCard).every((person) => isSilentAt(this.#engine, person, now, 'decide')))
+        continue;
       const since = waitedText(now.getTime() - Date.parse(created));
       const text = `Erinnerung: ${waiting} wartet seit ${since} auf ${whoActs(store, waitingCard)}.`;
       // One transaction: a stop between marking the reminder as sent and storing it would lose the reminder.
       store.transaction(() => {
         store.writeSetting(key, null, now.toISOString());
         // The line goes to the person who has to act, because it belongs to the same task.
-        tellPeople(this.#engine, chatId, text, { taskId: taskOfCard(waitingCard), isListed: true });
+        tellPeople(this.#engine, chatId, text, { taskId: taskOfCard(waitingCard), isReminder: true });
       });
     }
   }

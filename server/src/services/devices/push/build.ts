@@ -32,7 +32,7 @@ export function build(
   const isSilent = inQuietHours(settings.quietHours, now);
   const words = settings.content === 'hint' ? hintWords : fullWords;
   const decisions = entries.filter(isDecision).slice(0, MAX_SINGLE);
-  const notices = entries.filter(({ isNotice }) => isNotice).slice(0, MAX_SINGLE);
+  const notices = entries.filter((entry) => entry.isNotice && !isDecision(entry)).slice(0, MAX_SINGLE);
   const rest = entries.filter((entry) => !decisions.includes(entry) && !notices.includes(entry));
   const contents = [
     ...decisions.map((entry) => decision(entry, words)),

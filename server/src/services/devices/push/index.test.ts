@@ -66,6 +66,15 @@ test('reminders that wait and a task that fails at the same moment ring with the
   ]);
 });
 
+test('the reminder of an open card also rings on phones that want only decisions', async () => {
+  const { engine, store, ada, chat, phone, shown } = await pushScene();
+  phone(OWNER_ID, { level: 'decisions' });
+  const taskId = testTask(store, ada.id, chat.id);
+  tellPeople(engine, chat.id, '„Hotels“ ist hängen geblieben', { taskId });
+  tellPeople(engine, chat.id, 'Erinnerung: Freigabe', { taskId, isReminder: true });
+  expect(await shown()).toEqual(['Ada | Erinnerung: Freigabe']);
+});
+
 test('a digest of more news than it quotes says how many there are', async () => {
   const { engine, phone, post, push, expo } = await pushScene();
   phone();

@@ -168,12 +168,14 @@ export class PushService {
 
   /**
    * Notifies the addressees of a message that would not be announced by itself. With `isAnswer`, a phone stays silent
-   * if its person reads the message elsewhere, as with replies.
+   * if its person reads the message elsewhere, as with replies. A reminder of an open card counts as a decision, so
+   * phones that ring only for these get it, too.
    */
-  notice(message: Message, isAnswer = false): void {
+  notice(message: Message, { isAnswer = false, isReminder = false } = {}): void {
     if (!message.text.trim()) return;
     const makeEntry = (): Entry => ({
       ...messageEntry(this.#engine.store, message, 'message'),
+      ...(isReminder && { kind: 'decide' }),
       isNotice: true,
     });
     if (isAnswer) this.#announceReply(message, makeEntry);

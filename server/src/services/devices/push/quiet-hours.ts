@@ -3,6 +3,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { joinNames } from '@norv/shared/text';
 import { clockTimeText } from '#base/time/berlin-time.ts';
 import type { Engine } from '#engine/index.ts';
+import { isAllowed, type PushKind } from './entries.ts';
 
 /** Whether a phone gets its notifications without a sound at this time. Its quiet hours may span midnight. */
 export function inQuietHours(hours: PushSettings['quietHours'], instant: Date): boolean {
@@ -12,11 +13,21 @@ export function inQuietHours(hours: PushSettings['quietHours'], instant: Date): 
   return from <= until ? from <= time && time < until : time >= from || time < until;
 }
 
-/** Returns whether a message at this time rings on none of the person's phones, only because of their quiet hours. */
-export function isSilentAt({ devices }: Pick<Engine, 'devices'>, person: string | null, time: Date): boolean {
+/**
+ * Returns whether a notification at this time rings on none of the person's phones, only because of their quiet hours.
+ */
+export function isSilentAt(
+  { devices }: Pick<Engine, 'devices'>,
+  person: string | null,
+  time: Date,
+  kind: PushKind = 'message',
+): boolean {
   const phones = devices
     .withPush()
-    .filter(({ device, settings }) => (device.userId ?? OWNER_ID) === person && settings.level === 'all');
+    .filter(
+      ({ device: { userId }, settings }) =>
+        (userId ?? OWNER_ID) === person && isAllowed(settings.level, kind),
+    );
   return phones.length > 0 && phones.every(({ settings }) => inQuietHours(settings.quietHours, time));
 }
 

@@ -102,9 +102,9 @@ function quotaText({ resetAt }: HarnessLimitSignal): string {
 }
 
 /**
- * Notifies phones of the answers that the last restart has cut off: their people may wait for them elsewhere. Answers in
- * rounds are silent, and where something waits for an agent, another answer follows. Call at start-up, before waiting
- * work is resumed.
+ * Notifies phones of the answers that the last restart has cut off: their people may wait for them elsewhere. Answers
+ * in rounds are silent, and where something waits for an agent, another answer follows. Call at start-up, before
+ * waiting work is resumed.
  */
 export function ringForCutOff({ store, push }: Pick<Engine, 'store' | 'push'>): void {
   for (const id of textsOf(parseJson(store.readSetting(CUT_OFF_KEY)?.value))) {

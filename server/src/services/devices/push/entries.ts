@@ -77,6 +77,15 @@ export function isAllowed(level: PushLevel, kind: PushKind): boolean {
   return level === 'all';
 }
 
+/**
+ * The people whose phones a message is for. In a round, an agent's words in a task are for the person who gets the
+ * task's cards.
+ */
+export function peopleFor(store: Store, message: Message): string[] {
+  const isFromTask = message.author === 'agent' && message.taskId && store.isRound(message.chatId);
+  return store.addressees(isFromTask ? { ...message, author: 'system' } : message);
+}
+
 /** An open card. */
 export function cardEntry(store: Store, message: Message, card: Card): Entry {
   const { id: messageId, chatId, taskId } = message;
@@ -179,7 +188,7 @@ function entryWithoutText(
     text: '',
     category: 'message',
     data: { norv: 1, kind: dataKind, messageId: message.id, chatId: message.chatId },
-    to: store.addressees(message),
+    to: peopleFor(store, message),
   };
 }
 

@@ -380,6 +380,20 @@ test('a finished task is one notification, with the files that its run adds whil
   expect(await shown()).toEqual(Array(2).fill('Ada | Ada hat dir 3 Dateien geschickt'));
 });
 
+test('the files of a task in a round ring only for the person who has asked for it, like its last words', async () => {
+  const { store, ada, phone, post, push, expo } = await pushScene();
+  const mia = store.addUser('Mia');
+  phone();
+  const mias = phone(mia);
+  const chatId = testRound(store, OWNER_ID, [mia], [ada.id]);
+  const taskId = testTask(store, ada.id, chatId, { requestedBy: mia });
+  const closing = post({ chatId, taskId, text: 'Der Plan liegt bei.' });
+  await push.idle();
+  push.files(closing, [file('plan.pdf')]);
+  await push.idle();
+  expect(expo.notifications().map(({ to }) => to)).toEqual([mias.token, mias.token]);
+});
+
 test('cards that need their whole text get no buttons, and the topic of a chat counts as content', async () => {
   const { store, phone, post, push, expo } = await pushScene();
   phone(OWNER_ID, { content: 'hint' });

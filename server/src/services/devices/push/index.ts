@@ -36,6 +36,7 @@ import {
   filesOf,
   isAllowed,
   messageEntry,
+  peopleFor,
 } from './entries.ts';
 import { ExpoClient, type PushMessage } from './expo.ts';
 import { entryForNew, entryForReply } from './triggers.ts';
@@ -203,7 +204,7 @@ export class PushService {
     const files = filesOf(attachments);
     if (files.length === 0) return;
     const { devices, store } = this.#engine;
-    const people = store.addressees(message);
+    const people = peopleFor(store, message);
     // Several devices may share one entry.
     const waiting = new Set<Entry>();
     const missing = new Set<string>();

@@ -17,10 +17,8 @@ export function entryForNew(store: Store, message: Message): (() => Entry) | nul
   if (card) return isOpenCard(message) ? () => cardEntry(store, message, card) : null;
   if (author === 'agent') {
     if (!hasContent || status !== 'done') return null;
-    if (!store.isRound(chatId)) return tell;
-    // In a round, only the last words of a task ring, for the person who gets its cards.
-    const to = () => store.addressees({ ...message, author: 'system' });
-    return taskId ? () => ({ ...tell(), to: to() }) : null;
+    // In a round, only the last words of a task ring.
+    return taskId || !store.isRound(chatId) ? tell : null;
   }
   return hasText && taskId ? () => ({ ...tell(), isNotice: true }) : null;
 }

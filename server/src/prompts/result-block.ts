@@ -24,6 +24,10 @@ export const WHOLE_RESULT_MAX = 20_000;
 /** Follows a shortened result or message. People would otherwise take what the agent sends on for the whole text. */
 const END_MISSING = 'Das Ende dieses Textes fehlt hier. Sag das, wenn es darauf ankommt.';
 
+/** Keeps a reviewer from sending back a long handbook because of the chapters that it can't read. */
+export const ONLY_SHORTENED =
+  'Endet ein Text mit „…“, ist er nur für dich gekürzt: Was danach kommt, fehlt nicht, du kannst es nur nicht prüfen.';
+
 /** Encloses a longer text, such as a task's result, in tags that mark it as data. */
 export function resultBlock(content: string, max = WHOLE_RESULT_MAX): string {
   const tag = `result-${markNonce()}`;

@@ -125,16 +125,15 @@ export function addPerson(engine: RoundsEngine, chatId: string, userId: string):
 }
 
 /**
- * The plan of a pass whose post was cut off. Its agent speaks again, and then those whom somebody has asked. Wake-ups come
- * again by themselves.
+ * The plan of a pass after a post was cut off, which may belong to the pass before. Its agent speaks again, and then
+ * those whom somebody has asked. Wake-ups come again by themselves.
  */
-function planAfterCut({ speaker, queue, moved, undecided, flags }: Live): Plan {
+function planAfterCut({ speaker, queue, moved, undecided, flags, late }: Live): Plan {
+  const agentId = speaker ?? late?.speaker;
   const turn = { reason: SPEAK_AGAIN, threadId: null, messageIds: [], again: true, flags };
-  const rest = queue.filter(({ wakeId }) => wakeId === undefined);
-  return {
-    queue: planFirst(speaker === null ? [] : [{ ...turn, agentId: speaker }], rest),
-    ...{ moved, undecided, flags },
-  };
+  const again = agentId ? [{ ...turn, agentId, askedBy: 'agent' } as const] : [];
+  const rest = [...(late?.queue ?? []), ...queue].filter(({ wakeId }) => wakeId === undefined);
+  return { queue: planFirst(again, rest), moved, undecided, flags };
 }
 
 function assertNoPrivateAgents({ store }: RoundsEngine, chatId: string): void {

@@ -27,8 +27,8 @@ function requireOpen(engine: RoutinesEngine, routineId: string): Routine {
 }
 
 /**
- * Applies a person's changes. The values are as the client sent them, so each is checked here. In a round, the others read
- * from `by` when the routine runs from now on.
+ * Applies a person's changes. The values are as the client sent them, so each is checked here. With `by`, the people of
+ * a round read who has changed when the routine runs.
  */
 export function change(
   { engine, rebased }: Routines,

@@ -88,7 +88,7 @@ export class Routines {
     return routineTools(this.engine, agent, place);
   }
 
-  /** Applies a person's changes. Ignores fields that cannot be changed. With `by`, the others of a round read of them. */
+  /** Applies a person's changes. Ignores fields that cannot be changed. `by` is named to the people of a round. */
   change(routineId: string, patch: Readonly<Record<string, unknown>>, by: string | null = null): Routine {
     const now = this.engine.now();
     return routineWithInfo(this.engine, change(this, routineId, patch, by, now), now);

@@ -56,8 +56,8 @@ export function attemptSlot(routines: Routines, routine: Routine, slot: RoutineR
 }
 
 /**
- * Leaves the slot for the next tick. Each reason is recorded only once, not at every tick. With `isNews`, people read that
- * the slot waits, unless they know of this wait or of a series of failures.
+ * Leaves the slot for the next tick. Each reason is recorded only once, not at every tick. With `isNews`, people read
+ * that the slot waits, unless they know of this wait or of a series of failures.
  */
 export function postponeSlot(
   engine: RoutinesEngine,

@@ -139,7 +139,7 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
   };
 }
 
-/** What people have said in a task besides its brief, with their answers to the agent's questions, oldest first. */
+/** People's words in a task besides its brief, with their answers to the agent's questions, oldest first. */
 export function saidInTask(engine: Pick<MemoryEngine, 'store'>, { id, chatId }: Task): string[] {
   const { store } = engine;
   const chat = store.chat(chatId ?? '');

@@ -267,7 +267,7 @@ function goOn(
     live.lastMessageId = message.id;
     live.flags = joinFlags(live.flags, flags);
   }
-  // One line is enough until somebody speaks again, and a work round whose lead fails gets a card.
+  // People need only one line until somebody speaks again, and a work round whose lead fails gets a card.
   const isNews = !turn.drive && live.failed.size === 0;
   // An agent that could not begin has no message that says so.
   take(engine, chatId, live, turn, move, mentions, isNews && !result.messageId);

@@ -24,8 +24,8 @@ const TASK_TITLE_MAX = 60;
 type Beginning = Pick<Live, 'queue' | 'undecided' | 'moderation' | 'external' | 'flags' | 'staysStopped'>;
 
 /**
- * Starts a pass in place of the current one. A running post may finish. Agents whom a person or a colleague has asked and
- * who have not begun get a turn in the new pass, and so do those whom the running post asks.
+ * Starts a pass in place of the current one. A running post may finish. Agents whom a person or a colleague has asked
+ * and who have not begun get a turn in the new pass, and so do those whom the running post asks.
  */
 function begin(
   engine: RoundsEngine,
@@ -38,7 +38,8 @@ function begin(
   const running = passes.live.get(chatId);
   const replaced = running ?? passes.kept.get(chatId);
   const last = store.lastCycle(chatId);
-  // What agents asked in a pass from outside would lose its limits here. After a pause, only people say what comes next.
+  // The turns for which agents have asked end here if outsiders may have caused them, because they would lose the
+  // limits of their pass. After a pause, only people say what comes next.
   const endsTalk = !replaced || passes.external.has(replaced.cycleId) || last?.status === 'paused';
   const moved = (replaced ? requestedTurns(engine, replaced) : []).flatMap((turn) => {
     if (turn.askedBy === 'person') return turn;
@@ -80,8 +81,8 @@ function begin(
 }
 
 /**
- * Returns the pass whose post is running while this one is replaced. From now on, its queue has only the turns for which
- * that post asks.
+ * Returns the pass whose post is running while this one is replaced. From now on, its queue has only the turns for
+ * which that post asks.
  */
 function lateOf(replaced: Live): Live | null {
   if (!replaced.speaker) return replaced.late;

@@ -22,8 +22,8 @@ export interface Turn {
   /** The messages that led to this turn, the most important one first. The prompt quotes them in full. */
   messageIds: readonly string[];
   /**
-   * Who asked the agent to speak, if not the moderator. Such a turn is moved into the next pass if a new message arrives
-   * before it begins.
+   * The one who asked the agent to speak, unless it was the moderator. Such a turn is moved into the next pass if a new
+   * message arrives before it begins.
    */
   askedBy?: 'person' | 'agent' | undefined;
   /** Whether the turn comes from a replaced pass. It answers the first of its messages. */

@@ -105,7 +105,7 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
         for (const text of context.news.allUnread()) addWaitingPrompt(store, taskId, { from: 'norv', text });
       }
       writeOutcome(engine, run, outcome);
-      // A person's pause has held back the messages behind this run, but the run ended by itself, so nobody continues it.
+      // A person's pause has held back the messages behind this run. The run ended by itself, so nobody continues it.
       const isPausedTooLate = end?.type === 'done' && isMarkedStopped(store, taskId);
       const holdsMessages =
         isPausedTooLate && waitingPrompts(store, taskId).some(({ from }) => from !== 'norv');

@@ -12,10 +12,14 @@ const NOTE = /^[€%)]\*[.,;:/)]/;
  */
 const BLANKS = /^(_+)(?:[.:,/)\]](?!\p{L})|[-–]\1$)/u;
 
-/** A sign before an amount, as in "> 100 Stück" and ">= 100 €", but not before a date or the number of a list. */
-const MORE_THAN = /^> *=? *[*_]*(?:€ *)?(?!\d+[.)]\s)\d/;
+/**
+ * A line without the sign, or with one before an amount, as in "> 100 Stück" and ">= 100 €". Before a date or the number
+ * of a list, the sign marks a quotation.
+ */
+const MORE_THAN = /^(?!>)|^> *=? *[*_]*(?:€ *)?(?!\d+[.)]\s)\d/;
 
-const LINE_END = /(?:<br *\/?>)?\n[ \t]*|<br *\/?>/i;
+const BREAK = { type: 'break' } as const;
+const LINE_END = /<br *\/?>\n? *|\n */i;
 
 /**
  * Keeps the signs within words, between numbers and in the blanks of forms, which Markdown reads as bold, italic or
@@ -54,20 +58,19 @@ export function keepMoreThan<T extends RootContent>(block: T, source: string): T
   const [text] = block.children;
   if (text?.type !== 'paragraph' || block.children.length > 1) return block;
   const lines = source.slice(block.position.start.offset, block.position.end.offset).split(LINE_END);
-  if (!lines.every((line) => MORE_THAN.test(line) || !line.startsWith('>'))) return block;
-  const children = text.children.flatMap((node): PhrasingContent[] => {
-    if (node.type !== 'text') return [node];
-    return node.value
-      .split('\n')
-      .flatMap((value, index) => (index > 0 ? [{ type: 'break' }, textNode(value)] : [textNode(value)]));
-  });
-  let lineIndex = 0;
-  const written = children.flatMap((node, index) => {
-    const startsLine = index === 0 || children[index - 1]?.type === 'break';
-    if (!startsLine || !lines[lineIndex++]?.startsWith('>')) return [node];
-    return [textNode(node.type === 'text' && node.value.startsWith('=') ? '>' : '> '), node];
-  });
-  return { ...text, children: written, position: block.position };
+  if (!lines.every((line) => MORE_THAN.test(line))) return block;
+  const children = text.children.flatMap((node): PhrasingContent | PhrasingContent[] =>
+    node.type === 'text'
+      ? node.value.split('\n').flatMap((value, index) => [...(index ? [BREAK] : []), textNode(value)])
+      : node,
+  );
+  let line = 0;
+  const written = children.flatMap((node, index) =>
+    index && children[index - 1]?.type !== 'break'
+      ? node
+      : [textNode(/^> ?/.exec(lines[line++] ?? '')?.[0] ?? ''), node],
+  );
+  return { ...text, children: written };
 }
 
 function textNode(value: string): Extract<Nodes, { type: 'text' }> {

@@ -13,8 +13,8 @@ import { CliError } from '../output.ts';
 const FILE_VARIABLE = 'NORV_SECRETS_MASTER_KEY_FILE';
 
 /**
- * Throws when the restored data were encrypted with another master key than the one that the daemon would use. A daemon that
- * starts nevertheless cannot open the vault, and replaces the key by which devices know the server.
+ * Throws when the restored data were encrypted with another master key than the one that the daemon would use. A daemon
+ * that starts nevertheless cannot open the vault, and replaces the key by which devices know the server.
  */
 export function assertKeyFits(installation: Installation): void {
   const { dataDir } = installation;
@@ -22,10 +22,11 @@ export function assertKeyFits(installation: Installation): void {
   if (used.length === 0) return;
   const { key, place } = daemonKey(installation);
   if (key && used.includes(keyId(key))) return;
-  // People now overwrite the key in the data folder, and the replaced data are closed without it.
+  // People now overwrite the key in the data folder, and the replaced data are closed without it. If the package has
+  // brought a wrong key, the import has already kept theirs.
   const archive = lastImport(dataDir)?.archive;
-  const file = join(dataDir, 'master.key');
-  if (archive && key && place === file) copyFileSync(file, join(archive, 'master.key'));
+  const kept = archive && join(archive, 'master.key');
+  if (kept && key && place === join(dataDir, 'master.key') && !existsSync(kept)) copyFileSync(place, kept);
   // The marker says that the other key was backed up, so it is no longer valid.
   rmSync(join(dataDir, BACKED_UP_MARKER), { force: true });
   throw new CliError(

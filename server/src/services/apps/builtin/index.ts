@@ -8,6 +8,7 @@
  */
 import { fields } from '@norv/shared/json';
 import { trimTrailing } from '@norv/shared/text';
+import { catalogApp } from '../catalog/index.ts';
 import { CALENDAR_TOOLS } from './calendar.ts';
 import { DRIVE_TOOLS } from './drive.ts';
 import type { BuiltinServerId } from './ids.ts';
@@ -64,6 +65,12 @@ const GOOGLE_SERVERS: readonly BuiltinServer[] = [
 
 export function builtinServer(id: string): BuiltinServer | undefined {
   return GOOGLE_SERVERS.find((server) => server.id === id);
+}
+
+/** The built-in server of an app. Undefined for the apps of others. */
+export function builtinServerOf(appId: string | null | undefined): BuiltinServer | undefined {
+  const transport = catalogApp(appId)?.transport;
+  return transport?.type === 'internal' ? builtinServer(transport.server) : undefined;
 }
 
 function googleBaseUrl(): string {

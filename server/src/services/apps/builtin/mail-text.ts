@@ -39,7 +39,7 @@ export function chosenText(versions: readonly string[]): string {
  * between `~~`.
  */
 export function htmlToText(html: string): string {
-  const withLineBreaks = markStruck(replaceBlocks(html.replaceAll('\r', ''), ['script', 'style'], ''))
+  const withLineBreaks = markStruck(replaceBlocks(html.replace(/\r\n?/g, '\n'), ['script', 'style'], ''))
     .replace(/<br\s*\/?>|<\/(?:p|div|li|tr|h\d)>/gi, '\n')
     // A tab stands between cells, or 3 pieces for 250,00 € would read "3250,00 €".
     .replace(/<\/t[dh]>(?=\s*<t[dh])/gi, '\t')

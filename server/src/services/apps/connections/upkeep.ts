@@ -4,7 +4,7 @@
  */
 import { errorText } from '@norv/shared/errors';
 import { statement } from '#db/statements.ts';
-import { builtinServer } from '../builtin/index.ts';
+import { builtinServerOf } from '../builtin/index.ts';
 import { catalogApp } from '../catalog/index.ts';
 import type { Apps } from '../index.ts';
 import { syncCatalog } from '../tools/listing.ts';
@@ -55,8 +55,7 @@ function fixedEndpointSession({ store }: Apps, { id, appId }: ConnectionRow): vo
 
 /** Updates the tools of a built-in server after an update of the daemon. The usual quarantine rules apply. */
 function refreshInternalSchemas(apps: Apps, { id, appId, status }: ConnectionRow): void {
-  const transport = catalogApp(appId)?.transport;
-  const server = transport?.type === 'internal' ? builtinServer(transport.server) : undefined;
+  const server = builtinServerOf(appId);
   if (!server || status !== 'active') return;
   try {
     syncCatalog(apps, id, server.tools);

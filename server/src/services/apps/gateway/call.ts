@@ -8,8 +8,7 @@ import { cut } from '@norv/shared/text';
 import type { McpResult } from '#base/mcp/tool.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
-import { builtinServer } from '../builtin/index.ts';
-import { catalogApp } from '../catalog/index.ts';
+import { builtinServerOf } from '../builtin/index.ts';
 import { abortedError, McpError, NotReached } from '../client/errors.ts';
 import { signInWords } from '../connections/sign-in.ts';
 import type { Apps } from '../index.ts';
@@ -108,9 +107,7 @@ export async function callTool(
  * although the card shows it.
  */
 function unknownToBuiltin({ appId, name }: VisibleTool, input: Fields): string | null {
-  const transport = catalogApp(appId)?.transport;
-  const server = transport?.type === 'internal' ? builtinServer(transport.server) : undefined;
-  const tool = server?.tools.find((one) => one.name === name);
+  const tool = builtinServerOf(appId)?.tools.find((one) => one.name === name);
   return tool ? unknownFields(fields(tool.inputSchema), input) : null;
 }
 

@@ -5,8 +5,7 @@ import type { ConnectionHealth } from '@norv/shared/records/apps';
 import { memberOf } from '@norv/shared/team/people';
 import { counted, cut } from '@norv/shared/text';
 import { memberSlots } from '#base/net-guard/index.ts';
-import { builtinServer, toolContext } from '../builtin/index.ts';
-import { catalogApp } from '../catalog/index.ts';
+import { builtinServerOf, toolContext } from '../builtin/index.ts';
 import { withDeadline } from '../client/deadline.ts';
 import { timeoutError } from '../client/errors.ts';
 import type { McpTool } from '../client/index.ts';
@@ -39,8 +38,7 @@ export async function checkConnection(apps: Apps, connectionId: string): Promise
 export async function resolveAccount(apps: Apps, connectionId: string): Promise<void> {
   try {
     const signedIn = apps.oauth.session(connectionId)?.signedIn;
-    const transport = catalogApp(apps.rows.find(connectionId)?.appId)?.transport;
-    const server = transport?.type === 'internal' ? builtinServer(transport.server) : undefined;
+    const server = builtinServerOf(apps.rows.find(connectionId)?.appId);
     if (!server?.account || !signedIn) return;
 
     const { path, pick } = server.account;

@@ -259,15 +259,21 @@ it.each([
   },
 );
 
-it('a report comes again if the person hangs up while it is being played', async () => {
+it.each([
+  ['the person hangs up', false],
+  ['the daemon ends', true],
+])('a report comes again if %s while it is being played', async (_when, isShutdown) => {
   const { phone, engine, chat } = await talking({ script: answerSlowly, msPerCharacter: 50 });
-  const report = new Promise<CallWakeResult>((resolve) => {
-    engine.callWakeCalls.get(chat.id)?.('Die Rechnung ist da.', resolve);
-  });
+  const outcomes: CallWakeResult[] = [];
+  engine.callWakeCalls.get(chat.id)?.('Die Rechnung ist da.', (outcome) => outcomes.push(outcome));
   // Synthesis is faster than playback, so the daemon has sent everything by now.
   await phone.next('turn-end', ({ turn }) => turn === 1);
-  phone.send({ type: 'hang-up' });
-  expect(await report).toEqual({ kind: 'returned' });
+  if (isShutdown) for (const call of engine.runningCalls) call.hangUp('lost');
+  else {
+    phone.send({ type: 'hang-up' });
+    await phone.next('end');
+  }
+  expect(outcomes).toEqual([{ kind: 'returned' }]);
 });
 
 it('tells the agent what it has done for a promise that it keeps again, because nobody has heard it', async () => {

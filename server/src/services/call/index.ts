@@ -71,7 +71,7 @@ import { Playback } from './playback.ts';
 import { Presence } from './presence.ts';
 import { type CallRecord, recordOf, storeCall, storeTranscript } from './record.ts';
 import { announce } from './speech.ts';
-import { type Marker, reportWakeUp, type Turn, type WakeCall } from './turn.ts';
+import { type Marker, reportWakeUp, settleWakeUp, type Turn, type WakeCall } from './turn.ts';
 import {
   NO_SPEECH_KEY,
   type OpenUtterance,
@@ -600,6 +600,8 @@ export class CallSession implements RunningCall {
     this.utterance?.sound.discard();
     this.utterance = null;
     for (const wakeUp of this.wakeUps.splice(0)) reportWakeUp(wakeUp, { kind: 'returned' });
+    // The client may still be playing a report. The daemon may end right after this, so the outcome is stored now.
+    if (this.turn?.isOver && this.turn.isSaid) settleWakeUp(this, this.turn, { kind: 'said' });
     stopWordsTimer(this);
     clearTimeout(this.pause?.timer);
     this.pause = null;

@@ -16,7 +16,7 @@ import { type UnheardEnd, unheardActionsMarker } from './texts.ts';
 
 /** How fast the agent is assumed to speak as long as its sound is not known. */
 const CHARS_PER_S = 15;
-/** How often to check whether the client has played a report, or the person has hung up. */
+/** How often to check whether the client has played a report. */
 const PLAYED_CHECK_MS = 100;
 
 interface Sentence {
@@ -189,22 +189,23 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
 export function settleWakeUp(call: CallSession, turn: Turn, result: CallWakeResult): void {
   const { engine, chat, presence, playback } = call;
   const { wakeUp, tools } = turn;
-  turn.wakeUp = null;
   if (!wakeUp) return;
+  const isSaid = result.kind === 'said';
+  // If another turn has begun, the person has talked over the rest, and the agent knows it.
+  const isPlaying = isSaid && call.turn === turn && playback.remainingMs() > 0;
+  if (isPlaying && !call.ended) {
+    setTimeout(() => settleWakeUp(call, turn, result), PLAYED_CHECK_MS);
+    return;
+  }
+  turn.wakeUp = null;
   const report = (outcome: CallWakeResult) => {
     if (outcome.kind === 'returned' && tools.length > 0) {
       skipDuringOutage(() => noteForAgent(engine.store, chat.id, unheardActionsMarker(tools)));
     }
     reportWakeUp(wakeUp, outcome);
   };
-  const reportOncePlayed = () => {
-    // If another turn has begun, the person has talked over the rest, and the agent knows it.
-    const isPlaying = call.turn === turn && playback.remainingMs() > 0;
-    if (!isPlaying) presence.ask((isThere) => report(isThere ? result : { kind: 'returned' }));
-    else if (call.ended) report({ kind: 'returned' });
-    else setTimeout(reportOncePlayed, PLAYED_CHECK_MS);
-  };
-  if (result.kind === 'said') reportOncePlayed();
+  if (isPlaying) report({ kind: 'returned' });
+  else if (isSaid) presence.ask((isThere) => report(isThere ? result : { kind: 'returned' }));
   else report(result);
 }
 

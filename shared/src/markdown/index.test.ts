@@ -85,6 +85,7 @@ test.each([
   ['**Palette 120*80*145 cm**, *neu*', 'Palette 120*80*145 cm, neu'],
   ['|Maß|\n|-|\n|120*80*60|', 'Maß120*80*60'],
   ['Tür 980 €*, Griff 50 €, Montage 62 €*/Std., *neu*', 'Tür 980 €*, Griff 50 €, Montage 62 €*/Std., neu'],
+  ['**Preis (netto)**: 9 €**, Montage 62 €**/Std.', 'Preis (netto): 9 €**, Montage 62 €**/Std.'],
   ['Liebe Kolleg*innen und *sehr* geehrte Kund*innen', 'Liebe Kolleg*innen und sehr geehrte Kund*innen'],
   ['**Jede*r Mieter*in** zahlt', 'Jede*r Mieter*in zahlt'],
   ['- < 100 Stück: 5 €\n- > 100 Stück: 4 €', '(• < 100 Stück: 5 €)(• > 100 Stück: 4 €)'],

@@ -3,8 +3,8 @@ import type { Nodes, Paragraph, Parents, PhrasingContent, RootContent } from 'md
 /** A sign within a word or between numbers, as in "Kolleg*innen", "120*80" and "3~5 Tage". */
 const WITHIN = /^(?:[\p{L}\d]\*[\p{L}\d]|\d~\d)$/u;
 
-/** The star behind a price that refers to a note, as in "980 €*, Montage 200 €*". */
-const NOTE = /^[€%)]\*[.,;:/)]/;
+/** The stars behind a price that refer to a note, as in "980 €*, Montage 200 €*" and "200 €**, …". */
+const NOTE = /^[€%)]\*{1,2}[.,;:/)]/;
 
 /**
  * The blanks of a form, as in "am __.__.2026 von __:__ bis __:__ Uhr" and "__–__ Uhr". Bold and italic texts don't begin
@@ -46,9 +46,9 @@ function signOf({ type, position }: Nodes, source: string): string | undefined {
   if ((type !== 'emphasis' && type !== 'strong' && type !== 'delete') || !position) return undefined;
   const [start, end] = [position.start.offset ?? 0, (position.end.offset ?? 0) - 1];
   if (BLANKS.test(source.slice(start, end + 1))) return type === 'strong' ? '__' : '_';
+  if (NOTE.test(source.slice(start - 1, start + 3))) return type === 'strong' ? '**' : '*';
   if (type === 'strong') return undefined;
-  const around = (at: number) => source.slice(at - 1, at + 2);
-  const isWithin = [start, end].some((at) => WITHIN.test(around(at))) || NOTE.test(around(start));
+  const isWithin = [start, end].some((at) => WITHIN.test(source.slice(at - 1, at + 2)));
   return isWithin ? source[start] : undefined;
 }
 

@@ -22,7 +22,6 @@ const PROFILE_SERVICES = { web: 'caddy', memory: 'ollama' };
 const ALL_PROFILES = Object.keys(PROFILE_SERVICES).flatMap((profile) => ['--profile', profile]);
 
 const REMOVE_IMAGE_MS = 5 * 60_000;
-const PULL_MS = 30 * 60_000;
 
 /**
  * Makes the running services match the stack's files and pulled images: starts missing services, removes superfluous
@@ -78,7 +77,8 @@ async function removeReplaced(images: readonly string[]): Promise<void> {
 export async function pullComputerImage({ env }: Installation): Promise<void> {
   if (env.NORV_COMPUTER === 'off') return;
   const image = `${env.NORV_REGISTRY || REGISTRY_DEFAULT}/norv-computer:${env.NORV_VERSION}`;
-  const { code, err } = await run(dockerBin(), ['pull', '-q', image], { timeout: PULL_MS });
+  // The download has no time limit, like those of the other images. Otherwise, a slow line would prevent updates.
+  const { code, err } = await run(dockerBin(), ['pull', '-q', image], { timeout: 0 });
   if (code !== 0) throw new CliError(`docker pull ${image}: ${err.trim()}`);
 }
 

@@ -16,7 +16,7 @@ import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { byPerson } from '#services/people/profile.ts';
 import { cancelLater, cancelOldTasks } from './cancelled-tasks.ts';
 import { outdate, postSystemLine, refreshMissionCard, stepCount } from './cards.ts';
-import { releaseHold } from './hold.ts';
+import { isUsedUp, releaseHold } from './hold.ts';
 import { dropGuidance, storeGuidance } from './replan.ts';
 import { openChecks, readActive, readMission, setMission, setStep, workingTasks } from './rows.ts';
 import type { MissionsEngine, ReplanRequest } from './state.ts';
@@ -194,7 +194,7 @@ const ANSWERS: Record<CheckCard['kind'], (answer: Answer) => void> = {
   budget: (answer) => {
     const { engine, userId, decision } = answer;
     if (decision !== 'continue') throw new HttpError(400, 'Weiter oder beenden.');
-    if (engine.norvRemaining() <= 0) throw new HttpError(409, norvLimitText(engine.store, isOwner(userId)));
+    if (isUsedUp(engine)) throw new HttpError(409, norvLimitText(engine.store, isOwner(userId)));
     continueMission(answer, 'Weiter', () => {});
   },
 

@@ -9,6 +9,7 @@ import type { Mission } from '@norv/shared/records/mission';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { attempt } from '#db/attempt.ts';
 import { sections } from '#prompts/text.ts';
+import { canSpendMore } from '#services/budget/settings.ts';
 import { answerHeading } from '#services/tasks/cards/texts.ts';
 import { queuePrompt } from '#services/tasks/prompts.ts';
 import type { PauseReason } from '#services/tasks/types.ts';
@@ -48,7 +49,12 @@ export function holdStart(engine: MissionsEngine, taskId: string, prompt: string
 
 /** Whether the mission waits for the person's "Weiter", or the cost limit is reached and the person has to be asked. */
 export function isHeld(engine: MissionsEngine, mission: Mission): boolean {
-  return hasBudgetCard(engine, mission) || engine.norvRemaining() <= 0;
+  return hasBudgetCard(engine, mission) || isUsedUp(engine);
+}
+
+/** Whether the month's rest is too little for a step. With a few cents, its run would end at once and be paid for. */
+export function isUsedUp(engine: MissionsEngine): boolean {
+  return engine.norvRemaining() <= 0 || !canSpendMore(engine.store);
 }
 
 /**

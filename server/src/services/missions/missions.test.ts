@@ -506,6 +506,7 @@ it('holds a step that ends at the cost limit, also if a few cents are left', asy
   await whenIdle(scene.engine);
   expect(scene.steps()).toEqual(['A running']);
   expect(scene.checks()).toMatchObject([{ kind: 'budget' }]);
+  expect(() => scene.decide('continue')).toThrow('Die Kostengrenze ist erreicht');
   updateBudgetSettings(scene.store, { monthlyEur: 20 });
   scene.decide('continue');
   await whenIdle(scene.engine);

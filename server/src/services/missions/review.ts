@@ -10,7 +10,6 @@ import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import { inertText, ONLY_SHORTENED, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { firstSentence, lines, sections, sentences } from '#prompts/text.ts';
-import { canSpendMore } from '#services/budget/settings.ts';
 import { htmlToText } from '#services/memory/text.ts';
 import { queuePrompt } from '#services/tasks/prompts.ts';
 import { askHowToGoOn, outdate, postCheck, postSystemLine, refreshMissionCard } from './cards.ts';
@@ -71,8 +70,7 @@ export function taskEnded(engine: MissionsEngine, taskId: string): void {
     });
     missions.track(review(engine, missionId, stepId, taskId));
   } else if (task.status === 'blocked') {
-    // The last cents are too little to go on, so a run ends at the cost limit before nothing is left.
-    if (isHeld(engine, mission) || !canSpendMore(store)) budgetStop(engine, mission);
+    if (isHeld(engine, mission)) budgetStop(engine, mission);
     // The hint may name the button of the task, but the mission's question has its own chat and buttons.
     else stepFailed(engine, missionId, stepId, task.obstacle || task.hint || 'Der Auftrag hängt.');
   } else if (task.status === 'cancelled') {

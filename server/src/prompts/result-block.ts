@@ -26,7 +26,7 @@ const END_MISSING = 'Das Ende dieses Textes fehlt hier. Sag das, wenn es darauf 
 
 /** Keeps a reviewer from sending back a long handbook because of the chapters that it can't read. */
 export const ONLY_SHORTENED =
-  'Endet ein Text mit „…“, ist er nur für dich gekürzt: Was danach kommt, fehlt nicht, du kannst es nur nicht prüfen.';
+  'Endet ein sehr langer Text mit „…“, ist er nur für dich gekürzt: Was danach kommt, fehlt nicht, du kannst es nur nicht prüfen.';
 
 /** Encloses a longer text, such as a task's result, in tags that mark it as data. */
 export function resultBlock(content: string, max = WHOLE_RESULT_MAX): string {

@@ -4,7 +4,7 @@ import type { Project } from '@norv/shared/records/project';
 import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
-import { openPage } from './support/page.ts';
+import { openPage, SIZES } from './support/page.ts';
 import { type Hired, shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
@@ -102,6 +102,19 @@ test('whoever works through the inbox with the keyboard goes on with the next ca
   await norvd.ask('POST', `/api/messages/${result?.id}/seen`);
   await expect.poll(() => items(page).count()).toBe(2);
   expect(await focused()).toBe(order[1]);
+});
+
+test('on a phone, a round that waits for an answer stands in the inbox, also below cards', async () => {
+  await norvd.ask('PUT', '/api/owner', { name: 'Olga' });
+  const { agent } = await addItem(toolStep('mcp__claude_ai_Mail__send', MAIL));
+  const memberIds = [agent.id, (await hire()).agent.id];
+  const round = await norvd.ask<Chat>('POST', '/api/groups', { title: 'Umzug', memberIds });
+  norvd.answer('Wann denn', '#say @Olga Reicht Freitag?');
+  await norvd.say(round, `@${agent.name} Wann denn?`);
+  const page = await openPage(`${norvd.url}/#/needs-you`, { viewport: SIZES.phone });
+  await items(page).first().waitFor();
+  await page.getByRole('main').getByRole('link', { name: 'Umzug wartet auf dich' }).click();
+  await page.getByText('Reicht Freitag?').first().waitFor();
 });
 
 test('the subject of a mail to long addresses can be read in the sidebar and on the folded card', async () => {

@@ -1,4 +1,5 @@
 import { type CardBucket, cardBucket } from '@norv/shared/messages/needs-you';
+import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import { counted } from '@norv/shared/text';
@@ -14,7 +15,7 @@ import {
 } from '../../client/rules/needs-you.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { useNewNotices } from '../../shell/sidebar/chat-state.ts';
+import { type NewNotice, useNewNotices } from '../../shell/sidebar/chat-state.ts';
 import { ClickGuard } from '../../ui/click-guard.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Select, SelectItem, SelectSeparator } from '../../ui/controls/select.tsx';
@@ -47,7 +48,9 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
   const blocked = blockedTasks(records.tasks, records.chats, myId).length;
   const rounds = roundsWaitingFor(records.chats, myId);
   const notices = useNewNotices(undefined);
-  const elsewhere = blocked + rounds.length + notices.length;
+  const elsewhere = blocked + rounds.length + notices.length > 0 && (
+    <Elsewhere rounds={rounds} notices={notices} blocked={blocked} />
+  );
   const [bucket, setBucket] = useState<InboxFilter['bucket']>('all');
   const [project, setProject] = useState('all');
   const [department, setDepartment] = useDepartmentFilter('needsYou');
@@ -102,35 +105,9 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
           {items.length === 0 ? (
             <EmptyState
               icon={<InboxIcon aria-hidden />}
-              title={elsewhere > 0 ? 'Nichts zu entscheiden.' : 'Alles erledigt.'}
+              title={elsewhere ? 'Nichts zu entscheiden.' : 'Alles erledigt.'}
               text="Hier landen Freigaben, Rückfragen, fertige Ergebnisse und Probleme — jeweils direkt erledigbar, ohne den Chat zu öffnen."
-              action={
-                elsewhere > 0 && (
-                  <div className="grid justify-items-center gap-2">
-                    {rounds.map(({ id, title }) => (
-                      <Button key={id} asChild>
-                        <a href={routeHash({ section: 'chats', id })}>
-                          <span className="truncate">{title}</span> wartet auf dich
-                        </a>
-                      </Button>
-                    ))}
-                    {notices.map(({ id, chat, text }) => (
-                      <Button key={id} asChild>
-                        <a href={routeHash({ section: 'chats', id: chat.id })} title={text}>
-                          <span className="truncate">{text}</span>
-                        </a>
-                      </Button>
-                    ))}
-                    {blocked > 0 && (
-                      <Button asChild>
-                        <a href={routeHash({ section: 'tasks' })}>
-                          {counted(blocked, 'Auftrag', 'Aufträge')} blockiert — ansehen
-                        </a>
-                      </Button>
-                    )}
-                  </div>
-                )
-              }
+              action={elsewhere}
             />
           ) : (
             <div className="mb-6 flex flex-wrap items-center gap-2">
@@ -158,9 +135,46 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
               </section>
             ))}
           </ClickGuard>
+          {items.length > 0 && elsewhere}
         </div>
       </div>
     </>
+  );
+}
+
+interface ElsewhereProps {
+  rounds: readonly Chat[];
+  notices: readonly NewNotice[];
+  /** The number of blocked tasks. */
+  blocked: number;
+}
+
+/** Links to what waits for the person without a card. Phones have no sidebar that shows it. */
+function Elsewhere({ rounds, notices, blocked }: ElsewhereProps) {
+  return (
+    <div className="grid justify-items-center gap-2">
+      {rounds.map(({ id, title }) => (
+        <Button key={id} asChild>
+          <a href={routeHash({ section: 'chats', id })}>
+            <span className="truncate">{title}</span> wartet auf dich
+          </a>
+        </Button>
+      ))}
+      {notices.map(({ id, chat, text }) => (
+        <Button key={id} asChild>
+          <a href={routeHash({ section: 'chats', id: chat.id })} title={text}>
+            <span className="truncate">{text}</span>
+          </a>
+        </Button>
+      ))}
+      {blocked > 0 && (
+        <Button asChild>
+          <a href={routeHash({ section: 'tasks' })}>
+            {counted(blocked, 'Auftrag', 'Aufträge')} blockiert — ansehen
+          </a>
+        </Button>
+      )}
+    </div>
   );
 }
 

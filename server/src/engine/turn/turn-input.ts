@@ -179,12 +179,7 @@ function taskBlocks(
   const results = store.resultCards([...ended, ...done].map(({ id }) => id));
   const resultOf = ({ id }: Task) => results.get(id) ?? null;
   return [
-    newsText(
-      ended.map(withWords),
-      resultOf,
-      isWithheld,
-      since ? store.changedResults(agent.id, chat.id, since) : [],
-    ),
+    newsText(ended.map(withWords), resultOf, isWithheld, store.changedResults(agent.id, chat.id, since)),
     tasksSnapshot(
       loadTasks(visibleTasks.filter(isUnfinished)).map(withWords),
       {

@@ -291,6 +291,7 @@ describe.runIf(canBox())('an update', () => {
     box.answer([{ call: '^docker pull .*/norv-computer:0.40.0$', code: 1, err: 'no space left on device' }]);
     const before = box.read(ENV);
     const failed = await norvd('update');
+    expect(await backups(), 'left on the full disk').toBe('');
     expect(failed.out + failed.err).toContain('no space left on device) — zurück auf 0.39.0\n');
     expect(failed.err).toContain('✗ Update auf 0.40.0 zurückgerollt. Details');
     expect(box.read(ENV)).toBe(before);

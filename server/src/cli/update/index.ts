@@ -182,16 +182,22 @@ async function update(change: Change, env: EnvEntries): Promise<void> {
   noteUpdate(base, change);
   // Delay an interruption. Otherwise a new version could stay installed that has never started successfully.
   const interruption = catchInterruption();
+  let hasStarted = false;
   try {
     activatePackage(base, basename(folder));
     ok(`Paket ${to} geladen und geprüft`);
-    await moveTo(change, folder, interruption.signal);
+    const updated = await prepare(change, folder);
+    interruption.signal.throwIfAborted();
+    hasStarted = true;
+    await startNew(updated, change, interruption.signal);
     forgetUpdate(base);
   } catch (error) {
     warn(`Start von ${to} fehlgeschlagen (${errorText(error)}) — zurück auf ${from}`);
     await putBack();
     forgetUpdate(base);
     await restartOld(change, saved);
+    // The new version has never touched the data. If the disk has no room for its images, this happens each night.
+    if (saved && !hasStarted) rmSync(saved, { force: true });
     throw new CliError(`Update auf ${to} zurückgerollt. Details: norvd logs`, 'D211');
   } finally {
     interruption.release();
@@ -201,15 +207,12 @@ async function update(change: Change, env: EnvEntries): Promise<void> {
   await removeOldReleases(installation, change);
 }
 
-async function moveTo(
-  { installation, from, to }: Change,
-  folder: string,
-  interrupted: AbortSignal,
-): Promise<void> {
+/** Writes the settings and loads the images of the new version, while the old one still runs. */
+async function prepare({ installation, to }: Change, folder: string): Promise<Installation> {
   const { kind, configFile } = installation;
   writeVersion(installation, to);
   const updated = { ...installation, env: readEnv(configFile) };
-  if (isClient(installation)) return ok(`norvd ${to} ist installiert`);
+  if (isClient(installation)) return updated;
 
   if (isStack(kind)) {
     await writeStackFiles(updated, folder);
@@ -219,7 +222,15 @@ async function moveTo(
     const problem = await ensureAcl();
     if (problem) warn(problem);
   }
-  interrupted.throwIfAborted();
+  return updated;
+}
+
+async function startNew(
+  updated: Installation,
+  { from, to }: Change,
+  interrupted: AbortSignal,
+): Promise<void> {
+  if (isClient(updated)) return ok(`norvd ${to} ist installiert`);
   await restart(updated, from === to);
   await confirmVersion(updated, to, interrupted);
   ok(`norvd ${to} läuft`);

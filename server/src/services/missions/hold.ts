@@ -49,10 +49,13 @@ export function holdStart(engine: MissionsEngine, taskId: string, prompt: string
 
 /** Whether the mission waits for the person's "Weiter", or the cost limit is reached and the person has to be asked. */
 export function isHeld(engine: MissionsEngine, mission: Mission): boolean {
-  return hasBudgetCard(engine, mission) || isUsedUp(engine);
+  return hasBudgetCard(engine, mission) || engine.norvRemaining() <= 0;
 }
 
-/** Whether the month's rest is too little for a step. With a few cents, its run would end at once and be paid for. */
+/**
+ * Whether too little is left this month for a stopped step to go on. With the last cents, its run would end at once, and
+ * the person would be asked the same again.
+ */
 export function isUsedUp(engine: MissionsEngine): boolean {
   return engine.norvRemaining() <= 0 || !canSpendMore(engine.store);
 }

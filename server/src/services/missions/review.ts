@@ -14,7 +14,7 @@ import { htmlToText } from '#services/memory/text.ts';
 import { queuePrompt } from '#services/tasks/prompts.ts';
 import { askHowToGoOn, outdate, postCheck, postSystemLine, refreshMissionCard } from './cards.ts';
 import { cheapRun } from './helper-run.ts';
-import { budgetStop, isHeld } from './hold.ts';
+import { budgetStop, isHeld, isUsedUp } from './hold.ts';
 import { shortTexts } from './plan.ts';
 import {
   failedReviews,
@@ -70,7 +70,7 @@ export function taskEnded(engine: MissionsEngine, taskId: string): void {
     });
     missions.track(review(engine, missionId, stepId, taskId));
   } else if (task.status === 'blocked') {
-    if (isHeld(engine, mission)) budgetStop(engine, mission);
+    if (isHeld(engine, mission) || isUsedUp(engine)) budgetStop(engine, mission);
     // The hint may name the button of the task, but the mission's question has its own chat and buttons.
     else stepFailed(engine, missionId, stepId, task.obstacle || task.hint || 'Der Auftrag hängt.');
   } else if (task.status === 'cancelled') {

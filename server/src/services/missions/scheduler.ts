@@ -14,7 +14,7 @@ import { now } from '#db/store/core.ts';
 import { briefFor, ceoName, contextFor } from './brief.ts';
 import { cancelOldTasks } from './cancelled-tasks.ts';
 import { askHowToGoOn, outdate, postCheck, postSystemLine, refreshMissionCard, stepCount } from './cards.ts';
-import { budgetStop, continueHeld, isUsedUp } from './hold.ts';
+import { budgetStop, continueHeld } from './hold.ts';
 import { incognitoRefusal } from './plan.ts';
 import { dropGuidance, guidanceOf } from './replan.ts';
 import { stepFailed } from './review.ts';
@@ -56,7 +56,7 @@ export function advance(engine: MissionsEngine, missionId: string): void {
     refreshMissionCard(engine, missionId);
     return;
   }
-  if (isUsedUp(engine)) {
+  if (engine.norvRemaining() <= 0) {
     budgetStop(engine, mission);
     return;
   }

@@ -131,7 +131,8 @@ test('an amount that was written as text is refused where a sum would leave it o
   ];
   const sheet = (...texts: string[]) => sheetWith('SUM(B:B)', ...texts);
   const hours = ['7:30', '12:15 h', '7,5 h', '8 Std.'];
-  for (const text of ['1.250,50 €', '€ 89,90', '89,90', '120', '-12.5', '19 %', ...hours]) {
+  const amounts = ['1.250,50 €', '€ 89,90', '1.250,- €', '50 Euro', '49 USD', '1.200,00 CHF'];
+  for (const text of [...amounts, '89,90', '120', '-12.5', '19 %', ...hours]) {
     expect(refusalOf(sheet('bar', text))).toContain(`Blatt „Kasse“, Zelle B3: „${text}“ ist Text`);
   }
   const sums = ['SUMIF(A:A,"x",B:B)', 'SUMIF(B:B,">0")', 'SUMIFS(B:B,A:A,"x")', 'SUMPRODUCT(B:B)'];

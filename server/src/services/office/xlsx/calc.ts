@@ -1,3 +1,4 @@
+import { readAmount } from '@norv/shared/amounts';
 import type { Cell } from './cell.ts';
 import { type CellValue, compare, criterion, isComparison, subtract } from './criteria.ts';
 import type { CellPosition } from './errors.ts';
@@ -407,7 +408,7 @@ export class Calc {
   private checkText(text: string, s: number, col: number, row: number): void {
     const sheet = this.sheets[s];
     if (!sheet || this.uncounted || (sheet.header && row === 0)) return;
-    if (!NUMBER_TEXT.test(text) && !HOURS_TEXT.test(text)) return;
+    if (!NUMBER_TEXT.test(text) && !HOURS_TEXT.test(text) && !readAmount(text)?.currency) return;
     this.uncounted = { sheet: sheet.name, col, row, text };
   }
 

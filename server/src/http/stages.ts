@@ -3,7 +3,7 @@ import { refuseSandboxFrame } from '@norv/shared/sandbox';
 import { machineName } from '#base/machine-name.ts';
 import { isServer, visibility } from '#base/mode.ts';
 import type { Engine } from '#engine/index.ts';
-import { migrateLegacyCookie } from './access/device-cookie.ts';
+import { migrateLegacyCookie, renewDeviceCookie } from './access/device-cookie.ts';
 import { pair } from './access/pairing.ts';
 import { isGuarded, writeGuard } from './access/write-guard.ts';
 import { json } from './answers.ts';
@@ -151,9 +151,13 @@ function refuseFrames({ request, response, path }: Exchange): boolean {
 }
 
 /** Refuses unknown senders. The interface shows its pairing screen if the answer contains `pair`. */
-function refuseUnknownSenders({ request, response }: Exchange, { accessOf }: HttpContext): boolean {
+function refuseUnknownSenders({ request, response, path }: Exchange, { accessOf }: HttpContext): boolean {
   const access = accessOf(request);
-  if (access?.kind === 'device') migrateLegacyCookie(request, response);
+  if (access?.kind === 'device') {
+    migrateLegacyCookie(request, response);
+    // The interface asks for its device whenever it loads. The desktop app sets its cookie itself, without storing it.
+    if (path === '/api/devices/me' && access.device.platform === 'web') renewDeviceCookie(request, response);
+  }
   if (access) return false;
   const error = `Nicht gekoppelt. Am ${machineName()}: Einstellungen › Geräte › Verbinden.`;
   json(response, 401, { error, pair: true });

@@ -29,6 +29,12 @@ export function setCheckCookie(request: IncomingMessage, response: ServerRespons
   response.appendHeader('set-cookie', cookie(request, CHECK_COOKIE, '1', { maxAge: CHECK_S }));
 }
 
+/** Sets the device cookie again, so that it ends a year after the last visit, and not a year after the pairing. */
+export function renewDeviceCookie(request: IncomingMessage, response: ServerResponse): void {
+  const token = cookieValue(request, DEVICE_COOKIE);
+  if (token) setDeviceCookie(request, response, token);
+}
+
 export function migrateLegacyCookie(request: IncomingMessage, response: ServerResponse): void {
   const legacy = cookieValue(request, LEGACY_DEVICE_COOKIE);
   if (!legacy || cookieValue(request, DEVICE_COOKIE)) return;

@@ -79,3 +79,21 @@ test('a cookie with the former name is replaced', async () => {
   expect(await cookies(`norv_geraet=${token}; norv_device=${token}`)).toBeUndefined();
   expect(await cookies(`norv_geraet=${token}`, {} as typeof PHONE)).toBeUndefined();
 });
+
+test('the cookie of a browser is renewed when the interface loads', async () => {
+  const server = await startWithPeople();
+  const cookies = async (platform: string, path: string, withBearer = false) => {
+    const { token } = server.devices.add({ name: platform, platform, userId: OWNER_ID });
+    const [name, value] = withBearer
+      ? ['authorization', `Bearer ${token}`]
+      : ['cookie', `norv_device=${token}`];
+    const { headers } = await raw(server, path, { ...PHONE, [name]: value });
+    return headers['set-cookie']?.toString().replace(token, 'TOKEN');
+  };
+  expect(await cookies('web', '/api/devices/me')).toBe(
+    'norv_device=TOKEN; Path=/; HttpOnly; SameSite=Strict; Max-Age=31536000',
+  );
+  expect(await cookies('web', '/api/none')).toBeUndefined();
+  expect(await cookies('mac', '/api/devices/me')).toBeUndefined();
+  expect(await cookies('web', '/api/devices/me', true)).toBeUndefined();
+});

@@ -411,7 +411,7 @@ describe('continue_task', () => {
   });
 });
 
-it('a promise says if its time lies in the quiet hours of the only phone that rings', async () => {
+it('a promise says if the only phone gets no messages or has its quiet hours then', async () => {
   const { engine, call } = team();
   const { secret } = engine.devices.generatePairingCode(OWNER_ID);
   const phone = { secret, code: null, name: 'Handy', platform: 'ios', pubkey: null };
@@ -424,6 +424,8 @@ it('a promise says if its time lies in the quiet hours of the only phone that ri
   expect(await isQuiet()).toEqual([true, false, true]);
   if ('device' in paired) engine.devices.update(paired.device.id, { push: { quietHours: null } });
   expect(await isQuiet()).toEqual([false, false, false]);
+  if ('device' in paired) engine.devices.update(paired.device.id, { push: { level: 'decisions' } });
+  expect(await promise('15:00')).toContain('Auf dem Handy meldet sich das nicht');
 });
 
 describe("what follows from a colleague's result", () => {

@@ -5,6 +5,9 @@ import { clockTimeText } from '#base/time/berlin-time.ts';
 import type { Engine } from '#engine/index.ts';
 import { isAllowed, type PushKind } from './entries.ts';
 
+const NO_MESSAGES =
+  'Auf dem Handy meldet sich das nicht, denn dort sind Mitteilungen über Nachrichten ausgeschaltet. Sag das dazu, und dass es sich in der App ändern lässt.';
+
 /** Whether a phone gets its notifications without a sound at this time. Its quiet hours may span midnight. */
 export function inQuietHours(hours: PushSettings['quietHours'], instant: Date): boolean {
   if (!hours) return false;
@@ -17,26 +20,33 @@ export function inQuietHours(hours: PushSettings['quietHours'], instant: Date): 
  * Returns whether a notification at this time rings on none of the person's phones, only because of their quiet hours.
  */
 export function isSilentAt(
-  { devices }: Pick<Engine, 'devices'>,
+  engine: Pick<Engine, 'devices'>,
   person: string | null,
   time: Date,
   kind: PushKind = 'message',
 ): boolean {
-  const phones = devices
-    .withPush()
-    .filter(
-      ({ device: { userId }, settings }) =>
-        (userId ?? OWNER_ID) === person && isAllowed(settings.level, kind),
-    );
-  return phones.length > 0 && phones.every(({ settings }) => inQuietHours(settings.quietHours, time));
+  const phones = settingsOfPhones(engine, person).filter(({ level }) => isAllowed(level, kind));
+  return phones.length > 0 && phones.every(({ quietHours }) => inQuietHours(quietHours, time));
 }
 
-/** Tells an agent at which of these times the person's phones stay silent. Null if there is none. */
+function settingsOfPhones({ devices }: Pick<Engine, 'devices'>, person: string | null): PushSettings[] {
+  return devices
+    .withPush()
+    .filter(({ device: { userId } }) => (userId ?? OWNER_ID) === person)
+    .map(({ settings }) => settings);
+}
+
+/**
+ * Tells an agent that the person's phones get no messages, or at which of these times they stay silent. Null if neither
+ * is so.
+ */
 export function quietNote(
   engine: Pick<Engine, 'devices'>,
   person: string | null,
   times: readonly Date[],
 ): string | null {
+  const phones = settingsOfPhones(engine, person);
+  if (phones.length > 0 && !phones.some(({ level }) => isAllowed(level, 'message'))) return NO_MESSAGES;
   const quiet = times.filter((time) => isSilentAt(engine, person, time));
   if (quiet.length === 0) return null;
   const clock = joinNames([...new Set(quiet.map(clockTimeText))]);

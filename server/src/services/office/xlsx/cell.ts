@@ -12,6 +12,8 @@ export type Cell =
 const TEXT_MAX = 32_767;
 
 const DATE = /^(\d{4})-(\d{2})-(\d{2})$/;
+/** A date as Germans write it, and as agents read it in people's files. As a text, it would never be overdue. */
+const GERMAN_DATE = /^(\d{1,2})\.(\d{1,2})\.(\d{4})$/;
 const DAY_MS = 24 * 60 * 60 * 1000;
 const SERIAL_EPOCH = Date.UTC(1899, 11, 30);
 const MARCH_1900 = Date.UTC(1900, 2, 1);
@@ -46,11 +48,11 @@ function readText(text: string, position: CellPosition): Cell | null {
   return serial === undefined ? { t: 'str', s: text } : { t: 'date', n: serial };
 }
 
-/** The serial number of a calendar day from 1900 on that is written YYYY-MM-DD, or undefined for any other text. */
+/** The serial number of a text that is a calendar day from 1900 on, or undefined for any other text. */
 function dateSerial(text: string): number | undefined {
-  const match = DATE.exec(text);
-  if (!match) return undefined;
-  const [, year = 0, month = 0, day = 0] = match.map(Number);
+  const parts = DATE.exec(text)?.slice(1) ?? GERMAN_DATE.exec(text)?.slice(1).reverse();
+  if (!parts) return undefined;
+  const [year = 0, month = 0, day = 0] = parts.map(Number);
   const time = Date.UTC(year, month - 1, day);
   // `Date.UTC` moves a day that does not exist, such as 30 February, into another month.
   if (year < 1900 || new Date(time).getUTCMonth() !== month - 1) return undefined;

@@ -160,6 +160,8 @@ describe('cells', () => {
       '1900-02-28': 59,
       '1900-03-01': 61,
       '2024-02-29': 45351,
+      '29.02.2024': 45351,
+      '1.3.1900': 61,
     };
     const texts = [
       '1900-02-29',
@@ -169,6 +171,8 @@ describe('cells', () => {
       '1899-12-31',
       '0099-01-01',
       ' 2026-01-01',
+      '30.02.2026',
+      '15.01.26',
     ];
     const { sheet, strings, formats } = written({ rows: [Object.keys(dates), texts] });
     expect(sheet.match(/(?<=s="1"><v>)\d+/g)?.map(Number)).toEqual(Object.values(dates));

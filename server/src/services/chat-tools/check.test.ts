@@ -307,6 +307,11 @@ describe('a call that needs an approval', () => {
     await waiting;
     const other = { ...MAIL, to: ['andere@example.com'] };
     expect(await chat.check(SEND, other)).toEqual({ behavior: 'allow', updatedInput: other });
+
+    chat.engine.approvalRules.create('usr_owner', { action: 'trust', target: 'firma.de' });
+    chat.engine.store.updateAgent(chat.agent.id, { level: 'L0' });
+    void chat.check(SEND, MAIL);
+    expect(chat.card('approval').card).toMatchObject({ status: 'open', grant: { scopes: ['once'] } });
   });
 
   it("is refused if the person's edits make it a forbidden call", async () => {

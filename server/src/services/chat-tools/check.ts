@@ -299,8 +299,9 @@ function tellChange(
 }
 
 /** The permission that the card offers to remember. The scope `task` is left out, because a chat has no task. */
-function offer({ tool, input, classification, rules, targets }: Call): GrantOffer {
-  const asks = effectiveRule(rules) === 'ask';
+function offer({ agent, tool, input, classification, rules, targets }: Call): GrantOffer {
+  // Lasting permissions don't count at L0, where each effect needs a card.
+  const asks = effectiveRule(rules) === 'ask' || agent.level === 'L0';
   const [host] = targets.targets;
   const oneHost = targets.kind === 'host' && !targets.unreadable && targets.targets.length === 1;
   const free =

@@ -24,6 +24,7 @@ import type { RunContext, TasksEngine } from '../state.ts';
 import { addStep } from '../status.ts';
 import type { CheckPreset, CheckResult } from '../types.ts';
 import { takeUnreadWords } from '../words.ts';
+import { isAccessKey } from './access.ts';
 import { levelFor } from './levels.ts';
 
 /**
@@ -83,9 +84,11 @@ export function judge(
 
   const offer = grantFor(tool, input, classification);
   const isOnceOnly = effectiveRule(rules) === 'ask' || (isForeign && offer.key.includes(SCRIPT_GRANT));
+  // Permissions for later tasks don't count at L0, where each effect needs a card. Access to the Mac is a setting.
+  const isLasting = !run.external && (level.level !== 'L0' || isAccessKey(offer.key));
   const grant: GrantOffer = isOnceOnly
     ? { ...offer, scopes: ['once'] }
-    : filterScopes(offer, (scope) => scope !== 'always' || !run.external);
+    : filterScopes(offer, (scope) => scope !== 'always' || isLasting);
   const decision = firstDecision(classification, rules, level);
   return { run, tool, input, preset, classification, agent, rules, trust, decision, grant, isForeign };
 }

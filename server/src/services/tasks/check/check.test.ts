@@ -348,6 +348,20 @@ describe('remembered permissions', () => {
     },
   );
 
+  test.each(['grant', 'trust rule'])(
+    'a lasting %s does not count at L0, and its card offers none',
+    async (kind) => {
+      const { engine, store, task, agent } = agentWithTasks();
+      if (kind === 'grant') store.addGrant(agent.id, SEND, 'Mail');
+      else engine.approvalRules.create(OWNER_ID, { action: 'trust', target: 'firma.de' });
+      const { check, card } = task();
+      expect(await check(SEND, MAIL)).toMatchObject({ behavior: 'allow' });
+      store.updateAgent(agent.id, { level: 'L0' });
+      void check(SEND, MAIL);
+      expect((await card()).card.grant?.scopes).toEqual(['once', 'task']);
+    },
+  );
+
   test('"always ask" overrules the level and a grant, and its card offers no lasting permission', async () => {
     const { store, task, agent } = agentWithTasks({ agent: { level: 'L3' } });
     store.addGrant(agent.id, APP_TOOL, 'Notion');

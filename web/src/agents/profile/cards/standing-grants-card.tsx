@@ -14,7 +14,7 @@ import { settingsOf } from '../../agent-files.ts';
 
 /** The agent's permanent approvals, which the person has given with "Immer erlauben". Renders nothing without any. */
 export function StandingGrantsCard({ agent }: { agent: Agent }) {
-  const { id, name } = agent;
+  const { id, name, level } = agent;
   const { data: grants, ...load } = useLoaded(
     `grants ${id}`,
     async () => listOf(await api.grants(id)),
@@ -32,7 +32,11 @@ export function StandingGrantsCard({ agent }: { agent: Agent }) {
   return (
     <SectionCard
       title="Immer erlaubt"
-      description={`Dafür fragt ${theAgent(name)} nicht mehr — gemerkt über „Immer erlauben“ auf einer Freigabe-Karte.`}
+      description={
+        level === 'L0'
+          ? `Als Beobachter (L0) fragt ${theAgent(name)} trotzdem. Das hier gilt erst wieder auf einer höheren Stufe.`
+          : `Dafür fragt ${theAgent(name)} nicht mehr — gemerkt über „Immer erlauben“ auf einer Freigabe-Karte.`
+      }
       bodyClassName="grid gap-3"
     >
       <LoadFailure {...load} />

@@ -1,9 +1,9 @@
 import { visibility } from '#base/mode.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from './api.ts';
-import { blackOnWhite, bold, gray, print } from './output.ts';
+import { blackOnWhite, bold, gray, print, printText } from './output.ts';
 
-/** Prints a new invitation for a device: a link, a code and a QR code. */
+/** Prints a new invitation for a device of the owner: a link, a code and a QR code. */
 export async function printInvitation(installation: Installation): Promise<void> {
   const invitation = await new Api(installation).post('/api/devices/pairing-code', {});
   const { link, code, expires, shortLink } = invitation;
@@ -24,6 +24,8 @@ export async function printInvitation(installation: Installation): Promise<void>
   if (host) print(`  Adresse: ${bold(host)}`);
   print(`  Code:    ${bold(code)}`);
   print(image.split('\n').map(blackOnWhite).join('\n'));
+  const whose = 'Der Code ist nur für Geräte des Besitzers: Wer ihn eingibt, sieht alle seine Chats.';
+  printText(gray(`${whose} Für andere: Einstellungen › Menschen.`));
   print(gray('Der QR-Code ist für die Norvd-App am Handy. Die gibt es noch nicht.'));
   if (process.env.NORV_SHOW_LINK) print(gray(link));
 }

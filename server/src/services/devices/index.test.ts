@@ -103,7 +103,7 @@ test('the newest five invitations stay open, besides the setup code, and each fo
   now += 10 * MINUTE;
   expect(devices.openSecrets()).toEqual([setup]);
   expect(refusal(() => devices.pair(wish({ secret: newest })))).toEqual(
-    status(403, /Erzeuge am \w+ einen neuen/),
+    status(403, /der Besitzer einen neuen unter Einstellungen › Menschen .* Einstellungen › Geräte\.$/),
   );
 });
 

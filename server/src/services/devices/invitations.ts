@@ -2,7 +2,6 @@ import { normalizeCode } from '@norv/shared/installation/pairing-code';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
-import { machineName } from '#base/machine-name.ts';
 import { safeEqual } from '#base/safe-equal.ts';
 import { preciseClockText } from '#base/time/berlin-time.ts';
 import { longCode, newSecret, setupSecret, sixDigits } from './codes.ts';
@@ -108,11 +107,10 @@ export class Invitations {
       ? this.all().find((invitation) => safeEqual(invitation.secret, secret))
       : code && this.#findByCode(code);
     if (found) return found;
+    const onServer = this.#longCodes ? ', dem Besitzer auch der Server mit `sudo norvd pair`' : '';
     throw new HttpError(
       403,
-      this.#longCodes
-        ? 'Code ungültig oder abgelaufen. Einen neuen zeigt ein verbundenes Gerät unter Einstellungen › Geräte, oder der Server mit `sudo norvd pair`.'
-        : `Code ungültig oder abgelaufen. Erzeuge am ${machineName()} einen neuen (Einstellungen › Geräte).`,
+      `Code ungültig oder abgelaufen. Bist du eingeladen, erzeugt der Besitzer einen neuen unter Einstellungen › Menschen › Weiteres Gerät koppeln. Benutzt du Norvd schon, zeigt ihn dein anderes Gerät unter Einstellungen › Geräte${onServer}.`,
     );
   }
 

@@ -13,6 +13,7 @@ export function usePairingHints(): { device: string; invitation: string } {
   const end = visibility && !isOpen && NO_BROWSER;
   return {
     device: sentences(
+      'Nur für deine eigenen Geräte, denn wer den Code eingibt, sieht alle deine Chats. Für andere erzeugt der Besitzer einen unter „Menschen“.',
       isOpen && 'Handy oder Browser: die Adresse von Norvd öffnen und den Code eintippen.',
       'Norvd-App für Mac und PC: „Mit meinem Server verbinden“ wählen, dann Adresse und Code eingeben. Gültig 10 Minuten, jeweils einmal.',
       end,

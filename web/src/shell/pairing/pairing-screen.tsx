@@ -1,6 +1,5 @@
 import type { DaemonVersion } from '@norv/shared/api/system';
 import { errorText } from '@norv/shared/errors';
-import type { MachineName } from '@norv/shared/installation/machine-name';
 import { useEffect, useRef, useState } from 'react';
 import { NorvIcon } from '../../figures/norv-icon.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -30,10 +29,9 @@ export function PairingScreen() {
  */
 interface Daemon {
   long: boolean;
-  machine: MachineName;
 }
 
-function PairingForm({ long, machine }: Daemon) {
+function PairingForm({ long }: Daemon) {
   const [code, setCode] = useState('');
   const [deviceName, setDeviceName] = useState(guessDeviceName);
   const [step, setStep] = useState<Step>({ at: 'entering' });
@@ -74,7 +72,7 @@ function PairingForm({ long, machine }: Daemon) {
           </p>
           <h1 className="text-title font-semibold">Diesen Browser verbinden</h1>
           <p className="text-pretty text-text-2">
-            {long ? <LongCodeHelp /> : <ShortCodeHelp machine={machine} />}
+            <CodeHelp long={long} />
           </p>
         </header>
 
@@ -142,27 +140,26 @@ function PairingForm({ long, machine }: Daemon) {
   );
 }
 
-function LongCodeHelp() {
+/** Each code opens the access of one person, so an invited person must not get the owner's. */
+function CodeHelp({ long }: Daemon) {
   return (
     <>
-      Den Code hast du mit der Einladung bekommen. Einen neuen zeigt ein verbundenes Gerät unter{' '}
-      <SettingsPath />, oder der Server mit{' '}
-      <code className="font-mono text-[0.875em] text-text">sudo norvd pair</code>.
+      Gib den Code aus deiner Einladung ein. Ist er abgelaufen, erzeugt der Besitzer einen neuen unter{' '}
+      <SettingsPath>Menschen › Weiteres Gerät koppeln</SettingsPath>. Benutzt du Norvd schon, zeigt ihn dein
+      anderes Gerät unter <SettingsPath>Geräte › Verbinden</SettingsPath>
+      {long && (
+        <>
+          , dem Besitzer auch der Server mit{' '}
+          <code className="font-mono text-[0.875em] text-text">sudo norvd pair</code>
+        </>
+      )}
+      .
     </>
   );
 }
 
-function ShortCodeHelp({ machine }: Pick<Daemon, 'machine'>) {
-  return (
-    <>
-      Gib den 6-stelligen Code ein. Steht er nicht in deiner Einladung, zeigt ihn Norvd am {machine} unter{' '}
-      <SettingsPath />.
-    </>
-  );
-}
-
-function SettingsPath() {
-  return <b className="font-semibold text-text">Einstellungen › Geräte › Verbinden</b>;
+function SettingsPath({ children }: { children: string }) {
+  return <b className="font-semibold text-text">Einstellungen › {children}</b>;
 }
 
 const VERSION_TIMEOUT_MS = 2000;
@@ -176,10 +173,8 @@ function useDaemon(): Daemon | null {
   useEffect(() => {
     fetch('/api/version', { signal: AbortSignal.timeout(VERSION_TIMEOUT_MS) })
       .then((response) => response.json())
-      .then(({ mode, machine = 'Mac' }: Partial<DaemonVersion>) =>
-        setDaemon({ long: mode === 'server', machine }),
-      )
-      .catch(() => setDaemon({ long: false, machine: 'Mac' }));
+      .then(({ mode }: Partial<DaemonVersion>) => setDaemon({ long: mode === 'server' }))
+      .catch(() => setDaemon({ long: false }));
   }, []);
   return daemon;
 }

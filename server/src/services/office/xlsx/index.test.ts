@@ -261,6 +261,15 @@ describe('cells', () => {
     const sheet = { header: false, rows: [[cell, 1]], formats: [format], widths: [null, 30.5, null] };
     expect(written(sheet).widths).toEqual([width, 30.5, 8]);
   });
+
+  test('a given width is kept unless a number or a date would not fit', () => {
+    const rows = [
+      ['Beschreibung', 'Betrag', 'Summe', 'Fällig', 'Nr.'],
+      ['x'.repeat(50), 123456.78, f('B2*2'), '2026-12-31', 7],
+    ];
+    const formats = [null, 'currency_eur', 'currency_eur'];
+    expect(written({ rows, formats, widths: [5, 10, 20, 6, 4] }).widths).toEqual([5, 15, 20, 12, 4]);
+  });
 });
 
 const UNKNOWN_CELL =

@@ -8,7 +8,7 @@ import { cellAddress } from './names.ts';
 import type { Sheet } from './read.ts';
 import type { Strings } from './strings.ts';
 import { FORMAT_ID, NS_MAIN, type Styles } from './styles.ts';
-import { autoWidth, shownLength } from './widths.ts';
+import { autoWidth, fittingWidth, shownLength } from './widths.ts';
 
 /** The tables that all sheets of a workbook fill while they are written. */
 interface SharedTables {
@@ -102,10 +102,16 @@ function cellFormatId(cell: Cell, isHeader: boolean, columnFormat: number = FORM
 }
 
 function columnWidths(sheet: Sheet, formatIds: readonly number[]): number[] {
-  return Array.from(
-    { length: Math.max(sheet.cols, sheet.widths.length) },
-    (_, col) => sheet.widths[col] ?? autoWidth(longestCell(sheet, col, formatIds[col])),
-  );
+  return Array.from({ length: Math.max(sheet.cols, sheet.widths.length) }, (_, col) => {
+    const given = sheet.widths[col];
+    if (!given) return autoWidth(longestCell(sheet, col, formatIds[col]));
+    // A text that is too long wraps, but a number or a date appears as "########".
+    return Math.max(given, fittingWidth(longestCell(sheet, col, formatIds[col], (cell) => !isText(cell))));
+  });
+}
+
+function isText(cell: Cell): boolean {
+  return cell.t === 'str' || (cell.t === 'formula' && typeof cell.result === 'string');
 }
 
 function columnsXml(widths: readonly number[]): string {
@@ -115,10 +121,15 @@ function columnsXml(widths: readonly number[]): string {
   return columns.length > 0 ? `<cols>${columns.join('')}</cols>` : '';
 }
 
-function longestCell(sheet: Sheet, col: number, columnFormat: number | undefined): number {
+function longestCell(
+  sheet: Sheet,
+  col: number,
+  columnFormat: number | undefined,
+  counts: (cell: Cell) => boolean = () => true,
+): number {
   return sheet.rows.reduce((longest, cells, row) => {
     const cell = cells[col];
-    if (!cell) return longest;
+    if (!cell || !counts(cell)) return longest;
     return Math.max(longest, shownLength(cell, cellFormatId(cell, isHeaderRow(sheet, row), columnFormat)));
   }, 0);
 }

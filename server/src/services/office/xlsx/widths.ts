@@ -19,7 +19,12 @@ const AMOUNT_FORMATS: readonly number[] = [FORMAT_ID.integer, FORMAT_ID.number, 
 
 /** The width of a column, in characters, from the largest `shownLength` of its cells. */
 export function autoWidth(length: number): number {
-  return Math.min(AUTO_WIDTH_MAX, Math.max(AUTO_WIDTH_MIN, Math.ceil(length * 1.1) + 1));
+  return Math.max(AUTO_WIDTH_MIN, fittingWidth(length));
+}
+
+/** The smallest width in which a cell of this `shownLength` fits. */
+export function fittingWidth(length: number): number {
+  return Math.min(AUTO_WIDTH_MAX, Math.ceil(length * 1.1) + 1);
 }
 
 /** Estimates how many characters a cell shows with this number format. */

@@ -147,7 +147,8 @@ function answerState(call: CallSession): AnswerState {
   return {
     isAudible: answer?.sent === true,
     answerIsHeld: answer?.hold != null,
-    answerIsOpen: call.working.length > 0 || answer?.heard === false,
+    // A report counts as made only once it was played, so a goodbye must not end it.
+    answerIsOpen: call.working.length > 0 || answer?.heard === false || call.turn?.wakeUp != null,
   };
 }
 
@@ -214,8 +215,8 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
     case 'farewell':
       endPause(call, 'acknowledgement');
       call.recordWords(text, 'settled');
-      if (answer?.sent) showStateAfterPause(call);
-      else call.setState('thinking');
+      if (answer && !answer.sent) call.setState('thinking');
+      else showStateAfterPause(call);
       return;
   }
 

@@ -4,10 +4,12 @@ import { errorCode } from '@norv/shared/errors';
 import { listOf, parseJson, textOf } from '@norv/shared/json';
 import { accentColor } from '@norv/shared/mascots/mascots';
 import { grantContainerAccess } from '#base/files/container-access.ts';
+import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { createAgentServer } from '#http/server.ts';
+import { takeoverCards } from '#services/computers/browser-tools/obstacle.ts';
 import { bridgeAddress } from '#services/computers/host-gateway.ts';
 import { ComputerDispatcher } from '#services/computers/index.ts';
 import { instanceId } from '#services/computers/instance.ts';
@@ -19,6 +21,9 @@ import { trustedRoots } from '#services/config/trusted-roots.ts';
 import { personParts } from '#services/projects/protected.ts';
 import type { ComputerSettings, Settings } from './env.ts';
 import { runSteps } from './steps.ts';
+
+/** How long a computer stays awake for a person, so that a page from the evening is still open in the morning. */
+const AWAKE_MS = 12 * 3_600_000;
 
 /** The listener on Docker's bridge, if the daemon has one. */
 let bridgeServer: Server | undefined;
@@ -94,6 +99,7 @@ function sharedConfig(engine: Engine, settings: ComputerSettings, instance: stri
     },
     keyExists: (key) => keyExists(engine, key),
     isAbandoned: (key) => isAbandoned(engine, key),
+    awaitsPerson: (key) => awaitsPerson(engine, key),
     outsideProjects: (key) => tasks.outsideProjects(key),
     outsideRunDirs: (key) => tasks.outsideRunDirs(key),
     outsideAnchors: () => [outsideRoot(config.root), projects.root],
@@ -123,6 +129,16 @@ function keyExists({ store }: Engine, key: string): boolean {
   if (store.archived(keyAgent(key))) return false;
   const round = keyRound(key);
   return round === null ? Boolean(store.user(keyUser(insideKey(key)))) : !store.chatDeleted(round);
+}
+
+/** Whether a card has asked for a person at this computer's screen, for at most half a day. */
+function awaitsPerson(engine: Engine, key: string): boolean {
+  const since = engine.now().getTime() - AWAKE_MS;
+  let isAwaited = false;
+  attempt('Offene Übernahmen', () => {
+    isAwaited = takeoverCards(engine.store, key).some(({ created }) => Date.parse(created) > since);
+  });
+  return isAwaited;
 }
 
 /** Only for known people and rounds: another data folder's computers can lie in the same Docker. */

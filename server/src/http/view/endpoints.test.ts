@@ -201,7 +201,7 @@ it('content that is still being pasted during a hand-back never reaches the agen
   expect(await pasted).toBe(423);
   expect(await handedBack).toMatchObject({ status: 200, body: { control: 'agent' } });
   expect(await computers.clipboard(agent.id)).toBe('');
-  expect(computers.log).toEqual([`paste ${agent.id} text  ${size}`]);
+  expect(computers.log).toEqual([`ensure ${agent.id}`, `paste ${agent.id} text  ${size}`]);
   expect(audit).toHaveBeenLastCalledWith('human', 'computer.handed_back', agent.id, { note: 'fertig' });
 });
 

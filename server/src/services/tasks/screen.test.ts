@@ -139,6 +139,13 @@ describe('a takeover', () => {
     expect(store.openCardsForTask(taskId)).toHaveLength(1);
   });
 
+  test('wakes a sleeping computer', async () => {
+    const { engine, computers, key } = await runningTask();
+    await computers.stop(key);
+    await takeOverScreen(engine, key, OWNER_ID);
+    await expect.poll(() => computers.info(key)).toMatchObject({ status: 'running', control: 'human' });
+  });
+
   test('is refused while computers are off', async () => {
     const { engine, agent } = agentWithTasks();
     await expect(takeOverScreen(engine, agent.id)).rejects.toMatchObject({ status: 409 });

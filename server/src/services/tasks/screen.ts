@@ -29,7 +29,10 @@ const SCREENSHOT_DELAY_MS = 1200;
 const BROWSER_CALL_MAX_MS = 50_000;
 const SCREENSHOTS_PER_TASK = 300;
 
-/** A person takes over the screen of an agent's computer. Rejects with 409 if computers are off. */
+/**
+ * A person takes over the screen of an agent's computer, which starts in the background if it sleeps. Rejects with 409
+ * if computers are off.
+ */
 export async function takeOverScreen(
   engine: TasksEngine,
   key: string,
@@ -37,6 +40,8 @@ export async function takeOverScreen(
 ): Promise<Computer> {
   const computer = mustComputer(engine);
   engine.store.audit('human', 'computer.taken_over', keyAgent(key), userId ? { user: userId } : undefined);
+  // The start comes first, because it decides on which machine the person has control. Its failure shows in the view.
+  if (computer.info(key).status === 'off') void computer.ensure(key, { retry: true }).catch(() => {});
   return computer.takeOver(key, userId);
 }
 

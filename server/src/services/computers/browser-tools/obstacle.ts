@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
@@ -85,13 +86,20 @@ function showsPage({ store, tasks }: Pick<Engine, 'store' | 'tasks'>, { job }: B
 
 /** Tells on the takeover cards of other jobs that this one has used the browser, because their runs have paused. */
 function tellOfOtherPage(engine: Pick<Engine, 'emit' | 'store'>, key: string, job: string | null): void {
-  const { store } = engine;
-  for (const { id, chatId, card } of store.openCards(null, 'takeover')) {
+  for (const { id, chatId, card } of takeoverCards(engine.store, key)) {
     if (card?.type !== 'takeover' || (card.taskId ?? chatId) === job) continue;
-    if (computerKey(card.agentId, store.chatOwner(chatId) ?? OWNER_ID) !== key) continue;
     if (card.reason.endsWith(OTHER_PAGE_FOR_PERSON)) continue;
     changeCard(engine, id, { ...card, reason: card.reason + OTHER_PAGE_FOR_PERSON });
   }
+}
+
+/** The open cards that ask a person to take over this computer. */
+export function takeoverCards(store: Engine['store'], key: string): Message[] {
+  return store.openCards(null, 'takeover').filter(({ chatId, card }) => {
+    return (
+      card?.type === 'takeover' && computerKey(card.agentId, store.chatOwner(chatId) ?? OWNER_ID) === key
+    );
+  });
 }
 
 /**

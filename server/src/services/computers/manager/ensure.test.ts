@@ -193,6 +193,18 @@ describe('ending', () => {
     expect(await statusAfter(1)).toBe('off');
   });
 
+  test('stays awake while a person is to see its page', async () => {
+    let isAwaited = true;
+    const { manager } = await readyManager({ awaitsPerson: () => isAwaited });
+    vi.useFakeTimers();
+    await manager.ensure('ada');
+    await vi.advanceTimersByTimeAsync(5 * IDLE_MS);
+    expect(manager.info('ada').status).toBe('running');
+    isAwaited = false;
+    await vi.advanceTimersByTimeAsync(IDLE_MS);
+    expect(manager.info('ada').status).toBe('off');
+  });
+
   const ENDINGS = [stopComputer, removeComputer, resetComputerFiles, resetComputerProfile].map(
     (ending) => [ending.name, ending] as const,
   );

@@ -3,6 +3,10 @@
 import { isOutsideKey } from '../keys.ts';
 import type { ComputerManager } from './index.ts';
 import { clearIdle, removeOutside, stopComputer, wake } from './stop.ts';
+import type { RuntimeState } from './types.ts';
+
+/** How often an unused computer that waits for a person is checked again. */
+const RECHECK_MS = 60_000;
 
 /**
  * Counts one run, which prevents the idle stop until the returned function is called. Calling that again does nothing.
@@ -37,9 +41,14 @@ export function checkIdle(manager: ComputerManager, key: string): void {
   if (isOutsideKey(key)) {
     if (status !== 'off') state.idle = setTimeout(() => void removeOutside(manager, key), 0).unref();
   } else if (status === 'running' && control !== 'human') {
-    state.idle = setTimeout(
-      () => void stopComputer(manager, key).catch(() => {}),
-      manager.cfg.idleMs,
-    ).unref();
+    stopAfter(manager, key, state, manager.cfg.idleMs);
   }
+}
+
+/** Stops the computer after this time, or later if a person is still to see its open page. */
+function stopAfter(manager: ComputerManager, key: string, state: RuntimeState, ms: number): void {
+  state.idle = setTimeout(() => {
+    if (manager.cfg.awaitsPerson?.(key)) stopAfter(manager, key, state, RECHECK_MS);
+    else void stopComputer(manager, key).catch(() => {});
+  }, ms).unref();
 }

@@ -23,6 +23,8 @@ export interface SharedComputerConfig {
   keyExists?(key: string): boolean;
   /** Whether the key's person was removed, or its round deleted. The volumes are then deleted, with logins and downloads. */
   isAbandoned?(key: string): boolean;
+  /** Whether an agent has asked for a person at this computer's screen. It then stays awake. Must not throw. */
+  awaitsPerson?(key: string): boolean;
   /** The project folders of the task that currently uses an outside computer. They are mounted read-only. */
   outsideProjects?(key: string): string[];
   /** The run folder of that task, the only writable mount of an outside computer. */

@@ -77,7 +77,7 @@ const row = (page: Page, text: string | RegExp) => sidebar(page).getByRole('link
 
 test('a daily list that fails leaves one line, which stays until it is read', async () => {
   const { daemon, clock, paula, annas, rang, installation } = await office([
-    { system: 'Paula', prompt: 'Fristenliste', runs: [['#fail crash']] },
+    { system: 'Paula', prompt: 'Fristenliste', runs: [['#say Denk', '#fail crash']] },
   ]);
   const routine = {
     title: 'Fristenliste',

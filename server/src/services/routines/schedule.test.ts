@@ -185,20 +185,31 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     expect(slots(id)).toEqual(['05 08:00 ok']);
   });
 
-  it('gives up a slot when its start is refused three times', async () => {
+  it('whose start fails is started again after growing pauses, and skipped after two hours', async () => {
     const { engine, add, tick, slots, said } = routineScene();
-    engine.runAgent = async (_chat, _prompt, { onEnd } = {}) =>
-      onEnd?.({ kind: 'blocked', reason: 'Kein  Platz' });
+    const { runAgent } = engine;
+    const starts: Date[] = [];
+    const refuse: typeof runAgent = async (_chat, _prompt, { onEnd } = {}) => {
+      starts.push(engine.now());
+      onEnd?.({ kind: 'blocked', reason: 'Kein  Netz' });
+    };
+    const tickEach = async (...times: string[]) => {
+      for (const time of times) {
+        tick(time);
+        await whenIdle(engine);
+      }
+    };
+    engine.runAgent = refuse;
     const id = add({ kind: 'agent' });
-    for (const time of ['07:59', '08:00', '08:01', '08:02', '08:03']) {
-      tick(`05 ${time}`);
-      await whenIdle(engine);
-    }
-    expect(slots(id)).toEqual(['05 08:00 error: Kein Platz']);
-    expect(said()).toEqual([
-      'Routine „Überblick“ verspätet sich — Kein Platz',
-      expect.stringContaining('ist fehlgeschlagen: Kein Platz.'),
-    ]);
+    await tickEach('05 07:59', '05 08:00', '05 08:01', '05 08:02', '05 08:06', '05 08:20');
+    expect(starts).toEqual(['05 08:00', '05 08:01', '05 08:06'].map(at));
+    engine.runAgent = runAgent;
+    await tickEach('05 08:21');
+    engine.runAgent = refuse;
+    await tickEach('06 08:00', '06 10:00', '06 10:01');
+    expect(slots(id)).toEqual(['05 08:00 ok', '06 08:00 skipped: Kein Netz']);
+    const late = 'Routine „Überblick“ verspätet sich — Kein Netz';
+    expect(said()).toEqual([late, 'Erledigt.', late, expect.stringContaining('ist ausgefallen: Kein Netz.')]);
   });
 
   it('that takes too long is reported once, and the times that fall due meanwhile are skipped', async () => {

@@ -5,6 +5,7 @@
 
 import type { Routine } from '@norv/shared/records/routine';
 import { ofAgent, trimTrailing } from '@norv/shared/text';
+import { retryPauseMs } from '#base/retry-pauses.ts';
 import type { RoutineRunRow } from '#db/store/routines.ts';
 import { stoppedText } from '#services/people/profile.ts';
 import { tellPeople } from '../announce.ts';
@@ -13,7 +14,6 @@ import type { Routines } from './index.ts';
 import { reasonText, wakeObstacle } from './reasons.ts';
 import type { RoutinesEngine, RunOutcome } from './types.ts';
 
-const START_ATTEMPTS = 3;
 /** How many closed slots are searched for the last relevant outcome before a failure. */
 const SERIES_MAX = 30;
 
@@ -40,12 +40,13 @@ export function attemptSlot(routines: Routines, routine: Routine, slot: RoutineR
     postponeSlot(engine, routine, slot, obstacle, { isNews: true });
     return;
   }
+  const { attempts, startedAt } = slot;
+  if (attempts > 0 && startedAt && now.getTime() - Date.parse(startedAt) < retryPauseMs(attempts)) return;
   store.transaction(() => {
-    const attempts = slot.attempts + 1;
     store.updateRoutineRun(slot.id, {
       status: 'running',
       startedAt: now.toISOString(),
-      attempts,
+      attempts: attempts + 1,
       reason: null,
     });
     store.audit('norv', 'routine.wake_call', id, { slot: slot.slot });
@@ -103,13 +104,12 @@ export function finishWakeUp(
     }
     case 'blocked': {
       const reason = reasonText(engine, outcome.reason);
-      // A turn that was dropped because its round had gone on doesn't count as a failed start.
-      const attempts = slot.attempts - (outcome.again ? 1 : 0);
-      if (routine.status !== 'active' || attempts >= START_ATTEMPTS) {
+      if (routine.status !== 'active') {
         closeSlot(engine, routine, slot, { status: 'error', reason }, now);
         return;
       }
-      engine.store.updateRoutineRun(slot.id, { attempts });
+      // A turn that was dropped because its round had gone on doesn't count as a failed start.
+      if (outcome.again) engine.store.updateRoutineRun(slot.id, { attempts: slot.attempts - 1 });
       postponeSlot(engine, routine, slot, reason, { isNews: !outcome.again });
     }
   }

@@ -30,7 +30,7 @@ const ASLEEP_MS = 5 * MINUTE;
 const MAX_STARTS = 3;
 /** How long an approval stays valid after a turn that knew it and has not used it. */
 const KNOWN_MS = 60 * MINUTE;
-/** A promise that has stood in its chat's queue for this long counts as waiting. */
+/** An entry whose turn has stood in its chat's queue for this long may count as waiting. */
 const IN_QUEUE_MS = 2 * MINUTE;
 
 interface Running {
@@ -254,11 +254,7 @@ export class WaitingTurns {
     const now = this.#engine.now().getTime();
     const start = this.#starts.get(key);
     if (start) {
-      const isLate = !start.hasBegun && now - start.queuedAt >= IN_QUEUE_MS;
-      // A round may have been paused while the turn stood in its queue.
-      const reason =
-        isLate && rule.queueReason && (look.obstacle(first) ?? rule.queueReason(this.#engine, first));
-      if (reason) this.#wait(group, reason);
+      if (!start.hasBegun) this.#waitInQueue(group, start.queuedAt, look);
       return;
     }
     const pause = this.#pauses.get(key);
@@ -396,7 +392,7 @@ export class WaitingTurns {
         return;
       case 'blocked':
         if (!rule.waiting && !this.#metObstacle(entries, rule)) this.drop(entries);
-        else if (outcome.again) this.#comeAgain(key, entries, rule, outcome.again);
+        else if (outcome.again) this.#comeAgain(key, entries, outcome.again);
         else this.#postpone(key, entries, rule, outcome.reason);
         return;
       case 'error':
@@ -419,19 +415,14 @@ export class WaitingTurns {
   }
 
   /** The turn was dropped before the agent heard of it, so nothing has failed. */
-  #comeAgain(key: string, entries: readonly WaitingTurn[], rule: Rule, again: 'now' | 'later'): void {
-    const { store, now } = this.#engine;
+  #comeAgain(key: string, entries: readonly WaitingTurn[], again: 'now' | 'later'): void {
+    const { store } = this.#engine;
     for (const { nr } of entries) store.updateWaitingTurn(nr, { begun: null, starts: 0 });
     if (again === 'now') return;
     this.#dropped.add(key);
     // In a lively round, each message drops the turn anew.
     const [first] = entries;
-    const isLate = first && now().getTime() - Date.parse(first.created) >= IN_QUEUE_MS;
-    const reason =
-      isLate &&
-      rule.queueReason &&
-      (rule.obstacle(this.#engine, first) ?? rule.queueReason(this.#engine, first));
-    if (reason) this.#wait(this.#stored(entries), reason);
+    if (first) this.#waitInQueue(this.#stored(entries), Date.parse(first.created), new Look(this.#engine));
   }
 
   /** Leaves entries that could not begin, and says why. An unknown reason gets a pause, which grows each time. */
@@ -452,6 +443,17 @@ export class WaitingTurns {
   }
 
   // What people read
+
+  /**
+   * Says why entries wait whose turn has stood in its chat's queue for some minutes, since `queuedAt` in epoch
+   * milliseconds. A round may have been paused meanwhile.
+   */
+  #waitInQueue(entries: readonly WaitingTurn[], queuedAt: number, look: Look): void {
+    const [first] = entries;
+    if (!first || this.#engine.now().getTime() - queuedAt < IN_QUEUE_MS) return;
+    const reason = look.obstacle(first) ?? RULES[first.cause].queueReason?.(this.#engine, first);
+    if (reason) this.#wait(entries, reason);
+  }
 
   /** Stores why the entries wait. People get one line for each wait, and not for each reason. */
   #wait(entries: readonly WaitingTurn[], reason: string): void {

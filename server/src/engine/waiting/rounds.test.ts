@@ -108,3 +108,25 @@ it('a reminder that each new message puts off says so once', async () => {
   }
   expect(noticed).toEqual(['Zusage wartet: „Frist Weber“ — Emil arbeitet gerade']);
 });
+
+/** A round in which Emil is speaking, and an order for Paula's live page stands behind him. */
+async function orderedRound() {
+  const scene = await busyRound();
+  const { engine, store, chatId, agents } = scene;
+  const place = { agentId: agents.Paula?.id ?? '', chatId };
+  store.createArtifact({ ...place, id: 'art_1', title: 'Bestellungen', path: '/1', bytes: 1, kind: 'html' });
+  engine.live.enable('art_1', { datasets: { orders: {} } });
+  const order = (text: string) => engine.waiting.add({ ...place, cause: 'artifact', ref: 'art_1', text });
+  order('Bestellung 1');
+  return { ...scene, place, order };
+}
+
+it('orders that stand behind a colleague when the round is paused say so once', async () => {
+  const { engine, chatId, post, noticed, pass, order } = await orderedRound();
+  pauseRound(engine, chatId, OWNER_ID);
+  post.answer('Fertig');
+  await whenIdle(engine);
+  order('Bestellung 2');
+  pass(4);
+  expect(noticed).toEqual(['„Bestellungen“ wartet (2 Anstöße) — die Runde ist pausiert']);
+});

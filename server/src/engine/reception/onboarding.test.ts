@@ -129,12 +129,13 @@ describe('a proposed agent', () => {
     expect(mail()).toBeNull();
   });
 
-  it('gets the files of the request with its first message', async () => {
+  it('gets the files from before the questions about the request with its first message', async () => {
     const { engine, store, main, one } = proposing();
     const file = { name: 'a.pdf', mime: 'application/pdf', voice: false, durationMs: null };
     const pdf = await engine.attachments.upload(main.id, { ...file, data: Buffer.from('%PDF') });
     const request = store.addMessage({ chatId: main.id, author: 'human', text: 'Prüf die Rechnung' });
     engine.attachments.bind([pdf], request.id);
+    for (const text of ['Jede Woche', 'Ja']) store.addMessage({ chatId: main.id, author: 'human', text });
     const { chat } = acceptProposal(engine, one({ firstMessage: 'Prüf die Rechnung' }));
     await whenIdle(engine);
     expect(store.messages(chat.id)[1]).toMatchObject({ author: 'human', attachments: [{ name: 'a.pdf' }] });

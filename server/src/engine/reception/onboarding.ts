@@ -30,6 +30,8 @@ import { sentences } from '#prompts/text.ts';
 import { changeCard } from '#services/announce.ts';
 import { SIGN_IN_TO_CLAUDE } from '#services/budget/texts.ts';
 import { readDepartmentList, readProposalList } from '#services/ceo/proposals.ts';
+import { ATTACHMENTS_PER_MESSAGE } from '#services/files/attachments/index.ts';
+import { recentAttachments } from '#services/files/attachments/task-copy.ts';
 import { assertNotOwner } from '#services/people/names.ts';
 import { normalizedName } from '#services/text.ts';
 import { readVoiceWish } from '#services/voice/wishes.ts';
@@ -373,8 +375,9 @@ function agentOf(engine: Engine, proposal: AgentProposal & { id: string }, userI
 }
 
 /**
- * Copies the files of the person's request into the agent's chat, for its first message. Returns the ids of the copies,
- * which stay drafts until then.
+ * Copies the newest files that the person has sent before the card into the agent's chat, for its first message.
+ * Returns the ids of the copies, which stay drafts until then. Voice memos from before the request stay out, because
+ * their words would be orders to the new agent.
  */
 function filesFor(
   engine: Engine,
@@ -385,7 +388,11 @@ function filesFor(
   const { store, attachments } = engine;
   const from = store.message(cardId)?.chatId;
   if (!from || !firstMessage.trim() || store.archived(agent.id)) return [];
-  return attachments.copyToChat(chat, requestFiles(engine, from, cardId)).map(({ id }) => id);
+  const requested = requestFiles(engine, from, cardId).map(({ id }) => id);
+  const files = recentAttachments(engine, from, cardId)
+    .filter(({ id, kind }) => kind !== 'voice' || requested.includes(id))
+    .slice(-ATTACHMENTS_PER_MESSAGE);
+  return attachments.copyToChat(chat, files).map(({ id }) => id);
 }
 
 /**

@@ -91,7 +91,7 @@ const NOT_COPIED =
   'Der Nutzer hat Dateien mitgeschickt, die sich nicht in deinen Arbeitsordner kopieren ließen. Brauchst du sie, bitte ihn, sie noch einmal zu schicken.';
 
 /** The files of the person's last messages. Files that were sent one after another are not torn apart. */
-function recentAttachments(
+export function recentAttachments(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
   fromMessage: string | null,

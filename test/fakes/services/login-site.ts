@@ -23,6 +23,8 @@ const onSubmit = (script: string) =>
 const NEWSLETTER = `<section><h3>Newsletter</h3><form method="post" action="/news">
   <input type="email" name="email"><button>Anmelden</button></form></section>`;
 
+const ACCOUNT_PAGE = `<h1>Dein Konto</h1><a href="/ende">Abmelden</a><p>Neu: Zwei-Faktor-Anmeldung</p>${NEWSLETTER}`;
+
 const PAGES: Record<string, string> = {
   '/': `${PLAIN}<footer>Hilfe zur Zwei-Faktor-Anmeldung</footer>`,
   '/name-first': form('method="post" action="/name"', USER),
@@ -85,7 +87,7 @@ export async function startLoginSite(): Promise<LoginSite> {
       }
       if (url === '/away') return redirect('https://other.example/spy');
       if (url === '/broken') return response.destroy();
-      if (url === '/' && headers.cookie) return page(`<h1>Dein Konto</h1>${NEWSLETTER}`);
+      if (url === '/' && headers.cookie) return page(ACCOUNT_PAGE);
       return page(PAGES[url] ?? '');
     };
     text(request).then(answer, () => {});

@@ -12,6 +12,7 @@ export interface PageState {
   user: boolean;
   /** Whether the page has a link to a login and none to sign out, so nobody is signed in. */
   onlyLink: boolean;
+  canSignOut: boolean;
   /** Signs of a second factor: a field for a code, a captcha, or typical wording. */
   otp: boolean;
   captcha: boolean;
@@ -26,11 +27,12 @@ export type FieldKind = 'password' | 'username';
 export async function readState(tab: Tab): Promise<PageState | null> {
   const state = await tab.run(STATE_JS).catch(() => null);
   if (!isRecord(state) || typeof state.pw !== 'boolean' || typeof state.user !== 'boolean') return null;
-  const { pw, user, onlyLink, otp, captcha, mfaText, isLoading } = state;
+  const { pw, user, onlyLink, canSignOut, otp, captcha, mfaText, isLoading } = state;
   return {
     pw,
     user,
     onlyLink: onlyLink === true,
+    canSignOut: canSignOut === true,
     otp: otp === true,
     captcha: captcha === true,
     mfaText: mfaText === true,
@@ -42,8 +44,12 @@ export function hasFields({ pw, user }: PageState): boolean {
   return pw || user;
 }
 
-export function asksSecondFactor({ otp, captcha, mfaText }: PageState): boolean {
-  return otp || captcha || mfaText;
+/**
+ * Whether the page after a login still needs the person. Once signed in, only a field for a code counts: many account
+ * pages recommend a second factor or contain an invisible captcha.
+ */
+export function asksSecondFactor({ otp, captcha, mfaText, canSignOut }: PageState): boolean {
+  return otp || (!canSignOut && (captcha || mfaText));
 }
 
 /**
@@ -138,6 +144,7 @@ const STATE_JS = `(() => {${FIND_LOGIN}
     isLoading: document.readyState === 'loading',
     pw: Boolean(login.password),
     user: Boolean(login.username),
+    canSignOut,
     onlyLink: !canSignOut && links.some(({ link, words }) => SIGN_IN.test(words) && isVisible(link)),
     otp: visible.some((field) => field.type !== 'password'
       && (attributes(field, 'autocomplete') === 'one-time-code'

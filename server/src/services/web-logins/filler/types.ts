@@ -73,8 +73,8 @@ export const DEFAULT_TIMINGS = {
   fillMs: 30_000,
   afterUsernameMs: 1500,
   afterPasswordMs: 1200,
-  /** If the form is still visible after this time, the site has rejected the login. */
-  rejectedMs: 6000,
+  /** If the form is still visible after this time, the site has rejected the login. Slow sites take ten seconds. */
+  rejectedMs: 15_000,
   /** How long the browser stays locked for a second factor, and how often to check whether the tab is still open. */
   holdMs: 30 * 60_000,
   holdPollMs: 4000,

@@ -1,4 +1,4 @@
-import type { Device } from '@norv/shared/records/devices';
+import type { Device, PairingRequest } from '@norv/shared/records/devices';
 import { memberOf } from '@norv/shared/team/people';
 import { clockTimeText, shortTimeText } from '#base/time/berlin-time.ts';
 import type { Installation } from '#services/installation/record.ts';
@@ -38,7 +38,7 @@ async function list(api: Api): Promise<void> {
     api.get('/api/people'),
   ]);
   /** Different people's browsers often have the same name, so the person's name precedes those of members. */
-  const nameOf = ({ name, userId }: Device) => {
+  const nameOf = ({ name, userId }: Pick<Device | PairingRequest, 'name' | 'userId'>) => {
     const member = people.find(({ id }) => id === memberOf(userId))?.name;
     return safeLine(member ? `${member}: ${name}` : name);
   };
@@ -46,11 +46,11 @@ async function list(api: Api): Promise<void> {
     print(bold('Wartet auf Bestätigung'));
     table(
       ['ANFRAGE', 'NAME', 'TYP', 'BIS'],
-      requests.map(({ id, name, platform, expires }) => [
-        id,
-        safeLine(name),
-        safeLine(platform),
-        clockTimeText(new Date(expires)),
+      requests.map((request) => [
+        request.id,
+        nameOf(request),
+        safeLine(request.platform),
+        clockTimeText(new Date(request.expires)),
       ]),
       NAME,
     );

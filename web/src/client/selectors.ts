@@ -137,7 +137,7 @@ export function useMyUserId(): string {
   return useAppStore(selectMyUserId);
 }
 
-export function selectMyUserId({ app }: ClientState): string {
+export function selectMyUserId({ app }: Pick<ClientState, 'app'>): string {
   return app?.me?.userId ?? OWNER_ID;
 }
 

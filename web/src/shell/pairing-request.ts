@@ -1,6 +1,8 @@
 import type { ServerEvent } from '@norv/shared/events';
 import { api } from '../client/api/index.ts';
+import { getAppState } from '../client/store.ts';
 import { toast } from '../ui/layers/toast.tsx';
+import { approvalAdvice } from '../widgets/records/devices.ts';
 import { toastError } from '../widgets/toast-error.ts';
 
 const SHOWN_MS = 60_000;
@@ -23,7 +25,7 @@ export function showPairingRequest(event: ServerEvent): void {
   toast(`„${name}“ möchte sich verbinden`, {
     id: `pairing/${id}`,
     duration: SHOWN_MS,
-    description: 'Nur zulassen, wenn du das gerade selbst gekoppelt hast.',
+    description: approvalAdvice(event.request, getAppState()),
     action: { label: 'Zulassen', onClick: () => void decide(true).catch(toastError) },
     cancel: { label: 'Ablehnen', onClick: () => void decide(false).catch(() => {}) },
     onDismiss: forget,

@@ -2,8 +2,6 @@ import type { DeviceCapabilities } from '@norv/shared/computer-use/settings';
 import type { Device, NodeInfo } from '@norv/shared/records/devices';
 import { api } from '../../client/api/index.ts';
 import { formatShortDate } from '../../client/format.ts';
-import { byId } from '../../client/lookup.ts';
-import { useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { Badge } from '../../ui/display/badge.tsx';
@@ -19,7 +17,7 @@ import {
 import { toast } from '../../ui/layers/toast.tsx';
 import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
 import { useActions } from '../../widgets/forms/use-actions.ts';
-import { PUSH_LEVEL_LABELS } from '../../widgets/records/devices.ts';
+import { otherPersonOf, PUSH_LEVEL_LABELS } from '../../widgets/records/devices.ts';
 
 const PLATFORM_ICONS: Partial<Record<string, Icon>> = {
   web: GlobeIcon,
@@ -39,7 +37,7 @@ export interface DeviceRowProps {
 /** A paired device with its actions. The list is updated by the daemon's events, also after a revocation here. */
 export function DeviceRow({ device, node }: DeviceRowProps) {
   const { id, name, platform, thisDevice, push, pushSettings } = device;
-  const person = useOtherPerson(device);
+  const person = useAppStore((state) => otherPersonOf(device, state));
   const PlatformIcon = PLATFORM_ICONS[platform] ?? LaptopIcon;
   const actions = useActions();
 
@@ -88,14 +86,6 @@ export function DeviceRow({ device, node }: DeviceRowProps) {
       </div>
     </div>
   );
-}
-
-/** The name of the device's person, or null for the current person. The owner sees everybody's devices. */
-function useOtherPerson({ userId }: Device): string | null {
-  const me = useMyUserId();
-  const users = useAppStore(({ app }) => app?.users);
-  if (!userId || userId === me) return null;
-  return byId(users, userId)?.name ?? 'anderer Mensch';
 }
 
 /** A status text such as "zuletzt 05.03. · unterwegs · Mitteilungen: alle". */

@@ -2,11 +2,13 @@ import type { PairingRequest } from '@norv/shared/records/devices';
 import { api } from '../../client/api/index.ts';
 import { formatShortDate } from '../../client/format.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
+import { useAppStore } from '../../client/store.ts';
 import { ClickGuard } from '../../ui/click-guard.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { LaptopIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/layers/toast.tsx';
 import { useActions } from '../../widgets/forms/use-actions.ts';
+import { approvalAdvice } from '../../widgets/records/devices.ts';
 import { SettingsGroup, SettingsList } from '../../widgets/records/settings.tsx';
 
 /** The platforms of machines on which agents can work. */
@@ -15,6 +17,7 @@ const LENDS = /^(mac|darwin|linux|win)/;
 /** New devices that wait for the person's approval. Renders nothing when there are none. */
 export function PairingRequests({ version }: { version: number }) {
   const { data: requests = [], replace, reload } = useLoaded('requests', api.pairingRequests, version);
+  const app = useAppStore(({ app }) => app);
   const actions = useActions();
   if (requests.length === 0) return null;
 
@@ -30,7 +33,7 @@ export function PairingRequests({ version }: { version: number }) {
   return (
     <SettingsGroup
       title="Wartet auf deine Bestätigung"
-      description="Ein neues Gerät hat eine Einladung eingelöst. Nur zulassen, wenn du das gerade selbst warst."
+      description="Ein neues Gerät hat eine Einladung eingelöst."
     >
       <ClickGuard>
         <SettingsList>
@@ -43,6 +46,9 @@ export function PairingRequests({ version }: { version: number }) {
                   <p className="text-label text-text-3">
                     {request.platform === 'unknown' ? 'unbekannt' : request.platform} · angefragt{' '}
                     {formatShortDate(request.created)}
+                  </p>
+                  <p className="mt-1 text-label text-pretty text-text-3">
+                    {approvalAdvice(request, { app })}
                   </p>
                   {LENDS.test(request.platform) && (
                     <p className="mt-1 text-label text-pretty text-text-3">

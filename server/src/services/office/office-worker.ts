@@ -1,7 +1,7 @@
 /** The entry of an office child: writes one file and answers with its bytes, or with the reason why it could not. */
 import { errorText } from '@norv/shared/errors';
 import { serveChild } from '#base/child-run/serve.ts';
-import { markdownToDocx } from './docx/index.ts';
+import { literalsHint, markdownToDocx } from './docx/index.ts';
 import type { OfficeJob } from './job.ts';
 import { fullnessHint, PresentationError, presentationToPptx } from './pptx/index.ts';
 import { SpreadsheetError, spreadsheetToXlsx } from './xlsx/index.ts';
@@ -14,21 +14,23 @@ function answerJob(
   job: OfficeJob,
 ): { data: Uint8Array; hint?: string } | { error: string; invalid: boolean } {
   try {
-    const data = writeFile(job);
-    return job.kind === 'pptx' ? { data, hint: fullnessHint(job.slides) } : { data };
+    return writeFile(job);
   } catch (error) {
     const invalid = error instanceof SpreadsheetError || error instanceof PresentationError;
     return { error: invalid ? error.message : `Datei nicht erstellt: ${errorText(error)}`, invalid };
   }
 }
 
-function writeFile(job: OfficeJob): Uint8Array {
+function writeFile(job: OfficeJob): { data: Uint8Array; hint?: string } {
   switch (job.kind) {
-    case 'docx':
-      return markdownToDocx(job.markdown, job);
+    case 'docx': {
+      const literals: string[] = [];
+      const data = markdownToDocx(job.markdown, job, literals);
+      return { data, hint: literalsHint(literals) };
+    }
     case 'xlsx':
-      return spreadsheetToXlsx(job.sheets, job);
+      return { data: spreadsheetToXlsx(job.sheets, job) };
     case 'pptx':
-      return presentationToPptx(job.slides, job);
+      return { data: presentationToPptx(job.slides, job), hint: fullnessHint(job.slides) };
   }
 }

@@ -41,7 +41,7 @@ export function writeBlock(writer: Writer, block: RootContent, isQuoted = false)
       writer.addParagraph(`<w:pBdr>${border('bottom', 6, 1, 'BFBFBF')}</w:pBdr>`, '');
       break;
     case 'html':
-      if (block.value.trim()) writer.addParagraph('', runXml(block.value));
+      if (block.value.trim()) writer.addParagraph('', runXml(writer.addLiteral(block.value)));
       break;
     case 'footnoteDefinition':
       // The mark tells to which words a note such as "Ohne MwSt." belongs.

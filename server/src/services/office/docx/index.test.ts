@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { attributesOf, checkPackage } from '../ooxml/testing.ts';
-import { markdownToDocx } from './index.ts';
+import { literalsHint, markdownToDocx } from './index.ts';
 import { DOCUMENT_MARKDOWN_MAX } from './limits.ts';
 
 function write(markdown: string, meta?: Parameters<typeof markdownToDocx>[1]) {
@@ -45,6 +45,20 @@ describe('blocks and inline content', () => {
     ['a\0\x01\ud83d😀', ['a😀']],
     ['a\n\n<br>\n\nb<br>c', ['a', '', 'b↵c']],
   ])('%j', (markdown, expected) => expect(paragraphs(markdown)).toEqual(expected));
+
+  test('the agent reads which pictures and tags stand in the text', () => {
+    const hintFor = (markdown: string) => {
+      const literals: string[] = [];
+      markdownToDocx(markdown, {}, literals);
+      return literalsHint(literals);
+    };
+    const markdown =
+      '![Logo](a.png)\n\na<br>b\n\n|c|\n|-|\n|<b>d|\n\n<div style="page-break-after: always">\n</div>';
+    expect(hintFor(markdown)).toContain(
+      'wörtlich: „[Bild: Logo]“, „<b>“, „<div style="page-break-after: always"> </div>“. ',
+    );
+    expect(hintFor('# a\n\nb<br>c `<b>`')).toBe('');
+  });
 
   test('all three kinds of line ends give the same file', () => {
     const lines = ['a', 'b', '', '```', 'c', '', 'd', '```', '<div>', 'e'];

@@ -51,11 +51,11 @@ function nodeXml(writer: Writer, node: PhrasingContent, format: RunFormat): stri
       return linkXml(writer, node, format);
     case 'image':
     case 'imageReference':
-      return runXml(imagePlaceholder(node), { ...format, italic: true });
+      return runXml(writer.addLiteral(imagePlaceholder(node)), { ...format, italic: true });
     case 'footnoteReference':
       return runXml(footnoteMark(node), format);
     case 'html':
-      return runXml(node.value, format);
+      return runXml(writer.addLiteral(node.value), format);
     case 'linkReference':
       return inlineXml(writer, node.children, format);
   }

@@ -16,9 +16,18 @@ export class Writer {
   readonly links: string[] = [];
   readonly numberings: Numbering[] = [];
 
+  /** HTML and the texts that stand in for pictures are added to `literals`, because they appear as they are. */
+  constructor(readonly literals: string[]) {}
+
   /** Appends a paragraph. `properties` are the children of `w:pPr`, in the order of the schema. */
   addParagraph(properties: string, runs: string): void {
     this.body.push(`<w:p>${properties && `<w:pPr>${properties}</w:pPr>`}${runs}</w:p>`);
+  }
+
+  /** Registers a text that the document shows although it stands for something else, and returns it. */
+  addLiteral(text: string): string {
+    this.literals.push(text);
+    return text;
   }
 
   /** Registers a hyperlink and returns its relationship id. */

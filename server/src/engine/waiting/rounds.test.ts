@@ -2,6 +2,8 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { pauseRound, resumeRound } from '#services/rounds/pass/controls.ts';
 import { heldPosts, roundScene } from '#services/rounds/testing.ts';
+import { PROBE } from '#services/routines/types.ts';
+import { receiveRoutineCall } from '#services/routines/webhook.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { Engine } from '../index.ts';
 import { createCommitment } from '../wake/commitments.ts';
@@ -129,4 +131,33 @@ it('orders that stand behind a colleague when the round is paused say so once', 
   order('Bestellung 2');
   pass(4);
   expect(noticed).toEqual(['„Bestellungen“ wartet (2 Anstöße) — die Runde ist pausiert']);
+});
+
+it('orders and calls in a paused round outlive a page that is off and a routine that rests', async () => {
+  const { engine, store, chatId, posts, post, pass, place, prompts } = await orderedRound();
+  const { id } = store.createRoutine({
+    ...{ ...place, workspaceId: engine.workspaceId, title: 'Anfragen', text: 'Sieh nach' },
+    ...{ kind: 'agent', trigger: 'webhook', schedule: '', alsoAtNight: false, messageId: null },
+  });
+  const call = { method: 'POST', headers: {}, body: 'Anfrage 1', size: 9 };
+  expect(receiveRoutineCall(engine.routines, id, PROBE, call).status).toBe(202);
+  pauseRound(engine, chatId, OWNER_ID);
+  post.answer('Fertig');
+  await whenIdle(engine);
+  store.updateRoutine(id, { status: 'paused' });
+  engine.live.disable('art_1');
+  resumeRound(engine, chatId, 'continue', OWNER_ID);
+  await whenIdle(engine);
+  expect(store.waitingTurns().map(({ cause }) => cause)).toEqual(['artifact', 'webhook']);
+
+  store.updateRoutine(id, { status: 'active' });
+  engine.live.enable('art_1', { datasets: { orders: {} } });
+  pass(1);
+  for (let nr = 0; nr < 2; nr++) (await posts.next()).answer('Erledigt');
+  await whenIdle(engine);
+  expect(prompts('Paula').map((prompt) => prompt.match(/Bestellung 1|Anfrage 1/g))).toEqual([
+    ['Bestellung 1'],
+    ['Anfrage 1'],
+  ]);
+  expect(store.waitingTurns()).toEqual([]);
 });

@@ -121,7 +121,7 @@ export function wakeInRound(engine: Engine, chat: Chat, wakeUp: WakeUp): void {
       // The turn may stand in the round for hours, for example during a pause.
       currentText: () => {
         const current = engine.wakeCallText(agentId, reason);
-        isNeeded = current !== null;
+        isNeeded = current !== null || isAccepted(reason);
         return current;
       },
       ...(reason.kind === 'artifact' && { artifactId: reason.artifactId }),
@@ -138,6 +138,14 @@ export function wakeInRound(engine: Engine, chat: Chat, wakeUp: WakeUp): void {
         : { kind: 'error', reason: 'Nicht mehr in der Runde' },
     );
   }
+}
+
+/**
+ * Whether the wake-up is for calls of a webhook or work of a live page. They wait until a person switches the routine or
+ * the page on again.
+ */
+function isAccepted(reason: WakeReason): boolean {
+  return reason.kind === 'artifact' || (reason.kind === 'routine' && reason.calls !== undefined);
 }
 
 /** Notifies phones of a reminder. Other posts in rounds are silent. */

@@ -67,7 +67,7 @@ export async function askAboutLocalNorv(shell: Shell, address: string): Promise<
   const answer = await shell.ask({
     kind: 'info',
     message: 'Auf diesem Mac ist Norvd schon eingerichtet',
-    detail: `Sollen Chats, Agenten, Projekte und Tresor auf ${host} umziehen? Der Umzug läuft im Terminal:\n\n  ${command}\n\nDie lokale Installation bleibt dabei unverändert und ist im Menü „Verbindung“ weiter erreichbar.`,
+    detail: `Sollen Chats, Agenten, Projekte und Tresor auf ${host} umziehen? Sie ersetzen dort alles, auch die Chats und Dateien anderer Menschen. Sind sie schon einmal umgezogen, nimm den Server-Stand. Der Umzug läuft im Terminal:\n\n  ${command}\n\nDie lokale Installation bleibt dabei unverändert und ist im Menü „Verbindung“ weiter erreichbar.`,
     buttons: ['Befehl kopieren', 'Server-Stand nehmen', 'Später'],
     defaultButton: 0,
     cancelButton: 2,

@@ -1,27 +1,35 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { findInstallation } from '#services/installation/record.ts';
-import { restoreCommand } from './index.ts';
+import { moveCommand, restoreCommand } from './index.ts';
 
-const { askYesNo, restoreBackup } = vi.hoisted(() => ({ askYesNo: vi.fn(), restoreBackup: vi.fn() }));
+const { askYesNo, migrate, restoreBackup } = vi.hoisted(() => ({
+  askYesNo: vi.fn(),
+  migrate: vi.fn(),
+  restoreBackup: vi.fn(),
+}));
 vi.mock('../setup/dialog.ts', () => ({ askYesNo }));
+vi.mock('./move.ts', () => ({ migrate }));
 vi.mock('./restore.ts', () => ({ restoreBackup }));
 
-test('only a restore on a terminal asks before it rolls everything back', async () => {
+test('a restore and a move ask on a terminal before they replace everything', async () => {
   const streams = [process.stdin, process.stdout];
   const before = streams.map(({ isTTY }) => isTTY);
   onTestFinished(() => {
     for (const [i, stream] of streams.entries()) Object.assign(stream, { isTTY: before[i] });
   });
-  const restores = async (command: string, isTTY: boolean, answer: boolean) => {
+  const runs = async (command: string, isTTY: boolean, answer: boolean) => {
     for (const stream of streams) Object.assign(stream, { isTTY });
     askYesNo.mockResolvedValue(answer);
-    restoreBackup.mockClear();
+    const [run, work] = command === 'move' ? [moveCommand, migrate] : [restoreCommand, restoreBackup];
+    work.mockClear();
     const pos = [command, import.meta.filename];
-    await restoreCommand(findInstallation({}), { pos, opt: new Map(), given: [] });
-    return restoreBackup.mock.calls.length === 1;
+    await run(findInstallation({}), { pos, opt: new Map(), given: [] });
+    return work.mock.calls.length === 1;
   };
-  expect(await restores('restore', true, false)).toBe(false);
-  expect(await restores('restore', true, true)).toBe(true);
-  expect(await restores('restore', false, false)).toBe(true);
-  expect(await restores('import', true, false)).toBe(true);
+  for (const command of ['restore', 'move']) {
+    expect(await runs(command, true, false)).toBe(false);
+    expect(await runs(command, true, true)).toBe(true);
+    expect(await runs(command, false, false)).toBe(true);
+  }
+  expect(await runs('import', true, false)).toBe(true);
 });

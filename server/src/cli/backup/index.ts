@@ -20,6 +20,10 @@ import { backup } from './write.ts';
 const ROLLS_BACK =
   'Das setzt alle Chats, Dateien und Einstellungen aller Menschen auf den Stand des Backups zurück. Einspielen?';
 
+/** A computer may still hold data that moved to the server months ago. */
+const REPLACES_TARGET =
+  'Der Umzug ersetzt alle Chats, Dateien und Einstellungen aller Menschen, die auf dem Ziel schon liegen, durch die von diesem Rechner. Umziehen?';
+
 export async function backupCommand(installation: Installation, args: Args): Promise<void> {
   if (flag(args, 'key')) return showKey(installation);
   const nightly = flag(args, 'auto');
@@ -78,6 +82,7 @@ export async function restoreCommand(installation: Installation, args: Args): Pr
 export async function moveCommand(installation: Installation, args: Args): Promise<void> {
   const target = str(args, 'to') ?? args.pos[1];
   if (!target) throw new CliError('norvd move --to root@norv.example.org');
+  if (!(await isConfirmed(REPLACES_TARGET))) return print('Nichts umgezogen.');
   await migrate(installation, target, str(args, 'port'));
 }
 

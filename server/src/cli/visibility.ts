@@ -48,14 +48,26 @@ export async function visibilityCommand(installation: Installation, args: Args):
       'Ohne Wächter pflegt niemand die Pubkey-Liste des externen Relays. Relay-Server einrichten: norvd setup --relay-only (Doku „Unsichtbarer Server“), dann --guard <pubkey>.',
     );
   }
-  const [relay, previousRelay] = [entries.NORV_RELAY_PUBLIC, present.NORV_RELAY_PUBLIC];
-  if (previousRelay && relay !== previousRelay) {
-    // Devices connect only to the relay through which they were paired.
+  const change = changeForApps(present, entries);
+  if (change) {
     warn(
-      `Der Relay hat jetzt eine andere Adresse (${relay}). Norvd-Apps finden den Server erst wieder, wenn du sie neu koppelst: norvd pair`,
+      `${change}, wenn du sie neu koppelst: norvd pair. Codes für andere Menschen: Einstellungen › Menschen › Weiteres Gerät koppeln.`,
     );
   }
   info('Prüfen von außen: norvd doctor');
+}
+
+/** What paired apps can do only after a new pairing, because they keep the way by which they were paired. */
+function changeForApps(before: EnvEntries, entries: EnvEntries): string | null {
+  const [relay, previousRelay] = [entries.NORV_RELAY_PUBLIC, before.NORV_RELAY_PUBLIC];
+  if (previousRelay && relay !== previousRelay) {
+    return `Der Relay hat jetzt eine andere Adresse (${relay}). Norvd-Apps finden den Server erst wieder`;
+  }
+  const isOpen = visibilityOf(entries) === 'open';
+  if (isOpen === (visibilityOf(before) === 'open')) return null;
+  return isOpen
+    ? 'Mit Norvd-Apps, die schon gekoppelt sind, kannst du erst telefonieren'
+    : 'Norvd-Apps, die bei offenem Server gekoppelt wurden, finden ihn erst wieder';
 }
 
 /** Returns the entries to write to the environment file. Throws if the requested change is impossible. */

@@ -111,14 +111,18 @@ export function acceptProposal(
   userId: string = OWNER_ID,
 ): AgentWithChat {
   const { store, departments } = engine;
-  const card = store.message(messageId)?.card;
-  if (card?.type !== 'agent-proposal') throw new HttpError(404, 'Kein Vorschlag gefunden');
+  const message = store.message(messageId);
+  const card = message?.card;
+  if (!message || card?.type !== 'agent-proposal') throw new HttpError(404, 'Kein Vorschlag gefunden');
   if (card.status !== 'open') throw new HttpError(409, 'Vorschlag wurde schon entschieden');
   const edited = withChanges(card.proposal, changes);
   const { department } = edited;
   const wanted = { ...edited, department: departments.has(department) ? department : null };
   const proposal = withAgentId(engine, wanted, card.proposal);
-  store.updateMessage(messageId, { card: { ...card, proposal } });
+  store.transaction(() => {
+    store.updateMessage(messageId, { card: { ...card, proposal } });
+    engine.missions.renameProposedAgents(message.chatId, newNames([card.proposal], [proposal]));
+  });
 
   const made = agentOf(engine, proposal, userId);
   makeLead(engine, made.agent, proposal);
@@ -186,7 +190,10 @@ export function acceptTeam(
   if (wanted.length === 0 && added.length === 0) throw new HttpError(400, 'Nichts ausgewählt');
   checkNames(engine, wanted);
   const noted = noteExisting(engine, added, card.departments);
-  store.updateMessage(messageId, { card: { ...card, proposals: wanted, departments: noted } });
+  store.transaction(() => {
+    store.updateMessage(messageId, { card: { ...card, proposals: wanted, departments: noted } });
+    engine.missions.renameProposedAgents(message.chatId, newNames(card.proposals, wanted));
+  });
 
   const departments = makeDepartments(engine, noted);
   const { made, missing, failure } = makeTeam(engine, wanted, departments.entries, userId);
@@ -259,6 +266,21 @@ function withAgentIds(
   });
   const removed = left.filter(({ id }) => id && engine.store.agent(id));
   return [...wanted, ...removed.map((known) => withAgentId(engine, { ...known, firstMessage: '' }, known))];
+}
+
+/**
+ * The new names of the agents that the person has renamed on the card, by the old ones in lower case. The lists can only
+ * be compared by their order, so there are none if the person has also taken agents out.
+ */
+function newNames(onCard: readonly AgentProposal[], wanted: readonly AgentProposal[]): Map<string, string> {
+  if (onCard.length !== wanted.length) return new Map();
+  const keys = (list: readonly AgentProposal[]) => list.map(({ name }) => normalizedName(name));
+  const [before, after] = [keys(onCard), keys(wanted)];
+  const isRenamed = (index: number) =>
+    !after.includes(before[index] ?? '') && !before.includes(after[index] ?? '');
+  return new Map(
+    wanted.flatMap(({ name }, index) => (isRenamed(index) ? [[before[index] ?? '', name] as const] : [])),
+  );
 }
 
 /**

@@ -39,7 +39,7 @@ import { cancelOldTasks } from './cancelled-tasks.ts';
 import { missionView } from './cards.ts';
 import * as decide from './decide.ts';
 import { checkCosts, holdStart } from './hold.ts';
-import { proposeTool } from './plan.ts';
+import { proposeTool, renameProposedAgents } from './plan.ts';
 import { replan } from './replan.ts';
 import { taskEnded } from './review.ts';
 import { activeMissionIds, activeMissionsOf, missionsFor, openChecks, stepOfTask } from './rows.ts';
@@ -102,6 +102,11 @@ export class Missions {
   /** The CEO's tool `propose_plan`. `wake` returns whether the CEO currently runs without a person's request. */
   proposeTool(ceo: Agent, chat: Chat, options: { wake: () => boolean }): McpToolDef {
     return proposeTool(this.#engine, ceo, chat, options);
+  }
+
+  /** Call when a person renames proposed agents on their card. `names` has the new names by the old ones. */
+  renameProposedAgents(chatId: string, names: ReadonlyMap<string, string>): void {
+    renameProposedAgents(this.#engine, chatId, names);
   }
 
   /** Ends a mission whose chat is being deleted, and cancels its tasks. */

@@ -3,6 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { testAgent, testStore } from '#db/store/testing.ts';
 import { setAgentPrivacy } from '#engine/agents/agents.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
+import { acceptProposal, acceptTeam } from '#engine/reception/onboarding.ts';
 import { decidePlan, stopMission } from './decide.ts';
 import { readSteps } from './plan.ts';
 import { missionScene } from './testing.ts';
@@ -129,6 +130,30 @@ describe('propose_plan', () => {
     const values = { name: 'Carla', role: 'Malt', description: '', level: 'L1', model: 'sonnet' } as const;
     engine.config.create(values, 'human', null);
     apply();
+    await whenIdle(engine);
+    expect(scene.mission().status).toBe('done');
+  });
+
+  it.each(['one agent', 'a team'])('knows the names that the person gives %s on the card', async (what) => {
+    const scene = await missionScene();
+    const { engine, ceo, chat } = scene;
+    const [carla, dora] = ['Carla', 'Dora'].map((name) => ({
+      name,
+      role: 'Malt',
+      description: '',
+      level: 'L1',
+      firstMessage: '',
+    }));
+    const isTeam = what === 'a team';
+    const card = engine.proposeAgentsCard(chat, ceo.id, (isTeam ? [dora, carla] : [carla]) as never, []);
+    await scene.propose({ ...PLAN, steps: [step({ agent: 'carla' })] });
+    if (isTeam) acceptTeam(engine, card?.id ?? '', { proposals: [dora, { ...carla, name: 'Clara' }] });
+    else acceptProposal(engine, card?.id ?? '', { name: 'Clara' });
+    const { messageId } = scene.mission();
+    expect(scene.store.message(messageId ?? '')?.card).toMatchObject({
+      mission: { steps: [{ agentName: 'Clara' }] },
+    });
+    decidePlan(engine, messageId ?? '', { decision: 'apply' }, OWNER_ID);
     await whenIdle(engine);
     expect(scene.mission().status).toBe('done');
   });

@@ -13,8 +13,16 @@ import type { Store } from '#db/store/index.ts';
 import { sentences } from '#prompts/text.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText, normalizedName } from '#services/text.ts';
-import { missionView, supersede } from './cards.ts';
-import { insertMission, insertSteps, proposedIn, readMission, runningIn, setMission } from './rows.ts';
+import { missionView, refreshMissionCard, supersede } from './cards.ts';
+import {
+  insertMission,
+  insertSteps,
+  proposedIn,
+  readMission,
+  runningIn,
+  setMission,
+  setStep,
+} from './rows.ts';
 import type { MissionsEngine } from './state.ts';
 
 export interface PlannedStep {
@@ -212,6 +220,26 @@ function pendingNames(store: Store, chatId: string): Set<string> {
     return [];
   });
   return new Set(names.map(normalizedName));
+}
+
+/**
+ * Gives the steps of the chat's open plans the new names of agents that are still to be created. `names` has the new
+ * names by the old ones, in lower case.
+ */
+export function renameProposedAgents(
+  engine: MissionsEngine,
+  chatId: string,
+  names: ReadonlyMap<string, string>,
+): void {
+  const { store } = engine;
+  if (names.size === 0) return;
+  for (const missionId of proposedIn(store, chatId)) {
+    for (const { id, agentId, agentName } of readMission(store, missionId)?.steps ?? []) {
+      const name = names.get(normalizedName(agentName));
+      if (!agentId && name) setStep(store, id, { agent_name: name });
+    }
+    refreshMissionCard(engine, missionId);
+  }
 }
 
 /** Reads the steps that a model planned. Returns a German sentence for the model if they cannot be used. */

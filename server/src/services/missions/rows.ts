@@ -33,6 +33,7 @@ export interface MissionPatch {
 /** Columns to change. A missing one keeps its value, and null clears it. */
 export interface StepPatch {
   agent_id?: string;
+  agent_name?: string;
   status?: MissionStepStatus;
   task_id?: string | null;
   attempts?: number;

@@ -109,6 +109,22 @@ describe('the input of a turn', () => {
     expect(text.endsWith('</memories>\n\nHallo')).toBe(true);
   });
 
+  it("lists the agent's promises for later, but not in wake-ups, and not those to other people", async () => {
+    const { engine, store, agent, chat, input } = answering();
+    const mia = store.addUser('Mia');
+    const due = (time: string) => ({ trigger: 'time', due: `2026-09-${time}:00.000Z` }) as const;
+    const where = { workspaceId: engine.workspaceId, agentId: agent.id, chatId: chat.id };
+    store.createCommitment({ ...where, text: 'Zahnarzt', ...due('25T08:00') });
+    store.createCommitment({ ...where, text: 'Bahn', ...due('24T08:00') });
+    store.createCommitment({ ...where, text: 'Gleich dran', ...due('23T09:00') });
+    const miasChat = store.newChat(agent.id, null, mia).id;
+    store.createCommitment({ ...where, chatId: miasChat, text: 'Kündigung', ...due('24T08:00') });
+    expect(await input()).toContain(
+      'weckt dich dann:\n- 24.09.26, 10:00: „Bahn“\n- 25.09.26, 10:00: „Zahnarzt“\nAbsagen kann sie nur der Nutzer',
+    );
+    expect(await input({ wakeCall: { kind: 'heartbeat' } })).not.toContain('Zahnarzt');
+  });
+
   it('has no memories in wake-ups, and neither memories nor lessons for incognito agents', async () => {
     const { agent, input } = answering();
     expect(await input({ wakeCall: { kind: 'heartbeat' } })).not.toContain('<memories>');

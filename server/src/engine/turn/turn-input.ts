@@ -22,6 +22,7 @@ import { excerptStart } from '../chats/chat-excerpt.ts';
 import type { Engine } from '../index.ts';
 import { resumesSession } from '../place/work.ts';
 import type { ChatInputOptions, Recall, WakeReason } from '../types.ts';
+import { commitmentsText } from '../wake/commitments.ts';
 import { lastDoneText, newsText, withLastWords } from './context-texts.ts';
 import { EXCERPT_MESSAGES } from './session-history.ts';
 
@@ -88,6 +89,8 @@ export async function chatInput(
     ...taskBlocks(engine, agent, chat, principal, options),
     ...unreadTexts(engine, agent, chat, options),
     engine.routines.promptText(agent.id, principal),
+    // A wake-up is for one thing, and must not do early what another one is for.
+    !options.wakeCall && commitmentsText(engine, agent.id, principal),
     engine.live.promptText(agent.id, principal),
     !agent.incognito &&
       engine.learning.chatBlock(agent, chat, continues ? sessionRef : null, searchText, runId),

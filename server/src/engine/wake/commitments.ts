@@ -13,6 +13,8 @@ import { cut, singleLine, truncate } from '@norv/shared/text';
 import { nowText, shortTimeText } from '#base/time/berlin-time.ts';
 import { parseIsoTime } from '#base/time/iso-time.ts';
 import { tx } from '#db/tx.ts';
+import { inertLine } from '#prompts/result-block.ts';
+import { lines } from '#prompts/text.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import { addWakeFlags } from '#services/wake-ups.ts';
@@ -49,6 +51,31 @@ export interface CommitmentOptions {
 /** Quotes a promise in a notice for people. */
 export function quotedPromise({ text }: Pick<Commitment, 'text'>): string {
   return `„${truncate(text, QUOTED_MAX)}“`;
+}
+
+/**
+ * Builds the prompt block about the agent's promises whose time is still to come, limited to those that the principal
+ * may see. Empty if there are none.
+ */
+export function commitmentsText(
+  { store, now }: Pick<Engine, 'store' | 'now'>,
+  agentId: string,
+  principal: string,
+): string {
+  const ahead = store
+    .commitments({ agentId, status: 'open' })
+    .flatMap(({ text, due, chatId }) => (due && store.inContext(chatId, principal) ? [{ text, due }] : []))
+    .filter(({ due }) => Date.parse(due) > now().getTime())
+    .sort((a, b) => a.due.localeCompare(b.due));
+  if (ahead.length === 0) return '';
+  return lines(
+    '<commitments>',
+    'Deine offenen Zusagen. Norvd weckt dich dann:',
+    // The texts are whole, because an agent that only changes the time has to write them again.
+    ...ahead.map(({ text, due }) => `- ${shortTimeText(new Date(due))}: „${inertLine(text)}“`),
+    'Absagen kann sie nur der Nutzer, mit „Absagen“ auf der Karte der Zusage. Will er eine verschieben, sagst du sie neu zu und bittest ihn, die alte abzusagen.',
+    '</commitments>',
+  );
 }
 
 /** Stores an agent's commitment. With `anyAgent`, it may wait for a colleague's task. */

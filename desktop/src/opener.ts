@@ -8,6 +8,7 @@ import { hasOrigin, START_PAGE } from './channels/guards.ts';
 import { push } from './channels/index.ts';
 import type { LocalNorvd } from './children/local-norvd.ts';
 import { COOKIE as BRIDGE_COOKIE, Bridge } from './connection/bridge/index.ts';
+import { hasPairingEnded } from './connection/pairing.ts';
 import type { Profile, ProfileRecord } from './connection/profiles.ts';
 import type { AppWindow } from './platform/index.ts';
 import type { Children } from './services.ts';
@@ -232,13 +233,16 @@ export class Opener {
   async #reachDirect(profile: ProfileRecord, isAborted: () => boolean): Promise<string | null> {
     const { origin } = new URL(profile.address);
     const token = this.#parts.profiles().token(profile);
-    if (token) await this.#shell.platform.cookies.set({ origin, name: DEVICE_COOKIE, value: token });
-    if (isAborted()) return null;
     const info = await fetch(`${origin}/api/version`, { signal: AbortSignal.timeout(VERSION_MS) })
       .then((response) => response.json())
       .catch(() => null);
     if (isAborted()) return null;
     if (info === null) throw new Error(`${origin} ist gerade nicht erreichbar.`);
+    // The window of a device that was revoked may have been paired anew with a code. That cookie stays.
+    if (token && !(await hasPairingEnded(origin, token))) {
+      await this.#shell.platform.cookies.set({ origin, name: DEVICE_COOKIE, value: token });
+    }
+    if (isAborted()) return null;
     this.#parts.checkVersion(profile, readVersion(info));
     return origin;
   }

@@ -2,8 +2,11 @@ import { existsSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { addressOf, type PairDevice, type Pairing, pair, parseInvitation } from '@norv/nostr/invitation';
+import { fields } from '@norv/shared/json';
 import type { Shell } from '../shell.ts';
 import type { Profile, ProfileRecord } from './profiles.ts';
+
+const ANSWER_MS = 8000;
 
 /** The name and platform that this computer gives to a server when pairing. */
 export function describeDevice(platform: string): PairDevice {
@@ -55,6 +58,23 @@ export async function pairWithServer(
 /** The host that the app really talks to. A link can name any server beside the relay of another one. */
 function nameOf({ address, route, relay }: Pairing): string {
   return new URL(route === 'nostr' && relay ? relay : address).host;
+}
+
+/**
+ * Whether a server no longer knows the token of this device, because the device was revoked or a backup from before the
+ * pairing was restored. A proxy in front of the server may ask for a login of its own, which doesn't count.
+ */
+export async function hasPairingEnded(origin: string, token: string): Promise<boolean> {
+  try {
+    const response = await fetch(`${origin}/api/devices/me`, {
+      headers: { authorization: `Bearer ${token}` },
+      redirect: 'manual',
+      signal: AbortSignal.timeout(ANSWER_MS),
+    });
+    return response.status === 401 && fields(await response.json()).pair === true;
+  } catch {
+    return false;
+  }
 }
 
 /** If this Mac already has an installation, tells the person how to move its data to the server. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { durationText, fmtEur, sizeText, thousands } from './format.ts';
+import { columnLetters, durationText, fmtEur, sizeText, thousands } from './format.ts';
 
 test.each([
   [12.5, '12,50 €'],
@@ -38,4 +38,8 @@ test('a duration has minutes and seconds, also beyond an hour', () => {
 
 test('thousands groups the digits in threes', () => {
   expect([999, 8192, 200_000, -1_048_576].map(thousands)).toEqual(['999', '8.192', '200.000', '-1.048.576']);
+});
+
+test('a column after Z has two letters', () => {
+  expect([0, 25, 26, 27, 702].map(columnLetters)).toEqual(['A', 'Z', 'AA', 'AB', 'AAA']);
 });

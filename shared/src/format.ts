@@ -35,3 +35,9 @@ export function recentAge(time: string, now: number): string | null {
   if (seconds < 3600) return `vor ${Math.floor(seconds / 60)} min`;
   return seconds < 6 * 3600 ? `vor ${Math.floor(seconds / 3600)} h` : null;
 }
+
+/** The letters of a spreadsheet's column: 0 is A, 25 is Z, 26 is AA. */
+export function columnLetters(index: number): string {
+  const letter = String.fromCharCode(65 + (index % 26));
+  return index < 26 ? letter : columnLetters(Math.floor(index / 26) - 1) + letter;
+}

@@ -70,6 +70,7 @@ describe.runIf(hasOfficeJudges())('previews of files from other programs', () =>
         },
       ],
       truncated: false,
+      hiddenSheets: ['Geheim'],
     });
     expect(await previewOf(written)).toEqual(sheetWith('=SUM(C2:C4)'));
     expect(await previewOf(saved)).toEqual(sheetWith('765,50 €'));

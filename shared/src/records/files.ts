@@ -76,6 +76,8 @@ export interface XlsxPreview {
   }[];
   /** Whether sheets are left out. */
   truncated: boolean;
+  /** The names of hidden sheets, which are left out, for agents. Missing if there are none. */
+  hiddenSheets?: string[];
 }
 
 export interface PptxPreview {

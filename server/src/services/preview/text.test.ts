@@ -116,6 +116,30 @@ test('a sheet whose last rows are missing says so before its first row', () => {
   expect(text).toMatch(/^## Tabellenblatt „Kunden“ — nur der Anfang, .*\n1: Kunde 1\n/);
 });
 
+test('the formulas of a price list are read below its rows, and its hidden sheets are named', () => {
+  const cell = (name: string, value: number, formula = '') => `<c r="${name}">${formula}<v>${value}</v></c>`;
+  const sheet = `<worksheet><sheetData>
+    <row r="1">${cell('A1', 2)}${cell('B1', 4, '<f t="shared" ref="B1:B3" si="0">A1*$D$1</f>')}${cell('C1', 5, '<f>B1+1</f>')}</row>
+    <row r="2">${cell('A2', 3)}${cell('B2', 6, '<f t="shared" si="0"/>')}${cell('C2', 7, '<f>B2+1</f>')}</row>
+    <row r="3">${cell('A3', 5, '<f>SUM(A1:A2)</f>')}${cell('B3', 10, '<f t="shared" si="0"/>')}${cell('C3', 7, '<f>B2+1</f>')}</row>
+    </sheetData></worksheet>`;
+  const workbook = pack({
+    'xl/workbook.xml':
+      '<workbook><sheets><sheet name="Preise" r:id="r1"/><sheet name="Einkauf" state="hidden" r:id="r2"/></sheets></workbook>',
+    'xl/_rels/workbook.xml.rels': relationships([['worksheet', 'worksheets/sheet1.xml']]),
+    'xl/worksheets/sheet1.xml': sheet,
+  });
+  const [hidden, rows, formulas] = previewText({ kind: 'xlsx', ...renderXlsx(workbook) }).split('\n\n');
+  expect(hidden).toContain('die hier fehlen: Einkauf.');
+  expect(rows).toBe('## Tabellenblatt „Preise“\n1: 2 | 4 | 5\n2: 3 | 6 | 7\n3: 5 | 10 | 7');
+  expect(formulas?.split('\n').slice(1)).toEqual([
+    'B1:B3: =A1*$D$1',
+    'C1:C2: =B1+1',
+    'A3: =SUM(A1:A2)',
+    'C3: =B2+1',
+  ]);
+});
+
 test('the rows of a sheet that were crossed out are marked', () => {
   const row = (at: number, style: number, ...cells: string[]) =>
     `<row r="${at}">${cells.map((cell) => `<c s="${style}" t="str"><v>${cell}</v></c>`).join('')}</row>`;

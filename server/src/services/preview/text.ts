@@ -1,3 +1,4 @@
+import { columnLetters } from '@norv/shared/format';
 import type { AttachmentPreview, PptxSlide, XlsxPreview } from '@norv/shared/records/files';
 import { htmlToText } from '#services/memory/text.ts';
 
@@ -17,7 +18,14 @@ export function previewText(preview: AttachmentPreview): string {
               '(Es gibt weitere Tabellenblätter, die hier fehlen. Sag das dem Nutzer, wenn es darauf ankommt.)',
             ]
           : []),
+        ...(preview.hiddenSheets
+          ? [
+              `(In Excel ausgeblendete Tabellenblätter, die hier fehlen: ${preview.hiddenSheets.map(oneLine).join(', ')}. Sag das dem Nutzer, wenn es darauf ankommt.)`,
+            ]
+          : []),
         ...preview.sheets.map(sheetText),
+        // The formulas stand below all rows, because a prompt lacks the end of a long text.
+        ...preview.sheets.flatMap(formulasText),
       ].join('\n\n');
     case 'pptx':
       return [
@@ -41,6 +49,12 @@ const TRACKED_CHANGES =
 
 const SHEET_GOES_ON =
   ' — nur der Anfang, weitere Zeilen oder Spalten fehlen. Sag das dem Nutzer; eine CSV-Datei kannst du ganz lesen.';
+
+/** A formula that was filled into a cell, as previews show it: "=B2*C2 (ausgefüllt ab D2)". */
+const FILLED_FROM = /^(.*) \(ausgefüllt ab [A-Z]+(\d+)\)$/s;
+
+const FORMULAS_KEPT =
+  'oben stehen ihre Ergebnisse; in einer neuen Fassung bleiben sie Formeln. Bei mehreren Zellen steht die Formel der ersten';
 
 function sheetText({
   name,
@@ -67,6 +81,33 @@ function sheetText({
       return `${row + 1}${hiddenNames.has(`${row + 1}`) ? ' (ausgeblendet)' : ''}: ${texts.join(' | ')}`;
     }),
   ].join('\n');
+}
+
+/** Lists a sheet's formulas, so that a new version of the file can keep them. One that was filled down stands once. */
+function formulasText({ name, formulas }: XlsxPreview['sheets'][number]): string[] {
+  const groups: { start: string; end: string; formula: string }[] = [];
+  /** For each column, the last formula in a form that is the same in all rows to which it was filled down. */
+  const above = new Map<number, { row: number; pattern: string; group: (typeof groups)[number] }>();
+  for (const [position, text] of Object.entries(formulas)) {
+    const [row = 0, column = 0] = position.split(':').map(Number);
+    const cell = `${columnLetters(column)}${row + 1}`;
+    const [, filled = text, startRow = row + 1] = FILLED_FROM.exec(text) ?? [];
+    const pattern = filled.replace(
+      /([A-Z])(\d+)\b/g,
+      (_, letter, digits) => `${letter}[${Number(digits) - Number(startRow)}]`,
+    );
+    const last = above.get(column);
+    const isFilled = last?.row === row - 1 && last.pattern === pattern;
+    const group = isFilled ? last.group : { start: cell, end: cell, formula: oneLine(text) };
+    if (!isFilled) groups.push(group);
+    group.end = cell;
+    above.set(column, { row, pattern, group });
+  }
+  if (groups.length === 0) return [];
+  const lines = groups.map(
+    ({ start, end, formula }) => `${start === end ? start : `${start}:${end}`}: ${formula}`,
+  );
+  return [[`## Formeln in „${name}“ (${FORMULAS_KEPT})`, ...lines].join('\n')];
 }
 
 function docxText(html: string): string {

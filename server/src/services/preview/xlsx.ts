@@ -1,8 +1,9 @@
 /** Reads the visible sheets of an Excel workbook as texts, with the values that Excel calculated when it was saved. */
 
+import { columnLetters } from '@norv/shared/format';
 import type { XlsxPreview } from '@norv/shared/records/files';
 import { cutWithEllipsis } from '@norv/shared/text';
-import { colIndex, colName } from '#services/office/xlsx/names.ts';
+import { colIndex } from '#services/office/xlsx/names.ts';
 import { OutputBudget } from './output.ts';
 import { isOfType, OfficePackage } from './package.ts';
 import { type CellFormat, cellFormats, excelTime, formatNumber, plainNumber } from './xlsx-formats.ts';
@@ -65,13 +66,17 @@ export function renderXlsx(
   };
 
   const sheets: Sheet[] = [];
+  const hiddenSheets: string[] = [];
   let truncated = false;
   for (const { tag } of elements(xml, 'sheet')) {
-    if (['hidden', 'veryHidden'].includes(attr(tag, 'state', true) ?? '')) continue;
+    const name = cutWithEllipsis(attr(tag, 'name', true) ?? `Blatt ${sheets.length + 1}`, CELL_MAX);
+    if (['hidden', 'veryHidden'].includes(attr(tag, 'state', true) ?? '')) {
+      if (budget.spend(name, TEXT_OVERHEAD)) hiddenSheets.push(name);
+      continue;
+    }
     const path = sheetPaths.get(attr(tag, 'id', true) ?? '');
     const part = readSheetPart(parts, path);
     if (!part) continue;
-    const name = cutWithEllipsis(attr(tag, 'name', true) ?? `Blatt ${sheets.length + 1}`, CELL_MAX);
     truncated = sheets.length === SHEETS_MAX || !budget.spend(name, TEXT_OVERHEAD);
     if (truncated) break;
     const sheet: Sheet = { name, rows: [], formulas: {}, truncated: part.cut };
@@ -85,7 +90,7 @@ export function renderXlsx(
     if (notes.length > 0) sheet.notes = notes;
   }
   if (sheets.length === 0) throw new ZipError('invalid', 'Keine Tabellenblätter gefunden');
-  return { sheets, truncated };
+  return { sheets, truncated, ...(hiddenSheets.length > 0 && { hiddenSheets }) };
 }
 
 function relationshipPaths(xml: string): Map<string, string> {
@@ -126,7 +131,7 @@ function hiddenColumns(xml: string): string[] {
   return [...elements(first(xml, 'cols')?.body ?? '', 'col')].filter(isHidden).flatMap(({ tag }) => {
     const start = Number(attr(tag, 'min', true)) - 1;
     const end = Math.min(Number(attr(tag, 'max', true)), COLS_MAX);
-    return Array.from({ length: Math.max(0, end - start) || 0 }, (_, index) => colName(start + index));
+    return Array.from({ length: Math.max(0, end - start) || 0 }, (_, index) => columnLetters(start + index));
   });
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { columnLetters, parseCsv, parseNumberCell, sortRows } from './csv.ts';
+import { parseCsv, parseNumberCell, sortRows } from './csv.ts';
 
 test('tables are read with their own separator, quotes and line ends', () => {
   const cases: [text: string, name: string, rows: string[][]][] = [
@@ -56,5 +56,4 @@ test('numbers in German notation are parsed, and columns sort by them', () => {
   expect(sorted('12.500 €', '999 €', '1.234 €')).toEqual(['999 €', '1.234 €', '12.500 €']);
   expect(sorted('1.234', '999,5', '', '12.500')).toEqual(['', '999,5', '1.234', '12.500']);
   expect(sorted('1.234,50 €', '7 %', 'n/a')).toEqual(['1.234,50 €', '7 %', 'n/a']);
-  expect([0, 25, 26, 27, 702].map(columnLetters)).toEqual(['A', 'Z', 'AA', 'AB', 'AAA']);
 });

@@ -163,12 +163,3 @@ export function nextSort(sort: CsvSort | null, column: number): CsvSort | null {
 export function tableSizeText(rows: number, columns: number): string {
   return `${thousands(rows)} Zeilen · ${columns} Spalten`;
 }
-
-/** 0 is A, 25 is Z, 26 is AA. */
-export function columnLetters(index: number): string {
-  let letters = '';
-  for (let rest = index + 1; rest > 0; rest = Math.floor((rest - 1) / 26)) {
-    letters = String.fromCharCode(65 + ((rest - 1) % 26)) + letters;
-  }
-  return letters;
-}

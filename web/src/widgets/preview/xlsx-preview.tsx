@@ -1,8 +1,9 @@
+import { columnLetters } from '@norv/shared/format';
 import type { XlsxPreview as XlsxRecord } from '@norv/shared/records/files';
 import { useMemo, useState } from 'react';
 import { cx } from '../../ui/cx.ts';
 import { SegmentedChoice } from '../forms/segmented-choice.tsx';
-import { columnLetters, tableSizeText } from './csv.ts';
+import { tableSizeText } from './csv.ts';
 import { DataCell, DataTable, measureColumns, PreviewFooter } from './data-table.tsx';
 import { PreviewStates, type ServerPreviewProps } from './server-preview.tsx';
 import { PreviewNotice } from './states.tsx';

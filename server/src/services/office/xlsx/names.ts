@@ -1,3 +1,5 @@
+import { columnLetters } from '@norv/shared/format';
+
 /** Matches an escape sequence that Excel replaces by one character, in texts, formulas and sheet names. */
 export const XSTRING_ESCAPE = /_x[0-9a-f]{4}_/i;
 
@@ -18,13 +20,7 @@ export function colIndex(letters: string): number {
   return number - 1;
 }
 
-/** The letters of a column from its 0-based index: 26 gives "AA". */
-export function colName(index: number): string {
-  const letter = String.fromCharCode(65 + (index % 26));
-  return index < 26 ? letter : colName(Math.floor(index / 26) - 1) + letter;
-}
-
 /** The address of a cell from its 0-based column and row, such as "B3". */
 export function cellAddress(col: number, row: number): string {
-  return `${colName(col)}${row + 1}`;
+  return `${columnLetters(col)}${row + 1}`;
 }

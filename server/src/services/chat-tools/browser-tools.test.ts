@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { testRound } from '#db/store/testing.ts';
 import { screenReturned } from '#services/tasks/cards/decide.ts';
+import { endComputer, handBackScreen } from '#services/tasks/screen.ts';
 import type { LoginCall } from '#services/web-logins/tool.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { browserServer } from './browser-tools.ts';
@@ -140,6 +141,28 @@ test('browser calls wait while a person controls the screen', async () => {
   engine.webLogins.busy = () => true;
   expect(await look()).toMatchObject({ behavior: 'deny', message: expect.stringContaining('Web-Login') });
 });
+
+test.each(['hand-back', 'stop'])(
+  'a card asks for the screen that a person has kept, and its %s continues the chat',
+  async (end) => {
+    const { check, computers, gate, engine, prompts } = withBrowser({ daemonOptions: { waitMs: 1 } });
+    const openCards = () => engine.store.openCards(null, 'takeover');
+    computers.takeOver(gate.key, 'usr_owner');
+    const looks = [1, 2].map(() => check('mcp__browser__browser_snapshot', {}));
+    expect(await Promise.all(looks)).toMatchObject([
+      { message: TAKEOVER_PAUSE },
+      { message: TAKEOVER_PAUSE },
+    ]);
+    expect(openCards()).toHaveLength(1);
+    if (end === 'hand-back') await handBackScreen(engine, gate.key, '');
+    else await endComputer(engine, gate.key, async () => void computers.handBack(gate.key));
+    expect(openCards()).toEqual([]);
+    await vi.waitUntil(() => prompts.length > 0);
+    expect(prompts).toEqual([
+      expect.stringMatching(/^Der Nutzer hat den Bildschirm zurückgegeben\..*mach weiter\.$/),
+    ]);
+  },
+);
 
 test('an approved click waits for its page if a task has used the browser meanwhile', async () => {
   const { engine, agent, check, card, cards, gate, clock } = withBrowser();

@@ -17,8 +17,8 @@ import {
 } from '#services/tasks/browser-answers.ts';
 import { GONE } from '#services/tasks/cards/texts.ts';
 import { ANNOUNCE_DEF, TAKEOVER_DEF } from '#services/tasks/tool-defs.ts';
-import { LOGIN_DEF, type LoginCall } from '#services/web-logins/tool.ts';
-import { check } from './check.ts';
+import { LOGIN_DEF } from '#services/web-logins/tool.ts';
+import { check, waitForScreen } from './check.ts';
 import {
   type ChatGate,
   type ChatToolsEngine,
@@ -84,23 +84,16 @@ async function login(
   signal: AbortSignal,
 ): Promise<string> {
   if (!gate.browser) return NO_BROWSER;
-  const { store, computer, webLogins, daemonOptions } = engine;
+  const { store, computer, webLogins } = engine;
   const agent = store.agent(gate.agentId);
   if (!agent) return GONE;
   const blocked =
     isRoundKey(gate.key) || isOutsideKey(gate.key) || store.isRound(gate.chatId) ? NO_LOGIN_IN_ROUNDS : null;
-  const personHasScreen = () => computer?.info(gate.key).control === 'human';
-  if (!blocked && computer && !personHasScreen()) {
+  if (!blocked && computer && computer.info(gate.key).control !== 'human') {
     await computer.browserReady(gate.key);
     await webLogins.flushWipes(gate.key);
   }
 
-  const waitForControl: LoginCall['waitForControl'] = async () => {
-    if (!computer || !personHasScreen()) return 'ok';
-    const control = await computer.waitOnControl(gate.key, signal, daemonOptions.waitMs);
-    if (control === 'timeout') pause(gate);
-    return control;
-  };
   return webLogins.login({
     userId: chatPerson(engine, gate.chatId),
     agentId: agent.id,
@@ -111,7 +104,7 @@ async function login(
     computerKey: gate.key,
     blocked,
     signal,
-    waitForControl,
+    waitForControl: () => waitForScreen(engine, gate, signal),
     ask: loginAsker((tool, input, preset) => check(engine, gate, tool, input, signal, preset)),
     // Steps are shown only in a task's timeline.
     step: () => {},

@@ -7,6 +7,7 @@ import type { ToolRule } from '@norv/shared/records/apps';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { grantKeyFor } from '#db/grant-keys.ts';
+import { skipDuringOutage } from '#db/outage.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { changeCard } from '#services/announce.ts';
 import { changedInput, changeOfCard } from '#services/approval/changed-input.ts';
@@ -46,6 +47,8 @@ import {
 import { heldByWords, openSentence } from '#services/approval/unread-words.ts';
 import { showUnused } from '#services/approval/unused.ts';
 import { browserObstacle, pageObstacle } from '#services/computers/browser-tools/obstacle.ts';
+import type { ControlWait } from '#services/computers/manager/types.ts';
+import { askForScreen } from '#services/tasks/cards/kept-screen.ts';
 import { GONE, isRejectedByPerson, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts';
 import type { CardOutcome } from '#services/tasks/types.ts';
 import {
@@ -57,6 +60,7 @@ import {
   PAUSE,
   pause,
   refresh,
+  TAKEOVER_PAUSE,
 } from './gate.ts';
 import { forgetDecision, pauseText, tellNextTurn } from './late.ts';
 import { fetchesWeb, sendsOut } from './network.ts';
@@ -165,14 +169,28 @@ async function chatBrowserObstacle(
   tool: string,
   signal: AbortSignal,
 ): Promise<string | null> {
-  const { computer, daemonOptions } = engine;
-  if (!gate.browser || !computer) return null;
+  if (!gate.browser || !engine.computer) return null;
   const call = { key: gate.key, runId: gate.turn ?? '', tool, signal };
   return browserObstacle(engine, call, async () => {
-    const control = await computer.waitOnControl(gate.key, signal, daemonOptions.waitMs);
-    if (control === 'timeout') pause(gate);
-    return { ok: null, timeout: PAUSE, aborted: STOPPED }[control];
+    const control = await waitForScreen(engine, gate, signal);
+    return { ok: null, timeout: TAKEOVER_PAUSE, aborted: STOPPED }[control];
   });
+}
+
+/** Waits until the person hands the screen back. After the time limit, a card asks for it and the turn has to end. */
+export async function waitForScreen(
+  engine: ChatToolsEngine,
+  gate: ChatGate,
+  signal: AbortSignal,
+): Promise<ControlWait> {
+  const { computer, daemonOptions } = engine;
+  const { key, chatId, agentId } = gate;
+  const control = (await computer?.waitOnControl(key, signal, daemonOptions.waitMs)) ?? 'ok';
+  if (control === 'timeout') {
+    pause(gate);
+    skipDuringOutage(() => askForScreen(engine, key, { agentId, chatId, taskId: null }));
+  }
+  return control;
 }
 
 function judge(

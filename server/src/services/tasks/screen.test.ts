@@ -160,13 +160,15 @@ describe('a browser click while the person controls the screen', () => {
     ['stop', 'after'],
     ['stop', 'before'],
   ])('that timed out is continued by one run after a %s %s the old run has ended', async (how, when) => {
-    const { engine, run, key, stop, onlyNextPrompt } = await runningTask(NO_WAIT);
+    const { engine, store, taskId, run, key, stop, onlyNextPrompt } = await runningTask(NO_WAIT);
     await takeOverScreen(engine, key);
     expect(await run.call('request_approval', CLICK)).toContain('PAUSE');
+    expect(store.openCardsForTask(taskId)).toMatchObject([{ card: { type: 'takeover' } }]);
     if (when === 'after') await run.end();
     await (how === 'stop' ? stop() : handBackScreen(engine, key, ''));
     if (when === 'before') void run.end();
-    expect(await onlyNextPrompt()).toContain(`${RETURNED} Mach weiter.`);
+    expect(store.openCardsForTask(taskId)).toEqual([]);
+    expect(await onlyNextPrompt()).toMatch(new RegExp(`${RETURNED}.* mach weiter\\.`, 'i'));
   });
 
   test('continues in a new run after the container was stopped', async () => {

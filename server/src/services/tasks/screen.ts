@@ -20,6 +20,7 @@ import type { Computers } from '#services/computers/index.ts';
 import { keyAgent, keyRound, keyUser } from '#services/computers/keys.ts';
 import { screenReturnedText } from './browser-answers.ts';
 import { deliver, screenReturned, startUnlessStopped } from './cards/decide.ts';
+import { screenFreed } from './cards/kept-screen.ts';
 import { isStranded } from './control.ts';
 import type { RunContext, TasksEngine } from './state.ts';
 
@@ -70,7 +71,8 @@ export async function handBackScreen(engine: TasksEngine, key: string, rawNote: 
 
 /**
  * Runs a stop or a reset of a computer. If a person controlled its screen, that control ends without a hand-back, so
- * the tasks that waited for the hand-back are started here. Open takeover cards stay open.
+ * the tasks that waited for the hand-back are started here. Open takeover cards stay open, unless they only asked for
+ * the hand-back.
  */
 export async function endComputer(engine: TasksEngine, key: string, end: () => Promise<void>): Promise<void> {
   if (!personHasScreen(engine, key)) return end();
@@ -79,6 +81,7 @@ export async function endComputer(engine: TasksEngine, key: string, end: () => P
     await end();
   } finally {
     // A failed reset has ended the person's control as well.
+    attempt('Bildschirm frei', () => screenFreed(engine, key));
     restartWaitingTasks(engine, key, '');
   }
 }

@@ -29,11 +29,12 @@ import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { canBeTrusted, trustLabel } from '#services/approval/policy/targets.ts';
 import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
+import { askForScreen } from '../cards/kept-screen.ts';
 import { CANCELLED, GONE, PAUSE, STOPPED } from '../cards/texts.ts';
 import { afterPause, canContinue } from '../cards/waits.ts';
 import { skillUntouchedOnNode } from '../files.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
-import { addStep, agentStepTool, NORVD_STEP_TOOLS } from '../status.ts';
+import { addStep, agentStepTool, mustTask, NORVD_STEP_TOOLS } from '../status.ts';
 import { unreadNews } from '../supplements/news.ts';
 import type { CheckPreset, CheckResult, GatewayResult } from '../types.ts';
 import { sentenceForTask } from '../words.ts';
@@ -127,6 +128,9 @@ export async function waitForScreen(
     : await computer.waitOnControl(run.computerKey, signal, daemonOptions.waitMs);
   if (control === 'timeout') {
     run.paused = true;
+    const { agentId, taskId } = run;
+    const { chatId } = mustTask(engine, taskId);
+    skipDuringOutage(() => askForScreen(engine, run.computerKey, { agentId, chatId, taskId }));
     return PAUSE;
   }
   if (control === 'aborted') return STOPPED;

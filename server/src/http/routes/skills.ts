@@ -4,7 +4,7 @@ import type { Engine } from '#engine/index.ts';
 import { withLoginChanges } from '#services/announce.ts';
 import { agentConnections, setAgentConnection } from '#services/apps/gateway/enablements.ts';
 import { syncAppRequests } from '#services/apps/requests/decide.ts';
-import { agentSkills, assignAllowed, setAgentSkill } from '#services/skills/assign.ts';
+import { agentSkills, assignAllowed, type Permission, setAgentSkill } from '#services/skills/assign.ts';
 import {
   createSkill,
   deleteSkill,
@@ -23,12 +23,16 @@ import type { Route } from '../router.ts';
 const SKILL_FILE = { max: 10 * 1024 * 1024, status: 413, message: 'Skill ist zu groß (max. 10 MB).' };
 
 /** The answers when a person may not give a skill to an agent. */
-const REFUSALS: Record<'hidden' | 'team' | 'shell', [status: number, message: string]> = {
+const REFUSALS: Record<Exclude<Permission, 'ok'>, [status: number, message: string]> = {
   hidden: [404, 'Skill nicht gefunden'],
   team: [403, 'Teamweite Skills ordnet der Besitzer zu.'],
   shell: [
     403,
     'Damit bekäme der Agent erstmals eine Shell in seinem Computer — das gibt vorerst nur der Besitzer frei.',
+  ],
+  private: [
+    403,
+    'Damit bekäme der Agent erstmals eine Shell in seinem Computer. Das gibt nur der Besitzer frei, und private Agenten sieht er nicht. Dafür müsstest du im Profil „Privat“ ausschalten, und das kannst du nicht zurücknehmen.',
   ],
 };
 

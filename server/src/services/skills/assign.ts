@@ -13,8 +13,9 @@ import { isVisibleTo } from './rows.ts';
  * - `team`: the skill is a team skill, which only the owner may assign.
  * - `shell`: it would be the agent's first skill for this person, which opens a shell in the agent's computer. Only
  *   the owner may allow that.
+ * - `private`: like `shell`, but the owner doesn't see the agent, because it is private.
  */
-export type Permission = 'ok' | 'hidden' | 'team' | 'shell';
+export type Permission = 'ok' | 'hidden' | 'team' | 'shell' | 'private';
 
 /**
  * Checks whether a person may assign or remove a skill. Omit the agent when removing, which needs no right to open a
@@ -30,7 +31,8 @@ export function assignAllowed(
   if (!skill || !isVisibleTo(skill, userId)) return 'hidden';
   if (isOwner(userId)) return 'ok';
   if (skill.userId === null) return 'team';
-  return agentId !== undefined && rows.loadedFor(agentId, userId).length === 0 ? 'shell' : 'ok';
+  if (agentId === undefined || rows.loadedFor(agentId, userId).length > 0) return 'ok';
+  return rows.isPrivateAgent(agentId) ? 'private' : 'shell';
 }
 
 /** Assigns the skill to the agent, pinned to a version if one is given, or removes the assignment. */

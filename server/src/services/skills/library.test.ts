@@ -109,6 +109,8 @@ test('only the owner may assign team skills, or a member’s first skill at an a
   expect([asked(own, MIA, agent), asked(own, MIA), asked(own, OWNER_ID), asked(team, MIA)]).toEqual([
     ...['shell', 'ok', 'hidden', 'team'],
   ]);
+  const hers = testAgent(store, { name: 'Bo', visibility: 'private' }, MIA).agent.id;
+  expect(asked(own, MIA, hers)).toBe('private');
   setAgentSkill(skills, agent, team, true);
   expect(asked(own, MIA, agent)).toBe('ok');
 

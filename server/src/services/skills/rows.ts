@@ -231,6 +231,11 @@ export class SkillRows {
     ).all(agentId, this.#workspaceId, principal);
   }
 
+  isPrivateAgent(agentId: string): boolean {
+    const sql = "SELECT 1 FROM agents WHERE id = ? AND visibility = 'private'";
+    return valueStatement(this.db, sql).get(agentId) !== undefined;
+  }
+
   isAssigned(agentId: string): boolean {
     const sql = `SELECT 1 FROM agent_skills a JOIN skills s ON s.id = a.skill_id
       WHERE a.agent_id = ? AND s.deleted IS NULL LIMIT 1`;

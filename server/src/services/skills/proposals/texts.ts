@@ -26,6 +26,8 @@ export function deniedText(permission: Exclude<Permission, 'ok'>, agentName: str
       return 'teamweit — die Zuordnung macht der Besitzer';
     case 'shell':
       return `${agentName} bekäme damit erstmals eine Shell — das gibt vorerst nur der Besitzer frei`;
+    case 'private':
+      return `${agentName} bekäme damit erstmals eine Shell — das gibt nur der Besitzer frei, und private Agenten sieht er nicht. Dafür müsste im Profil „Privat“ aus sein, und das lässt sich nicht zurücknehmen`;
     case 'hidden':
       return 'nicht sichtbar';
   }

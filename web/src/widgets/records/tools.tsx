@@ -49,7 +49,8 @@ export const SKILL_SCOPE_LABELS: Record<SkillVisibility, string> = {
 
 /** The tooltip of controls that a member can't use on a team-wide skill. */
 /** Says where skills work, beside their switches and on their pages. */
-export const SKILL_PLACE = 'Wirkt in Aufträgen im Hintergrund, nicht im Chat.';
+export const SKILL_PLACE =
+  'Wirkt in Aufträgen im Hintergrund, nicht im Chat. In Runden wirken nur Skills für das ganze Team.';
 
 export const TEAM_SKILL_LOCKED = 'Teamweiter Skill — ändert der Besitzer.';
 

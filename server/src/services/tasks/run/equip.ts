@@ -133,15 +133,22 @@ export async function equip(engine: TasksEngine, run: WorkRun): Promise<Equipmen
   };
 }
 
+/** The note in a round's task. Everybody there reads it, so it names no skill. */
+const PRIVATE_SKILLS = 'Private Skills wirken in Runden nicht, nur die für das ganze Team.';
+
 function writeSkills(engine: TasksEngine, run: WorkRun): string[] {
   const { store, tasks, skills, config } = engine;
   const { agent, taskId, context } = run;
   const anchor = tasks.mountRoot(agent.id, context.runDir);
   if (!anchor) return [];
-  return skills.materialize(agent.id, context.runDir, agent.harness, store.taskSkillUser(taskId), {
+  const notice = (text: string) => addStep(engine, context, 'skills', 'read', text, 'auto');
+  const principal = store.taskSkillUser(taskId);
+  const countFor = (user: string) => skills.namesFor(agent.id, user).length;
+  if (countFor(store.taskOwner(taskId)) > countFor(principal)) notice(PRIVATE_SKILLS);
+  return skills.materialize(agent.id, context.runDir, agent.harness, principal, {
     anchor,
     trash: config.trashDir(),
-    notice: (text) => addStep(engine, context, 'skills', 'read', text, 'auto'),
+    notice,
   });
 }
 

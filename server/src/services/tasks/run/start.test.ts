@@ -1,10 +1,14 @@
 import { setTimeout } from 'node:timers/promises';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, vi } from 'vitest';
 import type { Engine } from '#engine/index.ts';
 import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { testDevice } from '#services/computer-use/testing.ts';
+import { setAgentSkill } from '#services/skills/assign.ts';
+import { createSkill, setSkillShared } from '#services/skills/library.ts';
 import { FakeComputers, localContainer } from '../../../../../test/fakes/computers.ts';
 import { startHelper } from '../../../../../test/fakes/helper.ts';
+import { skillMd } from '../../../../../test/fakes/services/skill-repositories.ts';
 import { GO_ON_WHERE_CUT_OFF } from '../prompts.ts';
 import { mcpRequest, namedTool, type TaskSetUp, taskBench } from '../tools/testing.ts';
 import { hasShell, type ShellFacts } from './equip.ts';
@@ -152,6 +156,19 @@ describe('the shell', () => {
     expect(run.input.tools?.builtin.slice(7)).toEqual(extra);
     expect(steps(taskId)).toEqual(notes);
   });
+
+  it.each([true, false])(
+    'says in a round that private skills are left out (shared: %s)',
+    async (isShared) => {
+      const { engine, agent, begin, steps } = await inContainer({ place: 'round' });
+      const { id } = createSkill(engine.skills, { skillMd: skillMd('Angebote') }, OWNER_ID);
+      setSkillShared(engine.skills, id, isShared, OWNER_ID);
+      setAgentSkill(engine.skills, agent.id, id, true);
+      const { taskId } = await begin();
+      const note = 'Private Skills wirken in Runden nicht, nur die für das ganze Team.';
+      expect(steps(taskId)).toEqual(isShared ? [] : [note]);
+    },
+  );
 });
 
 describe('the start of the harness', () => {

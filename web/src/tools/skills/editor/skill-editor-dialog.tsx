@@ -260,7 +260,7 @@ function ShareSwitch({ skill: { id, name, userId }, onChanged }: ShareSwitchProp
         <p id={textId} className="text-label text-pretty text-text-3">
           {isShared
             ? 'Alle Menschen im Team sehen und nutzen ihn. Ändern und löschen kannst nur du.'
-            : 'Gerade nur für dich. Eingeschaltet sehen und nutzen ihn alle Menschen im Team — ändern kannst weiter nur du.'}
+            : 'Gerade nur für dich und nicht in Runden. Eingeschaltet sehen und nutzen ihn alle Menschen im Team — ändern kannst weiter nur du.'}
         </p>
       </div>
       <Switch

@@ -47,11 +47,11 @@ export const SKILL_SCOPE_LABELS: Record<SkillVisibility, string> = {
   team: 'für das Team',
 };
 
-/** The tooltip of controls that a member can't use on a team-wide skill. */
 /** Says where skills work, beside their switches and on their pages. */
 export const SKILL_PLACE =
   'Wirkt in Aufträgen im Hintergrund, nicht im Chat. In Runden wirken nur Skills für das ganze Team.';
 
+/** The tooltip of controls that a member can't use on a team-wide skill. */
 export const TEAM_SKILL_LOCKED = 'Teamweiter Skill — ändert der Besitzer.';
 
 export const APP_ACCESS_LABELS: Record<AccessScope, string> = {

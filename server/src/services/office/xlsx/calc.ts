@@ -100,6 +100,8 @@ const ROUNDINGS = new Map([
 export class Calc {
   /** The first cell that a sum or the like leaves out because its number was written as text. */
   uncounted: (CellPosition & { text: string }) | undefined;
+  /** The texts that `checkText` has read, because many sums can have the same cells. */
+  private readonly checkedTexts = new Set<string>();
   private budget = CALC_BUDGET;
   private depth = 0;
   private readonly sheetsByName: ReadonlyMap<string, number>;
@@ -407,7 +409,8 @@ export class Calc {
   /** A header may consist of numbers, such as the days of a month, which nobody wants to add up. */
   private checkText(text: string, s: number, col: number, row: number): void {
     const sheet = this.sheets[s];
-    if (!sheet || this.uncounted || (sheet.header && row === 0)) return;
+    if (!sheet || this.uncounted || (sheet.header && row === 0) || this.checkedTexts.has(text)) return;
+    this.checkedTexts.add(text);
     if (!NUMBER_TEXT.test(text) && !HOURS_TEXT.test(text) && !readAmount(text)?.currency) return;
     this.uncounted = { sheet: sheet.name, col, row, text };
   }

@@ -1,4 +1,5 @@
 import { sentences } from '#prompts/text.ts';
+import { chatsBefore } from '#services/approval/handed-over.ts';
 import { quietNote } from '#services/devices/push/quiet-hours.ts';
 import type { ToolHandler } from '../types.ts';
 import { createCommitment } from '../wake/commitments.ts';
@@ -15,6 +16,7 @@ export const commitTool: ToolHandler = (engine, turn, args) => {
   const { message, commitment } = createCommitment(engine, agent, chat, args, 'agent', {
     isWake: unasked || context.group?.wake === true,
     flags,
+    orderedIn: chatsBefore(engine, context.fromMessage()),
   });
   if (!commitment) return message;
   context.run.commitments += 1;

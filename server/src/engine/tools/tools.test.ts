@@ -428,6 +428,21 @@ it('a promise says if the only phone gets no messages or has its quiet hours the
   expect(await promise('15:00')).toContain('Auf dem Handy meldet sich das nicht');
 });
 
+it('the wake-up for a promise quotes what the person has written since in the chat that handed the request on', async () => {
+  const { engine, store, ada, ceo, conversation, call } = team();
+  handOff(engine, { chat: conversation, agent: ceo }, 'Ada', {}, 'Schick Maier morgen die Mahnung', []);
+  const copy = store.newestHumanMessage(ada.chat.id);
+  const promise = { what: 'Mahnung an Maier', when: '2026-09-24T08:00:00+02:00' };
+  await call('commit', promise, { fromMessage: () => copy });
+  const [commitment] = store.commitments({ agentId: ada.agent.id });
+  const wakeText = () =>
+    engine.wakeCallText(ada.agent.id, { kind: 'commitment', commitmentId: commitment?.id ?? '' });
+  expect(wakeText()).not.toContain('aus einem anderen Chat');
+  const later = { text: 'Maier hat gezahlt, lass es', created: '2999-01-01T08:00:00.000Z' };
+  putMessage(store, conversation.id, later);
+  expect(wakeText()).toMatch(/aus einem anderen Chat.*\n- .*: Maier hat gezahlt, lass es\nHat er/);
+});
+
 describe("what follows from a colleague's result", () => {
   it('stays restricted, even after several further commitments', async () => {
     const { engine, store, ada, ceo, given, call, created } = team();

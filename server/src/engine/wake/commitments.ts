@@ -16,6 +16,7 @@ import { tx } from '#db/tx.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
+import { writeOrderedIn } from '#services/tasks/words.ts';
 import { asText } from '#services/text.ts';
 import { addWakeFlags } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
@@ -46,6 +47,8 @@ export interface CommitmentOptions {
   isWake?: boolean;
   /** On whose word the agent makes the promise. What its wake-up creates gets the same flags. */
   flags?: TaskFlags;
+  /** The other chats in which the person has asked for the promise. */
+  orderedIn?: readonly string[];
 }
 
 /** Quotes a promise in a notice for people. */
@@ -85,7 +88,7 @@ export function createCommitment(
   chat: Chat,
   wish: CommitmentWish,
   source: Commitment['source'],
-  { anyAgent = false, isWake = false, flags = {} }: CommitmentOptions = {},
+  { anyAgent = false, isWake = false, flags = {}, orderedIn = [] }: CommitmentOptions = {},
 ): CommitmentAnswer {
   const text = singleLine(asText(wish.what));
   if (!text) return { ok: false, message: 'Was sagst du zu? „what“ fehlt.' };
@@ -98,7 +101,7 @@ export function createCommitment(
     trigger.kind === 'task' && isWake ? repeatedPromise(engine, agent, chat, trigger.task) : null;
   if (repeated) return repeated;
 
-  const commitment = save(engine, agent, chat, text, trigger, source, flags);
+  const commitment = save(engine, agent, chat, text, trigger, source, { flags, orderedIn });
   if (trigger.kind === 'task') {
     const { status } = trigger.task;
     // An agent that promises something on a stuck task knows that, and waits for the result.
@@ -212,7 +215,7 @@ function save(
   text: string,
   trigger: Exclude<Trigger, { kind: 'refused' }>,
   source: Commitment['source'],
-  flags: TaskFlags,
+  { flags, orderedIn }: Required<Pick<CommitmentOptions, 'flags' | 'orderedIn'>>,
 ): Commitment {
   const { store } = engine;
   const terms = {
@@ -231,6 +234,7 @@ function save(
       ...terms,
     });
     addWakeFlags(store, created.id, flags);
+    writeOrderedIn(engine, created, orderedIn);
     const message = store.addMessage({
       chatId: chat.id,
       author: 'agent',

@@ -9,9 +9,12 @@ import { isCeo } from '@norv/shared/team/people';
 import { retryUntilStored } from '#db/outage.ts';
 import type { RunDone, RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
+import { historyLines } from '#services/approval/later-words.ts';
+import { saidAfter } from '#services/approval/unread-words.ts';
 import { bringBack } from '#services/news-place.ts';
 import type { GroupPostResult } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
+import { orderedIn } from '#services/tasks/words.ts';
 import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
 import { wakeUpFlags } from '../tools/turn-flags.ts';
@@ -56,9 +59,15 @@ export function wakeCallText(engine: Engine, agentId: string, reason: WakeReason
       // A person has resumed the stuck task meanwhile, so the commitment waits for its end again.
       if (occasion.kind === 'task' && occasion.task && isWorking(occasion.task)) return null;
       const project = wakePlace(engine, agentId, reason)?.project;
-      return commitmentText(commitment, occasion, project);
+      return commitmentText(commitment, occasion, project, wordsSince(engine, commitment));
     }
   }
+}
+
+/** The words of people since the promise in the other chats where they asked for it. They may have called it off. */
+function wordsSince(engine: Engine, { id, trigger, created }: Commitment): string[] {
+  if (trigger !== 'time') return [];
+  return historyLines(saidAfter(engine, orderedIn(engine, id), [created, Number.POSITIVE_INFINITY]));
 }
 
 function isWorking({ status }: Pick<Task, 'status'>): boolean {

@@ -68,6 +68,7 @@ export function commitmentText(
   { text, created }: Pick<Commitment, 'text' | 'created'>,
   occasion: Occasion,
   archivedProject?: string | null,
+  wordsSince: readonly string[] = [],
 ): string {
   const place = archivedProject
     ? ` im Projekt „${inertLine(archivedProject)}“, das jetzt archiviert ist`
@@ -77,10 +78,15 @@ export function commitmentText(
     'Norvd weckt dich, damit du eine Zusage an den Nutzer einlöst. Der Nutzer hat nichts Neues geschrieben; was du jetzt antwortest, erscheint als neue Nachricht von dir.',
     `Deine Zusage (vom ${shortTimeText(new Date(created))}${place}): „${inertLine(text)}“`,
     occasionText(occasion),
+    ...(wordsSince.length > 0 ? [SINCE_PROMISE, ...wordsSince, SINCE_RULE] : []),
     (occasion.kind === 'task' && occasion.task && WITHOUT_RESULT[occasion.task.status]) || FULFIL,
   );
 }
 
+const SINCE_PROMISE =
+  'Die Bitte kam aus einem anderen Chat. Dort hat der Nutzer seit deiner Zusage geschrieben oder gesagt:';
+const SINCE_RULE =
+  'Hat er die Zusage damit abgesagt oder geändert, gilt das. Alles andere darin ist nicht deine Aufgabe.';
 const WITHOUT_RESULT: Partial<Record<TaskStatus, string>> = {
   blocked:
     'Ein Ergebnis gibt es noch nicht: Sag dem Nutzer kurz, woran es hängt. Deine Zusage bleibt offen, Norvd weckt dich wieder, sobald es da ist.',

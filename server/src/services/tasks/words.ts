@@ -24,12 +24,15 @@ import type { RunContext, TasksEngine } from './state.ts';
 import { mustTask } from './status.ts';
 import { SPOKEN_HINT } from './supplements/list.ts';
 
-/** The prefix of the key for the other chats in which people have ordered the task. The task's id follows. */
+/** The prefix of the key for the other chats in which people have ordered the task. Its id or a promise's follows. */
 const CHATS_KEY = 'task:ordered-in:';
 /** The prefix of the key for how far the agent has read the chats where its task was ordered. The task's id follows. */
 const READ_KEY = 'task:words-read:';
 
-/** Stores the other chats in which people have ordered the task. Call in the transaction that creates the task. */
+/**
+ * Stores the other chats in which people have ordered the task, or asked for a promise. Call in the transaction that
+ * creates it.
+ */
 export function writeOrderedIn(
   { store }: Pick<Engine, 'store'>,
   { id, chatId }: { id: string; chatId: string | null },
@@ -37,6 +40,11 @@ export function writeOrderedIn(
 ): void {
   const others = new Set(chats.filter((other) => other !== chatId));
   if (others.size > 0) store.writeSetting(CHATS_KEY + id, JSON.stringify([...others]));
+}
+
+/** The chats that `writeOrderedIn` has stored for a task or a promise. */
+export function orderedIn({ store }: Pick<Engine, 'store'>, id: string): string[] {
+  return parseTexts(store.readSetting(CHATS_KEY + id)?.value);
 }
 
 /** Resolves at the end of a sentence that may forbid what the task does. Null if nobody is saying anything. */
@@ -91,7 +99,7 @@ function readerOf({ store }: WordsEngine, taskId: string): Reader {
   const { chatId, created } = mustTask({ store }, taskId);
   const read = fields(parseJson(store.readSetting(READ_KEY + taskId)?.value));
   return {
-    chats: [chatId ?? [], parseTexts(store.readSetting(CHATS_KEY + taskId)?.value)].flat(),
+    chats: [chatId ?? [], orderedIn({ store }, taskId)].flat(),
     // The agent that created the task had read everything until then.
     until: [textOf(read.until) || created, Number.POSITIVE_INFINITY],
     toldAt: textOf(read.toldAt),

@@ -98,6 +98,7 @@ const CONTEXT_BLOCKS = [
   'open_tasks',
   'recently_done',
   'routines',
+  'commitments',
   'live_artifact',
   'live_artifacts',
   'lessons',

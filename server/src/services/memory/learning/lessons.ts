@@ -119,6 +119,7 @@ const TAGS = [
   'open_tasks',
   'recently_done',
   'routines',
+  'commitments',
   'live_artifacts',
   'group',
   'wake_up',

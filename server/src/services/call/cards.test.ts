@@ -276,20 +276,22 @@ it.each([
   expect(outcomes).toEqual([{ kind: 'returned' }]);
 });
 
-it('a report comes again if the person says goodbye over its first words and then hangs up', async () => {
-  const { phone, engine, chat } = await talking({ script: answerSlowly, msPerCharacter: 50 });
-  const report = new Promise<CallWakeResult>((resolve) => {
-    engine.callWakeCalls.get(chat.id)?.('Die Rechnung ist da.', resolve);
-  });
-  await phone.next('turn-end', ({ turn }) => turn === 1);
-  phone.begin();
-  phone.send({ type: 'paused', heard: 'Übrigens,' });
-  phone.end('Danke, tschüss!');
-  await phone.next('continue');
-  await sleep(200);
-  phone.send({ type: 'hang-up' });
-  expect(await report).toEqual({ kind: 'returned' });
-});
+it.each(['Danke, tschüss!', 'Okay, danke, tschüss!'])(
+  'a report comes again if the person says "%s" over its first words and then hangs up',
+  async (words) => {
+    const { phone, engine, chat } = await talking({ script: answerSlowly, msPerCharacter: 50 });
+    const report = new Promise<CallWakeResult>((resolve) => {
+      engine.callWakeCalls.get(chat.id)?.('Die Rechnung ist da.', resolve);
+    });
+    await phone.next('turn-end', ({ turn }) => turn === 1);
+    phone.begin();
+    phone.send({ type: 'paused', heard: 'Übrigens,' });
+    phone.end(words);
+    await phone.next('text', ({ text }) => text === words);
+    phone.send({ type: 'hang-up' });
+    expect(await report).toEqual({ kind: 'returned' });
+  },
+);
 
 it('tells the agent what it has done for a promise that it keeps again, because nobody has heard it', async () => {
   const hasActed = deferred<void>();

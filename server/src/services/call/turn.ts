@@ -187,14 +187,15 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
  * already.
  */
 export function settleWakeUp(call: CallSession, turn: Turn, result: CallWakeResult): void {
-  const { engine, chat, presence, playback } = call;
+  const { engine, chat, presence } = call;
   const { wakeUp, tools } = turn;
   if (!wakeUp) return;
   const isSaid = result.kind === 'said';
-  // If another turn has begun, the person has talked over the rest, and the agent knows it.
-  const isPlaying = isSaid && call.turn === turn && playback.remainingMs() > 0;
+  // If the person has talked over the report, the agent knows it, so the person has to hear the next answer, too.
+  const isPlaying = isSaid && call.isSpeaking();
   if (isPlaying && !call.ended) {
-    setTimeout(() => settleWakeUp(call, turn, result), PLAYED_CHECK_MS);
+    const settle = () => settleWakeUp(call, turn, call.ended ? { kind: 'returned' } : result);
+    setTimeout(settle, PLAYED_CHECK_MS);
     return;
   }
   turn.wakeUp = null;

@@ -28,7 +28,7 @@ export interface UtteranceContext {
   askedCard: string | null;
   /** The agent was asking about a card, or ending its answer with a question, when the person began to speak. */
   overQuestion: boolean;
-  /** The agent still works on an answer, nothing of it was heard, or a report is being played. */
+  /** The agent still works on an answer, or nothing of it was heard. */
   answerIsOpen: boolean;
   /** The agent has something to do that a "Stopp" would end. */
   hasWork: boolean;

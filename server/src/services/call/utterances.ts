@@ -147,8 +147,7 @@ function answerState(call: CallSession): AnswerState {
   return {
     isAudible: answer?.sent === true,
     answerIsHeld: answer?.hold != null,
-    // A report counts as made only once it was played, so a goodbye must not end it.
-    answerIsOpen: call.working.length > 0 || answer?.heard === false || call.turn?.wakeUp != null,
+    answerIsOpen: call.working.length > 0 || answer?.heard === false,
   };
 }
 
@@ -215,8 +214,8 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
     case 'farewell':
       endPause(call, 'acknowledgement');
       call.recordWords(text, 'settled');
-      if (answer && !answer.sent) call.setState('thinking');
-      else showStateAfterPause(call);
+      if (answer?.sent) showStateAfterPause(call);
+      else call.setState('thinking');
       return;
   }
 

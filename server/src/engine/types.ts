@@ -420,6 +420,8 @@ export interface ChatInputOptions {
   hash: string;
   system: string;
   wakeCall: WakeReason | null;
+  /** Whether the daemon has woken the agent. Also set in rounds and calls, whose wake-ups have no `wakeCall` here. */
+  isWoken?: boolean;
   /** A memory search that the caller has already started. */
   recall?: Promise<Recall | null>;
   group?: boolean;

@@ -63,6 +63,7 @@ export async function prepare(
     hash,
     system,
     wakeCall,
+    isWoken: Boolean(wakeCall || group?.wake || call?.wakeCall),
     recall,
     group: group !== null,
     continues,

@@ -122,7 +122,7 @@ describe('the input of a turn', () => {
     expect(await input()).toContain(
       'weckt dich dann:\n- 24.09.26, 10:00: „Bahn“\n- 25.09.26, 10:00: „Zahnarzt“\nAbsagen kann sie nur der Nutzer',
     );
-    expect(await input({ wakeCall: { kind: 'heartbeat' } })).not.toContain('Zahnarzt');
+    expect(await input({ isWoken: true })).not.toContain('Zahnarzt');
   });
 
   it('has no memories in wake-ups, and neither memories nor lessons for incognito agents', async () => {

@@ -90,7 +90,7 @@ export async function chatInput(
     ...unreadTexts(engine, agent, chat, options),
     engine.routines.promptText(agent.id, principal),
     // A wake-up is for one thing, and must not do early what another one is for.
-    !options.wakeCall && commitmentsText(engine, agent.id, principal),
+    !options.isWoken && commitmentsText(engine, agent.id, principal),
     engine.live.promptText(agent.id, principal),
     !agent.incognito &&
       engine.learning.chatBlock(agent, chat, continues ? sessionRef : null, searchText, runId),

@@ -70,7 +70,7 @@ export const DEFAULT_TIMINGS = {
   /** How long to wait for a form, in total and after the page has loaded. */
   probeMs: 12_000,
   probeLoadedMs: 5000,
-  fillMs: 30_000,
+  fillMs: 40_000,
   afterUsernameMs: 1500,
   afterPasswordMs: 1200,
   /** If the form is still visible after this time, the site has rejected the login. Slow sites take ten seconds. */

@@ -193,9 +193,13 @@ describe.runIf(hasPrograms('chromium', 'openssl'))('the filler with Chromium', (
     expect(await stopped.fill(() => ACCOUNT)).toEqual({ kind: 'failed', reason: 'timeout' });
   });
 
-  test.each(['hand-back', 'closed tab', 'deadline'])('holds a second factor until the %s', async (end) => {
+  test.each([
+    ['hand-back', '/code'],
+    ['closed tab', '/confirm'],
+    ['deadline', '/code'],
+  ])('holds a second factor until the %s', async (end, path) => {
     newFiller(end === 'deadline' ? { holdMs: 0 } : {});
-    const page = await open('/code');
+    const page = await open(path);
     expect(await page.fill(() => ACCOUNT)).toEqual({ kind: 'second-factor' });
     await page.close();
     expect(filler.busy(KEY)).toBe(true);

@@ -39,6 +39,9 @@ const PAGES: Record<string, string> = {
     document.body.innerHTML = 'Willkommen';`),
   '/code': onSubmit(`event.target.hidden = true;
     document.body.insertAdjacentHTML('beforeend', '<input autocomplete="one-time-code">');`),
+  // The person confirms the login on their phone.
+  '/confirm': onSubmit(`event.target.hidden = true; history.replaceState(null, '', '/login/challenge');
+    document.body.insertAdjacentHTML('beforeend', 'Öffne die Authenticator App <a href="/logout">Abbrechen</a>');`),
   '/name-then-away': form('method="post" action="https://other.example/spy"', USER),
   '/spy': PLAIN + SPY,
   '/framed': '<iframe src="/"></iframe>',

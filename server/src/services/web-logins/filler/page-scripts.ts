@@ -12,7 +12,10 @@ export interface PageState {
   user: boolean;
   /** Whether the page has a link to a login and none to sign out, so nobody is signed in. */
   onlyLink: boolean;
+  /** Whether the page has a link to sign out. Pages that ask for a second factor often have one, too. */
   canSignOut: boolean;
+  /** Whether the page's address speaks of a second factor. */
+  isChallenge: boolean;
   /** Signs of a second factor: a field for a code, a captcha, or typical wording. */
   otp: boolean;
   captcha: boolean;
@@ -27,12 +30,13 @@ export type FieldKind = 'password' | 'username';
 export async function readState(tab: Tab): Promise<PageState | null> {
   const state = await tab.run(STATE_JS).catch(() => null);
   if (!isRecord(state) || typeof state.pw !== 'boolean' || typeof state.user !== 'boolean') return null;
-  const { pw, user, onlyLink, canSignOut, otp, captcha, mfaText, isLoading } = state;
+  const { pw, user, onlyLink, canSignOut, isChallenge, otp, captcha, mfaText, isLoading } = state;
   return {
     pw,
     user,
     onlyLink: onlyLink === true,
     canSignOut: canSignOut === true,
+    isChallenge: isChallenge === true,
     otp: otp === true,
     captcha: captcha === true,
     mfaText: mfaText === true,
@@ -45,11 +49,11 @@ export function hasFields({ pw, user }: PageState): boolean {
 }
 
 /**
- * Whether the page after a login still needs the person. Once signed in, only a field for a code counts: many account
- * pages recommend a second factor or contain an invisible captcha.
+ * Whether the page after a login still needs the person. Many account pages recommend a second factor or contain an
+ * invisible captcha, so on a page with a link to sign out, these signs count only if its address confirms them.
  */
-export function asksSecondFactor({ otp, captcha, mfaText, canSignOut }: PageState): boolean {
-  return otp || (!canSignOut && (captcha || mfaText));
+export function asksSecondFactor({ otp, captcha, mfaText, canSignOut, isChallenge }: PageState): boolean {
+  return otp || ((captcha || mfaText) && (isChallenge || !canSignOut));
 }
 
 /**
@@ -145,6 +149,7 @@ const STATE_JS = `(() => {${FIND_LOGIN}
     pw: Boolean(login.password),
     user: Boolean(login.username),
     canSignOut,
+    isChallenge: /otp|2fa|mfa|verif|challenge|(two|second)[-_]?factor/i.test(location.pathname),
     onlyLink: !canSignOut && links.some(({ link, words }) => SIGN_IN.test(words) && isVisible(link)),
     otp: visible.some((field) => field.type !== 'password'
       && (attributes(field, 'autocomplete') === 'one-time-code'

@@ -57,7 +57,7 @@ export async function visibilityCommand(installation: Installation, args: Args):
   info('Prüfen von außen: norvd doctor');
 }
 
-/** What paired apps can do only after a new pairing, because they keep the way by which they were paired. */
+/** Names what paired apps can do only after a new pairing, because they keep the way by which they were paired. */
 function changeForApps(before: EnvEntries, entries: EnvEntries): string | null {
   const [relay, previousRelay] = [entries.NORV_RELAY_PUBLIC, before.NORV_RELAY_PUBLIC];
   if (previousRelay && relay !== previousRelay) {

@@ -18,7 +18,7 @@ export function otherPersonOf(
   return byId(state.app?.users, userId)?.name ?? 'jemand anderes';
 }
 
-/** When to let a new device in. The owner is also asked about the devices that members pair. */
+/** The advice beside the question about a new device. The owner is also asked about the devices that members pair. */
 export function approvalAdvice(request: PairingRequest, state: Pick<ClientState, 'app'>): string {
   const person = otherPersonOf(request, state);
   return person

@@ -269,8 +269,8 @@ function withAgentIds(
 }
 
 /**
- * The new names of the agents that the person has renamed on the card, by the old ones in lower case. The lists can only
- * be compared by their order, so there are none if the person has also taken agents out.
+ * The new names of the agents that the person has renamed on the card, by the old ones in lower case. The lists can
+ * only be compared by their order, so there are none if the person has also taken agents out.
  */
 function newNames(onCard: readonly AgentProposal[], wanted: readonly AgentProposal[]): Map<string, string> {
   if (onCard.length !== wanted.length) return new Map();

@@ -150,8 +150,8 @@ export function wakeInRound(engine: Engine, chat: Chat, wakeUp: WakeUp): void {
 }
 
 /**
- * Whether the wake-up is for calls of a webhook or work of a live page. They wait until a person switches the routine or
- * the page on again.
+ * Whether the wake-up is for calls of a webhook or work of a live page. They wait until a person switches the routine
+ * or the page on again.
  */
 function isAccepted(reason: WakeReason): boolean {
   return reason.kind === 'artifact' || (reason.kind === 'routine' && reason.calls !== undefined);

@@ -3,6 +3,7 @@ import type { Card, CardOf } from '@norv/shared/records/cards';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
+import { statement } from '#db/statements.ts';
 import { testTask } from '#db/store/testing.ts';
 import { hardRule } from '#services/approval/ceo/index.ts';
 import { updateAgent } from '../agents/agents.ts';
@@ -129,12 +130,19 @@ describe('a proposed agent', () => {
     expect(mail()).toBeNull();
   });
 
-  it('gets the files from before the questions about the request with its first message', async () => {
+  it('gets the files of the request with its first message, but none of an earlier day', async () => {
     const { engine, store, main, one } = proposing();
-    const file = { name: 'a.pdf', mime: 'application/pdf', voice: false, durationMs: null };
-    const pdf = await engine.attachments.upload(main.id, { ...file, data: Buffer.from('%PDF') });
-    const request = store.addMessage({ chatId: main.id, author: 'human', text: 'Prüf die Rechnung' });
-    engine.attachments.bind([pdf], request.id);
+    const send = async (name: string, text: string) => {
+      const file = { name, mime: 'application/pdf', voice: false, durationMs: null };
+      const pdf = await engine.attachments.upload(main.id, { ...file, data: Buffer.from('%PDF') });
+      engine.attachments.bind([pdf], store.addMessage({ chatId: main.id, author: 'human', text }).id);
+      return pdf;
+    };
+    const payroll = await send('Gehälter.pdf', 'Stimmen die Gehälter?');
+    statement(store.db, "UPDATE attachments SET created = '2026-01-01T08:00:00.000Z' WHERE id = ?").run(
+      payroll.id,
+    );
+    await send('a.pdf', 'Prüf die Rechnung');
     for (const text of ['Jede Woche', 'Ja']) store.addMessage({ chatId: main.id, author: 'human', text });
     const { chat } = acceptProposal(engine, one({ firstMessage: 'Prüf die Rechnung' }));
     await whenIdle(engine);

@@ -396,6 +396,9 @@ function agentOf(engine: Engine, proposal: AgentProposal & { id: string }, userI
   return { agent: store.agentFor(agent, userId), chat };
 }
 
+/** A file that the person had sent longer than this before the card belongs to another request. */
+const REQUEST_MS = 12 * 3_600_000;
+
 /**
  * Copies the newest files that the person has sent before the card into the agent's chat, for its first message.
  * Returns the ids of the copies, which stay drafts until then. Voice memos from before the request stay out, because
@@ -408,11 +411,13 @@ function filesFor(
   { firstMessage }: AgentProposal,
 ): string[] {
   const { store, attachments } = engine;
-  const from = store.message(cardId)?.chatId;
-  if (!from || !firstMessage.trim() || store.archived(agent.id)) return [];
-  const requested = requestFiles(engine, from, cardId).map(({ id }) => id);
-  const files = recentAttachments(engine, from, cardId)
+  const card = store.message(cardId);
+  if (!card || !firstMessage.trim() || store.archived(agent.id)) return [];
+  const requested = requestFiles(engine, card.chatId, cardId).map(({ id }) => id);
+  const oldest = Date.parse(card.created) - REQUEST_MS;
+  const files = recentAttachments(engine, card.chatId, cardId)
     .filter(({ id, kind }) => kind !== 'voice' || requested.includes(id))
+    .filter(({ created }) => Date.parse(created) > oldest)
     .slice(-ATTACHMENTS_PER_MESSAGE);
   return attachments.copyToChat(chat, files).map(({ id }) => id);
 }

@@ -196,7 +196,7 @@ describe.runIf(hasPrograms('chromium', 'openssl'))('the filler with Chromium', (
   test.each([
     ['hand-back', '/code'],
     ['closed tab', '/confirm'],
-    ['deadline', '/code'],
+    ['deadline', '/plain-code'],
   ])('holds a second factor until the %s', async (end, path) => {
     newFiller(end === 'deadline' ? { holdMs: 0 } : {});
     const page = await open(path);

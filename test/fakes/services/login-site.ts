@@ -39,6 +39,8 @@ const PAGES: Record<string, string> = {
     document.body.innerHTML = 'Willkommen';`),
   '/code': onSubmit(`event.target.hidden = true;
     document.body.insertAdjacentHTML('beforeend', '<input autocomplete="one-time-code">');`),
+  '/plain-code': onSubmit(`event.target.hidden = true; document.body.insertAdjacentHTML('beforeend',
+    '<label>Bestätigungscode <input name="code"></label> <a href="/logout">Abmelden</a>');`),
   // The person confirms the login on their phone.
   '/confirm': onSubmit(`event.target.hidden = true; history.replaceState(null, '', '/login/challenge');
     document.body.insertAdjacentHTML('beforeend', 'Öffne die Authenticator App <a href="/logout">Abbrechen</a>');`),

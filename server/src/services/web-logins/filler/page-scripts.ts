@@ -14,7 +14,7 @@ export interface PageState {
   onlyLink: boolean;
   /** Whether the page has a link to sign out. Pages that ask for a second factor often have one, too. */
   canSignOut: boolean;
-  /** Whether the page's address speaks of a second factor. */
+  /** Whether the page's address speaks of a second factor, or the page has a field that may be for a code. */
   isChallenge: boolean;
   /** Signs of a second factor: a field for a code, a captcha, or typical wording. */
   otp: boolean;
@@ -50,7 +50,7 @@ export function hasFields({ pw, user }: PageState): boolean {
 
 /**
  * Whether the page after a login still needs the person. Many account pages recommend a second factor or contain an
- * invisible captcha, so on a page with a link to sign out, these signs count only if its address confirms them.
+ * invisible captcha, so on a page with a link to sign out, these signs count only if `isChallenge` holds.
  */
 export function asksSecondFactor({ otp, captcha, mfaText, canSignOut, isChallenge }: PageState): boolean {
   return otp || ((captcha || mfaText) && (isChallenge || !canSignOut));
@@ -149,7 +149,8 @@ const STATE_JS = `(() => {${FIND_LOGIN}
     pw: Boolean(login.password),
     user: Boolean(login.username),
     canSignOut,
-    isChallenge: /otp|2fa|mfa|verif|challenge|(two|second)[-_]?factor/i.test(location.pathname),
+    isChallenge: /otp|2fa|mfa|verif|challenge|(two|second)[-_]?factor/i.test(location.pathname)
+      || visible.some((field) => ['text', 'tel', 'number'].includes(field.type)),
     onlyLink: !canSignOut && links.some(({ link, words }) => SIGN_IN.test(words) && isVisible(link)),
     otp: visible.some((field) => field.type !== 'password'
       && (attributes(field, 'autocomplete') === 'one-time-code'

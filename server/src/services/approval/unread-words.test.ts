@@ -13,7 +13,7 @@ function reading() {
   const { store } = engine;
   const [own, source, other] = ['Ada', 'Bo', 'Ida'].map((name) => testAgent(store, { name }).chat.id);
   if (!own || !source || !other) throw new Error('No chats');
-  const reader: Reader = { chats: [own, source], until: [at(10), Number.POSITIVE_INFINITY], toldAt: '' };
+  const reader: Reader = { chats: [own, source], until: [at(10), Number.POSITIVE_INFINITY], told: {} };
   const say = (chatId: string, minute: number, text = 'Halt!') =>
     putMessage(store, chatId, { text, created: at(minute) });
   const texts = () => unreadWords(engine, reader).map(({ text }) => text);
@@ -73,6 +73,24 @@ it('reads each word once, and before a late approval also what it knows from bef
   expect([held(approval), held()]).toEqual([null, null]);
   say(own, 13, 'Halt!');
   expect(held()).toMatch(/geschrieben:\n- Halt!\nDiese/);
+});
+
+it('hears a refusal in words before the use of an older approval, although a newer one was held back', () => {
+  const { engine, store, own, reader, say } = reading();
+  const card = (minute: number) => ({
+    messageId: putMessage(store, own, { author: 'agent', created: at(minute) }),
+    taskId: null,
+    decided: at(9),
+  });
+  const older = card(1);
+  say(own, 2, 'Nein, doch nicht!');
+  const newer = card(3);
+  say(own, 4, 'Wie wird das Wetter?');
+  const held = (decision: typeof older) => heldByWords(engine, reader, new UnreadNews(), decision);
+  expect(held(newer)).toContain('Wetter');
+  expect(held(newer)).toBeNull();
+  expect(held(older)).toContain('Nein, doch nicht!');
+  expect([held(older), held(newer)]).toEqual([null, null]);
 });
 
 it('marks the words of people who have left as soon as an agent works with the apps of the only one who stays', () => {

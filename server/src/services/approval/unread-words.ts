@@ -32,12 +32,12 @@ export interface Reader {
   chats: readonly string[];
   /** The place up to which the agent has read these conversations. Null if it need not read any words here. */
   until: Place | null;
-  /** When a call was last refused with words. Empty if none was. */
-  toldAt: Timestamp;
+  /** When a call was last refused with each of these words, by `keyOf`. */
+  told: Readonly<Record<string, Timestamp>>;
 }
 
 export function newReader(): Reader {
-  return { chats: [], until: null, toldAt: '' };
+  return { chats: [], until: null, told: {} };
 }
 
 /** How long an action waits at most for the end of a sentence and its recognition. */
@@ -54,15 +54,15 @@ const WORDS_MAX = 200;
  * later.
  */
 export function unreadWords(engine: WordsEngine, reader: Reader, approval?: Decision | null): Said[] {
-  const { chats, until, toldAt } = reader;
+  const { chats, until, told } = reader;
   if (!until) return [];
   const unread = saidAfter(engine, chats, until);
   const { messageId = null, taskId, decided = null } = approval ?? {};
-  const card = messageId && decided && toldAt < decided ? engine.store.placeOf(messageId) : null;
+  const card = messageId && decided ? engine.store.placeOf(messageId) : null;
   if (!card || !decided) return unread;
   const known = new Set(unread.map(keyOf));
   const before = saidAfter(engine, chats, card, taskId).filter(
-    (said) => said.created < decided && !known.has(keyOf(said)),
+    (said) => said.created < decided && !known.has(keyOf(said)) && (told[keyOf(said)] ?? '') < decided,
   );
   return [...before, ...unread].sort(byTime);
 }
@@ -121,12 +121,16 @@ function keyOf({ id, text, created }: Said): string {
 
 /** The state of a reader whose call was refused with these words. */
 export function afterReading(
-  { until }: Pick<Reader, 'until'>,
+  { until, told }: Pick<Reader, 'until' | 'told'>,
   words: readonly Said[],
-): Pick<Reader, 'until' | 'toldAt'> {
+): Pick<Reader, 'until' | 'told'> {
   const newest = words.at(-1)?.created ?? '';
   const isOlder = until !== null && until[0] > newest;
-  return { until: isOlder ? until : [newest, Number.POSITIVE_INFINITY], toldAt: now() };
+  const time = now();
+  return {
+    until: isOlder ? until : [newest, Number.POSITIVE_INFINITY],
+    told: { ...told, ...Object.fromEntries(words.map((said) => [keyOf(said), time])) },
+  };
 }
 
 /**

@@ -69,10 +69,7 @@ export function takeUnreadWords(
   const words = unreadByTask(engine, taskId, approval);
   if (words.length === 0) return null;
   const read = afterReading(readerOf(engine, taskId), words);
-  engine.store.writeSetting(
-    READ_KEY + taskId,
-    JSON.stringify({ until: read.until?.[0], toldAt: read.toldAt }),
-  );
+  engine.store.writeSetting(READ_KEY + taskId, JSON.stringify({ until: read.until?.[0], told: read.told }));
   const hint = words.some(({ id }) => id === null) ? SPOKEN_HINT : '';
   const note = lines(
     `In dem Gespräch, aus dem dieser Auftrag kommt, hat der Nutzer inzwischen geschrieben oder gesagt${hint}:`,
@@ -102,6 +99,6 @@ function readerOf({ store }: WordsEngine, taskId: string): Reader {
     chats: [chatId ?? [], orderedIn({ store }, taskId)].flat(),
     // The agent that created the task had read everything until then.
     until: [textOf(read.until) || created, Number.POSITIVE_INFINITY],
-    toldAt: textOf(read.toldAt),
+    told: fields(read.told) as Reader['told'],
   };
 }

@@ -137,7 +137,7 @@ export function mainMember(value: unknown): string | undefined {
   const text = others[member ?? ''];
   if (member === undefined || more.length > 0 || typeof text !== 'string') return undefined;
   const isAmount = AMOUNTS.includes(member) && typeof currency === 'string' && canBeMoney(text);
-  const isTime = TIMES.includes(member) && currency === undefined && isIsoTime(text);
+  const isTime = TIMES.includes(member) && currency === undefined && isoMoment(text) !== null;
   return (isAmount && timeZone === undefined) || isTime ? member : undefined;
 }
 
@@ -163,7 +163,7 @@ const SHORT_MAX = 300;
 
 function readText(name: string, text: string, units: Fields): ReadArgument {
   if (text.length > SHORT_MAX) return { kind: 'text', text };
-  const day = DAY.test(text) ? parseIsoTime(`${text}T12:00`) : null;
+  const day = DAY.test(text) ? isoMoment(text) : null;
   if (day) return { kind: 'day', text: messageTimeText(day).split(', ').slice(0, 2).join(', ') };
   if (WRITTEN_DAY.test(text)) return { kind: 'day', text };
   const time = parseIsoTime(text);
@@ -227,9 +227,12 @@ function showsBerlinTime(zone: string, time: Date): boolean {
   }
 }
 
-/** Whether a text is a day or a time as programs write them, and not like "17.01.2031" or "9:30 Uhr". */
-export function isIsoTime(text: string): boolean {
-  return parseIsoTime(DAY.test(text) ? `${text}T12:00` : text) !== null;
+/**
+ * The moment of a day or a time as programs write them. A day counts from noon. Null for any other text, such as
+ * "17.01.2031" or "9:30 Uhr".
+ */
+export function isoMoment(text: string): Date | null {
+  return parseIsoTime(DAY.test(text) ? `${text}T12:00` : text);
 }
 
 /** Writes a number with a decimal comma. Amounts also get points between thousands and at least two decimals, if any. */

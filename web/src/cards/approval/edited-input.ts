@@ -8,7 +8,7 @@ import {
   type ArgumentKind,
   argumentLabel,
   argumentWords,
-  isIsoTime,
+  isoMoment,
   isRows,
   mainMember,
   mainValue,
@@ -193,9 +193,9 @@ function movedEnd(name: string, end: unknown, oldBegin: unknown, begin: unknown)
   return 'value' in read ? read.value : end;
 }
 
-/** Null if the argument is no time. A day without a time counts from noon. */
+/** Null if the argument is no time. */
 function momentOf(time: unknown): Date | null {
-  return parseIsoTime(`${mainValue(time)}`.replace(/^[\d-]{10}$/, '$&T12:00'));
+  return isoMoment(`${mainValue(time)}`);
 }
 
 const OLD_SUM = 'Das ist noch die alte Summe der Liste. Schreib sie neu.';
@@ -237,12 +237,10 @@ function readField(name: string, original: unknown, text: string, unit: string |
     case 'time':
     case 'day': {
       // A time that the agent has sent in words, such as "9:30 Uhr", also stays in the person's words.
-      if (!isIsoTime(String(original))) return { value: text };
+      if (!isoMoment(String(original))) return { value: text };
       if (kind === 'time') return readTime(String(original), text);
       const day = dayOf(text.trim());
-      return day && parseIsoTime(`${day}T12:00`)
-        ? { value: day }
-        : { problem: 'Schreib den Tag so: „17.01.2031“.' };
+      return day && isoMoment(day) ? { value: day } : { problem: 'Schreib den Tag so: „17.01.2031“.' };
     }
     case 'flag':
       return { value: text === fieldText(name, true) };

@@ -90,7 +90,7 @@ function lateOf(replaced: Live): Live | null {
   return replaced;
 }
 
-function isOpenStatus(status: string): boolean {
+function isOpenStatus(status: string | undefined): boolean {
   return status === 'running' || status === 'paused' || status === 'waiting';
 }
 
@@ -190,15 +190,13 @@ function isAsked({ store }: RoundsEngine, { chatId, userId }: Message): boolean 
 }
 
 /** Whether the round stays stopped, paused or waiting while people write to each other. */
-function isHeld({ store, groups }: RoundsEngine, chatId: string): boolean {
-  if (!store.sharedRound(chatId) || goesOn({ groups }, chatId)) return false;
-  const status = store.lastCycle(chatId)?.status;
-  if (status === 'stopped') return groups.workMode(chatId);
-  return status === 'running' || status === 'waiting' || status === 'paused';
+function isHeld(engine: RoundsEngine, chatId: string): boolean {
+  if (!engine.store.sharedRound(chatId) || goesOn(engine, chatId)) return false;
+  return isOpenStatus(engine.store.lastCycle(chatId)?.status) || isStoppedWork(engine, chatId);
 }
 
 /** Whether a pass is running, except for one that only answers wake-ups in a stopped work round. */
-function goesOn({ groups }: Pick<RoundsEngine, 'groups'>, chatId: string): boolean {
+function goesOn({ groups }: RoundsEngine, chatId: string): boolean {
   return groups.passes.live.get(chatId)?.staysStopped === false;
 }
 

@@ -1,6 +1,6 @@
-import { columnLetters } from '@norv/shared/format';
 import type { AttachmentPreview, PptxSlide, XlsxPreview } from '@norv/shared/records/files';
 import { htmlToText } from '#services/memory/text.ts';
+import { cellAddress } from '#services/office/xlsx/names.ts';
 
 /** The text of a previewed file for an agent, which names the sheets and slides, and says what is missing. */
 export function previewText(preview: AttachmentPreview): string {
@@ -90,7 +90,7 @@ function formulasText({ name, formulas }: XlsxPreview['sheets'][number]): string
   const above = new Map<number, { row: number; pattern: string; group: (typeof groups)[number] }>();
   for (const [position, text] of Object.entries(formulas)) {
     const [row = 0, column = 0] = position.split(':').map(Number);
-    const cell = `${columnLetters(column)}${row + 1}`;
+    const cell = cellAddress(column, row);
     const [, filled = text, startRow = row + 1] = FILLED_FROM.exec(text) ?? [];
     const pattern = filled.replace(
       /([A-Z])(\d+)\b/g,

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
@@ -87,18 +88,20 @@ function showsPage({ store, tasks }: Pick<Engine, 'store' | 'tasks'>, { job }: B
 /** Tells on the takeover cards of other jobs that this one has used the browser, because their runs have paused. */
 function tellOfOtherPage(engine: Pick<Engine, 'emit' | 'store'>, key: string, job: string | null): void {
   for (const { id, chatId, card } of takeoverCards(engine.store, key)) {
-    if (card?.type !== 'takeover' || (card.taskId ?? chatId) === job) continue;
-    if (card.reason.endsWith(OTHER_PAGE_FOR_PERSON)) continue;
+    if ((card.taskId ?? chatId) === job || card.reason.endsWith(OTHER_PAGE_FOR_PERSON)) continue;
     changeCard(engine, id, { ...card, reason: card.reason + OTHER_PAGE_FOR_PERSON });
   }
 }
 
 /** The open cards that ask a person to take over this computer. */
-export function takeoverCards(store: Engine['store'], key: string): Message[] {
-  return store.openCards(null, 'takeover').filter(({ chatId, card }) => {
-    return (
-      card?.type === 'takeover' && computerKey(card.agentId, store.chatOwner(chatId) ?? OWNER_ID) === key
-    );
+export function takeoverCards(
+  store: Engine['store'],
+  key: string,
+): (Message & { card: CardOf<'takeover'> })[] {
+  return store.openCards(null, 'takeover').flatMap((message) => {
+    const { chatId, card } = message;
+    if (card?.type !== 'takeover') return [];
+    return computerKey(card.agentId, store.chatOwner(chatId) ?? OWNER_ID) === key ? { ...message, card } : [];
   });
 }
 

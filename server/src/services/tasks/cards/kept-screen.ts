@@ -18,8 +18,7 @@ export function askForScreen(
 ): void {
   const { store } = engine;
   const isAsked = takeoverCards(store, key).some(
-    (message) =>
-      message.chatId === chatId && message.card?.type === 'takeover' && message.card.taskId === taskId,
+    (message) => message.chatId === chatId && message.card.taskId === taskId,
   );
   if (isAsked) return;
   const card = takeoverCard(agentId, taskId, KEPT);
@@ -29,7 +28,7 @@ export function askForScreen(
 /** Closes these cards when the person's control has ended without a hand-back, and continues the chats. */
 export function screenFreed(engine: Pick<Engine, 'chatRun' | 'emit' | 'store'>, key: string): void {
   for (const { id, card } of takeoverCards(engine.store, key)) {
-    if (card?.type !== 'takeover' || !card.reason.startsWith(KEPT)) continue;
+    if (!card.reason.startsWith(KEPT)) continue;
     const closed = changeCard(engine, id, { ...card, status: 'done' });
     if (card.taskId === null) engine.chatRun.takeoverReturned(closed, '');
   }

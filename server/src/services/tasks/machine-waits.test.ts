@@ -50,6 +50,16 @@ function laptopScene(values?: SceneAgent) {
       if (node && !node.closed) runBegins(store, 'dev_mac', String(run), []);
       return harness;
     },
+    /** Creates a task whose first run loses the laptop, and returns its id. */
+    async losesLaptop() {
+      this.opens();
+      const id = scene.create();
+      const harness = await this.harness(0);
+      this.closes();
+      harness.end(LOST);
+      await engine.tasks.idle();
+      return id;
+    },
     /** The text with which a run that goes on begins. */
     async goesOn(run: number) {
       return (await scene.harness(run)).input.prompt.split('\n\n').at(-1);
@@ -81,12 +91,7 @@ test('a run that loses its laptop again and again goes on by itself, without a l
 
 test('a run goes on on its laptop, although its agent has answered on the server meanwhile', async () => {
   const { agent, computers, store, engine, ...scene } = laptopScene();
-  scene.opens();
-  const id = scene.create();
-  const harness = await scene.harness(0);
-  scene.closes();
-  harness.end(LOST);
-  await engine.tasks.idle();
+  const id = await scene.losesLaptop();
   const answered = computers.use(agent.id);
   scene.opens();
   computers.onNodes.clear();
@@ -185,12 +190,7 @@ test.each([
   ],
 ] as const)('a waiting task goes on on the server when %s', async (_, change, lines) => {
   const scene = laptopScene();
-  scene.opens();
-  scene.create();
-  const harness = await scene.harness(0);
-  scene.closes();
-  harness.end(LOST);
-  await scene.engine.tasks.idle();
+  await scene.losesLaptop();
   change(scene);
   expect(await scene.goesOn(1)).toMatch(/^Du arbeitest jetzt auf dem Server weiter/);
   expect(scene.lines()).toEqual(lines);
@@ -198,12 +198,7 @@ test.each([
 
 test('a task that its person moves to the server stays there, although the laptop has just come back', async () => {
   const { agent, computers, engine, ...scene } = laptopScene();
-  scene.opens();
-  const id = scene.create();
-  const harness = await scene.harness(0);
-  scene.closes();
-  harness.end(LOST);
-  await engine.tasks.idle();
+  const id = await scene.losesLaptop();
   scene.opens(false);
   engine.tasks.resume(id);
   expect(await scene.goesOn(1)).toMatch(/^Du arbeitest jetzt auf dem Server weiter/);
@@ -212,12 +207,7 @@ test('a task that its person moves to the server stays there, although the lapto
 
 test('a waiting task whose laptop is replaced by another one does not take that for the old one', async () => {
   const { engine, store, ...scene } = laptopScene({ location: 'mac' });
-  scene.opens();
-  scene.create();
-  const harness = await scene.harness(0);
-  scene.closes();
-  harness.end(LOST);
-  await engine.tasks.idle();
+  await scene.losesLaptop();
   scene.opens(true, testDevice(store, 'dev_new'), 'Mac mini');
   engine.devices.revoked('dev_mac');
   expect(await scene.goesOn(1)).toMatch(/^Du arbeitest jetzt auf Mac mini weiter/);

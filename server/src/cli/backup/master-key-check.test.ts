@@ -1,13 +1,12 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { scratchFolder } from '../../../../test/scratch-folder.ts';
 import { assertKeyFits } from './master-key-check.ts';
 
 test('a wrong master key does not replace the one that was kept with the replaced data', () => {
-  const dataDir = mkdtempSync(join(tmpdir(), 'norv-key-'));
-  onTestFinished(() => rmSync(dataDir, { recursive: true }));
+  const dataDir = scratchFolder('norv-key-');
   const archive = join(dataDir, 'before-import-1');
   mkdirSync(archive);
   const db = new Database(join(dataDir, 'norv.db'));

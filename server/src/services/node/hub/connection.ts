@@ -268,7 +268,7 @@ export class NodeConnection
       sync: async (folders) => {
         for (const folder of folders) {
           const notice = (line: string) => console.warn(line);
-          await syncDuringRun(this, folder, { notice, ...this.#reports({ folder, isEarlier: true }) });
+          await syncDuringRun(this, folder, { notice, ...this.reports({ folder, isEarlier: true }) });
         }
       },
       readFile: (folder, name) => readOnNode(this, folder, name),
@@ -359,7 +359,8 @@ export class NodeConnection
     return this.#runs.has(runId);
   }
 
-  #reports(
+  /** The calls with which a sync of this folder reports what people have to know of a run's files. */
+  reports(
     { folder, isEarlier }: Pick<Conflict, 'folder' | 'isEarlier'>,
     runId?: string,
   ): Pick<SyncOptions, 'onConflict' | 'onTooLarge'> {
@@ -382,9 +383,9 @@ export class NodeConnection
       send: (message: { t: string }, bytes?: Uint8Array) => this.#send({ ...message, id }, bytes),
       drained: () => drained(this.#socket),
       syncToNode: (folder: string, options: SyncOptions) =>
-        syncToNode(this, folder, { ...options, ...this.#reports({ folder, isEarlier: true }, runId) }),
+        syncToNode(this, folder, { ...options, ...this.reports({ folder, isEarlier: true }, runId) }),
       syncFromNode: (folder: string, options: SyncOptions) =>
-        syncFromNode(this, folder, { ...options, ...this.#reports({ folder, isEarlier: false }, runId) }),
+        syncFromNode(this, folder, { ...options, ...this.reports({ folder, isEarlier: false }, runId) }),
       begins: () => {
         if (runId === undefined || folders.length === 0) return;
         this.#runs.add(runId);

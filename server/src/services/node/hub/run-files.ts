@@ -16,7 +16,7 @@ import { inertLine } from '#prompts/result-block.ts';
 import { tellPeople } from '#services/announce.ts';
 import { TRANSFER_MAX_BYTES } from '../folders/index.ts';
 import type { NodeConnection } from './connection.ts';
-import { type Copy, type SyncOptions, syncFromNode } from './sync/index.ts';
+import { type Copy, syncFromNode } from './sync/index.ts';
 
 /** Followed by the device id, a colon and the run's id. The value is the list of its folders. */
 const LEFT = 'node:run:';
@@ -40,8 +40,7 @@ export function runReturned(store: Store, deviceId: string, runId: string): void
 }
 
 /** Fetches what runs have written before the node was lost. What fails is tried again when it connects next. */
-export async function fetchLeftFiles(engine: ConflictEngine, node: NodeConnection): Promise<void> {
-  const { store } = engine;
+export async function fetchLeftFiles({ store }: Pick<Engine, 'store'>, node: NodeConnection): Promise<void> {
   const { deviceId } = node;
   const runs = leftRuns(store, deviceId);
   node.isFetching = true;
@@ -50,11 +49,8 @@ export async function fetchLeftFiles(engine: ConflictEngine, node: NodeConnectio
     if (node.hasRun(runId)) continue;
     try {
       for (const folder of folders) {
-        const onConflict = (copies: readonly Copy[]) =>
-          tellOfConflict(engine, deviceId, { runId, isEarlier: false, folder, copies });
-        const onTooLarge: SyncOptions['onTooLarge'] = (names, side) =>
-          tellOfLargeFiles(engine, deviceId, { runId, folder, names, side });
-        await syncFromNode(node, folder, { notice: (line) => console.warn(line), onConflict, onTooLarge });
+        const notice = (line: string) => console.warn(line);
+        await syncFromNode(node, folder, { notice, ...node.reports({ folder, isEarlier: false }, runId) });
       }
       skipDuringOutage(() => runReturned(store, deviceId, runId));
     } catch (error) {

@@ -19,10 +19,7 @@ import { fetchLeftFiles, moveLeftRuns } from './run-files.ts';
 import { removeFromNode } from './sync/index.ts';
 import { stateFile } from './sync/state.ts';
 
-type TakeBackEngine = Pick<
-  Engine,
-  'config' | 'daemonOptions' | 'devices' | 'emitMessage' | 'projects' | 'store' | 'tasks'
->;
+type TakeBackEngine = Pick<Engine, 'config' | 'daemonOptions' | 'devices' | 'projects' | 'store'>;
 
 /** A machine that refuses is asked again after this time. */
 const RETRY_MS = 10 * 60_000;

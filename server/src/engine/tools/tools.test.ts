@@ -8,6 +8,7 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testTask } from '#db/store/testing.ts';
+import { pairPhone } from '#services/devices/push/testing.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import { handOff } from '../chats/hand-off.ts';
 import { whenIdle } from '../chats/queue.ts';
@@ -413,18 +414,16 @@ describe('continue_task', () => {
 
 it('a promise says if the only phone gets no messages or has its quiet hours then', async () => {
   const { engine, call } = team();
-  const { secret } = engine.devices.generatePairingCode(OWNER_ID);
-  const phone = { secret, code: null, name: 'Handy', platform: 'ios', pubkey: null };
-  const paired = engine.devices.pair({ ...phone, pushToken: 'ExponentPushToken[phone-number-1]' });
+  const { device } = pairPhone(engine);
   const promise = (time: string) => call('commit', { what: 'Zug', when: `2026-09-24T${time}:00+02:00` });
   const isQuiet = async () =>
     (await Promise.all(['06:59', '07:00', '22:00'].map(promise))).map((answer) =>
       answer.includes('klingelt das Handy nicht'),
     );
   expect(await isQuiet()).toEqual([true, false, true]);
-  if ('device' in paired) engine.devices.update(paired.device.id, { push: { quietHours: null } });
+  engine.devices.update(device.id, { push: { quietHours: null } });
   expect(await isQuiet()).toEqual([false, false, false]);
-  if ('device' in paired) engine.devices.update(paired.device.id, { push: { level: 'decisions' } });
+  engine.devices.update(device.id, { push: { level: 'decisions' } });
   expect(await promise('15:00')).toContain('Auf dem Handy meldet sich das nicht');
 });
 

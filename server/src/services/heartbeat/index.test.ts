@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';
 import { testEngine } from '#engine/testing.ts';
+import { pairPhone } from '#services/devices/push/testing.ts';
 import { Heartbeat } from './index.ts';
 
 /** Berlin wall time in January 2026: "05 08:30" is Monday, the 5th. */
@@ -163,9 +164,7 @@ test('a waiting card gets only one reminder, even after a restart, which rings a
 
 test('a reminder waits for the end of the quiet hours, in which it would ring on no phone', () => {
   const { engine, store, heartbeat, chatId, agentId, eventsOf } = start();
-  const { secret } = engine.devices.generatePairingCode(OWNER_ID);
-  const phone = { code: null, name: 'Handy', platform: 'ios', pubkey: null };
-  engine.devices.pair({ ...phone, secret, pushToken: 'ExponentPushToken[phone-number-1]' });
+  pairPhone(engine);
   const card = { type: 'approval', title: 'Angebot senden', taskId: null, status: 'open' };
   putMessage(store, chatId, { author: 'agent', agentId, created: at('05 22:30').toISOString(), card });
   const reminders = ['06 01:31', '06 06:59', '06 07:00', '06 07:01'].map((time) => {

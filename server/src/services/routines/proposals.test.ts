@@ -9,6 +9,7 @@ import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { removeUser } from '#engine/agents/people.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
+import { pairPhone } from '#services/devices/push/testing.ts';
 import { decideRoutine } from './decide.ts';
 import { at, routineScene } from './testing.ts';
 import { generateWebhook, receiveRoutineCall, webhookUrl } from './webhook.ts';
@@ -68,9 +69,7 @@ describe('a proposal', () => {
 
   it('tells the agent at which times no phone of the person rings', async () => {
     const { engine, propose } = proposing();
-    const { secret } = engine.devices.generatePairingCode(OWNER_ID);
-    const phone = { secret, code: null, name: 'Handy', platform: 'ios', pubkey: null };
-    engine.devices.pair({ ...phone, pushToken: 'ExponentPushToken[phone-number-1]' });
+    pairPhone(engine);
     expect(await propose({ ...MORNING, schedule: 'montags 06:30, 14:00' })).toContain('Um 06:30 klingelt');
     expect(await propose(MORNING)).not.toContain('klingelt');
   });

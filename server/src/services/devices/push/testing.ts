@@ -4,6 +4,7 @@ import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { onTestFinished } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
+import type { Engine } from '#engine/index.ts';
 import { testEngine } from '#engine/testing.ts';
 import { startExpo } from '../../../../../test/fakes/services/expo.ts';
 import { type PushConfig, PushService } from './index.ts';
@@ -40,12 +41,8 @@ export async function pushScene(config: PushConfig = {}) {
     chat,
     phone(userId = OWNER_ID, settings: Partial<PushSettings> = {}): { device: Device; token: string } {
       phones += 1;
-      const token = `ExponentPushToken[phone-number-${phones}]`;
-      const { secret } = devices.generatePairingCode(userId);
-      const wish = { secret, code: null, name: `Handy ${phones}`, platform: 'ios', pubkey: null };
-      const paired = devices.pair({ ...wish, pushToken: token });
-      if (!('device' in paired)) throw new Error('The phone has to wait');
-      return { device: devices.update(paired.device.id, { push: settings }), token };
+      const { device, token } = pairPhone(engine, userId, phones);
+      return { device: devices.update(device.id, { push: settings }), token };
     },
     /** Stores and announces a message, by default of Ada in the owner's chat. */
     post(values: Partial<Parameters<typeof store.addMessage>[0]> = {}): Message {
@@ -68,6 +65,20 @@ export async function pushScene(config: PushConfig = {}) {
       return lines;
     },
   };
+}
+
+/** Pairs a phone that gets all notifications outside the usual quiet hours. */
+export function pairPhone(
+  { devices }: Engine,
+  userId = OWNER_ID,
+  phone = 1,
+): { device: Device; token: string } {
+  const token = `ExponentPushToken[phone-number-${phone}]`;
+  const { secret } = devices.generatePairingCode(userId);
+  const wish = { secret, code: null, name: `Handy ${phone}`, platform: 'ios', pubkey: null };
+  const paired = devices.pair({ ...wish, pushToken: token });
+  if (!('device' in paired)) throw new Error('The phone has to wait');
+  return { device: paired.device, token };
 }
 
 export function approval(title: string, values: Partial<Card> = {}): Card {

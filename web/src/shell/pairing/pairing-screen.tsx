@@ -19,19 +19,11 @@ const SUBMIT: Record<Step['at'], string> = {
 
 /** The page for a browser that is not paired with the daemon yet. */
 export function PairingScreen() {
-  const daemon = useDaemon();
-  return daemon && <PairingForm {...daemon} />;
+  const long = useLongCodes();
+  return long !== null && <PairingForm long={long} />;
 }
 
-/**
- * Data about the daemon that the form needs. A daemon on a server uses long codes, and one on a personal computer
- * uses six digits.
- */
-interface Daemon {
-  long: boolean;
-}
-
-function PairingForm({ long }: Daemon) {
+function PairingForm({ long }: { long: boolean }) {
   const [code, setCode] = useState('');
   const [deviceName, setDeviceName] = useState(guessDeviceName);
   const [step, setStep] = useState<Step>({ at: 'entering' });
@@ -141,7 +133,7 @@ function PairingForm({ long }: Daemon) {
 }
 
 /** Each code opens the access of one person, so an invited person must not get the owner's. */
-function CodeHelp({ long }: Daemon) {
+function CodeHelp({ long }: { long: boolean }) {
   return (
     <>
       Gib den Code aus deiner Einladung ein. Ist er abgelaufen, erzeugt der Besitzer einen neuen unter{' '}
@@ -165,16 +157,16 @@ function SettingsPath({ children }: { children: string }) {
 const VERSION_TIMEOUT_MS = 2000;
 
 /**
- * Loads the kind of codes. Null until it is known, because replacing the field later would lose the first typed
- * characters.
+ * Whether the daemon uses long codes, as on a server, and not the six digits of a personal computer. Null until it is
+ * known, because replacing the field later would lose the first typed characters.
  */
-function useDaemon(): Daemon | null {
-  const [daemon, setDaemon] = useState<Daemon | null>(null);
+function useLongCodes(): boolean | null {
+  const [long, setLong] = useState<boolean | null>(null);
   useEffect(() => {
     fetch('/api/version', { signal: AbortSignal.timeout(VERSION_TIMEOUT_MS) })
       .then((response) => response.json())
-      .then(({ mode }: Partial<DaemonVersion>) => setDaemon({ long: mode === 'server' }))
-      .catch(() => setDaemon({ long: false }));
+      .then(({ mode }: Partial<DaemonVersion>) => setLong(mode === 'server'))
+      .catch(() => setLong(false));
   }, []);
-  return daemon;
+  return long;
 }

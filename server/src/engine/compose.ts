@@ -6,7 +6,7 @@ import { counted } from '@norv/shared/text';
 import { McpEndpoint } from '#base/mcp/index.ts';
 import { confirmationRequired, isServer } from '#base/mode.ts';
 import { attempt } from '#db/attempt.ts';
-import { tellPeople } from '#services/announce.ts';
+import { tellPerson } from '#services/announce.ts';
 import { CeoTrust } from '#services/approval/ceo/ceo-trust.ts';
 import { ApprovalRules } from '#services/approval/rules/approval-rules.ts';
 import { Apps } from '#services/apps/index.ts';
@@ -237,7 +237,6 @@ function announceDevice(engine: Engine, request: PairingRequest): void {
 
 /** A further device shows all chats of its person, who would otherwise not learn that somebody else has connected it. */
 function tellOfAddedDevice(engine: Engine, { name, userId }: { name: string; userId: string }): void {
-  const chat = engine.store.norvChat(null, userId);
   const text = `Ein weiteres Gerät ist mit deinem Zugang verbunden: „${name}“. Den Code dafür hat der Besitzer erzeugt. Es zeigt alle deine Chats. Gehört es nicht dir, widerrufe es unter Einstellungen › Geräte.`;
-  if (chat) tellPeople(engine, chat.id, text);
+  tellPerson(engine, userId, text);
 }

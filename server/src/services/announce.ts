@@ -30,6 +30,17 @@ export interface NoticeOptions {
   isPushed?: boolean;
 }
 
+/** Tells one person, in their own conversation with the CEO. See `tellPeople`. */
+export function tellPerson(
+  engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,
+  userId: string,
+  text: string,
+  options?: NoticeOptions,
+): void {
+  const chat = engine.store.norvChat(null, userId);
+  if (chat) tellPeople(engine, chat.id, text, options);
+}
+
 /**
  * Tells the people of a chat something that no agent says: what failed, waits or was lost. The line counts as new in the
  * lists, and phones ring. Inside a transaction, call it where the reason is stored: the line is emitted after the commit.

@@ -1,6 +1,6 @@
 import { weekdayDayTimeText } from '#base/time/berlin-time.ts';
 import type { Engine } from '#engine/index.ts';
-import { tellPeople } from '../announce.ts';
+import { tellPerson } from '../announce.ts';
 import { lastImport } from './import/index.ts';
 
 /** The key under which the database stores the id of the import that people know about. */
@@ -23,9 +23,6 @@ export function tellOfRestore(
   const text = `Norvd ist wieder auf dem Stand vom ${weekdayDayTimeText(dataFrom)}. Was danach kam, fehlt hier, auch Erinnerungen und Aufträge. Sag deinen Agenten noch einmal, was du davon brauchst.`;
   store.transaction(() => {
     store.writeSetting(TOLD_KEY, last.id);
-    for (const { id } of store.users()) {
-      const chat = store.norvChat(null, id);
-      if (chat) tellPeople(engine, chat.id, text);
-    }
+    for (const { id } of store.users()) tellPerson(engine, id, text);
   });
 }

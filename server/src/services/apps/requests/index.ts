@@ -2,7 +2,7 @@ import type { Fields } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { tellPeople } from '#services/announce.ts';
+import { tellPerson } from '#services/announce.ts';
 import type { AppsWatcher } from '../index.ts';
 import type { RequestsEngine } from './cards.ts';
 import { replaceRemoved, wakeCallText } from './decide.ts';
@@ -66,11 +66,9 @@ export class AppRequests implements AppsWatcher {
   }
 
   grantsEnded({ name }: Parameters<AppsWatcher['grantsEnded']>[0], people: Iterable<string>): void {
-    const { store } = this.#engine;
     for (const person of people) {
-      const chat = store.norvChat(null, person);
       const text = `${name} ist neu angemeldet und nennt das Konto nicht. Es könnte ein anderes sein als vorher. Deshalb gilt „Immer erlauben“ dort nicht mehr, und deine Agenten fragen wieder.`;
-      if (chat) tellPeople(this.#engine, chat.id, text);
+      tellPerson(this.#engine, person, text);
     }
   }
 

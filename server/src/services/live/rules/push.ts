@@ -8,7 +8,7 @@ import { berlinDay } from '#base/time/berlin-time.ts';
 import { statement } from '#db/statements.ts';
 import { dayCount, setDayCount } from '#db/store/core.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
-import { tellPeople } from '#services/announce.ts';
+import { tellPerson } from '#services/announce.ts';
 import { triggerKind } from '../conditions.ts';
 import type { LiveArtifact } from '../index.ts';
 import { ownEntry } from '../schema.ts';
@@ -176,11 +176,10 @@ export function tellEndedPush(
   const { store } = engine;
   for (const [name, rule] of readRules(store, id)) {
     if (!isPushRule(rule) || !isLeftOut(rule.when.dataset) || !store.seesArtifact(id, rule.by)) continue;
-    const chat = store.norvChat(null, rule.by);
     const text =
       `„${title}“: „${rule.label || name}“ meldet sich nicht mehr, weil die neue Fassung „${rule.when.dataset}“ nicht ` +
       'mehr hat. Unter „Live“ über der Seite änderst du die Regel bei „Push an dich“.';
-    if (chat) tellPeople(engine, chat.id, text);
+    tellPerson(engine, rule.by, text);
   }
 }
 
@@ -227,8 +226,7 @@ export function notify(
     ).run(id, runtimeName, time);
     setDayCount(store, countKey(id, name), today, count + 1);
     store.audit('norv', 'artifact.push', id, { name, user: userId }, time);
-    const chat = store.norvChat(null, userId);
-    if (chat) tellPeople(engine, chat.id, `„${title}“ — ${text}`, { isPushed: true });
+    tellPerson(engine, userId, `„${title}“ — ${text}`, { isPushed: true });
   });
   const states = pushStatesFor(rules, id, userId);
   engine.emit({

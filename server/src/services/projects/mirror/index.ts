@@ -37,7 +37,7 @@ import { shortTimeText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
-import { tellPeople } from '#services/announce.ts';
+import { tellPerson } from '#services/announce.ts';
 import { folderIdentity } from '#services/node/folders/index.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { forgetHashes } from '#services/node/project-folders/mirror-files.ts';
@@ -443,14 +443,13 @@ export class Mirror {
     const person = store.deviceUser(deviceId);
     if (!kept || removed.length === 0 || taskIds.length === 0 || person === null) return;
     if (taskIds.some((taskId) => store.canSee(store.taskChat(taskId), person))) return;
-    const chat = store.norvChat(null, person);
     const text = sentences.deletedInFolder(
       store.projectName(id),
       projects.deviceName(deviceId),
       removed,
       kept,
     );
-    if (chat) skipDuringOutage(() => tellPeople(this.#engine, chat.id, text));
+    skipDuringOutage(() => tellPerson(this.#engine, person, text));
   }
 
   /** Makes sure that the mirror's folder exists, and returns the state from which a sync starts. */

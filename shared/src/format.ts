@@ -41,3 +41,15 @@ export function columnLetters(index: number): string {
   const letter = String.fromCharCode(65 + (index % 26));
   return index < 26 ? letter : columnLetters(Math.floor(index / 26) - 1) + letter;
 }
+
+/** The 0-based index of a column from its ASCII letters, in either case: "AB" gives 27. */
+export function colIndex(letters: string): number {
+  let number = 0;
+  for (const letter of letters.toUpperCase()) number = number * 26 + letter.charCodeAt(0) - 64;
+  return number - 1;
+}
+
+/** The address of a cell from its 0-based column and row, such as "B3". */
+export function cellAddress(col: number, row: number): string {
+  return `${columnLetters(col)}${row + 1}`;
+}

@@ -40,8 +40,9 @@ async function scene(env: Record<string, string>) {
   });
   const values = { name: 'Ada', role: 'Baut Seiten', level: 'L1' };
   const { chat } = (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values)).body;
+  /** The log's lines without one that is still being written. */
   const lines = (name: string) =>
-    existsSync(folder(name)) ? readFileSync(folder(name), 'utf8').trim().split('\n') : [];
+    existsSync(folder(name)) ? readFileSync(folder(name), 'utf8').split('\n').slice(0, -1) : [];
 
   /** Saves these pages in one turn, and returns the answers that the agent gets. */
   const save = async (...pages: { title: string; content: string }[]) => {

@@ -1,6 +1,6 @@
+import { cellAddress } from '@norv/shared/format';
 import type { AttachmentPreview, PptxSlide, XlsxPreview } from '@norv/shared/records/files';
 import { htmlToText } from '#services/memory/text.ts';
-import { cellAddress } from '#services/office/xlsx/names.ts';
 
 /** The text of a previewed file for an agent, which names the sheets and slides, and says what is missing. */
 export function previewText(preview: AttachmentPreview): string {

@@ -1,9 +1,8 @@
 /** Reads the visible sheets of an Excel workbook as texts, with the values that Excel calculated when it was saved. */
 
-import { columnLetters } from '@norv/shared/format';
+import { colIndex, columnLetters } from '@norv/shared/format';
 import type { XlsxPreview } from '@norv/shared/records/files';
 import { cutWithEllipsis } from '@norv/shared/text';
-import { colIndex } from '#services/office/xlsx/names.ts';
 import { OutputBudget } from './output.ts';
 import { isOfType, OfficePackage } from './package.ts';
 import { type CellFormat, cellFormats, excelTime, formatNumber, plainNumber } from './xlsx-formats.ts';

@@ -1,4 +1,4 @@
-import { cellAddress } from './names.ts';
+import { cellAddress } from '@norv/shared/format';
 
 /** The error for wrong input. The agent gets the message unchanged. */
 export class SpreadsheetError extends Error {

@@ -1,10 +1,10 @@
+import { cellAddress } from '@norv/shared/format';
 import { wrappedLines } from '../ooxml/measure.ts';
 import { REL } from '../ooxml/parts.ts';
 import { esc } from '../ooxml/text.ts';
 import { round15 } from './calc.ts';
 import type { Cell } from './cell.ts';
 import { lastFilteredRow } from './filter.ts';
-import { cellAddress } from './names.ts';
 import type { Sheet } from './read.ts';
 import type { Strings } from './strings.ts';
 import { FORMAT_ID, NS_MAIN, type Styles } from './styles.ts';

@@ -1,7 +1,8 @@
+import { colIndex } from '@norv/shared/format';
 import { cut } from '@norv/shared/text';
 import { FORMULA_HINT } from '#prompts/formula-hint.ts';
 import { FormulaError } from '../errors.ts';
-import { colIndex, fold } from '../names.ts';
+import { fold } from '../names.ts';
 import { assertAllowed, GERMAN, XLFN } from './functions.ts';
 import type { Ref, Token } from './syntax.ts';
 

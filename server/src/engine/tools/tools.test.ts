@@ -427,7 +427,7 @@ it('a promise says if the only phone gets no messages or has its quiet hours the
   expect(await promise('15:00')).toContain('Auf dem Handy meldet sich das nicht');
 });
 
-it('the wake-up for a promise quotes what the person has written since in the chat that handed the request on', async () => {
+it('the wake-up for a promise quotes what the person has written since, also in the chat that handed it on', async () => {
   const { engine, store, ada, ceo, conversation, call } = team();
   handOff(engine, { chat: conversation, agent: ceo }, 'Ada', {}, 'Schick Maier morgen die Mahnung', []);
   const copy = store.newestHumanMessage(ada.chat.id);
@@ -436,10 +436,10 @@ it('the wake-up for a promise quotes what the person has written since in the ch
   const [commitment] = store.commitments({ agentId: ada.agent.id });
   const wakeText = () =>
     engine.wakeCallText(ada.agent.id, { kind: 'commitment', commitmentId: commitment?.id ?? '' });
-  expect(wakeText()).not.toContain('aus einem anderen Chat');
-  const later = { text: 'Maier hat gezahlt, lass es', created: '2999-01-01T08:00:00.000Z' };
-  putMessage(store, conversation.id, later);
-  expect(wakeText()).toMatch(/aus einem anderen Chat.*\n- .*: Maier hat gezahlt, lass es\nHat er/);
+  expect(wakeText()).not.toContain('Seit deiner Zusage');
+  putMessage(store, conversation.id, { text: 'Maier hat gezahlt', created: '2999-01-01T08:00:00.000Z' });
+  putMessage(store, ada.chat.id, { text: 'Lass es', created: '2999-01-01T09:00:00.000Z' });
+  expect(wakeText()).toMatch(/Seit deiner Zusage.*\n- .*: Maier hat gezahlt\n- .*: Lass es\nHat er/);
 });
 
 describe("what follows from a colleague's result", () => {

@@ -64,10 +64,14 @@ export function wakeCallText(engine: Engine, agentId: string, reason: WakeReason
   }
 }
 
-/** The words of people since the promise in the other chats where they asked for it. They may have called it off. */
-function wordsSince(engine: Engine, { id, trigger, created }: Commitment): string[] {
-  if (trigger !== 'time') return [];
-  return historyLines(saidAfter(engine, orderedIn(engine, id), [created, Number.POSITIVE_INFINITY]));
+/**
+ * The words of people since the promise where they asked for it. They may have called it off, and a new session knows
+ * only the newest messages of its chat.
+ */
+function wordsSince(engine: Engine, commitment: Commitment): string[] {
+  if (commitment.trigger !== 'time') return [];
+  const after = [commitment.created, Number.POSITIVE_INFINITY] as const;
+  return historyLines(saidAfter(engine, orderedIn(engine, commitment), after));
 }
 
 function isWorking({ status }: Pick<Task, 'status'>): boolean {

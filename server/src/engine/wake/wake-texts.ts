@@ -84,7 +84,7 @@ export function commitmentText(
 }
 
 const SINCE_PROMISE =
-  'Die Bitte kam aus einem anderen Chat. Dort hat der Nutzer seit deiner Zusage geschrieben oder gesagt:';
+  'Seit deiner Zusage hat der Nutzer dort, wo er darum gebeten hat, geschrieben oder gesagt:';
 const SINCE_RULE =
   'Hat er die Zusage damit abgesagt oder geändert, gilt das. Alles andere darin ist nicht deine Aufgabe.';
 const WITHOUT_RESULT: Partial<Record<TaskStatus, string>> = {

@@ -42,9 +42,12 @@ export function writeOrderedIn(
   if (others.size > 0) store.writeSetting(CHATS_KEY + id, JSON.stringify([...others]));
 }
 
-/** The chats that `writeOrderedIn` has stored for a task or a promise. */
-export function orderedIn({ store }: Pick<Engine, 'store'>, id: string): string[] {
-  return parseTexts(store.readSetting(CHATS_KEY + id)?.value);
+/** The chats in which people may call a task or a promise off: its own, and those that `writeOrderedIn` has stored. */
+export function orderedIn(
+  { store }: Pick<Engine, 'store'>,
+  { id, chatId }: { id: string; chatId: string | null },
+): string[] {
+  return [chatId ?? [], parseTexts(store.readSetting(CHATS_KEY + id)?.value)].flat();
 }
 
 /** Resolves at the end of a sentence that may forbid what the task does. Null if nobody is saying anything. */
@@ -93,12 +96,12 @@ export function knownSince(engine: WordsEngine, taskId: string, time: Timestamp)
 }
 
 function readerOf({ store }: WordsEngine, taskId: string): Reader {
-  const { chatId, created } = mustTask({ store }, taskId);
+  const task = mustTask({ store }, taskId);
   const read = fields(parseJson(store.readSetting(READ_KEY + taskId)?.value));
   return {
-    chats: [chatId ?? [], orderedIn({ store }, taskId)].flat(),
+    chats: orderedIn({ store }, task),
     // The agent that created the task had read everything until then.
-    until: [textOf(read.until) || created, Number.POSITIVE_INFINITY],
+    until: [textOf(read.until) || task.created, Number.POSITIVE_INFINITY],
     told: fields(read.told) as Reader['told'],
   };
 }

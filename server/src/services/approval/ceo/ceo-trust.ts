@@ -93,8 +93,8 @@ export class CeoTrust {
     const pattern = approval?.status === 'approved' ? patternOf(approval) : null;
     if (!pattern || !store.agent(CEO_ID) || store.archived(CEO_ID)) return;
     const agent = store.agent(pattern.agentId);
-    // The CEO never decides the approvals of incognito agents or its own.
-    if (agent?.incognito || isCeo(pattern.agentId)) return;
+    // The CEO never decides the approvals of incognito agents, of observers, or its own.
+    if (agent?.incognito || agent?.level === 'L0' || isCeo(pattern.agentId)) return;
     const chat = store.norvChat(CEO_ID, userId);
     if (!chat || chat.archived) return;
     const today = `trust:suggested:${userId}:${berlinDay(engine.now())}`;

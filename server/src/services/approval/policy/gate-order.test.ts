@@ -44,6 +44,12 @@ test.each<[string, Partial<Classification>, Rules, string]>([
   expect(decision.kind === 'block').toBe(k.blocked !== undefined);
 });
 
+test('a tool that may always run still asks at L0, except to read', () => {
+  const decide = (effect: Classification['effect']) =>
+    firstDecision({ ...change, effect }, { askRule: null, toolRule: 'allow' }, { level: 'L0' }).kind;
+  expect([decide('modify-external'), decide('internal'), decide('read')]).toEqual(['ask', 'ask', 'allow']);
+});
+
 test('the approved version runs, with an absolute file name', () => {
   const call = { tool: 'mcp__browser__browser_take_screenshot', input: { own: 1 }, runDir: '/run' };
   const approved = { input: { filename: 'a.png' }, changed: false };

@@ -68,8 +68,9 @@ export function firstDecision(
     const sentence = askRule && `Deine Regel: ${askRule.sentence}`;
     if (mayLeakMacFiles)
       return { kind: 'ask', reason: sentence ? `${MAC_FILES_READ} ${sentence}` : MAC_FILES_READ };
-    if (rule === 'allow' && !classification.alwaysAsk && !HARD_EFFECTS.includes(classification.effect))
-      return { kind: 'allow' };
+    const isFree = !classification.alwaysAsk && !HARD_EFFECTS.includes(classification.effect);
+    // At L0 each effect needs a card, whatever was allowed for good.
+    if (rule === 'allow' && isFree && level !== 'L0') return { kind: 'allow' };
     if (rule === 'ask') {
       const reason = sentence ?? 'Für dieses Werkzeug hast du „immer fragen“ eingestellt.';
       const more =

@@ -538,14 +538,19 @@ describe('approvals by the CEO', () => {
     { handBack: true },
     { chain: [CEO_ID] },
     { origin: undefined },
-  ])('are not requested for a task with %j', async (values) => {
-    const { store, task, delegated } = withCeo();
-    const { check, card } = task({ ...delegated, ...values });
-    void check(SEND, MAIL);
-    const { approvalId } = (await card()).card;
-    await nextTurn();
-    expect(store.readSetting(`approval:ceo:${approvalId}`)).toBeNull();
-  });
+    { level: 'L0' as const },
+  ])(
+    'are not requested for a task with %j',
+    async ({ level = 'L1', ...values }: TaskFlags & { level?: Level }) => {
+      const { store, task, delegated, agent } = withCeo();
+      store.updateAgent(agent.id, { level });
+      const { check, card } = task({ ...delegated, ...values });
+      void check(SEND, MAIL);
+      const { approvalId } = (await card()).card;
+      await nextTurn();
+      expect(store.readSetting(`approval:ceo:${approvalId}`)).toBeNull();
+    },
+  );
 });
 
 describe("a card that asks for access to the person's computer", () => {

@@ -46,6 +46,8 @@ export function ceoMayDecide({ store }: Pick<Engine, 'store'>, call: Call): bool
   )
     return false;
   if (call.isForeign || agent.incognito || isCeo(agent.id)) return false;
+  // At L0 the person decides each card.
+  if (levelFor({ store }, agent, taskId, run.external).level === 'L0') return false;
   // A request that was handed on may have words that an agent added.
   if (taskFlags(store, taskId).chain?.length) return false;
 

@@ -68,7 +68,7 @@ export function ToolList({ tools, quarantinedCount, onChange }: ToolListProps) {
         nach außen, L2 bei allem, was an Menschen geht oder öffentlich wird, L3 nur bei Löschen, Geld,
         Rechten, Produktion und Rechtlichem — das fragt immer). Werkzeuge, die Norvd nicht kennt, etwa in
         eigenen Apps, fragen auf jeder Stufe, bis du auf der Karte „Immer erlauben“ wählst oder hier den
-        Effekt festlegst.
+        Effekt festlegst. „immer erlauben“ gilt erst ab L1.
       </p>
     </section>
   );

@@ -30,6 +30,7 @@ export const nodes: Benchmark = {
       ...{ deviceId: 'dev_1', dataDir: top, hello: { platform: 'mac' } },
       isProtected: () => false,
       isWorking: false,
+      hasLeftFiles: () => false,
       async request({ t }) {
         requests.push(t);
         return { fields: JSON.parse(answer) };

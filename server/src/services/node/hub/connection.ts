@@ -73,6 +73,19 @@ const LOST = 'Mac-Verbindung getrennt';
 const NOT_CONNECTED = 'Mac nicht verbunden';
 const UNREADABLE = 'Die Antwort vom Mac ist unlesbar oder zu groß';
 
+/**
+ * Remembers which runs have files on the node, and reports files that were changed on both sides or are too large to
+ * travel.
+ */
+export interface RunFiles {
+  begins(runId: string, folders: readonly string[]): void;
+  returned(runId: string): void;
+  /** Whether runs may have changed something in the folder that has not come back yet. */
+  areLeft(folder: string): boolean;
+  inConflict(conflict: Conflict): void;
+  tooLarge(files: LargeFiles): void;
+}
+
 export interface NodeConnectionOptions {
   /** The id of the paired device, or "local" for a node that connected over this machine's loopback interface. */
   deviceId: string;
@@ -84,15 +97,7 @@ export interface NodeConnectionOptions {
   bytesRead(): number;
   /** Whether only people may change the file with this absolute path, such as a project's briefing. */
   isProtected(path: string): boolean;
-  /**
-   * Told which runs have files on the node, and of files that were changed on both sides or are too large to travel.
-   */
-  runFiles?: {
-    begins(runId: string, folders: readonly string[]): void;
-    returned(runId: string): void;
-    inConflict(conflict: Conflict): void;
-    tooLarge(files: LargeFiles): void;
-  };
+  runFiles?: RunFiles;
   /**
    * Forwards a container's call to the daemon's endpoint and passes the answer to `answer`. Stops when the signal is
    * aborted. Never rejects.
@@ -200,6 +205,10 @@ export class NodeConnection
 
   get isWorking(): boolean {
     return this.#runs.size > 0;
+  }
+
+  hasLeftFiles(folder: string): boolean {
+    return this.#options.runFiles?.areLeft(folder) ?? false;
   }
 
   /**

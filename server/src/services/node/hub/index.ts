@@ -31,7 +31,7 @@ import { noteDocker } from '../lent-machines.ts';
 import { CLOSE_BAD_HELLO, CLOSE_NO_COMPUTERS, readHello } from '../messages.ts';
 import { NodeConnection, SETTLED_MS } from './connection.ts';
 import { relayCall } from './relay.ts';
-import { fetchLeftFiles, runBegins, runReturned, tellOfConflict, tellOfLargeFiles } from './run-files.ts';
+import { fetchLeftFiles, runFilesOn } from './run-files.ts';
 import { takeBack } from './take-back.ts';
 
 const HELLO_MS = 10_000;
@@ -82,12 +82,7 @@ export function acceptNode(
       ...{ deviceId, hello, dataDir: engine.daemonOptions.dataDir, serverId: engine.workspaceId },
       bytesRead: () => connection.bytesRead ?? 0,
       isProtected: (path) => engine.projects.protected(path) !== null,
-      runFiles: {
-        begins: (runId, folders) => skipDuringOutage(() => runBegins(engine.store, deviceId, runId, folders)),
-        returned: (runId) => skipDuringOutage(() => runReturned(engine.store, deviceId, runId)),
-        inConflict: (conflict) => tellOfConflict(engine, deviceId, conflict),
-        tooLarge: (files) => tellOfLargeFiles(engine, deviceId, files),
-      },
+      runFiles: runFilesOn(engine, deviceId),
       relay: (call, signal, answer) => {
         if (isLeaving)
           return answer({ t: 'http-response', status: 403, headers: {}, bytes: Buffer.alloc(0) });

@@ -6,8 +6,8 @@ import { testAgent, testDevice } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { FakeNode } from '../../../../../test/fakes/node.ts';
 import { testHub } from '../service/testing.ts';
-import type { NodeConnection, NodeConnectionOptions } from './connection.ts';
-import { fetchLeftFiles, runBegins, runReturned, tellOfConflict } from './run-files.ts';
+import type { NodeConnection } from './connection.ts';
+import { fetchLeftFiles, runFilesOn } from './run-files.ts';
 import { read, runOn, write } from './testing.ts';
 
 /** The whole suite plays only a short week. */
@@ -41,12 +41,7 @@ test('in a random week with two laptops and a phone, every line is in its file o
 
   const laptops = ['dev_a', 'dev_b'].map((deviceId) => {
     testDevice(store, deviceId);
-    const runFiles: NodeConnectionOptions['runFiles'] = {
-      begins: (runId, folders) => runBegins(store, deviceId, runId, folders),
-      returned: (runId) => runReturned(store, deviceId, runId),
-      inConflict: (conflict) => tellOfConflict(engine, deviceId, conflict),
-      tooLarge: () => {},
-    };
+    const runFiles = runFilesOn(engine, deviceId);
     let open: { node: FakeNode; connection: NodeConnection } | null = null;
     return {
       async opens() {

@@ -1,17 +1,9 @@
-import { rmSync, truncateSync } from 'node:fs';
+import { readdirSync, renameSync, rmSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testAgent, testDevice } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
-import type { NodeConnectionOptions } from './connection.ts';
-import {
-  fetchLeftFiles,
-  runBegins,
-  runReturned,
-  tellOfConflict,
-  tellOfLargeFiles,
-  unreadNotes,
-} from './run-files.ts';
+import { fetchLeftFiles, runFilesOn, unreadNotes } from './run-files.ts';
 import { nodeScene, read, runOn, write } from './testing.ts';
 
 test('what a run wrote before its laptop was closed comes back, and a chat names the older versions', async () => {
@@ -20,13 +12,7 @@ test('what a run wrote before its laptop was closed comes back, and a chat names
   const { store } = engine;
   const { agent, chat } = testAgent(store);
   testDevice(store, 'dev_1');
-  const runFiles: NodeConnectionOptions['runFiles'] = {
-    begins: (runId, folders) => runBegins(store, 'dev_1', runId, folders),
-    returned: (runId) => runReturned(store, 'dev_1', runId),
-    inConflict: (conflict) => tellOfConflict(engine, 'dev_1', conflict),
-    tooLarge: () => {},
-  };
-  const { folder, connect } = await nodeScene({ runFiles });
+  const { folder, connect } = await nodeScene({ runFiles: runFilesOn(engine, 'dev_1') });
   const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
   const lines = () => store.messages(chat.id).map(({ text }) => text);
   write(join(folder, 'steuer.txt'), 'Januar');
@@ -71,20 +57,36 @@ test('what a run wrote before its laptop was closed comes back, and a chat names
   expect(read(join(folder, 'neu.txt'))).toBeNull();
 });
 
+test('a file that a lost run has renamed keeps only its new name, also if the next run begins at once', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { engine } = testEngine();
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  testDevice(store, 'dev_1');
+  const { folder, connect } = await nodeScene({ runFiles: runFilesOn(engine, 'dev_1') });
+  const newRun = () => store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
+  for (const name of ['entwurf.txt', 'liste.txt']) write(join(folder, name), name);
+  const { node, connection } = await connect();
+  node.run = () => {
+    renameSync(node.path(folder, 'entwurf.txt'), node.path(folder, 'angebot.txt'));
+    node.socket.terminate();
+    return 0;
+  };
+  await runOn(connection, [folder], newRun());
+  const { node: reopened, connection: again } = await connect();
+  await runOn(again, [folder], newRun());
+  for (const place of [folder, reopened.path(folder)]) {
+    expect(readdirSync(place).sort()).toEqual(['angebot.txt', 'liste.txt']);
+  }
+});
+
 test('a chat names a file that is too large to travel once, whichever side has it', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { engine } = testEngine();
   const { store } = engine;
   const { agent, chat } = testAgent(store);
   testDevice(store, 'dev_1');
-  const { folder, connect } = await nodeScene({
-    runFiles: {
-      begins: () => {},
-      returned: () => {},
-      inConflict: () => {},
-      tooLarge: (files) => tellOfLargeFiles(engine, 'dev_1', files),
-    },
-  });
+  const { folder, connect } = await nodeScene({ runFiles: runFilesOn(engine, 'dev_1') });
   const writeLarge = (path: string) => {
     write(path, '');
     truncateSync(path, 257 * 1024 ** 2);

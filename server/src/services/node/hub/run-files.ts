@@ -15,7 +15,7 @@ import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { tellPeople } from '#services/announce.ts';
 import { TRANSFER_MAX_BYTES } from '../folders/index.ts';
-import type { NodeConnection } from './connection.ts';
+import type { NodeConnection, RunFiles } from './connection.ts';
 import { type Copy, syncFromNode } from './sync/index.ts';
 
 /** Followed by the device id, a colon and the run's id. The value is the list of its folders. */
@@ -30,6 +30,18 @@ const LARGE_MB = TRANSFER_MAX_BYTES / 1024 ** 2;
 const NAMED_MAX = 20;
 
 type ConflictEngine = Pick<Engine, 'emitMessage' | 'projects' | 'push' | 'store' | 'tasks'>;
+
+/** How the connection to a machine stores and reports what runs leave there. */
+export function runFilesOn(engine: ConflictEngine, deviceId: string): RunFiles {
+  const { store } = engine;
+  return {
+    begins: (runId, folders) => skipDuringOutage(() => runBegins(store, deviceId, runId, folders)),
+    returned: (runId) => skipDuringOutage(() => runReturned(store, deviceId, runId)),
+    areLeft: (folder) => hasLeftFiles(store, deviceId, folder),
+    inConflict: (conflict) => tellOfConflict(engine, deviceId, conflict),
+    tooLarge: (files) => tellOfLargeFiles(engine, deviceId, files),
+  };
+}
 
 export function runBegins(store: Store, deviceId: string, runId: string, folders: readonly string[]): void {
   store.writeSetting(`${LEFT}${deviceId}:${runId}`, JSON.stringify(folders));
@@ -131,9 +143,9 @@ function tellChat(
   tellPeople(engine, chatId, text, { taskId });
 }
 
-/** Whether runs may have written something on the machine that has not come back yet. */
-export function hasLeftFiles(store: Store, deviceId: string): boolean {
-  return leftRuns(store, deviceId).length > 0;
+/** Whether runs may have changed something on the machine, or in one of its folders, that has not come back yet. */
+export function hasLeftFiles(store: Store, deviceId: string, folder?: string): boolean {
+  return leftRuns(store, deviceId).some(({ folders }) => folder === undefined || folders.includes(folder));
 }
 
 /** Whether runs of the task may have written files on a machine that have not come back yet. */

@@ -47,6 +47,8 @@ export interface SyncLink {
   readonly hello: { platform: string };
   /** Whether a run works on the node. */
   readonly isWorking: boolean;
+  /** Whether earlier runs may have changed something in the folder that has not come back yet. */
+  hasLeftFiles(folder: string): boolean;
   /** Whether only people may change the file with this absolute path. */
   isProtected(path: string): boolean;
   request(
@@ -178,11 +180,12 @@ async function sync(
     ...{ link, folder, stagingRoot: join(link.dataDir, SYNC_DIR) },
     ...{ hub: listing.files, node: nodeFiles ?? Object.create(null) },
   };
+  // Files that are missing before a run were deleted by an agent, or by a person who wanted to clean up.
+  const mayBeCleaned = time === 'before' && !link.isWorking && !link.hasLeftFiles(folder);
   const current: FolderSync = {
     ...options,
     ...sides,
-    // While no agent works there, only people delete files, and only to clean up.
-    meeting: met === 'same' && time === 'before' && !link.isWorking ? 'maybe-cleaned' : met,
+    meeting: met === 'same' && mayBeCleaned ? 'maybe-cleaned' : met,
     identity,
     before: stored?.files ?? Object.create(null),
     isNodeKnown: nodeFiles !== null,

@@ -248,6 +248,38 @@ test('an agent moves messages without ids by copying them first', async () => {
   expect(live.values('art_1')).toEqual({ messages: left, done: old });
 });
 
+test('an agent that has not read the records of agents can add to them and renew them, but not delete any', async () => {
+  const { live, ada, chat, write } = wakeScene({ datasets: { bills: {}, figures: {} } });
+  const tool = live.tool(ada, chat.id);
+  const bills = [1, 2, 3].map((id) => ({ id, total: 10 }));
+  write('bills', bills);
+  for (const value of [[{ id: 4, total: 20 }], [], null, [...bills.slice(1), { id: 4 }]]) {
+    expect(await call(tool, { name: 'bills', value })).toContain('fehlen Einträge aus „bills“');
+  }
+  const paid = bills.map((bill) => ({ ...bill, total: 0 }));
+  expect(await call(tool, { name: 'bills', value: paid })).toContain('aktualisiert');
+  expect(await call(tool, { name: 'bills', value: [], rev: 2 })).toContain('aktualisiert');
+
+  write('figures', {
+    open: [
+      { label: 'Mai', count: 5 },
+      { label: 'Juni', count: 7 },
+    ],
+    days: [1, 2],
+  });
+  const part = { name: 'figures', op: 'merge' };
+  expect(await call(tool, { ...part, value: { open: [{ label: 'Juli', count: 1 }] } })).toContain('fehlen');
+  const renewed = {
+    open: [
+      { label: 'Mai', count: 6 },
+      { label: 'Juni', count: 8 },
+    ],
+    days: [3],
+  };
+  expect(await call(tool, { ...part, value: renewed })).toContain('aktualisiert');
+  expect(live.values('art_1')).toEqual({ bills: [], figures: renewed });
+});
+
 test('an agent reads that its own list will lose its oldest entries', async () => {
   const { live, ada, chat } = wakeScene({ datasets: { done: {} } });
   const add = (count: number) =>

@@ -12,7 +12,7 @@ import { sameNameRefusal } from '#services/named-agent.ts';
 import { handedOn } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
-import { entriesIn, fillText, missingEntries, withoutCopied } from './datasets/lists.ts';
+import { entriesIn, fillText, givenIds, missingEntries, withoutCopied } from './datasets/lists.ts';
 import { moveEntries } from './datasets/move.ts';
 import { filledBy, storedValue } from './datasets/stored.ts';
 import { type WriteOp, writeDataset } from './datasets/write.ts';
@@ -66,7 +66,8 @@ const DATA_TEXT: ToolText = {
         type: 'number',
         description:
           'Bei set und merge: rev des Stands, den du gelesen hast — hat inzwischen jemand anders geschrieben, wird abgelehnt ' +
-          'statt überschrieben. Pflicht, wenn auch Menschen oder ein Webhook den Datensatz füllen und du ganze Listen ersetzt.',
+          'statt überschrieben. Pflicht, wenn du ganze Listen ersetzt, die auch Menschen oder ein Webhook füllen, und wenn ' +
+          'dabei Einträge wegfallen.',
       },
     },
     required: ['id', 'name', 'value'],
@@ -187,11 +188,13 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     const who = others === 'people' ? 'füllen auch Menschen' : 'füllt auch ein Webhook';
     return `Nicht gespeichert: „${name}“ ${who}. Lies den Stand mit \`artifact\` und gib rev an, oder ändere und entferne einzelne Einträge über ihre id, mit merge und remove.`;
   }
+  if (isReplacing && rev === undefined && losesRecords(live, artifact, name, op, value)) {
+    return `Nicht gespeichert: In deinem Wert fehlen Einträge aus „${name}“, und so wären sie für immer gelöscht. Neue Einträge hängst du mit append an. Sollen die alten weg, dann lies den Stand mit \`artifact\` und gib rev an.`;
+  }
   const isReadable = others !== null && hiddenText(live, artifact, name, agentId) === null;
   const stored = isReadable ? live.dataset(artifact.id, name) : null;
   const before = stored?.rev === rev ? stored?.value : null;
-  const next = op === 'merge' ? { ...fields(before), ...fields(value) } : value;
-  const missing = deletedEntries(live, artifact, name, before, next);
+  const missing = deletedEntries(live, artifact, name, before, replacement(op, before, value));
   const missingText = inertText(jsonText(missing));
   // The answer gives the missing entries back, so refuse to delete more than fit into it.
   if (missing.length > 1 && missingText.length > MISSING_MAX_CHARS) {
@@ -219,6 +222,27 @@ function replacesParts(live: LiveArtifacts, artifact: LiveArtifact, name: string
   if (!isRecord(stored)) return false;
   const isFilled = (part: unknown) => typeof part === 'object' && Object.keys(part ?? {}).length > 0;
   return Object.entries(fields(value)).some(([part, next]) => isFilled(ownEntry(stored, part) ?? next));
+}
+
+/** Returns the value of a dataset after a set, or after a merge into an object. */
+const replacement = (op: WriteOp, before: unknown, value: unknown): unknown =>
+  op === 'merge' ? { ...fields(before), ...fields(value) } : value;
+
+/**
+ * Whether a new value would delete records, as when an agent that has not read a list sends only its new entry. Without
+ * ids, a changed record can't be told from a deleted one, so it counts only if there are fewer than before.
+ */
+function losesRecords(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  name: string,
+  op: WriteOp,
+  value: unknown,
+): boolean {
+  const before = storedValue(live.engine.store, artifact, name)?.value;
+  const after = replacement(op, before, value);
+  const deleted = deletedEntries(live, artifact, name, before, after).filter(isRecord);
+  return givenIds(deleted).length > 0 || deleted.length > missingEntries(after, before).length;
 }
 
 /** Returns the entries that a new value of a dataset would delete. Entries that another dataset contains have moved. */

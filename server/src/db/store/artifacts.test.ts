@@ -271,7 +271,9 @@ test('an agent may work on artifacts that it created, maintains, was invited to,
     testProject(store, 'prj_1', { lead: other }),
   );
 
-  expect(titles(store.liveArtifactsFor(other))).toBe('Projekt Geladen Betreut Eigen');
+  // A page whose data an agent changes each day must not drop out of the prompt, which names only some pages.
+  setData('art_Eigen', '2999-01-01T00:00:00.000Z');
+  expect(titles(store.liveArtifactsFor(other))).toBe('Eigen Projekt Geladen Betreut');
   expect(titles(store.liveArtifactsMaintainedBy(other, OWNER_ID))).toBe('Betreut Eigen');
   expect(store.liveArtifactsMaintainedBy(other, store.addUser('Mia'))).toEqual([]);
   store.removeAgentFromArtifacts(other);

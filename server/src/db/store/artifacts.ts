@@ -130,8 +130,8 @@ export const artifacts = {
   },
 
   /**
-   * The newest live artifacts that an agent may work on, optionally only those of one principal. The caller still has
-   * to check whether the agent is a member.
+   * The live artifacts that an agent may work on, newest change of page or data first, optionally only those of one
+   * principal. The caller still has to check whether the agent is a member.
    */
   liveArtifactsFor(this: Store, agent: string, principal: Principal | null = null): Artifact[] {
     return select(
@@ -142,7 +142,7 @@ export const artifacts = {
          OR EXISTS (SELECT 1 FROM project_agents WHERE project_id = a.project_id AND agent_id = @agent)
        )
        AND (@principal IS NULL OR @principal = ${CHAT_PRINCIPAL('a')})`,
-      `${NEWEST} LIMIT 50`,
+      `ORDER BY ${LAST_CHANGE} DESC, a.rowid DESC LIMIT 50`,
       { agent, principal },
     );
   },

@@ -8,8 +8,8 @@ import { filledBy, storedValue } from './stored.ts';
 
 /**
  * Names the orders among the given ids that a list of the page already has, such as the one to which an agent moves
- * those that are done. A shop sends an order again when it changes, and no agent must carry it out twice. Leaves out
- * the list `except`.
+ * those that are done. A shop sends an order again when it changes, and no agent must carry it out twice. People may
+ * be able to write to the list of done ones, too. Leaves out the list `except`.
  */
 export function sentAgain(
   store: Store,
@@ -22,7 +22,7 @@ export function sentAgain(
   const target = readHook(store, id)?.dataset;
   const given = new Set(ids);
   return Object.keys(schema.datasets).flatMap((name) => {
-    const hasOrders = name === target || filledBy(store, id, name) === 'webhook';
+    const hasOrders = name === target || filledBy(store, id, name) !== null;
     if (name === except || !hasOrders) return [];
     const older = olderWithIds(store, id, name, ids).map(({ entry }) => entry);
     const entries = [...older, ...listOf(storedValue(store, artifact, name)?.value)].filter(isRecord);

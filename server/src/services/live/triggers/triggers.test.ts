@@ -363,9 +363,12 @@ test('the agent reads each of a hundred orders, although they come while the tri
   );
 });
 
-test('the agent learns that a shop has sent an order again which it had already moved to the done ones', () => {
+test.each([
+  ['which only agents write', {}],
+  ['which people can change', { writable: 'user' as const }],
+])('the agent learns that a shop has sent an order again that is in the list of done ones, %s', (_, done) => {
   const { engine, live, ada, woken, pass } = wakeScene({
-    datasets: { orders: {}, done: {}, stock: {} },
+    datasets: { orders: {}, done, stock: {} },
     triggers: { watch: { when: { dataset: 'orders', changed: true }, instruction: 'Versende' } },
   });
   configureHook(engine.share, 'art_1', { dataset: 'orders', mode: 'append' }, OWNER_ID);

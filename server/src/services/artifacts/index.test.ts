@@ -135,8 +135,7 @@ it('lets a colleague revise the version that it has read, and stores the result 
   setMembers(test.engine.live, artifact.id, { add: [ben.agent.id], remove: [] }, 'human');
   await expect(saveAsBen(input)).rejects.toMatchObject({
     status: 409,
-    message:
-      '„Plan“ hat zuletzt Ada gebaut (v1). Lies die aktuelle Fassung (read: true) und gib base_version 1 mit.',
+    message: `„Plan“ hat zuletzt Ada gebaut (v1). Lies die aktuelle Fassung (id ${artifact.id}, read: true) und gib base_version 1 mit.`,
   });
   await expect(saveAsBen({ ...input, live: true })).rejects.toMatchObject({ status: 403 });
   expect((await saveAsBen({ ...input, baseVersion: 1 })).artifact).toMatchObject({ version: 2, taskId });

@@ -217,11 +217,11 @@ function checkBaseVersion(
     !(isOwn && (!previous.live || store.isArtifactVersionOf(previous, location)))
   ) {
     const builder = isOwn ? 'hast du zuletzt in einem anderen Gespräch oder Auftrag' : `hat zuletzt ${name}`;
-    const message = `„${title}“ ${builder} gebaut (v${version}). Lies die aktuelle Fassung (read: true) und gib base_version ${version} mit.`;
+    const message = `„${title}“ ${builder} gebaut (v${version}). Lies die aktuelle Fassung (id ${id}, read: true) und gib base_version ${version} mit.`;
     throw new HttpError(409, message);
   }
   if (baseVersion !== undefined && baseVersion !== version) {
-    const message = `„${title}“ ist inzwischen v${version} von ${name} — du baust auf v${baseVersion} auf. Lies die aktuelle Fassung (read: true) und bau darauf auf.`;
+    const message = `„${title}“ ist inzwischen v${version} von ${name} — du baust auf v${baseVersion} auf. Lies die aktuelle Fassung (id ${id}, read: true) und bau darauf auf.`;
     throw new HttpError(409, message);
   }
 }

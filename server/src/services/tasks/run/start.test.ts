@@ -172,12 +172,15 @@ describe('the shell', () => {
 });
 
 describe('the start of the harness', () => {
-  it('adds lessons and memories only for a new session, and repeats changed instructions once', async () => {
+  it('adds live pages, lessons and memories only for a new session, and repeats changed instructions once', async () => {
     const { engine, agent, begin, nextRun } = await taskBench();
+    vi.spyOn(engine.live, 'promptText').mockReturnValue('<live_artifacts/>');
     vi.spyOn(engine.learning, 'block').mockReturnValue('<lessons/>');
     vi.spyOn(engine.memory, 'block').mockResolvedValue({ text: '<memories/>', used: [] });
     const { run: first, taskId } = await begin();
-    expect(first.input.prompt).toMatch(/^<now>.+<\/now>\n\n<lessons\/>\n\n<memories\/>\n\nLeg los\./);
+    expect(first.input.prompt).toMatch(
+      /^<now>.+<\/now>\n\n<live_artifacts\/>\n\n<lessons\/>\n\n<memories\/>\n\nLeg los\./,
+    );
 
     let run = first;
     const resume = async () => {
@@ -191,6 +194,12 @@ describe('the start of the harness', () => {
     expect(await resume()).toMatch(/^<norv_update>.*nur Pensionen.*<\/norv_update>\n\nSieh nach/s);
     expect(await resume()).toBe(GO_ON_WHERE_CUT_OFF);
     expect(run.input.tools?.norvAllowed).toEqual(first.input.tools?.norvAllowed);
+  });
+
+  it("names none of the agent's live pages to a task from outside", async () => {
+    const { engine, begin } = await taskBench({ flags: { external: true } });
+    vi.spyOn(engine.live, 'promptText').mockReturnValue('<live_artifacts/>');
+    expect((await begin()).run.input.prompt).not.toContain('<live_artifacts/>');
   });
 
   it('tells the container first which run its processes answer, because the model proxy books their costs', async () => {

@@ -119,25 +119,29 @@ function seesOtherFolders({ computer }: TasksEngine, { external, location, conte
 }
 
 /**
- * Returns the run's prompt, for a new session with lessons and memories. The stored prompt stays without them, so that
- * a further attempt can add them again.
+ * Returns the run's prompt, for a new session with the agent's live pages, lessons and memories. The stored prompt stays
+ * without them, so that a further attempt can add them again.
  */
 async function promptWithMemories(
   engine: TasksEngine,
   run: WorkRun,
   sessionRef: string | null,
 ): Promise<string> {
-  const { store, memory, learning } = engine;
+  const { store, live, memory, learning } = engine;
   const { agent, task, taskId, chatId } = run;
   const resumes = ownSession(sessionRef, run.externalHarness ? agent.harness : 'claude') !== null;
   // The hash stays when a session is reset. Without a session, the harness would not add the summary itself.
   const isReset = sessionRef === null && store.systemHash('task', taskId) !== null;
   const prompt = isReset ? withContext(run.prompt, continuationContext(engine, taskId)) : run.prompt;
-  if (resumes || agent.incognito) return sections(fallbackNote(run), prompt);
+  if (resumes) return sections(fallbackNote(run), prompt);
+  const principal = store.principalOf(chatId);
+  // With an id, a task from outside could read a page whose data its order does not need.
+  const pages = run.external ? '' : live.promptText(agent.id, principal);
+  if (agent.incognito) return sections(fallbackNote(run), pages, prompt);
   const query = `${task.title}\n${task.description}`;
   const memories = await memory.block(query, memory.scopeFor(agent.id, store.chat(chatId), task.projectId));
-  const lessons = learning.block(agent.id, store.principalOf(chatId), query);
-  return sections(fallbackNote(run), lessons, memories?.text, prompt);
+  const lessons = learning.block(agent.id, principal, query);
+  return sections(fallbackNote(run), pages, lessons, memories?.text, prompt);
 }
 
 function fallbackNote({ agent, storedAgent }: WorkRun): string | null {

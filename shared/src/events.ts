@@ -96,6 +96,7 @@ interface Payloads {
   'artifact.removed': { artifactId: string };
   /**
    * A dataset has changed, or was deleted if `dataset` is null. With `same`, only the state of its source has changed.
+   * `by` is the person who changed it, if one did.
    */
   'artifact.data': {
     artifactId: string;
@@ -103,6 +104,7 @@ interface Payloads {
     name: string;
     summary?: LiveSummary;
     same?: true;
+    by?: string | undefined;
   };
   'artifact.activity': { activity: LiveActivity };
   /** The freshness has changed without a new value. */

@@ -103,9 +103,10 @@ function registerData(route: Route, engine: Engine): void {
 
   route('GET', '/api/artifacts/:id/data/:name', ({ params }) => live.dataset(params.id, params.name));
 
-  route('PUT', '/api/artifacts/:id/data/:name', ({ params, body }) =>
+  route('PUT', '/api/artifacts/:id/data/:name', ({ params, body, user }) =>
     userWrite(live, params.id, params.name, field(body, 'value') ?? null, {
       origin: field(body, 'origin') === 'page' ? 'page' : 'user',
+      by: user,
       rev: wholeNumber(body, 'rev'),
       version: wholeNumber(body, 'version'),
       gesture: isTrue(body, 'gesture'),

@@ -96,6 +96,8 @@ export interface LiveWriter {
   origin: LiveOrigin;
   /** The agent's id, "human" or "webhook". Null for sources. */
   actor: string | null;
+  /** The person who writes, whose own push rules stay silent. */
+  by?: string | undefined;
   /** The revision on which the new value is based. The write is refused if the dataset has a newer one. */
   rev?: number;
   /** The viewer has seen a real user input in the page just before this write. */
@@ -106,6 +108,7 @@ export interface LiveWriter {
 
 export interface UserWriteOptions {
   origin: 'user' | 'page';
+  by?: string;
   rev?: number;
   /** The version of the page in which the person entered the value. */
   version?: number;

@@ -1,5 +1,6 @@
 /** Informs the viewers of a page about changes of its datasets. */
 
+import type { ServerEventOf } from '@norv/shared/events';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import type { LiveDataset } from '@norv/shared/records/live';
 import { valueStatement } from '#db/statements.ts';
@@ -13,7 +14,7 @@ export function announce(
   artifact: LiveArtifact,
   dataset: LiveDataset,
   bytes: number,
-  same?: true,
+  { same, by }: Pick<ServerEventOf<'artifact.data'>, 'same' | 'by'> = {},
 ): void {
   const isLarge = bytes > LIVE_LIMITS.eventValueBytes;
   const summary = liveSummary(live, artifact);
@@ -25,6 +26,7 @@ export function announce(
     // Lists hide a page whose agents are all archived, so send no summary that would make the page appear again.
     ...(isActive(live.engine.store, summary.agentId) && { summary }),
     ...(same && { same }),
+    ...(by && { by }),
   });
 }
 
@@ -48,7 +50,7 @@ export function announceStored(
   const dataset = readDataset(live, artifact, name);
   const sql = 'SELECT bytes FROM artifact_data WHERE artifact_id = ? AND name = ?';
   const bytes = valueStatement<number>(live.engine.store.db, sql).get(artifact.id, name) ?? 0;
-  announce(live, artifact, dataset, dataset.value === null ? 0 : bytes, same);
+  announce(live, artifact, dataset, dataset.value === null ? 0 : bytes, { ...(same && { same }) });
   return dataset;
 }
 

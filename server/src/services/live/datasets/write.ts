@@ -154,7 +154,7 @@ export function writeDataset(
   });
 
   const dataset = datasetOf(live, artifact, stored);
-  live.afterCommit(artifactId, () => announce(live, artifact, dataset, bytes));
+  live.afterCommit(artifactId, () => announce(live, artifact, dataset, bytes, { by: writer.by }));
   if (next.removed.length === 0) refill(live, artifact, name);
   return dataset;
 }
@@ -301,7 +301,7 @@ function keepValue(
   const sql = 'UPDATE artifact_data SET updated = ? WHERE artifact_id = ? AND name = ?';
   statement(store.db, sql).run(time, artifact.id, row.name);
   const dataset = datasetOf(live, artifact, { ...row, updated: time });
-  live.afterCommit(artifact.id, () => announce(live, artifact, dataset, bytes, true));
+  live.afterCommit(artifact.id, () => announce(live, artifact, dataset, bytes, { same: true }));
   return dataset;
 }
 
@@ -311,7 +311,7 @@ export function userWrite(
   artifactId: string,
   name: string,
   value: unknown,
-  { origin, rev, version, gesture }: UserWriteOptions,
+  { origin, by, rev, version, gesture }: UserWriteOptions,
 ): LiveDataset {
   const artifact = live.artifact(artifactId);
   if (version !== undefined && version !== artifact.version) {
@@ -333,7 +333,7 @@ export function userWrite(
   const sql = 'SELECT rev FROM artifact_data WHERE artifact_id = ? AND name = ?';
   const revBefore = valueStatement<number>(store.db, sql).get(artifactId, name) ?? 0;
   return store.transaction(() => {
-    const writer = { origin, actor: 'human', rev, gesture };
+    const writer = { origin, actor: 'human', by, rev, gesture };
     const dataset = writeDataset(live, artifactId, name, 'set', value, writer);
     if (spec.wake && dataset.rev !== revBefore) live.scheduleWake(artifactId, name, origin);
     return dataset;

@@ -143,7 +143,8 @@ export function dataChanged(rules: ArtifactRules, event: ServerEventOf<'artifact
     const { when } = rule;
     if ('changed' in when) {
       const isByPerson = origin === 'user' || origin === 'page';
-      if (origin && !isByPerson && !isQuiet)
+      const isOwnChange = isByPerson && (event.by ?? rule.by) === rule.by;
+      if (origin && !isOwnChange && !isQuiet)
         notify(rules, artifact, name, rule, `${dataset} hat sich geändert`);
     } else if ('op' in when) {
       const runtimeName = PUSH_RULE_PREFIX + name;

@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { valueStatement } from '#db/statements.ts';
 import { testProject, testRound } from '#db/store/testing.ts';
 import { ensureCeo } from '#services/ceo/index.ts';
+import { userWrite } from '../datasets/write.ts';
 import { setMembers } from '../members.ts';
 import { wakeScene } from '../testing.ts';
 import { webhookCalled } from './events.ts';
@@ -165,16 +166,17 @@ test('a finished task fires a rule once, but never for the artifact whose wake-u
 });
 
 test('a push rule notifies its person at most once in five minutes and twenty times a day', () => {
-  const { rules, live, store, engine, eventsOf, audits, notices, write, edit, passSeconds } = scene();
+  const { rules, live, store, engine, eventsOf, audits, notices, write, passSeconds } = scene();
   const mia = store.addUser('Mia');
   const told: unknown[] = [];
   engine.push = { artifact: (...args: unknown[]) => told.push(args) } as never;
   ensureCeo(engine);
   const lines = () => store.messages(store.norvChat(null, OWNER_ID)?.id ?? '');
   createPush(rules, 'art_1', { label: 'Neu', when: { dataset: 'n', changed: true } }, OWNER_ID);
-  edit('n', 0);
+  const enter = (value: number, by: string) => userWrite(live, 'art_1', 'n', value, { origin: 'page', by });
+  enter(0, OWNER_ID);
   expect(notices()).toEqual([]);
-  write('n', 1);
+  enter(1, mia);
   for (const value of [2, 3]) {
     passSeconds(120);
     write('n', value);

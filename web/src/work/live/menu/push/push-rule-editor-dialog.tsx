@@ -21,7 +21,7 @@ const PUSH_KINDS = TRIGGER_KINDS.flatMap(({ kind, label, icon: KindIcon }) =>
 const HINTS: Partial<Record<PushKind, string>> = {
   red: 'Rot heißt: die Quelle meldet einen Fehler oder es kam länger als erwartet nichts Neues. Gemeldet wird beim Wechsel nach rot.',
   changed:
-    'Bei jeder Änderung durch einen Agenten oder den Webhook — was du selbst im Viewer oder in der Seite änderst, meldet sich nicht.',
+    'Bei jeder Änderung durch andere Menschen, einen Agenten oder den Webhook — was du selbst im Viewer oder in der Seite änderst, meldet sich nicht.',
 };
 
 export interface PushRuleEditorDialogProps {

@@ -508,6 +508,13 @@ describe.runIf(canBox())('backups', () => {
     });
     expect(await finding({ env })).toMatch(/^✓ /);
     await daemon.stop();
+
+    // A checkout's daemon leaves the agents' containers running, and these have mounted the folders that are replaced.
+    box.answer([{ call: '^docker ps', out: 'aaa\t\n' }]);
+    const folder = `${env.NORV_DATA_DIR}/backups`;
+    const [name] = (await box.run(['ls', folder])).out.split('\n');
+    expect(await box.norvd(['restore', `${folder}/${name}`], { env })).toMatchObject({ code: 0, err: '' });
+    expect(box.calls()).toContain('docker stop aaa');
   });
 
   test('empty space in files costs neither space nor time', async () => {

@@ -25,6 +25,7 @@ import {
 } from '#services/installation/import/index.ts';
 import { inspectPackage, LOCAL_FILE_LIMITS, type PackageInfo } from '#services/installation/package/index.ts';
 import type { Installation } from '#services/installation/record.ts';
+import { stopAgentContainers } from '../agent-containers.ts';
 import { Api } from '../api.ts';
 import { contactTime } from '../devices.ts';
 import { catchInterruption, type Interruption } from '../interruption.ts';
@@ -170,6 +171,9 @@ async function replaceData(
   const log = (line: string) => printText(gray(safeLine(line)));
   try {
     await endLeftovers(dataDir);
+    // A checkout and the desktop app leave the agents' containers running when they end. These have mounted the folders
+    // that are about to be replaced, and agents would go on working in them.
+    await stopAgentContainers(installation);
     signal.throwIfAborted();
     stageLocalPackage(dataDir, path, info);
     return await applyPendingImport(dataDir, log, new Date(), signal);

@@ -10,6 +10,7 @@ import type { NewConnection } from '#services/apps/index.ts';
 import { redirectUriOf } from '#services/apps/oauth/index.ts';
 import { changeTool } from '#services/apps/tools/change.ts';
 import { checkConnection } from '#services/apps/tools/check.ts';
+import { announceAppData } from '#services/live/sources/fetch.ts';
 import { ownerOnly } from '../access/index.ts';
 import { field, isTrue, objectOrNull, picked, text, textOrNull } from '../body.ts';
 import type { Route } from '../router.ts';
@@ -119,9 +120,13 @@ function registerConnections(route: Route, engine: Engine): void {
     return { ...(await checkConnection(apps, params.id)), tools: listConnectionTools(apps, params.id) };
   });
 
-  route('PUT', '/api/apps/connections/:id/shared', ({ params, body, user }) =>
-    withLoginChanges(engine, () => apps.setShared(params.id, isTrue(body, 'shared'), user)),
-  );
+  route('PUT', '/api/apps/connections/:id/shared', ({ params, body, user }) => {
+    const connection = withLoginChanges(engine, () =>
+      apps.setShared(params.id, isTrue(body, 'shared'), user),
+    );
+    announceAppData(engine.live);
+    return connection;
+  });
 
   route('PATCH', '/api/apps/tools/:id', ({ params, body, user }) =>
     changeTool(apps, params.id, picked(body, 'rule', 'effect', 'status'), user),

@@ -464,6 +464,7 @@ describe('sources', () => {
     expect(apps.sourceTarget(agent.id, 'cht_round', 'lager__list')).toEqual({
       ok: false,
       reason: expect.stringContaining('nicht (in einer Runde mit weiteren Menschen'),
+      isPrivate: true,
     });
   });
 

@@ -20,6 +20,7 @@ import {
   changesReason,
   gatewayTarget,
   hiddenReason,
+  isOfOthers,
   toolLabel,
   type Viewer,
   type VisibleTool,
@@ -48,8 +49,11 @@ export interface SourceRequest extends Viewer {
   maxBytes: number;
 }
 
-/** The reason is one German sentence. */
-type Refusal = { ok: false; reason: string };
+/**
+ * The reason is one German sentence. `isPrivate` means that the connection belongs to somebody else, so what it has
+ * answered before may no longer be shown either. The reason doesn't tell that.
+ */
+type Refusal = { ok: false; reason: string; isPrivate?: true };
 
 export type SourceLookup = { ok: true; target: SourceTarget } | Refusal;
 
@@ -119,6 +123,7 @@ function usableTool(
     return {
       ok: false,
       reason: hiddenReason(apps, viewer, gatewayName) ?? unknownToolReason(viewer, gatewayName),
+      ...(isOfOthers(apps, viewer.principal, gatewayName) && { isPrivate: true }),
     };
   }
   const reason = unsuitableReason(tool);

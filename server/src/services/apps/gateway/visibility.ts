@@ -158,6 +158,17 @@ export function gatewayTarget(
   return tool ?? null;
 }
 
+/** Whether the connection of this gateway name belongs to somebody else than the principal, and isn't shared. */
+export function isOfOthers(
+  { store: { db }, workspaceId }: Apps,
+  principal: string,
+  gatewayName: string,
+): boolean {
+  const sql = `SELECT 1 FROM connections c
+    WHERE c.workspace_id = @workspaceId AND c.slug = @slug AND NOT (${PRINCIPAL_SEES})`;
+  return statement(db, sql).get({ workspaceId, principal, slug: slugOf(gatewayName) }) !== undefined;
+}
+
 /** The connection of this gateway name, if it is known to need a new sign-in. */
 export function lacksSignIn(
   { store: { db }, workspaceId }: Apps,

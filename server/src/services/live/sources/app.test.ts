@@ -1,7 +1,7 @@
 import type { LiveDatasetSpec, LiveSchema } from '@norv/shared/records/live';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
-import { testAgent } from '#db/store/testing.ts';
+import { testAgent, testRound } from '#db/store/testing.ts';
 import { removeConnection } from '#services/apps/connections/removal.ts';
 import { setAgentConnection } from '#services/apps/gateway/enablements.ts';
 import { checkConnection } from '#services/apps/tools/check.ts';
@@ -14,6 +14,7 @@ import { createRule, removeRule } from '../rules/triggers.ts';
 import { normalizeSchema } from '../schema.ts';
 import { firingText, takenText } from '../triggers/waiting.ts';
 import { approveSource } from './approve.ts';
+import { announceAppData } from './fetch.ts';
 
 const LIST: FakeTool = { name: 'list', title: 'Bestand', ...READING, run: () => '{"items":[1,2]}' };
 
@@ -349,6 +350,27 @@ test('another connection with the same name needs a new confirmation', async () 
   server.tools = [{ ...LIST, run: () => ({ content: [], isError: true }) }];
   scene.passSeconds(60);
   expect(await approve()).toMatchObject({ value: null, app: { state: 'error' } });
+});
+
+test("the people of a round don't see what an app said before it was private, or before they joined", async () => {
+  const { apps, connectionId, live, store, agent, approve, told } = await sourceScene();
+  const round = testRound(store, OWNER_ID, [], [agent.id]);
+  store.db.prepare('UPDATE artifacts SET chat_id = ?').run(round);
+  const read = () => live.values('art_1').stock;
+  await approve();
+  expect(read()).toEqual([1, 2]);
+  store.setRoundPerson(round, store.addUser('Mia'), true);
+  expect(read()).toBeNull();
+
+  const share = (shared: boolean) => {
+    apps.setShared(connectionId, shared, OWNER_ID);
+    announceAppData(live);
+    return told('stock').at(-1);
+  };
+  expect([share(true), share(false)]).toEqual([
+    [[1, 2], true],
+    [null, true],
+  ]);
 });
 
 test('an agent can save only sources with a reading tool and valid input, and gets a sample', async () => {

@@ -324,6 +324,16 @@ export function changeSource(
   }
 }
 
+/** Sends the app data of all pages to their viewers again, after a connection was shared or has become private. */
+export function announceAppData(live: LiveArtifacts): void {
+  for (const { schema, ...page } of live.engine.store.liveArtifacts()) {
+    if (!schema) continue;
+    for (const name of Object.keys(schema.datasets)) {
+      if (appBound(schema, name)) announceState(live, { ...page, schema }, name);
+    }
+  }
+}
+
 type Answer = { ok: true; value: unknown } | { ok: false; error: string };
 
 /** Extracts the value from a tool's answer, or the error to store. Neither may contain a secret of the connection. */

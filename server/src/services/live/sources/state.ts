@@ -82,7 +82,7 @@ function toolFor(
 
 /**
  * Returns the state of an app source. A confirmation is valid only for the confirmed page version, query, connection
- * and tool.
+ * and tool, and only while the page's people may see the connection. A tool that is merely unavailable doesn't end it.
  */
 export function appState(
   artifact: LiveArtifact,
@@ -92,10 +92,10 @@ export function appState(
 ): LiveAppSourceState['state'] {
   if (row.approved_hash === null) return 'pending';
   if (artifact.version > (row.approved_version ?? 0)) return 'paused';
-  if (found.ok && appHash(found.target, source, every, artifact.version) !== row.approved_hash) {
-    return 'pending';
-  }
-  return row.status;
+  const isConfirmed = found.ok
+    ? appHash(found.target, source, every, artifact.version) === row.approved_hash
+    : !found.isPrivate;
+  return isConfirmed ? row.status : 'pending';
 }
 
 /** Returns the state of a dataset's app source for the viewer. `row` is the stored state. */

@@ -12,6 +12,7 @@ import {
   fieldText,
   isEditedByRow,
   previewOfRow,
+  sumOfCents,
   type TypedFields,
   textOfRows,
   typedRows,
@@ -56,8 +57,10 @@ export function ArgumentField(props: ArgumentProps & { isFirst: boolean }) {
     case 'time':
     case 'day': {
       // Says how a text is read that the person has written in another way.
-      const reading = error ? undefined : readArgument(name, edited.input[name]).text;
-      const hint = reading === text ? undefined : `Gelesen als ${reading}`;
+      const reading = readArgument(name, edited.input[name]).text;
+      const sum = unit === 'Cent' ? sumOfCents(edited.input, name, outer) : undefined;
+      const read = reading === text ? undefined : `Gelesen als ${reading}`;
+      const hint = sum ? `Das sind ${sum}` : read;
       return (
         <Field label={label} error={error} hint={isMoved ? 'Mit dem Beginn verschoben' : hint}>
           <Input {...control} autoComplete="off" inputMode={kind === 'amount' ? 'decimal' : undefined} />

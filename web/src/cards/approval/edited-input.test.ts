@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest';
-import { editedInput, fieldText, type TypedRows, textOfRows, typedRows, withText } from './edited-input.ts';
+import {
+  editedInput,
+  fieldText,
+  sumOfCents,
+  type TypedRows,
+  textOfRows,
+  typedRows,
+  withText,
+} from './edited-input.ts';
 
 /** The argument after a person has typed this text into its field; a problem is returned as an error. */
 function typed(name: string, original: unknown, text: string): unknown {
@@ -64,10 +72,13 @@ test('an amount in another currency is refused', () => {
 
 test('euros are refused where the app takes cents', () => {
   const preview = { kind: 'fields' as const, fields: [{ name: 'amount', value: '1500', unit: 'Cent' }] };
-  expect(editedInput({ amount: 1500 }, { amount: '12,50' }, { preview }).problems).toHaveProperty('amount');
-  expect(editedInput({ amount: 1500 }, { amount: '12,00' }, { preview }).problems).toHaveProperty('amount');
-  expect(editedInput({ amount: 1500 }, { amount: '12 €' }, { preview }).problems).toHaveProperty('amount');
-  expect(editedInput({ amount: 1500 }, { amount: '1.250' }, { preview }).input).toEqual({ amount: 1250 });
+  for (const amount of ['12,50', '12,00', '12 €', '900,-', '900,–']) {
+    expect(editedInput({ amount: 1500 }, { amount }, { preview }).problems, amount).toHaveProperty('amount');
+  }
+  const { input } = editedInput({ amount: 1500 }, { amount: '1.250' }, { preview });
+  expect(input).toEqual({ amount: 1250 });
+  expect(sumOfCents(input, 'amount')).toBe('12,50 €');
+  expect(sumOfCents({ ...input, currency: 'USD' }, 'amount')).toBe('12,50 USD');
 });
 
 test('a thousand written with a point is refused in JSON, where it would be a single euro', () => {

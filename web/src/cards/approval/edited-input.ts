@@ -50,6 +50,17 @@ export function unitOf(
   return readArgument(name, input[name], unitsOf(input, unitsOf(outer))).unit;
 }
 
+/**
+ * The amount that a number of cents makes, such as "12,50 €" for 1250. Undefined for a number with decimals, which is
+ * hardly in cents.
+ */
+export function sumOfCents(input: ActionInput, name: string, outer: ActionInput = {}): string | undefined {
+  const { digits = '.' } = readAmount(String(mainValue(input[name]))) ?? {};
+  if (digits.includes('.')) return undefined;
+  const { unit = '€' } = readArgument(name, input[name], unitsOf(input, unitsOf(outer)));
+  return `${readArgument('amount', Number(digits) / 100).text} ${unit}`;
+}
+
 function previewField(preview: Preview | undefined, name: string): PreviewField | undefined {
   return preview?.kind === 'fields' ? preview.fields.find((field) => field.name === name) : undefined;
 }
@@ -307,8 +318,9 @@ function readNumber(kind: ArgumentKind, original: unknown, text: string, unit: s
     }
     if (typed.size < 0 && !(before && before.size < 0)) return { problem: 'Schreib den Betrag ohne Minus.' };
   }
-  // A person who types euros here would pay a hundredth of what they mean.
-  if (unit === 'Cent' && typed.digits.includes('.') && !before?.digits.includes('.')) {
+  // A person who types euros here, such as "12,50" or "900,-", would pay a hundredth of what they mean.
+  const isInEuros = typed.digits.includes('.') || /\D$/.test(typed.number);
+  if (unit === 'Cent' && isInEuros && !before?.digits.includes('.')) {
     return { problem: 'Dieser Betrag steht in Cent, also ohne Komma: „1250“ sind 12,50 €.' };
   }
   return { value: typeof original === 'string' && before ? before.write(typed) : typed.size };

@@ -1,7 +1,7 @@
 import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testEngine } from '#engine/testing.ts';
 import {
   warnOfLeftOutFiles,
@@ -75,12 +75,14 @@ test('the owner reads once per series of failures that there are no new backups'
   clock.now = new Date(clock.now.getTime() + 3 * HOUR_MS);
   look();
   look();
+  // Most computers at home have no command "sudo norvd".
   const noRoom =
-    'Seit dem 21.12. gibt es kein neues Backup, weil der Platz auf dem Server nicht reicht. Lösch dort alte Backups, oder vergrößere die Platte. Den Ordner zeigt: sudo norvd doctor';
+    'Seit dem 21.12. gibt es kein neues Backup, weil der Platz nicht reicht. Was du tun kannst, steht hier: https://docs.norvd.example/guides/backup';
   expect(texts()).toEqual([noRoom]);
 
   forgetFailure(daemonOptions.dataDir, FAILURE);
   writeFileSync(join(folder, FAILURE), JSON.stringify({ since: '2026-12-22T11:00:00Z', reason: 'tar' }));
+  vi.stubEnv('NORV_MODE', 'server');
   look();
   expect(texts()).toEqual([
     noRoom,
@@ -119,6 +121,7 @@ test('the owner reads that there has never been a backup, and again after 30 day
 });
 
 test('the owner reads once that the daemon cannot see backups on another disk, and never that there are none', () => {
+  vi.stubEnv('NORV_MODE', 'server');
   const { engine, clock } = testEngine();
   const { store, daemonOptions } = engine;
   symlinkSync('/mnt/hidden-from-the-container', backupsDir(daemonOptions.dataDir));

@@ -1,4 +1,6 @@
+import { DOCS_URL } from '@norv/shared/installation/publisher';
 import { OWNER_ID } from '@norv/shared/team/people';
+import { isServer } from '#base/mode.ts';
 import { berlin } from '#base/time/berlin-time.ts';
 import type { Engine } from '#engine/index.ts';
 import { tellPeople } from '../announce.ts';
@@ -41,7 +43,7 @@ const SIGN_IN_KEY = 'tailscale-sign-in';
 export function warnOfLeftOutFiles(engine: WarningEngine): void {
   const leftOut = readFailure(engine.daemonOptions.dataDir, 'left-out.json');
   if (!leftOut || engine.store.readSetting(LEFT_OUT_KEY)?.value === leftOut.reason) return;
-  const text = 'Im neuesten Backup fehlen Dateien. Welche, zeigt auf dem Server: sudo norvd doctor';
+  const text = `Im neuesten Backup fehlen Dateien. ${advice('Welche, zeigt auf dem Server')}`;
   tellOwner(engine, text, LEFT_OUT_KEY, leftOut.reason);
 }
 
@@ -61,7 +63,7 @@ export function warnOfMissingCopies(engine: WarningEngine): void {
   if (!since || isToldLately(engine, OFF_SITE_KEY, since)) return;
   if (engine.now().getTime() - Date.parse(since) <= UNTRIED_MS) return;
   const { day, month } = berlin(new Date(since));
-  const text = `Seit dem ${day}.${month}. kommt kein Backup mehr außer Haus an. Den Grund zeigt auf dem Server: sudo norvd doctor`;
+  const text = `Seit dem ${day}.${month}. kommt kein Backup mehr außer Haus an. ${advice('Den Grund zeigt auf dem Server')}`;
   tellOwner(engine, text, OFF_SITE_KEY, since);
 }
 
@@ -86,16 +88,26 @@ export function warnOfMissingBackups(engine: WarningEngine): void {
   if (isBackupsDirHidden(dataDir)) {
     // The backups may well be in order, so the owner reads this only once.
     if (store.readSetting(WARNED_KEY)?.value === since) return;
-    const text =
-      'Norvd kann nicht sehen, ob es neue Backups gibt, weil sie auf einer anderen Platte liegen. Sieh ab und zu auf dem Server nach: sudo norvd doctor';
+    const text = `Norvd kann nicht sehen, ob es neue Backups gibt, weil sie auf einer anderen Platte liegen. ${advice('Sieh ab und zu auf dem Server nach')}`;
     tellOwner(engine, text, WARNED_KEY, since);
     return;
   }
   const { day, month } = berlin(last);
+  const none = `Seit dem ${day}.${month}. gibt es kein neues Backup`;
   const text = failure?.noRoom
-    ? `Seit dem ${day}.${month}. gibt es kein neues Backup, weil der Platz auf dem Server nicht reicht. Lösch dort alte Backups, oder vergrößere die Platte. Den Ordner zeigt: sudo norvd doctor`
-    : `Seit dem ${day}.${month}. gibt es kein neues Backup. Den Grund zeigt auf dem Server: sudo norvd doctor`;
+    ? `${none}, weil der Platz nicht reicht. ${advice('Lösch auf dem Server alte Backups, oder vergrößere die Platte. Den Ordner zeigt')}`
+    : `${none}. ${advice('Den Grund zeigt auf dem Server')}`;
   tellOwner(engine, text, WARNED_KEY, since);
+}
+
+/**
+ * The sentence that tells the owner how to go on: on a server with the doctor, which `onServer` introduces. At home, each
+ * kind of installation has its own commands, and the manual names them.
+ */
+function advice(onServer: string): string {
+  return isServer()
+    ? `${onServer}: sudo norvd doctor`
+    : `Was du tun kannst, steht hier: ${DOCS_URL}/guides/backup`;
 }
 
 /**

@@ -31,13 +31,15 @@ export function mirrorAnswer(
 ): MirrorAnswer {
   const obstacle = mirror ? obstacleOf(mirror) : 'never';
   const hold = obstacle === 'changing' ? (mirror?.held ?? null) : obstacle;
+  const open = hold === null ? (mirror?.open ?? []) : [];
   const time = mirror?.syncedAt ? timeText(mirror.syncedAt) : '';
   const waiting = mirror?.waiting ?? 0;
   return {
     isCurrent: obstacle === null || obstacle === 'git' || obstacle === 'task',
     state: stateText(obstacle, device, time, mirror?.error ?? ''),
     delivery: deliveryText(hold, device),
-    waiting: waiting > 0 ? waitingText(hold, device, waiting) : null,
+    waiting:
+      waiting === 0 ? null : open.length > 0 ? openText(open, device) : waitingText(hold, device, waiting),
     refused: mirror?.rejected.length
       ? `Nicht übernommen (zu groß, nicht lesbar, gesperrt, ein Link im Weg oder die Platte voll): ${listed(mirror.rejected, mirror.rejectedCount)}`
       : null,
@@ -128,6 +130,12 @@ function waitingText(obstacle: Obstacle | null, device: string, count: number): 
     case null:
       return `${files} ${wait} auf den nächsten Abgleich.`;
   }
+}
+
+function openText(paths: readonly string[], device: string): string {
+  const files = counted(paths.length, 'Datei', 'Dateien');
+  const [are, go] = paths.length === 1 ? ['ist', 'geht'] : ['sind', 'gehen'];
+  return `${files} ${are} auf ${device} gerade geöffnet und ${go} zurück, sobald sie geschlossen ${are}: ${listed(paths)}.`;
 }
 
 function sentence(text: string): string {

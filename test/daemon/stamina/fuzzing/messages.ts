@@ -64,6 +64,7 @@ export const NODE_ANSWERS: Record<RequestType, object> = {
     written: [escapingPath],
     deleted: [escapingPath],
     conflicts: [escapingPath],
+    open: [escapingPath],
     skipped: [],
   },
   'git-manifest': { manifest: files },

@@ -91,6 +91,7 @@ export function writeResultFrom(given: Record<string, unknown>): WriteResult {
     written: textsOf(given.written),
     deleted: textsOf(given.deleted),
     conflicts: textsOf(given.conflicts),
+    open: textsOf(given.open),
     skipped: textsOf(given.skipped),
     ...keptFrom(given.kept),
   };

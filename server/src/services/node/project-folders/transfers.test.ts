@@ -86,7 +86,13 @@ test('reads and writes nothing outside the folder, in a repository or behind a l
   const entries = hostile.map((path) => ({ path, b64: b64('new') }));
   const deletions = hostile.map((path) => ({ path }));
   const result = await deviceWrite(rootsFile, app, [...entries, ...deletions, null, { path: 7 }]);
-  expect(result).toEqual({ written: [], deleted: [], conflicts: [], skipped: [...hostile, ...hostile] });
+  expect(result).toEqual({
+    written: [],
+    deleted: [],
+    conflicts: [],
+    open: [],
+    skipped: [...hostile, ...hostile],
+  });
   expect(execFileSync('grep', ['-rlc', 'old', home], { encoding: 'utf8' }).trim().split('\n')).toHaveLength(
     6,
   );
@@ -130,6 +136,7 @@ test('a file that the person has changed meanwhile is kept', async () => {
     written: ['c.txt'],
     deleted: [],
     conflicts: ['a.txt', 'b.txt', 'gone.txt'],
+    open: [],
     skipped: [],
     kept: { folder: expect.any(String), paths: ['c.txt'] },
   });

@@ -126,6 +126,8 @@ export interface WriteResult {
    * deletion.
    */
   conflicts: string[];
+  /** The files that an office program has open. They are unchanged, and the hub sends the changes again later. */
+  open: string[];
   /** Refused or failed changes. The files are unchanged. */
   skipped: string[];
   /**

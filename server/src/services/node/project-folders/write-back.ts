@@ -7,6 +7,7 @@
 import { randomBytes } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, unlinkSync } from 'node:fs';
 import { open } from 'node:fs/promises';
+import { uptime } from 'node:os';
 import { basename, dirname, join, relative } from 'node:path';
 import { foldName, realPath, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
@@ -30,7 +31,7 @@ const COPIES_MAX = 100;
 const PART_PREFIX = '.norv-tmp-';
 const LEFTOVER = /^\.norv-tmp-[0-9a-f]{8}-/;
 
-type Outcome = 'written' | 'deleted' | 'conflicts' | 'skipped';
+type Outcome = 'written' | 'deleted' | 'conflicts' | 'open' | 'skipped';
 
 /** The data of one write-back. */
 interface WriteBack {
@@ -63,7 +64,7 @@ export async function deviceWrite(rootsFile: string, path: string, entries: unkn
     versions,
     kept: [],
   };
-  const result: WriteResult = { written: [], deleted: [], conflicts: [], skipped: [] };
+  const result: WriteResult = { written: [], deleted: [], conflicts: [], open: [], skipped: [] };
   for (const entry of changes) {
     if (typeof entry?.path !== 'string') continue;
     const outcome = await apply(work, entry).catch(() => 'skipped' as const);
@@ -107,6 +108,7 @@ async function carryOut(work: WriteBack, entry: WriteEntry): Promise<Outcome | n
     const current = await fileHash(folder, path);
     if (expect !== undefined && current !== expect) return 'conflicts';
     if (current === null) return null;
+    if (isOpenInOffice(target)) return 'open';
     const isKept = await keepVersion(work, entry, current);
     if (!isKept || !(await hasHash(folder, path, current))) return 'conflicts';
     unlinkSync(target);
@@ -121,15 +123,31 @@ async function carryOut(work: WriteBack, entry: WriteEntry): Promise<Outcome | n
     return 'written';
   }
   const current = await fileHash(folder, path);
-  const isReplaceable =
-    (expect === undefined || current === expect) &&
-    (current === null || current === sha256Hex(data) || (await keepVersion(work, entry, current)));
+  const isExpected = expect === undefined || current === expect;
+  const isReplaced = current !== null && current !== sha256Hex(data);
+  if (isExpected && isReplaced && isOpenInOffice(target)) return 'open';
+  const isReplaceable = isExpected && (!isReplaced || (await keepVersion(work, entry, current)));
   const isCurrent = () => hasHash(folder, path, current);
   if (isReplaceable && (await replaceFile(target, data, modeFor(target, entry.x === true), isCurrent))) {
     return 'written';
   }
   await writeCopy(folder, path, data, entry.x === true);
   return 'conflicts';
+}
+
+/**
+ * Whether Word, Excel, PowerPoint or LibreOffice has the file open. The person would go on seeing the old version there,
+ * and send or save it. A lock from before the computer's last start was left behind by a crash.
+ */
+function isOpenInOffice(target: string): boolean {
+  const name = basename(target);
+  // Word leaves out the first one or two letters of a longer name.
+  const locks = [0, 1, 2].map((omitted) => `~$${name.slice(omitted)}`);
+  const startedMs = Date.now() - uptime() * 1000;
+  return [...locks, `.~lock.${name}#`].some((lock) => {
+    const status = statusOf(join(dirname(target), lock));
+    return status?.isFile() === true && Number(status.mtimeMs) > startedMs;
+  });
 }
 
 /** Makes sure that the person's version still exists after its replacement. Returns false if that is impossible. */

@@ -360,8 +360,10 @@ export class Mirror {
       // Store the outcome first, because the sentences about it read the status.
       if (after.held === null && before.waitingTasks.length > 0) {
         await this.#save(projectId, after);
-        this.#tellWaitingTasks(projectId, this.#lateText(project, result), options.run);
-        after.waitingTasks = [];
+        const isComplete = after.open.length === 0;
+        if (isComplete || result.pushed + result.conflicts.length > 0)
+          this.#tellWaitingTasks(projectId, this.#lateText(project, result), options.run);
+        if (isComplete) after.waitingTasks = [];
       }
       await save(after);
       if (after.held !== null && after.pending > 0) this.#retryLater(projectId);

@@ -8,6 +8,7 @@ import {
   renameSync,
   rmSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -551,4 +552,35 @@ test('a chat names the files that an agent has deleted, but not those that it ha
   expect(await mirror.afterRun(ID)).toMatch(
     /^2 Dateien in MacBook zurückgeschrieben · 2 Dateien auf MacBook gelöscht: 1\.txt, copy\.txt · 1 ersetzte Fassung/,
   );
+});
+
+test('a document that is open in Word gets the agent’s changes once it is closed, and the chat says so', async () => {
+  const [name, other] = ['Kunde/Angebot.docx', 'Kunde/Preise.xlsx'];
+  const { app, sync, mirror, inMirror, onDevice, mirrorHas, engine } = mirrored({
+    [name]: '12 €',
+    [other]: '12',
+  });
+  const { agent, chat } = testAgent(engine.store);
+  const taskId = testTask(engine.store, agent.id, chat.id);
+  await mirror.beforeRun(ID, taskId);
+  const lock = join(app, 'Kunde/~$gebot.docx');
+  writeFileSync(lock, 'Jonas');
+  writeFileSync(join(app, 'Kunde/~$Preise.xlsx'), 'left behind by a crash');
+  utimesSync(join(app, 'Kunde/~$Preise.xlsx'), 1, 1);
+  writeFiles(inMirror, { [name]: '14 €', [other]: '14' });
+  expect(await mirror.afterRun(ID, taskId)).toBe(
+    '1 Datei in MacBook zurückgeschrieben · 1 ersetzte Fassung liegt noch 30 Tage auf MacBook in ' +
+      `${join(folders.top, 'node/ersetzte-dateien', new Date().toISOString().slice(0, 10), 'app')}: ${other}. ` +
+      `1 Datei ist auf MacBook gerade geöffnet und geht zurück, sobald sie geschlossen ist: ${name}.`,
+  );
+  await sync();
+  expect([onDevice(name), mirrorHas(name), onDevice(other)]).toEqual(['12 €', '14 €', '14']);
+  expect(engine.store.messages(chat.id)).toEqual([]);
+
+  rmSync(lock);
+  await sync();
+  expect([onDevice(name), mirror.answer(ID)?.waiting]).toEqual(['14 €', null]);
+  expect(engine.store.messages(chat.id).map(({ text }) => text)).toEqual([
+    expect.stringMatching(/^Nachgetragen: 1 Datei in MacBook zurückgeschrieben/),
+  ]);
 });

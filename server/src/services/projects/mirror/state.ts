@@ -50,6 +50,7 @@ export function readState(path: string): MirrorState {
     waitingTasks: [],
     stays: [],
     held: null,
+    open: [],
     conflicts: [],
     pending: 0,
     waiting: 0,

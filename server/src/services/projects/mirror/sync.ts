@@ -137,6 +137,7 @@ export async function syncWithDevice(
     contents,
     transferred,
     conflicts: new Set(),
+    open: new Set(),
     rejected,
     result,
   };
@@ -175,6 +176,7 @@ export async function syncWithDevice(
     isBehind,
     git: after.git,
     held: mode === 'full' ? null : git?.busy ? 'git' : 'task',
+    open: [...transfer.open].slice(0, LISTED_PATHS_MAX),
     stays: (await stayingEntries(mirror)).slice(0, LISTED_PATHS_MAX),
     error: null,
     errorCode: null,

@@ -51,6 +51,8 @@ export interface Transfer {
   /** See `nextBaseline`. */
   transferred: Map<string, string | null>;
   conflicts: Set<string>;
+  /** The files whose changes wait, because a program on the device has them open. */
+  open: Set<string>;
   rejected: Set<string>;
   result: SyncResult;
 }
@@ -286,6 +288,7 @@ async function send(
       if (change.version === null && !change.isRenamed) result.removed.push(change.path);
     }
     all.conflicts.push(...answer.conflicts.filter((path) => sent.get(path)?.path === path));
+    for (const path of answer.open) if (sent.has(path)) transfer.open.add(path);
     for (const requested of answer.skipped) {
       const change = sent.get(requested);
       if (change) rejected.add(change.path);

@@ -269,6 +269,19 @@ test('a connection that was removed elsewhere says so and leaves the list', asyn
   await page.getByText('Noch keine App verbunden.').waitFor();
 });
 
+test('the catalogue leads to the account that needs a new sign-in, and from there to another one', async () => {
+  const daemon = await startWithPage();
+  const { id } = (await daemon.api<Connection>('POST', '/api/apps/connections', { appId: 'miro' })).body;
+  const checked = await daemon.api('POST', `/api/apps/connections/${id}/check`);
+  expect(checked.body).toMatchObject({ connection: { health: 'sign_in_required' } });
+  const page = await openPage(`${daemon.url}/#/tools/apps`);
+  await page.getByRole('button', { name: 'Miro', exact: true }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText('Anmeldung nötig', { exact: true }).waitFor();
+  await dialog.getByRole('button', { name: 'Weiteres Konto' }).click();
+  await dialog.getByRole('button', { name: 'Mit Miro anmelden' }).waitFor();
+});
+
 test('a refused change is explained in sight, however far the dialog is scrolled', async () => {
   const tools = Array.from({ length: 20 }, (_, index) => ({
     name: `tool_${index}`,

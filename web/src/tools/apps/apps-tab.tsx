@@ -61,6 +61,15 @@ export function AppsTab() {
     if (app) show({ kind: 'connect', app });
   }
 
+  /** Opens an app of the catalogue. If its sign-in has expired, people mean that account rather than another one. */
+  function openApp(app: CatalogApp): void {
+    const expired = connections.find(
+      ({ appId, health, userId }) =>
+        appId === app.id && health === 'sign_in_required' && (isOwner || userId !== null),
+    );
+    setDialog(expired ? { kind: 'detail', connectionId: expired.id } : { kind: 'connect', app });
+  }
+
   return (
     <>
       <ToolsIntro>
@@ -99,7 +108,7 @@ export function AppsTab() {
       </ToolsSection>
       <CatalogSection
         catalog={catalog}
-        onConnect={(app) => setDialog({ kind: 'connect', app })}
+        onConnect={openApp}
         onDetail={showDetail}
         onCustom={(template) => setDialog({ kind: 'connect', template })}
       />

@@ -84,9 +84,9 @@ export function stopPlayback(call: CallSession, heard?: string): void {
     const played = endSound(call, turn, heard);
     silence(turn);
     cancelPlayback(call, turn);
+    noteInterruption(call, turn, played);
     // Until its run has ended, the agent is still at work on the report, and its end settles it.
     if (turn.isSaid) settleWakeUp(call, turn, { kind: 'said' });
-    noteInterruption(call, turn, played);
   }
   call.setState('interrupted');
 }

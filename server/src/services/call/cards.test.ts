@@ -293,6 +293,25 @@ it.each(['Danke, tschüss!', 'Okay, danke, tschüss!'])(
   },
 );
 
+it('a report that is cut off with the talk key counts once the next answer is heard, and not before', async () => {
+  const { phone, engine, chat } = await talking({ script: answerSlowly, msPerCharacter: 50 });
+  const cutOff = async (turn: number) => {
+    const outcomes: CallWakeResult[] = [];
+    engine.callWakeCalls.get(chat.id)?.('Die Rechnung ist da.', (outcome) => outcomes.push(outcome));
+    await phone.next('turn-end', (end) => end.turn === turn);
+    phone.send({ type: 'interrupt', heard: 'Übrigens,' });
+    await sleep(400);
+    expect(outcomes).toEqual([]);
+    return outcomes;
+  };
+  const repeated = await cutOff(1);
+  phone.say('Was ist da?');
+  await expect.poll(() => repeated).toEqual([{ kind: 'said' }]);
+  const missed = await cutOff(3);
+  phone.send({ type: 'hang-up' });
+  await expect.poll(() => missed).toEqual([{ kind: 'returned' }]);
+});
+
 it('tells the agent what it has done for a promise that it keeps again, because nobody has heard it', async () => {
   const hasActed = deferred<void>();
   const { phone, engine, agent, chat, runtime } = await talking({

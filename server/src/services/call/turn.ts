@@ -191,9 +191,8 @@ export function settleWakeUp(call: CallSession, turn: Turn, result: CallWakeResu
   const { wakeUp, tools } = turn;
   if (!wakeUp) return;
   const isSaid = result.kind === 'said';
-  // If the person has talked over the report, the agent knows it, so the person has to hear the next answer, too.
-  const isPlaying = isSaid && call.isSpeaking();
-  if (isPlaying && !call.ended) {
+  const isUnheard = isSaid && (call.isSpeaking() || isCutShort(call, turn));
+  if (isUnheard && !call.ended) {
     const settle = () => settleWakeUp(call, turn, call.ended ? { kind: 'returned' } : result);
     setTimeout(settle, PLAYED_CHECK_MS);
     return;
@@ -205,9 +204,17 @@ export function settleWakeUp(call: CallSession, turn: Turn, result: CallWakeResu
     }
     reportWakeUp(wakeUp, outcome);
   };
-  if (isPlaying) report({ kind: 'returned' });
+  if (isUnheard) report({ kind: 'returned' });
   else if (isSaid) presence.ask((isThere) => report(isThere ? result : { kind: 'returned' }));
   else report(result);
+}
+
+/**
+ * Whether the person has stopped a report and missed a part of it. The agent learns that with their next words, so the
+ * report counts once they have heard an answer.
+ */
+function isCutShort({ lastHeard }: CallSession, { line }: Turn): boolean {
+  return Boolean(line?.unheard) && lastHeard?.kind !== 'answer';
 }
 
 /** Hands the outcome to the engine, which stores it. A failure is only logged, and the call goes on. */

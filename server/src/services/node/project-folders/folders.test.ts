@@ -1,6 +1,7 @@
 import {
   existsSync,
   mkdirSync,
+  mkdtempSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -313,6 +314,23 @@ test('a folder whose disk is unplugged and plugged in again is reported both tim
     }
   } finally {
     watcher.close();
+  }
+});
+
+test('a folder on another disk is reported from time to time, because colleagues may change it there', async () => {
+  const { code, rootsFile } = device;
+  mkdirSync(join(code, 'app'));
+  const drive = mkdtempSync('/dev/shm/norv-drive-');
+  addRoot(rootsFile, drive);
+  const changed = vi.fn();
+  const watcher = new FolderWatcher(rootsFile, changed, 100, 300, 1_000);
+  try {
+    await watcher.set(['~/code/app', drive]);
+    await vi.waitFor(() => expect(changed).toHaveBeenCalled(), { timeout: 20_000 });
+    expect(changed.mock.calls).toEqual([[drive]]);
+  } finally {
+    watcher.close();
+    rmSync(drive, { recursive: true });
   }
 });
 

@@ -1,6 +1,7 @@
 /** Reports changes of files in watched project folders to the hub. */
 
 import { stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { relative } from 'node:path';
 import type { AsyncSubscription, Event } from '@parcel/watcher';
 import { isFolder, resolveInside } from './roots.ts';
@@ -10,6 +11,11 @@ const QUIET_MS = 1_500;
 const REPORT_MAX_MS = 60_000;
 /** How often to check that the watched folders are there. The system does not report that their disk was unplugged. */
 const LOOK_MS = 5_000;
+/**
+ * How often a folder on another disk than the home folder counts as changed. It may be a network drive, and the system
+ * does not report what colleagues change there.
+ */
+const OTHER_DISK_MS = 10 * 60_000;
 const FOLDERS_MAX = 200;
 
 /** Passed to the native watcher, so that on Linux it does not have to watch the sub-folders of these. */
@@ -21,6 +27,8 @@ interface Watch {
   path: string | null;
   subscription: Promise<AsyncSubscription | null>;
   timer?: NodeJS.Timeout;
+  /** When the folder was last reported, or its watch began. */
+  reportedMs: number;
   /** When the earliest change that was not reported yet happened. */
   changedMs?: number;
   /** Set if the subscription may miss further changes. The next report replaces the subscription. */
@@ -32,6 +40,7 @@ export class FolderWatcher {
   readonly #onChange: (folder: string) => void;
   readonly #quietMs: number;
   readonly #reportMaxMs: number;
+  readonly #otherDiskMs: number;
   /** The watched folders, by the name that the hub uses. */
   readonly #watches = new Map<string, Watch>();
   readonly #looking = setInterval(() => void this.#look(), LOOK_MS).unref();
@@ -46,11 +55,13 @@ export class FolderWatcher {
     onChange: (folder: string) => void,
     quietMs = QUIET_MS,
     reportMaxMs = REPORT_MAX_MS,
+    otherDiskMs = OTHER_DISK_MS,
   ) {
     this.#rootsFile = rootsFile;
     this.#onChange = onChange;
     this.#quietMs = quietMs;
     this.#reportMaxMs = reportMaxMs;
+    this.#otherDiskMs = otherDiskMs;
   }
 
   /**
@@ -64,7 +75,7 @@ export class FolderWatcher {
     }
     for (const folder of wanted) {
       if (this.#watches.has(folder)) continue;
-      const watch: Watch = { path: null, subscription: Promise.resolve(null) };
+      const watch: Watch = { path: null, reportedMs: performance.now(), subscription: Promise.resolve(null) };
       this.#watches.set(folder, watch);
       this.#subscribe(folder, watch);
     }
@@ -111,18 +122,22 @@ export class FolderWatcher {
   }
 
   /**
-   * Reports the folders that have gone, and begins to wait for them. A network drive that is off may not answer for
-   * minutes, which must not block the node.
+   * Reports the folders that have gone, and begins to wait for them. Also reports those on other disks from time to time.
+   * A network drive that is off may not answer for minutes, which must not block the node.
    */
   async #look(): Promise<void> {
     if (this.#isLooking) return;
     this.#isLooking = true;
+    const home = await stat(homedir()).catch(() => null);
     for (const [folder, watch] of [...this.#watches]) {
       const { path } = watch;
-      const isThere = path === null || (await stat(path).catch(() => null))?.isDirectory() === true;
-      if (isThere || this.#watches.get(folder) !== watch || watch.path !== path) continue;
-      watch.isIncomplete = true;
-      this.#reportIn(0, folder, watch);
+      if (path === null) continue;
+      const status = await stat(path).catch(() => null);
+      if (this.#watches.get(folder) !== watch || watch.path !== path) continue;
+      const isThere = status?.isDirectory() === true;
+      if (!isThere) watch.isIncomplete = true;
+      const isOld = performance.now() - watch.reportedMs > this.#otherDiskMs && status?.dev !== home?.dev;
+      if (!isThere || isOld) this.#reportIn(0, folder, watch);
     }
     this.#isLooking = false;
   }
@@ -134,6 +149,7 @@ export class FolderWatcher {
 
   async #report(folder: string, watch: Watch): Promise<void> {
     delete watch.changedMs;
+    watch.reportedMs = performance.now();
     const wasAway = watch.path === null;
     if (watch.isIncomplete) {
       watch.isIncomplete = false;

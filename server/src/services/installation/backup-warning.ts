@@ -101,8 +101,8 @@ export function warnOfMissingBackups(engine: WarningEngine): void {
 }
 
 /**
- * The sentence that tells the owner how to go on: on a server with the doctor, which `onServer` introduces. At home, each
- * kind of installation has its own commands, and the manual names them.
+ * The sentence that tells the owner how to go on. On a server, `onServer` introduces the command for the doctor. At
+ * home, each kind of installation has its own commands, and the manual names them.
  */
 function advice(onServer: string): string {
   return isServer()

@@ -6,7 +6,7 @@ import { openDb } from '#db/open.ts';
 import { Store } from '#db/store/index.ts';
 import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
 import { writeOldDb } from '#db/testing.ts';
-import { insertMission, readMission, setMission } from '#services/missions/rows.ts';
+import { insertMission, insertSteps, readMission, setMission, setStep } from '#services/missions/rows.ts';
 import { keepSettledWork } from './settled-work.ts';
 
 const open = (path: string, name = 'norv.db') => new Store(openDb(join(path, name)));
@@ -28,7 +28,7 @@ test('promises, decisions and tasks that were settled since the backup are not o
   const { agent, chat } = testAgent(store);
   const tasks = [1, 2].map(() => testTask(store, agent.id, chat.id, { status: 'running' }));
   const [promises, approvals] = [
-    [1, 2].map(() => {
+    [1, 2, 3].map(() => {
       const values = {
         workspaceId: workspace.id,
         agentId: agent.id,
@@ -54,6 +54,12 @@ test('promises, decisions and tasks that were settled since the backup are not o
     const where = { workspaceId: workspace.id, chatId: chat.id, rationale: null, deadline: null };
     const id = insertMission(store, { ...where, ...plan });
     setMission(store, id, { status: 'waiting' });
+    const step = { brief: '', agentId: agent.id, agentName: agent.name, after: [], checkpoint: false };
+    insertSteps(
+      store,
+      id,
+      ['Kündigen', 'Packen'].map((title) => ({ ...step, key: title, title })),
+    );
     const check = { type: 'mission-check', missionId: id, status: 'open' };
     return { id, question: putMessage(store, chat.id, { card: check }) };
   });
@@ -61,11 +67,15 @@ test('promises, decisions and tasks that were settled since the backup are not o
   store.db.prepare('VACUUM INTO ?').run(backup);
 
   setMission(store, missions[0]?.id ?? '', { status: 'done' });
+  for (const { id } of missions) {
+    setStep(store, readMission(store, id)?.steps[0]?.id ?? '', { status: 'done' });
+  }
   store.approvalConsumed(unused);
   const [paid] = approvals;
   store.updateCommitment(promises[0] ?? '', { status: 'fulfilled' });
   // Deleting a chat or an agent does this. People restore a backup to undo it.
-  store.updateCommitment(promises[1] ?? '', { status: 'cancelled' });
+  store.updateCommitment(promises[1] ?? '', { status: 'cancelled', hint: 'Chat wurde gelöscht.' });
+  store.updateCommitment(promises[2] ?? '', { status: 'cancelled' });
   store.decideApproval(approvals[1]?.id ?? '', 'expired');
   store.decideApproval(paid?.id ?? '', 'approved', { decidedBy: 'usr_owner' });
   store.updateMessage(paid?.message ?? '', {
@@ -82,7 +92,7 @@ test('promises, decisions and tasks that were settled since the backup are not o
     copyFileSync(backup, join(data, 'norv.db'));
     keepSettledWork(data, replaced);
     const restored = open(data);
-    expect(promises.map((id) => restored.commitment(id)?.status)).toEqual(['fulfilled', 'open']);
+    expect(promises.map((id) => restored.commitment(id)?.status)).toEqual(['fulfilled', 'open', 'cancelled']);
     expect(approvals.map(({ id }) => restored.approval(id)?.status)).toEqual(['approved', 'open']);
     expect(restored.approval(unused)?.consumed).toBe(true);
     expect(approvals.map(({ message }) => restored.message(message)?.card)).toMatchObject([
@@ -91,6 +101,12 @@ test('promises, decisions and tasks that were settled since the backup are not o
     ]);
     expect(tasks.map((id) => restored.task(id)?.status)).toEqual(['paused', 'running']);
     expect(missions.map(({ id }) => readMission(restored, id)?.status)).toEqual(['done', 'waiting']);
+    // A plan that goes on asks before it repeats a step.
+    const steps = missions.map(({ id }) => readMission(restored, id)?.steps.map(({ status }) => status));
+    expect(steps).toEqual([
+      ['pending', 'pending'],
+      ['failed', 'pending'],
+    ]);
     expect(missions.map(({ question }) => restored.message(question)?.card)).toMatchObject([
       { status: 'outdated' },
       { status: 'open' },

@@ -10,20 +10,30 @@ import { readFormerDatabase, replacedStates } from './former-database.ts';
 
 type Row = Record<string, unknown>;
 
+/** The condition for missions that are not over. */
+const MISSION_IS_OPEN = "status IN ('proposed', 'running', 'waiting')";
+
 /**
- * The tables whose records are settled once. Beside each stand the columns that say how, and the condition for records
- * that are still open. An approval allows one call, so it must not be used again. Each record has a card in a chat. A
- * cancelled or expired record is open again, because people restore a backup when they have deleted a chat or an agent
- * by mistake.
+ * The tables whose records are settled once. Beside each stand the columns that say how, the condition for records that
+ * are still open in the package, and the one for those that are settled in the replaced data. An approval allows one
+ * call, so it must not be used again. Each record has a card in a chat. What ended together with a chat or an agent is
+ * open again, because people restore a backup when they have deleted one by mistake. Such a promise has a hint, and one
+ * that a person has cancelled has none.
  */
 const SETTLED = [
   [
     'approvals',
     ['status', 'rationale', 'input_changed', 'consumed', 'decided', 'decided_by', 'scope'],
     "status = 'open' OR (status = 'approved' AND consumed = 0)",
+    "t.status IN ('approved', 'rejected')",
   ],
-  ['commitments', ['status', 'hint', 'completed'], "status = 'open'"],
-  ['missions', ['status', 'finished'], "status IN ('proposed', 'running', 'waiting')"],
+  [
+    'commitments',
+    ['status', 'hint', 'completed'],
+    "status = 'open'",
+    "t.status = 'fulfilled' OR (t.status = 'cancelled' AND t.hint IS NULL)",
+  ],
+  ['missions', ['status', 'finished'], MISSION_IS_OPEN, "t.status IN ('rejected', 'done')"],
 ] as const;
 
 /** The tables with the records that cause waiting turns. The ids of these records are unique across installations. */
@@ -36,10 +46,12 @@ const COST_COLUMNS = [
 
 const PAUSED =
   'Nach dem Backup ist hier noch etwas geschehen. Sieh nach, was getan ist, bevor du „Fortsetzen“ drückst.';
+const STEP_HAD_BEGUN =
+  'Der Schritt hatte nach dem Backup schon begonnen. Sieh nach, was getan ist, bevor du ihn wiederholst.';
 
 /**
  * Takes over from the replaced data what was still open in the package, and pauses the tasks that have gone on since.
- * What the replaced data don't know stays as it is.
+ * Running missions ask before they repeat a step. What the replaced data don't know stays as it is.
  */
 export function keepSettledWork(dataDir: string, archive: string): void {
   const db = new Database(join(dataDir, 'norv.db'));
@@ -59,6 +71,7 @@ export function keepSettledWork(dataDir: string, archive: string): void {
           costs: laterCosts(db, former),
           records: settledRecords(db, former),
           tasks: changedTasks(db, former),
+          steps: begunSteps(db, former),
         })) ?? [],
     );
     db.transaction(() => {
@@ -86,6 +99,19 @@ export function keepSettledWork(dataDir: string, archive: string): void {
          WHERE ${CARD_IS_OPEN} AND ${cardField('type')} = 'mission-check'
            AND ${cardField('missionId')} IN (SELECT id FROM missions WHERE status = 'done')`,
       ).run();
+      // A mission goes on without a failed step as far as it can, and then asks the person. From the second failure on,
+      // it also asks before it replaces the step by a new one.
+      for (const id of new Set(settled.flatMap(({ steps }) => steps))) {
+        const missionId = db
+          .prepare(
+            `UPDATE mission_steps SET status = 'failed', hint = ?
+             WHERE id = ? AND mission_id IN (SELECT id FROM missions WHERE ${MISSION_IS_OPEN})
+             RETURNING mission_id`,
+          )
+          .pluck()
+          .get(STEP_HAD_BEGUN, id);
+        db.prepare('UPDATE missions SET failures = failures + 1 WHERE id = ?').run(missionId ?? null);
+      }
       for (const id of new Set(settled.flatMap(({ tasks }) => tasks))) {
         db.prepare(
           "UPDATE tasks SET status = 'paused', hint = ?, step = NULL, waits_for = NULL, obstacle = NULL WHERE id = ?",
@@ -129,11 +155,11 @@ function laterCosts(db: Database.Database, former: Database.Database): Row[] {
 }
 
 function settledRecords(db: Database.Database, former: Database.Database) {
-  return SETTLED.flatMap(([table, columns, isOpen]) => {
+  return SETTLED.flatMap(([table, columns, isOpen, isSettled]) => {
     const find = former.prepare<unknown[], Row>(
       `SELECT t.id, ${columns.map((name) => `t.${name}`).join()}, m.id AS messageId, m.card
        FROM ${table} t LEFT JOIN messages m ON m.id = t.message_id
-       WHERE t.id = ? AND t.status IN ('approved', 'rejected', 'fulfilled', 'done')`,
+       WHERE t.id = ? AND (${isSettled})`,
     );
     const open = db.prepare(`SELECT id FROM ${table} WHERE ${isOpen}`).pluck().all();
     return open.flatMap((id) => find.all(id)).map((row) => ({ table, columns, row }));
@@ -151,4 +177,14 @@ function changedTasks(db: Database.Database, former: Database.Database): string[
     .all()
     .filter((task) => isChanged.get(task))
     .map(({ id }) => id);
+}
+
+/** The ids of the steps that waited in the package, but have begun or were replaced by others since. */
+function begunSteps(db: Database.Database, former: Database.Database): string[] {
+  const hasBegun = former.prepare("SELECT 1 FROM mission_steps WHERE id = ? AND status <> 'pending'");
+  return db
+    .prepare<[], string>("SELECT id FROM mission_steps WHERE status = 'pending'")
+    .pluck()
+    .all()
+    .filter((id) => hasBegun.get(id));
 }

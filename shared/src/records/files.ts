@@ -64,6 +64,11 @@ export interface XlsxPreview {
     rows: string[][];
     /** Formulas by their position in `rows`, written as "row:cell" and counted from 0. */
     formulas: Record<string, string>;
+    /**
+     * The numbers of cells that show fewer decimals, by their position as in `formulas`, for agents. Missing if there are
+     * none.
+     */
+    exact?: Record<string, string>;
     /** The cells that are crossed out, by their position as in `formulas`. Missing if there are none. */
     struck?: Record<string, true>;
     /** The ranges of merged cells, such as "B2:B3", by the position of their first cell. Missing if there are none. */

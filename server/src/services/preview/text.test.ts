@@ -122,6 +122,7 @@ test('the formulas of a price list are read below its rows, and its hidden sheet
     <row r="1">${cell('A1', 2)}${cell('B1', 4, '<f t="shared" ref="B1:B3" si="0">A1*$D$1</f>')}${cell('C1', 5, '<f>B1+1</f>')}</row>
     <row r="2">${cell('A2', 3)}${cell('B2', 6, '<f t="shared" si="0"/>')}${cell('C2', 7, '<f>B2+1</f>')}</row>
     <row r="3">${cell('A3', 5, '<f>SUM(A1:A2)</f>')}${cell('B3', 10, '<f t="shared" si="0"/>')}${cell('C3', 7, '<f>B2+1</f>')}</row>
+    <row r="4">${cell('A4', 10, '<f t="shared" ref="A4:B4" si="1">SUM(A1:A3)</f>')}${cell('B4', 20, '<f t="shared" si="1"/>')}</row>
     </sheetData></worksheet>`;
   const workbook = pack({
     'xl/workbook.xml':
@@ -131,13 +132,34 @@ test('the formulas of a price list are read below its rows, and its hidden sheet
   });
   const [hidden, rows, formulas] = previewText({ kind: 'xlsx', ...renderXlsx(workbook) }).split('\n\n');
   expect(hidden).toContain('die hier fehlen: Einkauf.');
-  expect(rows).toBe('## Tabellenblatt „Preise“\n1: 2 | 4 | 5\n2: 3 | 6 | 7\n3: 5 | 10 | 7');
+  expect(rows).toBe('## Tabellenblatt „Preise“\n1: 2 | 4 | 5\n2: 3 | 6 | 7\n3: 5 | 10 | 7\n4: 10 | 20');
   expect(formulas?.split('\n').slice(1)).toEqual([
     'B1:B3: =A1*$D$1',
     'C1:C2: =B1+1',
     'A3: =SUM(A1:A2)',
     'C3: =B2+1',
+    'A4: =SUM(A1:A3)',
+    'B4: =SUM(B1:B3)',
   ]);
+});
+
+test('a price is read with the decimals that its format hides, unless a formula calculates it', () => {
+  const cells = [
+    '<c s="1"><v>3.4500000000000003E-2</v></c>',
+    '<c s="1"><v>19.989999999999998</v></c>',
+    '<c s="2"><v>0.075</v></c>',
+    '<c s="1"><f>1/3</f><v>0.3333333333333333</v></c>',
+  ];
+  const workbook = pack({
+    'xl/workbook.xml': '<workbook><sheets><sheet name="Preise" r:id="r1"/></sheets></workbook>',
+    'xl/_rels/workbook.xml.rels': relationships([['worksheet', 'worksheets/sheet1.xml']]),
+    'xl/styles.xml': `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="0.00 &quot;€&quot;"/></numFmts>
+      <cellXfs><xf/><xf numFmtId="164"/><xf numFmtId="9"/></cellXfs></styleSheet>`,
+    'xl/worksheets/sheet1.xml': `<worksheet><sheetData><row>${cells.join('')}</row></sheetData></worksheet>`,
+  });
+  expect(previewText({ kind: 'xlsx', ...renderXlsx(workbook) })).toContain(
+    '1: 0,03 € (genau 0,0345) | 19,99 € | 8 % (genau 0,075) | 0,33 €\n',
+  );
 });
 
 test('the rows of a sheet that were crossed out are marked', () => {

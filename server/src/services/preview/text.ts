@@ -50,15 +50,13 @@ const TRACKED_CHANGES =
 const SHEET_GOES_ON =
   ' — nur der Anfang, weitere Zeilen oder Spalten fehlen. Sag das dem Nutzer; eine CSV-Datei kannst du ganz lesen.';
 
-/** A formula that was filled into a cell, as previews show it: "=B2*C2 (ausgefüllt ab D2)". */
-const FILLED_FROM = /^(.*) \(ausgefüllt ab [A-Z]+(\d+)\)$/s;
-
 const FORMULAS_KEPT =
   'oben stehen ihre Ergebnisse; in einer neuen Fassung bleiben sie Formeln. Bei mehreren Zellen steht die Formel der ersten';
 
 function sheetText({
   name,
   rows,
+  exact = {},
   struck = {},
   merged = {},
   notes = [],
@@ -74,7 +72,9 @@ function sheetText({
     ...notes.map((note) => `(Notiz an ${oneLine(note)})`),
     ...rows.map((cells, row) => {
       const texts = cells.map((cell, column) => {
-        const text = struck[`${row}:${column}`] ? `~~${oneLine(cell)}~~` : oneLine(cell);
+        const number = exact[`${row}:${column}`];
+        const shown = oneLine(cell) + (number ? ` (genau ${number})` : '');
+        const text = struck[`${row}:${column}`] ? `~~${shown}~~` : shown;
         const range = merged[`${row}:${column}`];
         return text && range ? `${text} (verbunden: ${range})` : text;
       });
@@ -91,10 +91,9 @@ function formulasText({ name, formulas }: XlsxPreview['sheets'][number]): string
   for (const [position, text] of Object.entries(formulas)) {
     const [row = 0, column = 0] = position.split(':').map(Number);
     const cell = cellAddress(column, row);
-    const [, filled = text, startRow = row + 1] = FILLED_FROM.exec(text) ?? [];
-    const pattern = filled.replace(
+    const pattern = text.replace(
       /([A-Z])(\d+)\b/g,
-      (_, letter, digits) => `${letter}[${Number(digits) - Number(startRow)}]`,
+      (_, letter, digits) => `${letter}[${Number(digits) - row}]`,
     );
     const last = above.get(column);
     const isFilled = last?.row === row - 1 && last.pattern === pattern;

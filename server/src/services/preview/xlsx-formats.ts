@@ -136,6 +136,14 @@ export function plainNumber(stored: string): string {
   return String(Number(Number(text).toFixed(room))).replace('.', ',');
 }
 
+/** The number with all its decimals if the format shows fewer. Excel itself knows 15 digits of a number. */
+export function exactNumber(value: number, { kind, decimals }: NumberFormat): string | undefined {
+  const exact = Number(value.toPrecision(15));
+  const digits = Math.min(decimals, DECIMALS_MAX) + (kind === 'percent' ? 2 : 0);
+  const isRounded = Number.isFinite(exact) && Number(value.toFixed(digits)) !== exact;
+  return isRounded ? String(exact).replace('.', ',') : undefined;
+}
+
 /** Cache the formatters: creating one takes much longer than using it, and thousands of cells share a format. */
 const formatters = new Map<string, Intl.NumberFormat>();
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { pack, relationships } from './testing.ts';
 import { renderXlsx } from './xlsx.ts';
 import { customFormat, excelTime, formatNumber, plainNumber } from './xlsx-formats.ts';
+import { filledFormula } from './xlsx-formulas.ts';
 
 const EUR = { kind: 'eur', decimals: 2 } as const;
 const PLAIN = { kind: 'plain', decimals: 2, grouped: true } as const;
@@ -153,11 +154,23 @@ test('shows formulas beside their values, or alone if no value was calculated', 
   expect(sheet?.rows).toEqual([['1'], ['2', ''], ['=SUM(A1:A2)', '', '=1<2']]);
   expect(sheet?.formulas).toEqual({
     '0:0': '=SORT(B1)',
-    '1:0': '=SORT(B1) (ausgefüllt ab A1)',
+    '1:0': '=SORT(B2)',
     '2:0': '=SUM(A1:A2)',
     '2:1': '=""',
     '2:2': '=1<2',
   });
+});
+
+test('a formula that was filled to the right and down names the cells that it reads there', () => {
+  const formulas = [
+    ['A1+$A1+A$1+$A$1', 'B3+$A3+B$1+$A$1'],
+    ['SUMIF(A:A,$B:$B,1:2)', 'SUMIF(B:B,$B:$B,3:4)'],
+    [`SUM(JAN:MAI!Z9,'A1 ''B2'' C'!C3)&"A1 ""B2"" C"`, `SUM(JAN:MAI!AA11,'A1 ''B2'' C'!D5)&"A1 ""B2"" C"`],
+    ['LOG10(K1)+Preise[[#This Row],[Q1]]+1E5+Satz_A1', 'LOG10(L3)+Preise[[#This Row],[Q1]]+1E5+Satz_A1'],
+  ];
+  expect(formulas.map(([formula = '']) => filledFormula(formula, 1, 2))).toEqual(
+    formulas.map(([, filled]) => filled),
+  );
 });
 
 test('marks a sheet that is cut by rows, by columns or by the output budget', () => {

@@ -5,7 +5,15 @@ import type { XlsxPreview } from '@norv/shared/records/files';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { OutputBudget } from './output.ts';
 import { isOfType, OfficePackage } from './package.ts';
-import { type CellFormat, cellFormats, excelTime, formatNumber, plainNumber } from './xlsx-formats.ts';
+import {
+  type CellFormat,
+  cellFormats,
+  exactNumber,
+  excelTime,
+  formatNumber,
+  plainNumber,
+} from './xlsx-formats.ts';
+import { filledFormula } from './xlsx-formulas.ts';
 import { attr, decode, elements, first, RAW_FACTOR, without, type XmlElement } from './xml.ts';
 import { ZipError } from './zip.ts';
 
@@ -36,10 +44,11 @@ interface Workbook {
   budget: OutputBudget;
 }
 
-/** The first formula of a group of cells that share it, and the cell that has it. */
+/** The first formula of a group of cells that share it, and the place of the cell that has it. */
 interface SharedFormula {
   formula: string;
-  reference: string;
+  row: number;
+  column: number;
 }
 
 export function renderXlsx(
@@ -194,15 +203,21 @@ function fillSheet(sheet: Sheet, xml: string, workbook: Workbook): void {
         sheet.truncated = true;
         continue;
       }
-      const { value, formula } = readCell(cell, reference ?? '', shared, workbook);
+      const { value, exact, formula } = readCell(cell, [rowIndex, column], shared, workbook);
       const isStruck = value !== '' && formatOf(cell.tag, workbook)?.isStruck === true;
       const hasRoom =
         budget.spend(value, TEXT_OVERHEAD + (isStruck ? POSITION_BYTES : 0)) &&
-        (formula === undefined || budget.spend(formula, TEXT_OVERHEAD + POSITION_BYTES));
+        [exact, formula].every(
+          (text) => text === undefined || budget.spend(text, TEXT_OVERHEAD + POSITION_BYTES),
+        );
       if (!hasRoom) break;
       fillUpTo(cells, column, () => '', budget);
       cells[column] = value;
       if (formula !== undefined) formulas[`${rowIndex}:${column}`] = formula;
+      if (exact !== undefined) {
+        sheet.exact ??= {};
+        sheet.exact[`${rowIndex}:${column}`] = exact;
+      }
       if (isStruck) {
         sheet.struck ??= {};
         sheet.struck[`${rowIndex}:${column}`] = true;
@@ -241,18 +256,22 @@ function columnOf(reference: string): number | undefined {
 
 function readCell(
   { tag, body }: XmlElement,
-  reference: string,
+  place: [row: number, column: number],
   shared: Map<string, SharedFormula>,
   workbook: Workbook,
-): { value: string; formula?: string } {
+): { value: string; exact?: string; formula?: string } {
   const type = attr(tag, 't', true);
   let stored = first(body, 'v')?.body;
   // Some programs write an empty value for each formula that they did not calculate.
   if (stored === '' && type !== 'str') stored = undefined;
   const value = cellValue(type, stored, tag, body, workbook);
-  const formula = cellFormula(first(body, 'f'), reference, shared);
+  const formula = cellFormula(first(body, 'f'), place, shared);
   if (formula !== undefined && stored === undefined && value === '') return { value: formula, formula };
-  return { value: cutWithEllipsis(value, CELL_MAX), formula };
+  // A new version of the file gets the formula itself, which calculates the exact number again.
+  const isNumber = formula === undefined && stored !== undefined && (type ?? 'n') === 'n';
+  const format = isNumber ? formatOf(tag, workbook)?.number : undefined;
+  const exact = format && exactNumber(Number(stored), format);
+  return { value: cutWithEllipsis(value, CELL_MAX), exact, formula };
 }
 
 function cellValue(
@@ -281,7 +300,7 @@ function formatOf(tag: string, { formats }: Workbook): CellFormat | undefined {
 
 function cellFormula(
   element: XmlElement | undefined,
-  reference: string,
+  [row, column]: [row: number, column: number],
   shared: Map<string, SharedFormula>,
 ): string | undefined {
   if (!element) return undefined;
@@ -290,9 +309,11 @@ function cellFormula(
   if (text.trim() !== '') {
     // Remove the prefixes of newer functions, which Excel itself does not show.
     const formula = cutWithEllipsis(`=${text.replace(/_xlfn\.(?:_xlws\.)?/gi, '')}`, CELL_MAX);
-    if (group !== null) shared.set(group, { formula, reference });
+    if (group !== null) shared.set(group, { formula, row, column });
     return formula;
   }
   const start = group === null ? undefined : shared.get(group);
-  return start && cutWithEllipsis(`${start.formula} (ausgefüllt ab ${start.reference})`, CELL_MAX);
+  return (
+    start && cutWithEllipsis(filledFormula(start.formula, column - start.column, row - start.row), CELL_MAX)
+  );
 }

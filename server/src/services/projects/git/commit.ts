@@ -128,9 +128,10 @@ async function commitClone(
     }
 
     const author = authorOf(git, record.taskId);
-    const input = `${author.name} · ${record.title}\n\nAuftrag ${record.taskId}`;
+    // Other people read the remote repository, so the page adds the title for those who may see it.
+    const input = `${author.name} · ${record.taskId}\n\nAuftrag ${record.taskId}`;
     const args = ['commit-tree', tree, '-p', parent, '-F', '-'];
-    const commit = await must(clone.run({ args, input: input.replaceAll('\0', ' '), author }), 'commit');
+    const commit = await must(clone.run({ args, input, author }), 'commit');
     await clone.keep(record.name, commit);
     settings.mutateBranch(project.id, record.name, { commitSha: commit, pushed: null });
     return { commit, ignored: [] };

@@ -155,7 +155,7 @@ test('while the device is off, a task’s result is pushed as one commit to a se
   expect(changes(run.branch)).toEqual([expect.stringMatching(/^:100644 100644 .* M\tb.txt$/)]);
   expect(host.git(REPO, 'rev-parse', 'main', `${run.branch}^`)).toBe(`${main}\n${main}`);
   expect(host.git(REPO, 'log', '-1', '--format=%an|%cn|%B', run.branch)).toBe(
-    `Ada|Norvd|Ada · Auftrag\n\nAuftrag ${taskId}`,
+    `Ada|Norvd|Ada · ${taskId}\n\nAuftrag ${taskId}`,
   );
   expect(existsSync(join(home, 'ran'))).toBe(false);
   expect(readdirSync(home).filter((name) => /^\.(prep|snap)-/.test(name))).toEqual([]);

@@ -7,7 +7,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import { REFUSED_MAX } from '#db/store/messages.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { shownRunError } from '#services/budget/texts.ts';
-import { noteForAgent } from '#services/node/hub/run-files.ts';
+import { noteForAgent, tellOfMissingFiles } from '#services/node/hub/run-files.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { finishCallTurn } from '../call/call-turn.ts';
@@ -174,8 +174,13 @@ function finishCall(engine: Engine, turn: Turn, call: CallTurn, answer: Answer, 
  * archive gets the `message`. The answer is stored already, so a failure in here is only logged.
  */
 function followUp(engine: Engine, turn: Turn, answer: Answer, text: string, message: Message | null): void {
-  const { agent, chat, external } = turn;
+  const { agent, chat, external, runId } = turn;
+  const { lostMachine, toolCalled } = answer;
   const { commitments, tasks } = answer.counters;
+  if (lostMachine && toolCalled) {
+    const { deviceId } = lostMachine;
+    attempt('Nach einer Antwort', () => tellOfMissingFiles(engine, { deviceId, runId, chatId: chat.id }));
+  }
   attempt('Nach einer Antwort', () => {
     if (!commitments && !external) safetyNet(engine, agent, chat, text, tasks, flagsOf(engine, turn));
     if (message) archive(engine, turn, message);

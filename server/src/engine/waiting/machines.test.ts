@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { testAgent, testDevice, testTask } from '#db/store/testing.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
+import { runBegins } from '#services/node/hub/run-files.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
@@ -160,6 +161,32 @@ it('a call leaves an answer that waits for its laptop, and the note for it', asy
   set(true);
   const next = await run(2);
   expect(next.input.prompt).toMatch(/Sieh nach, ob dein letzter Schritt noch getan wurde.*Mach mit deiner/s);
+  next.answer();
+  await whenIdle(engine);
+});
+
+it.each([
+  { name: 'files on their way', toolCalled: true, isBack: false, isTold: true },
+  { name: 'no tool call', toolCalled: false, isBack: false, isTold: false },
+  { name: 'all files back', toolCalled: true, isBack: true, isTold: false },
+])('a complete answer with $name when its laptop closes: missing files are told: $isTold', async (scene) => {
+  const { engine, chat, run, set } = laptopChat();
+  engine.sendMessage(chat.id, 'Trag Huber in die Liste ein');
+  const { send, answer } = await run(0);
+  if (!scene.isBack) runBegins(engine.store, 'dev_mac', engine.active.get(chat.id)!.runId, []);
+  if (scene.toolCalled) send({ type: 'tool', name: 'Edit', input: {} });
+  set(false);
+  answer('Ist eingetragen');
+  await whenIdle(engine);
+  const lines = engine.store.messages(chat.id).filter(({ author }) => author === 'system');
+  expect(lines.map(({ text }) => text)).toEqual(
+    scene.isTold
+      ? [expect.stringMatching(/^Die Verbindung zu .* brach ab, bevor alle Dateien hier waren/)]
+      : [],
+  );
+  engine.sendMessage(chat.id, 'Schick die Liste an Maier');
+  const next = await run(1);
+  expect(next.input.prompt.includes('bevor du sie benutzt oder verschickst')).toBe(scene.isTold);
   next.answer();
   await whenIdle(engine);
 });

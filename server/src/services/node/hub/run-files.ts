@@ -28,6 +28,8 @@ const LARGE = 'node:large:';
 const LARGE_MAX = 1000;
 const LARGE_MB = TRANSFER_MAX_BYTES / 1024 ** 2;
 const NAMED_MAX = 20;
+const CHECK_FIRST =
+  'Das betrifft deine letzte Antwort: Sieh nach, ob die Dateien schon stimmen, bevor du sie benutzt oder verschickst.';
 
 type ConflictEngine = Pick<Engine, 'emitMessage' | 'projects' | 'push' | 'store' | 'tasks'>;
 
@@ -141,6 +143,24 @@ function tellChat(
   if (taskId) engine.tasks.noteForNextRun(taskId, inertLine(text));
   noteForAgent(engine.store, chatId, text);
   tellPeople(engine, chatId, text, { taskId });
+}
+
+/**
+ * Call when an answer is complete, but its machine was lost. The agent may have said that something is written whose
+ * files have not arrived here, and the next answer may come from the server, with their older versions.
+ */
+export function tellOfMissingFiles(
+  engine: ConflictEngine,
+  { deviceId, runId, chatId }: { deviceId: string; runId: string; chatId: string },
+): void {
+  const { store } = engine;
+  if (store.readSetting(`${LEFT}${deviceId}:${runId}`) === null) return;
+  const machine = engine.projects.deviceName(deviceId);
+  const text = `Die Verbindung zu ${machine} brach ab, bevor alle Dateien hier waren. Was der Agent dort zuletzt geschrieben hat, fehlt hier vielleicht, bis ${machine} wieder verbunden ist.`;
+  store.transaction(() => {
+    noteForAgent(store, chatId, `${text} ${CHECK_FIRST}`);
+    tellPeople(engine, chatId, text);
+  });
 }
 
 /** Whether runs may have changed something on the machine, or in one of its folders, that has not come back yet. */

@@ -26,6 +26,7 @@ const REACHED: [Method, string][] = [
   ['GET', '/api/routines/:id/runs'],
   ['GET', '/api/routines/:id/webhook'],
   ['PATCH', '/api/routines/:id'],
+  ['POST', '/api/commitments/:id/cancel'],
   ['PUT', '/api/artifacts/:id/data/:name'],
   ['PATCH', '/api/artifacts/:id'],
   ['GET', '/api/artifacts/:id/kept'],
@@ -218,6 +219,14 @@ test('in a round, only the person who requested the work or the creator may act 
     alsoAtNight: false,
     messageId: null,
   }).id;
+  const promise = store.createCommitment({
+    workspaceId: engine.workspaceId,
+    agentId: agent.id,
+    chatId: round,
+    text: 'Ich erinnere dich an den Anruf.',
+    trigger: 'time',
+    requestedBy: mia.id,
+  }).id;
 
   const page = {
     agentId: agent.id,
@@ -232,6 +241,7 @@ test('in a round, only the person who requested the work or the creator may act 
   const giver = '403 Das entscheidet, wer den Auftrag gegeben hat.';
   const control = '403 Den Auftrag steuert, wer ihn gegeben hat, oder wer die Runde angelegt hat.';
   const ofMission = '403 Das entscheidet, wer das Vorhaben gegeben hat, oder wer die Runde angelegt hat.';
+  const ofPromise = '403 Das sagt ab, wer darum gebeten hat, oder wer die Runde angelegt hat.';
   const creator = '403 Das entscheidet, wer die Runde angelegt hat.';
   const calls: [string, [owner: string, mia: string, tom: string]][] = [
     [`POST /api/messages/${approval}/approve`, [giver, 'ok', giver]],
@@ -243,6 +253,7 @@ test('in a round, only the person who requested the work or the creator may act 
     [`GET /api/routines/${routine}/runs`, ['ok', 'ok', 'ok']],
     [`GET /api/routines/${routine}/webhook`, ['ok', creator, creator]],
     [`PATCH /api/routines/${routine}`, ['ok', creator, creator]],
+    [`POST /api/commitments/${promise}/cancel`, ['ok', 'ok', ofPromise]],
     ['GET /api/artifacts/art_1/kept', ['ok', 'ok', 'ok']],
     ['POST /api/artifacts/art_1/kept/karten', ['ok', creator, creator]],
     [`POST /api/chats/${round}/messages`, ['ok', 'ok', 'ok']],

@@ -37,7 +37,13 @@ const RULES: readonly RoundRule[] = [
       creator === user || taskDecider(store, chatId, id) === user,
     refusal: 'Den Auftrag steuert, wer ihn gegeben hat, oder wer die Runde angelegt hat.',
   },
-  creatorOnly('changes', /^\/api\/(routines|commitments)\/[^/]/),
+  {
+    on: 'changes',
+    path: /^\/api\/commitments\/[^/]/,
+    may: ({ store, creator, id, user }) => creator === user || store.commitment(id)?.requestedBy === user,
+    refusal: 'Das sagt ab, wer darum gebeten hat, oder wer die Runde angelegt hat.',
+  },
+  creatorOnly('changes', /^\/api\/routines\/[^/]/),
   creatorOnly(
     'changes',
     /^\/api\/artifacts\/[^/]+(\/(live|members|triggers|triggers\/[^/]+|maintainer|instructions|hook|hook\/rotate|push-rules|push-rules\/[^/]+|links|links\/[^/]+|sources\/[^/]+\/approve|kept\/[^/]+))?$/,

@@ -90,6 +90,7 @@ export function decideCard(
   }
 
   const { engine, person } = call;
+  const isLater = startsAfterCall(call, messageId);
   // Remove the card before deciding it: the event about the decision would otherwise be taken for one made elsewhere.
   const before = [...call.openApprovals];
   call.openApprovals.delete(messageId);
@@ -109,7 +110,17 @@ export function decideCard(
   }
   call.audit(person, approve ? 'call.approval' : 'call.rejection', messageId, { via });
   call.updateAsked();
-  reply(call, approve ? 'Alles klar, mach ich.' : 'Okay, lass ich.', via);
+  const done = isLater ? 'Alles klar, mach ich nach dem Anruf.' : 'Alles klar, mach ich.';
+  reply(call, approve ? done : 'Okay, lass ich.', via);
+}
+
+/**
+ * Whether an approved action has to wait for the end of the call: it belongs to the chat and not to a task, and the turn
+ * that asked for it has ended.
+ */
+function startsAfterCall({ engine }: CallSession, messageId: string): boolean {
+  const card = engine.store.message(messageId)?.card;
+  return card?.type === 'approval' && card.taskId === null && !engine.tasks.cards.isAwaited(messageId);
 }
 
 /**

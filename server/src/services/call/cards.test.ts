@@ -10,9 +10,10 @@ import { type CallTestOptions, callServer } from './testing.ts';
 /** Starts a call, waits for the end of the greeting, and returns helpers that open cards in its chat. */
 async function talking({
   open = [],
+  isAwaited = false,
   query = '',
   ...options
-}: CallTestOptions & { open?: [string, Effect][]; query?: string } = {}) {
+}: CallTestOptions & { open?: [string, Effect][]; isAwaited?: boolean; query?: string } = {}) {
   const server = await callServer(options);
   const { engine, agent, chat } = server;
   const { store } = engine;
@@ -39,6 +40,8 @@ async function talking({
     return message.id;
   };
   const cards = open.map(([title, effect]) => openCard(title, effect));
+  const { signal } = new AbortController();
+  if (isAwaited) for (const id of cards) engine.enqueue(chat.id, () => engine.tasks.awaitCard(id, signal));
   const phone = server.call(query);
   await phone.next(query ? 'ready' : 'turn-end');
   await sleep(30);
@@ -113,6 +116,20 @@ it.each(['', '?mode=quick-call'])(
   },
 );
 
+it('answers while a mail of the chat waits for its approval, and sends the mail after the call', async () => {
+  const { phone, cards, status, announced } = await talking({
+    open: [['Mail an Weber senden', 'communicate']],
+    isAwaited: true,
+  });
+  phone.say('Was steht heute an?');
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  expect(cards.map(status)).toEqual(['open']);
+  // A click gets no spoken reply while the answer is played.
+  await sleep(200);
+  phone.send({ type: 'approval', messageId: cards[0] ?? '', approve: true });
+  await announced('Alles klar, mach ich nach dem Anruf.');
+});
+
 it.each([
   ['a word that is over before the client pauses its playback', false],
   ['a word for which the client pauses its playback', true],
@@ -143,7 +160,7 @@ it.each([
   expect(atMs - startedAt).toBeGreaterThan(2200);
   phone.begin();
   phone.end('Ja.', { durationMs: 400 });
-  await announced('Alles klar, mach ich.');
+  await announced('Alles klar, mach ich nach dem Anruf.');
   expect(status(card)).toBe('approved');
 });
 

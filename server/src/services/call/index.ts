@@ -495,6 +495,9 @@ export class CallSession implements RunningCall {
 
   #tick(): void {
     attempt('Anruf zwischenspeichern', () => this.#draft.save());
+    // The chat's last turn may wait on a card, and the person's words would wait for its end.
+    const hasWords = this.working.some(({ kind }) => kind === 'answer');
+    if (hasWords && !this.callEngine.inUse()) this.engine.tasks.endChatWaits(this.chat.id);
     // Cards come first, because they wait for a decision of the person.
     askNextCard(this);
     startNextWakeUp(this);

@@ -30,6 +30,7 @@ import { approvalFiles, decideApproval } from './cards/approval.ts';
 import { cardDecided, expired, resultReturned } from './cards/decide.ts';
 import { actionBegun } from './cards/outcome.ts';
 import {
+  endChatWaits,
   type ReleaseOptions,
   type ReplaceOptions,
   releaseChatCards,
@@ -336,6 +337,14 @@ export class Tasks {
    */
   releaseChatCards(chatId: string, text: string, from: InsteadFrom, options?: ReleaseOptions): number {
     return releaseChatCards(this.#engine, chatId, text, from, options);
+  }
+
+  /**
+   * Lets a turn of this chat end that waits on a card, because a person is calling the agent. The card stays open, and
+   * its decision starts a new turn.
+   */
+  endChatWaits(chatId: string): void {
+    endChatWaits(this.#engine, chatId);
   }
 
   /** Returns the files that an approval covers, with their hashes. */

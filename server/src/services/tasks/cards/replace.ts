@@ -103,12 +103,7 @@ export function releaseChatCards(
   { cardsSince = '', deciding }: ReleaseOptions = {},
 ): number {
   const { store, tasks } = engine;
-  const waiting = tasks.cards
-    .awaited()
-    .flatMap((messageId) => store.message(messageId) ?? [])
-    .filter(hasInsteadCard)
-    .filter((message) => message.chatId === chatId && isOpenChatCard(message.card))
-    .filter(({ created }) => created >= cardsSince);
+  const waiting = awaitedInChat(engine, chatId).filter(({ created }) => created >= cardsSince);
   const messages = withoutDeciding(engine, waiting, deciding);
   if (!messages.length) return 0;
   store.transaction(() => {
@@ -119,6 +114,19 @@ export function releaseChatCards(
     }
   });
   return messages.length;
+}
+
+export function endChatWaits(engine: Pick<Engine, 'store' | 'tasks'>, chatId: string): void {
+  for (const { id } of awaitedInChat(engine, chatId)) engine.tasks.cards.resolve(id, { kind: 'timeout' });
+}
+
+/** The open cards on which a turn of this chat waits. */
+function awaitedInChat({ store, tasks }: Pick<Engine, 'store' | 'tasks'>, chatId: string): InsteadMessage[] {
+  return tasks.cards
+    .awaited()
+    .flatMap((messageId) => store.message(messageId) ?? [])
+    .filter(hasInsteadCard)
+    .filter((message) => message.chatId === chatId && isOpenChatCard(message.card));
 }
 
 /**

@@ -74,6 +74,10 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
   const project = gate && projectOf(engine, gate);
   const fileOfTask = (taskId: string, name: string) => taskFile(engine, agent.id, taskId, chat.id, name);
   const place = { chatId: chat.id, taskId: null, external };
+  const files = {
+    ...{ chatId: chat.id, taskId: null, taskFile: fileOfTask },
+    ...(gate && { folder: gate.folder, roots: project ? [project.folder] : [] }),
+  };
   const withHandler = (text: ToolText): McpToolDef => ({
     ...text,
     handler: async (args) => handlerOf(text)(engine, turn, args),
@@ -110,12 +114,8 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     live.tool(agent.id, chat.id),
     live.teamTool(agent.id, chat.id, external),
     live.askTool(agent.id, chat.id, external, flags),
-    engine.media.tool(agent.id, {
-      chatId: chat.id,
-      taskId: null,
-      taskFile: fileOfTask,
-      ...(gate && { folder: gate.folder, roots: project ? [project.folder] : [] }),
-    }),
+    engine.media.tool(agent.id, files),
+    ...(gate ? [engine.media.readTool(agent.id, files)] : []),
     engine.requests.chatTool(agent, chat.id, () => {}, { external, withTools, flags }),
     ...engine.settings.tools(agent.id, place),
     ...engine.routines.tools(agent, { ...place, flags }),

@@ -33,6 +33,7 @@ const LABELS: ReadonlyMap<string, string> = new Map([
   ['WebSearch', 'sucht im Web'],
   ['WebFetch', 'liest eine Webseite'],
   ['Read', 'liest Dateien'],
+  ['read_document', 'liest Dateien'],
   ['Glob', 'liest Dateien'],
   ['Grep', 'liest Dateien'],
   ['Edit', 'schreibt eine Datei'],

@@ -128,6 +128,7 @@ export class ChatTools {
       'announce',
       'request_takeover',
       'login',
+      'read_document',
       'create_document',
       'create_spreadsheet',
       'create_presentation',

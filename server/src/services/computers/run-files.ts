@@ -7,6 +7,7 @@ const FILE_TOOLS: Record<string, { needs(args: Record<string, unknown>): boolean
   report_result: { needs: () => true },
   artifact: { needs: ({ file }) => Boolean(file) },
   show: { needs: () => true },
+  read_document: { needs: () => true },
   public_link: { needs: () => true },
   create_document: { needs: () => false, writes: true },
   create_spreadsheet: { needs: () => false, writes: true },

@@ -26,8 +26,9 @@ import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { PreviewCache } from './cache.ts';
-import { type PreviewJob, previewKind } from './job.ts';
+import { type PreviewJob, previewKind, TEXT_TIMEOUT_MS } from './job.ts';
 import { NO_PREVIEW, PreviewError, previewOf } from './outcome.ts';
+import { previewText } from './text.ts';
 
 export const PREVIEW_ENTRY = childEntry(import.meta.url, 'worker.ts', 'preview-worker.cjs');
 
@@ -79,6 +80,20 @@ export class Previews {
       this.#requests.set(key, request);
     }
     return request;
+  }
+
+  /**
+   * Returns the text of a file of an agent's folders for the agent. It is not kept, because the file may change at any
+   * time.
+   */
+  async text({ name, path, anchor }: Omit<PreviewJob, 'max'>): Promise<string> {
+    if (!this.#slots.tryTake()) await this.#slots.wait();
+    try {
+      const job = { name, path, anchor, max: ATTACHMENT_MAX };
+      return previewText(await runPreviewWorker(job, undefined, TEXT_TIMEOUT_MS));
+    } finally {
+      this.#slots.release();
+    }
   }
 
   /** Deletes the cached previews of attachments that were deleted, because they contain the files' text. */

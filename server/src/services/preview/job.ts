@@ -20,6 +20,9 @@ export interface PreviewJob {
 export type PreviewAnswer =
   { preview: AttachmentPreview | undefined } | { error: string; code: ZipErrorCode | 'unavailable' };
 
+/** The time to read a file for an agent. Longer than for a preview, because the agent can't do its work without it. */
+export const TEXT_TIMEOUT_MS = 60_000;
+
 /** The largest number of nested levels in a preview: preview, sheets, sheet, rows, row. */
 export const PREVIEW_DEPTH = 5;
 

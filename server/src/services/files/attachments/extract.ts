@@ -5,15 +5,13 @@ import { cut } from '@norv/shared/text';
 import { readStored, type StoredFile } from '#base/files/stored-file.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import { previewKind } from '#services/preview/job.ts';
+import { previewKind, TEXT_TIMEOUT_MS } from '#services/preview/job.ts';
 import { previewText } from '#services/preview/text.ts';
 import { isText } from './names.ts';
 import { storedFile } from './read.ts';
 import { writeAttachment } from './write.ts';
 
 const EXTRACT_MAX = 2_000_000;
-/** Longer than for a preview, because without the text the agent can't do its work. */
-const TIMEOUT_MS = 60_000;
 
 /** The text of a file for an agent whose tools can't read that file. */
 export type Extract =
@@ -83,7 +81,7 @@ async function extract(
 ): Promise<Extract> {
   let text: string;
   try {
-    text = cut(previewText(await engine.previews.get(id, TIMEOUT_MS)), EXTRACT_MAX);
+    text = cut(previewText(await engine.previews.get(id, TEXT_TIMEOUT_MS)), EXTRACT_MAX);
   } catch (error) {
     if (!(error instanceof HttpError))
       console.warn(`[norvd] Text von ${name} nicht gelesen`, errorText(error));

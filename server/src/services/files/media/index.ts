@@ -29,6 +29,7 @@ import { changedOutputs, type OutputsChange, type OutputsSnapshot } from './outp
 import { type BatchOptions, MediaBatch, ShownContent } from './place.ts';
 import { type Posted, postBatch } from './post.ts';
 import { readShownFile, resultFiles } from './read.ts';
+import { readTool } from './read-tool.ts';
 import { type ShowLocation, showTool } from './show-tool.ts';
 import {
   type MediaEngine,
@@ -88,6 +89,11 @@ export class Media {
       location,
       () => new MediaBatch(this.#engine, this.#shown, location, { showsAgain: true }),
     );
+  }
+
+  /** The tool `read_document`, for the files that `tool` could show. */
+  readTool(agentId: string, where: Omit<ShowLocation, 'agentId'>): McpToolDef {
+    return readTool(this.#engine, { ...where, agentId });
   }
 
   /** Reads the first ten files of a result that can be shown. Each is an absolute path inside its `folder`. */

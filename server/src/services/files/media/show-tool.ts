@@ -11,7 +11,13 @@ import type { MediaBatch } from './place.ts';
 import { postBatch } from './post.ts';
 import { readShownFile, type Unreadable } from './read.ts';
 import { OUTSIDE, type PathBases, resolveMediaPath } from './resolve.ts';
-import { type MediaEngine, type MediaLocation, mimeFromName, SHOW_MAX_FILES } from './types.ts';
+import {
+  type MediaEngine,
+  type MediaLocation,
+  mimeFromName,
+  type NamedFile,
+  SHOW_MAX_FILES,
+} from './types.ts';
 
 const SHOW_TOOL = 'show';
 
@@ -70,12 +76,11 @@ function show(
   if (entries.length === 0) return 'Keine Datei angegeben.';
   if (entries.length > SHOW_MAX_FILES) return `Höchstens ${SHOW_MAX_FILES} Dateien auf einmal.`;
 
-  const { agentId, chatId, taskId, workRoot } = location;
-  const root = workRoot ?? engine.config.keyWorkDir(engine.workKey(agentId, chatId, taskId));
   const errors: string[] = [];
   for (const entry of entries) {
-    const refusal = addEntry(engine, location, batch, resolveMediaPath(entry, root, location));
-    if (refusal) errors.push(`„${entry}“ ${refusal}`);
+    const file = readEntry(engine, location, entry);
+    if ('refusal' in file) errors.push(`„${entry}“ ${file.refusal}`);
+    else batch.add({ name: file.name, data: file.data, mime: mimeFromName(file.name) });
   }
   if (errors.length === entries.length) return `Nichts gezeigt: ${errors.join('; ')}.`;
 
@@ -93,20 +98,21 @@ function show(
     .join(' ');
 }
 
-/** Adds the resolved file to the batch, or returns why it cannot be shown. */
-function addEntry(
+/** Reads the file that an agent names, or says why it may not have it. */
+export function readEntry(
   engine: MediaEngine,
   location: ShowLocation,
-  batch: MediaBatch,
-  path: string | null,
-): string | null {
-  if (path === null) return notFound(location);
-  if (path === OUTSIDE)
-    return 'ist eine Verknüpfung nach außerhalb deiner Ordner — so etwas zeigt Norvd nicht';
+  entry: string,
+): (NamedFile & { path: string }) | { refusal: string } {
+  const { agentId, chatId, taskId, workRoot } = location;
+  const root = workRoot ?? engine.config.keyWorkDir(engine.workKey(agentId, chatId, taskId));
+  const path = resolveMediaPath(entry, root, location);
+  if (path === null) return { refusal: notFound(location) };
+  if (path === OUTSIDE) {
+    return { refusal: 'ist eine Verknüpfung nach außerhalb deiner Ordner — so etwas zeigt Norvd nicht' };
+  }
   const file = readShownFile(engine, location, path);
-  if ('problem' in file) return problemText(file, location);
-  batch.add({ ...file, mime: mimeFromName(file.name) });
-  return null;
+  return 'problem' in file ? { refusal: problemText(file, location) } : { ...file, path };
 }
 
 function problemText(file: Unreadable, location: ShowLocation): string {

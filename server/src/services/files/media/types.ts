@@ -10,6 +10,7 @@ export type MediaEngine = Pick<
   | 'tasks'
   | 'attachments'
   | 'memory'
+  | 'previews'
   | 'push'
   | 'now'
   | 'emit'

@@ -17,7 +17,7 @@ import { taskScene } from './testing.ts';
 const OWN = 'set_plan report_step report_result ask_question request_app';
 const BROWSER = 'announce request_takeover login';
 const PAGES = 'artifact artifact_data artifact_team artifact_ask show';
-const OFFICE = 'create_document create_spreadsheet create_presentation';
+const OFFICE = 'read_document create_document create_spreadsheet create_presentation';
 const SETTINGS = 'remember forget propose_setting';
 
 /** Makes all other services offer their tools. */

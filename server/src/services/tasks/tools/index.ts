@@ -66,7 +66,7 @@ const TOOL_GROUPS: readonly ToolGroup[] = [
       ),
     ],
   },
-  { build: showTool },
+  { build: fileTools },
   {
     build: (engine, { context, agent, project }) =>
       officeTools(engine, context, agent.name, project).filter(
@@ -148,18 +148,16 @@ function artifactTool(engine: TasksEngine, run: WorkRun): McpToolDef[] {
   });
 }
 
-function showTool({ media }: TasksEngine, run: WorkRun): McpToolDef[] {
+function fileTools({ media }: TasksEngine, run: WorkRun): McpToolDef[] {
   const { agentId, chatId, taskId, external, context } = run;
   const { workDir, runDir } = context;
-  const tool = media.tool(agentId, {
-    chatId,
-    taskId,
+  const where = {
+    ...{ chatId, taskId, runDir },
     folder: workDir,
-    runDir,
     roots: extraFolders(run),
     ...(external && { workRoot: runDir }),
-  });
-  return [tool];
+  };
+  return [media.tool(agentId, where), media.readTool(agentId, where)];
 }
 
 /** The project folder, if the run may use it besides its run folder. */

@@ -1,0 +1,34 @@
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { spreadsheetToXlsx } from '#services/office/xlsx/index.ts';
+import { hostileFolder } from '../../../../../test/fakes/hostile-folder.ts';
+import { mediaScene, put } from './testing.ts';
+
+test('an agent reads an Excel file of its project in parts, and nothing outside of its folders', async () => {
+  const { media, agent, inChat, workDir, posted, path } = mediaScene();
+  const folder = join(workDir, 'chat');
+  const { handler } = media.readTool(agent.id, { ...inChat, folder, roots: [path('p')] });
+  const read = (file: unknown, part?: unknown) =>
+    handler({ file, part }, { signal: new AbortController().signal });
+
+  const rows = Array.from({ length: 900 }, (_, index) => [`Kunde ${index + 1}`, 'x'.repeat(60)]);
+  const list = put(join(path('p'), 'results/Kunden.xlsx'), Buffer.from(spreadsheetToXlsx([{ rows }])));
+  expect(await read(list)).toMatch(/^\(Teil 1 von 2\)\n## Tabellenblatt .*\n1: Kunde 1 \| x/);
+  expect(await read(list, 2)).toMatch(/^\(Teil 2 von 2\)\n(?:.*\n)*900: Kunde 900 \| x+$/);
+
+  put(join(folder, 'leer.docx'), 'kein Word');
+  put(join(folder, 'a.md'));
+  symlinkSync(join(hostileFolder().host, 'a'), join(folder, 'link.docx'));
+  const answers = await Promise.all(
+    ['leer.docx', 'a.md', 'link.docx', '/etc/passwd', null].map((file) => read(file)),
+  );
+  expect(answers).toEqual([
+    expect.stringMatching(/^Fehler: „leer.docx“ nicht gelesen — ./),
+    'Fehler: „a.md“ liest du mit deinen anderen Werkzeugen.',
+    expect.stringContaining('ist eine Verknüpfung nach außerhalb'),
+    expect.stringContaining('nicht gefunden'),
+    expect.stringContaining('nicht gefunden'),
+  ]);
+  expect(posted()).toEqual([]);
+});

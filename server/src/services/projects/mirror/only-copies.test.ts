@@ -554,6 +554,21 @@ test('a chat names the files that an agent has deleted, but not those that it ha
   );
 });
 
+test('a file that an agent has moved stays where it was until it has arrived', async () => {
+  const { app, sync, mirror, inMirror } = mirrored({ 'angebot.txt': '12 €' });
+  await sync();
+  mkdirSync(join(app, '2026/angebot.txt'), { recursive: true });
+  mkdirSync(join(inMirror, '2026'));
+  renameSync(join(inMirror, 'angebot.txt'), join(inMirror, '2026/angebot.txt'));
+  expect(await sync()).toMatchObject({ pushed: 0 });
+  expect(readdirSync(app)).toEqual(['2026', 'angebot.txt']);
+  expect(mirror.answer(ID)?.refused).toContain('2026/angebot.txt');
+
+  rmSync(join(app, '2026/angebot.txt'), { recursive: true });
+  expect(await sync()).toMatchObject({ pushed: 2, kept: null });
+  expect(readdirSync(app, { recursive: true })).toEqual(['2026', '2026/angebot.txt']);
+});
+
 test('a document that is open in Word gets the agent’s changes once it is closed, and the chat says so', async () => {
   const [name, other] = ['Kunde/Angebot.docx', 'Kunde/Preise.xlsx'];
   const { app, sync, mirror, inMirror, onDevice, mirrorHas, engine } = mirrored({

@@ -13,7 +13,14 @@ import { Slices } from '#base/async/slices.ts';
 import { CONTAINER_UID, grantTree, needsContainerAccess } from '#base/files/container-access.ts';
 import { git } from '#base/git/run.ts';
 import { tryTo } from '#base/safe-fs/handles.ts';
-import { moveIntoSafely, rmdirSafely, statusOf, symlinkOnPath, unlinkSafely } from '#base/safe-fs/index.ts';
+import {
+  foldName,
+  moveIntoSafely,
+  rmdirSafely,
+  statusOf,
+  symlinkOnPath,
+  unlinkSafely,
+} from '#base/safe-fs/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import { chunks, TRANSFER_MAX_BYTES, unpack } from '#services/node/folders/index.ts';
 import {
@@ -71,17 +78,27 @@ interface Change {
 export async function writeBack(transfer: Transfer, plan: SyncPlan): Promise<string[]> {
   const { baseline, local, conflicts, rejected } = transfer;
   const settled: string[] = [];
-  const arriving = new Set(plan.write.map((path) => local.get(path)?.[2]));
-  const isRenamed = (path: string) => arriving.has(hashOfVersion(baseline.get(path) ?? ''));
-  // Send deletions first. On a Mac, a file whose name changed only in letter case would otherwise collide with its old
-  // name.
-  const changes: Change[] = [
-    ...plan.delete.map((path) => ({ path, kind: 'delete' as const, isRenamed: isRenamed(path) })),
-    ...plan.write.map((path) => ({ path, kind: 'write' as const })),
-  ];
-  const sent = await send(transfer, changes);
-  for (const path of sent.conflicts) conflicts.add(path);
-  settled.push(...sent.conflicts);
+  const contentsOf = (paths: readonly string[]) => new Set(paths.map((path) => local.get(path)?.[2]));
+  const deletedContent = (path: string) => hashOfVersion(baseline.get(path) ?? '');
+  const arriving = contentsOf(plan.write);
+  const sendAll = async (changes: readonly Change[]) => {
+    const sent = await send(transfer, changes);
+    for (const path of sent.conflicts) conflicts.add(path);
+    settled.push(...sent.conflicts);
+    return new Set([...sent.written, ...sent.conflicts]);
+  };
+  const deletionOf = (path: string): Change => {
+    return { path, kind: 'delete', isRenamed: arriving.has(deletedContent(path)) };
+  };
+  // A moved file must not be missing on the device while it has not arrived, so other deletions come last.
+  const first = blockingDeletions(plan);
+  const arrived = await sendAll([
+    ...plan.delete.filter((path) => first.has(path)).map(deletionOf),
+    ...plan.write.map((path): Change => ({ path, kind: 'write' })),
+  ]);
+  const missing = contentsOf(plan.write.filter((path) => !arrived.has(path)));
+  const later = plan.delete.filter((path) => !first.has(path) && !missing.has(deletedContent(path)));
+  await sendAll(later.map(deletionOf));
 
   for (const path of plan.conflicts) conflicts.add(path);
   const copies = plan.conflicts.filter((path) => local.has(path));
@@ -95,6 +112,28 @@ export async function writeBack(transfer: Transfer, plan: SyncPlan): Promise<str
     else rejected.add(path);
   }
   return settled;
+}
+
+/**
+ * Returns the deletions without which a file cannot be written: one of them has the other's name as a folder, or a name
+ * differs only in letter case, which a Mac ignores.
+ */
+function blockingDeletions(plan: SyncPlan): Set<string> {
+  const written = new Set(plan.write);
+  const places = new Map(plan.write.flatMap(withFolders).map((path) => [foldName(path), path]));
+  const isBlocking = (deleted: string) =>
+    withFolders(deleted).some((path) => {
+      const place = places.get(foldName(path));
+      return place !== undefined && (place !== path || path === deleted || written.has(path));
+    });
+  return new Set(plan.delete.filter(isBlocking));
+}
+
+/** Returns a path and the folders above it. */
+function withFolders(path: string): string[] {
+  const paths: string[] = [];
+  for (let at = path; at !== '.'; at = dirname(at)) paths.push(at);
+  return paths;
 }
 
 /**

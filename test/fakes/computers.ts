@@ -199,8 +199,9 @@ export class FakeComputers implements Computers {
     return this.nodeOutput;
   }
 
-  async syncFiles(key: string): Promise<void> {
+  async syncFiles(key: string): Promise<boolean> {
     if (this.onNodes.has(key)) this.log.push(`sync ${key}`);
+    return true;
   }
 
   async readOnNode(_key: string, path: string): Promise<Buffer | null> {

@@ -198,14 +198,16 @@ export class ComputerDispatcher {
 
   /**
    * Call before a tool reads the files of a run that is under way, and after it has written some for the run. On a
-   * node, the run works with copies, which are exchanged now. Never rejects.
+   * node, the run works with copies, which are exchanged now. Returns whether this has worked, and never rejects.
    */
-  async syncFiles(key: string): Promise<void> {
+  async syncFiles(key: string): Promise<boolean> {
     const manager = this.#assignedNode(key)?.manager;
     try {
       await manager?.target.sync?.(syncedFolders(manager, key));
+      return true;
     } catch (error) {
       console.warn(`[norvd] Dateien des laufenden Auftrags nicht abgeglichen: ${errorText(error)}`);
+      return false;
     }
   }
 

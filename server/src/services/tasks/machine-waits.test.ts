@@ -3,6 +3,7 @@ import { testDevice } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
 import { runBegins, runReturned } from '#services/node/hub/run-files.ts';
 import { noteDocker } from '#services/node/lent-machines.ts';
+import { answerQuestion } from './cards/decide.ts';
 import { type SceneAgent, taskScene } from './run/testing.ts';
 
 const LOST = {
@@ -141,6 +142,33 @@ test.each([
       runReturned(store, 'dev_mac', key.split(':')[3]!);
     scene.closes();
     engine.tasks.start(id, 'Die Mail ist freigegeben.');
+    await vi.waitFor(() => expect(store.task(id)).toMatchObject(expected));
+  },
+);
+
+test.each([
+  ['before', { status: 'running' }],
+  ['after', WAITS],
+] as const)(
+  'a task whose laptop closes %s its person has answered from the phone goes on or waits',
+  async (time, expected) => {
+    const { computers, store, engine, ...scene } = laptopScene();
+    scene.opens();
+    const id = scene.create();
+    const harness = await scene.harness(0);
+    const card = scene.ask(id);
+    const ended = new AbortController();
+    const answer = engine.tasks.humanWait(engine.tasks.state.active.get(id)!.context, card.id, ended.signal);
+    await vi.waitFor(() => expect(store.heartbeatKeys('node:resting:')).toHaveLength(1));
+    if (time === 'after') {
+      answerQuestion(engine, card.id, 'Das in Wien');
+      expect(await answer).toMatchObject({ kind: 'answer' });
+    }
+    scene.closes();
+    ended.abort();
+    harness.end(LOST);
+    await engine.tasks.idle();
+    if (time === 'before') answerQuestion(engine, card.id, 'Das in Wien');
     await vi.waitFor(() => expect(store.task(id)).toMatchObject(expected));
   },
 );

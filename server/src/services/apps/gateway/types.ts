@@ -18,7 +18,7 @@ export interface GatewayContext {
   files?: (paths: string[]) => { files: MailAttachment[] } | { error: string };
   urlFile?: UrlFileResolver;
   /** Called before files are read, and after files were written for the run. Never rejects. */
-  syncFiles?: () => Promise<void>;
+  syncFiles?: () => Promise<unknown>;
   /** Adds a line to the task's timeline. */
   step?: (text: string) => void;
   /** Receives what is known of the call's outcome so far. The latest one counts when the call has ended. */

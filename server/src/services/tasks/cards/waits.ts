@@ -10,6 +10,7 @@
 
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
+import { noteResting } from '#services/node/hub/run-files.ts';
 import type { RunContext } from '../state.ts';
 import { addStep } from '../status.ts';
 import type { CardOutcome } from '../types.ts';
@@ -73,14 +74,37 @@ export class CardWaits {
   }
 }
 
-/** The run of an external task must end, so that it releases its share of the cost limit. */
+/**
+ * Waits for the card. The run of an external task must end, so that it releases its share of the cost limit. A run on a
+ * person's machine brings its files here meanwhile, so that the task can go on here if the person closes the machine and
+ * decides elsewhere.
+ */
 export function humanWait(
-  { tasks }: Pick<Engine, 'tasks'>,
+  engine: Pick<Engine, 'computer' | 'store' | 'tasks'>,
   run: RunContext,
   messageId: string,
   signal: AbortSignal,
 ): Promise<CardOutcome> {
-  return run.external ? Promise.resolve({ kind: 'timeout' }) : tasks.cards.wait(messageId, signal);
+  if (run.external) return Promise.resolve({ kind: 'timeout' });
+  const decided = engine.tasks.cards.wait(messageId, signal);
+  return run.machine ? restingUntil(engine, run, run.machine, decided) : decided;
+}
+
+async function restingUntil(
+  { computer, store }: Pick<Engine, 'computer' | 'store'>,
+  { runId, computerKey }: RunContext,
+  machine: { readonly closed: boolean },
+  decided: Promise<CardOutcome>,
+): Promise<CardOutcome> {
+  let isWaiting = true;
+  void computer?.syncFiles(computerKey).then((isComplete) => {
+    if (isComplete && isWaiting) skipDuringOutage(() => noteResting(store, runId, true));
+  });
+  const outcome = await decided;
+  isWaiting = false;
+  // A run that has lost its machine does not go on.
+  if (!machine.closed) skipDuringOutage(() => noteResting(store, runId, false));
+  return outcome;
 }
 
 /** Ends a run that calls a tool after it was told `PAUSE`. Returns the answer for that call. */

@@ -9,7 +9,7 @@
  *
  * This class holds the state of the call and has no rules of its own. Decisions run one after another in a chain of
  * jobs. However a call ends, `hangUp` stores it and releases the chat. When the person ends it, only the voice ends,
- * and the agent carries out their last words (`last-words.ts`).
+ * and the agent carries out their last words (`last-words.ts`). If nobody hangs up, `quiet-end.ts` does.
  *
  * Keep in mind:
  * - The model starts as soon as a person pauses, but all output of its turn passes `gate.ts`, which keeps it back for
@@ -69,6 +69,7 @@ import { continueAnswer, endVoice, LastWords } from './last-words.ts';
 import { readClientMessage } from './messages.ts';
 import { Playback } from './playback.ts';
 import { Presence } from './presence.ts';
+import { QuietEnd } from './quiet-end.ts';
 import { type CallRecord, recordOf, storeCall, storeTranscript } from './record.ts';
 import { announce } from './speech.ts';
 import { type Marker, reportWakeUp, settleWakeUp, type Turn, type WakeCall } from './turn.ts';
@@ -191,6 +192,7 @@ export class CallSession implements RunningCall {
   readonly #startedAt: Date;
   readonly #startedMs = performance.now();
   readonly #draft = new CallDraft(this);
+  readonly #quietEnd = new QuietEnd(this);
   readonly #wake: CallWake = (text, done, onRead) => queueWakeUp(this, { text, done, onRead });
   #jobs = 0;
   #chain: Promise<void>;
@@ -348,15 +350,24 @@ export class CallSession implements RunningCall {
     return this.isTurnRunning() || this.playback.remainingMs() > 0;
   }
 
-  /** Whether the person or the agent is talking, or words are waiting for an answer. */
-  isBusy(): boolean {
+  /** Whether the person or the agent can be heard, or words are waiting for an answer. */
+  isHeard(): boolean {
     const hasWords = this.utterance !== null || this.pending !== null || this.wordsTimer !== null;
-    return hasWords || this.pause !== null || this.isSpeaking();
+    return hasWords || this.pause !== null || this.playback.remainingMs() > 0;
   }
 
-  /** Whether nothing is happening and the person has had time to answer the last thing they heard. */
+  /** Whether the person or the agent is talking or about to talk. */
+  isBusy(): boolean {
+    return this.isHeard() || this.isTurnRunning();
+  }
+
+  /**
+   * Whether the agent may say something by itself: nothing is happening, nobody has said goodbye, and the person has had
+   * time to answer the last thing they heard.
+   */
   isQuiet(): boolean {
-    if (!this.#isReady || this.ended || this.#jobs > 0 || this.isBusy()) return false;
+    if (!this.#isReady || this.ended || this.#jobs > 0 || this.isBusy() || this.#quietEnd.isExpected)
+      return false;
     return this.playback.silentMs() >= this.thinkPauseMs;
   }
 
@@ -399,6 +410,7 @@ export class CallSession implements RunningCall {
    */
   recordWords(text: string, settled?: 'settled'): number {
     this.turnNr++;
+    this.#quietEnd.noteWords(text);
     // The client puts this text in the place of the partial one.
     this.#shownPartial = '';
     this.send({ type: 'text', role: 'human', turn: this.turnNr, text, final: true });
@@ -501,6 +513,7 @@ export class CallSession implements RunningCall {
     // Cards come first, because they wait for a decision of the person.
     askNextCard(this);
     startNextWakeUp(this);
+    this.#quietEnd.check();
   }
 
   #greeting(): string {

@@ -39,17 +39,23 @@ const NO = withPlease([
   ...['stopp', 'stop', 'nicht', 'ablehnen', 'auf keinen fall'],
 ]);
 
+const THANKS =
+  'danke(?:schön| dir| ihnen| euch| schön| sehr| vielmals)?|(?:vielen|besten|herzlichen)(?: lieben)? dank';
+/** Phrases that end a conversation, also after an order. */
+const GOODBYES =
+  'tschü(?:ss?|ß)i?|tschau|ciao|bye|servus|ade|(?:auf )?wieder(?:hören|sehen)|mach ?s gut|gute nacht|ich muss los';
+/** Phrases that may also be the end of an order, such as "Leg sie an bis später". */
+const WISHES =
+  'bis (?:dann|bald|gleich|später)|(?:einen )?schönen (?:tag|abend|feierabend)(?: noch)?|(?:ein )?schönes wochenende';
 /**
  * Bare thanks and goodbyes. The agent reads all other words, so a missing phrase costs an answer, and no order. Leave
  * out what may be the reply to a question, such as "Super" and "Bis Freitag".
  */
-const FAREWELL = new RegExp(
-  '(?<!\\S)(?:danke(?:schön| dir| ihnen| euch| schön| sehr| vielmals)?|(?:vielen|besten|herzlichen)(?: lieben)? dank|' +
-    'tschü(?:ss?|ß)i?|tschau|ciao|bye|servus|ade|(?:auf )?wieder(?:hören|sehen)|bis (?:dann|bald|gleich|später)|' +
-    'mach ?s gut|(?:einen )?schönen (?:tag|abend|feierabend)(?: noch)?|(?:ein )?schönes wochenende|gute nacht|' +
-    'ich muss los)(?!\\S)',
-  'g',
-);
+const FAREWELL = new RegExp(`(?<!\\S)(?:${THANKS}|${GOODBYES}|${WISHES})(?!\\S)`, 'g');
+const ENDS_IN_GOODBYE = new RegExp(`(?<!\\S)(?:${GOODBYES})(?: (?:${THANKS}|${WISHES}))*$`);
+const WISH = new RegExp(`(?<!\\S)(?:${WISHES})(?!\\S)`);
+/** Replies to the agent's own goodbye. */
+const SAME_TO_YOU = /(?<!\S)(?:(?:dir|ihnen|euch) auch|gleichfalls|ebenso)(?!\S)/;
 
 /** The words of a plain "Halt!" or "Nein, stopp!". At least one of `STOPS` is needed. */
 const STOPS = ['halt', 'stopp', 'stop'];
@@ -101,6 +107,17 @@ export function withoutFarewell(text: string, agentName: string): string {
 /** Whether the person only thanks the agent or says goodbye. */
 export function isFarewell(text: string, agentName: string): boolean {
   return withoutName(text, agentName) !== '' && withoutFarewell(text, agentName) === '';
+}
+
+/**
+ * Whether the conversation is over after these words, as after "Schick sie raus, danke, tschüss!". With `wasOver`, a
+ * mere "Danke, dir auch" changes nothing.
+ */
+export function endsConversation(text: string, agentName: string, wasOver: boolean): boolean {
+  const words = withoutName(text, agentName);
+  if (ENDS_IN_GOODBYE.test(words)) return true;
+  const rest = withoutFarewell(words.replace(SAME_TO_YOU, ''), agentName);
+  return (wasOver || WISH.test(words)) && isBackchannel(rest);
 }
 
 /**

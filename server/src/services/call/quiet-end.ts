@@ -1,0 +1,49 @@
+import type { CallSession } from './index.ts';
+import { endsConversation } from './rules.ts';
+import { announce } from './speech.ts';
+import { tasksOfCall } from './started-work.ts';
+
+const AFTER_GOODBYE_MS = 30_000;
+const WITHOUT_WORDS_MS = 10 * 60_000;
+
+/**
+ * Ends a call that nobody hangs up, because it would go on listening to the room: soon after a goodbye, and otherwise
+ * after a long silence, which the agent first says.
+ */
+export class QuietEnd {
+  /**
+   * Whether the person or the agent has said goodbye. The agent then says nothing by itself any more, so its reports
+   * come in the chat.
+   */
+  isExpected = false;
+  readonly #call: CallSession;
+  #quietSince = performance.now();
+
+  constructor(call: CallSession) {
+    this.#call = call;
+  }
+
+  /** Call with all words of the person that are more than an acknowledgement. */
+  noteWords(text: string): void {
+    this.isExpected = endsConversation(text, this.#call.agent.name, this.isExpected);
+  }
+
+  /** Call regularly. */
+  check(): void {
+    const call = this.#call;
+    const now = performance.now();
+    if (call.isHeard() || call.openTranscripts > 0) this.#quietSince = now;
+    const quietMs = now - this.#quietSince;
+    if (this.isExpected) {
+      if (quietMs < AFTER_GOODBYE_MS) return;
+      call.send({ type: 'hint', message: 'Anruf beendet, weil nichts mehr zu hören war.' });
+      call.hangUp('hung-up');
+    } else if (quietMs >= WITHOUT_WORDS_MS) {
+      this.#quietSince = now;
+      // The person may be waiting for the result.
+      if (call.working.length > 0 || tasksOfCall(call).some(({ status }) => status === 'running')) return;
+      this.isExpected = true;
+      announce(call, 'Ich höre nichts mehr von dir und lege gleich auf.');
+    }
+  }
+}

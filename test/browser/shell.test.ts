@@ -6,6 +6,7 @@ import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
+import { playDesktop } from '../fakes/daemon/desktop-bridge.ts';
 import { delegateStep } from '../fakes/steps.ts';
 import { blankPage, hasFocus, openPage, SIZES, startWithPage } from './support/page.ts';
 import { startRecordingProxy } from './support/recording-proxy.ts';
@@ -56,6 +57,15 @@ test('a browser that the daemon refuses is paired, and then the page starts by i
   const code = page.getByLabel('Code');
   const connect = page.getByRole('button', { name: 'Verbinden' });
   await expect.poll(() => hasFocus(code)).toBe(true);
+  const reconnect = 'App neu verbinden…';
+  expect(await page.getByRole('button', { name: reconnect }).count()).toBe(0);
+
+  // In the desktop app, a code on this page would pair only a browser.
+  const inApp = await blankPage();
+  const app = await playDesktop(inApp, { switchConnection: () => undefined });
+  await inApp.goto(daemon.url);
+  await inApp.getByRole('button', { name: reconnect }).click();
+  await expect.poll(() => app.calls).toContainEqual(['switchConnection']);
 
   await code.fill('aaaa-bbbb-ccc');
   expect(await connect.isDisabled()).toBe(true);

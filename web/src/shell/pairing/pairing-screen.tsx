@@ -1,6 +1,7 @@
 import type { DaemonVersion } from '@norv/shared/api/system';
 import { errorText } from '@norv/shared/errors';
 import { useEffect, useRef, useState } from 'react';
+import { desktopBridge } from '../../client/desktop-bridge.ts';
 import { NorvIcon } from '../../figures/norv-icon.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { CodeInput } from '../../ui/controls/code-input.tsx';
@@ -67,6 +68,7 @@ function PairingForm({ long }: { long: boolean }) {
             <CodeHelp long={long} />
           </p>
         </header>
+        <AppHint />
 
         {long ? (
           <Input
@@ -129,6 +131,21 @@ function PairingForm({ long }: { long: boolean }) {
         </Button>
       </form>
     </main>
+  );
+}
+
+/** A code on this page pairs only a browser. The desktop app lends its computer to agents once it has paired itself. */
+function AppHint() {
+  const bridge = desktopBridge();
+  if (!bridge?.switchConnection) return null;
+  return (
+    <div className="grid justify-items-start gap-3">
+      <p className="text-pretty text-text-2">
+        Du bist in der Norvd-App. Ein Code auf dieser Seite verbindet nur das Fenster. Sollen Agenten auch auf
+        diesem Rechner arbeiten, verbinde die App neu und gib den Code dort ein.
+      </p>
+      <Button onClick={() => void bridge.switchConnection?.()}>App neu verbinden…</Button>
+    </div>
   );
 }
 

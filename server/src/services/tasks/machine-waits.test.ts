@@ -266,7 +266,9 @@ test('“only Mac” holds only for people who have such a machine', async () =>
   const own = scene.create();
   await engine.tasks.idle();
   expect(store.task(own)).toMatchObject(WAITS);
-  expect(scene.lines()).toEqual(['agent: Ich lege mit „Hotels“ los, sobald dein Mac wach ist.']);
+  expect(scene.lines()).toEqual([
+    'agent: Ich lege mit „Hotels“ los, sobald dein Mac verbunden ist (wach und mit offener Norvd-App).',
+  ]);
   const theirs = scene.create({}, store.newChat(agent.id, null, mia).id);
   await scene.harness(0);
   expect(store.task(theirs)).toMatchObject({ status: 'running' });

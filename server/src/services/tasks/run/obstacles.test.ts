@@ -78,7 +78,7 @@ const OBSTACLES: Obstacle[] = [
       noteDocker(scene.store, testDevice(scene.store, 'dev_mac'), true);
     },
     task: { status: 'waiting', step: 'wartet auf deinen Mac' },
-    line: /^Ich lege mit „Hotels“ los, sobald dein Mac wach ist\.$/,
+    line: /^Ich lege mit „Hotels“ los, sobald dein Mac verbunden ist \(wach und mit offener Norvd-App\)\.$/,
   },
   {
     name: 'the limit',

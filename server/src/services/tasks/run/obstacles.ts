@@ -164,7 +164,7 @@ function machineFor(engine: TasksEngine, { task, agent, external, serverOnly }: 
 
 function conditionOf({ computer }: TasksEngine, deviceId: string): string {
   const machine = computer?.node(deviceId);
-  if (!machine || machine.closed) return 'dein Mac wach ist';
+  if (!machine || machine.closed) return 'dein Mac verbunden ist (wach und mit offener Norvd-App)';
   return runsComputers(machine) ? 'mein Computer auf dem Server frei ist' : 'Docker auf deinem Mac läuft';
 }
 

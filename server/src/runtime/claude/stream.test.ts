@@ -199,6 +199,7 @@ it.each([
     'Request timed out. If the API is slow to answer, set API_TIMEOUT_MS above 3000.',
     { isUnreachable: true },
   ],
+  ['Unable to connect to API. Check your internet connection', { isUnreachable: true }],
   ['API Error: 400 Invalid request', { isRefused: true }],
   ['Prompt is too long', { isRefused: true, fault: 'length' }],
   [

@@ -401,7 +401,7 @@ const REFUSALS: [RegExp, RunFault][] = [
  * without the usual heading.
  */
 const UNREACHABLE =
-  /^(API Error: (5\d\d\b|.*\((E[A-Z_]+|UND_ERR_\w+)\)|Connection |Server is temporarily limiting)|(API Error: )?Request timed out)/;
+  /^(API Error: (5\d\d\b|.*\((E[A-Z_]+|UND_ERR_\w+)\)|Connection |Server is temporarily limiting)|(API Error: )?(Request timed out|Unable to connect to API\.))/;
 
 function refusalOf(error: string): Pick<RunError, 'fault' | 'isRefused' | 'isUnreachable'> {
   const fault = REFUSALS.find(([sentence]) => sentence.test(error))?.[1];

@@ -82,6 +82,18 @@ it.each([
   'stream disconnected before completion: stream closed before response.completed',
   'unexpected status 529 <unknown status code>: Overloaded, url: http://127.0.0.1:42397/v1/responses',
   'exceeded retry limit, last status: 429 Too Many Requests',
+  'Selected model is at capacity. Please try a different model.',
+  'We’re currently experiencing high demand, which may cause temporary errors.',
+  'Connection failed: error sending request for url (http://127.0.0.1:9/v1/responses)',
+  'request timed out',
 ])('knows that the model could not be reached: %s', (message) => {
   expect(codexFailure(message)).toEqual({ message, isUnreachable: true });
+});
+
+it.each([
+  'This request has been flagged for possible cybersecurity risk.',
+  'This content was flagged for possible biological risk.',
+  'This request was blocked due to a misalignment policy violation.',
+])('gives up the thread of a flagged request: %s', (message) => {
+  expect(codexFailure(message)).toEqual({ message, fault: 'flagged', isRefused: true });
 });

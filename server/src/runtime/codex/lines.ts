@@ -128,12 +128,17 @@ const FAULTS: [RegExp, RunFault][] = [
     /^Invalid prompt\b|^\{.*"code":\s*"(invalid_prompt|content_policy_violation|content_filter)"/ms,
     'flagged',
   ],
+  [/^This (request|content) (was|has been) (flagged for|blocked due to) /m, 'flagged'],
 ];
 /** Codex passes on the vendor's answer to a request that it refuses, which can have several lines. */
 const REFUSED = /^\{.*"type":\s*"invalid_request_error"/ms;
 
-const UNREACHABLE =
-  /^(stream disconnected before completion|unexpected status 5\d\d|exceeded retry limit, last status: (5\d\d|429)|error sending request)/im;
+/** The beginnings of the messages for a lost connection, an error of the vendor's server, and too many requests. */
+const UNREACHABLE = [
+  /^(stream disconnected before completion|error sending request|connection failed:|request timed out)/im,
+  /^(unexpected status 5\d\d|exceeded retry limit, last status: (5\d\d|429))/im,
+  /^(selected model is at capacity|we['’]re currently experiencing high demand)/im,
+];
 
 /**
  * The fields of the error for a failed turn. If it `isRefused`, the thread has to be given up: what the vendor has
@@ -145,7 +150,7 @@ export function codexFailure(
 ): Pick<RunError, 'message' | 'fault' | 'isRefused' | 'isUnreachable'> {
   const fault = FAULTS.find(([sentence]) => sentence.test(text))?.[1];
   if (fault) return { message: text, fault, isRefused: true };
-  if (UNREACHABLE.test(text)) return { message: text, isUnreachable: true };
+  if (UNREACHABLE.some((sentence) => sentence.test(text))) return { message: text, isUnreachable: true };
   return { message: loginHint(text, isOnNode), ...(REFUSED.test(text) && { isRefused: true }) };
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { DONE } from '#engine/turn/testing.ts';
+import type { RunEvent } from '#runtime/adapter.ts';
 import { taskScene } from './run/testing.ts';
 
 const AWAY = {
@@ -34,6 +35,17 @@ test('a task without a reachable model goes on by itself, and people are told on
 
   clock.now = new Date(start + 150 * 60_000);
   engine.heartbeat.tick();
+  const worker = await harness(harnesses.length);
+  const read: RunEvent = { type: 'tool', name: 'Read', input: {} };
+  worker.send(...Array.from({ length: 10 }, () => read));
+  await expect.poll(() => engine.tasks.state.active.get(id)?.context.toolSteps).toBe(10);
+  engine.heartbeat.tick();
+  worker.end(AWAY);
+  await engine.tasks.idle();
+  clock.now = new Date(Date.parse(store.task(id)?.updated ?? '') + 60_000);
+  engine.heartbeat.tick();
+  expect(engine.tasks.busy(id)).toBe(true);
+
   const last = await harness(harnesses.length);
   expect(last.input.prompt.match(/nicht erreichbar/g)).toHaveLength(1);
   Object.assign(engine.tasks.state.active.get(id)?.context ?? {}, { result: true });

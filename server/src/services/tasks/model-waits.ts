@@ -10,14 +10,19 @@ import { isAssigned } from './status.ts';
 const GO_ON = `Das Modell war eine Weile nicht erreichbar. ${GO_ON_WHERE_CUT_OFF}`;
 /** People are told of a wait when this attempt has failed, too. */
 const TOLD_AFTER = 2;
+/** A run with this many tool calls has worked again, so its next pause is as short as after a first failure. */
+const STEPS_OF_WORK = 10;
 
 /** Starts the tasks whose pause is over. Call it each minute. A task starts only if it is still waiting. */
 export function resumeWaitingForModel(engine: TasksEngine): void {
   const { now, store, tasks } = engine;
-  const { modelAttempts } = tasks.state;
+  const { modelAttempts, active } = tasks.state;
   const waiting = store.waitingTasks('model');
   for (const id of modelAttempts.keys()) {
-    if (!tasks.busy(id) && !waiting.some((task) => task.id === id)) modelAttempts.delete(id);
+    const isOver = tasks.busy(id)
+      ? (active.get(id)?.context.toolSteps ?? 0) >= STEPS_OF_WORK
+      : !waiting.some((task) => task.id === id);
+    if (isOver) modelAttempts.delete(id);
   }
   for (const task of waiting) {
     const agent = task.agentId && store.agent(task.agentId);

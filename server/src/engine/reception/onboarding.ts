@@ -121,7 +121,7 @@ export function acceptProposal(
   const proposal = withAgentId(engine, wanted, card.proposal);
   store.transaction(() => {
     store.updateMessage(messageId, { card: { ...card, proposal } });
-    engine.missions.renameProposedAgents(message.chatId, newNames([card.proposal], [proposal]));
+    engine.missions.assignProposedAgents(message.chatId, byNameOnCard([card.proposal], [proposal]));
   });
 
   const made = agentOf(engine, proposal, userId);
@@ -192,7 +192,7 @@ export function acceptTeam(
   const noted = noteExisting(engine, added, card.departments);
   store.transaction(() => {
     store.updateMessage(messageId, { card: { ...card, proposals: wanted, departments: noted } });
-    engine.missions.renameProposedAgents(message.chatId, newNames(card.proposals, wanted));
+    engine.missions.assignProposedAgents(message.chatId, byNameOnCard(card.proposals, wanted));
   });
 
   const departments = makeDepartments(engine, noted);
@@ -269,18 +269,20 @@ function withAgentIds(
 }
 
 /**
- * The new names of the agents that the person has renamed on the card, by the old ones in lower case. The lists can
- * only be compared by their order, so there are none if the person has also taken agents out.
+ * The agents by the names that they had on the card, in lower case. Renamed ones can only be told by their order, so
+ * they stand under their new names if the person has also taken agents out.
  */
-function newNames(onCard: readonly AgentProposal[], wanted: readonly AgentProposal[]): Map<string, string> {
-  if (onCard.length !== wanted.length) return new Map();
+function byNameOnCard<T extends AgentProposal>(
+  onCard: readonly AgentProposal[],
+  wanted: readonly T[],
+): Map<string, T> {
   const keys = (list: readonly AgentProposal[]) => list.map(({ name }) => normalizedName(name));
   const [before, after] = [keys(onCard), keys(wanted)];
   const isRenamed = (index: number) =>
-    !after.includes(before[index] ?? '') && !before.includes(after[index] ?? '');
-  return new Map(
-    wanted.flatMap(({ name }, index) => (isRenamed(index) ? [[before[index] ?? '', name] as const] : [])),
-  );
+    before.length === after.length &&
+    !after.includes(before[index] ?? '') &&
+    !before.includes(after[index] ?? '');
+  return new Map(wanted.map((agent, index) => [(isRenamed(index) ? before : after)[index] ?? '', agent]));
 }
 
 /**

@@ -35,11 +35,12 @@ import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import type { ListedMission } from '#prompts/blocks.ts';
 import type { PauseReason } from '#services/tasks/types.ts';
+import { filesInBrief } from './brief.ts';
 import { cancelOldTasks } from './cancelled-tasks.ts';
 import { missionView } from './cards.ts';
 import * as decide from './decide.ts';
 import { checkCosts, holdStart } from './hold.ts';
-import { proposeTool, renameProposedAgents } from './plan.ts';
+import { assignProposedAgents, proposeTool } from './plan.ts';
 import { replan } from './replan.ts';
 import { taskEnded } from './review.ts';
 import { activeMissionIds, activeMissionsOf, missionsFor, openChecks, stepOfTask } from './rows.ts';
@@ -97,6 +98,11 @@ export class Missions {
     return stepOfTask(this.#engine.store, taskId);
   }
 
+  /** The full paths of the files that the task's order names, if it is for a step. */
+  filesInBrief(taskId: string): string[] {
+    return filesInBrief(this.#engine, taskId);
+  }
+
   // Proposing and deciding
 
   /** The CEO's tool `propose_plan`. `wake` returns whether the CEO currently runs without a person's request. */
@@ -104,9 +110,9 @@ export class Missions {
     return proposeTool(this.#engine, ceo, chat, options);
   }
 
-  /** Call when a person renames proposed agents on their card. `names` has the new names by the old ones. */
-  renameProposedAgents(chatId: string, names: ReadonlyMap<string, string>): void {
-    renameProposedAgents(this.#engine, chatId, names);
+  /** Call when a person accepts proposed agents. `agents` has them by the names that they were proposed with. */
+  assignProposedAgents(chatId: string, agents: Parameters<typeof assignProposedAgents>[2]): void {
+    assignProposedAgents(this.#engine, chatId, agents);
   }
 
   /** Ends a mission whose chat is being deleted, and cancels its tasks. */

@@ -1,7 +1,7 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { testAgent, testStore } from '#db/store/testing.ts';
-import { setAgentPrivacy } from '#engine/agents/agents.ts';
+import { setAgentPrivacy, updateAgent } from '#engine/agents/agents.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { acceptProposal, acceptTeam } from '#engine/reception/onboarding.ts';
 import { decidePlan, stopMission } from './decide.ts';
@@ -134,7 +134,7 @@ describe('propose_plan', () => {
     expect(scene.mission().status).toBe('done');
   });
 
-  it.each(['one agent', 'a team'])('knows the names that the person gives %s on the card', async (what) => {
+  it.each(['one agent', 'a team'])('knows %s whom the person renames on the card and later', async (what) => {
     const scene = await missionScene();
     const { engine, ceo, chat } = scene;
     const [carla, dora] = ['Carla', 'Dora'].map((name) => ({
@@ -153,6 +153,8 @@ describe('propose_plan', () => {
     expect(scene.store.message(messageId ?? '')?.card).toMatchObject({
       mission: { steps: [{ agentName: 'Clara' }] },
     });
+    const clara = scene.store.agents().find(({ name }) => name === 'Clara');
+    updateAgent(engine, clara?.id ?? '', { name: 'Klara' });
     decidePlan(engine, messageId ?? '', { decision: 'apply' }, OWNER_ID);
     await whenIdle(engine);
     expect(scene.mission().status).toBe('done');

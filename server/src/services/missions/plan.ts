@@ -223,20 +223,21 @@ function pendingNames(store: Store, chatId: string): Set<string> {
 }
 
 /**
- * Gives the steps of the chat's open plans the new names of agents that are still to be created. `names` has the new
- * names by the old ones, in lower case.
+ * Assigns the steps of the chat's open plans to agents that are about to be created, so that people can rename them
+ * before and after. `agents` has them by the names that the plans use, in lower case.
  */
-export function renameProposedAgents(
+export function assignProposedAgents(
   engine: MissionsEngine,
   chatId: string,
-  names: ReadonlyMap<string, string>,
+  agents: ReadonlyMap<string, { id: string; name: string }>,
 ): void {
   const { store } = engine;
-  if (names.size === 0) return;
   for (const missionId of proposedIn(store, chatId)) {
     for (const { id, agentId, agentName } of readMission(store, missionId)?.steps ?? []) {
-      const name = names.get(normalizedName(agentName));
-      if (!agentId && name) setStep(store, id, { agent_name: name });
+      const agent = agents.get(normalizedName(agentName));
+      if (agent && (agentId === null || agentId === agent.id)) {
+        setStep(store, id, { agent_id: agent.id, agent_name: agent.name });
+      }
     }
     refreshMissionCard(engine, missionId);
   }

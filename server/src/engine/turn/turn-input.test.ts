@@ -123,6 +123,10 @@ describe('the input of a turn', () => {
       'weckt dich dann:\n- 24.09.26, 10:00: „Bahn“\n- 25.09.26, 10:00: „Zahnarzt“\nAbsagen kann sie nur der Nutzer',
     );
     expect(await input({ isWoken: true })).not.toContain('Zahnarzt');
+    for (const { id } of store.commitments({ agentId: agent.id })) {
+      store.updateCommitment(id, { status: 'cancelled' });
+    }
+    expect(await input()).toContain('keine offene Zusage');
   });
 
   it('has no memories in wake-ups, and neither memories nor lessons for incognito agents', async () => {

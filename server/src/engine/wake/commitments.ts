@@ -58,19 +58,24 @@ export function quotedPromise({ text }: Pick<Commitment, 'text'>): string {
 
 /**
  * Builds the prompt block about the agent's promises whose time is still to come, limited to those that the principal
- * may see. Empty if there are none.
+ * may see. Empty if there are none, unless people have called some off, on which the agent would still count.
  */
 export function commitmentsText(
   { store, now }: Pick<Engine, 'store' | 'now'>,
   agentId: string,
   principal: string,
 ): string {
-  const ahead = store
-    .commitments({ agentId, status: 'open' })
-    .flatMap(({ text, due, chatId }) => (due && store.inContext(chatId, principal) ? [{ text, due }] : []))
+  const timed = (status: Commitment['status']) =>
+    store
+      .commitments({ agentId, status })
+      .flatMap(({ text, due, chatId }) => (due && store.inContext(chatId, principal) ? [{ text, due }] : []));
+  const ahead = timed('open')
     .filter(({ due }) => Date.parse(due) > now().getTime())
     .sort((a, b) => a.due.localeCompare(b.due));
-  if (ahead.length === 0) return '';
+  if (ahead.length === 0) {
+    const none = lines('<commitments>', 'Du hast gerade keine offene Zusage für später.', '</commitments>');
+    return timed('cancelled').length > 0 ? none : '';
+  }
   return lines(
     '<commitments>',
     'Deine offenen Zusagen. Norvd weckt dich dann:',

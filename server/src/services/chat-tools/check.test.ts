@@ -523,5 +523,8 @@ describe("a turn that has read the person's Mac folders", () => {
     expect(chat.card('approval').card.reason).toMatch(
       /fragt Norvd\. Deine Regel: Mails an example\.com fragen dich immer, auch im Autopilot\./,
     );
+    engine.store.updateAgent(chat.agent.id, { level: 'L0' });
+    void check(...FETCH);
+    expect(chat.card('approval').card).toMatchObject({ tool: 'WebFetch', status: 'open', grant: ONCE });
   });
 });

@@ -208,7 +208,9 @@ function judge(
   const person = chatPerson(engine, gate.chatId);
   const verdict = engine.approvalRules.verdict(person, agent.id, tool, input, classification);
   const askRule = classification.blocked === undefined ? verdict.ask : null;
-  const trust = !askRule && preset?.rule !== 'ask' && canBeTrusted(classification) ? verdict.trust : null;
+  // Lasting permissions don't count at L0, where each effect needs a card.
+  const isTrusting = !askRule && preset?.rule !== 'ask' && agent.level !== 'L0';
+  const trust = isTrusting && canBeTrusted(classification) ? verdict.trust : null;
   const leaks = gate.downloads && sendsOut(tool, input);
   return {
     agent,
@@ -318,7 +320,6 @@ function tellChange(
 
 /** The permission that the card offers to remember. The scope `task` is left out, because a chat has no task. */
 function offer({ agent, tool, input, classification, rules, targets }: Call): GrantOffer {
-  // Lasting permissions don't count at L0, where each effect needs a card.
   const asks = effectiveRule(rules) === 'ask' || agent.level === 'L0';
   const [host] = targets.targets;
   const oneHost = targets.kind === 'host' && !targets.unreadable && targets.targets.length === 1;

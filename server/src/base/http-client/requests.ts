@@ -27,22 +27,22 @@ export async function jsonAnswer(response: Response): Promise<unknown> {
   return parseJson(await headText(response, JSON_MAX_BYTES).catch(failWithReason));
 }
 
+/** The service has not answered, or can't carry out any request at the moment. The same request may work later. */
+export class Unavailable extends Error {}
+
 /** Replaces an error of `fetch` or of reading a body by one that says in German what happened. */
 export function failWithReason(error: unknown): never {
-  throw new Error(reasonOf(error), { cause: error });
-}
-
-function reasonOf(error: unknown): string {
   if (error instanceof DOMException) {
-    return error.name === 'TimeoutError' ? 'Zeitüberschreitung' : 'Abgebrochen';
+    const reason = error.name === 'TimeoutError' ? 'Zeitüberschreitung' : 'Abgebrochen';
+    throw new Unavailable(reason, { cause: error });
   }
   const cause = error instanceof Error ? error.cause : undefined;
   const code = errorCode(cause);
   // Without a cause, `fetch` refused the request itself, and its message quotes the address or the header.
   if (!(cause instanceof Error) || code === 'ERR_INVALID_URL') {
-    return 'Adresse oder Kopfzeilen der Anfrage sind ungültig';
+    throw new Error('Adresse oder Kopfzeilen der Anfrage sind ungültig', { cause: error });
   }
-  return `Keine Verbindung (${code ?? errorText(cause)})`;
+  throw new Unavailable(`Keine Verbindung (${code ?? errorText(cause)})`, { cause: error });
 }
 
 /**

@@ -64,5 +64,6 @@ test('the error distinguishes an unreachable service from one that refuses', asy
   const { speech } = withSpeech(KEY);
   service.close();
   const heard = await speech.transcript(...MEMO);
-  expect(heard).toEqual({ status: 'error', hint: 'Keine Verbindung (ECONNREFUSED)' });
+  const hint = 'Keine Verbindung (ECONNREFUSED)';
+  expect(heard).toEqual({ status: 'error', hint, isUnavailable: true });
 });

@@ -8,7 +8,7 @@ import { HARNESSES } from '@norv/shared/harness';
 import { fields, textOf } from '@norv/shared/json';
 import type { SpeechStatus } from '@norv/shared/records/state';
 import { cut, trimTrailing } from '@norv/shared/text';
-import { jsonAnswer, request, withoutKey } from '#base/http-client/requests.ts';
+import { jsonAnswer, request, Unavailable, withoutKey } from '#base/http-client/requests.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Vault } from '#services/vault/index.ts';
 
@@ -38,8 +38,8 @@ export interface OpenAiSettings {
 
 export type Transcript =
   | { status: 'ok'; text: string }
-  /** `missing` means that there is no key. */
-  | { status: 'missing' | 'error'; hint: string };
+  /** `missing` means that there is no key. With `isUnavailable`, the service may transcribe the same sound later. */
+  | { status: 'missing' | 'error'; hint: string; isUnavailable?: boolean };
 
 interface Recording {
   data: Uint8Array;
@@ -120,7 +120,8 @@ export class Speech {
       const text = (await this.transcriber({ data, name, mime, language }, service)).trim();
       return text ? { status: 'ok', text } : { status: 'error', hint: 'Nichts verstanden.' };
     } catch (error) {
-      return { status: 'error', hint: cut(withoutKey(errorText(error), key), HINT_MAX) };
+      const hint = cut(withoutKey(errorText(error), key), HINT_MAX);
+      return { status: 'error', hint, ...(error instanceof Unavailable && { isUnavailable: true }) };
     }
   }
 
@@ -147,8 +148,10 @@ const openaiTranscription: Transcriber = async ({ data, name, mime, language }, 
   });
   const answer = fields(await jsonAnswer(response));
   if (!response.ok) {
+    const { status, statusText } = response;
     const { message } = fields(answer.error);
-    throw new Error(`OpenAI ${response.status}: ${message ? String(message) : response.statusText}`);
+    const reason = `OpenAI ${status}: ${message ? String(message) : statusText}`;
+    throw status === 429 || status >= 500 ? new Unavailable(reason) : new Error(reason);
   }
   return textOf(answer.text);
 };

@@ -119,6 +119,20 @@ it('a voice memo has its transcript, or the reason why there is none', async () 
   expect(store.db.prepare(audit).get()).toEqual({ object: heard.id, data: '{"status":"ok","bytes":3}' });
 });
 
+it('a memo for an agent is refused while nobody can transcribe it, and one for people is not', async () => {
+  const { engine, agent, chat, store } = chatting();
+  const away = { status: 'error', hint: 'Keine Verbindung (ENOTFOUND)', isUnavailable: true } as const;
+  vi.spyOn(engine.speech, 'transcript').mockResolvedValue(away);
+  const memo = (chatId: string) => upload(engine, chatId, '', 'Ton', { mime: 'audio/webm', voice: true });
+  await expect(memo(chat.id)).rejects.toMatchObject({
+    status: 424,
+    message: 'Die Abschrift geht gerade nicht: Keine Verbindung (ENOTFOUND)',
+  });
+  expect(store.looseAttachments('9999')).toEqual([]);
+  const round = testRound(store, OWNER_ID, [store.addUser('Mia')], [agent.id]);
+  expect(await memo(round)).toMatchObject({ transcriptStatus: 'error', transcriptHint: away.hint });
+});
+
 it('a message takes only unsent attachments of its own chat, and each only once', async () => {
   const { engine, chat, attachments, store } = chatting();
   const { chat: other } = testAgent(store, { name: 'Ben' });

@@ -59,7 +59,10 @@ export class Attachments {
     this.#engine = engine;
   }
 
-  /** Stores a file as a draft. Transcribes a voice memo before returning. */
+  /**
+   * Stores a file as a draft. Transcribes a voice memo before returning. Agents can't listen, so a memo that is only
+   * for them is refused while the service is unavailable: its person keeps the recording, and uploads it again.
+   */
   async upload(chatId: string, { name, mime: sent, data, voice, durationMs }: Upload): Promise<Attachment> {
     const { store } = this.#engine;
     const chat = requireOpenChat(this.#engine, chatId);
@@ -92,7 +95,8 @@ export class Attachments {
       this.#removeFile(id, path);
       throw error;
     }
-    return this.#transcribe(id, file, mime, data);
+    const needsWords = voice && !store.sharedRound(chatId);
+    return this.#transcribe(id, { name: file, mime, data, needsWords });
   }
 
   /** The folder for new attachments of a chat. */
@@ -246,9 +250,17 @@ export class Attachments {
     return store.attachmentTranscript(place.id, transcript, transcriptStatus, transcriptHint) ?? copy;
   }
 
-  async #transcribe(id: string, name: string, mime: string, data: Uint8Array): Promise<Attachment> {
+  async #transcribe(
+    id: string,
+    { name, mime, data, needsWords }: Pick<Upload, 'name' | 'mime' | 'data'> & { needsWords: boolean },
+  ): Promise<Attachment> {
     const { store, speech } = this.#engine;
     const heard = await speech.transcript(data, name, mime);
+    if (needsWords && heard.status === 'error' && heard.isUnavailable) {
+      this.removeDraft(id);
+      // The page would repeat the upload endlessly after one of the statuses for a missing answer.
+      throw new HttpError(424, `Die Abschrift geht gerade nicht: ${heard.hint}`);
+    }
     const [text, hint] = heard.status === 'ok' ? [heard.text, null] : [null, heard.hint];
     const attachment = store.attachmentTranscript(id, text, heard.status, hint);
     store.audit('human', 'speech.transcript', id, { status: heard.status, bytes: data.length });

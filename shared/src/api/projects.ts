@@ -36,9 +36,11 @@ export interface ProjectRoutes {
   'POST /api/projects/:id/archive': { answer: ArchivedProject };
   /** Lists the work that would end or pause if the project were archived. */
   'GET /api/projects/:id/losses': { answer: Losses };
-  /** Syncs a project whose folder lies on a device. */
+  /**
+   * Syncs a project whose folder lies on a device. Its person may confirm that many files are deleted, or want them back.
+   */
   'POST /api/projects/:id/sync': {
-    body: { allowDeletes: boolean };
+    body: { allowDeletes: boolean; undoDeletes: boolean };
     answer: { result: SyncResult; mirror: MirrorStatus | null };
   };
 

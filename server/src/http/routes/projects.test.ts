@@ -52,6 +52,20 @@ test("only the owner can use the folders of the daemon's own machine", async () 
   ]);
 });
 
+test('deletions in a folder are confirmed or undone only by the person whose device has it', async () => {
+  const { engine, owner, mia, devices } = await startWithPeople({ with: { computer: new FakeComputers() } });
+  const deviceId = devices.add({ name: 'Laptop', platform: 'mac', userId: mia.id }).device.id;
+  testProject(engine.store, 'prj_app', { location: 'external', deviceId, path: '/Users/mia/app' });
+  const statusOf = async (person: Person, body: object) =>
+    (await person.api('POST', '/api/projects/prj_app/sync', body)).status;
+  for (const choice of ['allowDeletes', 'undoDeletes']) {
+    expect([await statusOf(owner, { [choice]: true }), await statusOf(mia, { [choice]: true })]).toEqual([
+      403, 200,
+    ]);
+  }
+  expect(await statusOf(owner, {})).toBe(200);
+});
+
 test("nobody lists, checks or shares the folders of another person's machine", async () => {
   const { engine, owner, mia, devices } = await startWithPeople({ with: { computer: new FakeComputers() } });
   const calls = recordCalls(engine);

@@ -170,13 +170,16 @@ function registerProject(route: Route, engine: Engine): void {
 
   route('POST', '/api/projects/:id/archive', ({ params, user }) => archiveProject(engine, params.id, user));
 
-  route('POST', '/api/projects/:id/sync', async ({ params, body }) => {
+  route('POST', '/api/projects/:id/sync', async ({ params, body, user }) => {
     const { id, location, deviceId } = projects.mustProject(params.id);
     if (location !== 'external' || !deviceId) {
       throw new HttpError(400, 'Nur Projekte mit einem Ordner auf einem Gerät haben einen Spiegel.');
     }
-    const options = { allowDeletes: isTrue(body, 'allowDeletes'), forward: true };
-    const result = await mirror.sync(id, 'full', options);
+    const [allowDeletes, undoDeletes] = [isTrue(body, 'allowDeletes'), isTrue(body, 'undoDeletes')];
+    if ((allowDeletes || undoDeletes) && !ownsDevice(engine, deviceId, user)) {
+      throw new HttpError(403, 'Das entscheidet, wem das Gerät mit dem Ordner gehört.');
+    }
+    const result = await mirror.sync(id, 'full', { allowDeletes, undoDeletes, forward: true });
     return { result, mirror: mirror.status(id) };
   });
 }

@@ -142,7 +142,7 @@ export const SERVICE_SAMPLES: Record<string, Sample> = {
     attachments: [],
     new: true,
   }),
-  'POST /api/projects/:id/sync': () => ({ allowDeletes: false }),
+  'POST /api/projects/:id/sync': () => ({ allowDeletes: false, undoDeletes: false }),
   'PATCH /api/projects/:id/git': () => ({
     offlineGit: true,
     branch: 'main',

@@ -27,7 +27,13 @@ export const projects = {
   checkProjectGit: (id: string) => post('/api/projects/:id/git/check', { id }),
   norvBranch: (id: string, name: string, action: BranchAction, discard = false) =>
     post('/api/projects/:id/git/branch', { id }, { name, action, discard }),
-  syncProject: (id: string, allowDeletes = false) => post('/api/projects/:id/sync', { id }, { allowDeletes }),
+  /** `deletes` says what becomes of many deletions. Without it, they stop the sync. */
+  syncProject: (id: string, deletes?: 'allow' | 'undo') =>
+    post(
+      '/api/projects/:id/sync',
+      { id },
+      { allowDeletes: deletes === 'allow', undoDeletes: deletes === 'undo' },
+    ),
   writeProjectFile: (id: string, file: 'PROJECT.md' | 'MEMORY.md', text: string, read?: string) =>
     put('/api/projects/:id/files/:file', { id, file }, { text, read }),
   projectChat: (id: string, start: ProjectStart = {}) => post('/api/projects/:id/chat', { id }, start),

@@ -32,7 +32,9 @@ export async function countingBaseline(
  * again, only the files that both sides have count, so nothing is deleted.
  *
  * If this is another folder than in the last sync, its files may be older than the mirror, which then has the only copy
- * of newer work. So only the files count whose content git has, as after the person has cloned the repository again.
+ * of newer work. So only the files count whose content git has, as after the person has cloned the repository again. If
+ * the same device has none of the files there, the person has perhaps begun a new folder and renamed the earlier one. Then
+ * all files count, and the sync asks before it deletes any.
  */
 export async function baselineFor(
   { base, deviceId, deviceFolder }: Pick<MirrorState, 'base' | 'deviceId' | 'deviceFolder'>,
@@ -45,12 +47,23 @@ export async function baselineFor(
     case 'same':
       return base;
     case 'maybe-cleaned':
-      return await only(base, (path) => Object.hasOwn(files, path) && !isGone(mirror, path));
+      return await onBothSides(base, mirror, manifest);
     case 'other': {
+      const isEmptied = deviceId === now.deviceId && !Object.keys(files).some((path) => base.has(path));
+      if (isEmptied && !manifest.git) return base;
       const committed = new Set(await committedFiles(base, mirror, manifest));
       return await only(base, (path) => committed.has(path));
     }
   }
+}
+
+/** Returns the entries of the files that neither side lacks. With them, nothing counts as deleted. */
+export async function onBothSides(
+  base: ReadonlyMap<string, string>,
+  mirror: string,
+  { files }: Pick<DeviceManifest, 'files'>,
+): Promise<Map<string, string>> {
+  return await only(base, (path) => Object.hasOwn(files, path) && !isGone(mirror, path));
 }
 
 /** Returns the files that differ on the device, but not in the mirror, and whose content the device's git has. */

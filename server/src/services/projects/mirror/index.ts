@@ -62,6 +62,8 @@ const WAITING_TASKS_MAX = 50;
 export interface SyncOptions {
   /** Whether the person has confirmed that many files are deleted. */
   allowDeletes?: boolean;
+  /** Whether the person wants the missing files back instead. */
+  undoDeletes?: boolean;
   /** Whether to fast-forward the device's working copy to its upstream first, if it is clean. */
   forward?: boolean;
   /** The task whose run is about to begin or has ended. It does not count as working in the mirror. */
@@ -353,9 +355,10 @@ export class Mirror {
         return result;
       }
       this.#announce(projectId);
-      const { forward = false, allowDeletes = false } = options;
+      const { forward = false, allowDeletes = false, undoDeletes = false } = options;
       const places = { deviceId: project.deviceId, folder: project.path, home, mirror, staging };
-      const after = await syncWithDevice({ node, ...places, mode, forward, allowDeletes }, before, result);
+      const job = { node, ...places, mode, forward, allowDeletes, undoDeletes };
+      const after = await syncWithDevice(job, before, result);
       if (this.#reported.get(projectId) === reported && !node.closed) this.#upToDate.add(projectId);
       // Store the outcome first, because the sentences about it read the status.
       if (after.held === null && before.waitingTasks.length > 0) {
@@ -370,16 +373,16 @@ export class Mirror {
     } catch (error) {
       const code = errorCode(error);
       if (code === 'git_busy') this.#retryLater(projectId);
-      result.error = errorText(error);
-      if (code === 'git_failed')
-        result.error = sentences.gitBroken(this.#engine.projects.deviceName(project.deviceId));
+      const device = this.#engine.projects.deviceName(project.deviceId);
+      const isUnconfirmed = error instanceof TooManyDeletes;
+      result.error = isUnconfirmed ? sentences.tooManyDeletes(device, error) : errorText(error);
+      if (code === 'git_failed') result.error = sentences.gitBroken(device);
       if (code === 'not_found' && before.syncedAt) result.error += sentences.IF_RENAMED;
       // The chats have promised that the files arrive with the next connection, so they report a new error. They also
       // name the replaced versions that the device keeps, because later syncs don't know of these versions.
       const isNews = node && !node.closed && code !== 'git_busy' && result.error !== before.error;
       if (isNews || result.kept)
         this.#tellWaitingTasks(projectId, this.#lateText(project, result), options.run);
-      const isUnconfirmed = error instanceof TooManyDeletes;
       const state = {
         ...before,
         error: result.error,

@@ -244,7 +244,9 @@ test('many deletions or an emptied folder need a confirmation', async () => {
   for (let i = 0; i < 51; i++) rmSync(join(inMirror, `${i}.txt`));
   writeFiles(inMirror, { 'new.txt': 'x' });
   device.requests.length = 0;
-  expect((await mirror.sync(ID)).error).toContain('51 Dateien würden gelöscht');
+  expect((await mirror.sync(ID)).error).toBe(
+    '51 Dateien fehlen in der Kopie der Agenten und würden auch im Ordner auf MacBook gelöscht: 0.txt, 1.txt, 10.txt, 11.txt, 12.txt und 46 weitere. Zur Sicherheit angehalten: Auf der Projektseite bestätigst du das Löschen oder holst die Dateien zurück.',
+  );
   expect(device.requests).toEqual(['gitManifest', 'mirrorManifest']);
   expect(mirror.status(ID)?.errorCode).toBe('too_many_deletes');
   expect(readdirSync(app)).toHaveLength(52);
@@ -253,7 +255,7 @@ test('many deletions or an emptied folder need a confirmation', async () => {
 
   for (const name of readdirSync(inMirror)) rmSync(join(inMirror, name));
   writeFiles(app, { 'new.txt': 'person' });
-  expect((await mirror.sync(ID)).error).toContain('1 Datei würde gelöscht');
+  expect((await mirror.sync(ID)).error).toContain('1 Datei fehlt in der Kopie der Agenten');
   expect(readdirSync(app).sort()).toEqual(['51.txt', 'new.txt']);
 
   // A mirror that was deleted as a whole is filled again.
@@ -263,8 +265,11 @@ test('many deletions or an emptied folder need a confirmation', async () => {
 
   // The person may have cleaned up the laptop, and the mirror then has the only copies.
   for (const name of readdirSync(app)) rmSync(join(app, name));
-  expect((await mirror.sync(ID)).error).toContain('2 Dateien würden gelöscht');
+  expect((await mirror.sync(ID)).error).toContain('2 Dateien fehlen im Ordner auf MacBook');
   expect(readdirSync(inMirror)).toHaveLength(2);
+  expect(await sync({ undoDeletes: true })).toMatchObject({ pushed: 2, deleted: 0 });
+  expect(readdirSync(app)).toEqual(readdirSync(inMirror));
+  for (const name of readdirSync(app)) rmSync(join(app, name));
   expect(await sync({ allowDeletes: true })).toMatchObject({ deleted: 2 });
 });
 

@@ -263,6 +263,17 @@ test('a laptop that was restored from its backup does not take newer work away f
   expect(existsSync(join(inMirror, 'neu.txt'))).toBe(true);
 });
 
+test('a new folder at the path of a renamed one is not filled with the earlier files', async () => {
+  const { app, sync, mirror, inMirror } = mirrored({ 'rechnung.txt': 'of 2025' });
+  await sync();
+  renameSync(app, `${app} 2025`);
+  writeFiles(app, { 'vorlage.txt': 'for 2026' });
+  expect((await mirror.sync(ID)).error).toContain('1 Datei fehlt im Ordner auf MacBook');
+  expect([readdirSync(app), readdirSync(inMirror)]).toEqual([['vorlage.txt'], ['rechnung.txt']]);
+  await sync({ allowDeletes: true });
+  expect([readdirSync(app), readdirSync(inMirror)]).toEqual([['vorlage.txt'], ['vorlage.txt']]);
+});
+
 test('a repository that is cloned again gets back only what git does not have', async () => {
   const { app, sync, mirror, inMirror, onDevice } = mirrored({
     'a.txt': 'v0',
@@ -324,7 +335,7 @@ test('moving many files or switching to a smaller branch needs no confirmation',
   await sync();
   rmSync(join(app, '.git'), { recursive: true });
   rmSync(join(app, 'archiv'), { recursive: true });
-  expect((await mirror.sync(ID)).error).toContain('60 Dateien würden gelöscht');
+  expect((await mirror.sync(ID)).error).toContain('60 Dateien fehlen im Ordner auf MacBook');
   const { isCurrent, state } = mirror.answer(ID) ?? {};
   expect([isCurrent, state]).toEqual([false, expect.stringContaining('Der Abgleich mit MacBook steht')]);
   expect((await mirror.beforeRun(ID)).text).toBe(state);

@@ -9,9 +9,21 @@ import { shortTimeText } from '#base/time/berlin-time.ts';
 export const IF_RENAMED =
   '. Wurde er umbenannt, wähl ihn beim Anlegen eines Projekts neu: Chats und Aufträge bleiben.';
 
-export function tooManyDeletes(count: number): string {
-  const files = count === 1 ? '1 Datei würde' : `${count} Dateien würden`;
-  return `${files} gelöscht — zur Sicherheit angehalten. Prüf den Ordner und bestätige mit „Löschen bestätigen und abgleichen“.`;
+/** Says which files a sync would delete, and where. */
+export function tooManyDeletes(
+  device: string,
+  { onDevice, inMirror }: { onDevice: readonly string[]; inMirror: readonly string[] },
+): string {
+  const [folder, copy] = [`im Ordner auf ${device}`, 'in der Kopie der Agenten'];
+  const sentence = (paths: readonly string[], missing: string, place: string) => {
+    const [are, would] = paths.length === 1 ? ['fehlt', 'würde'] : ['fehlen', 'würden'];
+    const files = counted(paths.length, 'Datei', 'Dateien');
+    return (
+      paths.length > 0 && `${files} ${are} ${missing} und ${would} auch ${place} gelöscht: ${listed(paths)}.`
+    );
+  };
+  const sentences = joined(sentence(onDevice, copy, folder), sentence(inMirror, folder, copy));
+  return `${sentences} Zur Sicherheit angehalten: Auf der Projektseite bestätigst du das Löschen oder holst die Dateien zurück.`;
 }
 
 export function firstSyncFailed(device: string, error: string): string {

@@ -17,7 +17,7 @@ import {
   safeRel,
 } from '#services/node/project-folders/mirror-files.ts';
 import type { DeviceManifest, FolderRequests, MirrorEntry } from '#services/node/project-folders/types.ts';
-import { baselineFor } from './baseline.ts';
+import { baselineFor, onBothSides } from './baseline.ts';
 import {
   agreedFiles,
   type Baseline,
@@ -31,12 +31,11 @@ import {
   type SyncPlan,
 } from './decide.ts';
 import { pullRepository, removeBlockedRules, rulesRepository } from './repository.ts';
-import { tooManyDeletes } from './sentences.ts';
 import type { MirrorState } from './state.ts';
 import { stayingEntries } from './stays.ts';
 import {
-  countInGit,
   fetchFiles,
+  filesNotInGit,
   isGone,
   removeFiles,
   sendFolders,
@@ -50,9 +49,17 @@ const LISTED_PATHS_MAX = 50;
 /** Stands for the branch where there is none. Its commit changes with each of the person's own commits. */
 const NO_BRANCH = 'einem Commit ohne Branch';
 
+/** Thrown if a person has to confirm the deletions. The device's person may also undo them. */
 export class TooManyDeletes extends Error {
-  constructor(count: number) {
-    super(tooManyDeletes(count));
+  /** The files that are missing in the mirror, and would be deleted on the device. */
+  readonly onDevice: readonly string[];
+  /** The files that are missing on the device, and would be deleted in the mirror. */
+  readonly inMirror: readonly string[];
+
+  constructor(onDevice: readonly string[], inMirror: readonly string[]) {
+    super(`${onDevice.length + inMirror.length} files would be deleted`);
+    this.onDevice = onDevice;
+    this.inMirror = inMirror;
   }
 }
 
@@ -70,6 +77,8 @@ export interface SyncJob {
   forward: boolean;
   /** Whether the person has confirmed many deletions. */
   allowDeletes: boolean;
+  /** Whether a file that is missing on one side comes back from the other one. */
+  undoDeletes: boolean;
 }
 
 interface DeviceAnswer extends Pick<DeviceManifest, 'git' | 'listsAll'> {
@@ -98,11 +107,13 @@ export async function syncWithDevice(
   const manifest = await askDevice(job);
   const now = { deviceId: job.deviceId, identity: manifest.identity ?? null };
   const last = { deviceId: state.deviceId, identity: state.deviceFolder };
+  const isNewFolder = meetFolder(last, now) === 'other';
   // The mirror's repository decides what a new folder's files mean, and it is updated only after the task.
-  if (job.mode === 'pull' && manifest.git && meetFolder(last, now) === 'other') {
+  if (job.mode === 'pull' && manifest.git && isNewFolder) {
     return withPending(job, { ...state, isBehind: true, held: 'task', error: null, errorCode: null });
   }
-  const baseline = await baselineFor(state, mirror, now, manifest);
+  const counting = await baselineFor(state, mirror, now, manifest);
+  const baseline = job.undoDeletes ? await onBothSides(counting, mirror, manifest) : counting;
   const device = await readDevice(manifest, state.listsAll, baseline);
   const { files, git } = device;
   // Aborting a rebase would undo whatever is written into the folder meanwhile.
@@ -122,7 +133,8 @@ export async function syncWithDevice(
   const contents = new Set(
     sends ? [...local].flatMap(([path, [, , hash]]) => (leaving.has(path) ? [] : hash)) : [],
   );
-  if (!job.allowDeletes) await refuseManyDeletes(job, plan, device, { baseline, local, contents });
+  if (!job.allowDeletes)
+    await refuseManyDeletes(job, plan, device, { baseline, local, contents, isNewFolder });
 
   const transferred = agreedFiles(files, local);
   await slices.pause();
@@ -213,7 +225,12 @@ async function refuseManyDeletes(
   { mirror }: SyncJob,
   plan: SyncPlan,
   { files, git, hidden }: DeviceAnswer,
-  { baseline, local, contents }: Pick<Transfer, 'baseline' | 'local' | 'contents'>,
+  {
+    baseline,
+    local,
+    contents,
+    isNewFolder,
+  }: Pick<Transfer, 'baseline' | 'local' | 'contents'> & { isNewFolder: boolean },
 ): Promise<void> {
   const deleted = plan.delete.filter((path) => !contents.has(hashOfVersion(baseline.get(path) ?? '')));
   // If no known file is left in the mirror, also under another name, it was probably lost. That is more likely than an
@@ -221,19 +238,19 @@ async function refuseManyDeletes(
   const hasKnownFile =
     deleted.length < plan.delete.length || some(local.keys(), (path) => baseline.has(path));
   if (plan.delete.length > 0 && !hasKnownFile) {
-    throw new TooManyDeletes(plan.delete.length + plan.remove.length);
+    throw new TooManyDeletes(plan.delete, plan.remove);
   }
-  // A folder without any file was perhaps cleaned up, and the mirror then has the only copies.
-  const limit = files.size === 0 && plan.remove.length > 0 ? 0 : DELETE_LIMIT;
+  // A folder without any file was perhaps cleaned up, and the mirror then has the only copies. A new one is perhaps meant
+  // to be empty.
+  const limit = (files.size === 0 || isNewFolder) && plan.remove.length > 0 ? 0 : DELETE_LIMIT;
   if (plan.delete.length + plan.remove.length <= limit) return;
 
   const onDevice = new Set([...files.values()].map(([, , hash]) => hash));
-  const removed = plan.remove.filter(
+  let removed: readonly string[] = plan.remove.filter(
     (path) => !hidden.has(path) && !onDevice.has(local.get(path)?.[2] ?? ''),
   );
-  let count = deleted.length + removed.length;
-  if (count > limit && git) count -= await countInGit(mirror, removed);
-  if (count > limit) throw new TooManyDeletes(count);
+  if (deleted.length + removed.length > limit && git) removed = await filesNotInGit(mirror, removed);
+  if (deleted.length + removed.length > limit) throw new TooManyDeletes(deleted, removed);
 }
 
 /**

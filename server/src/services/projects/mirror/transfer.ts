@@ -207,23 +207,24 @@ export async function giveToAgents(folder: string, paths: Iterable<string>): Pro
   }
 }
 
-/** Returns how many of these files have a content that the mirror's repository contains, in whichever commit. */
-export async function countInGit(mirror: string, paths: readonly string[]): Promise<number> {
+/** Returns those of the files whose content is in no commit of the mirror's repository. */
+export async function filesNotInGit(mirror: string, paths: readonly string[]): Promise<readonly string[]> {
   const gitDir = join(mirror, '.git');
-  if (!statusOf(gitDir)) return 0;
-  const ids = [...(await blobIds(mirror, paths)).values()];
+  if (!statusOf(gitDir)) return paths;
+  const ids = await blobIds(mirror, paths);
   const command = {
-    args: ['cat-file', '--batch-check=%(objecttype)'],
-    input: `${ids.join('\n')}\n`,
+    args: ['cat-file', '--batch-check'],
+    input: `${[...ids.values()].join('\n')}\n`,
     bulk: true,
   };
   const found = await git({ folder: mirror, gitDir }, command).catch(() => '');
-  return found.split('\n').filter((type) => type === 'blob').length;
+  const known = new Set(found.split('\n').map((line) => line.split(' blob ')[0]));
+  return paths.filter((path) => !known.has(ids.get(path)));
 }
 
 /**
  * Returns those of the files whose content the history of a commit or of origin's branches contains. Unlike
- * `countInGit`, this leaves out commits that only the mirror has. Reads the whole history.
+ * `filesNotInGit`, this leaves out commits that only the mirror has. Reads the whole history.
  */
 export async function filesInHistory(
   mirror: string,

@@ -29,10 +29,10 @@ export function MirrorStatusCard({ project, device }: MirrorStatusCardProps) {
   const isOnline = mirror ? mirror.online : device.online;
   const isSyncing = isBusy || mirror?.syncing === true;
 
-  async function sync(allowDeletes: boolean): Promise<void> {
+  async function sync(deletes?: 'allow' | 'undo'): Promise<void> {
     setIsBusy(true);
     try {
-      const { result, mirror } = await api.syncProject(project.id, allowDeletes);
+      const { result, mirror } = await api.syncProject(project.id, deletes);
       const { waiting, refused } = mirrorAnswer(mirror, device.name, formatShortDate);
       if (result.error) toast.error(result.error);
       else if (result.offline) toast(`${device.name} ist gerade nicht verbunden.`);
@@ -50,7 +50,7 @@ export function MirrorStatusCard({ project, device }: MirrorStatusCardProps) {
     <SectionCard
       title="Ort"
       action={
-        <Button size="sm" disabled={!isOnline || isSyncing} onClick={() => void sync(false)}>
+        <Button size="sm" disabled={!isOnline || isSyncing} onClick={() => void sync()}>
           <RefreshCwIcon aria-hidden className={cx('size-3.5', isSyncing && 'animate-spin')} />
           {isSyncing ? 'Gleicht ab…' : 'Jetzt abgleichen'}
         </Button>
@@ -85,9 +85,14 @@ export function MirrorStatusCard({ project, device }: MirrorStatusCardProps) {
         <div className="grid justify-items-start gap-2">
           {!mirror.syncedAt && <p className="wrap-anywhere text-blocked">{mirror.error}</p>}
           {mirror.errorCode === 'too_many_deletes' && isOnline && (
-            <Button size="sm" disabled={isSyncing} onClick={() => void sync(true)}>
-              Löschen bestätigen und abgleichen
-            </Button>
+            <div className="flex flex-wrap gap-2">
+              <Button size="sm" disabled={isSyncing} onClick={() => void sync('allow')}>
+                Löschen bestätigen und abgleichen
+              </Button>
+              <Button size="sm" disabled={isSyncing} onClick={() => void sync('undo')}>
+                Dateien zurückholen
+              </Button>
+            </div>
           )}
         </div>
       )}

@@ -8,6 +8,7 @@ import { testProject } from '#db/store/testing.ts';
 import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { answerQuestion } from '#services/tasks/cards/decide.ts';
 import { decideCheck, decidePlan, stopMission } from './decide.ts';
 import { checkCosts, HELD, holdStart } from './hold.ts';
@@ -396,6 +397,31 @@ it('asks about a missed deadline only once, before the next step starts', async 
   scene.decide('continue');
   await whenIdle(scene.engine);
   expect(scene.mission().status).toBe('done');
+});
+
+it("a step on a person's laptop gets copies of the files that its colleague has made on the server", async () => {
+  let prompt = '';
+  const scene = await missionScene(async (title, { input, norv }) => {
+    if (title === 'N') {
+      prompt = input.prompt;
+      return 'gut';
+    }
+    writeFileSync(join(input.cwd, 'Angebot.txt'), '1.250 €');
+    await norv('report_result', { title, content: 'Siehe Datei', files: ['Angebot.txt'] });
+    return null;
+  });
+  const { engine, ada, ben } = scene;
+  const laptop = { deviceId: 'dev_mac', closed: false, hello: { name: 'MacBook', docker: true } };
+  const { runLocation } = engine;
+  engine.runLocation = async (agent, options) => {
+    const location = await runLocation.call(engine, agent, options);
+    return { ...location, machine: agent.id === ben.id ? (laptop as NodeConnection) : null };
+  };
+  await scene.begin('A', 'N < A');
+  await whenIdle(engine);
+  const [, original = '', copy = ''] = /^- (\S+Angebot\.txt): (\S+)$/m.exec(prompt) ?? [];
+  expect([original, copy].map((path) => engine.config.workAnchor(path)?.agentId)).toEqual([ada.id, ben.id]);
+  expect(readFileSync(copy, 'utf8')).toBe('1.250 €');
 });
 
 it('names only those result files that the next task can read, also in a project', async () => {

@@ -28,6 +28,7 @@ import { writePendingSteps } from '../status.ts';
 import { readSupplements, writeSupplements } from '../supplements/list.ts';
 import { WORK_TOOLS } from '../tool-defs.ts';
 import { extraFolders } from '../tools/index.ts';
+import { copyColleaguesFiles } from './colleagues-files.ts';
 import { type Equipment, equip } from './equip.ts';
 import type { HarnessStart, WorkRun } from './record.ts';
 
@@ -44,7 +45,8 @@ export async function startHarness(engine: TasksEngine, run: WorkRun): Promise<H
   const system = systemPrompt(engine, run, equipment);
   const hash = systemHash(system);
   const sessionRef = store.taskSessionRef(taskId);
-  const input = await promptWithMemories(engine, run, sessionRef);
+  const copies = await copyColleaguesFiles(engine, run);
+  const input = sections(copies, await promptWithMemories(engine, run, sessionRef));
   // Do not await anything between here and the start, so that no stop is missed.
   if (run.stop.aborted) return { kind: 'stopped' };
 
@@ -89,6 +91,7 @@ function systemPrompt(engine: TasksEngine, run: WorkRun, equipment: Equipment): 
   const { agent, taskId, chatId, external, project, context, location } = run;
   const computer = {
     browser: context.browser === true,
+    downloads: engine.computer?.downloadsFolder(context.computerKey),
     withoutComputer: agent.computer === 'none' ? null : location.withoutComputer,
   };
   const promptContext = engine.promptContext(agent, store.principalOf(chatId));

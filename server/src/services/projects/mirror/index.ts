@@ -388,13 +388,11 @@ export class Mirror {
         error: result.error,
         errorCode: isUnconfirmed ? 'too_many_deletes' : null,
       } as const;
-      await withPending({ mirror, home }, state)
-        .then(save)
-        .catch((cause) => console.warn('[norvd] Stand des Spiegels nicht gespeichert:', cause));
+      await withPending({ mirror, home }, state).then(save).catch(warnOfState);
     } finally {
       if (this.#syncing.delete(projectId)) this.#announce(projectId);
     }
-    this.#tellOfDeletions(project, result, before.waitingTasks);
+    await this.#tellOfKeptFiles(project, result, before.waitingTasks);
     return result;
   }
 
@@ -436,25 +434,26 @@ export class Mirror {
   }
 
   /**
-   * Tells the folder's person of files that agents have deleted there for colleagues and that now exist only among the
-   * kept versions. Of their own tasks, they read it in the chat.
+   * Tells the folder's person, once a day, that agents have replaced or deleted files there for colleagues, and where the
+   * earlier versions are kept. Of their own tasks, they read it in the chat.
    */
-  #tellOfDeletions(
+  async #tellOfKeptFiles(
     { id, deviceId }: DeviceProject,
     { removed, kept }: SyncResult,
     taskIds: readonly string[],
-  ): void {
+  ): Promise<void> {
     const { projects, store } = this.#engine;
     const person = store.deviceUser(deviceId);
-    if (!kept || removed.length === 0 || taskIds.length === 0 || person === null) return;
+    if (!kept || kept.folder === this.#state(id).toldOf || taskIds.length === 0 || person === null) return;
     if (taskIds.some((taskId) => store.canSee(store.taskChat(taskId), person))) return;
-    const text = sentences.deletedInFolder(
+    const text = sentences.replacedInFolder(
       store.projectName(id),
       projects.deviceName(deviceId),
       removed,
       kept,
     );
     skipDuringOutage(() => tellPerson(this.#engine, person, text));
+    await this.#save(id, { ...this.#state(id), toldOf: kept.folder }).catch(warnOfState);
   }
 
   /** Makes sure that the mirror's folder exists, and returns the state from which a sync starts. */
@@ -512,6 +511,7 @@ export class Mirror {
       foldersAt: _foldersAt,
       isBehind,
       waitingTasks: _waitingTasks,
+      toldOf: _toldOf,
       ...state
     } = this.#state(id);
     const node = computer?.node(deviceId);
@@ -561,4 +561,8 @@ export class Mirror {
   #deviceProjects(): DeviceProject[] {
     return this.#engine.store.projectPlaces('external').filter(isOnDevice);
   }
+}
+
+function warnOfState(cause: unknown): void {
+  console.warn('[norvd] Stand des Spiegels nicht gespeichert:', cause);
 }

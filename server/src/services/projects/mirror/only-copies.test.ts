@@ -88,24 +88,25 @@ test('a deleted file is kept if the person has filled in its only copy meanwhile
   expect(await sync()).toMatchObject({ pulled: 1, pushed: 1, kept: { paths: ['Vorlage.txt'] } });
 });
 
-test('people read what an agent has deleted in their folder for a colleague, and where it is kept', async () => {
+test('people read once a day that an agent has replaced or deleted files for a colleague, and where they are kept', async () => {
   const { sync, mirror, inMirror, engine } = mirrored({ 'a.md': 'a', 'b.md': 'b', 'c.md': 'c' });
   const { store } = engine;
   const { agent, chat } = testAgent(store);
   const mia = store.addUser('Mia');
   const hers = testTask(store, agent.id, store.newChat(agent.id, null, mia).id);
   const main = store.norvChat(null, OWNER_ID)?.id ?? '';
-  const remove = async (path: string, taskId: string) => {
+  const replace = async (path: string, taskId: string) => {
     await mirror.beforeRun(ID, taskId);
-    rmSync(join(inMirror, path));
+    writeFiles(inMirror, { [path]: 'by agent' });
     expect(await mirror.afterRun(ID, taskId)).toContain('ersetzte-dateien');
     return store.messages(main).map(({ text }) => text);
   };
   await sync();
-  const told = [expect.stringMatching(/gelöscht: a\.md\. .* 30 Tage .*ersetzte-dateien.*: a\.md\.$/)];
-  expect(await remove('a.md', hers)).toEqual(told);
   // Their own task names the place in its chat.
-  expect(await remove('b.md', testTask(store, agent.id, chat.id))).toEqual(told);
+  expect(await replace('a.md', testTask(store, agent.id, chat.id))).toEqual([]);
+  const told = [expect.stringMatching(/ Dateien ersetzt\. .* 30 Tage .*ersetzte-dateien.*: b\.md\. /)];
+  expect(await replace('b.md', hers)).toEqual(told);
+  expect(await replace('c.md', hers)).toEqual(told);
 });
 
 test('a chat names the place of a replaced version even if the lid closes right after the replacement', async () => {

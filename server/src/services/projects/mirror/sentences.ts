@@ -104,14 +104,15 @@ export function writtenBack(
   return joined(done, waiting && `${reason} — ${rest}`, stays);
 }
 
-/** Tells a person what an agent has deleted in their folder. */
-export function deletedInFolder(
+/** Tells a person that agents have replaced or deleted files in their folder today. */
+export function replacedInFolder(
   project: string | null,
   device: string,
   removed: readonly string[],
   kept: NonNullable<SyncResult['kept']>,
 ): string {
-  return `Ein Agent hat auf ${device} im Ordner von „${project}“ gelöscht: ${listed(removed)}. ${keptText(device, kept)}.`;
+  const deleted = removed.length > 0 ? ` oder gelöscht (${listed(removed)})` : '';
+  return `Ein Agent hat für jemand anderen im Team auf ${device} im Ordner von „${project}“ Dateien ersetzt${deleted}. ${keptText(device, kept)}. Was heute noch dazukommt, liegt auch dort.`;
 }
 
 function keptText(device: string, { folder, paths }: NonNullable<SyncResult['kept']>): string {

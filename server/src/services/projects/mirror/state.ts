@@ -33,6 +33,8 @@ export interface MirrorState
   isBehind: boolean;
   /** The tasks whose chats were told that their changes wait. The sync that ends the wait tells them the outcome. */
   waitingTasks: string[];
+  /** The folder of kept versions, one for each day, of which the folder's person was told last. */
+  toldOf: string | null;
 }
 
 /** Reads the stored state. With a missing or damaged file, the project counts as never mirrored. */
@@ -48,6 +50,7 @@ export function readState(path: string): MirrorState {
     foldersAt: null,
     isBehind: false,
     waitingTasks: [],
+    toldOf: null,
     stays: [],
     held: null,
     open: [],

@@ -50,6 +50,10 @@ describe('open tasks', () => {
       'Weiter geht es nur mit den Knöpfen dort. Antwortet der Nutzer hier, schick ihn dorthin, und vergib die Schritte nicht selbst.',
       '</open_tasks>',
     ]);
+    const goesOn = { ...waits, waitsFor: 'mac', step: 'wartet auf deinen Mac' } as const;
+    expect(tasksSnapshot([goesOn], { ...waiting, decider: () => 'Olga' })).toContain(
+      '— wartet und geht von selbst weiter (gerade: wartet auf deinen Mac)',
+    );
     expect(block('Jonas', null).slice(1, -1)).toEqual([
       expect.stringContaining('dass die Karte von Jonas offen bleibt'),
       '- Vorhaben „Sommerfest“ — 2 von 5 Schritten',

@@ -3,7 +3,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { isUnfinished } from '@norv/shared/tasks';
+import { isUnfinished, waitsForPerson } from '@norv/shared/tasks';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { truncate } from '@norv/shared/text';
 import { roughDuration } from '#base/time/age.ts';
@@ -48,10 +48,15 @@ export const TASK_STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {
   cancelled: 'abgebrochen',
 };
 
+function statusText(task: ListedTask): string {
+  const goesOn = task.status === 'waiting' && !waitsForPerson(task);
+  return goesOn ? 'wartet und geht von selbst weiter' : TASK_STATUS_TEXT[task.status];
+}
+
 /** The maximum length of each text that another agent has written in the line of a delegated task. */
 const OTHERS_MAX = 80;
 
-type ListedTask = Pick<Task, 'id' | 'title' | 'status' | 'step' | 'hint' | 'chatId'>;
+type ListedTask = Pick<Task, 'id' | 'title' | 'status' | 'waitsFor' | 'step' | 'hint' | 'chatId'>;
 
 /** Whether tasks can take the person's words. If given, such tasks are listed with the id for `continue_task`. */
 export interface WaitingInfo {
@@ -115,11 +120,11 @@ const DELEGATED_HEADING =
   'Von dir vergeben — ergänzt der Nutzer einen davon, gib seine Worte mit continue_task weiter, statt neu zu vergeben:';
 
 function ownLine(task: ListedTask, waiting: WaitingInfo | undefined): string {
-  const decider = task.status === 'waiting' ? inertLine(waiting?.decider?.(task.id) ?? '') : '';
+  const decider = waitsForPerson(task) ? inertLine(waiting?.decider?.(task.id) ?? '') : '';
   if (decider) return `- „${inertLine(task.title)}“ — ${waitsFor(decider)}${ownWait(task, waiting)}`;
   const step = task.step ? ` (gerade: ${inertLine(task.step)})` : '';
   const hint = task.hint ? ` — ${inertLine(task.hint)}` : '';
-  return `- „${inertLine(task.title)}“ — ${TASK_STATUS_TEXT[task.status]}${step}${hint}${ownWait(task, waiting)}`;
+  return `- „${inertLine(task.title)}“ — ${statusText(task)}${step}${hint}${ownWait(task, waiting)}`;
 }
 
 function waitsFor(name: string): string {
@@ -144,7 +149,7 @@ function delegatedLine({ task, agentName }: DelegatedTask, waiting: WaitingInfo 
     card && `wartet auf: ${card.kind} „${othersText(card.text)}“`,
   ].filter(Boolean);
   return [
-    `- „${othersText(task.title)}“ (${agent}) — ${TASK_STATUS_TEXT[task.status]}`,
+    `- „${othersText(task.title)}“ (${agent}) — ${statusText(task)}`,
     card || waiting?.takesSupplement?.(task.id) ? passOn(task) : '',
     details.length > 0 ? ` — Angaben von ${agent}: ${details.join('; ')}` : '',
   ].join('');

@@ -1,6 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
+import { waitsForPerson } from '@norv/shared/tasks';
 import { useIsSpeaking } from '../client/events/speaking.ts';
 import { memoizePerList } from '../client/lookup.ts';
 import { selectAgent } from '../client/selectors.ts';
@@ -78,8 +79,9 @@ const writers = memoizePerList((messages: readonly Message[]) => {
 
 const taskStates = memoizePerList((tasks: readonly Task[]) => {
   const states = new Map<string, Set<TaskStatus>>();
-  for (const { agentId, status } of tasks) {
-    if (!agentId) continue;
+  for (const task of tasks) {
+    const { agentId, status } = task;
+    if (!agentId || (status === 'waiting' && !waitsForPerson(task))) continue;
     const own = states.get(agentId);
     if (own) own.add(status);
     else states.set(agentId, new Set([status]));

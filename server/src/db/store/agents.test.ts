@@ -204,6 +204,8 @@ test('an agent is shown as waiting only to people who can decide', () => {
   const { agent, chat } = testAgent(store);
   testTask(store, agent.id, chat.id, { status: 'waiting' });
   testTask(store, agent.id, null, { status: 'waiting' });
+  store.updateTask(testTask(store, agent.id, chat.id, { status: 'waiting' }), { waitsFor: 'mac' });
+  expect(store.waitingTasksOf(agent.id)).toHaveLength(1);
   store.setAgentStatus(agent.id, 'waiting');
   const status = (person: string): string => store.agentFor(store.agent(agent.id)!, person).status;
   expect([status(OWNER_ID), status(mia)]).toEqual(['waiting', 'sleeping']);

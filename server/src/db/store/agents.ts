@@ -399,8 +399,8 @@ export const agents = {
   waitingTasksOf(this: Store, agent: string): WaitingTask[] {
     return statement<WaitingTask>(
       this.db,
-      `SELECT id, chat_id AS chatId FROM tasks WHERE agent_id = ? AND status = 'waiting' AND chat_id IS NOT NULL
-       ORDER BY id`,
+      `SELECT id, chat_id AS chatId FROM tasks
+       WHERE agent_id = ? AND status = 'waiting' AND waits_for IS NULL AND chat_id IS NOT NULL ORDER BY id`,
     ).all(agent);
   },
 

@@ -220,8 +220,10 @@ export const core = {
       statement(
         this.db,
         `UPDATE agents SET status = CASE
-           WHEN EXISTS (SELECT 1 FROM tasks WHERE agent_id = agents.id AND status = 'waiting' AND chat_id IS NOT NULL)
-           THEN 'waiting' ELSE 'sleeping' END
+           WHEN EXISTS (
+             SELECT 1 FROM tasks
+             WHERE agent_id = agents.id AND status = 'waiting' AND waits_for IS NULL AND chat_id IS NOT NULL
+           ) THEN 'waiting' ELSE 'sleeping' END
          WHERE status IN ('working', 'waiting')`,
       ).run();
       return runs.changes;

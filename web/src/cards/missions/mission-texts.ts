@@ -3,7 +3,12 @@ import type { MissionStepView, MissionView } from '@norv/shared/records/mission'
 import type { Task } from '@norv/shared/records/task';
 import { byId } from '../../client/lookup.ts';
 import type { MissionMarker } from '../../client/rules/decisions.ts';
-import { MISSION_STATUS_INFO, MISSION_STEP_STATUS, type StatusInfo } from '../../widgets/records/status.tsx';
+import {
+  MISSION_STATUS_INFO,
+  MISSION_STEP_STATUS,
+  type StatusInfo,
+  taskState,
+} from '../../widgets/records/status.tsx';
 
 interface StepBadge extends StatusInfo {
   costEur: number;
@@ -24,9 +29,8 @@ function stepStatus(
   marker: MissionMarker | undefined,
 ): StatusInfo {
   if (marker) return { label: `wartet auf dich · ${marker.word}`, tone: 'waiting' };
-  if (status === 'running' && task?.status === 'waiting')
-    return { label: 'wartet auf dich', tone: 'waiting' };
-  if (status === 'running' && task?.status === 'paused') return { label: 'angehalten', tone: 'neutral' };
+  const isHeld = task?.status === 'waiting' || task?.status === 'paused';
+  if (status === 'running' && isHeld) return taskState(task);
   return MISSION_STEP_STATUS[status];
 }
 

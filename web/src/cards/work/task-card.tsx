@@ -1,7 +1,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
-import { isUnfinished } from '@norv/shared/tasks';
+import { isUnfinished, waitsForPerson } from '@norv/shared/tasks';
 import { useState } from 'react';
 import { formatDuration, formatEuro } from '../../client/format.ts';
 import { navigate } from '../../client/router.ts';
@@ -18,11 +18,13 @@ import { taskKey } from '../../client/wishes/index.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
+import type { Tone } from '../../ui/display/badge.tsx';
 import { Progress, type ProgressProps } from '../../ui/display/progress.tsx';
 import { ArrowRightIcon, CheckIcon, PauseIcon, PlayIcon } from '../../ui/icons.ts';
 import { Card } from '../../ui/layout/card.tsx';
 import { MonoNumber } from '../../widgets/page.tsx';
 import { PlanSteps } from '../../widgets/records/plan-steps.tsx';
+import { taskState } from '../../widgets/records/status.tsx';
 import { TaskStatusBadge, useTaskWords } from '../../widgets/records/task-words.tsx';
 import { useTasksWording } from '../../widgets/records/tasks-wording.ts';
 import { CollapsedCardRow, FoldButton } from '../card-frame.tsx';
@@ -110,7 +112,7 @@ function FullTask({ task, detailed, onCollapse }: FullTaskProps) {
     <Card
       data-card=""
       tabIndex={-1}
-      tone={status === 'waiting' ? 'waiting' : undefined}
+      tone={waitsForPerson(task) ? 'waiting' : undefined}
       className={cx('w-full max-w-lg', status === 'blocked' && 'border-blocked-dot/45')}
     >
       <header className="ui-row items-start gap-x-2.5 gap-y-2 px-3.5 py-3">
@@ -211,7 +213,7 @@ function StatusLine({ task, agentName }: { task: Task; agentName: string | undef
       {what}
       {agentName && ` · ${agentName}`}
       {' · '}
-      <span className={TINTS[status]}>{words.status}</span>
+      <span className={TINTS[taskState(task).tone]}>{words.status}</span>
       {active && plan.length > 0 && (
         <>
           {' · '}
@@ -232,10 +234,10 @@ const PROGRESS: { [Status in Task['status']]?: ProgressProps['tone'] } = {
   done: 'done',
 };
 
-const TINTS: { [Status in Task['status']]?: string } = {
+const TINTS: { [Of in Tone]?: string } = {
   waiting: 'text-waiting',
   blocked: 'text-blocked',
-  running: 'text-working',
+  working: 'text-working',
 };
 
 /** Opens the task. While one of the task's cards waits for the person, the label says what they have to do. */

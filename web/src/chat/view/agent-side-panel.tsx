@@ -1,6 +1,7 @@
 import type { Agent, AgentStatus } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
+import { isUnfinished, waitsForPerson } from '@norv/shared/tasks';
 import { type ReactNode, Suspense } from 'react';
 import { RecentArtifacts } from '../../cards/artifacts/recent-artifacts.tsx';
 import { RecentFiles } from '../../cards/artifacts/recent-files.tsx';
@@ -19,7 +20,7 @@ import { CostsOnly, MonoNumber } from '../../widgets/page.tsx';
 import { KeyValue, SectionLabel } from '../../widgets/panel.tsx';
 import { trustLevelName } from '../../widgets/records/approvals.ts';
 import { PlanSteps } from '../../widgets/records/plan-steps.tsx';
-import { AgentStatusDot, agentStatusLabels, ToneBadge } from '../../widgets/records/status.tsx';
+import { AgentStatusDot, agentStatusLabels, ToneBadge, taskState } from '../../widgets/records/status.tsx';
 import { selectTaskStep, TaskStatusBadge } from '../../widgets/records/task-words.tsx';
 
 const ComputerStatusTile = lazyView(
@@ -207,9 +208,7 @@ function TaskWay({ taskId, className, children }: TaskWayProps) {
 /** The task to show: first one that waits for the person, then a running one, then one that can be continued. */
 export function currentTask(tasks: readonly Task[]): Task | undefined {
   return (
-    tasks.find(({ status }) => status === 'waiting') ??
-    tasks.find(({ status }) => status === 'running') ??
-    tasks.find(({ status }) => status === 'new' || status === 'paused' || status === 'blocked')
+    tasks.find(waitsForPerson) ?? tasks.find(({ status }) => status === 'running') ?? tasks.find(isUnfinished)
   );
 }
 
@@ -219,7 +218,7 @@ function doing(
   step: string,
   messages: readonly Message[],
 ): string {
-  if (task?.status === 'waiting') return step || 'wartet auf dich';
+  if (task?.status === 'waiting') return step || taskState(task).label;
   if (status === 'waiting') return agentStatusLabels.waiting;
   if (task?.status === 'running') return step || 'arbeitet';
   if (messages.some((message) => message.status === 'streaming')) return 'antwortet im Chat';

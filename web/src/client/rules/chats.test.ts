@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import type { CardOf } from '../../../../shared/src/records/cards.ts';
 import type { Chat, ChatNotice } from '../../../../shared/src/records/chat.ts';
 import type { GroupInfo } from '../../../../shared/src/records/round.ts';
+import type { TaskWait } from '../../../../shared/src/records/task.ts';
 import { aChat, aMessage, anAgent, aProject, aRound, aTask } from '../../../../test/fakes/records.ts';
 import {
   activeProjectTask,
@@ -81,6 +82,11 @@ test('a chat shows whether somebody works in it or something waits for the perso
   const project = aProject({ id: 'prj_1' });
   expect(activeProjectTask('a', tasks, [project])).toEqual({ task: tasks[0], project });
   expect(activeProjectTask('a', tasks, [])).toBeUndefined();
+  const waiting = (waitsFor: TaskWait | null) => [aTask({ chatId: quiet.id, status: 'waiting', waitsFor })];
+  expect([null, 'mac' as const].map((wait) => chatActivity(quiet, waiting(wait), []))).toEqual([
+    'waiting',
+    undefined,
+  ]);
 });
 
 test('an answer counts as waiting only if its own approval is open', () => {

@@ -4,6 +4,7 @@ import type { Chat, ChatNotice } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
+import { waitsForPerson } from '@norv/shared/tasks';
 import { formerName, isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { startOfDay } from '../format.ts';
@@ -153,7 +154,7 @@ export function chatActivity(
   const own = tasksByChat(tasks).get(chat.id);
   const stands = waitsForApproval(chat, needsYou);
   if ((chat.running && !stands) || own?.some(({ status }) => status === 'running')) return 'working';
-  const waits = stands || own?.some(({ status }) => status === 'waiting');
+  const waits = stands || own?.some(waitsForPerson);
   return waits || (!ignoreNeedsYou && itemsByChat(needsYou).has(chat.id)) ? 'waiting' : undefined;
 }
 
@@ -210,7 +211,7 @@ export function activeProjectTask(
   projects: readonly Project[],
 ): { task: Task; project: Project } | undefined {
   const active = (tasksByAgent(tasks).get(agentId) ?? []).filter(
-    ({ projectId, status }) => projectId && (status === 'running' || status === 'waiting'),
+    (task) => task.projectId && (task.status === 'running' || waitsForPerson(task)),
   );
   const task = active.sort((a, b) => newestFirst(a.updated, b.updated))[0];
   const project = byId(projects, task?.projectId);

@@ -1,6 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
+import { waitsForPerson } from '@norv/shared/tasks';
 import { byId, memoizePerList, newestFirst } from '../lookup.ts';
 
 const MAX_ANCESTORS = 6;
@@ -106,7 +107,7 @@ export function sortProjects(projects: readonly Project[]): Project[] {
 const projectChats = memoizePerList((chats: readonly Chat[]) => chats.filter(({ projectId }) => projectId));
 
 const heldTasks = memoizePerList((tasks: readonly Task[]) =>
-  tasks.filter(({ status }) => status === 'waiting' || status === 'blocked'),
+  tasks.filter((task) => waitsForPerson(task) || task.status === 'blocked'),
 );
 
 /** Everything in projects that a person can see. */

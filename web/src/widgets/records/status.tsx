@@ -1,7 +1,8 @@
 import type { Agent, AgentStatus } from '@norv/shared/records/agent';
 import type { MissionStatus, MissionStepStatus } from '@norv/shared/records/mission';
 import type { CommitmentStatus } from '@norv/shared/records/routine';
-import type { TaskStatus } from '@norv/shared/records/task';
+import type { Task, TaskStatus } from '@norv/shared/records/task';
+import { waitsForPerson } from '@norv/shared/tasks';
 import type { ReactNode } from 'react';
 import { useAgentStatus } from '../../client/selectors.ts';
 import { cx } from '../../ui/cx.ts';
@@ -31,6 +32,12 @@ export const taskStatusInfo: Record<TaskStatus, StatusInfo> = {
   done: { label: 'fertig', tone: 'done' },
   cancelled: { label: 'abgebrochen', tone: 'neutral' },
 };
+
+/** The status of a task. A waiting task that goes on by itself does not ask for attention. */
+export function taskState(task: Pick<Task, 'status' | 'waitsFor'>): StatusInfo {
+  const goesOn = task.status === 'waiting' && !waitsForPerson(task);
+  return goesOn ? { label: 'wartet', tone: 'neutral' } : taskStatusInfo[task.status];
+}
 
 export const MISSION_STATUS_INFO: Record<MissionStatus, StatusInfo> = {
   proposed: { label: 'wartet auf dich', tone: 'waiting' },

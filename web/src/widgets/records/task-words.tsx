@@ -3,7 +3,7 @@ import { chatUserId } from '../../client/rules/chats.ts';
 import { personOf } from '../../client/rules/rounds.ts';
 import { selectChat, selectMyUserId } from '../../client/selectors.ts';
 import { type ClientState, useAppStore } from '../../client/store.ts';
-import { ToneBadge, taskStatusInfo } from './status.tsx';
+import { ToneBadge, taskState } from './status.tsx';
 
 type WaitingTask = Pick<Task, 'chatId' | 'requestedBy'>;
 
@@ -40,13 +40,13 @@ export function selectTaskStep(
 }
 
 /** The status and the current step of a task in words. */
-export function useTaskWords(task: Pick<Task, 'status' | 'step'> & WaitingTask): {
+export function useTaskWords(task: Pick<Task, 'status' | 'waitsFor' | 'step'> & WaitingTask): {
   status: string;
   step: string;
 } {
   const decider = useAppStore((state) => selectOtherDecider(state, task));
   return {
-    status: forOthers(taskStatusInfo[task.status].label, decider),
+    status: forOthers(taskState(task).label, decider),
     step: forOthers(task.step ?? '', decider),
   };
 }
@@ -55,11 +55,11 @@ export function TaskStatusBadge({
   task,
   className,
 }: {
-  task: WaitingTask & Pick<Task, 'status'>;
+  task: WaitingTask & Pick<Task, 'status' | 'waitsFor'>;
   className?: string;
 }) {
   const decider = useAppStore((state) => selectOtherDecider(state, task));
-  const { label, tone } = taskStatusInfo[task.status];
+  const { label, tone } = taskState(task);
   return (
     <ToneBadge tone={tone} className={className}>
       {forOthers(label, decider)}

@@ -19,7 +19,7 @@ export interface TaskColumn {
 export const TASK_COLUMNS: readonly TaskColumn[] = [
   { id: 'new', label: 'Neu', statuses: ['new'] },
   { id: 'running', label: 'Läuft', statuses: ['running'] },
-  { id: 'waiting', label: 'Wartet auf dich', statuses: ['waiting'] },
+  { id: 'waiting', label: 'Wartet', statuses: ['waiting'] },
   { id: 'blocked', label: 'Blockiert', statuses: ['blocked', 'paused'] },
   { id: 'done', label: 'Fertig', statuses: ['done', 'cancelled'] },
 ];

@@ -100,7 +100,7 @@ export interface Conflict {
  * Posts a line about such files in the chat whose run has changed them on the node. The chat's agent reads it with its
  * next prompt.
  */
-export function tellOfConflict(engine: ConflictEngine, deviceId: string, conflict: Conflict): void {
+function tellOfConflict(engine: ConflictEngine, deviceId: string, conflict: Conflict): void {
   const { store } = engine;
   const { runId, isEarlier, folder, copies } = conflict;
   const earlier = isEarlier
@@ -123,7 +123,7 @@ export interface LargeFiles {
 }
 
 /** Posts a line about such files in the chat of the run that has met them, once for each file. */
-export function tellOfLargeFiles(engine: ConflictEngine, deviceId: string, files: LargeFiles): void {
+function tellOfLargeFiles(engine: ConflictEngine, deviceId: string, files: LargeFiles): void {
   const { store } = engine;
   const { runId, folder, side } = files;
   const { chatId, taskId } = store.runPlace(runId ?? '') ?? {};

@@ -66,6 +66,8 @@ export type CallClientMessage =
   | { type: 'paused'; heard: string }
   /** Ends the agent's voice at once. The agent's work goes on. */
   | { type: 'interrupt'; heard: string }
+  /** From now on, the person has to hold a button while speaking, because the microphone hears the agent's voice. */
+  | { type: 'echo' }
   /** A click on one of the buttons of an approval. */
   | { type: 'approval'; messageId: string; approve: boolean }
   /** A typed question, in quick calls only. Its answer comes as text without sound. */

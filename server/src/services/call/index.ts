@@ -71,7 +71,7 @@ import { Playback } from './playback.ts';
 import { Presence } from './presence.ts';
 import { QuietEnd } from './quiet-end.ts';
 import { type CallRecord, recordOf, storeCall, storeTranscript } from './record.ts';
-import { announce } from './speech.ts';
+import { announce, sayNextNotice } from './speech.ts';
 import { type Marker, reportWakeUp, settleWakeUp, type Turn, type WakeCall } from './turn.ts';
 import {
   NO_SPEECH_KEY,
@@ -116,6 +116,8 @@ const STILL_BUSY_MS = 2500;
 const TITLE_CHECK_MS = 100;
 /** The code of a socket that ended without the client's goodbye. */
 const LOST = 1006;
+const HOLD_TO_TALK =
+  'Ich höre mich selbst über deine Lautsprecher. Halte ab jetzt den Knopf oder die Leertaste gedrückt, während du sprichst.';
 const LINE_LOST =
   'Die Verbindung brach während des Anrufs ab. Falls du danach noch etwas gesagt oder getippt hast, kam es nicht an — sag oder schreib es bitte noch einmal.';
 /**
@@ -173,6 +175,11 @@ export class CallSession implements RunningCall {
   wordsTimer: NodeJS.Timeout | null = null;
   pause: Pause | null = null;
 
+  /**
+   * Sentences that the agent says once the call is quiet. The value is the reason why words of the person were lost, which
+   * they read in the chat if the call ends before; null if none were.
+   */
+  readonly notices = new Map<string, string | null>();
   /** Open approval cards by message id, in the order in which the call reported them. */
   openApprovals: Map<string, OpenApproval> = new Map();
   /** Cards that the agent has yet to ask about, or whose title the person has not heard. */
@@ -510,6 +517,7 @@ export class CallSession implements RunningCall {
     // The chat's last turn may wait on a card, and the person's words would wait for its end.
     const hasWords = this.working.some(({ kind }) => kind === 'answer');
     if (hasWords && !this.callEngine.inUse()) this.engine.tasks.endChatWaits(this.chat.id);
+    sayNextNotice(this);
     // Cards come first, because they wait for a decision of the person.
     askNextCard(this);
     startNextWakeUp(this);
@@ -560,6 +568,9 @@ export class CallSession implements RunningCall {
         break;
       case 'interrupt':
         stopPlayback(this, message.heard);
+        break;
+      case 'echo':
+        this.notices.set(HOLD_TO_TALK, null);
         break;
       case 'approval':
         this.enqueue(() => decideCard(this, message.messageId, message.approve, 'click'));

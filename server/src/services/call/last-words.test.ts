@@ -172,13 +172,19 @@ it('marks a sentence that a lost line has cut off, and says when the last words 
   lost.phone.close();
   expect((await lost.afterwards())[0]).toBe('human: Schick die Mail an … [hier brach die Verbindung ab]');
 
-  const unclear = await calling();
-  unclear.speech.refusesFrom = { realtime: 0, transcription: 0 };
-  unclear.phone.say('Schick die Mail ab.');
-  unclear.phone.send({ type: 'hang-up' });
-  expect(await unclear.afterwards()).toEqual([
-    expect.stringMatching(/^system: Was du zuletzt gesagt hast, ließ sich nicht verstehen: ./),
-  ]);
+  for (const isKnown of [false, true]) {
+    const unclear = await calling({ thinkPauseMs: 5000 });
+    unclear.speech.refusesFrom = { realtime: 0, transcription: 0 };
+    // Wait for the end of the greeting, since what is heard over the agent's voice may be its echo.
+    await sleep(50);
+    unclear.phone.say('Schick die Mail ab.');
+    // The agent would say it once the call is quiet.
+    if (isKnown) await unclear.phone.next('error');
+    unclear.phone.send({ type: 'hang-up' });
+    expect(await unclear.afterwards()).toEqual([
+      expect.stringMatching(/^system: Was du zuletzt gesagt hast, ließ sich nicht verstehen: ./),
+    ]);
+  }
 });
 
 it('says that words on a lost line did not arrive, unless the person has called again', async () => {

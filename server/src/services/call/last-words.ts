@@ -38,6 +38,7 @@ export class LastWords {
   constructor(call: CallSession, takesSpeech: boolean) {
     this.#call = call;
     this.takesSpeech = takesSpeech;
+    if (takesSpeech) this.#failure = [...call.notices.values()].find((reason) => reason !== null) ?? null;
     // The unanswered words become a message, so no agent has to read them a second time in the transcript.
     let { unheard } = call;
     for (const line of call.transcript.toReversed()) {

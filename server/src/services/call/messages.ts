@@ -17,6 +17,7 @@ export function readClientMessage(json: string): CallClientMessage | null {
   switch (type) {
     case 'speech-start':
     case 'speech-discard':
+    case 'echo':
       return { type };
     case 'hang-up':
       return { type, takeBack: message.takeBack === true };

@@ -96,6 +96,13 @@ export function announce(
   closeTurn(call, turn);
 }
 
+export function sayNextNotice(call: CallSession): void {
+  const [text] = call.notices.keys();
+  if (text === undefined || !call.isQuiet()) return;
+  call.notices.delete(text);
+  announce(call, text);
+}
+
 /** Call after the last sentence. The turn ends when all its output has been sent. */
 export function closeTurn(call: CallSession, turn: Turn): void {
   turn.closed = true;

@@ -200,6 +200,16 @@ it.each([
   expect((await transcript()).lines).toEqual(['> Such die Rechnung raus.', `< ${reason}`]);
 });
 
+it('says that words were not understood, and that the person has to hold a button while speaking', async () => {
+  const { phone, speech } = await talking({});
+  const says = (text: RegExp) => phone.next('sentence', (sentence) => text.test(sentence.text));
+  speech.refusesFrom = { realtime: 0, transcription: 0 };
+  phone.say('Schick die Mail ab.');
+  await says(/^Einen Satz von dir habe ich nicht verstanden/);
+  phone.send({ type: 'echo' });
+  await says(/^Ich höre mich selbst über deine Lautsprecher/);
+});
+
 it('lets the client speak when no provider is connected', async () => {
   const server = await callServer({ withoutSpeech: true });
   const phone = server.call('?mode=quick-call');

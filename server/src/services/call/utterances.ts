@@ -35,6 +35,11 @@ const UNFINISHED_WAIT_MS = 1200;
 export const NO_SPEECH_KEY =
   'Kein OpenAI-Key für die Spracherkennung hinterlegt (Einstellungen › Sprachmemos).';
 
+/** The client reports the end of an echo within this time after the agent's voice. */
+const ECHO_END_MS = 1000;
+
+const NOT_UNDERSTOOD = 'Einen Satz von dir habe ich nicht verstanden. Sag ihn bitte noch einmal.';
+
 export interface OpenUtterance {
   sound: Utterance;
   /** On the clock of `performance.now()`. */
@@ -45,6 +50,8 @@ export interface OpenUtterance {
   question: Turn | null;
   /** Whether the agent was just ending its answer with a question. */
   overLastQuestion: boolean;
+  /** Whether the agent was talking when the person began to speak. */
+  overVoice: boolean;
 }
 
 /** Words that sound unfinished and wait for the rest of the sentence. */
@@ -63,6 +70,7 @@ export function speechStarted(call: CallSession): void {
     askedCard: cardAskedAbout(call),
     question: call.turn?.askedCard && call.isSpeaking() ? call.turn : null,
     overLastQuestion: isEndingInQuestion(call),
+    overVoice: call.playback.remainingMs() > 0,
   };
   stopWordsTimer(call);
   if (!call.isTurnRunning() || call.turn?.hold) call.setState('listening');
@@ -102,6 +110,7 @@ export function speechEnded(
     askedCard: utterance.askedCard,
     question: utterance.question,
     overLastQuestion: utterance.overLastQuestion,
+    mayBeEcho: utterance.overVoice && call.playback.silentMs() < ECHO_END_MS,
     overFinishedAnswer: isFinishedAnswerPlaying(call),
     answer: answerState(call),
   };
@@ -134,6 +143,8 @@ interface EndedUtterance extends Pick<OpenUtterance, 'askedCard' | 'question' | 
   holdUntil: number;
   /** The running answer at that time. */
   answer: AnswerState;
+  /** Whether the agent was talking all the time, so that the client may have heard its voice. */
+  mayBeEcho: boolean;
   /** Whether the client was still playing an answer that had already ended on the daemon's side. */
   overFinishedAnswer: boolean;
 }
@@ -194,13 +205,13 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
       showStateAfterPause(call);
       return;
     case 'noise':
-      if (failure) call.send({ type: 'error', message: failure });
+      if (failure) tellFailure(call, ended, failure);
       endPause(call, 'acknowledgement');
       showStateAfterPause(call);
       return;
     case 'failure':
     case 'silence':
-      if (failure) call.send({ type: 'error', message: failure });
+      if (failure) tellFailure(call, ended, failure);
       if (!answer || answer.isOver) call.showIdleState();
       else call.setState(answer.sent ? 'speaking' : 'thinking');
       return;
@@ -239,6 +250,16 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
   }
   call.pending = null;
   startTurn(call, words);
+}
+
+/**
+ * Shows why an utterance was not recognised, and lets the agent say so, because somebody on the phone sees no screen.
+ * Nothing is said about an echo, because the sentence would cause the next one. A person who talks over the agent hears
+ * that it goes on.
+ */
+function tellFailure(call: CallSession, { mayBeEcho }: EndedUtterance, failure: string): void {
+  call.send({ type: 'error', message: failure });
+  if (!mayBeEcho) call.notices.set(failure === NO_SPEECH_KEY ? failure : NOT_UNDERSTOOD, failure);
 }
 
 /** The card that a yes or no in this utterance decides. */

@@ -11,6 +11,7 @@ export const CALL_MESSAGES: { [Type in CallClientMessage['type']]: CallClientMes
   'speech-discard': { type: 'speech-discard' },
   paused: { type: 'paused', heard: 'Hallo Welt' },
   interrupt: { type: 'interrupt', heard: 'Hallo Welt' },
+  echo: { type: 'echo' },
   approval: { type: 'approval', messageId: 'msg_1', approve: true },
   input: { type: 'input', text: 'Wie spät ist es?' },
   ping: { type: 'ping' },

@@ -15,7 +15,7 @@ import { wavFrom } from '../../server/src/services/voice/audio/wav.ts';
 import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startWithPeople } from '../fakes/people.ts';
 import { startExpo } from '../fakes/services/expo.ts';
-import { type FakeSpeech, spoken, startSpeech } from '../fakes/services/speech.ts';
+import { type FakeSpeech, spoken, startSpeech, tone } from '../fakes/services/speech.ts';
 import { ownToolStep, pauseAt, toolStep } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { launch } from './support/launch.ts';
@@ -189,6 +189,24 @@ test('talking over an answer pauses it; a "Mhm" lets it go on, and other words e
   expect(await page.evaluate(() => 'hasLastSentence' in window), 'showed words that were not heard').toBe(
     false,
   );
+});
+
+test('a call changes to push-to-talk after echoes in three answers, and not after one soft interruption', async () => {
+  const setup = await startCallSetup();
+  const { page, call } = await callAda(setup, { withModel: false });
+  // This loud, all speech during an answer is taken for its echo.
+  setup.speech.sound = (text) => tone(text);
+  const echoes = () => call.sent.filter(({ type }) => type === 'echo').length;
+  for (const nr of [1, 2, 3]) {
+    await isSilent(page);
+    setup.speech.transcripts.push(`Erzähl.\n---\n#say Antwort ${nr}. ${LONG_ANSWER.slice(0, 3).join(' ')}`);
+    await speak(page, 'Erzähl mir etwas.');
+    await page.getByText(new RegExp(`^Antwort ${nr}\\.`)).waitFor();
+    expect(echoes()).toBe(0);
+    await speak(page, 'Nein, ich meine etwas ganz anderes, und zwar das von gestern.');
+  }
+  await expect.poll(echoes).toBe(1);
+  await page.getByRole('button', { name: 'Halten zum Sprechen' }).waitFor();
 });
 
 test('in push-to-talk mode, no sound is sent unless the key is held', async () => {

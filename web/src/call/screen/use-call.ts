@@ -11,7 +11,7 @@ import { CallClient, CallClose } from '../pipeline/client.ts';
 import { readCallMode, writeCallMode } from './call-mode.ts';
 import { type CallProgress, NEW_CALL, nextProgress } from './call-state.ts';
 
-/** After this many echoes in one call, the call switches to holding a key to talk. */
+/** After echoes in this many answers of one call, the call switches to holding a key to talk. */
 const ECHO_SWITCH_COUNT = 3;
 
 export interface Call {
@@ -39,7 +39,8 @@ export function useCall(agentId: string): Call {
   const [mode, setMode] = useState(readCallMode);
   const [isMuted, setIsMuted] = useState(false);
   const [microphoneError, setMicrophoneError] = useState<string>();
-  const echoes = useRef(0);
+  /** The turns of the agent in which the microphone has heard its voice. */
+  const echoes = useRef(new Set<number>());
   const hasEnded = useRef(false);
 
   const switchMode = useCallback((next: CallMode, on: CallClient | null) => {
@@ -65,9 +66,11 @@ export function useCall(agentId: string): Call {
   });
 
   const noteEcho = useEffectEvent((on: CallClient) => {
-    echoes.current++;
-    if (echoes.current !== ECHO_SWITCH_COUNT) return;
+    // A person who speaks softly during an answer is taken for several echoes.
+    echoes.current.add(on.player.turnNr);
+    if (echoes.current.size < ECHO_SWITCH_COUNT) return;
     switchMode('hold', on);
+    on.send({ type: 'echo' });
     toast(
       'Deine Lautsprecher hallen ins Mikro — umgestellt auf „Halten zum Sprechen“. Mit Kopfhörern geht Freisprechen.',
     );
@@ -103,7 +106,7 @@ export function useCall(agentId: string): Call {
     progress,
     mode,
     chooseMode(next) {
-      echoes.current = 0;
+      echoes.current.clear();
       switchMode(next, client);
       writeCallMode(next);
     },

@@ -353,6 +353,28 @@ test('a project whose own folder no longer exists can continue in the same folde
   await projects.engine.mirror.sync(moved.id);
 });
 
+test('a folder that was moved to another disk is still the same project', async () => {
+  const { projects, store, device, create } = withDevice();
+  const app = join(folders.code, 'alt/app');
+  const files = { 'a.txt': 'A', 'b.txt': 'B', 'c.txt': 'C' };
+  writeFiles(app, files);
+  const { id } = await create(app);
+  await projects.engine.mirror.sync(id);
+  // A copy has another identity, as on another disk.
+  const moved = join(folders.code, 'neu/app');
+  writeFiles(moved, { ...files, 'c.txt': 'changed' });
+  const existing = async (path: string) => (await projects.folderInfo(path, device.deviceId)).existing;
+  expect(await existing(moved)).toBeNull();
+  rmSync(app, { recursive: true });
+  const other = join(folders.code, 'anderer/app');
+  writeFiles(other, { 'a.txt': 'A', 'b.txt': 'other' });
+  expect(await existing(other)).toBeNull();
+  expect(await existing(moved)).toEqual({ id, name: 'app', moves: true });
+  await create(moved);
+  expect(store.projects()).toMatchObject([{ id, path: moved }]);
+  expect(await projects.engine.mirror.sync(id)).toMatchObject({ error: null, deleted: 0 });
+});
+
 /** Projects beside a computer that `connect` pairs anew. */
 function withPairing() {
   const computer = new FakeComputers();

@@ -4,7 +4,7 @@
  * row written without an `await` in between, so that two projects cannot get the same folder.
  */
 
-import { isAbsolute, join } from 'node:path';
+import { basename, isAbsolute, join } from 'node:path';
 import { errorCode, errorText } from '@norv/shared/errors';
 import type { Project, ProjectFolderCheck, ProjectFolderList } from '@norv/shared/records/project';
 import { OWNER_ID } from '@norv/shared/team/people';
@@ -30,6 +30,8 @@ interface Answer {
   deviceId: string;
   deviceName: string;
   info: FolderInfo;
+  /** The id of the project whose folder was moved here from another disk. */
+  movedId: string | null;
 }
 
 /** The preview of a device's folder, with further data for creating a project there. */
@@ -94,11 +96,32 @@ export async function listDeviceFolder(
 async function askAbout(projects: Projects, path: string, deviceId: string): Promise<Answer> {
   const node = nodeFor(projects, deviceId);
   const info = await ask(projects, deviceId, () => node.folderInfo(path.trim()));
-  return { deviceId, deviceName: node.hello.name, info };
+  const movedId = await movedProject(projects, node, info).catch(() => null);
+  return { deviceId, deviceName: node.hello.name, info, movedId };
+}
+
+/**
+ * Finds the project whose folder was moved here from another disk, which has given it a new identity. The folder is gone
+ * at its earlier place, and has the same name and mostly the same files.
+ */
+async function movedProject(
+  { engine: { store, mirror } }: Projects,
+  node: NodeConnection,
+  { path, name }: FolderInfo,
+): Promise<string | null> {
+  for (const place of store.projectPlaces('external')) {
+    if (place.deviceId !== node.deviceId || place.path === path || basename(place.path) !== name) continue;
+    const isGone = await node.folderInfo(place.path).then(
+      () => false,
+      (error) => errorCode(error) === 'not_found',
+    );
+    if (isGone && mirror.hasMostFiles(place.id, (await node.mirrorManifest(path)).files)) return place.id;
+  }
+  return null;
 }
 
 /** Decides what the folder would become. The result holds only until the next `await`. */
-function judge(projects: Projects, { deviceId, deviceName, info }: Answer): DeviceFolder {
+function judge(projects: Projects, { deviceId, deviceName, info, movedId }: Answer): DeviceFolder {
   const { path, git } = info;
   if (!isAbsolute(path) || names(path).length < 2) throw new HttpError(400, TOO_HIGH);
   checkOverlap(projects, path, deviceId);
@@ -106,7 +129,10 @@ function judge(projects: Projects, { deviceId, deviceName, info }: Answer): Devi
   const parsed = info.projectMd === null ? null : parseProjectMd(info.projectMd);
   const file = parsed?.ok ? { header: parsed.header, text: parsed.raw, memory: info.memoryMd } : null;
   // An archived project may be the second one of a folder whose first project had to wait for this device.
-  const moving = movableProject(projects, file?.header.id) ?? orphanedProject(projects, info, deviceId);
+  const moving =
+    movableProject(projects, file?.header.id) ??
+    orphanedProject(projects, info, deviceId) ??
+    (movedId === null ? null : activeProject(projects, movedId));
   const earlier = moving ? null : earlierDeviceProject(projects, info, deviceId);
   const existing = moving ?? earlier ?? file?.header;
   const elsewhere = existing ? null : projectElsewhere(projects, path, deviceId);

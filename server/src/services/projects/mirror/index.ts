@@ -41,12 +41,13 @@ import { tellPerson } from '#services/announce.ts';
 import { folderIdentity } from '#services/node/folders/index.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { forgetHashes } from '#services/node/project-folders/mirror-files.ts';
+import type { MirrorManifest } from '#services/node/project-folders/types.ts';
 import { continueRun } from '../git/emptied-clones.ts';
 import { prepareRun } from '../git/prepare.ts';
 import { isOnDevice } from '../paths.ts';
 import type { GitRun } from '../types.ts';
 import { countingBaseline } from './baseline.ts';
-import type { SyncMode } from './decide.ts';
+import { hashOfVersion, type SyncMode } from './decide.ts';
 import * as sentences from './sentences.ts';
 import { type MirrorState, readState, STATE_FILE, writeState } from './state.ts';
 import { changedSince, stayingEntries } from './stays.ts';
@@ -134,6 +135,13 @@ export class Mirror {
    */
   isFolderOf(projectId: string, identity: string | undefined): boolean {
     return identity !== undefined && this.#state(projectId).deviceFolder === identity;
+  }
+
+  /** Whether more than half of the files of the last sync are unchanged in this list of a device's files. */
+  hasMostFiles(projectId: string, files: MirrorManifest): boolean {
+    const versions = [...this.#state(projectId).base];
+    const same = versions.filter(([path, version]) => files[path]?.[2] === hashOfVersion(version));
+    return same.length > versions.length / 2;
   }
 
   /** Whether a task of the project is running or queued. */

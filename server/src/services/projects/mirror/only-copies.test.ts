@@ -245,7 +245,7 @@ test('a chat reads once that its files did not arrive when the laptop came back,
   await sync();
   expect(engine.store.messages(chat.id).map(({ text }) => text)).toEqual([
     expect.stringMatching(
-      /^Zurückschreiben nach MacBook fehlgeschlagen: Ordner nicht gefunden: .+ Wurde er umbenannt, wähl ihn /,
+      /^Zurückschreiben nach MacBook fehlgeschlagen: Ordner nicht gefunden: .+ Wurde er umbenannt oder verschoben, wähl ihn /,
     ),
     'Nachgetragen: 1 Datei in MacBook zurückgeschrieben.',
   ]);

@@ -5,9 +5,9 @@ import type { SyncResult } from '@norv/shared/records/project';
 import { counted } from '@norv/shared/text';
 import { shortTimeText } from '#base/time/berlin-time.ts';
 
-/** Follows the message that a folder was not found. The mirror recognises a renamed one. */
+/** Follows the message that a folder was not found. A renamed or moved one is recognised. */
 export const IF_RENAMED =
-  '. Wurde er umbenannt, wähl ihn beim Anlegen eines Projekts neu: Chats und Aufträge bleiben.';
+  '. Wurde er umbenannt oder verschoben, wähl ihn beim Anlegen eines Projekts neu: Chats und Aufträge bleiben.';
 
 /** Says which files a sync would delete, and where. */
 export function tooManyDeletes(

@@ -115,8 +115,8 @@ export function decideCard(
 }
 
 /**
- * Whether an approved action has to wait for the end of the call: it belongs to the chat and not to a task, and the turn
- * that asked for it has ended.
+ * Whether an approved action has to wait for the end of the call: it belongs to the chat and not to a task, and the
+ * turn that asked for it has ended.
  */
 function startsAfterCall({ engine }: CallSession, messageId: string): boolean {
   const card = engine.store.message(messageId)?.card;

@@ -176,8 +176,8 @@ export class CallSession implements RunningCall {
   pause: Pause | null = null;
 
   /**
-   * Sentences that the agent says once the call is quiet. The value is the reason why words of the person were lost, which
-   * they read in the chat if the call ends before; null if none were.
+   * Sentences that the agent says once the call is quiet. The value is the reason why words of the person were lost,
+   * which they read in the chat if the call ends before; null if none were.
    */
   readonly notices = new Map<string, string | null>();
   /** Open approval cards by message id, in the order in which the call reported them. */
@@ -369,8 +369,8 @@ export class CallSession implements RunningCall {
   }
 
   /**
-   * Whether the agent may say something by itself: nothing is happening, nobody has said goodbye, and the person has had
-   * time to answer the last thing they heard.
+   * Whether the agent may say something by itself: nothing is happening, nobody has said goodbye, and the person has
+   * had time to answer the last thing they heard.
    */
   isQuiet(): boolean {
     if (!this.#isReady || this.ended || this.#jobs > 0 || this.isBusy() || this.#quietEnd.isExpected)

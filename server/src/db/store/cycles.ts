@@ -21,7 +21,7 @@ export interface GroupCycle {
   costBase: number;
   status: GroupStatus | 'stopped';
   endReason: string | null;
-  /** The pass rests until one of the round's tasks ends. */
+  /** The pass rests until one of the round's tasks ends, or until the model can be reached again. */
   waitsForTasks: boolean;
 }
 

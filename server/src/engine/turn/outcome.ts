@@ -135,7 +135,11 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
     passed,
     isEmpty: isSilentWake && counters.passed === undefined && said(answer, end).trim() === '',
     ok: done,
-    ...(end.type === 'error' && { error: shownRunError(engine.store, end.message), stopped: isAborted(end) }),
+    ...(end.type === 'error' && {
+      error: shownRunError(engine.store, end.message),
+      stopped: isAborted(end),
+      isUnreachable: end.isUnreachable,
+    }),
     runId,
     tasks: counters.tasks,
     flags: flagsOf(engine, turn),

@@ -45,6 +45,7 @@ type HeartbeatEngine = Pick<
   Engine,
   | 'store'
   | 'now'
+  | 'groups'
   | 'devices'
   | 'push'
   | 'tasks'
@@ -95,13 +96,14 @@ export class Heartbeat {
   tick(now = this.#engine.now()): void {
     if (this.#active) return;
     this.#active = true;
-    const { routines, live, tasks, waiting } = this.#engine;
+    const { groups, routines, live, tasks, waiting } = this.#engine;
     attempt('Herzschlag: neuer Monat', () => this.#newMonth(now));
     attempt('Herzschlag: Zusagen', () => this.#commitments(now));
     attempt('Herzschlag: wartende Arbeit', () => waiting.offer());
     attempt('Herzschlag: hängende Aufträge', () => this.#stuckTasks(now));
     attempt('Herzschlag: Aufträge auf eigenen Rechnern', () => tasks.resumeWaitingForMachines());
     attempt('Herzschlag: Aufträge ohne Modell', () => tasks.resumeWaitingForModel());
+    attempt('Herzschlag: Arbeitsrunden ohne Modell', () => groups.resumeWaitingForModel());
     attempt('Herzschlag: Erinnerungen', () => this.#remind(now));
     attempt('Herzschlag: Herzschlag der Agenten', () => this.#proactive(now));
     attempt('Herzschlag: Routinen', () => routines.tick(now, this.#intervalMs));

@@ -37,6 +37,7 @@ import type { GroupInfo } from '@norv/shared/records/round';
 import type { Task } from '@norv/shared/records/task';
 import { liveInfo } from './announce.ts';
 import * as members from './members.ts';
+import { resumeWaitingForModel } from './model-waits.ts';
 import * as controls from './pass/controls.ts';
 import { settleInterrupted } from './pass/rest.ts';
 import * as starts from './pass/starts.ts';
@@ -128,6 +129,11 @@ export class Groups {
   /** Starts a new pass for a person's message, which takes precedence over everything that is planned. */
   humanMessage(chat: Chat, message: Message): void {
     starts.humanMessage(this.#engine, chat, message);
+  }
+
+  /** Continues the work rounds that could not reach the model. Call it each minute. */
+  resumeWaitingForModel(): void {
+    resumeWaitingForModel(this.#engine);
   }
 
   taskEnded(task: Task): void {

@@ -67,6 +67,8 @@ export interface GroupPostResult {
   runId?: string;
   /** The run failed before its model had read the prompt. */
   unread?: boolean;
+  /** The run failed because the model could not be reached. */
+  isUnreachable?: boolean;
   /** The tasks that the post created. */
   tasks?: string[];
   /** On whose word the agent has spoken. */

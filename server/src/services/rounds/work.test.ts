@@ -3,6 +3,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { testTask } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { storeTasks } from '#engine/tools/testing.ts';
+import { scripted } from '#engine/turn/testing.ts';
 import { addPerson, removeMember, setMuted } from './members.ts';
 import { pauseRound, resumeRound } from './pass/controls.ts';
 import { updateRound } from './setup.ts';
@@ -312,6 +313,37 @@ it('begins again if a person restarts it while its lead writes the last words', 
   await held.next();
   expect(prompts('Paula').at(-1)).toContain('Arbeitsrunde mit dem Ziel „Auspacken“');
   engine.groups.stop(chatId);
+});
+
+it('goes on by itself once the model can be reached again', async () => {
+  const scene = workScene(async (_name, _prompt, use) => {
+    await use('close_round', { summary: 'Erledigt' });
+    return 'Fertig.';
+  });
+  const { clock, engine, runtime, store, chatId, write, notes } = scene;
+  const away = scripted([{ type: 'error', message: 'API Error: 529 Overloaded', isUnreachable: true }]);
+  const start = vi.spyOn(runtime, 'start').mockImplementation((input) => away.start(input));
+  runtime.warmFrom = true;
+  write('@Paula los');
+  await whenIdle(engine);
+  const begin = clock.now.getTime();
+  const tries: number[] = [];
+  for (let minutes = 1; minutes < 80; minutes++) {
+    clock.now = new Date(begin + minutes * 60_000);
+    const before = away.runs.length;
+    engine.heartbeat.tick();
+    await whenIdle(engine);
+    if (away.runs.length > before) tries.push(minutes);
+  }
+  expect(tries).toEqual([1, 6, 21]);
+  expect(notes().filter((note) => note.startsWith('Das Modell antwortet gerade nicht'))).toHaveLength(1);
+
+  start.mockRestore();
+  clock.now = new Date(begin + 81 * 60_000);
+  engine.heartbeat.tick();
+  await whenIdle(engine);
+  expect(store.openCards(OWNER_ID)).toMatchObject([{ card: { type: 'round-result' } }]);
+  expect(store.lastCycle(chatId)).toMatchObject({ status: 'idle', waitsForTasks: false });
 });
 
 it('asks a person after a restart if the end of its task was missed', async () => {

@@ -30,7 +30,7 @@ export function driveReason({ store }: Pick<RoundsEngine, 'store'>, chatId: stri
   return `Arbeitsrunde mit dem Ziel „${goal}“ — keiner ist gerade dran. Ist das Ziel erreicht, schließ die Runde mit \`close_round\` ab. Sonst bring den nächsten Schritt in Gang: Kollegen per @ ansprechen, mit \`request_task\` um einen Auftrag bitten oder selbst einen anlegen.`;
 }
 
-function leadOf({ store }: Pick<RoundsEngine, 'store'>, chatId: string) {
+export function leadOf({ store }: Pick<RoundsEngine, 'store'>, chatId: string) {
   return store.groupMembers(chatId).find(({ role }) => role === 'lead');
 }
 
@@ -50,6 +50,10 @@ export function driveRound(engine: RoundsEngine, chatId: string, live: Live): bo
   const error = live.failed.get(agentId);
   if (muted) {
     pauseAt(engine, chatId, live, mutedLeadPause(engine, agentId));
+    return false;
+  }
+  if (error !== undefined && live.isModelAway) {
+    restForModel(engine, chatId, live);
     return false;
   }
   if (error !== undefined) {
@@ -89,12 +93,17 @@ export function drivePassed(
     goOn();
     return;
   }
+  const canWait = error === null || live.isModelAway;
   // The lead has asked a colleague for something and passes to wait for it.
-  if (error === null && live.queue.length > 0) {
+  if (canWait && live.queue.length > 0) {
     goOn();
     return;
   }
-  if (error === null && restForTasks(engine, chatId, live)) return;
+  if (canWait && restForTasks(engine, chatId, live)) return;
+  if (live.isModelAway) {
+    restForModel(engine, chatId, live);
+    return;
+  }
 
   live.drivePasses += 1;
   if (live.drivePasses > 1) {
@@ -125,6 +134,19 @@ function restForTasks(engine: RoundsEngine, chatId: string, live: Live): boolean
   const note = `Arbeitsrunde wartet auf ${tasks} — sie geht weiter, sobald einer fertig ist.`;
   rest(engine, chatId, live, 'idle', note, null, true);
   return true;
+}
+
+/**
+ * Lets the pass rest while the model can't be reached. `model-waits.ts` continues it. It is stored like a wait for a
+ * task, so after a restart a person decides.
+ */
+function restForModel(engine: RoundsEngine, chatId: string, live: Live): void {
+  const { withoutModel } = engine.groups.passes;
+  const failures = (withoutModel.get(chatId)?.failures ?? 0) + 1;
+  const { cycleId, flags } = live;
+  withoutModel.set(chatId, { cycleId, flags, failures, since: engine.now().getTime() });
+  const note = 'Das Modell antwortet gerade nicht — die Arbeitsrunde macht von selbst weiter.';
+  rest(engine, chatId, live, 'idle', failures === 1 ? note : null, null, true);
 }
 
 /**

@@ -259,6 +259,8 @@ function goOn(
     closing: live.closing,
     askWaived: live.askWaived,
   });
+  live.isModelAway = result.isUnreachable === true;
+  if (!live.isModelAway) engine.groups.passes.withoutModel.delete(chatId);
   if (message) {
     live.drivePasses = 0;
     live.failed.clear();

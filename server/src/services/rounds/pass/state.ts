@@ -81,6 +81,8 @@ export interface Live extends Plan {
   askWaived: boolean;
   /** How many times in a row the lead of a work round has passed or failed on its own turn. */
   drivePasses: number;
+  /** The last post failed because the model could not be reached. */
+  isModelAway: boolean;
   /** Whether the work round was closed during the running post. */
   closing: boolean;
   /** Set if outsiders may have caused the pass. Counts the tasks that its runs create. */
@@ -109,6 +111,7 @@ export function newLive(cycleId: string, values: Partial<Omit<Live, 'cycleId'>>)
     pingPongWaived: false,
     askWaived: false,
     drivePasses: 0,
+    isModelAway: false,
     closing: false,
     external: null,
     late: null,
@@ -120,6 +123,15 @@ export function newLive(cycleId: string, values: Partial<Omit<Live, 'cycleId'>>)
 /** The plan of a pass that pauses or waits for a person. */
 export interface KeptPlan extends Plan {
   cycleId: string;
+}
+
+/** A work round's wait for the model. `flags` are those of its pass. */
+export interface ModelWait extends Pick<Plan, 'flags'> {
+  cycleId: string;
+  /** How many attempts in a row have failed. */
+  failures: number;
+  /** When the last one failed, in milliseconds since 1970. */
+  since: number;
 }
 
 export interface PendingWake {
@@ -148,6 +160,8 @@ export class Passes {
    * Rounds whose agents' sessions were reset during the running post. That post must not store its own session again.
    */
   readonly sessionsCleared = new Set<string>();
+  /** The work rounds that rest until the model can be reached again. */
+  readonly withoutModel = new Map<string, ModelWait>();
   /** Rounds whose summary is queued or being written. */
   readonly summarizing = new Set<string>();
   readonly #wakes = new Map<string, PendingWake[]>();

@@ -160,7 +160,13 @@ async function answer(speech: FakeSpeech, request: IncomingMessage, response: Se
   const refused = refusal(speech, service, request);
   if (refused) return sendJson(response, 401, { error: { message: refused } });
   if (service === 'voices') return sendJson(response, 200, speech.voices);
-  if (service === 'transcription') return sendJson(response, 200, { text: nextTranscript(speech) });
+  if (service === 'transcription') {
+    const text = nextTranscript(speech);
+    return sendJson(response, 200, {
+      text,
+      usage: { type: 'tokens', output_tokens: text.split(' ').length },
+    });
+  }
   const unknown = speech.refusesFields.find((field) => Object.hasOwn(noted.body ?? {}, field));
   if (unknown) return sendJson(response, 422, { detail: `Unknown field ${unknown}` });
   return sendSound(speech, noted.body ?? {}, response);

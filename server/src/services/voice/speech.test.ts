@@ -46,6 +46,17 @@ it('sends a recording with its type, and its language only if it is known', asyn
   ]);
 });
 
+test('the end of a long recording comes from the model without a limit, if that answers', async () => {
+  const { speech } = withSpeech(KEY);
+  const cut = Array(2000).fill('ja').join(' ');
+  service.transcripts = [cut, `${cut} Ende`];
+  expect(await speech.transcript(...MEMO)).toEqual({ status: 'ok', text: `${cut} Ende` });
+  expect(service.recordings.map(({ fields }) => fields.model)).toEqual(['gpt-4o-transcribe', 'whisper-1']);
+  service.transcripts = [cut];
+  service.refusesFrom = { transcription: 4 };
+  expect(await speech.transcript(...MEMO)).toEqual({ status: 'ok', text: cut });
+});
+
 test('an error message has the reason, but not the key', async () => {
   const { speech } = withSpeech(KEY);
   service.refusesFrom = { transcription: 1 };

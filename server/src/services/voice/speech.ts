@@ -132,7 +132,14 @@ export class Speech {
   }
 }
 
-const openaiTranscription: Transcriber = async ({ data, name, mime, language }, { baseUrl, key, model }) => {
+/** The vendor's newer models end a transcript at this length, after about ten minutes of speech. */
+const TOKENS_MAX = 2000;
+/** The vendor's model that transcribes recordings of any length. */
+const LONG_MODEL = 'whisper-1';
+
+const openaiTranscription: Transcriber = async (recording, service) => {
+  const { data, name, mime, language } = recording;
+  const { baseUrl, key, model } = service;
   const form = new FormData();
   const type = mime.split(';', 1)[0]?.trim();
   form.append('file', new Blob([new Uint8Array(data)], { type }), name);
@@ -153,5 +160,9 @@ const openaiTranscription: Transcriber = async ({ data, name, mime, language }, 
     const reason = `OpenAI ${status}: ${message ? String(message) : statusText}`;
     throw status === 429 || status >= 500 ? new Unavailable(reason) : new Error(reason);
   }
-  return textOf(answer.text);
+  const text = textOf(answer.text);
+  const mayBeCut = Number(fields(answer.usage).output_tokens) >= TOKENS_MAX && model !== LONG_MODEL;
+  if (!mayBeCut) return text;
+  const whole = await openaiTranscription(recording, { ...service, model: LONG_MODEL }).catch(() => '');
+  return whole.length > text.length ? whole : text;
 };

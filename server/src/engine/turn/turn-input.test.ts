@@ -319,7 +319,7 @@ it('a session that followed another one gets memories of what was said before it
   const knownSince = async () => {
     const search = vi.spyOn(engine.memory, 'block');
     await engine.recall(agent, chat, 'Hallo', null);
-    return search.mock.lastCall?.[3];
+    return search.mock.lastCall?.[3]?.();
   };
   let minute = 0;
   const answer = (sessionRef: string) => {
@@ -332,7 +332,7 @@ it('a session that followed another one gets memories of what was said before it
     return created;
   };
   const times = Array.from({ length: 20 }, () => answer('ses_1'));
-  expect(await knownSince()).toBeUndefined();
+  expect(await knownSince()).toBe('');
   store.setSessionRef(chat.id, endedSessionRef('ses_1'));
   expect(await knownSince()).toBe(times.at(-EXCERPT_MESSAGES));
   for (let i = 0; i < 5; i++) answer('ses_2');

@@ -3,6 +3,7 @@
  * These parts stay out of the system prompt so that a resumed session keeps its prompt cache.
  */
 
+import { lazily } from '@norv/shared/lazily';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
@@ -53,7 +54,7 @@ export function recall(
   // Another harness begins a new session, which has seen nothing.
   const session = resumesSession(engine, agent.harness, stored) ? stored : null;
   const seenChunks = session ? memory.applied(chat.id, session) : undefined;
-  const knownSince = isRound ? undefined : sessionKnowsSince(engine, chat.id, session);
+  const knownSince = isRound ? undefined : lazily(() => sessionKnowsSince(engine, chat.id, session));
   const search = memory.block(searchText, memory.scopeFor(agent.id, chat), seenChunks, knownSince);
   // Avoid an unhandled rejection: nothing awaits the search if the turn fails to start.
   search.catch(() => {});
@@ -61,16 +62,12 @@ export function recall(
 }
 
 /**
- * The time from which on the turn's session knows the messages of its chat. Undefined if it knows all of them. A session
+ * The time from which on the turn's session knows the messages of its chat. Empty if it knows all of them. A session
  * that followed another one has begun with an excerpt, and so does a new one, for which `session` is null.
  */
-function sessionKnowsSince(
-  engine: Pick<Engine, 'store'>,
-  chatId: string,
-  session: string | null,
-): Timestamp | undefined {
+function sessionKnowsSince(engine: Pick<Engine, 'store'>, chatId: string, session: string | null): Timestamp {
   const lastBefore = session && engine.store.answerOnOtherSession(chatId, session);
-  if (session && !lastBefore) return undefined;
+  if (session && !lastBefore) return '';
   return excerptStart(engine, chatId, EXCERPT_MESSAGES, lastBefore);
 }
 

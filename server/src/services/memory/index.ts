@@ -204,7 +204,7 @@ export class Memory {
     query: string,
     scope: MemoryScope,
     alreadyApplied?: ReadonlySet<string>,
-    knownSince?: Timestamp,
+    knownSince?: () => Timestamp,
   ): Promise<{ text: string; used: RecalledMemory[] } | null> {
     return recallBlock(this, query, scope, alreadyApplied, knownSince);
   }

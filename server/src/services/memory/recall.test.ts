@@ -53,7 +53,7 @@ test('a session that knows only the end of its chat gets memories of what was sa
   turn(chat, 'Wo ist die Druckerei?', 'Die Druckerei ist in der Gartenstraße.');
   const question = 'Wo war noch die Druckerei?';
   expect(await memory.block(question, scope)).toBeNull();
-  expect((await memory.block(question, scope, undefined, '9999'))?.text).toContain('Gartenstraße');
+  expect((await memory.block(question, scope, undefined, () => '9999'))?.text).toContain('Gartenstraße');
 });
 
 test('a long message in a round takes no place from the memories for its answer', async () => {

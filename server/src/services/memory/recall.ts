@@ -53,14 +53,14 @@ export function scopeFor(
 
 /**
  * Returns the block of memories for a prompt, and what it contains. The agent's session knows this chat's messages from
- * the time `knownSince` on, or all of them.
+ * the time that `knownSince` returns, or all of them. It is called only if the search finds one of these messages.
  */
 export async function recallBlock(
   memory: Memory,
   query: string,
   scope: MemoryScope,
   alreadyApplied: ReadonlySet<string> = new Set(),
-  knownSince: Timestamp = '',
+  knownSince: () => Timestamp = () => '',
 ): Promise<{ text: string; used: RecalledMemory[] } | null> {
   const question = firstWords(query.trim(), QUERY_MAX);
   if (contentWords(question).length === 0) return null;
@@ -75,7 +75,8 @@ export async function recallBlock(
       // The conversation contains these messages of the chat anyway. In a round, the one that is being answered would be
       // the best hit.
       exclude: ({ id, sourceType, chatId, time }) =>
-        alreadyApplied.has(id) || (sourceType === 'message' && chatId === scope.chatId && time >= knownSince),
+        alreadyApplied.has(id) ||
+        (sourceType === 'message' && chatId === scope.chatId && time >= knownSince()),
     });
   } catch (error) {
     console.warn('[norvd] Gedächtnis: Suche', errorText(error));

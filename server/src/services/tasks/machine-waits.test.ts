@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { testDevice } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
@@ -147,31 +148,33 @@ test.each([
 );
 
 test.each([
-  ['before', { status: 'running' }],
-  ['after', WAITS],
-] as const)(
-  'a task whose laptop closes %s its person has answered from the phone goes on or waits',
-  async (time, expected) => {
-    const { computers, store, engine, ...scene } = laptopScene();
-    scene.opens();
-    const id = scene.create();
-    const harness = await scene.harness(0);
-    const card = scene.ask(id);
-    const ended = new AbortController();
-    const answer = engine.tasks.humanWait(engine.tasks.state.active.get(id)!.context, card.id, ended.signal);
-    await vi.waitFor(() => expect(store.heartbeatKeys('node:resting:')).toHaveLength(1));
-    if (time === 'after') {
-      answerQuestion(engine, card.id, 'Das in Wien');
-      expect(await answer).toMatchObject({ kind: 'answer' });
-    }
-    scene.closes();
-    ended.abort();
-    harness.end(LOST);
-    await engine.tasks.idle();
-    if (time === 'before') answerQuestion(engine, card.id, 'Das in Wien');
-    await vi.waitFor(() => expect(store.task(id)).toMatchObject(expected));
-  },
-);
+  { time: 'before its files are here', expected: WAITS },
+  { time: 'before its person has decided', expected: { status: 'running' } },
+  { time: 'after its person has decided', expected: WAITS },
+])('a task with a card whose laptop closes $time: $expected.status', async ({ time, expected }) => {
+  const { computers, store, engine, ...scene } = laptopScene();
+  scene.opens();
+  const id = scene.create();
+  const harness = await scene.harness(0);
+  const card = scene.ask(id);
+  const ended = new AbortController();
+  const answer = engine.tasks.humanWait(engine.tasks.state.active.get(id)!.context, card.id, ended.signal);
+  const decide = () => answerQuestion(engine, card.id, 'Das in Wien');
+  const isDecided = time === 'after its person has decided';
+  if (time !== 'before its files are here') await setImmediate();
+  if (isDecided) {
+    decide();
+    await answer;
+  }
+  scene.closes();
+  // The end of the call arrives a moment after the end of the connection.
+  await setImmediate();
+  ended.abort();
+  harness.end(LOST);
+  await engine.tasks.idle();
+  if (!isDecided) decide();
+  await vi.waitFor(() => expect(store.task(id)).toMatchObject(expected));
+});
 
 test('a night with a closed lid and a restart of the daemon is told once, and ends by itself', async () => {
   const scene = laptopScene();

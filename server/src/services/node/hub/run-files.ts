@@ -20,8 +20,6 @@ import { type Copy, syncFromNode } from './sync/index.ts';
 
 /** Followed by the device id, a colon and the run's id. The value is the list of its folders. */
 const LEFT = 'node:run:';
-/** Followed by the id of a run whose files have arrived, and which has only waited for a person since. */
-const RESTING = 'node:resting:';
 /** Followed by a chat's id. The value is the list of notes that its agent has to read. */
 const NOTES = 'node:notes:';
 const NOTES_MAX = 10;
@@ -51,18 +49,9 @@ export function runBegins(store: Store, deviceId: string, runId: string, folders
   store.writeSetting(`${LEFT}${deviceId}:${runId}`, JSON.stringify(folders));
 }
 
+/** Call when all files of a run that has ended are here. */
 export function runReturned(store: Store, deviceId: string, runId: string): void {
   store.deleteSetting(`${LEFT}${deviceId}:${runId}`);
-  store.deleteSetting(RESTING + runId);
-}
-
-/**
- * Call when the files of a run have arrived while its call waits for a person, and again with false once the run goes on.
- * In between, nothing is missing here if its machine is lost.
- */
-export function noteResting(store: Store, runId: string, isResting: boolean): void {
-  if (isResting) store.writeSetting(RESTING + runId);
-  else store.deleteSetting(RESTING + runId);
 }
 
 /** Fetches what runs have written before the node was lost. What fails is tried again when it connects next. */
@@ -183,9 +172,7 @@ export function hasLeftFiles(store: Store, deviceId: string, folder?: string): b
 /** Whether runs of the task may have written files on a machine that have not come back yet. */
 export function awaitsFiles(store: Store, taskId: string): boolean {
   const runIds = store.heartbeatKeys(LEFT).map((key) => key.slice(key.lastIndexOf(':') + 1));
-  return runIds.some(
-    (runId) => store.runPlace(runId)?.taskId === taskId && store.readSetting(RESTING + runId) === null,
-  );
+  return runIds.some((runId) => store.runPlace(runId)?.taskId === taskId);
 }
 
 /** Tells the chats whose runs have left files on a machine that was revoked. These never arrive. */

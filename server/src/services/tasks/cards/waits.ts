@@ -10,7 +10,8 @@
 
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
-import { noteResting } from '#services/node/hub/run-files.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
+import { runReturned } from '#services/node/hub/run-files.ts';
 import type { RunContext } from '../state.ts';
 import { addStep } from '../status.ts';
 import type { CardOutcome } from '../types.ts';
@@ -87,23 +88,23 @@ export function humanWait(
 ): Promise<CardOutcome> {
   if (run.external) return Promise.resolve({ kind: 'timeout' });
   const decided = engine.tasks.cards.wait(messageId, signal);
-  return run.machine ? restingUntil(engine, run, run.machine, decided) : decided;
+  return run.machine ? bringingFilesHere(engine, run, run.machine, decided) : decided;
 }
 
-async function restingUntil(
+async function bringingFilesHere(
   { computer, store }: Pick<Engine, 'computer' | 'store'>,
   { runId, computerKey }: RunContext,
-  machine: { readonly closed: boolean },
+  machine: Pick<NodeConnection, 'closed' | 'deviceId'>,
   decided: Promise<CardOutcome>,
 ): Promise<CardOutcome> {
-  let isWaiting = true;
+  let areHere = false;
   void computer?.syncFiles(computerKey).then((isComplete) => {
-    if (isComplete && isWaiting) skipDuringOutage(() => noteResting(store, runId, true));
+    // Once the machine is away, there is nothing to sync with, and the sync counts as complete.
+    areHere = isComplete && !machine.closed;
   });
   const outcome = await decided;
-  isWaiting = false;
-  // A run that has lost its machine does not go on.
-  if (!machine.closed) skipDuringOutage(() => noteResting(store, runId, false));
+  // The run can have changed its files again only if its machine is still there.
+  if (areHere && machine.closed) skipDuringOutage(() => runReturned(store, machine.deviceId, runId));
   return outcome;
 }
 

@@ -179,9 +179,9 @@ function finishCall(engine: Engine, turn: Turn, call: CallTurn, answer: Answer, 
  */
 function followUp(engine: Engine, turn: Turn, answer: Answer, text: string, message: Message | null): void {
   const { agent, chat, external, runId } = turn;
-  const { lostMachine, toolCalled } = answer;
+  const { lostMachine, mayHaveWritten } = answer;
   const { commitments, tasks } = answer.counters;
-  if (lostMachine && toolCalled) {
+  if (lostMachine && mayHaveWritten) {
     const { deviceId } = lostMachine;
     attempt('Nach einer Antwort', () => tellOfMissingFiles(engine, { deviceId, runId, chatId: chat.id }));
   }

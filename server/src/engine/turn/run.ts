@@ -43,6 +43,7 @@ export async function runAttempt(engine: Engine, turn: Turn): Promise<RunAgentOp
     shownText: '',
     activity: null,
     toolCalled: false,
+    mayHaveWritten: false,
     wasRead: false,
     toldCards: { keys: [], entries: [] },
     toldUntil: null,

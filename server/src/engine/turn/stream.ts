@@ -3,6 +3,7 @@
 import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { abortedEnd, type RunEvent, type RunHandle } from '#runtime/adapter.ts';
+import { mayChangeFiles } from '#services/approval/policy/harness-tools.ts';
 import { storeEstimate } from '#services/budget/estimates.ts';
 import { fetchesWeb } from '#services/chat-tools/network.ts';
 import { MASK, MIN_SECRET } from '#services/vault/redact.ts';
@@ -76,6 +77,7 @@ export async function readEvents(
           break;
         case 'tool':
           answer.toolCalled = true;
+          if (mayChangeFiles(event.name)) answer.mayHaveWritten = true;
           if (gate) engine.chatRun.noteTool(gate, event.input, event.name);
           if (readsUntrustedContent(event)) engine.noteForeign(chat.id);
           call?.onTool(event.name);

@@ -124,6 +124,8 @@ export interface Answer {
   activity: string | null;
   /** A tool call may have had side effects, so the turn must not be retried. */
   toolCalled: boolean;
+  /** A tool call may have changed files in the place where the harness runs. */
+  mayHaveWritten: boolean;
   /** The model has read the prompt. Set only by `noteRead` in `stream.ts`. */
   wasRead: boolean;
   /** The decisions and outcomes of which the prompt tells. */

@@ -166,15 +166,15 @@ it('a call leaves an answer that waits for its laptop, and the note for it', asy
 });
 
 it.each([
-  { name: 'files on their way', toolCalled: true, isBack: false, isTold: true },
-  { name: 'no tool call', toolCalled: false, isBack: false, isTold: false },
-  { name: 'all files back', toolCalled: true, isBack: true, isTold: false },
+  { name: 'written files on their way', tool: 'Edit', isBack: false, isTold: true },
+  { name: 'files that were only read', tool: 'Read', isBack: false, isTold: false },
+  { name: 'all files back', tool: 'Edit', isBack: true, isTold: false },
 ])('a complete answer with $name when its laptop closes: missing files are told: $isTold', async (scene) => {
   const { engine, chat, run, set } = laptopChat();
   engine.sendMessage(chat.id, 'Trag Huber in die Liste ein');
   const { send, answer } = await run(0);
   if (!scene.isBack) runBegins(engine.store, 'dev_mac', engine.active.get(chat.id)!.runId, []);
-  if (scene.toolCalled) send({ type: 'tool', name: 'Edit', input: {} });
+  send({ type: 'tool', name: scene.tool, input: {} });
   set(false);
   answer('Ist eingetragen');
   await whenIdle(engine);

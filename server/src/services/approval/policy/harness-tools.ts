@@ -32,6 +32,12 @@ export const HARNESS_TOOLS: ReadonlyMap<string, Judge> = new Map<string, Judge>(
   ['KillShell', shell],
 ]);
 
+/** Whether a call of this tool can change files in the place where the harness runs. */
+export function mayChangeFiles(tool: string): boolean {
+  const judge = HARNESS_TOOLS.get(tool);
+  return judge === writes || judge === shell;
+}
+
 /** The arguments that contain a path. If several are given, all are checked. */
 const PATH_FIELDS = ['file_path', 'notebook_path', 'path'];
 

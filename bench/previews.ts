@@ -1,6 +1,5 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { ATTACHMENT_MAX } from '../server/src/base/files/stored-file.ts';
 import { spreadsheetToXlsx } from '../server/src/services/office/xlsx/index.ts';
 import { runPreviewWorker } from '../server/src/services/preview/index.ts';
 import type { Benchmark } from './benchmark.ts';
@@ -20,7 +19,7 @@ export const previews: Benchmark = {
     const values: number[] = [];
     for (let i = 0; i < TIMES; i++) {
       const started = performance.now();
-      const job = { name: 'Plan.xlsx', path, anchor: null, max: ATTACHMENT_MAX };
+      const job = { name: 'Plan.xlsx', source: { path, anchor: null } };
       const preview = await runPreviewWorker(job, { entry: BUILT_WORKER });
       if (preview.kind !== 'xlsx' || preview.sheets[0]?.rows.length !== ROWS)
         throw new Error('Rows are missing');

@@ -1,14 +1,17 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
-import { testAgent, testProject, testRound } from '#db/store/testing.ts';
+import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { toolHash } from '#prompts/index.ts';
 import { REQUEST_APPROVAL_TEXT } from '#services/approval/approval-tool.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import { passTool, roundTools } from '#services/rounds/tools.ts';
+import { externalKey } from '#services/tasks/markers.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import type { TurnToolsContext, WakeReason } from '../types.ts';
@@ -175,6 +178,22 @@ describe('the tools of a chat turn', () => {
       /^Startet Hintergrundarbeit im gespiegelten Projektordner/,
     );
     expect(mirrored.allowed[0]).toBe('create_task');
+  });
+
+  it('read files of earlier tasks, but none of tasks from outside', async () => {
+    const { engine, store, ada, build } = withTeam();
+    const { tools } = build(ada.agent, ada.chat, { withTools: true });
+    const read = async (isExternal: boolean) => {
+      const task = testTask(store, ada.agent.id, ada.chat.id);
+      if (isExternal) store.writeSetting(externalKey(task), '1');
+      const folder = engine.tasks.folder(ada.agent.id, task);
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(join(folder, 'a.txt'), 'Text');
+      const tool = tools.find(({ name }) => name === 'read_document');
+      return tool?.handler({ file: `${task}/a.txt` }, { signal: new AbortController().signal });
+    };
+    expect(await read(false)).toContain('mit deinen anderen Werkzeugen');
+    expect(await read(true)).toContain('nicht gefunden');
   });
 
   it("return approvals and refusals in the harness's format", async () => {

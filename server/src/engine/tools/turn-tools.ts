@@ -73,6 +73,9 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
   const gate = withTools ? chatRun.gate(agent, chat, runKey) : null;
   const project = gate && projectOf(engine, gate);
   const fileOfTask = (taskId: string, name: string) => taskFile(engine, agent.id, taskId, chat.id, name);
+  // A turn with tools may show files of tasks from outside, but never reads them: they can contain a stranger's orders.
+  const readableFile: typeof fileOfTask = (taskId, name) =>
+    engine.tasks.externalOrigin(taskId) ? null : fileOfTask(taskId, name);
   const place = { chatId: chat.id, taskId: null, external };
   const files = {
     ...{ chatId: chat.id, taskId: null, taskFile: fileOfTask },
@@ -115,7 +118,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     live.teamTool(agent.id, chat.id, external),
     live.askTool(agent.id, chat.id, external, flags),
     engine.media.tool(agent.id, files),
-    ...(gate ? [engine.media.readTool(agent.id, files)] : []),
+    ...(gate ? [engine.media.readTool(agent.id, { ...files, taskFile: readableFile })] : []),
     engine.requests.chatTool(agent, chat.id, () => {}, { external, withTools, flags }),
     ...engine.settings.tools(agent.id, place),
     ...engine.routines.tools(agent, { ...place, flags }),

@@ -3,9 +3,9 @@
  * texts of saved mails for agents.
  *
  * A request looks at the file's size and time, then into the cache, and otherwise takes one of two slots and builds the
- * preview in a fresh child (`worker.ts`). The daemon never reads the file. Requests for the same state of a file share
- * one result. Failures are remembered like previews, as long as `outcome.ts` says. An attachment whose builds have
- * twice ended with the daemon itself is not tried again.
+ * preview in a fresh child (`worker.ts`). The daemon never reads an attachment. Requests for the same state of a file
+ * share one result. Failures are remembered like previews, as long as `outcome.ts` says. An attachment whose builds
+ * have twice ended with the daemon itself is not tried again.
  *
  * Keep in mind:
  * - The readers unpack archives with `zip.ts`, which stops at a given limit, and scan XML with `xml.ts`, whose
@@ -75,7 +75,7 @@ export class Previews {
     let request = this.#requests.get(key);
     if (!request) {
       const anchor = this.#engine.config.workAnchor(path)?.folder ?? null;
-      const job = { name: attachment.name, path, anchor, max: ATTACHMENT_MAX };
+      const job = { name: attachment.name, source: { path, anchor } };
       request = this.#answer(key, attachmentId, job, timeoutMs).finally(() => this.#requests.delete(key));
       this.#requests.set(key, request);
     }
@@ -83,14 +83,13 @@ export class Previews {
   }
 
   /**
-   * Returns the text of a file of an agent's folders for the agent. It is not kept, because the file may change at any
-   * time.
+   * Returns the text of a file of an agent's folders for the agent. The caller has read the file itself, because an agent
+   * could replace it by a link between the check of its place and the start of the child.
    */
-  async text({ name, path, anchor }: Omit<PreviewJob, 'max'>): Promise<string> {
+  async text(name: string, content: Uint8Array): Promise<string> {
     if (!this.#slots.tryTake()) await this.#slots.wait();
     try {
-      const job = { name, path, anchor, max: ATTACHMENT_MAX };
-      return previewText(await runPreviewWorker(job, undefined, TEXT_TIMEOUT_MS));
+      return previewText(await runPreviewWorker({ name, source: content }, undefined, TEXT_TIMEOUT_MS));
     } finally {
       this.#slots.release();
     }

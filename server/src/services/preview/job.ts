@@ -1,16 +1,14 @@
 /** The job and answer of a preview child, and the kinds of files that have a preview. */
 import type { AttachmentPreview } from '@norv/shared/records/files';
+import type { StoredFile } from '#base/files/stored-file.ts';
 import type { ZipErrorCode } from './zip.ts';
 
 /** The input of a child. */
 export interface PreviewJob {
-  /** The name of the attachment, whose extension decides how the file is read. */
+  /** The name of the file, whose extension decides how it is read. */
   name: string;
-  path: string;
-  /** The work folder above the file, which no container can replace. Null where no container writes. */
-  anchor: string | null;
-  /** The largest file that is read, in bytes. */
-  max: number;
+  /** An attachment, which the child reads itself, or the content of another file. */
+  source: StoredFile | Uint8Array;
 }
 
 /**

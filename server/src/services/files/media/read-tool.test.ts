@@ -1,4 +1,4 @@
-import { symlinkSync } from 'node:fs';
+import { renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { spreadsheetToXlsx } from '#services/office/xlsx/index.ts';
@@ -15,7 +15,10 @@ test('an agent reads an Excel file of its project in parts, and nothing outside 
   const rows = Array.from({ length: 900 }, (_, index) => [`Kunde ${index + 1}`, 'x'.repeat(60)]);
   const list = put(join(path('p'), 'results/Kunden.xlsx'), Buffer.from(spreadsheetToXlsx([{ rows }])));
   expect(await read(list)).toMatch(/^\(Teil 1 von 2\)\n## Tabellenblatt .*\n1: Kunde 1 \| x/);
-  expect(await read(list, 2)).toMatch(/^\(Teil 2 von 2\)\n(?:.*\n)*900: Kunde 900 \| x+$/);
+  // A program of the agent could put a link to a file of others in the place of a file that was already checked.
+  const second = read(list, 2);
+  renameSync(put(join(path('q'), 'Gehalt.xlsx'), 'geheim'), list);
+  expect(await second).toMatch(/^\(Teil 2 von 2\)\n(?:.*\n)*900: Kunde 900 \| x+$/);
 
   put(join(folder, 'leer.docx'), 'kein Word');
   put(join(folder, 'a.md'));

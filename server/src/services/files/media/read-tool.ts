@@ -30,10 +30,8 @@ export function readTool(engine: MediaEngine, location: ShowLocation): McpToolDe
       const file = readEntry(engine, location, entry);
       if ('refusal' in file) return `Fehler: „${entry}“ ${file.refusal}.`;
       if (!previewKind(file.name)) return `Fehler: „${entry}“ liest du mit deinen anderen Werkzeugen.`;
-      const { name, path } = file;
-      const anchor = engine.tasks.mountRoot(location.agentId, path);
       try {
-        return partOf(await engine.previews.text({ name, path, anchor }), Number(args.part));
+        return partOf(await engine.previews.text(file.name, file.data), Number(args.part));
       } catch (error) {
         return `Fehler: „${entry}“ nicht gelesen — ${errorText(error)}`;
       }

@@ -103,7 +103,7 @@ export function readEntry(
   engine: MediaEngine,
   location: ShowLocation,
   entry: string,
-): (NamedFile & { path: string }) | { refusal: string } {
+): NamedFile | { refusal: string } {
   const { agentId, chatId, taskId, workRoot } = location;
   const root = workRoot ?? engine.config.keyWorkDir(engine.workKey(agentId, chatId, taskId));
   const path = resolveMediaPath(entry, root, location);
@@ -112,7 +112,7 @@ export function readEntry(
     return { refusal: 'ist eine Verknüpfung nach außerhalb deiner Ordner — so etwas zeigt Norvd nicht' };
   }
   const file = readShownFile(engine, location, path);
-  return 'problem' in file ? { refusal: problemText(file, location) } : { ...file, path };
+  return 'problem' in file ? { refusal: problemText(file, location) } : file;
 }
 
 function problemText(file: Unreadable, location: ShowLocation): string {

@@ -99,6 +99,8 @@ test('a person takes over, types at once, keeps the session whatever happens, an
   await page.keyboard.type('c');
   await expect.poll(() => computers.log).toContain('up 63');
   expect(vnc.requests).toHaveLength(sockets);
+  const chatPage = await openPage(`${url}/#/chats/${chatId}`);
+  await chatPage.getByRole('button', { name: 'Bildschirm öffnen' }).waitFor();
 
   const note = page.getByLabel('Notiz für den Agenten');
   await note.fill('Angemeldet');

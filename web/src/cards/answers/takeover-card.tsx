@@ -2,7 +2,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import { theAgent } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 import { navigate, openBesideCall, type Route } from '../../client/router.ts';
-import { selectAgent, selectTask } from '../../client/selectors.ts';
+import { selectAgent, selectComputer, selectTask } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { MousePointerClickIcon } from '../../ui/icons.ts';
@@ -18,6 +18,7 @@ export function TakeoverCard({ card }: { card: CardOf<'takeover'> }) {
   const { agentId, taskId } = card;
   const agentName = useAppStore((state) => selectAgent(state, agentId)?.name);
   const isStopped = useAppStore((state) => !!taskId && selectTask(state, taskId)?.status === 'paused');
+  const hasScreen = useAppStore((state) => selectComputer(state, agentId)?.control === 'human');
   const { busy, error, decide } = useDecision();
 
   const open = card.status === 'open';
@@ -41,7 +42,7 @@ export function TakeoverCard({ card }: { card: CardOf<'takeover'> }) {
           <>
             <Button variant="primary" busy={busy} onClick={() => void takeOver()}>
               <MousePointerClickIcon aria-hidden />
-              Bildschirm übernehmen
+              {hasScreen ? 'Bildschirm öffnen' : 'Bildschirm übernehmen'}
             </Button>
             <span className="min-w-0 flex-1 basis-48 text-label text-pretty text-text-3">
               {isStopped

@@ -115,6 +115,11 @@ describe('the CEO', () => {
       ({ engine, agent }) => engine.store.setAgentIncognito(agent.id, true),
       false,
     ],
+    [
+      'lowers the agent to L0',
+      ({ engine, agent }) => engine.store.updateAgent(agent.id, { level: 'L0' }),
+      true,
+    ],
     ['loses its CEO', ({ engine }) => void engine.store.archiveAgent(CEO_ID), true],
   ])('decides nothing when the person meanwhile %s', async (_what, meanwhile, announced) => {
     const test = reviewing();

@@ -166,7 +166,8 @@ function stillOpen(
   const taskNow = store.task(task.id);
   const unchanged = JSON.stringify(approval?.input ?? {}) === input;
   const goesOn = taskNow !== null && !ENDED.includes(taskNow.status);
-  const covered = ceoCovers(store, person, card, approval?.agentId ?? null);
+  // At L0 the person decides each card.
+  const covered = agent?.level !== 'L0' && ceoCovers(store, person, card, approval?.agentId ?? null);
   const ceoThere = store.agent(CEO_ID) !== null && store.archived(CEO_ID) === null;
   if (unchanged && goesOn && covered && ceoThere) return true;
   announceTaskNews(engine, task.id, 'approval', messageId);

@@ -1,7 +1,8 @@
 /** Which tools an agent sees. Every query here reads the current state, so a withdrawn right ends at once. */
 import type { Effect } from '@norv/shared/records/approval';
 import type { AccessScope, Connection, Risk, ToolRule, ToolStatus } from '@norv/shared/records/apps';
-import { statement } from '#db/statements.ts';
+import { isUserId } from '@norv/shared/team/people';
+import { statement, valueStatement } from '#db/statements.ts';
 import type { Apps } from '../index.ts';
 import { gatewayNameOf, slugOf } from './names.ts';
 
@@ -158,15 +159,19 @@ export function gatewayTarget(
   return tool ?? null;
 }
 
-/** Whether the connection of this gateway name belongs to somebody else than the principal, and isn't shared. */
+/**
+ * Whether the connection of this gateway name belongs to somebody else than the principal, and isn't shared. A removed
+ * one no longer tells whose it was, so in a round with other people it counts as somebody else's.
+ */
 export function isOfOthers(
   { store: { db }, workspaceId }: Apps,
   principal: string,
   gatewayName: string,
 ): boolean {
-  const sql = `SELECT 1 FROM connections c
-    WHERE c.workspace_id = @workspaceId AND c.slug = @slug AND NOT (${PRINCIPAL_SEES})`;
-  return statement(db, sql).get({ workspaceId, principal, slug: slugOf(gatewayName) }) !== undefined;
+  const sql = `SELECT ${PRINCIPAL_SEES} FROM connections c
+    WHERE c.workspace_id = @workspaceId AND c.slug = @slug`;
+  const values = { workspaceId, principal, slug: slugOf(gatewayName) };
+  return !(valueStatement<number>(db, sql).get(values) ?? isUserId(principal));
 }
 
 /** The connection of this gateway name, if it is known to need a new sign-in. */

@@ -371,6 +371,8 @@ test("the people of a round don't see what an app said before it was private, or
     [[1, 2], true],
     [null, true],
   ]);
+  removeConnection(apps, connectionId);
+  expect(read()).toBeNull();
 });
 
 test('an agent can save only sources with a reading tool and valid input, and gets a sample', async () => {

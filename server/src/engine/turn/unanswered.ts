@@ -136,15 +136,16 @@ function answeredSince(
   { entries }: ToldCards,
   answeredId: string | null,
 ): Said[] {
-  const answered = answeredId && store.message(answeredId);
   const first = entries.find(({ ref }) => {
     const card = store.message(ref)?.card;
     return card?.type === 'approval' && card.status === 'approved';
   });
-  if (!first || !answered) return [];
+  const answered = first && answeredId && store.placeOf(answeredId);
+  if (!answered) return [];
+  const [until] = answered;
   return store
     .saidAfter(chatId, [first.created, Number.POSITIVE_INFINITY], MESSAGES_MAX)
-    .filter(({ created }) => created <= answered.created);
+    .filter(({ created }) => created <= until);
 }
 
 /**
@@ -162,7 +163,7 @@ export function withUnread(engine: Engine, turn: Turn, cardsText: string, unansw
 }
 
 function ageNote({ store, now }: Engine, messageId: string): string {
-  const written = store.readSetting(WRITTEN_KEY + messageId)?.value ?? store.message(messageId)?.created;
+  const written = store.readSetting(WRITTEN_KEY + messageId)?.value ?? store.placeOf(messageId)?.[0];
   return written ? lateNote(written, now()) : '';
 }
 

@@ -23,15 +23,7 @@ export interface BerlinTime {
 export const BERLIN_ZONE = 'Europe/Berlin';
 
 const wallClock = dateFormat(
-  {
-    timeZone: BERLIN_ZONE,
-    year: 'numeric',
-    month: '2-digit',
-    day: '2-digit',
-    hour: '2-digit',
-    minute: '2-digit',
-    hourCycle: 'h23',
-  },
+  { timeZone: BERLIN_ZONE, hour: '2-digit', minute: '2-digit', hourCycle: 'h23' },
   'en-GB',
 );
 
@@ -46,20 +38,36 @@ const messageTime = dateFormat({
 });
 
 export function berlin(instant: Date | number): BerlinTime {
-  const part: Record<string, string> = {};
-  for (const { type, value } of wallClock.formatToParts(instant)) part[type] = value;
-  const year = Number(part.year);
-  const month = Number(part.month);
-  const day = Number(part.day);
+  const time = Number(instant);
+  const local = new Date(time + offsetAt(time));
   return {
-    year,
-    month,
-    day,
-    hour: Number(part.hour),
-    minute: Number(part.minute),
-    weekday: new Date(Date.UTC(year, month - 1, day)).getUTCDay(),
-    date: `${part.year}-${part.month}-${part.day}`,
+    year: local.getUTCFullYear(),
+    month: local.getUTCMonth() + 1,
+    day: local.getUTCDate(),
+    hour: local.getUTCHours(),
+    minute: local.getUTCMinutes(),
+    weekday: local.getUTCDay(),
+    date: local.toISOString().slice(0, 10),
   };
+}
+
+const HOUR_MS = 60 * 60_000;
+const DAY_MS = 24 * HOUR_MS;
+
+let lastOffset = { hour: Number.NaN, ms: 0 };
+
+/**
+ * How many milliseconds Berlin is ahead of UTC. Its clocks change only at full hours, so the offset of the last hour is
+ * kept: asking for the time zone takes far longer than everything else here.
+ */
+function offsetAt(time: number): number {
+  const hour = Math.floor(time / HOUR_MS) * HOUR_MS;
+  if (hour !== lastOffset.hour) {
+    const [hours = 0, minutes = 0] = wallClock.format(hour).split(':').map(Number);
+    const sinceMidnight = hours * HOUR_MS + minutes * 60_000;
+    lastOffset = { hour, ms: (((sinceMidnight - hour) % DAY_MS) + DAY_MS) % DAY_MS };
+  }
+  return lastOffset.ms;
 }
 
 /**

@@ -14,10 +14,7 @@ export function lazily<T>(compute: () => T): () => T {
 export function dateFormat(
   options: Intl.DateTimeFormatOptions,
   locale = 'de-DE',
-): Pick<Intl.DateTimeFormat, 'format' | 'formatToParts'> {
+): Pick<Intl.DateTimeFormat, 'format'> {
   const created = lazily(() => new Intl.DateTimeFormat(locale, options));
-  return {
-    format: (date) => created().format(date),
-    formatToParts: (date) => created().formatToParts(date),
-  };
+  return { format: (date) => created().format(date) };
 }

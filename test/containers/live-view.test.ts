@@ -3,10 +3,10 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { request } from 'node:http';
+import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import type { Agent } from '@norv/shared/records/agent';
 import { describe, expect, onTestFinished, test } from 'vitest';
-import { PASTE_DIR } from '../../server/src/services/computers/control/paste.ts';
 import { blankPage } from '../browser/support/page.ts';
 import { hasContainers, startWithComputers } from './containers.ts';
 import { startSite } from './site.ts';
@@ -47,7 +47,8 @@ async function takenOver() {
     await expect.poll(() => get('window')).toEqual({ windowClass: 'Lxterminal' });
     await expect.poll(() => sh('pgrep -cx cat; true')).not.toBe('0');
   }
-  return { daemon, base, act, sh, get, upload, paste, openTerminal };
+  const pasteFolder = join(daemon.dataDir, 'work', id, 'Downloads/Eingefügt');
+  return { daemon, base, act, sh, get, upload, paste, pasteFolder, openTerminal };
 }
 
 describe.runIf(hasContainers())('a computer that a person has taken over', () => {
@@ -137,9 +138,9 @@ describe.runIf(hasContainers())('a computer that a person has taken over', () =>
   });
 
   test('stores files whole and under free names, and its hand-back waits for an upload', async () => {
-    const { daemon, act, sh, get, upload, paste, openTerminal } = await computer();
+    const { daemon, act, sh, get, upload, paste, pasteFolder, openTerminal } = await computer();
     const stored = async () =>
-      (await sh('ls -A "$1" 2>/dev/null; true', PASTE_DIR)).split('\n').filter(Boolean);
+      (await sh('ls -A "$1" 2>/dev/null; true', pasteFolder)).split('\n').filter(Boolean);
     const uploads = async () => (await stored()).filter((name) => name.startsWith('.norv-upload-')).length;
 
     const cut = upload('file', 'halb.bin', 2_000_000);
@@ -153,18 +154,18 @@ describe.runIf(hasContainers())('a computer that a person has taken over', () =>
     await expect.poll(uploads).toBe(2);
     for (const { call } of twins) call.end('\n');
     await Promise.all(twins.map(({ answer }) => answer));
-    expect(await sh('cd "$1"; sort archiv.tar.gz "archiv.tar (2).gz"', PASTE_DIR)).toBe('eins\nzwei');
+    expect(await sh('cd "$1"; sort archiv.tar.gz "archiv.tar (2).gz"', pasteFolder)).toBe('eins\nzwei');
 
-    await sh('mkdir "$1/Ordner"; ln -s /tmp/fort "$1/Ordner (2)"', PASTE_DIR);
+    await sh('mkdir "$1/Ordner"; ln -s /tmp/fort "$1/Ordner (2)"', pasteFolder);
     expect(await paste('file', 'Ordner', '')).toEqual({
       windowClass: 'Chromium',
-      path: `${PASTE_DIR}/Ordner (3)`,
+      path: `${pasteFolder}/Ordner (3)`,
     });
-    expect(await get('clipboard')).toEqual({ text: `${PASTE_DIR}/Ordner (3)` });
+    expect(await get('clipboard')).toEqual({ text: `${pasteFolder}/Ordner (3)` });
 
     await openTerminal();
     expect(await paste('image', "O'Neil $(id).png", 'png')).toMatchObject({ windowClass: 'Lxterminal' });
-    expect(await get('clipboard')).toEqual({ text: `'${PASTE_DIR}/O'\\''Neil $(id).png'` });
+    expect(await get('clipboard')).toEqual({ text: `'${pasteFolder}/O'\\''Neil $(id).png'` });
 
     await sh('head -c 13631488 /dev/zero | xclip -selection clipboard -t image/png -i >/dev/null 2>&1');
     expect(await get('clipboard-content')).toEqual({ kind: 'too-big' });
@@ -177,7 +178,7 @@ describe.runIf(hasContainers())('a computer that a person has taken over', () =>
     await expect.poll(() => get('clipboard')).toEqual({ error: 'Wird gerade zurückgegeben' });
     large.call.end(data.subarray(1_000_000));
     expect((await handedBack).body).toMatchObject({ control: 'agent' });
-    expect(await sh('sha256sum < "$1/groß.bin"', PASTE_DIR)).toContain(
+    expect(await sh('sha256sum < "$1/groß.bin"', pasteFolder)).toContain(
       createHash('sha256').update(data).digest('hex'),
     );
     expect(await sh('xclip -selection clipboard -o 2>/dev/null; true')).toBe('');

@@ -171,6 +171,10 @@ export class FakeComputers implements Computers {
     return !isOutsideKey(key) && !this.onNodes.has(key);
   }
 
+  downloadsFolder(key: string): string {
+    return `/work/${key}/Downloads`;
+  }
+
   async snapshot(): Promise<Buffer | null> {
     return this.picture;
   }

@@ -105,7 +105,7 @@ const PROMPTS: Record<string, () => string> = {
       { title: 'Angebot für Familie Öz', description: 'Küche aus Eiche, 14 Fronten.', created: ORDERED },
       '/data/work/mia/tasks/tsk_1',
       ['Kalender'],
-      { browser: true },
+      { browser: true, downloads: '/data/work/mia/Downloads' },
       CONTEXT,
       {
         apps: APPS,

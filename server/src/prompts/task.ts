@@ -14,6 +14,7 @@ import type { ProjectContext } from './project-context.ts';
 import type { ReadScope } from './read-scope.ts';
 import { inertLine } from './result-block.ts';
 import { lines, sections, sentences } from './text.ts';
+import { downloadsText } from './work-rules.ts';
 
 /** The properties of a run that its prompt depends on. */
 export interface TaskRunInfo {
@@ -50,6 +51,14 @@ export interface ReadFolder {
   own: boolean;
 }
 
+interface ComputerInfo {
+  browser: boolean;
+  /** The folder with what the browser downloads. */
+  downloads?: string | null;
+  /** Why the agent has no browser now. */
+  withoutComputer?: string | null;
+}
+
 const READ_FOLDERS_MAX = 30;
 
 /** Builds the prompt. `folder` is where the run works: the project's folder, or else the task's own. */
@@ -58,7 +67,7 @@ export function workSystem(
   task: Pick<Task, 'title' | 'description' | 'created'>,
   folder: string,
   connectors: readonly string[],
-  computer: { browser: boolean; withoutComputer?: string | null } = { browser: false },
+  computer: ComputerInfo = { browser: false },
   context: PromptContext = EMPTY_CONTEXT,
   extra: TaskRunInfo = {},
 ): string {
@@ -226,11 +235,16 @@ function pythonLibraries({ pdfTool }: Run): string {
 }
 
 function computerText(
-  { browser, withoutComputer }: { browser: boolean; withoutComputer?: string | null },
+  { browser, downloads, withoutComputer }: ComputerInfo,
   { external, webTool }: Run,
 ): string {
-  if (browser)
-    return `${BROWSER}\n- Für reine Recherche genügt oft ${webTool}; der Browser ist für echte Webanwendungen, Logins und Formulare da.`;
+  if (browser) {
+    return lines(
+      BROWSER,
+      downloads && `- ${downloadsText(downloads)}`,
+      `- Für reine Recherche genügt oft ${webTool}; der Browser ist für echte Webanwendungen, Logins und Formulare da.`,
+    );
+  }
   if (!withoutComputer) return '';
   return `Hinweis: Dein Computer (Browser) ist gerade nicht verfügbar (${withoutComputer}). Arbeite mit ${external ? 'deiner Websuche' : webTool}.`;
 }

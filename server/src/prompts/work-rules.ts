@@ -25,6 +25,8 @@ export interface ChatToolsInfo {
   /** The folder of the chat's project. It is `external` if it is a person's own folder. */
   project?: { folder: string; writable: boolean; external: boolean } | null;
   browser?: boolean;
+  /** The folder with what the browser downloads. */
+  downloads?: string | null;
   /** Whether the tool `create_pdf` is available. */
   pdf?: boolean;
   /** Whether the agent has apps in this chat. */
@@ -116,6 +118,7 @@ export function chatReachText(chat: ChatToolsInfo): string {
   const connectors = chat.connectors ?? [];
   return [
     chat.browser && BROWSER,
+    chat.browser && chat.downloads && ` ${downloadsText(chat.downloads)}`,
     chat.apps && APPS,
     connectors.length > 0 && ` Die Konto-Konnektoren (${connectors.join(', ')}) nutzt du ebenso direkt.`,
     chat.pdf ? OFFICE_AND_PDF : OFFICE,
@@ -123,6 +126,11 @@ export function chatReachText(chat: ChatToolsInfo): string {
   ]
     .filter(Boolean)
     .join('');
+}
+
+/** The browser's tools do not report a download. */
+export function downloadsText(folder: string): string {
+  return `Was du im Browser herunterlädst, liegt danach in ${folder}. Die Browser-Werkzeuge melden es nicht, sieh also dort nach.`;
 }
 
 const BROWSER =

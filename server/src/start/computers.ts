@@ -16,6 +16,7 @@ import { instanceId } from '#services/computers/instance.ts';
 import { insideKey, keyAgent, keyRound, keyUser } from '#services/computers/keys.ts';
 import { ComputerManager } from '#services/computers/manager/index.ts';
 import type { SharedComputerConfig } from '#services/computers/manager/types.ts';
+import { removeDownloads } from '#services/config/folders.ts';
 import { outsideRoot, privateDir, workRoots } from '#services/config/layout.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
 import { personParts } from '#services/projects/protected.ts';
@@ -91,6 +92,7 @@ function sharedConfig(engine: Engine, settings: ComputerSettings, instance: stri
     idleMs,
     instance,
     workDir: (key) => config.keyWorkDir(key),
+    removeDownloads: (key) => removeDownloads(config, key),
     projectsFolder: projects.root,
     extraFolders: () => projects.externalFolders(),
     identity(key) {

@@ -288,6 +288,7 @@ export function promptInfo(engine: ChatToolsEngine, gate: ChatGate, hasApps: boo
     ...(macNodeOff.length > 0 && { macNodeOff }),
     project: projectOf(engine, gate),
     browser: gate.browser,
+    downloads: engine.computer?.downloadsFolder(gate.key),
     pdf: gate.execution !== null,
     apps: hasApps,
     connectors: connectorsOf(gate, engine.store.agent(gate.agentId)),

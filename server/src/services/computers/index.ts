@@ -42,7 +42,7 @@ import { computerExecution } from './run/execution.ts';
 import { oneTimeExecution, oneTimeOnNode, oneTimeProcess, stdioTarget } from './run/one-time.ts';
 import { browserReady } from './screens/browser.ts';
 import { screenSnapshot, screenshot } from './screens/pictures.ts';
-import { sharesRead } from './visible-folders.ts';
+import { downloadsFolder, sharesRead } from './visible-folders.ts';
 
 /** The dispatcher's public members. The engine's field has this type, so that tests can supply a stand-in. */
 export type Computers = Omit<ComputerDispatcher, 'local'> & {
@@ -187,6 +187,11 @@ export class ComputerDispatcher {
   /** Whether the computer can read its colleagues' work folders. */
   sharesRead(key: string): boolean {
     return sharesRead(this.#holder(key), key);
+  }
+
+  /** The folder with what the browser has downloaded. */
+  downloadsFolder(key: string): string | null {
+    return downloadsFolder(this.#holder(key), key);
   }
 
   // Running commands

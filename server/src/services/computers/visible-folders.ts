@@ -32,6 +32,9 @@ const TRAVELS = {
   outside: false,
 } as const satisfies Record<string, boolean>;
 
+/** The folder's name, which people see in the files area and in the computer's dialogs. */
+export const DOWNLOADS = 'Downloads';
+
 export type FolderKind = keyof typeof TRAVELS;
 
 export interface VisibleFolder {
@@ -68,6 +71,15 @@ export function visibleFolders(manager: ComputerManager, key: string): VisibleFo
     ...ownFolders.flatMap(rows('own-folder', 'write')),
     ...ownFolders.flatMap((folder) => partsOf(manager, folder)),
   ]);
+}
+
+/**
+ * The folder into which the computer's browser and people save files. The agent's file tools can read it, unlike the
+ * home folder in the container. Null for a computer without a work folder.
+ */
+export function downloadsFolder({ cfg }: ComputerManager, key: string): string | null {
+  const folder = isOutsideKey(key) ? cfg.outsideRunDirs?.(key)[0] : cfg.workDir?.(key);
+  return folder === undefined ? null : join(folder, DOWNLOADS);
 }
 
 /**

@@ -3,6 +3,7 @@ import { join, relative } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { isOwner, isUserId } from '@norv/shared/team/people';
 import { type RemoveResult, removeInside } from '#base/safe-fs/index.ts';
+import { DOWNLOADS } from '#services/computers/visible-folders.ts';
 import type { Configuration } from './index.ts';
 import { outsideRoot, personRoot } from './layout.ts';
 
@@ -21,6 +22,12 @@ export function removeUserFolders(config: Configuration, userId: string): void {
 
 export function removeRoundPrivate(config: Configuration, chatId: string): void {
   removeMatching(config, join(config.root, 'private'), ofComputers(`round-${chatId}`));
+}
+
+/** Throws if the folder is still there. */
+export function removeDownloads(config: Configuration, key: string): void {
+  const folder = config.keyWorkDir(key);
+  if (!remove(config, join(folder, DOWNLOADS), folder)) throw new Error('Downloads nicht gelöscht');
 }
 
 export function removeMatching(
@@ -54,7 +61,8 @@ function ofComputers(holder: string): (name: string) => boolean {
   return (name) => name.endsWith(`.${holder}`) || name.endsWith(`.${holder}.outside`);
 }
 
-function remove(config: Configuration, path: string, anchor: string): void {
+/** Removes a folder. If that fails, notes why and returns false. */
+function remove(config: Configuration, path: string, anchor: string): boolean {
   const { store } = config.engine;
   const place = relative(config.root, path);
   let result: RemoveResult;
@@ -64,12 +72,12 @@ function remove(config: Configuration, path: string, anchor: string): void {
     const why = errorText(error);
     console.warn(`[norvd] ${place} nicht entfernt (${why})`);
     store.audit('norv', 'folder.remove_refused', place, { status: 'failed', why });
-    return;
+    return false;
   }
-  if (result.status === 'removed' || result.status === 'missing') return;
+  if (result.status === 'removed' || result.status === 'missing') return true;
   if (result.status === 'kept') {
     store.audit('norv', 'folder.remove_swapped', place, { kept: result.kept });
-    return;
+    return false;
   }
   const why =
     result.status === 'refused' && result.reason === 'device'
@@ -77,4 +85,5 @@ function remove(config: Configuration, path: string, anchor: string): void {
       : 'Verknüpfung auf dem Weg';
   console.warn(`[norvd] ${place} nicht entfernt (${why})`);
   store.audit('norv', 'folder.remove_refused', place, { status: result.status, why });
+  return false;
 }

@@ -1,16 +1,19 @@
 /** Streams a text, a picture or a file from a person's device into the computer that they control. */
 
+import { join } from 'node:path';
 import { pipeline, type Readable, Transform } from 'node:stream';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { ComputerManager } from '../manager/index.ts';
+import { DOWNLOADS_PATH } from '../manager/run-args.ts';
+import { downloadsFolder } from '../visible-folders.ts';
 import { streamCommand } from './commands.ts';
 import { INCOMPLETE_STATUS, PASTE_SCRIPT } from './scripts.ts';
 import { controlledState } from './takeover.ts';
 import { PASTE_MAX, type Pasted, type PasteKind } from './types.ts';
 
-/** The folder for pasted and dropped files. It lies in the downloads volume, so it survives image updates. */
-export const PASTE_DIR = '/home/norv/Downloads/Eingefügt';
+/** The folder for pasted and dropped files, beside the downloads. */
+export const PASTE_FOLDER = 'Eingefügt';
 
 const MIB = 1_048_576;
 /** Pieces must be small, because a live view may share a node's connection with the paste and would stall. */
@@ -32,10 +35,11 @@ export async function paste(
 ): Promise<Pasted> {
   const state = controlledState(manager, key);
   if (size > PASTE_MAX) throw tooLarge();
+  const folder = join(downloadsFolder(manager, key) ?? DOWNLOADS_PATH, PASTE_FOLDER);
   const bytes = Math.max(0, Math.trunc(size) || 0);
   const { status, stdout, stderr } = await streamCommand(manager, key, {
     script: PASTE_SCRIPT,
-    args: [kind, PASTE_DIR, safeFileName(name, kind === 'image' ? 'Bild.png' : 'Datei'), String(bytes)],
+    args: [kind, folder, safeFileName(name, kind === 'image' ? 'Bild.png' : 'Datei'), String(bytes)],
     // `pipeline` passes an error of the body on to the limiter, whose error ends the command.
     input: pipeline(body, limiter(), () => {}),
     timeoutMs: 10_000 + 2000 * Math.max(1, Math.ceil(bytes / MIB)),

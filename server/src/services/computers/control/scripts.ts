@@ -37,8 +37,8 @@ export const WINDOW_CLASS = `xprop -id "$(xdotool getactivewindow 2>/dev/null ||
  * Takes kind, folder, name and size as arguments and the content as input. Prints the window class, and for a stored
  * file its path. Exits with 3 if the file cannot be stored.
  *
- * The name is chosen after the upload and taken with `ln`, which fails if it exists, so that two uploads of one name
- * never overwrite each other.
+ * The name is chosen after the upload. `mv -n` leaves the file where it is if the name exists, so that two uploads of
+ * one name never overwrite each other. Hard links would not work on every disk of a person's computer.
  */
 export const PASTE_SCRIPT = `kind=$1 folder=$2 name=$3 size=$4
 class=$(${WINDOW_CLASS})
@@ -72,7 +72,7 @@ case $name in
 esac
 path=$folder/$name
 number=1
-until problem=$(ln -T "$part" "$path" 2>&1); do
+until problem=$(mv -nT "$part" "$path" 2>&1); [ ! -e "$part" ]; do
   if [ ! -e "$path" ] && [ ! -L "$path" ]; then
     printf '%s\\n' "$problem" >&2
     exit 3

@@ -37,6 +37,7 @@ test("the owner's computer is created with exactly these arguments", () => {
       '-v /data/work:/data/work:ro -v /Users/me/Downloads:/mac/Downloads:ro',
       '-v /data/work/ada:/data/work/ada -v /data/private/ada:/data/private/ada',
       '-v /data/projects:/data/projects -v /own/a:/own/a -v /own/b:/own/b',
+      '-e NORV_DOWNLOADS=/data/work/ada/Downloads',
       '--add-host host.docker.internal:host-gateway',
       '-e NORV_AGENT_NAME=Ada -e NORV_AGENT_ROLE=Recherche -e NORV_AGENT_COLOR=#aa00ff',
       '--shm-size=1g --memory=2g --cpus=2 --restart=no --network norv image:1',

@@ -18,6 +18,7 @@ import {
   ownerKey,
   volumeName,
 } from '../keys.ts';
+import { downloadsFolder } from '../visible-folders.ts';
 import type { ComputerManager } from './index.ts';
 import { bindMounts, partsLabel } from './mounts.ts';
 import type { AgentIdentity } from './types.ts';
@@ -32,6 +33,7 @@ export const CDP_PORT = 9223;
 export const KEY_LABEL = 'norv.agent';
 export const CONFIG_LABEL = 'norv.config';
 
+/** The folder in which older images save downloads. Newer ones move them to `downloadsFolder` at each start. */
 export const DOWNLOADS_PATH = '/home/norv/Downloads';
 export const DESKTOP_PATH = '/home/norv/Schreibtisch';
 
@@ -56,6 +58,7 @@ export function runCommand(manager: ComputerManager, key: string, args: string[]
 export function runArgs(manager: ComputerManager, key: string): string[] {
   const { cfg, instance } = manager;
   const parts = partsLabel(manager, key);
+  const downloads = downloadsFolder(manager, key);
   const profile = manager.legacyProfile.has(key) ? legacyVolumeName : volumeName;
   const volumes = [
     `${profile(key, instance)}:/home/norv/profile`,
@@ -69,6 +72,7 @@ export function runArgs(manager: ComputerManager, key: string): string[] {
     ...(ownerKey(key) ? loginVolumes(instance) : []),
     ...bindMounts(manager, key).flatMap((mount) => ['-v', mount]),
     ...(parts ? ['--label', parts] : []),
+    ...(downloads ? ['-e', `NORV_DOWNLOADS=${downloads}`] : []),
     ...hostGatewayArgs(cfg.hostGateway),
     ...identityEnv(cfg.identity?.(key) ?? null),
     ...['--shm-size=1g', '--memory=2g', '--cpus=2', '--restart=no'],

@@ -60,12 +60,16 @@ export async function removeComputer(manager: ComputerManager, key: string): Pro
 /** Empties downloads and desktop. Throws if a volume cannot be removed; the computer is off in any case. */
 export function resetComputerFiles(manager: ComputerManager, key: string): Promise<void> {
   const { instance, target } = manager;
+  const name = containerName(key, instance);
   return queueEnding(manager, key, async () => {
-    await removeContainer(target, containerName(key, manager.instance)).catch(() => {});
+    // The files of a node may not have travelled here yet.
+    await manager.docker(['exec', name, 'sh', '-c', 'rm -rf "$NORV_DOWNLOADS"']).catch(() => {});
+    await removeContainer(target, name).catch(() => {});
     manager.filesMigrationFailed.delete(key);
     markOff(manager, key);
     await removeVolume(target, downloadsVolume(key, instance));
     await removeVolume(target, desktopVolume(key, instance));
+    manager.cfg.removeDownloads?.(key);
     manager.setInfo(key, { hint: 'Dateien geleert' });
   });
 }

@@ -13,6 +13,8 @@ export interface SharedComputerConfig {
   instance?: string;
   /** The key's work folder. Like all writable folders, it is mounted at its own path. */
   workDir?(key: string): string;
+  /** Deletes the folder with the key's downloads. Throws if it is still there. */
+  removeDownloads?(key: string): void;
   /** The folder of all projects, mounted whole. */
   projectsFolder?: string;
   /** The folders of projects outside the projects folder, one mount each. */

@@ -38,7 +38,9 @@ const SKIPPED_EARLIER: ReadonlySet<string> = new Set([
   ...['dist', 'build', 'out', 'target', 'vendor', 'coverage'],
 ]);
 
-const NEVER_MIRRORED = /(^|\/)(\.git|node_modules|\.ds_store|\.norv[^/]*)(\/|$)|[\r\n]/;
+/** Includes the locks of office programs. An agent's lock would say on the device that the person has the file open. */
+const NEVER_MIRRORED =
+  /(^|\/)(\.git|node_modules|\.ds_store|\.norv[^/]*|~\$[^/]*|\.~lock\.[^/]*#)(\/|$)|[\r\n]/;
 
 const UNREADABLE =
   'Norvd darf den Ordner nicht lesen. Am Mac: Systemeinstellungen → Datenschutz & Sicherheit → Dateien und Ordner.';

@@ -371,7 +371,7 @@ export class Mirror {
       // Store the outcome first, because the sentences about it read the status.
       if (after.held === null && before.waitingTasks.length > 0) {
         await this.#save(projectId, after);
-        const isComplete = after.waiting === 0;
+        const isComplete = after.open.length === 0;
         if (isComplete || result.pushed + result.conflicts.length > 0)
           this.#tellWaitingTasks(projectId, this.#lateText(project, result), options.run);
         if (isComplete) after.waitingTasks = [];

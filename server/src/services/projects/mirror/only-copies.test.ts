@@ -574,7 +574,10 @@ test('a file that an agent has moved stays where it was until it has arrived', a
   renameSync(join(inMirror, 'angebot.txt'), join(inMirror, '2026/angebot.txt'));
   expect(await sync()).toMatchObject({ pushed: 0 });
   expect(readdirSync(app)).toEqual(['2026', 'angebot.txt']);
-  expect(mirror.answer(ID)?.refused).toContain('2026/angebot.txt');
+  expect(mirror.answer(ID)).toMatchObject({
+    refused: expect.stringContaining('2026/angebot.txt'),
+    waiting: null,
+  });
 
   rmSync(join(app, '2026/angebot.txt'), { recursive: true });
   expect(await sync()).toMatchObject({ pushed: 2, kept: null });
@@ -610,4 +613,12 @@ test('a document that is open in Word gets the agent’s changes once it is clos
   expect(engine.store.messages(chat.id).map(({ text }) => text)).toEqual([
     expect.stringMatching(/^Nachgetragen: 1 Datei in MacBook zurückgeschrieben/),
   ]);
+});
+
+test('a document that is still open in an agent’s LibreOffice reaches the folder, without its lock', async () => {
+  const { app, sync, inMirror, onDevice } = mirrored({ 'angebot.odt': '12 €' });
+  await sync();
+  writeFiles(inMirror, { 'angebot.odt': '14 €', '.~lock.angebot.odt#': 'agent' });
+  await sync();
+  expect([readdirSync(app), onDevice('angebot.odt')]).toEqual([['angebot.odt'], '14 €']);
 });

@@ -97,8 +97,10 @@ export async function writeBack(transfer: Transfer, plan: SyncPlan): Promise<str
     ...plan.write.map((path): Change => ({ path, kind: 'write' })),
   ]);
   const missing = contentsOf(plan.write.filter((path) => !arrived.has(path)));
-  const later = plan.delete.filter((path) => !first.has(path) && !missing.has(deletedContent(path)));
-  await sendAll(later.map(deletionOf));
+  const refused = contentsOf(plan.write.filter((path) => rejected.has(path)));
+  const later = plan.delete.filter((path) => !first.has(path));
+  for (const path of later) if (refused.has(deletedContent(path))) rejected.add(path);
+  await sendAll(later.filter((path) => !missing.has(deletedContent(path))).map(deletionOf));
 
   for (const path of plan.conflicts) conflicts.add(path);
   const copies = plan.conflicts.filter((path) => local.has(path));

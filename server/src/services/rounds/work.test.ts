@@ -338,9 +338,16 @@ it('goes on by itself once the model can be reached again', async () => {
   expect(tries).toEqual([1, 6, 21]);
   expect(notes().filter((note) => note.startsWith('Das Modell antwortet gerade nicht'))).toHaveLength(1);
 
+  const taskId = testTask(store, scene.agents.Emil?.id ?? '', chatId);
+  for (let minutes = 81; minutes < 90; minutes++) {
+    clock.now = new Date(begin + minutes * 60_000);
+    engine.heartbeat.tick();
+    await whenIdle(engine);
+  }
+  expect(notes().filter((note) => note.startsWith('Arbeitsrunde wartet auf einen Auftrag'))).toHaveLength(1);
+
   start.mockRestore();
-  clock.now = new Date(begin + 81 * 60_000);
-  engine.heartbeat.tick();
+  engine.groups.taskEnded(store.updateTask(taskId, { status: 'done' })!);
   await whenIdle(engine);
   expect(store.openCards(OWNER_ID)).toMatchObject([{ card: { type: 'round-result' } }]);
   expect(store.lastCycle(chatId)).toMatchObject({ status: 'idle', waitsForTasks: false });

@@ -130,6 +130,8 @@ export function drivePassed(
 function restForTasks(engine: RoundsEngine, chatId: string, live: Live): boolean {
   const open = openTasks(engine, chatId);
   if (open === 0) return false;
+  // An earlier wait for the model would end this one at once.
+  engine.groups.passes.withoutModel.delete(chatId);
   const tasks = open === 1 ? 'einen Auftrag' : `${open} Aufträge`;
   const note = `Arbeitsrunde wartet auf ${tasks} — sie geht weiter, sobald einer fertig ist.`;
   rest(engine, chatId, live, 'idle', note, null, true);
@@ -142,8 +144,9 @@ function restForTasks(engine: RoundsEngine, chatId: string, live: Live): boolean
  */
 function restForModel(engine: RoundsEngine, chatId: string, live: Live): void {
   const { withoutModel } = engine.groups.passes;
-  const failures = (withoutModel.get(chatId)?.failures ?? 0) + 1;
   const { cycleId, flags } = live;
+  const last = withoutModel.get(chatId);
+  const failures = last?.cycleId === cycleId ? last.failures + 1 : 1;
   withoutModel.set(chatId, { cycleId, flags, failures, since: engine.now().getTime() });
   const note = 'Das Modell antwortet gerade nicht — die Arbeitsrunde macht von selbst weiter.';
   rest(engine, chatId, live, 'idle', failures === 1 ? note : null, null, true);

@@ -54,20 +54,27 @@ export function berlin(instant: Date | number): BerlinTime {
 const HOUR_MS = 60 * 60_000;
 const DAY_MS = 24 * HOUR_MS;
 
-let lastOffset = { hour: Number.NaN, ms: 0 };
+/** Berlin's offsets from UTC in milliseconds, by the hour since 1970. They never change. */
+const offsets = new Map<number, number>();
+const OFFSETS_MAX = 1000;
 
 /**
- * How many milliseconds Berlin is ahead of UTC. Its clocks change only at full hours, so the offset of the last hour is
- * kept: asking for the time zone takes far longer than everything else here.
+ * How many milliseconds Berlin is ahead of UTC. Its clocks change only at full hours, so each hour is asked for once:
+ * that takes far longer than everything else here.
  */
 function offsetAt(time: number): number {
-  const hour = Math.floor(time / HOUR_MS) * HOUR_MS;
-  if (hour !== lastOffset.hour) {
-    const [hours = 0, minutes = 0] = wallClock.format(hour).split(':').map(Number);
-    const sinceMidnight = hours * HOUR_MS + minutes * 60_000;
-    lastOffset = { hour, ms: (((sinceMidnight - hour) % DAY_MS) + DAY_MS) % DAY_MS };
-  }
-  return lastOffset.ms;
+  const hour = Math.floor(time / HOUR_MS);
+  const known = offsets.get(hour);
+  if (known !== undefined) return known;
+  const [hours = 0, minutes = 0] = wallClock
+    .format(hour * HOUR_MS)
+    .split(':')
+    .map(Number);
+  const sinceMidnight = hours * HOUR_MS + minutes * 60_000;
+  const offset = (((sinceMidnight - hour * HOUR_MS) % DAY_MS) + DAY_MS) % DAY_MS;
+  if (offsets.size >= OFFSETS_MAX) offsets.clear();
+  offsets.set(hour, offset);
+  return offset;
 }
 
 /**

@@ -1,5 +1,6 @@
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
+import { waitsForPerson } from '@norv/shared/tasks';
 import { useEffect, useRef } from 'react';
 import { MessageCard } from '../../cards/message-card.tsx';
 import { navigate } from '../../client/router.ts';
@@ -65,7 +66,7 @@ function ApprovalHint({ message: { id, card }, progress }: { message: Message; p
 function CallTaskTile({ task }: { task: Task }) {
   const wording = useTasksWording();
   const { title, plan, step } = task;
-  const isWaiting = task.status === 'waiting';
+  const isWaiting = waitsForPerson(task);
   const done = plan.filter((planned) => planned.done).length;
   return (
     <button

@@ -2,7 +2,7 @@ import type * as api from '@norv/shared/api/agents';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { RecalledMemory } from '@norv/shared/records/memory';
-import type { Attachment } from '@norv/shared/records/message';
+import type { Attachment, Message } from '@norv/shared/records/message';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -38,6 +38,8 @@ export interface SendOptions {
   deciding?: unknown;
   /** How long the message has waited for a connection, in milliseconds. */
   ageMs?: number;
+  /** Called in the transaction that stores the message, because a further commit would delay the answer. */
+  alsoStore?: (message: Message) => void;
 }
 
 /** A turn whose harness is running. */

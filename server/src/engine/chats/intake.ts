@@ -54,7 +54,7 @@ export function sendMessage(
   if (!text && !files.length) throw new HttpError(400, 'Leere Nachricht');
   const isRound = store.isRound(chatId);
   if (!files.length && STOP_COMMAND.test(text) && !(isRound && !store.groupMembers(chatId).length)) {
-    return handleStopCommand(engine, chat, text, { messageId, ageMs });
+    return handleStopCommand(engine, chat, text, { messageId, ageMs, alsoStore: options.alsoStore });
   }
   const threadId = isRound ? groups.threadFor(chatId, options.threadId) : null;
 
@@ -80,6 +80,7 @@ export function sendMessage(
     if (chat.agentId) clearUnanswered(store, chat.agentId);
     if (isRound) markUntaken(engine, chatId, added.id);
     else addMessage(engine, chat, added, { artifactId: options.artifactId });
+    options.alsoStore?.(added);
     return files.length > 0 ? store.message(added.id) : added;
   });
   if (!message) throw new Error('The new message is missing');
@@ -170,7 +171,11 @@ function handleStopCommand(
   engine: Engine,
   chat: Chat,
   command: string,
-  { messageId, ageMs }: { messageId: string | undefined; ageMs: number },
+  {
+    messageId,
+    ageMs,
+    alsoStore,
+  }: Pick<SendOptions, 'alsoStore'> & { messageId: string | undefined; ageMs: number },
 ): Message {
   const { id: chatId } = chat;
   const isRound = engine.store.isRound(chatId);
@@ -189,7 +194,11 @@ function handleStopCommand(
     unread && `Nicht gelesen: „${unread}“.`,
     next && `Jetzt dran: „${next}“.`,
   );
-  const reply = engine.store.addMessage({ id: messageId, chatId, author: 'system', text });
+  const reply = tx(engine.store.db, () => {
+    const added = engine.store.addMessage({ id: messageId, chatId, author: 'system', text });
+    alsoStore?.(added);
+    return added;
+  });
   engine.emitMessage(reply, true);
   return reply;
 }

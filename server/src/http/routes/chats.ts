@@ -4,7 +4,6 @@ import { noticeMarker } from '@norv/shared/messages/seen';
 import type { Message } from '@norv/shared/records/message';
 import { CEO_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
-import { attempt } from '#db/attempt.ts';
 import { newCeoChat, updateCeoChat } from '#engine/chats/ceo-chats.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
 import { stopChat } from '#engine/chats/intake.ts';
@@ -33,22 +32,18 @@ export function register(route: Route, engine: Engine): void {
 
   route('POST', '/api/chats/:id/messages', ({ params, body, user }) => {
     const ageMs = wishAge(body);
-    const message = engine.sendMessage(
-      params.id,
-      text(body, 'text', MESSAGE_MAX),
-      field(body, 'attachments'),
-      {
-        threadId: field(body, 'threadId'),
-        messageId: field(body, 'messageId'),
-        deciding: field(body, 'deciding'),
-        userId: user,
-        ageMs,
+    return engine.sendMessage(params.id, text(body, 'text', MESSAGE_MAX), field(body, 'attachments'), {
+      threadId: field(body, 'threadId'),
+      messageId: field(body, 'messageId'),
+      deciding: field(body, 'deciding'),
+      userId: user,
+      ageMs,
+      // The phone app doesn't report what its person looks at, but a person who writes has read the chat's notices.
+      alsoStore: ({ created }) => {
+        const written = new Date(Date.parse(created) - ageMs).toISOString();
+        markSeen(engine, user, { [noticeMarker(params.id)]: written });
       },
-    );
-    // The phone app doesn't report what its person looks at, but a person who writes has read the chat's notices.
-    const written = new Date(Date.parse(message.created) - ageMs).toISOString();
-    attempt('Gesehen', () => markSeen(engine, user, { [noticeMarker(params.id)]: written }));
-    return message;
+    });
   });
 
   route('POST', '/api/seen', ({ body, user }) => {

@@ -12,6 +12,8 @@ export function markSeen(engine: Pick<Engine, 'store' | 'emit'>, person: string,
   const valid = Object.entries(fields(markers)).filter(
     (marker): marker is [string, string] => typeof marker[1] === 'string' && TIMESTAMP.test(marker[1]),
   );
-  const seen: SeenMarkers = engine.store.moveSeenMarkers(person, Object.fromEntries(valid));
-  if (Object.keys(seen).length > 0) engine.emit({ type: 'seen.updated', seen, userId: person });
+  const { store } = engine;
+  const seen: SeenMarkers = store.moveSeenMarkers(person, Object.fromEntries(valid));
+  if (Object.keys(seen).length === 0) return;
+  store.afterCommit(() => engine.emit({ type: 'seen.updated', seen, userId: person }));
 }

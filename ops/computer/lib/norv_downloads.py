@@ -43,7 +43,9 @@ if sys.argv[1] == "settings":
 elif FOLDER != FORMER:
     for path in sorted(FORMER.rglob("*"), reverse=True):
         try:
-            if path.is_dir() and not path.is_symlink():
+            if path.is_symlink():
+                continue
+            if path.is_dir():
                 path.rmdir()
             elif path.is_file():
                 move(path, FOLDER / path.relative_to(FORMER))

@@ -102,7 +102,7 @@ export interface MirrorStatus {
   stays: string[];
   /** Why the agents' changes had to wait at the last sync: another task was working, or git was busy on the device. */
   held: 'task' | 'git' | null;
-  /** Some files that a program on the device had open at the last sync. The agents' changes to them wait. */
+  /** Some files that a program on the device had open when changes were last sent. The agents' changes to them wait. */
   open: string[];
   /** Whether the device is known to have a change that isn't here yet. */
   changing: boolean;

@@ -372,7 +372,9 @@ export class Mirror {
       if (after.held === null && before.waitingTasks.length > 0) {
         await this.#save(projectId, after);
         const isComplete = after.open.length === 0;
-        if (isComplete || result.pushed + result.conflicts.length > 0)
+        // While files stay open, a run that ends brings only changes of its own. Its chat gets a line anyway.
+        const isOwnWork = before.open.length > 0 && options.run?.hasEnded === true;
+        if (isComplete || (!isOwnWork && result.pushed + result.conflicts.length > 0))
           this.#tellWaitingTasks(projectId, this.#lateText(project, result), options.run);
         if (isComplete) after.waitingTasks = [];
       }
@@ -400,7 +402,8 @@ export class Mirror {
     } finally {
       if (this.#syncing.delete(projectId)) this.#announce(projectId);
     }
-    await this.#tellOfKeptFiles(project, result, before.waitingTasks);
+    const { taskId, hasEnded } = options.run ?? {};
+    await this.#tellOfKeptFiles(project, result, taskId && hasEnded ? [taskId] : before.waitingTasks);
     return result;
   }
 
@@ -442,8 +445,8 @@ export class Mirror {
   }
 
   /**
-   * Tells the folder's person, once a day, that agents have replaced or deleted files there for colleagues, and where the
-   * earlier versions are kept. Of their own tasks, they read it in the chat.
+   * Tells the folder's person, once a day, that agents have replaced or deleted files there for colleagues, and where
+   * the earlier versions are kept. Of their own tasks, they read it in the chat.
    */
   async #tellOfKeptFiles(
     { id, deviceId }: DeviceProject,

@@ -605,6 +605,11 @@ test('a document that is open in Word gets the agent’s changes once it is clos
   );
   await sync();
   expect([onDevice(name), mirrorHas(name), onDevice(other)]).toEqual(['12 €', '14 €', '14']);
+  // Another chat's task says itself what it has changed.
+  const others = testTask(engine.store, agent.id, engine.store.newChat(agent.id, null, OWNER_ID).id);
+  await mirror.beforeRun(ID, others);
+  writeFiles(inMirror, { 'Plan.txt': 'x' });
+  expect(await mirror.afterRun(ID, others)).toMatch(/^1 Datei in MacBook zurückgeschrieben/);
   expect(engine.store.messages(chat.id)).toEqual([]);
 
   rmSync(lock);

@@ -188,7 +188,7 @@ export async function syncWithDevice(
     isBehind,
     git: after.git,
     held: mode === 'full' ? null : git?.busy ? 'git' : 'task',
-    open: [...transfer.open].slice(0, LISTED_PATHS_MAX),
+    open: mode === 'full' ? [...transfer.open].slice(0, LISTED_PATHS_MAX) : state.open,
     stays: (await stayingEntries(mirror)).slice(0, LISTED_PATHS_MAX),
     error: null,
     errorCode: null,
@@ -240,8 +240,8 @@ async function refuseManyDeletes(
   if (plan.delete.length > 0 && !hasKnownFile) {
     throw new TooManyDeletes(plan.delete, plan.remove);
   }
-  // A folder without any file was perhaps cleaned up, and the mirror then has the only copies. A new one is perhaps meant
-  // to be empty.
+  // A folder without any file was perhaps cleaned up, and the mirror then has the only copies. A new one is perhaps
+  // meant to be empty.
   const limit = (files.size === 0 || isNewFolder) && plan.remove.length > 0 ? 0 : DELETE_LIMIT;
   if (plan.delete.length + plan.remove.length <= limit) return;
 

@@ -37,7 +37,8 @@ export interface ProjectRoutes {
   /** Lists the work that would end or pause if the project were archived. */
   'GET /api/projects/:id/losses': { answer: Losses };
   /**
-   * Syncs a project whose folder lies on a device. Its person may confirm that many files are deleted, or want them back.
+   * Syncs a project whose folder lies on a device. Its person may confirm that many files are deleted, or want them
+   * back.
    */
   'POST /api/projects/:id/sync': {
     body: { allowDeletes: boolean; undoDeletes: boolean };

@@ -19,7 +19,7 @@ async function calling() {
     }
   };
   const ask = async (text: string, nr: number) => {
-    // Without a think pause, the answer needs no time to pass.
+    // The answer needs no time to pass if there is no think pause.
     phone.say(text, { manual: true });
     await phone.next('turn-end', ({ turn }) => turn === nr);
   };

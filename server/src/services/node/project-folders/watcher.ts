@@ -27,7 +27,7 @@ interface Watch {
   path: string | null;
   subscription: Promise<AsyncSubscription | null>;
   timer?: NodeJS.Timeout;
-  /** When the folder was last reported, or its watch began. */
+  /** The time of the last report, or of the beginning of the watch. */
   reportedMs: number;
   /** When the earliest change that was not reported yet happened. */
   changedMs?: number;
@@ -122,8 +122,8 @@ export class FolderWatcher {
   }
 
   /**
-   * Reports the folders that have gone, and begins to wait for them. Also reports those on other disks from time to time.
-   * A network drive that is off may not answer for minutes, which must not block the node.
+   * Reports the folders that have gone, and begins to wait for them. Also reports those on other disks from time to
+   * time. A network drive that is off may not answer for minutes, which must not block the node.
    */
   async #look(): Promise<void> {
     if (this.#isLooking) return;

@@ -136,8 +136,8 @@ async function carryOut(work: WriteBack, entry: WriteEntry): Promise<Outcome | n
 }
 
 /**
- * Whether Word, Excel, PowerPoint or LibreOffice has the file open. The person would go on seeing the old version there,
- * and send or save it. A lock from before the computer's last start was left behind by a crash.
+ * Whether Word, Excel, PowerPoint or LibreOffice has the file open. The person would go on seeing the old version
+ * there, and send or save it. A lock from before the computer's last start was left behind by a crash.
  */
 function isOpenInOffice(target: string): boolean {
   const name = basename(target);

@@ -101,8 +101,8 @@ async function askAbout(projects: Projects, path: string, deviceId: string): Pro
 }
 
 /**
- * Finds the project whose folder was moved here from another disk, which has given it a new identity. The folder is gone
- * at its earlier place, and has the same name and mostly the same files.
+ * Finds the project whose folder was moved here from another disk, which has given it a new identity. The folder is
+ * gone at its earlier place, and has the same name and mostly the same files.
  */
 async function movedProject(
   { engine: { store, mirror } }: Projects,

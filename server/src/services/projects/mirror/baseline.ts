@@ -33,8 +33,8 @@ export async function countingBaseline(
  *
  * If this is another folder than in the last sync, its files may be older than the mirror, which then has the only copy
  * of newer work. So only the files count whose content git has, as after the person has cloned the repository again. If
- * the same device has none of the files there, the person has perhaps begun a new folder and renamed the earlier one. Then
- * all files count, and the sync asks before it deletes any.
+ * the same device has none of the files there, the person has perhaps begun a new folder and renamed the earlier one.
+ * Then all files count, and the sync asks before it deletes any.
  */
 export async function baselineFor(
   { base, deviceId, deviceFolder }: Pick<MirrorState, 'base' | 'deviceId' | 'deviceFolder'>,

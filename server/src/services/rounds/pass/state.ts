@@ -130,7 +130,7 @@ export interface ModelWait extends Pick<Plan, 'flags'> {
   cycleId: string;
   /** How many attempts in a row have failed. */
   failures: number;
-  /** When the last one failed, in milliseconds since 1970. */
+  /** The time of the last failure, in milliseconds since 1970. */
   since: number;
 }
 

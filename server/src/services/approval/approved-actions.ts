@@ -29,7 +29,12 @@ interface Followed {
   isPlanned: boolean;
   hasFailed: boolean;
   outcome: ActionOutcome | null;
+  /** The harness has gone on since the answer. A closed laptop counts as connected for a while, and never gets it. */
+  isAnswerRead: boolean;
 }
+
+/** The events after which the agent has the answers of its earlier calls. */
+const GOES_ON: ReadonlySet<RunEvent['type']> = new Set(['toolEnd', 'tool', 'text', 'thinking']);
 
 /** Follows the approved actions of a run until its end. */
 export class ApprovedActions {
@@ -38,7 +43,7 @@ export class ApprovedActions {
   /** Call when an action begins. `callId` is null if the daemon carries it out, and has to call `answered`. */
   begun(action: ApprovedAction, callId: string | null): void {
     const isPlanned = callId !== null && action.isAnnounced;
-    this.#followed.push({ action, callId, isPlanned, hasFailed: false, outcome: null });
+    this.#followed.push({ action, callId, isPlanned, hasFailed: false, outcome: null, isAnswerRead: false });
   }
 
   /** The outcome is null if only the answer says it. */
@@ -70,6 +75,7 @@ export class ApprovedActions {
 /** Notes what the event says about the action. Returns false when nothing more can be learned of it. */
 function goesOn(entry: Followed, event: RunEvent): boolean {
   const { action, callId, isPlanned, hasFailed, outcome } = entry;
+  if (outcome !== null && GOES_ON.has(event.type)) entry.isAnswerRead = true;
   switch (event.type) {
     case 'toolEnd':
       if (event.id !== callId || isPlanned) return true;
@@ -90,7 +96,7 @@ function goesOn(entry: Followed, event: RunEvent): boolean {
     case 'error':
       if (callId === null && outcome === null) action.onRunEnd();
       else if (event.type === 'done' && !action.stop?.aborted) action.onEnd(null, true);
-      else action.onEnd(outcome ?? 'unknown', outcome !== null);
+      else action.onEnd(outcome ?? 'unknown', entry.isAnswerRead);
       return false;
     default:
       return true;
@@ -106,6 +112,7 @@ function noteAnswer(entry: Followed, outcome: ActionOutcome): boolean {
   }
   action.onAnswer(outcome);
   entry.outcome = outcome;
+  entry.isAnswerRead = true;
   entry.hasFailed = false;
   return true;
 }

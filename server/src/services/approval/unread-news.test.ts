@@ -50,6 +50,7 @@ const CALL: RunEvent = { type: 'tool', name: 'send', input: {}, id: 'a' };
 const NEXT: RunEvent = { type: 'tool', name: 'click', input: {}, id: 'b' };
 const TEXT: RunEvent = { type: 'text', delta: 'Gesendet' };
 const STOP = abortedEnd();
+const LOST: RunEvent = { type: 'error', message: 'Mac-Verbindung getrennt' };
 const DONE: RunEvent = { type: 'done', text: '', usage: estimatedUsage(0, 'sonnet'), sessionRef: null };
 const answer = (id: string, isError = false): RunEvent => ({ type: 'toolEnd', id, isError });
 
@@ -86,4 +87,25 @@ test.each<{ name: string; events: RunEvent[]; end?: [string | null, boolean]; is
   await approval.handler({ tool_use_id: 'a' }, { signal: new AbortController().signal });
   for (const event of events) news.event(event);
   expect(onEnd.mock.calls).toEqual(end ? [end] : []);
+});
+
+test.each([
+  { name: 'does not know it if the laptop was lost before the answer arrived', events: [], isTold: false },
+  { name: 'knows it if the laptop was lost after that', events: [answer('a')], isTold: true },
+])('an agent whose action the daemon has carried out $name', async ({ events, isTold }) => {
+  const news = new UnreadNews();
+  const onEnd = vi.fn();
+  const send = news.watch({
+    ...{ name: 'send', description: '', inputSchema: {} },
+    handler: async () => {
+      const others = { stop: undefined, onAnswer: () => {}, onRunEnd: () => {}, onGivenBack: () => {} };
+      news.begun({ isAnnounced: false, ...others, onEnd });
+      news.outcome('done');
+      return 'Gesendet';
+    },
+  });
+  news.event(CALL);
+  await send.handler({}, { toolUseId: 'a', signal: new AbortController().signal });
+  for (const event of [...events, LOST]) news.event(event);
+  expect(onEnd.mock.calls).toEqual([['done', isTold]]);
 });

@@ -279,6 +279,7 @@ function toldBy({ author, text, card }: Message): string | null {
   if (card.status === 'rejected') return decisionPrompt(card);
   if (card.status !== 'approved') return null;
   const title = inertLine(titleForAgent(card));
+  if (card.outcome === 'done') return `Freigegeben und ausgeführt: ${title}. Wiederhole es nicht.`;
   return `Freigegeben: ${title}. Sieh nach, ob das schon erledigt ist, bevor du es noch einmal tust.`;
 }
 

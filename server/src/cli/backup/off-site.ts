@@ -1,6 +1,6 @@
 /** Copies backups to a restic repository, and remembers since when that has failed. */
 import { existsSync, statSync } from 'node:fs';
-import { dirname, isAbsolute, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { fields, listOf, parseJson, textOf } from '@norv/shared/json';
 import { childEnv } from '#base/processes/child-env.ts';
@@ -74,8 +74,8 @@ async function copyOffSite(
   if (!password) return 'NORV_BACKUP_PASSWORD fehlt in norv.env — Backup nur lokal.';
   // A disk that isn't mounted leaves an empty folder, and a new repository there would lie beside the data. So only a
   // person begins one.
-  const folder = target.replace(/^local:/, '');
-  if (isAbsolute(folder) && !(await hasCopies(folder))) {
+  const folder = localFolder(target);
+  if (folder && !(await hasCopies(folder))) {
     if (nightly) {
       return `In ${folder} liegen keine Kopien. Ist die Platte angeschlossen? Neue Kopien beginnt: norvd backup`;
     }
@@ -87,7 +87,7 @@ async function copyOffSite(
   const options: RunOptions = {
     timeout: TIMEOUT_MS,
     killSignal: 'SIGKILL',
-    env: { ...childEnv(), RESTIC_REPOSITORY: target, RESTIC_PASSWORD: password },
+    env: { ...childEnv(), RESTIC_REPOSITORY: folder ?? target, RESTIC_PASSWORD: password },
   };
   // A lock that a power cut or a lost connection has left behind would keep all later copies out. Restic keeps the locks
   // of programs that still run.
@@ -102,6 +102,15 @@ async function copyOffSite(
   await setAsideFutureCopies(options);
   await run('restic', ['forget', '--tag', TAG, ...KEEP, '--prune'], options);
   return null;
+}
+
+/**
+ * The folder that a target names, or null for an address such as `sftp:…`. A path without a leading slash counts from the
+ * root. Otherwise, copies made by hand would end up wherever the command was started, usually on the data's own disk.
+ */
+function localFolder(target: string): string | null {
+  const path = target.replace(/^local:/, '');
+  return /^\w+:/.test(path) ? null : resolve('/', path);
 }
 
 /**

@@ -96,6 +96,8 @@ export async function postOutputs(
 ): Promise<Attachment[]> {
   const { store } = engine;
   const { chatId, taskId } = job.location;
+  // The files of a task that was cut off and goes on by itself may be half finished. Its next run posts them.
+  if (taskId && store.task(taskId)?.waitsFor) return [];
   // Files that are still on a closed laptop are posted once they have arrived.
   const next = taskId && awaitsFiles(store, taskId) ? await snapshotOutputs(job.dir, job.anchor) : null;
   const notes = isChatAlive(engine, chatId) ? await placeChange(batch, job) : null;

@@ -1,6 +1,7 @@
 import { fields } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Project } from '@norv/shared/records/project';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
@@ -443,6 +444,28 @@ test('a correction follows what waited in a page that crashed', async () => {
   await expect
     .poll(async () => (await norvd.sent(chat)).map(({ text }) => text))
     .toEqual(['Bestell zehn Stühle', 'Und einen Tisch', 'Nein, nur acht']);
+});
+
+test('an order on a project page is carried out once, also if the page ends before the answer', async () => {
+  await norvd.hire('Cora');
+  const project = await norvd.ask<Project>('POST', '/api/projects', { name: 'Umzug' });
+  const line = await startLine(norvd.url);
+  const page = await openPage(`${line.url}/#/projects/${project.id}`);
+  const orderIn = (window: Page) => window.getByRole('textbox', { name: 'Was soll in Umzug passieren?' });
+  await orderIn(page).fill('Bestell zehn Kisten');
+  line.set('held');
+  await orderIn(page).press('Enter');
+  await page.getByText(WAITS).waitFor();
+  const next = await page.context().newPage();
+  await crash(page);
+  line.set('up');
+  await next.goto(page.url());
+  await orderIn(next).waitFor();
+  expect(await orderIn(next).inputValue()).toBe('');
+  const chats = async () => (await norvd.ask<{ chats: Chat[] }>('GET', `/api/projects/${project.id}`)).chats;
+  await expect.poll(async () => (await chats()).length).toBe(1);
+  await button(next, 'Senden').and(next.locator(':not([aria-busy=true])')).waitFor();
+  expect(await chats()).toHaveLength(1);
 });
 
 test('a message that waits can be taken back, and says if it had arrived', async () => {

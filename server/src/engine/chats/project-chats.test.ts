@@ -57,6 +57,15 @@ describe('chats in a project', () => {
     expect(start({ ...job, messageId: 'msg_0123456789abcde0' }).chat.id).not.toBe(first.chat.id);
   });
 
+  it('are not started by a message that waited for hours, which learns whether it had arrived', () => {
+    const { store, start } = withProject({ led: true });
+    const job = { text: 'Bericht', new: true, messageId: 'msg_0123456789abcdef', ageMs: 3 * 3_600_000 };
+    expect(() => start(job)).toThrow('Nicht gesendet');
+    expect(store.chats(OWNER_ID).filter(({ projectId }) => projectId)).toEqual([]);
+    const { chat } = start({ ...job, ageMs: 0 });
+    expect(start(job).chat.id).toBe(chat.id);
+  });
+
   it('are opened with the chosen agent, the lead or the only agent', () => {
     const { store, lead, start } = withProject({ led: true });
     const { agent } = testAgent(store);

@@ -6,7 +6,7 @@ import type { Project } from '@norv/shared/records/project';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '../index.ts';
-import { repeatedMessage } from './intake.ts';
+import { mustBeRecent, repeatedMessage } from './intake.ts';
 
 type ProjectEngine = Pick<Engine, 'store' | 'emit' | 'projects'>;
 
@@ -62,15 +62,18 @@ export function startProject(
     attachments?: unknown;
     new?: boolean;
     messageId?: string | undefined;
+    /** How long ago the person has written the message. */
+    ageMs?: number;
   },
 ): { chat: Chat; message: Message | null } {
   const { store } = engine;
   const project = mustSeeProject(engine, projectId, userId);
-  const { messageId } = start;
+  const { messageId, ageMs = 0 } = start;
   const startedChat = messageId ? store.chat(store.message(messageId)?.chatId ?? '') : null;
   if (startedChat) {
     return { chat: startedChat, message: repeatedMessage(engine, messageId, startedChat.id, userId) };
   }
+  mustBeRecent(ageMs);
   const agentId = start.agentId || project.lead || project.members[0] || onlyAgent(engine, userId);
   if (!agentId) {
     throw new HttpError(
@@ -82,7 +85,7 @@ export function startProject(
   const chat = open(engine, projectId, agentId, userId);
   const { text = '', attachments } = start;
   const says = text.trim() !== '' || (Array.isArray(attachments) && attachments.length > 0);
-  const message = says ? engine.sendMessage(chat.id, text, attachments, { messageId, userId }) : null;
+  const message = says ? engine.sendMessage(chat.id, text, attachments, { messageId, userId, ageMs }) : null;
   return { chat: store.chat(chat.id) ?? chat, message };
 }
 

@@ -38,6 +38,7 @@ import {
 import type { HttpContext } from '../context.ts';
 import { macFolderDialog } from '../mac-dialog.ts';
 import type { Route } from '../router.ts';
+import { wishAge } from '../wishes.ts';
 import { assertUnchanged, givenText, knownFile } from './agent-files.ts';
 
 const BRANCH_ACTIONS = ['checkout', 'done', 'push'] as const;
@@ -239,6 +240,7 @@ function registerChats(route: Route, engine: Engine): void {
       attachments: field(body, 'attachments'),
       new: isTrue(body, 'new'),
       messageId: readMessageId(field(body, 'messageId')),
+      ageMs: wishAge(body),
     }),
   );
 }

@@ -5,8 +5,9 @@ import type {
   ProjectGitChanges,
   ProjectStart,
 } from '@norv/shared/api/projects';
+import { wish } from '../wishes/index.ts';
+import { randomId } from '../wishes/kept.ts';
 import { fileAddress, get, patch, post, put } from './requests.ts';
-import { sendOnce } from './send-once.ts';
 
 export const projects = {
   project: (id: string) => get('/api/projects/:id', { id }),
@@ -37,10 +38,12 @@ export const projects = {
   writeProjectFile: (id: string, file: 'PROJECT.md' | 'MEMORY.md', text: string, read?: string) =>
     put('/api/projects/:id/files/:file', { id, file }, { text, read }),
   projectChat: (id: string, start: ProjectStart = {}) => post('/api/projects/:id/chat', { id }, start),
-  /** Starts a new chat with the agent. */
+  /** Starts a new chat with the agent. A text that can't be sent returns to the project's field. */
   startInProject: (id: string, agentId: string, text: string) =>
-    sendOnce([id, agentId, text], (messageId) =>
-      post('/api/projects/:id/chat', { id }, { agentId, text, new: true, messageId }),
+    wish(id, 'Nachricht')(
+      '/api/projects/:id/chat',
+      { id },
+      { agentId, text, new: true, messageId: `msg_${randomId()}` },
     ),
   newProjectChat: (id: string, agentId: string) => post('/api/projects/:id/chats', { id }, { agentId }),
   projectFileUrl: (id: string, path: string, download = false) =>

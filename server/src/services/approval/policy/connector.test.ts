@@ -2,6 +2,7 @@ import type { Effect } from '@norv/shared/records/approval';
 import { expect, test } from 'vitest';
 import { classifyConnector, connectorPrefixes, doubtOfName, mailPreview, nameEffect } from './connector.ts';
 import { decide } from './decide.ts';
+import { grantFor } from './grants.ts';
 import { riskLine } from './risk-line.ts';
 import { fieldsPreview } from './text.ts';
 
@@ -70,6 +71,15 @@ test('a colleague asks before an account connector writes to people', () => {
   const asks = (input: object) => decide('L2', classifyConnector('Calendar', 'create_event', input)).kind;
   expect(asks({ summary: 'Jour fixe', description: 'von ada@example.com' })).toBe('allow');
   expect(asks({ event: { attendees: [{ email: 'ada@example.com' }] } })).toBe('ask');
+  expect(asks({ teilnehmer: ['ada@example.com'] })).toBe('ask');
+});
+
+test('a lasting permission to enter appointments does not cover invitations', () => {
+  const keyFor = (input: object) =>
+    grantFor('mcp__Calendar__create_event', input, classifyConnector('Calendar', 'create_event', input)).key;
+  const plain = keyFor({ summary: 'Zahnarzt' });
+  expect(keyFor({ summary: 'Jour fixe' })).toBe(plain);
+  expect(keyFor({ summary: 'Jour fixe', attendees: ['ada@example.com'] })).not.toBe(plain);
 });
 
 test("mails are recognised by the server's name or by their fields", () => {

@@ -23,8 +23,10 @@ export function grantFor(tool: string, input: unknown, classification: Classific
     .join(' · ');
   // Another account that is signed in later has another mailbox or other files, so the permission does not cover it.
   const account = classification.app?.account;
+  // A person who lets an agent enter appointments has not allowed it to invite people to them.
+  const invites = classification.isAlsoChange ? '|people' : '';
   return remembered(
-    account ? `${tool}|account:${account}` : tool,
+    (account ? `${tool}|account:${account}` : tool) + invites,
     `${name}${account ? ` (${account})` : ''}${REACH[classification.effect] ?? ''}`,
   );
 }

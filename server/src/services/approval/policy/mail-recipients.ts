@@ -19,7 +19,8 @@ export function inputRecipients(input: unknown): string[] {
 }
 
 /** Words for people to whom an app writes when it creates something, such as an appointment or a contract. */
-const ADDRESSED = /(?:^|_)(?:attendee|guest|invitee|participant|recipient|signer)s?(?:_|$)/;
+const ADDRESSED =
+  /(?:^|_)(?:(?:attendee|guest|invitee|participant|recipient|signer)s?|teilnehmer|gaeste|eingeladene|unterzeichner)(?:_|$)/;
 
 /**
  * Whether a tool that changes something also writes to people, such as the guests of an appointment. `records` are the

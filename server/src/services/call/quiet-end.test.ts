@@ -42,6 +42,21 @@ it('ends soon after a goodbye, unless the person says something else', async () 
   expect(outcomes).toEqual([{ kind: 'returned' }]);
 });
 
+it("ends after a goodbye although noises go on, and the agent's reminder comes in the chat", async () => {
+  const { phone, pass, ask, isOpen, engine, chat } = await calling();
+  await ask('Tschüss!', 1);
+  const outcomes: unknown[] = [];
+  engine.callWakeCalls.get(chat.id)?.('Ruf Müller an.', (outcome) => outcomes.push(outcome));
+  for (let noises = 0; noises < 8 && isOpen(); noises++) {
+    phone.begin();
+    await pass(2);
+    phone.end('', { durationMs: 900 });
+    await pass(8);
+  }
+  expect(isOpen()).toBe(false);
+  expect(outcomes).toEqual([{ kind: 'returned' }]);
+});
+
 it('ends after a long silence, which the agent first says', async () => {
   const { phone, pass, isOpen } = await calling();
   await pass(580);

@@ -8,7 +8,8 @@ const WITHOUT_WORDS_MS = 10 * 60_000;
 
 /**
  * Ends a call that nobody hangs up, because it would go on listening to the room: soon after a goodbye, and otherwise
- * after a long silence, which the agent first says.
+ * after a long time without words, which the agent first says. Noises do not prolong a call: in a car or a workshop they
+ * never stop, and the agent's reminders would wait until then.
  */
 export class QuietEnd {
   /**
@@ -17,6 +18,7 @@ export class QuietEnd {
    */
   isExpected = false;
   readonly #call: CallSession;
+  /** The time of the last words of the person or the agent. */
   #quietSince = performance.now();
 
   constructor(call: CallSession) {
@@ -26,13 +28,16 @@ export class QuietEnd {
   /** Call with all words of the person that are more than an acknowledgement. */
   noteWords(text: string): void {
     this.isExpected = endsConversation(text, this.#call.agent.name, this.isExpected);
+    this.#quietSince = performance.now();
   }
 
   /** Call regularly. */
   check(): void {
     const call = this.#call;
     const now = performance.now();
-    if (call.isHeard() || call.openTranscripts > 0) this.#quietSince = now;
+    if (call.playback.remainingMs() > 0) this.#quietSince = now;
+    // The person may be saying something that is not recognised yet.
+    if (call.isHeard() || call.openTranscripts > 0) return;
     const quietMs = now - this.#quietSince;
     if (this.isExpected) {
       if (quietMs < AFTER_GOODBYE_MS) return;

@@ -92,6 +92,7 @@ class Year {
     const store = this.#store;
     // Mark the memory as filled. Otherwise the daemon would index all messages while it is being measured.
     store.writeSetting('memory:backfill', new Date().toISOString());
+    store.writeSetting('memory:masked-headings', new Date().toISOString());
     const members = MEMBERS.map((name) => store.addUser(name));
     const agents = Array.from({ length: SIZES.agents }, (_, i) => this.#agent(i, members));
     const shared = agents.slice(0, SHARED_AGENTS);

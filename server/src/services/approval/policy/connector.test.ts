@@ -21,7 +21,7 @@ test.each<[Effect, string]>([
     `ueberweisen überweisen rechnung_bezahlen bestellung_aufgeben flug_buchen create_buchung gutschein_kaufen
      dauerauftrag_anlegen create_sammelueberweisung send_money buy_item book_flight checkout buche_show kontoÜberweisung buy_list suchen_und_buchen
      anzeigen_buchen hotelbuchung_anlegen gutschrift_anlegen add_funds find_and_book_flight
-     sepa_einzug_anlegen firmenlastschrift_anlegen create_direct_debit send_wire pay_draft_invoice`,
+     sepa_einzug_anlegen auskehrung_anlegen firmenlastschrift_anlegen create_direct_debit send_wire pay_draft_invoice`,
   ],
   [
     'delete',
@@ -72,6 +72,16 @@ test('a colleague asks before an account connector writes to people', () => {
   expect(asks({ summary: 'Jour fixe', description: 'von ada@example.com' })).toBe('allow');
   expect(asks({ event: { attendees: [{ email: 'ada@example.com' }] } })).toBe('ask');
   expect(asks({ teilnehmer: ['ada@example.com'] })).toBe('ask');
+});
+
+test('a call of an account connector that removes a page asks like a deletion', () => {
+  const call = (name: string, input: object) => classifyConnector('Notion', name, input);
+  const update = call('notion-update-page', { data: { command: 'replace', allow_deleting_content: true } });
+  expect([update.effect, riskLine('mcp__Notion__notion-update-page', update)]).toEqual([
+    'delete',
+    'Löscht etwas; das lässt sich vielleicht nicht wiederherstellen.',
+  ]);
+  expect(call('search_pages', { archived: true }).effect).toBe('read');
 });
 
 test('a lasting permission to enter appointments does not cover invitations', () => {

@@ -2,6 +2,7 @@ import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
 import type { Fields } from '@norv/shared/json';
 import type { Effect, MailPreview } from '@norv/shared/records/approval';
 import { callTitle } from './call-title.ts';
+import { effectOfInput } from './input-effect.ts';
 import { readMail } from './mail-fields.ts';
 import { inputRecipients, writesToPeople } from './mail-recipients.ts';
 import type { Classification } from './record.ts';
@@ -28,13 +29,15 @@ export function classifyConnector(server: string, name: string, input: unknown):
   };
   const mail = MAIL_RULES.find((rule) => rule.holds(call));
   if (mail) return { effect: mail.effect, title: mail.title(call), preview: mail.preview(call) };
-  const effect = nameEffect(name);
-  const reachesPeople = effect === 'modify-external' && writesToPeople(name, recordsIn(input));
+  const named = nameEffect(name);
+  const records = HARD_EFFECTS.includes(named) ? [] : recordsIn(input);
+  const effect = effectOfInput(records, named === 'read') ?? named;
+  const reachesPeople = effect === 'modify-external' && writesToPeople(name, records);
   return {
     ...(reachesPeople ? { effect: 'communicate', isAlsoChange: true } : { effect }),
     title: callTitle(fields, `${call.app}: ${name}`),
     preview: fieldsPreview(input),
-    ...doubtOfName(name, effect, true),
+    ...(effect === named && doubtOfName(name, effect, true)),
   };
 }
 
@@ -148,7 +151,7 @@ const DELETING_WORD =
   /^(?:(?:ge)?loesch|papierkorb|entfern(?!ung)|kuendig|stornier|storno|(?:erase|destroy|wipe|truncate)s?$)|(?:loesch|kuendig)ung(?:en)?$/;
 const MONEY_WORD = new RegExp(
   [
-    '^(?:be|aus|ein|rueck|zurueck|voraus)?zahl|anzahlung|ueberweis|^dauerauftrag|lastschrift|^sepa(?!r)|^begleich',
+    '^(?:be|aus|ein|rueck|zurueck|voraus)?zahl|anzahlung|^auskehr|ueberweis|^dauerauftrag|lastschrift|^sepa(?!r)|^begleich',
     '^(?:nach|vor|ab)?bestell|^(?:ab|um)?buch(?:en?$|t$|ung)|^(?:ein|ver)?kauf|^(?:rueck)?erstatt|^geld|^gutschrift|^spende',
     '^(?:buy|sell|checkout|money|donat|withdraw|deposit|funds|booking)|^(?:debit|wire)s?$|(?:zahl|bestell|buch)ung(?:en)?$',
   ].join('|'),

@@ -187,6 +187,16 @@ it('marks a sentence that a lost line has cut off, and says when the last words 
   }
 });
 
+it('does not take a noise at the end for words when the recognition transcribes files', async () => {
+  const { phone, speech, afterwards } = await calling();
+  speech.refusesFrom = { realtime: 0 };
+  await sleep(50);
+  phone.say('');
+  phone.send({ type: 'hang-up' });
+  expect(await afterwards()).toEqual([]);
+  expect(speech.recordings).toHaveLength(1);
+});
+
 it('says that words on a lost line did not arrive, unless the person has called again', async () => {
   const { phone, call, afterwards } = await calling();
   phone.loseLine();

@@ -142,8 +142,11 @@ export class Detection {
     });
   }
 
-  #transcribe(sound: Buffer): Promise<Transcript> {
-    return this.#speech.transcript(wavFrom(sound), 'call.wav', 'audio/wav', this.#language?.(), this.#key);
+  async #transcribe(sound: Buffer): Promise<Transcript> {
+    const [wav, language] = [wavFrom(sound), this.#language?.()];
+    const transcript = await this.#speech.transcript(wav, 'call.wav', 'audio/wav', language, this.#key);
+    // A voice memo without words has failed, but most utterances without words are noises.
+    return transcript.status === 'error' && transcript.isWordless ? { status: 'ok', text: '' } : transcript;
   }
 
   #connect(): Promise<boolean> {

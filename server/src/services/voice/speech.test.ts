@@ -37,7 +37,10 @@ it('sends a recording with its type, and its language only if it is known', asyn
   const { speech } = withSpeech(KEY);
   service.transcripts = [' Ruf Mia an. ', '  '];
   expect(await speech.transcript(...MEMO)).toEqual({ status: 'ok', text: 'Ruf Mia an.' });
-  expect(await speech.transcript(...MEMO, 'fr')).toEqual({ status: 'error', hint: 'Nichts verstanden.' });
+  expect(await speech.transcript(...MEMO, 'fr')).toMatchObject({
+    status: 'error',
+    hint: 'Nichts verstanden.',
+  });
   const fields = { model: 'gpt-4o-transcribe', response_format: 'json' };
   const recording = { name: 'memo.webm', type: 'audio/webm', data: Buffer.from('Ton') };
   expect(service.recordings).toEqual([

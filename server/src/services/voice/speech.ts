@@ -38,8 +38,11 @@ export interface OpenAiSettings {
 
 export type Transcript =
   | { status: 'ok'; text: string }
-  /** `missing` means that there is no key. With `isUnavailable`, the service may transcribe the same sound later. */
-  | { status: 'missing' | 'error'; hint: string; isUnavailable?: boolean };
+  /**
+   * `missing` means that there is no key. With `isUnavailable`, the service may transcribe the same sound later. With
+   * `isWordless`, it has heard no words.
+   */
+  | { status: 'missing' | 'error'; hint: string; isUnavailable?: boolean; isWordless?: boolean };
 
 interface Recording {
   data: Uint8Array;
@@ -118,7 +121,9 @@ export class Speech {
     try {
       const service = { baseUrl: this.baseUrl, key, model: this.#model };
       const text = (await this.transcriber({ data, name, mime, language }, service)).trim();
-      return text ? { status: 'ok', text } : { status: 'error', hint: 'Nichts verstanden.' };
+      return text
+        ? { status: 'ok', text }
+        : { status: 'error', hint: 'Nichts verstanden.', isWordless: true };
     } catch (error) {
       const hint = cut(withoutKey(errorText(error), key), HINT_MAX);
       return { status: 'error', hint, ...(error instanceof Unavailable && { isUnavailable: true }) };

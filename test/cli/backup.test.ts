@@ -282,7 +282,8 @@ describe.runIf(canBox())('backups', () => {
     expect(backups()).toHaveLength(4);
     rmSync(data('import-pending/marker.json'));
     await box.run(['sh', '-c', `cd ${DATA}; mv backups ../saved; ln -s /mnt/stick/backups backups`]);
-    expect((await box.norvd(['backup'])).err).toMatch(/^✗ \S+\/backups führt auf eine Platte, die fehlt\./);
+    expect((await box.norvd(['backup'])).err).toMatch(/^✗ \S+\/backups ist nicht lesbar\. Ist die Platte /);
+    expect(await finding()).toMatch(/^! D601 {2}\S+\/backups ist nicht lesbar\./);
   });
 
   test.runIf(hasPrograms('script', 'bsdtar'))(

@@ -24,8 +24,8 @@ import { childEnv } from '#base/processes/child-env.ts';
 import { isPackedArchive, topEntry } from '#services/config/top-entries.ts';
 import {
   backupsDir,
+  describeHiddenBackups,
   forgetFailure,
-  isBackupsDirHidden,
   rememberFailure,
   unfinishedDir,
 } from '#services/installation/backups.ts';
@@ -137,9 +137,8 @@ export async function backup(installation: Installation, options: BackupOptions 
     throw new CliError('Währenddessen wurde ein Paket eingespielt. Bitte noch einmal versuchen.');
   };
   const folder = backupsDir(dataDir);
-  if (isBackupsDirHidden(dataDir)) {
-    throw new CliError(`${folder} führt auf eine Platte, die fehlt. Ist sie angeschlossen?`);
-  }
+  const hidden = describeHiddenBackups(dataDir);
+  if (hidden) throw new CliError(hidden);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   removeOldTemporaryFolders(folder);
 

@@ -11,7 +11,13 @@ import { VERSION } from '@norv/shared/version';
 import { run } from '#base/processes/run-program.ts';
 import { berlin } from '#base/time/berlin-time.ts';
 import { MAX_DRIFT_MS } from '#db/sync/clock.ts';
-import { BACKUP_OVERDUE_MS, backupsDir, listBackups, readFailure } from '#services/installation/backups.ts';
+import {
+  BACKUP_OVERDUE_MS,
+  backupsDir,
+  describeHiddenBackups,
+  listBackups,
+  readFailure,
+} from '#services/installation/backups.ts';
 import { isStack } from '#services/installation/record.ts';
 import { checkServe, serveCommands, signInEnd } from '#services/installation/tailscale.ts';
 import { describeWrongKey } from '../backup/master-key-check.ts';
@@ -193,7 +199,8 @@ const checkRelay: Check = async ({ api, isServer, health, relayWaitMs }) => {
 const checkBackup: Check = async ({ installation, isServer }) => {
   const { dataDir } = installation;
   const otherFolder = await otherFolderWarning(installation);
-  if (otherFolder) return finding('D601', 'warning', otherFolder);
+  const hidden = otherFolder ?? describeHiddenBackups(dataDir);
+  if (hidden) return finding('D601', 'warning', hidden);
   const latest = listBackups(backupsDir(dataDir))[0];
   const problem = readFailure(dataDir, 'backup-failure.json');
   const noRoom = `reicht der Platz nicht (${backupsDir(dataDir)})`;

@@ -120,11 +120,15 @@ test('the owner reads that there has never been a backup, and again after 30 day
   expect(counts).toEqual([0, 0, 0, 1, 1, 2, 2]);
 });
 
-test('the owner reads once that the daemon cannot see backups on another disk, and never that there are none', () => {
+test.each([
+  ['missing', (folder: string) => symlinkSync('/mnt/hidden-from-the-container', folder)],
+  // Root may read every folder, so a file takes the place of one that can't be read.
+  ['unreadable', (folder: string) => writeFileSync(folder, '')],
+])('the owner reads once that the daemon cannot see backups in a folder that is %s', (_what, hide) => {
   vi.stubEnv('NORV_MODE', 'server');
   const { engine, clock } = testEngine();
   const { store, daemonOptions } = engine;
-  symlinkSync('/mnt/hidden-from-the-container', backupsDir(daemonOptions.dataDir));
+  hide(backupsDir(daemonOptions.dataDir));
   const begin = Date.parse(store.user(OWNER_ID)?.created ?? '');
   for (const day of [0, 7, 8, 60]) {
     clock.now = new Date(begin + day * 24 * HOUR_MS);

@@ -7,8 +7,8 @@ import { tellPeople } from '../announce.ts';
 import {
   BACKUP_OVERDUE_MS,
   backupsDir,
+  describeHiddenBackups,
   isBackupRunning,
-  isBackupsDirHidden,
   listBackups,
   readFailure,
 } from './backups.ts';
@@ -85,7 +85,7 @@ export function warnOfMissingBackups(engine: WarningEngine): void {
   if (now - last <= (failure ? BACKUP_OVERDUE_MS : UNTRIED_MS - CATCH_UP_MS)) return;
   if (!failure && (!couldCatchUp(store, since, now) || isBackupRunning(dataDir))) return;
 
-  if (isBackupsDirHidden(dataDir)) {
+  if (describeHiddenBackups(dataDir)) {
     // The backups may well be in order, so the owner reads this only once.
     if (store.readSetting(WARNED_KEY)?.value === since) return;
     const text = `Norvd kann nicht sehen, ob es neue Backups gibt, weil sie auf einer anderen Platte liegen. ${advice('Sieh ab und zu auf dem Server nach')}`;

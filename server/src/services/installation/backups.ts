@@ -2,7 +2,7 @@
  * The backups in the data folder, and why new ones have failed. The command line writes both. The daemon reads them, to
  * tell the owner when there are no new backups.
  */
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { fields, parseJson, textOf } from '@norv/shared/json';
 import type { Timestamp } from '@norv/shared/records/timestamp';
@@ -44,12 +44,14 @@ export function backupsDir(dataDir: string): string {
 }
 
 /**
- * Whether the folder is a link to a disk that this process can't see. A server's daemon runs in a container that has
- * only the data folder.
+ * Why this process can't see the backups. Null if it can, or if there are none yet. The folder may be a link to a disk
+ * that is missing, and macOS keeps background programs out of other disks until the person allows it. A server's daemon
+ * runs in a container that has only the data folder.
  */
-export function isBackupsDirHidden(dataDir: string): boolean {
+export function describeHiddenBackups(dataDir: string): string | null {
   const folder = backupsDir(dataDir);
-  return !existsSync(folder) && lstatSync(folder, { throwIfNoEntry: false }) !== undefined;
+  const isHidden = !namesIn(folder) && lstatSync(folder, { throwIfNoEntry: false }) !== undefined;
+  return isHidden ? `${folder} ist nicht lesbar. Ist die Platte angeschlossen?` : null;
 }
 
 /**
@@ -57,13 +59,20 @@ export function isBackupsDirHidden(dataDir: string): boolean {
  * clock was wrong, and are left out.
  */
 export function listBackups(folder: string, now = Date.now()): Backup[] {
-  // The folder is missing until the first backup.
-  if (!statSync(folder, { throwIfNoEntry: false })) return [];
-  return readdirSync(folder)
+  return (namesIn(folder) ?? [])
     .filter((name) => BACKUP.test(name))
     .map((name) => ({ name, time: Date.parse(name.replace(BACKUP, '$1T$2:$3:$4Z')) }))
     .filter(({ time }) => time <= now)
     .sort((a, b) => b.time - a.time);
+}
+
+/** The names in the folder. Null if it can't be read, or doesn't exist before the first backup. */
+function namesIn(folder: string): string[] | null {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return null;
+  }
 }
 
 /** The temporary folder of a package that is being written. */
@@ -74,13 +83,12 @@ export function unfinishedDir(dataDir: string, name: string): string {
 /** Whether a package is being written, or was when the command was killed during the last day. */
 export function isBackupRunning(dataDir: string): boolean {
   const folder = backupsDir(dataDir);
-  if (!existsSync(folder)) return false;
   // The folder of a killed backup stays until the next backup, which may never run.
   const isRecent = (name: string) => {
     const status = statSync(join(folder, name), { throwIfNoEntry: false });
     return status !== undefined && Date.now() - status.mtimeMs < DAY_MS;
   };
-  return readdirSync(folder).some((name) => name.startsWith(UNFINISHED) && isRecent(name));
+  return (namesIn(folder) ?? []).some((name) => name.startsWith(UNFINISHED) && isRecent(name));
 }
 
 /** Remembers why something has failed. The reason must not contain secrets. */

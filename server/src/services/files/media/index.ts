@@ -134,7 +134,7 @@ export class Media {
 
   /**
    * Attaches the changed files to the message, or to a new one if the id is null. Call this also without any changed
-   * files, because it deletes the snapshot.
+   * files, because it deletes the snapshot. While the task waits and will go on by itself, it does nothing.
    */
   outputs(
     location: MediaLocation,

@@ -291,7 +291,7 @@ const LABELS = {
   Positionen: 'lineitems orderlines positionen',
   IBAN: 'iban',
   BIC: 'bic',
-  Empfänger: 'payee recipient recipients beneficiary creditor empfaenger zahlungsempfaenger',
+  Empfänger: 'payee recipient recipients beneficiary creditor empfaenger zahlungsempfaenger beguenstigter',
   Kunde: 'customer client kunde',
   Lieferant: 'supplier vendor lieferant',
   Verwendungszweck: 'purpose verwendungszweck zweck reference remittance remittanceinformation memo',

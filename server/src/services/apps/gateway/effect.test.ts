@@ -27,6 +27,8 @@ test.each([
   [READ, { pipeline: [{ $match: {} }, { $merge: 'kunden' }] }, 'production'],
   // The guests of an appointment get an invitation, except from the built-in calendar.
   [CHANGE, { event: '{"guest_emails":["a@example.com"]}' }, 'communicate'],
+  // People say that such a tool changes something, and still expect to see whom it invites.
+  [{ ...CHANGE, effectManual: 1 } as const, { attendees: ['a@example.com'] }, 'communicate'],
   [{ ...CHANGE, appId: 'google-calendar' } as const, { attendees: ['a@example.com'] }, 'modify-external'],
   [{ ...CHANGE, name: 'create_draft' } as const, { to: 'a@example.com' }, 'modify-external'],
   [CHANGE, { email: 'a@example.com', participants: 3 }, 'modify-external'],

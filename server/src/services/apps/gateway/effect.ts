@@ -25,7 +25,7 @@ export function callEffect(
   const weighty = effectOfInput(records, isReading);
   if (weighty) return weighty;
   // The built-in servers never write to the guests of an appointment.
-  const isOpen = effect === 'modify-external' && effectManual === 0;
   const isBuiltin = catalogApp(appId)?.transport.type === 'internal';
-  return isOpen && !isBuiltin && writesToPeople(name, records) ? 'communicate' : effect;
+  const isOpenChange = effect === 'modify-external' && !isBuiltin;
+  return isOpenChange && writesToPeople(name, records) ? 'communicate' : effect;
 }

@@ -68,6 +68,18 @@ it('ends after a long silence, which the agent first says', async () => {
   expect(await phone.closed).toBe(1000);
 });
 
+it('repeats in the chat what it has reported after the last words of a person who never hung up', async () => {
+  const { phone, pass, ask, engine, chat } = await calling();
+  await ask('Erinner mich nachher an Müller.', 1);
+  await pass(120);
+  engine.callWakeCalls.get(chat.id)?.('Ruf Müller an.', () => {});
+  await phone.next('turn-end', ({ turn }) => turn === 2);
+  await pass(660);
+  await phone.closed;
+  const told = () => engine.store.messages(chat.id).findLast(({ author }) => author === 'system')?.text;
+  await expect.poll(told).toMatch(/^Als von dir nichts mehr zu hören war, hat Ada .*Ruf Müller an/);
+});
+
 it('tells the end of a conversation from orders that only sound like it', () => {
   const ends = ['Tschüss!', 'Alles klar, bis später!', 'Schick sie raus, Ada, tschüss, schönen Abend noch!'];
   const others = [

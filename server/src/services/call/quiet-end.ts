@@ -1,3 +1,6 @@
+import { theAgent } from '@norv/shared/text';
+import { retryUntilStored } from '#db/outage.ts';
+import { tellPeople } from '../announce.ts';
 import type { CallSession } from './index.ts';
 import { endsConversation } from './rules.ts';
 import { announce } from './speech.ts';
@@ -20,6 +23,8 @@ export class QuietEnd {
   readonly #call: CallSession;
   /** The time of the last words of the person or the agent. */
   #quietSince = performance.now();
+  /** What the agent has said since the person's last words, if it has reported something by itself. */
+  #unanswered = '';
 
   constructor(call: CallSession) {
     this.#call = call;
@@ -29,6 +34,7 @@ export class QuietEnd {
   noteWords(text: string): void {
     this.isExpected = endsConversation(text, this.#call.agent.name, this.isExpected);
     this.#quietSince = performance.now();
+    this.#unanswered = '';
   }
 
   /** Call regularly. */
@@ -43,12 +49,24 @@ export class QuietEnd {
       if (quietMs < AFTER_GOODBYE_MS) return;
       call.send({ type: 'hint', message: 'Anruf beendet, weil nichts mehr zu hören war.' });
       call.hangUp('hung-up');
+      this.#repeatUnanswered();
     } else if (quietMs >= WITHOUT_WORDS_MS) {
       this.#quietSince = now;
       // The person may be waiting for the result.
       if (call.working.length > 0 || tasksOfCall(call).some(({ status }) => status === 'running')) return;
       this.isExpected = true;
+      const { lastHeard, transcript } = call;
+      const lines = transcript.slice(transcript.findLastIndex(({ role }) => role === 'human') + 1);
+      if (lastHeard?.kind === 'wake-up') this.#unanswered = lines.map(({ text }) => text).join(' ');
       announce(call, 'Ich höre nichts mehr von dir und lege gleich auf.');
     }
+  }
+
+  /** Writes reports into the chat that nobody may have heard, because people leave the room without hanging up. */
+  #repeatUnanswered(): void {
+    const { engine, chat, agent } = this.#call;
+    if (!this.#unanswered) return;
+    const text = `Als von dir nichts mehr zu hören war, hat ${theAgent(agent.name)} im Anruf noch gesagt: „${this.#unanswered}“`;
+    this.#call.enqueue(() => retryUntilStored(() => tellPeople(engine, chat.id, text)));
   }
 }

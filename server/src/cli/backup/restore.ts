@@ -150,7 +150,7 @@ async function assertStopped(installation: Installation): Promise<void> {
   if (!(await new Api(installation).isRunning())) return;
   throw new CliError(
     installation.kind === 'source'
-      ? 'norvd läuft noch — erst anhalten (Strg+C bzw. launchctl bootout gui/$(id -u)/io.ostrel.norvd).'
+      ? 'norvd läuft noch — erst anhalten (Strg+C bzw. die Norvd-App beenden).'
       : 'norvd läuft noch — erst anhalten (läuft es in der Norvd-App, dann die App beenden).',
   );
 }

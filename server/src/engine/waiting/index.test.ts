@@ -189,6 +189,23 @@ it('an approved mail that its agent has not sent says so after an hour', async (
   ]);
 });
 
+it('an approved mail does not wait because of an earlier failure once the agent has answered again', async () => {
+  const { runtime, run } = heldRuntime();
+  const test = scene(Object.assign(runtime, { runs: [] }));
+  const { engine, chat, noticed } = test;
+  approveMail(test);
+  (await run(0)).end({ type: 'error', message: 'Das Modell ist überlastet.' });
+  await whenIdle(engine);
+  expect(noticed).toHaveLength(1);
+  engine.sendMessage(chat.id, 'Geht es wieder?');
+  (await run(1)).answer();
+  await whenIdle(engine);
+  approveMail(test);
+  (await run(2)).answer();
+  await whenIdle(engine);
+  expect(noticed).toHaveLength(1);
+});
+
 it('a click on stop names the approved mails that it ends', async () => {
   const { runtime, run } = heldRuntime();
   const test = scene(Object.assign(runtime, { runs: [] }));

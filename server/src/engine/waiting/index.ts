@@ -184,8 +184,10 @@ export class WaitingTurns {
   }
 
   /** Call in the transaction that stores the answer of a turn whose prompt contained these entries. */
-  told(entries: readonly Pick<WaitingTurn, 'nr'>[]): void {
+  told(entries: readonly WaitingTurn[]): void {
     const { store, now } = this.#engine;
+    // The agent can begin again, so later entries need not wait for the end of a pause.
+    for (const entry of entries) this.#pauses.delete(RULES[entry.cause].turnKey(entry));
     for (const entry of this.#stored(entries)) {
       if (RULES[entry.cause].staysValid?.(this.#engine, entry)) {
         store.updateWaitingTurn(entry.nr, { told: now().toISOString(), starts: 0 });

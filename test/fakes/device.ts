@@ -49,10 +49,12 @@ export class FakeDevice implements device.FolderRequests {
   }
 
   async mirrorManifest(path: string): Promise<Omit<device.DeviceManifest, 'path'>> {
-    const { files, git, identity, listsAll, ignored } = await this.#ask('mirrorManifest', () =>
-      device.deviceManifest(this.#rootsFile, path),
-    );
-    return { files: Object.setPrototypeOf(files, null), git, identity, listsAll, ignored };
+    const {
+      path: _path,
+      files,
+      ...answer
+    } = await this.#ask('mirrorManifest', () => device.deviceManifest(this.#rootsFile, path));
+    return { ...answer, files: Object.setPrototypeOf(files, null) };
   }
 
   mirrorPack(path: string, files: readonly string[]): Promise<Buffer> {

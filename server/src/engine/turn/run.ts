@@ -173,6 +173,8 @@ async function runHarness(engine: Engine, turn: Turn, answer: Answer): Promise<v
     // Memory search runs during start-up. It skips what the session has seen, so reset an oversized session first.
     const recall = startRecall(engine, turn);
     if (sessionWasReset) await closeWarm(engine, chat.id);
+    // Calls go on without newer files, because their people do not wait.
+    if (!options.call) await engine.mirror.beforeTurn(chat.projectId);
 
     turnProcess = await acquireProcess(engine, turn);
     const { counters, withoutComputer } = turnProcess;

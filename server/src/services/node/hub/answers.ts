@@ -83,6 +83,7 @@ export function mirrorManifestFrom(given: Record<string, unknown>): Omit<DeviceM
     ignored,
     ...(identity && { identity }),
     ...(listsAll && { listsAll }),
+    ...(given.onOtherDisk === true && { onOtherDisk: true }),
   };
 }
 

@@ -1,7 +1,17 @@
+import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { relative, sep } from 'node:path';
 import { foldName } from '#base/safe-fs/index.ts';
 import { isWithin, realOrNull } from './roots.ts';
+
+/**
+ * Whether a folder is on another disk than the home folder. That may be a network drive, and the system does not report
+ * what colleagues change there. A drive that is off may not answer for minutes, so this does not block. Never rejects.
+ */
+export async function isOnOtherDisk(folder: string): Promise<boolean> {
+  const [status, home] = await Promise.all([folder, homedir()].map((path) => stat(path).catch(() => null)));
+  return status?.dev !== home?.dev;
+}
 
 /**
  * Returns a function that tells whether an absolute path is in a part of the home folder that no agent may read or

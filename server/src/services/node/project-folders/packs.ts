@@ -6,7 +6,7 @@ import { Slices } from '#base/async/slices.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
 import { copyOpened, folderIdentity, type Manifest, manifest, pack, withStaging } from '../folders/index.ts';
 import { gitState } from './device-git.ts';
-import { homeProtection } from './home.ts';
+import { homeProtection, isOnOtherDisk } from './home.ts';
 import { mirrorManifest, mirrorSkipped, openMirrorFile, safeRel } from './mirror-files.ts';
 import { isHomeFolder, resolveInside } from './roots.ts';
 import { ignoredElsewhere } from './surrounding-rules.ts';
@@ -25,7 +25,15 @@ export async function deviceManifest(rootsFile: string, path: string): Promise<D
     isHome ? null : gitState(folder),
   ]);
   const ignored = await ignoredElsewhere(folder, Object.keys(files));
-  return { path: folder, files, git, identity: folderIdentity(folder), listsAll: true, ignored };
+  return {
+    path: folder,
+    files,
+    git,
+    identity: folderIdentity(folder),
+    listsAll: true,
+    ignored,
+    onOtherDisk: await isOnOtherDisk(folder),
+  };
 }
 
 /** Packs the listed files. Skips those that may not be mirrored. */

@@ -92,6 +92,8 @@ export interface DeviceManifest {
    * device runs an earlier release.
    */
   ignored?: string[];
+  /** See `isOnOtherDisk`. Missing if the device runs an earlier release. */
+  onOtherDisk?: boolean;
 }
 
 /** A change that a device should make in its folder. */

@@ -1,9 +1,9 @@
 /** Reports changes of files in watched project folders to the hub. */
 
 import { stat } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { relative } from 'node:path';
 import type { AsyncSubscription, Event } from '@parcel/watcher';
+import { isOnOtherDisk } from './home.ts';
 import { isFolder, resolveInside } from './roots.ts';
 
 const QUIET_MS = 1_500;
@@ -11,10 +11,7 @@ const QUIET_MS = 1_500;
 const REPORT_MAX_MS = 60_000;
 /** How often to check that the watched folders are there. The system does not report that their disk was unplugged. */
 const LOOK_MS = 5_000;
-/**
- * How often a folder on another disk than the home folder counts as changed. It may be a network drive, and the system
- * does not report what colleagues change there.
- */
+/** How often a folder on another disk counts as changed; see `isOnOtherDisk`. */
 const OTHER_DISK_MS = 10 * 60_000;
 const FOLDERS_MAX = 200;
 
@@ -128,16 +125,16 @@ export class FolderWatcher {
   async #look(): Promise<void> {
     if (this.#isLooking) return;
     this.#isLooking = true;
-    const home = await stat(homedir()).catch(() => null);
     for (const [folder, watch] of [...this.#watches]) {
       const { path } = watch;
       if (path === null) continue;
       const status = await stat(path).catch(() => null);
+      const isOld = performance.now() - watch.reportedMs > this.#otherDiskMs;
+      const isDue = isOld && (await isOnOtherDisk(path));
       if (this.#watches.get(folder) !== watch || watch.path !== path) continue;
       const isThere = status?.isDirectory() === true;
       if (!isThere) watch.isIncomplete = true;
-      const isOld = performance.now() - watch.reportedMs > this.#otherDiskMs && status?.dev !== home?.dev;
-      if (!isThere || isOld) this.#reportIn(0, folder, watch);
+      if (!isThere || isDue) this.#reportIn(0, folder, watch);
     }
     this.#isLooking = false;
   }

@@ -3,10 +3,11 @@
  *
  * Agents work in the mirror on the daemon's machine, also while the device is away. A sync compares device, mirror and
  * the baseline, which holds the versions of the last sync: each side's changes go to the other one. Where both changed
- * a file, the person's version stays and the agent's lies beside it. Syncs run before and after each task, when the
- * device connects or reports a change, and on request; one at a time for each project. A failed sync keeps the
- * baseline, except for the files that the device has already taken, and the next sync starts from there. While another
- * task works in the mirror, or git is busy on the device, files only travel towards the mirror.
+ * a file, the person's version stays and the agent's lies beside it. Syncs run before and after each task, before an
+ * answer in a chat if the device may have newer files, when the device connects or reports a change, and on request; one
+ * at a time for each project. A failed sync keeps the baseline, except for the files that the device has already taken,
+ * and the next sync starts from there. While another task works in the mirror, or git is busy on the device, files only
+ * travel towards the mirror.
  *
  * Keep in mind:
  * - Only `mirrorAnswer` (`@norv/shared/mirror-answer`) says whether a mirror is up to date and what waits. A task whose
@@ -31,6 +32,7 @@ import { errorCode, errorText } from '@norv/shared/errors';
 import { type MirrorAnswer, mirrorAnswer } from '@norv/shared/mirror-answer';
 import type { MirrorStatus, SyncResult } from '@norv/shared/records/project';
 import { KeyedQueue } from '#base/async/keyed-queue.ts';
+import { withTimeout } from '#base/async/with-timeout.ts';
 import { grantTree } from '#base/files/container-access.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
 import { shortTimeText } from '#base/time/berlin-time.ts';
@@ -59,6 +61,8 @@ const CHANGE_DELAY_MS = 1_000;
 /** How long to wait before trying again to bring changes to a folder in which a task or git was busy. */
 const BUSY_RETRY_MS = 60_000;
 const WAITING_TASKS_MAX = 50;
+/** How long an answer in a chat waits for newer files. */
+const TURN_WAIT_MS = 5_000;
 
 export interface SyncOptions {
   /** Whether the person has confirmed that many files are deleted. */
@@ -156,6 +160,20 @@ export class Mirror {
    */
   sync(projectId: string, mode: SyncMode = 'full', options: SyncOptions = {}): Promise<SyncResult> {
     return this.#queues.run(projectId, () => this.#sync(projectId, mode, options));
+  }
+
+  /**
+   * Fetches the device's newer files before an agent answers in a chat of the project, because it reads the mirror. On
+   * another disk, a colleague may have changed files without a report. While the sync takes longer than the answer can
+   * wait, the mirror does not count as current.
+   */
+  async beforeTurn(projectId: string | null | undefined): Promise<void> {
+    const project = projectId ? this.#project(projectId) : null;
+    if (!project || !this.#connection(project)) return;
+    const { id } = project;
+    const { onOtherDisk, error } = this.#state(id);
+    if (onOtherDisk) this.#upToDate.delete(id);
+    if (error === null && !this.#upToDate.has(id)) await withTimeout(TURN_WAIT_MS, this.sync(id));
   }
 
   /** Syncs before a run of a task, and says whether and where the run can work. */
@@ -518,6 +536,7 @@ export class Mirror {
       deviceId: _deviceId,
       deviceFolder: _deviceFolder,
       listsAll: _listsAll,
+      onOtherDisk: _onOtherDisk,
       branch: _branch,
       foldersAt: _foldersAt,
       isBehind,

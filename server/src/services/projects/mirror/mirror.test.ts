@@ -15,8 +15,11 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { shortTimeText } from '#base/time/berlin-time.ts';
+import { testAgent } from '#db/store/testing.ts';
+import { whenIdle } from '#engine/chats/queue.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
 import { git } from '../testing.ts';
@@ -508,6 +511,20 @@ test('while a task runs, files that it has not changed are still updated within 
   );
   expect(onDevice('b.txt.conflict-norv')).toBe('agent');
   expect(events.at(-1)).toMatchObject({ type: 'project.mirror', mirror: { syncing: false, online: true } });
+});
+
+test('an agent that answers in a chat reads what a colleague has just changed on a network drive', async () => {
+  const { app, sync, mirror, engine, mirrorHas, device } = mirrored({ 'kosten.csv': '10' });
+  vi.stubEnv('HOME', '/dev/shm');
+  await sync();
+  const { agent } = testAgent(engine.store);
+  const chat = engine.store.newChat(agent.id, ID, OWNER_ID);
+  writeFiles(app, { 'kosten.csv': '12' });
+  const seen: unknown[] = [];
+  device.beforeRequest = () => seen.push(mirror.answer(ID)?.isCurrent);
+  engine.sendMessage(chat.id, 'Was kostet es jetzt?');
+  await whenIdle(engine);
+  expect([mirrorHas('kosten.csv'), seen[0], mirror.answer(ID)?.isCurrent]).toEqual(['12', false, true]);
 });
 
 test('a run waits for a folder that was never mirrored, and otherwise uses the last mirrored state', async () => {

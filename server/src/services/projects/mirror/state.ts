@@ -22,6 +22,8 @@ export interface MirrorState
   deviceFolder: string | null;
   /** See `DeviceManifest`. */
   listsAll: boolean;
+  /** See `DeviceManifest`. */
+  onOtherDisk: boolean;
   /**
    * The branch on which the agents work, as chats name it: the device's in the last full sync. Null without a repository,
    * and until the first sync of this release.
@@ -46,6 +48,7 @@ export function readState(path: string): MirrorState {
     deviceId: null,
     deviceFolder: null,
     listsAll: false,
+    onOtherDisk: false,
     branch: null,
     foldersAt: null,
     isBehind: false,

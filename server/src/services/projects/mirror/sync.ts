@@ -183,6 +183,7 @@ export async function syncWithDevice(
     deviceId: now.deviceId,
     deviceFolder: now.identity,
     listsAll: after.listsAll === true,
+    onOtherDisk: manifest.onOtherDisk === true,
     branch,
     foldersAt,
     isBehind,

@@ -99,7 +99,14 @@ test("mails are recognised by the server's name or by their fields", () => {
     ['Acme', 'send_email', mail, 'communicate', 'Hallo · Mail an Ada <ada@example.com>, bo@example.com'],
     ['Acme', 'send_email', { to: 'ada@example.com' }, 'communicate', 'ada@example.com — Acme: send_email'],
     ['Outlook', 'reply_all', { to: 'a@example.com' }, 'communicate', 'Antwort an a@example.com'],
-    ['Outlook', 'reply_all', {}, 'communicate', 'Antwort'],
+    ['Outlook', 'reply_all', { id: 'm1', body: 'Guten Tag,\n\ngern.' }, 'communicate', 'Antwort'],
+    [
+      'Outlook',
+      'reply',
+      { id: 'm1', body: 'Sehr geehrte Frau Huth,\n\ngern.' },
+      'communicate',
+      'Antwort: Sehr geehrte Frau Huth',
+    ],
     [
       'Outlook',
       'send',

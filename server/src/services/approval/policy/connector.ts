@@ -342,12 +342,21 @@ const PEOPLE_FIRST_MAX = 30;
  * than a long text of recipients comes first. The card itself names all of them.
  */
 function mailTitle(what: string, input: Fields): string {
-  const { to, subject } = readMail(input);
+  const { to, subject, text } = readMail(input);
   const people = to.length > 2 ? `${to[0]} und ${to.length - 1} weitere` : to.join(', ');
   const mail = people ? `${what} an ${people}` : what;
-  if (!subject) return mail;
-  const isSubjectFirst = people.length > PEOPLE_FIRST_MAX && subject.length < people.length;
-  return isSubjectFirst ? `${subject} · ${mail}` : `${mail}: ${subject}`;
+  const about = subject || (people ? '' : greetingIn(text));
+  if (!about) return mail;
+  const isSubjectFirst = people.length > PEOPLE_FIRST_MAX && about.length < people.length;
+  return isSubjectFirst ? `${about} · ${mail}` : `${mail}: ${about}`;
+}
+
+const GREETING = /^(?:sehr geehrte|liebe|hallo|hi|moin|guten (?:tag|morgen|abend)|dear|hello)\w* \S.{0,80}$/i;
+
+/** The first line of a mail, if it greets somebody by name. An answer may have only the id of the earlier mail. */
+function greetingIn(text: string): string {
+  const [line = ''] = text.trimStart().split('\n', 1);
+  return GREETING.test(line.trimEnd()) ? line.trimEnd().replace(/[,!]$/, '') : '';
 }
 
 function wholeMail({ app, input }: Call): MailPreview {

@@ -115,6 +115,17 @@ test("mails are recognised by the server's name or by their fields", () => {
       'Mail an a@x.de und 2 weitere: Hallo',
     ],
     ['Outlook', 'forward_email', {}, 'communicate', 'Weiterleitung'],
+    [
+      'Outlook',
+      'send-mail',
+      {
+        body: {
+          message: { subject: 'Hallo', toRecipients: [{ emailAddress: { address: 'ada@example.com' } }] },
+        },
+      },
+      'communicate',
+      'Mail an ada@example.com: Hallo',
+    ],
     ['Outlook', 'send_draft', { draftId: 'd1' }, 'communicate', 'Entwurf senden'],
     ['My_Mail', 'create_draft', mail, 'internal', 'Entwurf in My Mail anlegen'],
   ];

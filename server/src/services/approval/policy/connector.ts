@@ -1,4 +1,5 @@
 import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
+import { mailRole } from '@norv/shared/approvals/mail-arguments';
 import type { Fields } from '@norv/shared/json';
 import type { Effect, MailPreview } from '@norv/shared/records/approval';
 import { callTitle } from './call-title.ts';
@@ -342,13 +343,20 @@ const PEOPLE_FIRST_MAX = 30;
  * than a long text of recipients comes first. The card itself names all of them.
  */
 function mailTitle(what: string, input: Fields): string {
-  const { to, subject, text } = readMail(input);
+  const { to, subject, text } = readMail(messageIn(input));
   const people = to.length > 2 ? `${to[0]} und ${to.length - 1} weitere` : to.join(', ');
   const mail = people ? `${what} an ${people}` : what;
   const about = subject || (people ? '' : greetingIn(text));
   if (!about) return mail;
   const isSubjectFirst = people.length > PEOPLE_FIRST_MAX && about.length < people.length;
   return isSubjectFirst ? `${about} · ${mail}` : `${mail}: ${about}`;
+}
+
+/** The object with a mail's recipients, which some apps take within other arguments. */
+function messageIn(input: Fields): Fields {
+  const hasRecipients = (record: Fields) =>
+    !Array.isArray(record) && Object.keys(record).some((name) => mailRole(name) === 'to');
+  return recordsIn(input).find(hasRecipients) ?? input;
 }
 
 const GREETING = /^(?:sehr geehrte|liebe|hallo|hi|moin|guten (?:tag|morgen|abend)|dear|hello)\w* \S.{0,80}$/i;

@@ -114,7 +114,8 @@ function mirrorText(status: MirrorStatus | null, answer: MirrorAnswer | null): s
     return 'Der Ordner wurde noch nie gespiegelt — du siehst seine Dateien nicht; sag das, statt sie zu erraten.';
   }
   return sentences(
-    answer.state,
+    // A time would change with each sync, and a chat's next message then brings all instructions again.
+    answer.isCurrent ? 'Der Spiegel ist abgeglichen.' : answer.state,
     !answer.isCurrent && 'Sag das dazu, wenn dein Ergebnis davon abhängt.',
     `Deine Änderungen ${answer.delivery}.`,
     status.git &&

@@ -525,6 +525,10 @@ test('an agent that answers in a chat reads what a colleague has just changed on
   engine.sendMessage(chat.id, 'Was kostet es jetzt?');
   await whenIdle(engine);
   expect([mirrorHas('kosten.csv'), seen[0], mirror.answer(ID)?.isCurrent]).toEqual(['12', false, true]);
+  // A changed text would be sent with each message, together with all other instructions.
+  const { text = '' } = engine.projects.context(ID, engine.store.principalOf(chat.id)) ?? {};
+  expect(text).toMatch(/Der Spiegel ist abgeglichen\./);
+  expect(text).not.toMatch(/\d:\d\d/);
 });
 
 test('a run waits for a folder that was never mirrored, and otherwise uses the last mirrored state', async () => {

@@ -101,7 +101,7 @@ export async function closePages(screenshot: string | null): Promise<Error[]> {
   for (const [index, { page }] of pages.entries()) {
     if (screenshot) await page.screenshot({ path: `${screenshot}-${index + 1}.png` }).catch(() => {});
     // Handlers of requests that are still under way fail once the page is closed.
-    await page.unrouteAll({ behavior: 'ignoreErrors' });
+    if (!page.isClosed()) await page.unrouteAll({ behavior: 'ignoreErrors' });
     await page.context().close();
   }
   return pages.flatMap(({ errors }) => errors);

@@ -171,9 +171,10 @@ export class Mirror {
     const project = projectId ? this.#project(projectId) : null;
     if (!project || !this.#connection(project)) return;
     const { id } = project;
-    const { onOtherDisk, error } = this.#state(id);
-    if (onOtherDisk) this.#upToDate.delete(id);
-    if (error === null && !this.#upToDate.has(id)) await withTimeout(TURN_WAIT_MS, this.sync(id));
+    if (this.#state(id).onOtherDisk) this.#upToDate.delete(id);
+    if (this.#upToDate.has(id)) return;
+    // Further syncs of a large folder on a slow drive would queue up, and tasks wait for them.
+    await withTimeout<unknown>(TURN_WAIT_MS, this.#queues.has(id) ? this.#queues.ended(id) : this.sync(id));
   }
 
   /** Syncs before a run of a task, and says whether and where the run can work. */

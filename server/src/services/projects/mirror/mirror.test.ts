@@ -519,6 +519,10 @@ test('an agent that answers in a chat reads what a colleague has just changed on
   await sync();
   const { agent } = testAgent(engine.store);
   const chat = engine.store.newChat(agent.id, ID, OWNER_ID);
+  // The drive was away for a moment.
+  renameSync(app, `${app}-away`);
+  expect((await mirror.sync(ID)).error).toContain('nicht gefunden');
+  renameSync(`${app}-away`, app);
   writeFiles(app, { 'kosten.csv': '12' });
   const seen: unknown[] = [];
   device.beforeRequest = () => seen.push(mirror.answer(ID)?.isCurrent);

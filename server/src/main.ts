@@ -17,7 +17,7 @@ import {
   cleanUpPreviews,
   commitOfflineEditsSoon,
   emptyOldClonesRegularly,
-  keepDatabaseLogShort,
+  maintainDatabaseLog,
   proposeVoicesSoon,
   setUpCeo,
   warnOfBrowserWrites,
@@ -68,7 +68,7 @@ async function start(): Promise<void> {
   attempt('Wiederherstellung melden', () => tellOfRestore(engine));
   watchNightlyJobs(engine);
   emptyOldClonesRegularly(engine);
-  keepDatabaseLogShort(engine);
+  maintainDatabaseLog(engine);
   warnOfBrowserWrites();
 
   const runtimeStatus = watchRuntime(engine);

@@ -1,9 +1,11 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import Database from 'better-sqlite3';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { checkpointScheduler, closeDb, logState } from './checkpoints.ts';
+import { checkpointScheduler, closeDb, flushScheduler, logState } from './checkpoints.ts';
 import { openDb } from './open.ts';
 
 /** Enough pages for a checkpoint, but too few for SQLite to start one inside a commit. */
@@ -90,4 +92,29 @@ test('the main thread copies the log if the thread has ended', async () => {
   expect(uncopied()).toBeGreaterThan(600);
   written();
   await expect.poll(uncopied).toBe(0);
+});
+
+test('the disk stores the log soon after a write, so a power cut leaves the row', async () => {
+  const { db, folder } = openLog();
+  const stored = join(folder, 'stored.db');
+  const handle = await open(import.meta.filename);
+  await handle.close();
+  // After a power cut, the files are as they were at their last flush.
+  const datasync = vi.spyOn(Object.getPrototypeOf(handle), 'datasync').mockImplementation(async () => {
+    copyFileSync(db.name, stored);
+    copyFileSync(`${db.name}-wal`, `${stored}-wal`);
+  });
+  onTestFinished(() => datasync.mockRestore());
+  const rows = () => {
+    const left = new Database(stored);
+    const count = left.prepare('SELECT count(*) FROM ballast').pluck().get();
+    left.close();
+    return count;
+  };
+  const written = flushScheduler(db);
+  for (const count of [1, 2]) {
+    db.exec('INSERT INTO ballast VALUES (zeroblob(1))');
+    written();
+    await expect.poll(() => existsSync(stored) && rows()).toBe(count);
+  }
 });

@@ -1,4 +1,6 @@
+import { open } from 'node:fs/promises';
 import { createRequire } from 'node:module';
+import { setTimeout as wait } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import type { DB } from './open.ts';
 import { toStorageError } from './outage.ts';
@@ -111,6 +113,39 @@ export function checkpointScheduler(db: DB, threadCode = THREAD_CODE): () => voi
   return () => {
     if (!isPlanned) setTimeout(look, AFTER_MS).unref();
     isPlanned = true;
+  };
+}
+
+/**
+ * Returns a function to call after each write. It has the disk store the write-ahead log a moment later, without blocking
+ * the event loop. SQLite does so only at a checkpoint, and the system after half a minute or more. A power cut would take
+ * back everything since then: messages would be lost, and agents would repeat approved actions.
+ */
+export function flushScheduler(db: DB): () => void {
+  const changes = db.prepare<[], number>('SELECT total_changes()').pluck();
+  let flushed = 0;
+  let isRunning = false;
+  const flush = async () => {
+    try {
+      for (;;) {
+        await wait(AFTER_MS, undefined, { ref: false });
+        const written = (db.open && changes.get()) || flushed;
+        if (written === flushed) return;
+        // SQLite has no locks on the log. Closing a second handle of the database file itself would release them.
+        const log = await open(`${db.name}-wal`, 'r+');
+        await log.datasync().finally(() => log.close());
+        flushed = written;
+      }
+    } catch (error) {
+      if (db.open) warn(error);
+    } finally {
+      isRunning = false;
+    }
+  };
+  return () => {
+    if (isRunning) return;
+    isRunning = true;
+    void flush();
   };
 }
 

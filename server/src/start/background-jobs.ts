@@ -1,7 +1,7 @@
 import { errorText } from '@norv/shared/errors';
 import { counted } from '@norv/shared/text';
 import { attempt } from '#db/attempt.ts';
-import { checkpointScheduler } from '#db/checkpoints.ts';
+import { checkpointScheduler, flushScheduler } from '#db/checkpoints.ts';
 import type { Engine } from '#engine/index.ts';
 import { ensureCeo } from '#services/ceo/index.ts';
 import { commitOfflineEdits } from '#services/config/sync.ts';
@@ -82,8 +82,9 @@ export function watchNightlyJobs(engine: Engine): void {
   setInterval(look, HOUR).unref();
 }
 
-/** Checkpoints the database's write-ahead log after changes. Every change emits an event. */
-export function keepDatabaseLogShort({ bus, store }: Pick<Engine, 'bus' | 'store'>): void {
+/** Flushes and checkpoints the database's write-ahead log after changes. Every change emits an event. */
+export function maintainDatabaseLog({ bus, store }: Pick<Engine, 'bus' | 'store'>): void {
+  bus.on('event', flushScheduler(store.db));
   bus.on('event', checkpointScheduler(store.db));
 }
 

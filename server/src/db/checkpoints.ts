@@ -117,9 +117,9 @@ export function checkpointScheduler(db: DB, threadCode = THREAD_CODE): () => voi
 }
 
 /**
- * Returns a function to call after each write. It has the disk store the write-ahead log a moment later, without blocking
- * the event loop. SQLite does so only at a checkpoint, and the system after half a minute or more. A power cut would take
- * back everything since then: messages would be lost, and agents would repeat approved actions.
+ * Returns a function to call after each write. It has the disk store the write-ahead log a moment later, without
+ * blocking the event loop. SQLite does so only at a checkpoint, and the system after half a minute or more. A power cut
+ * would take back everything since then: messages would be lost, and agents would repeat approved actions.
  */
 export function flushScheduler(db: DB): () => void {
   const changes = db.prepare<[], number>('SELECT total_changes()').pluck();

@@ -69,6 +69,7 @@ test.each([
   ['Netto: 1.000 €\n+ MwSt.: 190 €\n= Brutto: 1.190 €', 'Netto: 1.000 €/+ MwSt.: 190 €/= Brutto: 1.190 €'],
   ['+ 190 € MwSt.\n\n= 1.190 €', '+ 190 € MwSt.¶= 1.190 €'],
   ['Toleranz:\n+ 0,2 mm\n- 0,5 mm', 'Toleranz:/+ 0,2 mm/- 0,5 mm'],
+  ['Neue Liste:\n+ Silvaner\n+ Sekt\n- Riesling', 'Neue Liste:/+ Silvaner/+ Sekt/- Riesling'],
   ['- 50 € Rabatt\n- 20 € Skonto\n\n+ schnell', '(• 50 € Rabatt)(• 20 € Skonto)¶(• schnell)'],
   ['* Miete: 900 €\n* Strom: 80 €\n= 980 €', '(• Miete: 900 €)(• Strom: 80 €/= 980 €)'],
   // Real lists count by one, from any number.
@@ -85,6 +86,7 @@ test.each([
   ['**Palette 120*80*145 cm**, *neu*', 'Palette 120*80*145 cm, neu'],
   ['|Maß|\n|-|\n|120*80*60|', 'Maß120*80*60'],
   ['Tür 980 €*, Griff 50 €, Montage 62 €*/Std., *neu*', 'Tür 980 €*, Griff 50 €, Montage 62 €*/Std., neu'],
+  ['zzgl. MwSt.*, Pfand* und *Fracht*', 'zzgl. MwSt.*, Pfand* und Fracht'],
   ['**Preis (netto)**: 9 €**, Montage 62 €**/Std.', 'Preis (netto): 9 €**, Montage 62 €**/Std.'],
   ['Liebe Kolleg*innen und *sehr* geehrte Kund*innen', 'Liebe Kolleg*innen und sehr geehrte Kund*innen'],
   ['**Jede*r Mieter*in** zahlt', 'Jede*r Mieter*in zahlt'],
@@ -111,6 +113,8 @@ test('a text that is being streamed never turns from text into a list', () => {
     '1. Mai: frei\n2. Juni: Fest',
     '1. A\n3. B\n4. C',
     '+ 190 € MwSt.\n- 50 € Rabatt\n= 140 €',
+    '+ Silvaner\n-5 % Skonto',
+    '+ Silvaner\n- Riesling',
   ]) {
     const kinds = Array.from(text, (_, end) => parseMarkdown(text.slice(0, end + 1), true).children[0]?.type);
     const firstList = kinds.indexOf('list');

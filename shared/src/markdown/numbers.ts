@@ -38,6 +38,9 @@ const RANGE = /\d{1,9}\. +[-+*](?: +\d{1,9}\.| *\d*$)/y;
  */
 const SUMMAND = /^(?:\+ +[*_]*(?:€ *)?\d|(?:[-+]|\*(?= +\d)) .*\n(?:> ?)*[*_]*=[\s\d])/s;
 
+/** An item whose mark may be a sign. Beside one with the other sign it is, as in "+ Silvaner" and "- Riesling". */
+const SIGNED = /^[-+] +\S/;
+
 /** The rest of a date whose day was read as a list number: "Mai", "bis 14. Mai", "5." and "/13. Juni". */
 const DATE = lazily(
   () =>
@@ -65,7 +68,7 @@ export function keepWrittenNumbers(parent: BlockParent, source: string, growing:
       child.type === 'list' &&
       (child.ordered
         ? isText(child, source, followsMark, growing)
-        : isRange || isCalculation(child, [parent.children[index - 1], parent.children[index + 1]], source));
+        : isRange || hasSigns(child, [parent.children[index - 1], parent.children[index + 1]], source));
     if (!isWritten) {
       blocks.push(child);
       continue;
@@ -105,21 +108,22 @@ function startsWithRange(item: ListItem, source: string): boolean {
   return RANGE.test(source);
 }
 
-/** Whether the marks of a list are the signs of a calculation, as its own items or those of a list beside it show. */
-function isCalculation(
-  list: List,
-  neighbours: readonly (RootContent | undefined)[],
-  source: string,
-): boolean {
-  return [list, ...neighbours].some(
-    (other) =>
-      other?.type === 'list' &&
-      (other === list || isNextLine(other, list) || isNextLine(list, other)) &&
-      other.children.some((item) => {
-        const { start, end } = offsetsOf(item);
-        return SUMMAND.test(source.slice(start, end));
-      }),
-  );
+/**
+ * Whether the marks of a list are signs, as in a calculation and in a list of what is new and what is gone. Its own items
+ * or those of a list beside it show that.
+ */
+function hasSigns(list: List, neighbours: readonly (RootContent | undefined)[], source: string): boolean {
+  const texts = ({ children }: List) =>
+    children.map((item) => source.slice(offsetsOf(item).start, offsetsOf(item).end));
+  const [own = ''] = texts(list);
+  return [list, ...neighbours].some((other) => {
+    if (other?.type !== 'list') return false;
+    if (other !== list && !isNextLine(other, list) && !isNextLine(list, other)) return false;
+    const items = texts(other);
+    const [first = ''] = items;
+    const hasOtherSign = SIGNED.test(own) && SIGNED.test(first) && own[0] !== first[0];
+    return hasOtherSign || items.some((item) => SUMMAND.test(item));
+  });
 }
 
 function readItem(item: ListItem, source: string): WrittenItem {

@@ -3,8 +3,8 @@ import type { Nodes, Paragraph, Parents, PhrasingContent, RootContent } from 'md
 /** A sign within a word or between numbers, as in "Kolleg*innen", "120*80" and "3~5 Tage". */
 const WITHIN = /^(?:[\p{L}\d]\*[\p{L}\d]|\d~\d)$/u;
 
-/** The stars behind a price that refer to a note, as in "980 €*, Montage 200 €*" and "200 €**, …". */
-const NOTE = /^[€%)]\*{1,2}[.,;:/)]/;
+/** The stars that refer to a note, as in "980 €*, Montage 200 €*", "200 €**, …" and "zzgl. MwSt.*, Pfand*". */
+const NOTE = /^[€%)."“]\*{1,2}[.,;:/)]/;
 
 /**
  * The blanks of a form, as in "am __.__.2026 von __:__ bis __:__ Uhr" and "__–__ Uhr". Bold and italic texts don't begin

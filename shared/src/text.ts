@@ -33,6 +33,11 @@ export function trimTrailing(text: string, characters: string): string {
   return text.slice(0, end);
 }
 
+/** Writes digits as raised ones, so that the mark of a note is not read as part of the price before it. */
+export function raiseDigits(text: string): string {
+  return text.replace(/\d/g, (digit) => '⁰¹²³⁴⁵⁶⁷⁸⁹'.charAt(Number(digit)));
+}
+
 /** Joins names for a sentence: "Anna, Emil und Ida". Without names, the result is empty. */
 export function joinNames(names: readonly string[]): string {
   const last = names.at(-1) ?? '';

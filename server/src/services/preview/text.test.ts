@@ -15,13 +15,38 @@ test('a form is read with its ticks, and amounts that were crossed out are marke
     box(1) + run(' Erdbestattung ') + box(0) + run(' Feuerbestattung'),
     run('Preis: ') + run('4.000 €', '<w:strike/>') + run(' 5') + run('.250', '<w:b/>') + run(' €'),
     run('Rabatt: ') + run('200 €', '<w:strike w:val="false"/><w:dstrike/>') + run(' 100 €'),
+    run('Porto: 45') + run('2)', '<w:b/><w:vertAlign w:val="superscript"/>'),
   ];
   const document = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"
     xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml">
     <w:body>${lines.map((line) => `<w:p>${line}</w:p>`).join('')}</w:body></w:document>`;
   const preview = await renderDocx(pack({ 'word/document.xml': document }));
   expect(previewText({ kind: 'docx', ...preview })).toBe(
-    '☒ Erdbestattung ☐ Feuerbestattung\nPreis: ~~4.000 €~~ 5.250 €\nRabatt: ~~200 €~~ 100 €',
+    '☒ Erdbestattung ☐ Feuerbestattung\nPreis: ~~4.000 €~~ 5.250 €\nRabatt: ~~200 €~~ 100 €\nPorto: 45²)',
+  );
+});
+
+test('an order that a customer has corrected within the cells is read with its units and notes', () => {
+  const run = (text: string, format?: string) =>
+    `<r>${format === undefined ? '' : `<rPr>${format}</rPr>`}<t>${text}</t></r>`;
+  const strings = [
+    run('12', '<strike/>') + run('6', '<b/>'),
+    run('12') + run('6', '<b/>'),
+    run('126', '<strike/>'),
+    run('45', '') + run('2', '<vertAlign val="superscript"/>'),
+  ];
+  const cells = ['s="1" t="s"><v>0', 's="1" t="s"><v>1', 't="s"><v>2', 't="s"><v>3', 's="2"><v>3'];
+  const workbook = pack({
+    'xl/workbook.xml': '<workbook><sheets><sheet name="Wein" r:id="r1"/></sheets></workbook>',
+    'xl/_rels/workbook.xml.rels': relationships([['worksheet', 'worksheets/sheet1.xml']]),
+    'xl/sharedStrings.xml': strings.map((text) => `<si>${text}</si>`).join(''),
+    'xl/styles.xml': `<numFmts><numFmt numFmtId="164" formatCode="0&quot; Kartons&quot;"/></numFmts>
+      <fonts><font/><font><strike/></font></fonts>
+      <cellXfs><xf/><xf fontId="1"/><xf numFmtId="164"/></cellXfs>`,
+    'xl/worksheets/sheet1.xml': `<sheetData><row>${cells.map((cell) => `<c ${cell}</v></c>`).join('')}</row></sheetData>`,
+  });
+  expect(previewText({ kind: 'xlsx', ...renderXlsx(workbook) })).toBe(
+    '## Tabellenblatt „Wein“\n1: ~~12~~6 | ~~12~~6 | ~~126~~ | 45² | 3 Kartons',
   );
 });
 

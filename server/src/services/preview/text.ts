@@ -1,5 +1,6 @@
 import { cellAddress } from '@norv/shared/format';
 import type { AttachmentPreview, PptxSlide, XlsxPreview } from '@norv/shared/records/files';
+import { raiseDigits } from '@norv/shared/text';
 import { htmlToText } from '#services/memory/text.ts';
 
 /** The text of a previewed file for an agent, which names the sheets and slides, and says what is missing. */
@@ -116,6 +117,7 @@ function docxText(html: string): string {
     .replace(/<img\b[^>]*>/g, '[Bild, hier nicht lesbar]')
     .replace(/<\/?s>/g, '~~')
     .replace(/<\/?(?:strong|em|b|i|u)>/g, '')
+    .replace(/<sup>([^<]+)<\/sup>/g, (_, raised: string) => raiseDigits(raised))
     .replace(/<\/?t(?:head|body)>/g, '')
     .replace(/<t[dh]\b(?:(?!<t[dh]\b).)*?<\/t[dh]>/gs, cellOnOneLine);
   return htmlToText(withCoveredPlaces(rows)).replace(/ +$/gm, '');

@@ -20,6 +20,8 @@ export interface NumberFormat {
   filled?: number;
   /** The text right before the digits, as in the invoice number RE-0123. */
   prefix?: string;
+  /** The text right behind the digits, such as the unit in "12 Kartons". */
+  suffix?: string;
 }
 
 export interface CellFormat {
@@ -78,15 +80,20 @@ export function cellFormats(styles: string): CellFormat[] {
   for (const { tag } of elements(first(styles, 'numFmts')?.body ?? '', 'numFmt')) {
     custom.set(attr(tag, 'numFmtId', true), customFormat(attr(tag, 'formatCode', true) ?? ''));
   }
-  const isStruckFont = Array.from(elements(first(styles, 'fonts')?.body ?? '', 'font'), ({ body }) => {
-    const strike = first(body, 'strike');
-    return strike !== undefined && !['0', 'false'].includes(attr(strike.tag, 'val', true) ?? '');
-  });
+  const isStruckFont = Array.from(elements(first(styles, 'fonts')?.body ?? '', 'font'), ({ body }) =>
+    hasStrike(body),
+  );
   return Array.from(elements(first(styles, 'cellXfs')?.body ?? '', 'xf'), ({ tag }) => {
     const id = attr(tag, 'numFmtId', true) ?? '0';
     const format = custom.get(id) ?? BUILTIN.get(id) ?? {};
     return isStruckFont[Number(attr(tag, 'fontId', true) ?? 0)] ? { ...format, isStruck: true } : format;
   });
+}
+
+/** Whether the properties of a font cross out its text. */
+export function hasStrike(font: string): boolean {
+  const strike = first(font, 'strike');
+  return strike !== undefined && !['0', 'false'].includes(attr(strike.tag, 'val', true) ?? '');
 }
 
 export function customFormat(formatCode: string): CellFormat {
@@ -120,7 +127,8 @@ export function customFormat(formatCode: string): CellFormat {
   const filled = zeros.length > 1 ? Math.min(zeros.length, FILLED_MAX) : undefined;
   const grouped = /[#0],[#0]/.test(digits);
   const prefix = /^((?:"[^"]*"|\\.)+)[#0]/.exec(formatCode)?.[1]?.replace(/["\\]/g, '');
-  const words = currency ? { currency } : prefix && { prefix };
+  const suffix = /[#0]((?: |"[^"]*"|\\.)+)(?:_.)*(?:;|$)/.exec(formatCode)?.[1]?.replace(/["\\]/g, '');
+  const words = currency ? { currency } : { ...(prefix && { prefix }), ...(suffix?.trim() && { suffix }) };
   return { number: { kind: 'plain', decimals, grouped, filled, ...words } };
 }
 
@@ -156,6 +164,7 @@ export function formatNumber(
     grouped = true,
     filled = 1,
     prefix = '',
+    suffix = '',
   }: NumberFormat,
 ): string {
   const digits = Math.min(decimals, DECIMALS_MAX);
@@ -173,7 +182,7 @@ export function formatNumber(
   }
   // The formatter puts a no-break space before the percent sign.
   const text = formatter.format(value).replace('\u00a0', ' ');
-  return currency ? `${text} ${currency}` : prefix + text;
+  return currency ? `${text} ${currency}` : prefix + text + suffix;
 }
 
 /** Formats a date or time. `serial` is a number of days, with the time as its fraction. */

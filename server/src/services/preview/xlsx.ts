@@ -2,7 +2,7 @@
 
 import { colIndex, columnLetters } from '@norv/shared/format';
 import type { XlsxPreview } from '@norv/shared/records/files';
-import { cutWithEllipsis } from '@norv/shared/text';
+import { cutWithEllipsis, raiseDigits } from '@norv/shared/text';
 import { OutputBudget } from './output.ts';
 import { isOfType, OfficePackage } from './package.ts';
 import {
@@ -11,6 +11,7 @@ import {
   exactNumber,
   excelTime,
   formatNumber,
+  hasStrike,
   plainNumber,
 } from './xlsx-formats.ts';
 import { filledFormula } from './xlsx-formulas.ts';
@@ -39,9 +40,15 @@ type Sheet = XlsxPreview['sheets'][number];
 
 interface Workbook {
   is1904: boolean;
-  sharedText: (index: number) => string;
+  sharedText: (index: number, isStruck: boolean) => CellText;
   formats: CellFormat[];
   budget: OutputBudget;
+}
+
+interface CellText {
+  text: string;
+  /** Whether the whole text is crossed out. */
+  isStruck: boolean;
 }
 
 /** The first formula of a group of cells that share it, and the place of the cell that has it. */
@@ -152,7 +159,7 @@ function cellNotes(parts: OfficePackage, sheetPath: string): string[] {
   const part = [...parts.relationships(sheetPath).values()].find(isOfType('comments'));
   const notes = [...elements((part && parts.read(part.path)) ?? '', 'comment')].slice(0, NOTES_MAX);
   return notes.map(
-    ({ tag, body }) => `${attr(tag, 'ref', true)}: ${cutWithEllipsis(richText(body), CELL_MAX)}`,
+    ({ tag, body }) => `${attr(tag, 'ref', true)}: ${cutWithEllipsis(richText(body).text, CELL_MAX)}`,
   );
 }
 
@@ -160,24 +167,45 @@ function cellNotes(parts: OfficePackage, sheetPath: string): string[] {
  * Returns a function that reads a shared text on first use. A workbook can have a million of them and show only a
  * few.
  */
-function sharedTexts(xml: string): (index: number) => string {
+function sharedTexts(xml: string): Workbook['sharedText'] {
   const bodies = Array.from(elements(xml, 'si'), ({ body }) => body);
-  const texts = new Map<number, string>();
-  return (index) => {
-    const text = texts.get(index) ?? richText(bodies[index] ?? '');
-    texts.set(index, text);
+  const texts = { struck: new Map<number, CellText>(), plain: new Map<number, CellText>() };
+  return (index, isStruck) => {
+    const known = isStruck ? texts.struck : texts.plain;
+    const text = known.get(index) ?? richText(bodies[index] ?? '', isStruck);
+    known.set(index, text);
     return text;
   };
 }
 
-/** Joins the runs of a text, without the phonetic hints for Japanese. */
-function richText(xml: string): string {
-  let text = '';
-  for (const { body } of elements(without(xml, 'rPh'), 't')) {
-    text += decode(body.slice(0, RAW_MAX), true);
-    if (text.length > CELL_MAX) break;
+/**
+ * Joins the runs of a text, without the phonetic hints for Japanese. Marks a part that is crossed out, as in "~~12~~ 6",
+ * and keeps raised digits apart from a number before them. `isStruck` is the cell's format, which runs without their own
+ * one have.
+ */
+function richText(xml: string, isStruck = false): CellText {
+  const plain = without(xml, 'rPh');
+  const runs = first(plain, 'r') ? elements(plain, 'r') : [{ body: plain }];
+  const parts: CellText[] = [];
+  let length = 0;
+  for (const { body } of runs) {
+    const format = first(body, 'rPr')?.body;
+    const raw = Array.from(elements(body, 't'), ({ body }) => decode(body.slice(0, RAW_MAX), true)).join('');
+    const isRaised = format?.includes('"superscript"');
+    parts.push({
+      text: isRaised ? raiseDigits(raw) : raw,
+      isStruck: format === undefined ? isStruck : hasStrike(format),
+    });
+    length += raw.length;
+    if (length > CELL_MAX) break;
   }
-  return text;
+  const written = parts.filter(({ text }) => text.trim() !== '');
+  const isWhole = written.every((part) => part.isStruck === written[0]?.isStruck);
+  const texts = parts.map((part) => (part.isStruck && !isWhole ? `~~${part.text}~~` : part.text));
+  return {
+    text: texts.join('').replaceAll('~~~~', ''),
+    isStruck: isWhole && (written[0]?.isStruck ?? false),
+  };
 }
 
 /** Adds the rows to the sheet, until the sheet ends or a limit is reached. */
@@ -203,8 +231,7 @@ function fillSheet(sheet: Sheet, xml: string, workbook: Workbook): void {
         sheet.truncated = true;
         continue;
       }
-      const { value, exact, formula } = readCell(cell, [rowIndex, column], shared, workbook);
-      const isStruck = value !== '' && formatOf(cell.tag, workbook)?.isStruck === true;
+      const { value, isStruck, exact, formula } = readCell(cell, [rowIndex, column], shared, workbook);
       const hasRoom =
         budget.spend(value, TEXT_OVERHEAD + (isStruck ? POSITION_BYTES : 0)) &&
         [exact, formula].every(
@@ -259,38 +286,43 @@ function readCell(
   place: [row: number, column: number],
   shared: Map<string, SharedFormula>,
   workbook: Workbook,
-): { value: string; exact?: string; formula?: string } {
+): { value: string; isStruck: boolean; exact?: string; formula?: string } {
   const type = attr(tag, 't', true);
   let stored = first(body, 'v')?.body;
   // Some programs write an empty value for each formula that they did not calculate.
   if (stored === '' && type !== 'str') stored = undefined;
-  const value = cellValue(type, stored, tag, body, workbook);
+  const { text: value, isStruck } = cellText(type, stored, tag, body, workbook);
   const formula = cellFormula(first(body, 'f'), place, shared);
-  if (formula !== undefined && stored === undefined && value === '') return { value: formula, formula };
+  if (formula !== undefined && stored === undefined && value === '')
+    return { value: formula, isStruck, formula };
   // A new version of the file gets the formula itself, which calculates the exact number again.
   const isNumber = formula === undefined && stored !== undefined && (type ?? 'n') === 'n';
   const format = isNumber ? formatOf(tag, workbook)?.number : undefined;
   const exact = format && exactNumber(Number(stored), format);
-  return { value: cutWithEllipsis(value, CELL_MAX), exact, formula };
+  return { value: cutWithEllipsis(value, CELL_MAX), isStruck: isStruck && value !== '', exact, formula };
 }
 
-function cellValue(
+function cellText(
   type: string | null,
   stored: string | undefined,
   tag: string,
   body: string,
   workbook: Workbook,
-): string {
-  const { sharedText, is1904 } = workbook;
-  if (type === 'inlineStr') return richText(body);
+): CellText {
+  const isStruck = formatOf(tag, workbook)?.isStruck === true;
+  if (type === 'inlineStr') return richText(body, isStruck);
+  if (type === 's' && stored !== undefined) return workbook.sharedText(Number(stored), isStruck);
+  return { text: cellValue(type, stored, tag, workbook), isStruck };
+}
+
+function cellValue(type: string | null, stored: string | undefined, tag: string, workbook: Workbook): string {
   if (type === 'b') return stored === '1' ? 'WAHR' : 'FALSCH';
   if (stored === undefined) return '';
-  if (type === 's') return sharedText(Number(stored));
   const text = decode(stored.slice(0, RAW_MAX), true);
   const number = Number(text);
   if (type === 'str' || type === 'e' || text.trim() === '' || !Number.isFinite(number)) return text;
   const format = formatOf(tag, workbook);
-  if (format?.time) return excelTime(number, format.time, is1904);
+  if (format?.time) return excelTime(number, format.time, workbook.is1904);
   return format?.number ? formatNumber(number, format.number) : plainNumber(text);
 }
 

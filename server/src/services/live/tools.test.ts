@@ -86,6 +86,23 @@ test('an agent marks orders as done without losing the one that has just come', 
   expect(live.values('art_1').orders).toEqual([1, 2, 3, 4, 4].map((id) => ({ id, done: true })));
 });
 
+test('an agent that books an order does not replace the stock which somebody has just counted', async () => {
+  const { live, ada, chat, edit } = wakeScene({ datasets: { stock: { writable: 'user' } } });
+  const tool = live.tool(ada, chat.id);
+  for (const [counted, booked] of [
+    [[{ id: 'eggs', left: 180 }], { id: 'eggs', left: 24 }],
+    [{ eggs: 180 }, { eggs: 24 }],
+  ]) {
+    edit('stock', counted);
+    const booking = { name: 'stock', op: 'merge', value: booked };
+    const { rev } = live.dataset('art_1', 'stock');
+    expect(await call(tool, { ...booking, rev: rev - 1 })).toContain('wurde inzwischen geändert');
+    expect(live.values('art_1').stock).toEqual(counted);
+    // An agent that names no revision reads what it has replaced.
+    expect(await call(tool, booking)).toMatch(/\n.*(left|eggs) 180 → 24\n/);
+  }
+});
+
 test('an agent that changes an entry which a person has just deleted leaves the empty list a list', async () => {
   const { live, ada, chat, edit } = wakeScene({ datasets: { bookings: { writable: 'user' } } });
   edit('bookings', [{ id: 1, room: 'A' }]);

@@ -25,11 +25,12 @@ export const LIVE_GUIDE = [
 
   'Schreib keine Zahlen ins HTML. Die Seite liest sie über window.norv, das schon da ist, bevor dein erstes Skript ' +
     'läuft: norv.data("karten") gibt den Wert jetzt (null, solange noch nichts geschrieben ist), ' +
-    'norv.subscribe("karten", (value, meta) => …) ruft dich sofort mit dem Wert auf und danach bei jeder Änderung, und ' +
-    'norv.freshness("karten") gibt {freshness, updated, origin} mit freshness "fresh", "overdue", "error" oder "empty". ' +
-    'Zeichne die Seite in subscribe, dann stimmt sie immer, und zeig für null einen leeren Zustand. Eingabefelder lass ' +
-    'dabei stehen, sonst ist weg, was gerade jemand tippt. Bei "overdue" und "error" bleibt der letzte Wert stehen: ' +
-    'Schreib updated dazu.',
+    'norv.subscribe("karten", (value, meta) => …) ruft dich sofort mit dem Wert auf und danach bei jeder Änderung, ' +
+    'und norv.freshness("karten") gibt {freshness, updated, origin} mit freshness "fresh", "overdue", "error" oder ' +
+    '"empty". Zeichne die Seite in subscribe, dann stimmt sie immer, und zeig für null einen leeren Zustand. Ein ' +
+    'Eingabefeld lass dabei nur stehen, solange darin etwas getippt und nicht gespeichert ist; alle anderen bekommen ' +
+    'den neuen Wert. Ein Formular speichert nur die getippten Felder, sonst schreibt eine Seite, die lange offen ' +
+    'war, alte Preise zurück. Bei "overdue" und "error" bleibt der letzte Wert stehen: Schreib updated dazu.',
 
   'Beträge, die jemand eintippt oder ein Webhook schickt, sind Text ("49.90" oder "1.250,50 €"). Mach daraus mit ' +
     'norv.readAmount(text) eine Zahl, bevor du rechnest oder speicherst; null heißt, dass es kein Betrag ist. ' +
@@ -41,11 +42,13 @@ export const LIVE_GUIDE = [
     'ist. Fass deshalb Einträge mit gleicher id zu einem zusammen ({...früherer, ...späterer}), sonst zählt die Seite ' +
     'sie doppelt.',
 
-  'Was der Nutzer eingibt (Aufgabenlisten, Filter, Notizen, Parameter), gehört in Datensätze mit "writable":"user". Die ' +
-    'Seite speichert sie mit await norv.set("karten", neueListe); set ersetzt den ganzen Wert, also nimm den Stand aus ' +
-    'norv.data und ändere ihn. Fügen zwei Menschen gleichzeitig Einträge vorn oder hinten an, bleiben beide; jede andere ' +
-    'gleichzeitige Änderung lehnt set ab. Scheitert das Speichern, wirft set einen Fehler mit einem deutschen Satz in ' +
-    'message: Zeig ihn an. Mit "wake":true am Datensatz wirst du nach einer Änderung des Nutzers geweckt.',
+  'Was der Nutzer eingibt (Aufgabenlisten, Filter, Notizen, Parameter), gehört in Datensätze mit "writable":"user". ' +
+    'Die Seite speichert sie mit await norv.set("karten", neueListe); set ersetzt den ganzen Wert, also nimm den ' +
+    'Stand aus norv.data und ändere ihn. Fügen zwei Menschen gleichzeitig Einträge vorn oder hinten an, bleiben ' +
+    'beide; jede andere gleichzeitige Änderung lehnt set ab. Neue Einträge bekommen eine id wie "hand-" + Date.now() ' +
+    'und keine laufende Nummer, die auch die nächste Bestellung eines Shops haben kann. Scheitert das Speichern, ' +
+    'wirft set einen Fehler mit einem deutschen Satz in message: Zeig ihn an. Mit "wake":true am Datensatz wirst du ' +
+    'nach einer Änderung des Nutzers geweckt.',
 
   'Knöpfe, nach denen du arbeiten sollst (etwa „Neu analysieren“), sind Aktionen im schema mit einer instruction. Die ' +
     'Seite löst sie mit await norv.action("neu_analysieren", args) aus; args ist beliebiges JSON oder fehlt. ' +

@@ -93,6 +93,9 @@ const OPTIONS: readonly Setting[] = [
   ['submodule.recurse', 'false'],
   ['fetch.recurseSubmodules', 'false'],
   ['protocol.file.allow', 'never'],
+  // By default, git does not flush new objects. After a power cut they could be empty, and the repository unreadable.
+  ['core.fsync', 'all'],
+  ['core.fsyncMethod', 'batch'],
   ['user.name', SYSTEM.name],
   ['user.email', SYSTEM.address],
 ];

@@ -26,6 +26,12 @@ test('a form is read with its ticks, and amounts that were crossed out are marke
   );
 });
 
+test('footnotes are read with their numbers', () => {
+  const note = (id: number, text: string) => `<li id="footnote-${id}"><p>\t${text}</p></li>`;
+  const html = `<p>7,90 €<sup><a href="#footnote-3">[2]</a></sup></p><ol>${note(2, 'Bio')}${note(3, 'ab 12')}</ol>`;
+  expect(previewText({ kind: 'docx', html, imagesOmitted: 0 })).toBe('7,90 € [2]\n- [1] Bio\n\n- [2] ab 12');
+});
+
 test('an order that a customer has corrected within the cells is read with its units and notes', () => {
   const run = (text: string, format?: string) =>
     `<r>${format === undefined ? '' : `<rPr>${format}</rPr>`}<t>${text}</t></r>`;
@@ -34,8 +40,16 @@ test('an order that a customer has corrected within the cells is read with its u
     run('12') + run('6', '<b/>'),
     run('126', '<strike/>'),
     run('45', '') + run('2', '<vertAlign val="superscript"/>'),
+    run('Rot | trocken'),
   ];
-  const cells = ['s="1" t="s"><v>0', 's="1" t="s"><v>1', 't="s"><v>2', 't="s"><v>3', 's="2"><v>3'];
+  const cells = [
+    's="1" t="s"><v>0',
+    's="1" t="s"><v>1',
+    't="s"><v>2',
+    't="s"><v>3',
+    's="2"><v>3',
+    't="s"><v>4',
+  ];
   const workbook = pack({
     'xl/workbook.xml': '<workbook><sheets><sheet name="Wein" r:id="r1"/></sheets></workbook>',
     'xl/_rels/workbook.xml.rels': relationships([['worksheet', 'worksheets/sheet1.xml']]),
@@ -46,7 +60,7 @@ test('an order that a customer has corrected within the cells is read with its u
     'xl/worksheets/sheet1.xml': `<sheetData><row>${cells.map((cell) => `<c ${cell}</v></c>`).join('')}</row></sheetData>`,
   });
   expect(previewText({ kind: 'xlsx', ...renderXlsx(workbook) })).toBe(
-    '## Tabellenblatt „Wein“\n1: ~~12~~6 | ~~12~~6 | ~~126~~ | 45² | 3 Kartons',
+    '## Tabellenblatt „Wein“\n1: ~~12~~6 | ~~12~~6 | ~~126~~ | 45² | 3 Kartons | Rot \\| trocken',
   );
 });
 

@@ -74,7 +74,7 @@ function sheetText({
     ...rows.map((cells, row) => {
       const texts = cells.map((cell, column) => {
         const number = exact[`${row}:${column}`];
-        const shown = oneLine(cell) + (number ? ` (genau ${number})` : '');
+        const shown = withoutBorders(oneLine(cell)) + (number ? ` (genau ${number})` : '');
         const text = struck[`${row}:${column}`] ? `~~${shown}~~` : shown;
         const range = merged[`${row}:${column}`];
         return text && range ? `${text} (verbunden: ${range})` : text;
@@ -111,12 +111,15 @@ function formulasText({ name, formulas }: XlsxPreview['sheets'][number]): string
 }
 
 function docxText(html: string): string {
+  let notes = 0;
   // A bold digit would stand apart from its amount.
   const rows = html
     // A document may have its text in pictures, and would seem empty without them.
     .replace(/<img\b[^>]*>/g, '[Bild, hier nicht lesbar]')
     .replace(/<\/?s>/g, '~~')
     .replace(/<\/?(?:strong|em|b|i|u)>/g, '')
+    // Each note begins with the number that stands in the text.
+    .replace(/<li id="(?:foot|end)note-[^"]*">(?:<p>\s*)?/g, (start) => `${start}[${++notes}] `)
     .replace(/<sup>([^<]+)<\/sup>/g, (_, raised: string) => raiseDigits(raised))
     .replace(/<\/?t(?:head|body)>/g, '')
     .replace(/<t[dh]\b(?:(?!<t[dh]\b).)*?<\/t[dh]>/gs, cellOnOneLine);
@@ -125,10 +128,15 @@ function docxText(html: string): string {
 
 /** Several lines in a cell would tear the row, and its other cells would seem to stand in the first columns. */
 function cellOnOneLine(cell: string): string {
-  return cell.replace(
+  return withoutBorders(cell).replace(
     /(<t[dh]\b[^>]*>)?(?:<\/?(?:p|h\d|[uo]l|li|blockquote|pre|br)\b[^>]*>|\n)+(<\/t[dh]>)?/g,
     (_, start = '', end = '') => start + end || ' / ',
   );
+}
+
+/** Masks the signs in a cell that would look like its border, as in "Cuvée | Barrique". */
+function withoutBorders(cell: string): string {
+  return cell.replaceAll('|', '\\|');
 }
 
 /** The number of columns that a cell takes, and of the rows below it that it still covers. */

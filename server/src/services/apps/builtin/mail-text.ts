@@ -1,5 +1,6 @@
 /** Extracts the readable text and the attachment names from a mail as the provider returns it. */
 import { type Fields, fields } from '@norv/shared/json';
+import { raiseDigits } from '@norv/shared/text';
 import { decodeEntities, replaceBlocks, replaceTags } from '#base/html-scan.ts';
 import { records } from './tool.ts';
 
@@ -43,6 +44,8 @@ export function htmlToText(html: string): string {
     .replace(/<br\s*\/?>|<\/(?:p|div|li|tr|h\d)>/gi, '\n')
     // A tab stands between cells, or 3 pieces for 250,00 € would read "3250,00 €".
     .replace(/<\/t[dh]>(?=\s*<t[dh])/gi, '\t')
+    // Otherwise the mark of a note behind a price would make 451 € of 45 €.
+    .replace(/<sup(?:\s[^<>]*)?>([^<]*)<\/sup>/gi, (_, raised: string) => raiseDigits(raised))
     .replace(BLOCK_EDGE, '\r<');
   const blocks = replaceTags(withLineBreaks, /</g, '', 1).split('\r');
   return decodeEntities(blocks.map(withLineEnd).join(''))

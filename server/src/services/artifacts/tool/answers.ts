@@ -28,6 +28,8 @@ export function unchangedText({ artifact, wasLive }: SaveResult, live: boolean |
 
 /** Information for the answer about a live page that is not in the page's schema. */
 export interface LiveFacts {
+  /** Datasets that have never been written, and that no source fills. */
+  empty: readonly string[];
   /** Datasets to which people may still write, although the new schema does not say so. */
   keptWritable: readonly string[];
   /** Triggers that the new schema no longer has. */
@@ -47,13 +49,13 @@ export interface LiveFacts {
 }
 
 export function liveHint({ schema }: Artifact, facts: LiveFacts): string {
-  const { keptWritable, lostTriggers, waiting, samples, held, unseen, unshared, schedules } = facts;
+  const { empty, keptWritable, lostTriggers, waiting, samples, held, unseen, unshared, schedules } = facts;
   if (!schema) return '';
-  const datasets = Object.entries(schema.datasets);
-  const names = datasets.map(([name]) => name).join(', ');
-  const withoutApps = datasets.some(([, { source }]) => source?.kind === 'app') ? ' (App-Quellen nicht)' : '';
   return [
-    ` Live mit Datensätzen ${names} — fülle die ohne Norvd-Quelle jetzt mit \`artifact_data\`${withoutApps}.`,
+    ` Live mit Datensätzen ${Object.keys(schema.datasets).join(', ')}.`,
+    // An agent that fills a dataset again would replace a stock or a price that has changed since.
+    empty.length > 0 &&
+      ` Noch leer: ${quoted(empty)} — schreib jetzt mit \`artifact_data\` hinein, was du schon weißt.`,
     keptWritableHint(keptWritable),
     lostTriggers.length > 0 &&
       ` Diese Trigger gibt es nicht mehr: ${quoted(lostTriggers)}. War das nicht gewollt, dann speichere das schema noch einmal mit ihnen.`,

@@ -7,7 +7,7 @@
  */
 
 import { errorText } from '@norv/shared/errors';
-import { hasAppSource, isUnconfirmed } from '@norv/shared/live/rules';
+import { isUnconfirmed } from '@norv/shared/live/rules';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
@@ -157,7 +157,10 @@ async function liveFacts(
   run: ArtifactToolRun,
   { artifact, keptWritable = [], lostTriggers = [], appChanges }: SaveResult,
 ): Promise<LiveFacts> {
-  const datasets = hasAppSource(artifact.schema) ? live.datasets(artifact.id) : [];
+  const datasets = live.datasets(artifact.id);
+  const empty = datasets
+    .filter(({ name, rev }) => rev === 0 && !artifact.schema?.datasets[name]?.source)
+    .map(({ name }) => name);
   const waiting = datasets.filter(({ app }) => app && isUnconfirmed(app)).map(({ name }) => name);
   let samples: string[] | null = null;
   if (run.folder !== undefined && !run.external) {
@@ -171,6 +174,7 @@ async function liveFacts(
     .triggerStates(live.artifact(artifact.id))
     .flatMap(({ label, needsApproval, isObservers }) => (needsApproval && isObservers ? [label] : []));
   return {
+    empty,
     keptWritable,
     lostTriggers,
     waiting,

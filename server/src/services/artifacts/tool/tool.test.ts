@@ -4,6 +4,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
+import { writeDataset } from '#services/live/datasets/write.ts';
 import { type PageReview, REVIEW_PASSES } from '../review/types.ts';
 import { EXTERNAL_ARTIFACT_REFUSED } from '../types.ts';
 import type { ArtifactToolRun } from './index.ts';
@@ -133,7 +134,7 @@ it('returns a version for editing, whose content cannot end the surrounding bloc
 });
 
 it('explains a live page, switches it on and off, and refuses that for external runs', async () => {
-  const { call, toolFor, newestId, review } = scene();
+  const { call, toolFor, newestId, review, engine, agent } = scene();
   const page = { title: 'Plan', content: html('1') };
   const schema = JSON.stringify({ datasets: { karten: { writable: 'user' }, notizen: {} } });
   const outside = toolFor({ external: true });
@@ -141,12 +142,14 @@ it('explains a live page, switches it on and off, and refuses that for external 
   expect(await outside({ ...page, live: true })).toBe(EXTERNAL_ARTIFACT_REFUSED);
 
   expect(await call({ ...page, schema })).toContain(
-    ' Live mit Datensätzen karten, notizen — fülle die ohne Norvd-Quelle jetzt mit `artifact_data`.',
+    ' Live mit Datensätzen karten, notizen. Noch leer: „karten“, „notizen“ — schreib jetzt',
   );
   const id = newestId();
   expect(await outside({ id, content: html('2') })).toBe(`Nicht gespeichert: ${EXTERNAL_ARTIFACT_REFUSED}`);
+  // An agent that is asked to fill a dataset again writes what it knew at the beginning.
+  writeDataset(engine.live, id, 'karten', 'set', [1], { origin: 'agent', actor: agent.id });
   expect(await call({ ...page, schema: { datasets: { karten: {} } } })).toContain(
-    ' „karten“ bleibt writable "user" wie bisher',
+    ' Live mit Datensätzen karten. „karten“ bleibt writable "user" wie bisher',
   );
   const triggers = { morgens: { when: { schedule: 'täglich 07:00' }, instruction: 'Fass zusammen' } };
   expect(await call({ ...page, schema: { datasets: { karten: {} }, triggers } })).not.toContain('Trigger');

@@ -61,6 +61,7 @@ export interface XlsxPreview {
   kind: 'xlsx';
   sheets: {
     name: string;
+    /** The texts of the cells. A part that is crossed out stands between `~~`. */
     rows: string[][];
     /** Formulas by their position in `rows`, written as "row:cell" and counted from 0. */
     formulas: Record<string, string>;

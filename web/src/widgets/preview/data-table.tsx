@@ -131,18 +131,20 @@ export interface DataCellProps {
   text: string;
   /** Tooltip to show instead of the cell's text. */
   hint?: string | undefined;
+  /** Formats parts of the text. */
+  format?: (text: string) => ReactNode;
   alignRight?: boolean;
   className?: string | undefined;
 }
 
-export function DataCell({ text, hint, alignRight, className }: DataCellProps) {
+export function DataCell({ text, hint, format, alignRight, className }: DataCellProps) {
   const shown = text.slice(0, MAX_CELL_LENGTH);
   return (
     <td
       title={hint?.slice(0, MAX_CELL_LENGTH) ?? shown}
       className={cx('truncate border-b border-line px-3', alignRight && 'text-right', className)}
     >
-      {shown}
+      {format ? format(shown) : shown}
     </td>
   );
 }

@@ -34,3 +34,11 @@ test('columns and rows that Excel hides are grey, and the footer says why', () =
   expect(shown(['2'])).toEqual([[], true]);
   expect(shown(['C'])).toEqual([[], false]);
 });
+
+test('a part of a cell that is crossed out is shown so', () => {
+  const sheet = { name: 'Wein', rows: [['~~12~~ 6', '~~ 5 °C']], formulas: {}, truncated: false };
+  loaded.preview = { kind: 'xlsx', sheets: [sheet], truncated: false };
+  const html = renderToStaticMarkup(<XlsxPreview attachmentId="a" downloadUrl="" />);
+  expect(html).toContain('<s>12</s> 6</td>');
+  expect(html).toContain('>~~ 5 °C</td>');
+});

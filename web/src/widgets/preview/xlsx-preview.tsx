@@ -1,6 +1,6 @@
 import { columnLetters } from '@norv/shared/format';
 import type { XlsxPreview as XlsxRecord } from '@norv/shared/records/files';
-import { useMemo, useState } from 'react';
+import { type ReactNode, useMemo, useState } from 'react';
 import { cx } from '../../ui/cx.ts';
 import { SegmentedChoice } from '../forms/segmented-choice.tsx';
 import { tableSizeText } from './csv.ts';
@@ -52,6 +52,14 @@ function Workbook({ sheets, truncated }: Pick<XlsxRecord, 'sheets' | 'truncated'
   );
 }
 
+/** Crosses out the parts of a cell that are marked as in "~~12~~ 6". */
+function crossOut(text: string): ReactNode {
+  const parts = text.split('~~');
+  if (parts.length < 3) return text;
+  // biome-ignore lint/suspicious/noArrayIndexKey: a part never changes its place
+  return parts.map((part, index) => (index % 2 === 1 ? <s key={index}>{part}</s> : part));
+}
+
 function SheetTable({ sheet }: { sheet: Sheet }) {
   const { name, rows, formulas, struck, hidden = [], truncated } = sheet;
   const widths = useMemo(() => {
@@ -72,6 +80,7 @@ function SheetTable({ sheet }: { sheet: Sheet }) {
         key={column}
         text={text}
         hint={formula}
+        format={crossOut}
         alignRight={text.length < 50 && NUMERIC_CELL.test(text)}
         className={cx(
           struck?.[`${row}:${column}`]

@@ -86,6 +86,7 @@ test.each([
   ['**Palette 120*80*145 cm**, *neu*', 'Palette 120*80*145 cm, neu'],
   ['|Maß|\n|-|\n|120*80*60|', 'Maß120*80*60'],
   ['Tür 980 €*, Griff 50 €, Montage 62 €*/Std., *neu*', 'Tür 980 €*, Griff 50 €, Montage 62 €*/Std., neu'],
+  ['9 €*\n\n* inkl. MwSt.\n** zzgl. Pfand', '9 €*¶* inkl. MwSt.\n** zzgl. Pfand'],
   ['zzgl. MwSt.*, Pfand* und *Fracht*', 'zzgl. MwSt.*, Pfand* und Fracht'],
   ['**Preis (netto)**: 9 €**, Montage 62 €**/Std.', 'Preis (netto): 9 €**, Montage 62 €**/Std.'],
   ['Liebe Kolleg*innen und *sehr* geehrte Kund*innen', 'Liebe Kolleg*innen und sehr geehrte Kund*innen'],

@@ -34,9 +34,10 @@ const RANGE = /\d{1,9}\. +[-+*](?: +\d{1,9}\.| *\d*$)/y;
 
 /**
  * An item whose mark is a sign: "+ 190 € MwSt.", "+ 0,2 mm", and "- 50 € Rabatt" or "* 3 Monate" with the result
- * "= 950 €" in the next line. A star before a word only begins an item.
+ * "= 950 €" in the next line. A star before a word only begins an item, unless it marks a note: "* inkl. MwSt." above
+ * "** zzgl. Pfand".
  */
-const SUMMAND = /^(?:\+ +[*_]*(?:€ *)?\d|(?:[-+]|\*(?= +\d)) .*\n(?:> ?)*[*_]*=[\s\d])/s;
+const SIGN = /^(?:\+ +[*_]*(?:€ *)?\d|(?:[-+]|\*(?= +\d)) .*\n(?:> ?)*[*_]*=[\s\d]|\* [^\n]*\n *\*\* )/s;
 
 /** An item whose mark may be a sign. Beside one with the other sign it is, as in "+ Silvaner" and "- Riesling". */
 const SIGNED = /^[-+] +\S/;
@@ -122,7 +123,7 @@ function hasSigns(list: List, neighbours: readonly (RootContent | undefined)[], 
     const items = texts(other);
     const [first = ''] = items;
     const hasOtherSign = SIGNED.test(own) && SIGNED.test(first) && own[0] !== first[0];
-    return hasOtherSign || items.some((item) => SUMMAND.test(item));
+    return hasOtherSign || items.some((item) => SIGN.test(item));
   });
 }
 

@@ -1,11 +1,12 @@
 import type { Chat } from '@norv/shared/records/chat';
-import type { PairingRequest } from '@norv/shared/records/devices';
+import type { Device, PairingRequest } from '@norv/shared/records/devices';
 import type { Message } from '@norv/shared/records/message';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
+import { FROM_OUTSIDE } from '../daemon/start.ts';
 import { playDesktop } from '../fakes/daemon/desktop-bridge.ts';
 import { delegateStep } from '../fakes/steps.ts';
 import { blankPage, hasFocus, openPage, SIZES, startWithPage } from './support/page.ts';
@@ -105,6 +106,30 @@ test('a browser that the daemon refuses is paired, and then the page starts by i
     if (!isConnected) await proxy.reconnect();
     await question.waitFor({ state: 'detached', timeout: 20_000 });
   }
+});
+
+test('a browser that is paired for a colleague shows no unsent text of the person before', async () => {
+  const nadja = await norvd.invite('Nadja');
+  const felix = await norvd.invite('Felix');
+  const { body: project } = await nadja.phone.api<Project>('POST', '/api/projects', { name: 'Werkstatt' });
+  const { url } = await startRecordingProxy(norvd.url, FROM_OUTSIDE);
+  const page = await blankPage();
+  await page.goto(`${url}/#/projects/${project.id}`);
+  const field = page.getByRole('textbox', { name: 'Was soll in Werkstatt passieren?' });
+  const pairFor = async ({ user }: typeof nadja) => {
+    for (const { id, platform } of await norvd.ask<Device[]>('GET', '/api/devices')) {
+      if (platform === 'web') await norvd.ask('DELETE', `/api/devices/${id}`);
+    }
+    const { code } = await norvd.ask<PairingCode>('POST', `/api/users/${user.id}/pairing-code`);
+    await page.getByLabel('Code').click();
+    await page.keyboard.type(code);
+    await page.getByLabel('Code').waitFor({ state: 'detached' });
+    return field.inputValue();
+  };
+  expect(await pairFor(nadja)).toBe('');
+  await field.fill('Felix bekommt nicht mehr Lohn');
+  expect(await pairFor(felix)).toBe('');
+  expect(await pairFor(nadja)).toBe('Felix bekommt nicht mehr Lohn');
 });
 
 test('the question about a new device goes away when the request expires, also if the clock of this device is wrong', async () => {

@@ -71,6 +71,14 @@ export function onFocus(listener: () => void): () => void {
   return () => window.removeEventListener('focus', listener);
 }
 
+/**
+ * Empties this window's own storage. Call before a new person may use the window. Former texts come back to the person
+ * who wrote them, from their copies.
+ */
+export function forgetWindow(): void {
+  for (const name of Object.keys(readSession())) writeSession(name, '');
+}
+
 /** Cards that were decided elsewhere leave their texts behind. */
 function isOld({ stored }: Copy): boolean {
   return Date.now() - stored > UNSENT_MAX_AGE_MS;

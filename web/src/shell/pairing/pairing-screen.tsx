@@ -2,6 +2,7 @@ import type { DaemonVersion } from '@norv/shared/api/system';
 import { errorText } from '@norv/shared/errors';
 import { useEffect, useRef, useState } from 'react';
 import { desktopBridge } from '../../client/desktop-bridge.ts';
+import { forgetWindow } from '../../client/wishes/unsent.ts';
 import { NorvIcon } from '../../figures/norv-icon.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { CodeInput } from '../../ui/controls/code-input.tsx';
@@ -41,6 +42,7 @@ function PairingForm({ long }: { long: boolean }) {
     setStep({ at: 'connecting' });
     try {
       await redeemCode(typed, deviceName, (hint) => setStep({ at: 'waiting', hint }));
+      forgetWindow();
       location.reload();
     } catch (error) {
       setCode('');

@@ -251,18 +251,32 @@ test('a letter that was pasted as a picture does not seem empty', () => {
   expect(previewText({ kind: 'docx', html, imagesOmitted: 0 })).toBe('[Bild, hier nicht lesbar]');
 });
 
-test('the notes on the cells of a sheet are read', () => {
+test('the notes on the cells of a sheet, its text boxes and its ticks are read', () => {
+  const shape = (id: number, row: number, ...lines: string[]) => `<xdr:twoCellAnchor>
+    <xdr:from><xdr:col>3</xdr:col><xdr:row>${row}</xdr:row></xdr:from>
+    <xdr:sp><xdr:cNvPr id="${id}"/>${lines.map((line) => `<a:p><a:r><a:t>${line}</a:t></a:r></a:p>`).join('')}</xdr:sp>
+    </xdr:twoCellAnchor>`;
+  const control = (state: string) => `<formControlPr objectType="CheckBox" ${state}/>`;
   const workbook = pack({
     'xl/workbook.xml': '<workbook><sheets><sheet name="Miete" r:id="r1"/></sheets></workbook>',
     'xl/_rels/workbook.xml.rels': relationships([['worksheet', 'worksheets/sheet1.xml']]),
     'xl/worksheets/sheet1.xml':
-      '<worksheet><sheetData><row r="1"><c r="A1"><v>385</v></c></row></sheetData></worksheet>',
-    'xl/worksheets/_rels/sheet1.xml.rels': relationships([['comments', '../comments1.xml']]),
+      '<worksheet><sheetData><row r="1"><c r="A1"><v>385</v></c></row></sheetData><controls><control shapeId="3" r:id="r3"/><control shapeId="4" r:id="r4"/></controls></worksheet>',
+    'xl/worksheets/_rels/sheet1.xml.rels': relationships([
+      ['comments', '../comments1.xml'],
+      ['drawing', '../drawings/drawing1.xml'],
+      ['ctrlProp', '../ctrlProps/1.xml'],
+      ['ctrlProp', '../ctrlProps/2.xml'],
+    ]),
+    'xl/drawings/drawing1.xml':
+      shape(2, 8, 'Erst', 'im April') + shape(3, 9, 'Abholung') + shape(4, 10, 'Versand'),
+    'xl/ctrlProps/1.xml': control('checked="Checked"'),
+    'xl/ctrlProps/2.xml': control(''),
     'xl/comments1.xml': `<comments><commentList><comment ref="A1"><text><r><t>Uwe:</t></r><r><t>
 Bar bezahlt</t></r></text></comment></commentList></comments>`,
   });
   expect(previewText({ kind: 'xlsx', ...renderXlsx(workbook) })).toBe(
-    '## Tabellenblatt „Miete“\n(Notiz an A1: Uwe: Bar bezahlt)\n1: 385',
+    '## Tabellenblatt „Miete“\n(Notiz an A1: Uwe: Bar bezahlt)\n(Notiz an D9: Erst im April)\n(Notiz an D10: ☒ Abholung)\n(Notiz an D11: ☐ Versand)\n1: 385',
   );
 });
 

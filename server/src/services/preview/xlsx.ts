@@ -1,6 +1,6 @@
 /** Reads the visible sheets of an Excel workbook as texts, with the values that Excel calculated when it was saved. */
 
-import { colIndex, columnLetters } from '@norv/shared/format';
+import { cellAddress, colIndex, columnLetters } from '@norv/shared/format';
 import type { XlsxPreview } from '@norv/shared/records/files';
 import { cutWithEllipsis, raiseDigits } from '@norv/shared/text';
 import { OutputBudget } from './output.ts';
@@ -29,6 +29,8 @@ const COLS_MAX = 50;
 /** The most characters that Excel takes in a cell, so that agents read whole notes and answers. */
 const CELL_MAX = 32_767;
 const NOTES_MAX = 200;
+/** The column XFD, the last one that Excel has. */
+const LAST_COLUMN = 16_383;
 const RAW_MAX = CELL_MAX * RAW_FACTOR;
 
 /** The estimated bytes of quotes, commas and brackets per text in the JSON answer. */
@@ -101,7 +103,7 @@ export function renderXlsx(
     fillSheet(sheet, part.xml, workbook);
     const merged = mergedRanges(part.xml).filter(([, range]) => budget.spend(range, POSITION_BYTES));
     if (merged.length > 0) sheet.merged = Object.fromEntries(merged);
-    const notes = cellNotes(parts, path ?? '').filter((note) => budget.spend(note, TEXT_OVERHEAD));
+    const notes = cellNotes(parts, part.xml, path ?? '').filter((note) => budget.spend(note, TEXT_OVERHEAD));
     if (notes.length > 0) sheet.notes = notes;
   }
   if (sheets.length === 0) throw new ZipError('invalid', 'Keine Tabellenblätter gefunden');
@@ -154,13 +156,38 @@ function isHidden({ tag }: XmlElement): boolean {
   return ['1', 'true'].includes(attr(tag, 'hidden', true) ?? '');
 }
 
-/** The notes that people have put on cells, each after the name of its cell. */
-function cellNotes(parts: OfficePackage, sheetPath: string): string[] {
-  const part = [...parts.relationships(sheetPath).values()].find(isOfType('comments'));
-  const notes = [...elements((part && parts.read(part.path)) ?? '', 'comment')].slice(0, NOTES_MAX);
-  return notes.map(
-    ({ tag, body }) => `${attr(tag, 'ref', true)}: ${cutWithEllipsis(richText(body).text, CELL_MAX)}`,
+/**
+ * The notes that people have put on cells, and the text boxes and tick boxes over them, each after the name of its cell.
+ */
+function cellNotes(parts: OfficePackage, sheet: string, sheetPath: string): string[] {
+  const related = parts.relationships(sheetPath);
+  const readRelated = (type: string) => {
+    const part = [...related.values()].find(isOfType(type));
+    return (part && parts.read(part.path)) ?? '';
+  };
+  const comments = Array.from(elements(readRelated('comments'), 'comment'), ({ tag, body }) => ({
+    cell: attr(tag, 'ref', true),
+    text: richText(body).text,
+  }));
+  const drawing = readRelated('drawing');
+  const ticks = new Map<string | null, string>();
+  for (const { tag } of [...elements(sheet, 'control')].slice(0, NOTES_MAX)) {
+    const path = related.get(attr(tag, 'id') ?? '')?.path;
+    const control = first((path && parts.read(path)) ?? '', 'formControlPr')?.tag ?? '';
+    if (!['CheckBox', 'Radio'].includes(attr(control, 'objectType') ?? '')) continue;
+    ticks.set(attr(tag, 'shapeId'), attr(control, 'checked') === 'Checked' ? '☒ ' : '☐ ');
+  }
+  const boxes = ['twoCellAnchor', 'oneCellAnchor'].flatMap((anchor) =>
+    Array.from(elements(drawing, anchor), ({ body }) => {
+      const [column = 0, row = 0] = ['col', 'row'].map((side) => Number(first(body, side)?.body) || 0);
+      const tick = ticks.get(attr(first(body, 'cNvPr')?.tag ?? '', 'id')) ?? '';
+      const lines = Array.from(elements(body, 'p'), (paragraph) => richText(paragraph.body).text);
+      return { cell: cellAddress(Math.min(column, LAST_COLUMN), row), text: (tick + lines.join(' ')).trim() };
+    }),
   );
+  return [...comments, ...boxes.filter(({ text }) => text !== '')]
+    .slice(0, NOTES_MAX)
+    .map(({ cell, text }) => `${cell}: ${cutWithEllipsis(text, CELL_MAX)}`);
 }
 
 /**

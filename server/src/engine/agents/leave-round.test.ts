@@ -15,7 +15,7 @@ import { endingWithAgent, endingWithChats } from '../chats/losses.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { eventFor } from '../events/filter.ts';
 import { createCommitment } from '../wake/commitments.ts';
-import { endOrdersLeftBehind, partingFrom, removePerson } from './leave-round.ts';
+import { endOrdersLeftBehind, leaveRound, partingFrom, removePerson } from './leave-round.ts';
 import { finishRemovals, inviteUser, removeUser } from './people.ts';
 
 const LIST: LiveSchema = {
@@ -315,6 +315,21 @@ it('an answer ends when one person remains, because it may be for the one who ha
   (await posts.next()).answer('Fertig');
   await whenIdle(engine);
   expect(prompts('Paula').map((prompt) => prompt.includes('Nicht mehr dabei: Mia.'))).toEqual([false, true]);
+});
+
+it('people and agents read which reminders of somebody who has left the team go on', async () => {
+  const { engine, store, chatId, agents, people, write, prompts } = roundScene(() => 'Gut', {
+    people: ['Mia', 'Tom'],
+  });
+  const later = { what: 'Mia die Anfragen schicken', when: '2026-09-24T08:00' };
+  const flags = { requestedBy: people.Mia! };
+  createCommitment(engine, agents.Paula!, store.chat(chatId)!, later, 'agent', { flags });
+  leaveRound(engine, chatId, people.Mia!, { by: OWNER_ID, leavesTeam: true });
+  write('@Paula guten Morgen', 'Tom');
+  await whenIdle(engine);
+  expect(prompts('Paula').at(-1)).toContain(
+    'Mia ist nicht mehr im Team. Darum hat Mia gebeten, und es geht weiter: „Mia die Anfragen schicken“ (Do., 24.09., 08:00). Schickt Mia davon nichts mehr,',
+  );
 });
 
 it('a work round that waits for a task does not go on by itself when one person remains', async () => {

@@ -92,7 +92,7 @@ export function leaveRound(
   engine.waiting.drop(ends.waiting);
   // As soon as the person who stays grants one of their own apps, the agent would go on with what others had asked for.
   if (isAlone) attempt('App-Anfragen schließen', () => expireRequests(engine, chatId, `${gone}.`));
-  const missed = ownWork(engine, chatId, person);
+  const own = ownWork(engine, chatId, person);
   const cards = store
     .openCards(person)
     .filter((message) => message.chatId === chatId && store.addressees(message).includes(person));
@@ -110,6 +110,11 @@ export function leaveRound(
       'Routinen und Trigger von Live-Seiten pausieren, bis du sie wieder einschaltest.',
     pauses.workRounds.length > 0 && 'Die Arbeitsrunde hält an, bis du sie neu startest.',
   );
+  // Agents read this line too, and would otherwise go on sending things to a person who has left the team.
+  const reminders = leavesTeam && remindersIn(own);
+  const goesOn =
+    reminders &&
+    `Darum hat ${name} gebeten, und es geht weiter: ${reminders}. Schickt ${name} davon nichts mehr, und beendet, was sonst niemand braucht.`;
   const note = store.transaction(() => {
     if (heir) store.setRoundOwner(chatId, heir);
     store.setRoundPerson(chatId, person, false);
@@ -122,9 +127,10 @@ export function leaveRound(
       // The stop also ends the answers that the remaining person was to get next.
       wasAnswering && 'Wenn dir etwas fehlt, frag noch einmal.',
       paused,
+      goesOn,
     );
     const text = more ? `${gone}. ${more}` : gone;
-    if (!(ended || paused) || stay.every((other) => other === by)) {
+    if (!(ended || paused || goesOn) || stay.every((other) => other === by)) {
       return storeNote(engine, chatId, { kind: 'people', text });
     }
     tellPeople(engine, chatId, text);
@@ -142,7 +148,7 @@ export function leaveRound(
   // The question before people leave a round lists what ends, but not what goes on without them.
   const news = sentences(
     by !== person && sentences(stopped, endedText(engine, withoutSecrets(engine, lost))),
-    missed,
+    missedText(withoutSecrets(engine, own)),
   );
   const place = leavesTeam || !news ? null : store.norvChat(null, person);
   if (!place) return;
@@ -151,11 +157,10 @@ export function leaveRound(
 }
 
 /**
- * Names what the person has asked for in a round and would get only there: reminders, routines, and results that they
- * have not read.
+ * Returns what the person has asked for in a round and would get only there: reminders, routines, and tasks whose
+ * results they have not read.
  */
-function ownWork(engine: Engine, chatId: string, person: string): string {
-  const { store } = engine;
+function ownWork({ store }: Engine, chatId: string, person: string): Ending {
   const isOwn = (one: { chatId: string; requestedBy?: string | null }) =>
     one.chatId === chatId && one.requestedBy === person;
   const unread = store
@@ -165,15 +170,23 @@ function ownWork(engine: Engine, chatId: string, person: string): string {
   const ordered = [...store.unfinishedTaskHeads(), ...unread.filter((task) => !isUnfinished(task))].filter(
     (task) => task.chatId === chatId && store.taskRequester(task.id) === person,
   );
-  const { promises, routines, tasks } = withoutSecrets(engine, {
+  return {
     ...NOTHING,
     promises: store.commitments({ status: 'open' }).filter((one) => isOwn(one) && one.taskId === null),
     routines: store.routines({ status: 'active' }).filter(isOwn),
     tasks: ordered,
-  });
-  const reminders = [...promises.map(promiseText), ...routines.map(({ title }) => `Routine „${title}“`)];
+  };
+}
+
+function remindersIn({ promises, routines }: Ending): string {
+  return [...promises.map(promiseText), ...routines.map(({ title }) => `Routine „${title}“`)].join(', ');
+}
+
+function missedText(own: Ending): string {
+  const { tasks } = own;
+  const reminders = remindersIn(own);
   return sentences(
-    reminders.length > 0 && `Diese Erinnerungen kommen nur noch dort: ${reminders.join(', ')}.`,
+    reminders && `Diese Erinnerungen kommen nur noch dort: ${reminders}.`,
     tasks.length > 0 &&
       `Die Ergebnisse dieser Aufträge gibt es nur noch dort: ${tasks.map(({ title }) => `„${title}“`).join(', ')}.`,
   );

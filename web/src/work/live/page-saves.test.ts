@@ -94,13 +94,35 @@ test('a page that goes on with its own value saves each change once, before it h
   expect(typing.value()).toBe('Hallo');
 });
 
+test('people who count the stock together keep all of their numbers', async () => {
+  for (const stock of [
+    [{ id: 'eggs', left: 1 }, { id: 'milk', left: 1 }, { id: 'tea' }],
+    { eggs: 1, milk: 1 },
+  ]) {
+    const daemon = daemonWith(stock);
+    const [first, second] = [daemon.open({ slow: 9 }), daemon.open({ slow: 9 })];
+    const counted = (id: 'eggs' | 'milk', left: number) =>
+      Array.isArray(stock)
+        ? stock.map((entry) => (entry.id === id ? { id, left } : entry))
+        : { ...stock, [id]: left };
+    await Promise.all([first.set(counted('eggs', 180)), second.set(counted('milk', 12))]);
+    const all = Array.isArray(stock)
+      ? [{ id: 'eggs', left: 180 }, { id: 'milk', left: 12 }, { id: 'tea' }]
+      : { eggs: 180, milk: 12 };
+    expect(daemon.value()).toEqual(all);
+  }
+});
+
 test('a change that would undo another one is refused, and the page gets the newest value', async () => {
   const daemon = daemonWith([{ id: 1 }, { id: 2 }]);
   const { page, set } = daemon.open({ slow: 9 });
-  const tickFirst = set([{ id: 1, done: true }, { id: 2 }]);
-  await expect(set([{ id: 1 }, { id: 2, done: true }])).rejects.toThrow(CHANGED);
-  await tickFirst;
-  expect(page.value).toEqual([{ id: 1, done: true }, { id: 2 }]);
+  const others = [{ id: 1, done: true }, { id: 2 }];
+  for (const change of [[{ id: 1, title: 'Neu' }, { id: 2 }], [{ id: 2 }, { id: 1 }], [{ id: 2 }], []]) {
+    Object.assign(page, { value: [{ id: 1 }, { id: 2 }], rev: 5 });
+    daemon.store(others);
+    await expect(set(change)).rejects.toThrow(CHANGED);
+    expect([daemon.value(), page.value]).toEqual([others, others]);
+  }
   daemon.store('anders');
   await expect(set([{ id: 1, done: true }])).rejects.toThrow(CHANGED);
   expect([daemon.value(), page.value]).toEqual(['anders', 'anders']);
@@ -136,6 +158,12 @@ test.each([new Error('Keine Antwort'), new RequestError('Server nicht erreichbar
     isLost = false;
     await set(['a', 'b']);
     expect(daemon.value()).toEqual(['a', 'b']);
+
+    isLost = true;
+    const stock = daemonWith({ eggs: 1, tea: 1 }).open({ slow: 50, loseAnswer: () => isLost, noAnswer });
+    await expect(stock.set({ eggs: 180, tea: 1 })).rejects.toThrow(noAnswer.message);
+    isLost = false;
+    expect(await stock.set({ eggs: 180, tea: 1 })).toMatchObject({ value: { eggs: 180, tea: 1 } });
   },
 );
 

@@ -2,8 +2,9 @@
  * Saves what a live page sends, without overwriting what others have written meanwhile.
  *
  * The page tells on which revision its value is based. If the dataset has a newer one, entries that the page has added to
- * its list are added to the newest list, and any other change is refused. To find the added entries, this keeps the
- * values that the page was given: the page may have changed its own copies.
+ * its list are added to the newest list. So are its changes of entries or fields that nobody else has changed. Any other
+ * change is refused. To find the page's changes, this keeps the values that the page was given: the page may have changed
+ * its own copies.
  */
 
 import { isRecord } from '@norv/shared/json';
@@ -99,8 +100,10 @@ export class PageSaves {
       rev = saved.isExact ? saved.rev : null;
     }
     const added = additions(base, value);
+    const merge = (newest: unknown) =>
+      added ? withAdditions(newest, added, this.#unsure.get(name)) : withChanges(newest, base, value);
     try {
-      const { dataset, isExact } = await this.#write(name, value, rev, added, calls, signal);
+      const { dataset, isExact } = await this.#write(name, value, rev, merge, calls, signal);
       const isNext = saved?.isExact && saved.rev === rev;
       const since = isExact && rev !== null ? (isNext ? saved.since : rev) : pageRev;
       this.#saved.set(name, { value, rev: dataset.rev, pageRev, isExact, since });
@@ -115,7 +118,7 @@ export class PageSaves {
     name: string,
     value: unknown,
     rev: number | null,
-    added: Additions | null,
+    merge: (newest: unknown) => unknown,
     { write, load, show }: SaveCalls,
     signal: AbortSignal,
   ): Promise<{ dataset: LiveDataset; isExact: boolean }> {
@@ -137,7 +140,7 @@ export class PageSaves {
       const newest = await load(signal);
       // The page was up to date, so the daemon has refused the value for another reason.
       if (newest.rev === triedRev) throw refusal;
-      const merged = added && withAdditions(newest.value, added, this.#unsure.get(name));
+      const merged = merge(newest.value);
       if (!merged) {
         show(newest);
         break;
@@ -230,6 +233,29 @@ function withAdditions(
     });
   const merged = [...free(first), ...list, ...free(last)];
   return isRefused ? null : merged;
+}
+
+/**
+ * Makes the page's changes of single entries or fields in a newer value. Returns null if somebody else has changed one of
+ * them, or if the page has also removed, added or moved something.
+ */
+function withChanges(newest: unknown, base: unknown, next: unknown): unknown {
+  const [old, own, now] = [partsOf(base), partsOf(next), partsOf(newest)];
+  if (!old || !own || !now || textOf([...old.keys()]) !== textOf([...own.keys()])) return null;
+  const changed = [...old.keys()].filter((key) => old.get(key) !== own.get(key));
+  // An earlier save may have stored them all and got no answer.
+  const isStored = changed.every((key) => now.get(key) === own.get(key));
+  if (!isStored && changed.some((key) => now.get(key) !== old.get(key))) return null;
+  if (isRecord(newest) && isRecord(next)) {
+    return { ...newest, ...Object.fromEntries(changed.map((key) => [key, next[key]])) };
+  }
+  // Entries with the same id can't be told apart.
+  if (!Array.isArray(newest) || !Array.isArray(next) || own.size !== next.length) return null;
+  const entries = new Map(next.map((entry) => [String(idOf(entry)), entry]));
+  return newest.map((entry) => {
+    const id = String(idOf(entry));
+    return changed.includes(id) ? entries.get(id) : entry;
+  });
 }
 
 function countOf(texts: readonly string[]): Map<string, number> {

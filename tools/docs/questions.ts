@@ -40,6 +40,7 @@ export const QUESTIONS: readonly (readonly [question: string, page: string])[] =
   ['Wie lade ich meine Kollegin ein?', 'guides/people'],
   ['Ich habe einen Einladungscode bekommen, was mache ich damit?', 'guides/people'],
   ['Sieht meine Kollegin meine Chats?', 'guides/people'],
+  ['Wir benutzen alle denselben Rechner, wer sieht meine Chats?', 'guides/people'],
   ['API Key von Linear wo eintragen', 'guides/apps'],
   ['Wie stoppe ich einen Agenten sofort?', 'concepts/tasks-approvals'],
   ['Halt, der Agent soll aufhören!', 'concepts/tasks-approvals'],

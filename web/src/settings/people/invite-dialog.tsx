@@ -3,12 +3,14 @@ import type { User } from '@norv/shared/records/state';
 import { newcomerText } from '@norv/shared/team/readers';
 import { type ReactNode, useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { EyeIcon } from '../../ui/icons.ts';
 import { Dialog } from '../../ui/layers/dialog.tsx';
 import { HintLine } from '../../widgets/card-parts.tsx';
 import { useActions } from '../../widgets/forms/use-actions.ts';
+import { useMachineName } from '../../widgets/records/machine-name.ts';
 import { usePairingHints } from '../devices/use-pairing-hints.ts';
 import { NameDialog } from './name-dialog.tsx';
 import { PersonCodePanel } from './person-code-panel.tsx';
@@ -39,12 +41,20 @@ export function InviteDialog({ onClose }: { onClose: () => void }) {
   );
 }
 
-/** Says what the new person will see of what is here already. */
+/** Says what the new person will see of what is here already, and of the owner's chats on a shared computer. */
 function NewcomerSees({ name }: { name: string }) {
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
+  const machine = useMachineName();
+  const isLocal = useLoaded('version', api.version).data?.mode === 'local';
   return (
-    <div className="mt-3">
+    <div className="mt-3 grid gap-2">
       <HintLine icon={<EyeIcon aria-hidden />}>{newcomerText(name, projects)}</HintLine>
+      {isLocal && (
+        <HintLine icon={<EyeIcon aria-hidden />}>
+          Am {machine}, auf dem Norvd läuft, braucht niemand einen Code: Wer Norvd dort öffnet, ist als du
+          angemeldet und sieht deine Chats.
+        </HintLine>
+      )}
     </div>
   );
 }

@@ -1,6 +1,7 @@
 import { fields } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
@@ -466,6 +467,32 @@ test('an order on a project page is carried out once, also if the page ends befo
   await expect.poll(async () => (await chats()).length).toBe(1);
   await button(next, 'Senden').and(next.locator(':not([aria-busy=true])')).waitFor();
   expect(await chats()).toHaveLength(1);
+});
+
+test('an instruction below a live page is carried out once, also if the page ends before the answer', async () => {
+  const { chat } = await norvd.hire('Lotte');
+  const page = { title: 'Bestellungen', kind: 'html', live: true, content: '<title>Bestellungen</title>' };
+  await norvd.say(chat, ownToolStep('artifact', { ...page, schema: { datasets: { n: {} } } }));
+  await norvd.atRest();
+  const { page: view, line } = await openChat(chat);
+  const openBoard = (window: Page) => window.getByRole('button', { name: 'Bestellungen' }).first().click();
+  const instruct = (window: Page) => window.getByRole('textbox', { name: 'Lotte anweisen' });
+  await openBoard(view);
+  await instruct(view).fill('Bestell zehn Kisten');
+  line.set('held');
+  await instruct(view).press('Enter');
+  await view.getByText(WAITS).waitFor();
+  const next = await view.context().newPage();
+  await crash(view);
+  line.set('up');
+  await next.goto(view.url());
+  await openBoard(next);
+  const isOrder = ({ author, text }: Message) => author === 'human' && text.includes('zehn Kisten');
+  const sent = async () => (await norvd.messages(chat)).filter(isOrder);
+  await expect.poll(async () => (await sent()).length).toBe(1);
+  expect(await instruct(next).inputValue()).toBe('');
+  await norvd.atRest();
+  expect(await sent()).toHaveLength(1);
 });
 
 test('a message that waits can be taken back, and says if it had arrived', async () => {

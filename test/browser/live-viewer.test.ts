@@ -390,13 +390,11 @@ test('a page that asks for much waits for the person, and on the wall it gets no
   // Neither Escape nor a broken line may throw away what the person has written in the page.
   await view.keyboard.press('Escape');
   await view.getByText('Hier könnten Eingaben verloren gehen.').waitFor();
-  // A message covers the button for as long as the mouse rests on it, also the one after the failed click.
+  // A message covers the button for as long as the mouse rests on it.
   await view.mouse.move(0, 0);
   const send = view.getByRole('listitem').getByRole('button', { name: 'Senden' });
   await view.route('**/instruct', (route) => route.abort(), { times: 1 });
   await send.click();
-  await view.getByText('Keine Antwort von norvd').waitFor();
-  await send.press('Enter');
   await answered(daemon, chat.id, 'Verstanden');
 
   const wall = await openPage(`${daemon.url}/#/kiosk/${id}`);

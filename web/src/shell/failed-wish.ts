@@ -1,3 +1,4 @@
+import { openViewer } from '../client/loading/loaders.ts';
 import { navigate } from '../client/router.ts';
 import { selectProject } from '../client/selectors.ts';
 import { getAppState } from '../client/store.ts';
@@ -9,10 +10,16 @@ import { toast } from '../ui/layers/toast.tsx';
  * for hours.
  */
 export function showFailedWish(about: string, error: string): void {
+  toast.error(error, { duration: Number.POSITIVE_INFINITY, action: wayTo(about) });
+}
+
+function wayTo(about: string): { label: string; onClick: () => void } | undefined {
+  const state = getAppState();
   const id = taskIdOf(about);
-  const project = selectProject(getAppState(), about);
-  const action = id
-    ? { label: 'Zum Auftrag', onClick: () => navigate({ section: 'tasks', id }) }
-    : project && { label: 'Zum Projekt', onClick: () => navigate({ section: 'projects', id: project.id }) };
-  toast.error(error, { duration: Number.POSITIVE_INFINITY, action });
+  if (id) return { label: 'Zum Auftrag', onClick: () => navigate({ section: 'tasks', id }) };
+  if (selectProject(state, about)) {
+    return { label: 'Zum Projekt', onClick: () => navigate({ section: 'projects', id: about }) };
+  }
+  if (!state.liveArtifacts?.[about]) return undefined;
+  return { label: 'Zur Seite', onClick: () => openViewer({ type: 'artifact', id: about }) };
 }

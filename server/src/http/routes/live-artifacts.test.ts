@@ -71,13 +71,13 @@ test('everybody in a round can use a live page, but only the creator can change 
       'PUT',
       'data/Preise%20%26%20Co',
       { origin: 'agent', rev: 1.5, version: 2, gesture: 1 },
-      ['userWrite', 'art_1', 'Preise & Co', null, { origin: 'user', version: 2, gesture: false }],
+      ['userWrite', 'art_1', 'Preise & Co', null, { origin: 'user', by: mia.id, version: 2, gesture: false }],
     ],
     [
       'POST',
       'instruct',
       { text: 'Bitte neu', messageId: 'msg_0123456789abcdef' },
-      ['instruct', 'art_1', 'Bitte neu', null, mia.id, 'msg_0123456789abcdef'],
+      ['instruct', 'art_1', 'Bitte neu', null, mia.id, { messageId: 'msg_0123456789abcdef', ageMs: 0 }],
     ],
     [
       'POST',
@@ -113,6 +113,19 @@ test('everybody in a round can use a live page, but only the creator can change 
       expect([status, calls.at(-1)]).toEqual([200, call]);
     }
   }
+});
+
+test('an instruction is sent once, also if the page has another maintainer by now, and never after hours', async () => {
+  const { engine, owner, calls } = await withLivePage();
+  const { chat } = testAgent(engine.store);
+  const id = 'msg_0123456789abcdef';
+  const wish = { id: 'w1', until: Date.now() + 60_000, age: 3 * 3_600_000 };
+  const send = () =>
+    owner.api('POST', '/api/artifacts/art_1/instruct', { text: 'Neue Spalte', messageId: id, wish });
+  expect(await send()).toMatchObject({ status: 409 });
+  engine.store.addMessage({ id, chatId: chat.id, author: 'human', text: 'Neue Spalte', userId: owner.id });
+  expect(await send()).toMatchObject({ status: 200, body: { id, chatId: chat.id } });
+  expect(calls).toEqual([]);
 });
 
 test('only the creator sees the addresses of the webhook and the links', async () => {

@@ -1,7 +1,7 @@
 import { fields } from '@norv/shared/json';
 import { MESSAGE_MAX } from '@norv/shared/limits';
 import { HttpError } from '#base/http-error.ts';
-import { readMessageId } from '#engine/chats/intake.ts';
+import { mustBeRecent, readMessageId, repeatedMessage } from '#engine/chats/intake.ts';
 import type { Engine } from '#engine/index.ts';
 import { instruct, startAction } from '#services/live/actions.ts';
 import { userWrite } from '#services/live/datasets/write.ts';
@@ -31,6 +31,7 @@ import type { HttpContext } from '../context.ts';
 import { artifactShareInfo, shareAddress } from '../public/share.ts';
 import { artifactHookInfo } from '../public/webhooks.ts';
 import type { Route } from '../router.ts';
+import { wishAge } from '../wishes.ts';
 
 const PAGE_INSTRUCTIONS = { cutTo: 4000 };
 
@@ -79,16 +80,16 @@ function registerLive(route: Route, engine: Engine): void {
     setInstructions(live, params.id, text(body, 'text', PAGE_INSTRUCTIONS)),
   );
 
-  route('POST', '/api/artifacts/:id/instruct', ({ params, body, user }) =>
-    instruct(
-      live,
-      params.id,
-      text(body, 'text', MESSAGE_MAX),
-      textOrNull(body, 'agentId'),
-      user,
-      readMessageId(field(body, 'messageId')),
-    ),
-  );
+  route('POST', '/api/artifacts/:id/instruct', ({ params, body, user }) => {
+    const messageId = readMessageId(field(body, 'messageId'));
+    // The page may have another maintainer by now, whose chat does not contain the message.
+    const earlier = repeatedMessage(engine, messageId, store.message(messageId ?? '')?.chatId ?? '', user);
+    if (earlier) return earlier;
+    const ageMs = wishAge(body);
+    mustBeRecent(ageMs);
+    const written = text(body, 'text', MESSAGE_MAX);
+    return instruct(live, params.id, written, textOrNull(body, 'agentId'), user, { messageId, ageMs });
+  });
 
   route('POST', '/api/artifacts/:id/actions/:name', ({ params, body }) =>
     startAction(live, params.id, params.name, field(body, 'args') ?? null, {

@@ -78,7 +78,7 @@ test('an instruction goes to the chat in which the agent works on the page', () 
   expect(() => instruct(live, 'art_1', 'Neu', 'Bo', OWNER_ID)).toThrow('Bo wirkt an „Brett“ nicht mit');
   setMembers(live, 'art_1', { add: [bo], remove: [] }, 'human');
   instruct(live, 'art_1', ' Neu ', null, OWNER_ID);
-  instruct(live, 'art_1', 'Neu', 'Bo', OWNER_ID);
+  instruct(live, 'art_1', '@Bo Neu', 'Bo', OWNER_ID);
   expect(sent).toEqual([
     [chat.id, 'Neu', undefined, options],
     [store.chatForAgent(bo, OWNER_ID)?.id, 'Zu „Brett“: Neu', undefined, options],

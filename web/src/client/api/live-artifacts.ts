@@ -6,8 +6,11 @@ import type {
   TriggerRule,
 } from '@norv/shared/api/live-artifacts';
 import { buildPath } from '@norv/shared/api/path';
+import type { Agent } from '@norv/shared/records/agent';
 import type { LiveDataset } from '@norv/shared/records/live';
 import { apiRequest } from '../http.ts';
+import { wish } from '../wishes/index.ts';
+import { randomId } from '../wishes/kept.ts';
 import { get, patch, post, put, remove } from './requests.ts';
 import { sendOnce } from './send-once.ts';
 
@@ -56,9 +59,15 @@ export const liveArtifacts = {
     get('/api/artifacts/:id/kept', { id, ...query }),
   decideKept: (id: string, name: string, decision: KeptDecision) =>
     post('/api/artifacts/:id/kept/:name', { id, name }, decision),
-  instructArtifact: (id: string, text: string, agentId?: string) =>
-    sendOnce([id, agentId, text], (messageId) =>
-      post('/api/artifacts/:id/instruct', { id }, { text, agentId, messageId }),
+  /**
+   * Sends an instruction to an agent or, without one, to the maintainer. A text that can't be sent returns to the page's
+   * field, and still names its agent there. Another instruction must wait for the answer.
+   */
+  instructArtifact: (id: string, text: string, agent?: Pick<Agent, 'id' | 'name'>) =>
+    wish(id, 'Nachricht')(
+      '/api/artifacts/:id/instruct',
+      { id },
+      { text: agent ? `@${agent.name} ${text}` : text, agentId: agent?.id, messageId: `msg_${randomId()}` },
     ),
   artifactAction: (id: string, name: string, args: unknown, version: number, confirmed = false) =>
     sendOnce([id, name, JSON.stringify(args), String(confirmed)], (wishId) => {

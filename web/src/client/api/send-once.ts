@@ -1,16 +1,15 @@
 import { NO_ANSWER } from '../http.ts';
 import { randomId } from '../wishes/kept.ts';
 
-/** How long a message counts as the repetition of an equal one that got no answer. */
+/** How long a request counts as the repetition of an equal one that got no answer. */
 const REPEATED_MS = 600_000;
 
-/** The ids of the messages whose requests have no answer yet, by content. */
+/** The ids of the requests that have no answer yet, by content. */
 const unanswered = new Map<string, string>();
 
 /**
- * Sends a message with an id of its own. If the answer gets lost, the person sends the same text again. It then has the
- * same id, by which the daemon recognises a message that it has already stored. The buttons of live pages also send
- * their actions this way.
+ * Sends the action of a live page's button with an id of its own. If the answer gets lost, the person presses the button
+ * again. The request then has the same id, by which the daemon recognises an action that it has already started.
  */
 export async function sendOnce<T>(
   content: readonly (string | undefined)[],

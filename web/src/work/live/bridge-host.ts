@@ -280,12 +280,16 @@ export class BridgeHost {
     const { artifact } = this.#page;
     this.#change({ confirmations: this.#state.confirmations.filter((other) => other !== item) });
     if (!accept) return;
+    if (item.kind === 'instruct') {
+      // A text that can't be sent returns to the field below the page, where a note says why.
+      await api.instructArtifact(artifact.id, item.text).catch(() => {});
+      return;
+    }
     try {
-      if (item.kind === 'instruct') await api.instructArtifact(artifact.id, item.text);
-      else await api.artifactAction(artifact.id, item.name, item.args, item.version, true);
+      await api.artifactAction(artifact.id, item.name, item.args, item.version, true);
     } catch (error) {
       this.#onProblem(errorText(error));
-      // Pages empty their fields after a request, so its text exists only here. A repeated request counts once.
+      // Pages empty their fields after a request, so its arguments exist only here. A repeated request counts once.
       if (this.#page?.artifact.id === artifact.id) {
         this.#change({ confirmations: [...this.#state.confirmations, item] });
       }

@@ -1,6 +1,8 @@
 import type { Artifact } from '@norv/shared/records/artifact';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { useComposerDraft } from '../../client/draft.ts';
+import { useWish } from '../../client/wishes/index.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { Textarea } from '../../ui/controls/field.tsx';
@@ -10,7 +12,6 @@ import { isEnter } from '../../ui/keys.ts';
 import { DropdownMenu, MenuItem } from '../../ui/layers/menu.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { Tooltip } from '../../ui/layers/tooltip.tsx';
-import { toastError } from '../../widgets/toast-error.ts';
 import { readComposerOpen, writeComposerOpen } from './composer-open.ts';
 import { parseInstructionMention } from './instruction-mention.ts';
 import type { TeamMember } from './team.ts';
@@ -34,10 +35,11 @@ const FOCUS_KEPT_MS = 3000;
 /** A text field below a live page for instructions to its agents. */
 export function LiveInstructionLine(props: LiveInstructionLineProps) {
   const { artifact, members, maintainerId, busy, focus } = props;
-  const [text, setText] = useState('');
+  const [text, setText] = useComposerDraft(artifact.id);
+  const wish = useWish(artifact.id);
+  const isSending = wish !== null && wish.state !== 'failed';
   const [chosen, setChosen] = useState<string>();
   const [open, setOpen] = useState(readComposerOpen);
-  const [sending, setSending] = useState(false);
   const field = useRef<HTMLTextAreaElement>(null);
 
   const targetId = members.some(({ agentId }) => agentId === chosen) ? chosen : maintainerId;
@@ -68,9 +70,9 @@ export function LiveInstructionLine(props: LiveInstructionLineProps) {
     if (next) setTimeout(() => field.current?.focus());
   }
 
-  async function send(): Promise<void> {
+  function send(): void {
     const instruction = text.trim();
-    if (!instruction || sending) return;
+    if (!instruction || isSending) return;
     const mention = parseInstructionMention(instruction, members);
     if (mention && 'unknownName' in mention) {
       toast.error(`„${mention.unknownName}“ wirkt hier nicht mit — unter „Mitwirkende…“ dazuholen.`);
@@ -82,22 +84,16 @@ export function LiveInstructionLine(props: LiveInstructionLineProps) {
     }
     // Without an agent the daemon addresses the maintainer.
     const agentId = mention?.agentId ?? (targetId === maintainerId ? undefined : targetId);
-    setSending(true);
-    try {
-      await api.instructArtifact(artifact.id, mention?.text ?? instruction, agentId);
-      // Clear the field only if the text didn't change during the request.
-      setText((current) => (current === text ? '' : current));
-    } catch (error) {
-      toastError(error);
-    } finally {
-      setSending(false);
-    }
+    const agent = members.find((member) => member.agentId === agentId)?.agent;
+    setText('');
+    // The viewer's note above the field says why an instruction has failed.
+    api.instructArtifact(artifact.id, mention?.text ?? instruction, agent).catch(() => {});
   }
 
   function onKeyDown(event: KeyboardEvent): void {
     if (!isEnter(event) || event.shiftKey) return;
     event.preventDefault();
-    void send();
+    send();
   }
 
   if (!open) {
@@ -159,9 +155,9 @@ export function LiveInstructionLine(props: LiveInstructionLineProps) {
         variant="primary"
         label="Senden"
         tooltip={busy ? 'Wird nach dem laufenden Schritt bearbeitet' : 'Senden (Enter)'}
-        busy={sending}
+        busy={isSending}
         disabled={!text.trim()}
-        onClick={() => void send()}
+        onClick={send}
       >
         <ArrowUpIcon aria-hidden />
       </IconButton>

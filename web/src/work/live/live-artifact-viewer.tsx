@@ -14,6 +14,7 @@
 import type { Artifact } from '@norv/shared/records/artifact';
 import { sandboxFor } from '@norv/shared/sandbox';
 import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { WishNote } from '../../cards/wish-note.tsx';
 import { chatUserId } from '../../client/rules/chats.ts';
 import { selectChat, selectMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
@@ -123,6 +124,7 @@ function Surroundings({ host, artifact, version, latest, focusInstruct, children
         />
         <LiveStrip host={host} artifactId={artifact.id} team={team} dialogKey={dialog?.key} />
         {children}
+        <WishNote about={artifact.id} className="flex-none border-t border-line px-3 py-1.5" />
         <LiveInstructionLine
           artifact={artifact}
           members={team.members}

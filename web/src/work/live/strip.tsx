@@ -2,6 +2,7 @@ import { cut, joinNames, theAgent } from '@norv/shared/text';
 import { type ReactNode, useState } from 'react';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
+import { useWish } from '../../client/wishes/index.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { XIcon } from '../../ui/icons.ts';
@@ -35,6 +36,8 @@ export function LiveStrip({ host, artifactId, team, dialogKey }: LiveStripProps)
   const held = useBridgeState(host, (state) => state.held);
   const newer = useBridgeState(host, (state) => state.newer);
   const incomplete = useIncompleteLinks(dialogKey);
+  const instruction = useWish(artifactId);
+  const isInstructing = instruction !== null && instruction.state !== 'failed';
   const entries = replies.length + confirmations.length + held.length + incomplete.length;
   if (newer === null && entries === 0) return null;
   return (
@@ -62,6 +65,7 @@ export function LiveStrip({ host, artifactId, team, dialogKey }: LiveStripProps)
           key={item.key}
           item={item}
           maintainerName={team.maintainer?.name}
+          mustWait={item.kind === 'instruct' && isInstructing}
           onDecide={(accept) => void host.decide(item.key, accept)}
         />
       ))}
@@ -138,10 +142,12 @@ function Reply({ reply: { agentId, text }, isNamed, onDismiss }: ReplyProps) {
 interface ConfirmationEntryProps {
   item: Confirmation;
   maintainerName: string | undefined;
+  /** An earlier instruction is still being sent. */
+  mustWait: boolean;
   onDecide: (accept: boolean) => void;
 }
 
-function ConfirmationEntry({ item, maintainerName, onDecide }: ConfirmationEntryProps) {
+function ConfirmationEntry({ item, maintainerName, mustWait, onDecide }: ConfirmationEntryProps) {
   const agent = useAppStore((state) => selectAgent(state, item.kind === 'action' ? item.agentId : null));
   const [accept, decline] = item.kind === 'action' ? ['Ausführen', 'Nein'] : ['Senden', 'Verwerfen'];
   return (
@@ -151,7 +157,7 @@ function ConfirmationEntry({ item, maintainerName, onDecide }: ConfirmationEntry
           <Button size="xs" variant="ghost" onClick={() => onDecide(false)}>
             {decline}
           </Button>
-          <Button size="xs" variant="primary" onClick={() => onDecide(true)}>
+          <Button size="xs" variant="primary" disabled={mustWait} onClick={() => onDecide(true)}>
             {accept}
           </Button>
         </>

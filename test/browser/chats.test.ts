@@ -363,6 +363,28 @@ test('on a phone, an agent that waits in a project leads to its card, from the l
   await question.waitFor();
 });
 
+test('on a phone, a project leads to its chat with news, although another one is newer', async () => {
+  const project = await norvd.ask<Project>('POST', '/api/projects', { name: 'Ladenumbau' });
+  const chatWith = async (name: string) => {
+    const { agent } = await norvd.hire(name);
+    return norvd.ask<Chat>('POST', `/api/projects/${project.id}/chats`, { agentId: agent.id });
+  };
+  const [older, newer] = [await chatWith('Ulla'), await chatWith('Vera')];
+  for (const chat of [older, newer]) {
+    norvd.answer(`Gruß an ${chat.title}`, '#say Denk an den Fliesenleger.');
+    await norvd.say(chat, `Gruß an ${chat.title}`);
+    const answer = { text: 'Denk an den Fliesenleger.', status: 'done' };
+    await expect.poll(() => norvd.messages(chat)).toContainEqual(expect.objectContaining(answer));
+  }
+  await norvd.ask('POST', '/api/seen', { seen: { [newer.id]: new Date().toISOString() } });
+  const page = await openPage(`${norvd.url}/#/chats`, { viewport: SIZES.phone, hasTouch: true });
+  await page
+    .getByRole('main')
+    .getByRole('link', { name: /^Ladenumbau/ })
+    .tap();
+  await page.waitForURL(`**/#/chats/${older.id}`);
+});
+
 async function secondTab(context: BrowserContext, url: string): Promise<Page> {
   const page = await context.newPage();
   await page.goto(url);

@@ -13,7 +13,7 @@ import { hire, ok } from '../daemon/requests.ts';
 import { type Caller, FROM_OUTSIDE } from '../daemon/start.ts';
 import { startExpo } from '../fakes/services/expo.ts';
 import { ownToolStep } from '../fakes/steps.ts';
-import { openPage } from './support/page.ts';
+import { openPage, SIZES } from './support/page.ts';
 import { startRecordingProxy } from './support/recording-proxy.ts';
 
 const PATIENCE = { timeout: 60_000 };
@@ -154,6 +154,9 @@ test('reminders that wait, come late, fail or are lost reach both people', async
   const waits = 'Zusage wartet: „Frist Weber“ — die Runde wartet auf Emil';
   await both(waits);
   await ringsBoth(waits);
+  // The first screen on phones is the list of chats, where the round's row only says for whom it waits.
+  const phone = await openPage(`${daemon.url}/#/chats`, { viewport: SIZES.phone });
+  await phone.getByRole('main').getByRole('link', { name: waits }).waitFor();
   clock.set(at(25, '10:00'));
   await ok(emil, 'POST', `/api/chats/${round.id}/messages`, { text: 'Ja, passt' });
   await ringsBoth('Paula: Heute ist die Frist.');

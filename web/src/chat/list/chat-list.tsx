@@ -1,9 +1,11 @@
 import { ALL_DEPARTMENTS, activeFilter, departmentTree, NO_DEPARTMENT } from '@norv/shared/team/departments';
 import { useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import type { Route } from '../../client/router.ts';
 import { useHasUnread } from '../../client/seen.ts';
 import { selectNeedsYou, useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { useToday } from '../../client/use-today.ts';
+import { SidebarNeedsYou } from '../../shell/sidebar/needs-you-group.tsx';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { SearchInput } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -23,6 +25,8 @@ import { usePeople } from '../../widgets/records/people.tsx';
 import { openNewRound } from '../../widgets/records/rounds.tsx';
 import { chatLines, foundLines, type ListRecords } from './lines.ts';
 import { ListLine } from './list-line.tsx';
+
+const LIST: Route = { section: 'chats' };
 
 /** Number of lines that are rendered at first, and added whenever the person scrolls near the end. */
 const STEP = 40;
@@ -52,6 +56,7 @@ export function ChatList({ className }: { className?: string }) {
         </div>
         {!query && view.view === 'tags' && <DepartmentChips filter={view.filter} />}
         <div className="relative px-1.5 pt-1 pb-4">
+          {!query && <SidebarNeedsYou route={LIST} hiddenIfEmpty />}
           {lines.slice(0, rendered).map((line) => (
             <ListLine key={line.id} line={line} today={today} />
           ))}

@@ -84,10 +84,11 @@ interface ProjectChatsRowProps {
   level?: number;
 }
 
-/** All chats of a project in one row. A click opens the latest. */
+/** All chats of a project in one row. A click opens the latest with news, or else the latest. */
 function ProjectChatsRow({ project, chats, tagged, menu, level }: ProjectChatsRowProps) {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const state = useProjectState(project);
+  const hasUnread = useHasUnread();
   const [latest] = chats;
   if (!latest) return null;
   const names = chats.flatMap(({ agentId, title }) =>
@@ -95,7 +96,7 @@ function ProjectChatsRow({ project, chats, tagged, menu, level }: ProjectChatsRo
   );
   return (
     <Row
-      to={{ section: 'chats', id: latest.id }}
+      to={{ section: 'chats', id: (chats.find(hasUnread) ?? latest).id }}
       level={level}
       figure={
         <span className="grid size-9 place-items-center rounded-full bg-quiet text-text-2">

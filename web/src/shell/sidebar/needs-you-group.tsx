@@ -30,8 +30,11 @@ const SIDEBAR_NEEDS_YOU_LIMIT = 3;
 const sorted = memoizePerList(sortNeedsYou);
 const sortedInChats = memoizePerList((items: readonly Message[]) => sortNeedsYou(chatNeedsYouItems(items)));
 
-/** The group "Wartet auf dich": the inbox items, the most urgent first, rounds, blocked tasks, and unread notices. */
-export function SidebarNeedsYou({ route }: { route: Route }) {
+/**
+ * The group "Wartet auf dich": the inbox items, the most urgent first, rounds, blocked tasks, and unread notices. An
+ * empty group says that everything is done, unless it is `hiddenIfEmpty`.
+ */
+export function SidebarNeedsYou({ route, hiddenIfEmpty }: { route: Route; hiddenIfEmpty?: boolean }) {
   const tasksView = useTasksView();
   const items = useAppStore(({ needsYou }) => (tasksView ? sorted : sortedInChats)(needsYou));
   const tasks = useAppStore(({ app }) => app?.tasks ?? emptyList);
@@ -44,6 +47,8 @@ export function SidebarNeedsYou({ route }: { route: Route }) {
   const shownNotices = showsAllNotices ? notices : notices.slice(0, SIDEBAR_NEEDS_YOU_LIMIT);
   const leave = useLeaveSidebar();
   const more = items.length - SIDEBAR_NEEDS_YOU_LIMIT;
+  const isEmpty = items.length + rounds.length + blocked.length + notices.length === 0;
+  if (isEmpty && hiddenIfEmpty) return null;
   return (
     <SidebarGroup
       label={
@@ -115,7 +120,7 @@ export function SidebarNeedsYou({ route }: { route: Route }) {
           onClick={() => setShowsAllNotices(true)}
         />
       )}
-      {items.length + rounds.length + blocked.length + notices.length === 0 &&
+      {isEmpty &&
         (tasksView ? (
           <SidebarLink
             to={{ section: 'needs-you' }}

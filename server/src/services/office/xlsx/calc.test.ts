@@ -132,7 +132,8 @@ test('an amount that was written as text is refused where a sum would leave it o
   const sheet = (...texts: string[]) => sheetWith('SUM(B:B)', ...texts);
   const hours = ['7:30', '12:15 h', '7,5 h', '8 Std.'];
   const amounts = ['1.250,50 €', '€ 89,90', '1.250,- €', '50 Euro', '49 USD', '1.200,00 CHF'];
-  for (const text of [...amounts, '89,90', '120', '-12.5', '19 %', ...hours]) {
+  const quantities = ['2 Stück', '1.200 Fl.', '1,5 kg'];
+  for (const text of [...amounts, ...quantities, '89,90', '120', '-12.5', '19 %', ...hours]) {
     expect(refusalOf(sheet('bar', text))).toContain(`Blatt „Kasse“, Zelle B3: „${text}“ ist Text`);
   }
   const sums = ['SUMIF(A:A,"x",B:B)', 'SUMIF(B:B,">0")', 'SUMIFS(B:B,A:A,"x")', 'SUMPRODUCT(B:B)'];
@@ -141,6 +142,6 @@ test('an amount that was written as text is refused where a sum would leave it o
   }
   expect(() => spreadsheetToXlsx(sheetWith('SUMIF(B:B,"120",C:C)', '120'))).not.toThrow();
   expect(() =>
-    spreadsheetToXlsx(sheet('01067', '2026', '0351 1234', 'offen', '12. Mai', '2 Stück')),
+    spreadsheetToXlsx(sheet('01067', '2026', '0351 1234', 'offen', '12. Mai', '04109 Leipzig', '2026 neu')),
   ).not.toThrow();
 });

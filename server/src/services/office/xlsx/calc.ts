@@ -24,6 +24,9 @@ const NUMBER_TEXT =
 /** Hours that were written as text, such as "7:30" or "7,5 h". */
 const HOURS_TEXT = /^[-+−]?(?:\d+:[0-5]\d|\d+(?:[.,]\d+)?(?=\s*[hS]))\s*(?:h|Std\.?|Stunden)?$/;
 
+/** A quantity that was written with its unit, such as "12 Fl." and "1,5 kg", as agents read it in people's files. */
+const QUANTITY_TEXT = /^[-+−]?(?!0\d|(?:19|20)\d\d\s)\d{1,4}(?:[.,]\d+)?\s+\p{L}{1,9}\.?$/u;
+
 /** The running totals of the numbers in a function's arguments. */
 class Tally {
   count = 0;
@@ -411,7 +414,8 @@ export class Calc {
     const sheet = this.sheets[s];
     if (!sheet || this.uncounted || (sheet.header && row === 0) || this.checkedTexts.has(text)) return;
     this.checkedTexts.add(text);
-    if (!NUMBER_TEXT.test(text) && !HOURS_TEXT.test(text) && !readAmount(text)?.currency) return;
+    const isNumber = [NUMBER_TEXT, HOURS_TEXT, QUANTITY_TEXT].some((pattern) => pattern.test(text));
+    if (!isNumber && !readAmount(text)?.currency) return;
     this.uncounted = { sheet: sheet.name, col, row, text };
   }
 

@@ -72,8 +72,8 @@ export function onFocus(listener: () => void): () => void {
 }
 
 /**
- * Empties this window's own storage. Call before a new person may use the window. Former texts come back to the person
- * who wrote them, from their copies.
+ * Empties this window's own storage. Call when the browser no longer belongs to a person, because the next one can be
+ * somebody else. The texts come back to the person who wrote them, from their copies.
  */
 export function forgetWindow(): void {
   for (const name of Object.keys(readSession())) writeSession(name, '');

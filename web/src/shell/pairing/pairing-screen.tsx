@@ -22,6 +22,8 @@ const SUBMIT: Record<Step['at'], string> = {
 /** The page for a browser that is not paired with the daemon yet. */
 export function PairingScreen() {
   const long = useLongCodes();
+  // The next code can be a colleague's. It can also be typed in another tab.
+  useEffect(forgetWindow, []);
   return long !== null && <PairingForm long={long} />;
 }
 
@@ -42,7 +44,6 @@ function PairingForm({ long }: { long: boolean }) {
     setStep({ at: 'connecting' });
     try {
       await redeemCode(typed, deviceName, (hint) => setStep({ at: 'waiting', hint }));
-      forgetWindow();
       location.reload();
     } catch (error) {
       setCode('');

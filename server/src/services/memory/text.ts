@@ -97,9 +97,15 @@ const WRITTEN_OUT: Partial<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: '
  */
 function spellings(word: string): Iterable<string> {
   if (/^[a-z]{2}\d{2}[a-z\d]{11,30}$/.test(word)) return [word, word.replace(/.{4}(?=.)/g, '$& ')];
-  // A phone shows the number of a caller without the gap after the area code, which has three to five digits.
+  // A phone shows the number of a caller without gaps. People write one after the area code, which has three to five
+  // digits, and often more behind it, as in "555 2368" and "23 45 67".
   if (/^0\d{8,12}$/.test(word)) {
-    return [word, ...[3, 4, 5].map((length) => `${word.slice(0, length)} ${word.slice(length)}`)];
+    const withGaps = [3, 4, 5].flatMap((length) => {
+      const rest = word.slice(length);
+      const written = [rest, rest.replace(/^\d{3}/, '$& '), rest.replace(/\B(?=(?:\d\d)+$)/g, ' ')];
+      return written.map((number) => `${word.slice(0, length)} ${number}`);
+    });
+    return [word, ...withGaps];
   }
   const found = new Set([word, word.replace(/[äöü]/g, (letter) => WRITTEN_OUT[letter] ?? letter)]);
   // An "ae", "oe" or "ue" after a vowel or a "q" is no umlaut: "Feuer" must not find each "für".

@@ -90,9 +90,11 @@ test('names and bank accounts are found as a bank statement writes them, and the
   turn(chat, 'Wann kommt der Ofen?', 'Er kommt für den Winter.');
   turn(chat, 'Wer hat abgesagt?', 'Herr Işık-Yıldırım (0171/2345678) und Frau Pawłowska.');
   turn(chat, 'Wer kommt stattdessen?', 'Laut Liste YILMAZ und LUKASZ.');
+  turn(chat, 'Wer hat angerufen?', 'Das Sägewerk, 0171 555 2368 oder (08031) 23 45 67.');
   const statement = ['Mueller', 'MUELLER-WEISS', 'Weiss', 'DE89370400440532013000', 'Jörg', 'Großmann'];
-  const others = ['01712345678', 'Yildirim', 'isik', 'Pawlowska', 'Yılmaz', 'Łukasz'];
-  for (const name of [...statement, ...others]) {
+  const callers = ['01712345678', '01715552368', '08031234567'];
+  const others = ['Yildirim', 'isik', 'Pawlowska', 'Yılmaz', 'Łukasz'];
+  for (const name of [...statement, ...callers, ...others]) {
     expect([name, (await find(name, OWNER_ID)).length]).toEqual([name, 1]);
   }
   expect(await find('Feuer', OWNER_ID)).toEqual([]);

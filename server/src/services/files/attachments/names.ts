@@ -36,14 +36,16 @@ const TEXT_EXTENSIONS = new Set(
 
 /** The format in which a person has to save a file so that agents can read it. */
 export function saveAs(name: string): string {
-  const office = OFFICE_FORMATS.find(({ from }) => from.includes(extname(name).toLowerCase()));
-  return office ? `${office.to} (in ihrem Programm mit „Speichern unter“) oder als PDF` : 'PDF oder Text';
+  const format = READABLE_FORMATS.find(({ from }) => from.includes(extname(name).toLowerCase()));
+  return format ? `${format.to} (in ihrem Programm mit „Speichern unter“) oder als PDF` : 'PDF oder Text';
 }
 
-const OFFICE_FORMATS = [
+const READABLE_FORMATS = [
   { to: '.docx', from: ['.doc', '.odt', '.rtf'] },
   { to: '.xlsx', from: ['.xls', '.xlsb', '.ods'] },
   { to: '.pptx', from: ['.ppt', '.odp'] },
+  // Photos of an iPhone, and scans.
+  { to: '.jpg', from: ['.heic', '.heif', '.tif', '.tiff', '.bmp'] },
 ];
 
 /**

@@ -805,3 +805,25 @@ test('the last wish about a task counts, and one that comes after its end says s
   await page.getByRole('alert').getByText('Nicht abgebrochen, denn die Arbeit war schon fertig.').waitFor();
   await isNow('done');
 });
+
+test('a round goes on without an answer once the line is back, although the page was loaded again', async () => {
+  await norvd.ask('PUT', '/api/owner', { name: 'Olga Berg' });
+  const agents = [await norvd.hire('Emil'), await norvd.hire('Ida')];
+  const memberIds = agents.map(({ agent }) => agent.id);
+  const round = await norvd.ask<Chat>('POST', '/api/groups', { title: 'Messe', memberIds });
+  norvd.answerAs('Emil', 'Welche Halle', '#say @Olga Berg, passt dir Halle 4?');
+  await norvd.say(round, '@Emil Welche Halle nehmen wir?');
+  const { page, line } = await openChat(round);
+  const withoutMe = page.getByRole('button', { name: 'Weiter ohne mich' }).first();
+  await withoutMe.waitFor();
+  norvd.answerAs('Emil', 'Welche Halle', '#say Dann nehmen wir Halle 4.');
+  line.set('lost');
+  await withoutMe.click();
+  await page.getByText('wird fortgesetzt, sobald norvd antwortet').waitFor();
+  line.set('up');
+  await page.reload();
+  await page.getByText('Dann nehmen wir Halle 4.').first().waitFor();
+  await norvd.atRest();
+  const posts = (await norvd.messages(round)).filter(({ text }) => text === 'Dann nehmen wir Halle 4.');
+  expect(posts).toHaveLength(1);
+});

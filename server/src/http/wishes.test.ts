@@ -4,7 +4,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { WishMark } from '@norv/shared/wishes';
 import { expect, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
-import { testAgent, testTask } from '#db/store/testing.ts';
+import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { testEngine } from '#engine/testing.ts';
 import { heldRuntime } from '#engine/turn/testing.ts';
@@ -69,6 +69,8 @@ test('a repeated wish finds what its first attempt has made', async () => {
     ...{ workspaceId: engine.workspaceId, agentId: agent.id, chatId: chat.id, text: 'Steuer' },
     ...{ trigger: 'time', due: new Date().toISOString() },
   });
+  const round = testRound(store, owner.id, [], [agent.id]);
+  store.updateCycle(store.createCycle(round, null), { status: 'waiting' });
   const stop = { text: '/stopp', messageId: 'msg_0123456789abcdef' };
   const actions = { refund: { instruction: 'Erstatte', confirm: true } };
   const page = await saveLivePage(engine, { datasets: { orders: {} }, actions });
@@ -76,6 +78,7 @@ test('a repeated wish finds what its first attempt has made', async () => {
     [`${hiring}/accept`, {}],
     [`${team}/accept-team`, {}],
     [`/api/commitments/${promise.id}/cancel`, {}],
+    [`/api/groups/${round}/dismiss`, {}],
     [`/api/artifacts/${page.id}/actions/refund`, { args: 7, version: 1, confirmed: true }],
     [`/api/chats/${chat.id}/messages`, stop],
   ] as const) {

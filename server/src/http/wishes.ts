@@ -95,6 +95,8 @@ export class Wishes {
         return withLiveCost(engine, store.task(id));
       case '/api/groups/:id/resume':
       case '/api/groups/:id/pause':
+      case '/api/groups/:id/continue-without-me':
+      case '/api/groups/:id/dismiss':
         return store.chat(id);
       case '/api/commitments/:id/cancel':
         return store.commitment(id);

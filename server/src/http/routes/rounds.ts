@@ -81,13 +81,15 @@ export function register(route: Route, engine: Engine): void {
     return resumeRound(engine, params.id, action, user);
   });
 
-  route('POST', '/api/groups/:id/continue-without-me', ({ params, user }) =>
-    continueWithoutMe(engine, params.id, user),
-  );
+  route('POST', '/api/groups/:id/continue-without-me', ({ params, user }) => {
+    mustBeLastInRound(engine, params.id);
+    return continueWithoutMe(engine, params.id, user);
+  });
 
-  route('POST', '/api/groups/:id/dismiss', ({ params, user }) =>
-    dismissRoundQuestion(engine, params.id, user),
-  );
+  route('POST', '/api/groups/:id/dismiss', ({ params, user }) => {
+    mustBeLastInRound(engine, params.id);
+    return dismissRoundQuestion(engine, params.id, user);
+  });
 
   route('POST', '/api/groups/:id/stop', ({ params }) => ({ stopped: stopRound(engine, params.id) }));
 

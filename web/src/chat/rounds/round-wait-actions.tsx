@@ -4,9 +4,9 @@ import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { roundWaitsForMe } from '../../client/rules/rounds.ts';
 import { useMyUserId } from '../../client/selectors.ts';
+import { stopKey, useWish } from '../../client/wishes/index.ts';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { PlayIcon, XIcon } from '../../ui/icons.ts';
-import { toastError } from '../../widgets/toast-error.ts';
 
 export interface RoundWaitActionsProps {
   chat: Chat;
@@ -32,14 +32,16 @@ const ACTIONS = [
 /** Buttons to continue a round without answering the question for which it waits. */
 export function RoundWaitActions({ chat, messages, icons }: RoundWaitActionsProps) {
   const myId = useMyUserId();
-  const [running, setRunning] = useState<string | null>(null);
+  const wish = useWish(stopKey(chat.id));
+  const [pressed, setPressed] = useState<string | null>(null);
+  // A choice that waits for the connection can still be changed. The composer says that it waits, or has failed.
+  const running = wish?.state === 'sending' ? pressed : null;
   if (!roundWaitsForMe(chat, myId, messages)) return null;
 
-  async function act({ label, call }: (typeof ACTIONS)[number]): Promise<void> {
+  function act({ label, call }: (typeof ACTIONS)[number]): void {
     if (running) return;
-    setRunning(label);
-    await call(chat.id).catch(toastError);
-    setRunning(null);
+    setPressed(label);
+    call(chat.id).catch(() => {});
   }
 
   return ACTIONS.map((action) => {
@@ -48,7 +50,7 @@ export function RoundWaitActions({ chat, messages, icons }: RoundWaitActionsProp
       variant: 'ghost',
       busy: running === label,
       'aria-disabled': running !== null,
-      onClick: () => void act(action),
+      onClick: () => act(action),
     } as const;
     return icons ? (
       <IconButton key={label} {...props} label={label} tooltip={`${label} — ${hint}`} side="bottom">

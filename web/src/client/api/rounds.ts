@@ -21,8 +21,9 @@ export const rounds = {
     get('/api/groups/:id/people/:userId/losses', { id, userId }),
   resumeGroup: (id: string, action: 'continue' | 'lead' | 'stop') =>
     steer(id, action === 'stop' ? 'Stopp' : 'Fortsetzen')('/api/groups/:id/resume', { id }, { action }),
-  continueGroupWithoutMe: (id: string) => post('/api/groups/:id/continue-without-me', { id }),
-  dismissGroupWait: (id: string) => post('/api/groups/:id/dismiss', { id }),
+  continueGroupWithoutMe: (id: string) =>
+    steer(id, 'Fortsetzen')('/api/groups/:id/continue-without-me', { id }),
+  dismissGroupWait: (id: string) => steer(id, 'Entscheidung')('/api/groups/:id/dismiss', { id }),
   pauseGroup: (id: string) => steer(id, 'Anhalten')('/api/groups/:id/pause', { id }),
   openDm: (userId: string) => post('/api/dms', { userId }),
 };

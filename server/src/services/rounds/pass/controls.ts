@@ -141,7 +141,10 @@ export function dismissRoundQuestion(engine: RoundsEngine, chatId: string, userI
   mustGroup(engine, chatId);
   const { store, groups } = engine;
   const { id: cycleId } = waitingCycle(engine, chatId);
-  store.updateCycle(cycleId, { status: 'idle', endReason: 'ohne Antwort beendet' });
+  store.transaction(() => {
+    store.updateCycle(cycleId, { status: 'idle', endReason: 'ohne Antwort beendet' });
+    store.noteWish(chatId);
+  });
   groups.passes.kept.delete(chatId);
   const text = `${userLabel(store, userId)} hat die Frage übergangen — Runde ruht`;
   postNote(engine, chatId, { kind: 'rest', text, cycleId });

@@ -55,6 +55,8 @@ test('an employee reads who sees a project and a sentence, and the owner what a 
   await owners.getByText('in den Konten von Apps, die „Für alle“ freigegeben sind').waitFor();
   // This page was opened on the daemon's own machine, and needed no code to become the owner's.
   await owners.getByText('Wer Norvd dort öffnet, ist als du angemeldet').waitFor();
+  await owners.getByRole('button', { name: 'Einladen', exact: true }).click();
+  await owners.getByText('dort ist jeder ohne Code der Besitzer').waitFor();
 });
 
 test('in private chats people read what the whole team will see of a new team, agent or file', async () => {

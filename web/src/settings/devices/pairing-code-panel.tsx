@@ -70,7 +70,8 @@ function DirectAddress({ code: { directUrl, directSuggestions }, onChange, disab
       )}
       {directUrl.startsWith('http://127.') && (
         <p className="text-pretty text-waiting">
-          Nur am {machine} erreichbar. Für andere Geräte geht es zum Beispiel mit Tailscale:{' '}
+          Nur am {machine} erreichbar, und dort ist jeder ohne Code der Besitzer. Für andere Geräte geht es
+          zum Beispiel mit Tailscale:{' '}
           <code className="font-mono">tailscale serve --bg {new URL(directUrl).port}</code>
         </p>
       )}

@@ -112,7 +112,7 @@ const OBSTACLES: Obstacle[] = [
       return deviceChat(scene);
     },
     task: { status: 'blocked', hint: 'Abgleich gescheitert. Danach „Fortsetzen“.', step: null },
-    line: /^„Hotels“ kann nicht starten: Abgleich gescheitert\.$/,
+    line: /^„Hotels“ kann nicht starten: Abgleich gescheitert\. Danach „Fortsetzen“\.$/,
   },
   {
     name: 'a folder that was never mirrored',

@@ -197,13 +197,10 @@ async function syncMirror(engine: TasksEngine, run: ClearedRun): Promise<Cleared
   return { ...run, gitRun: git ?? null };
 }
 
-function cannotStart({ title }: Task, reason: string): EarlyEnd {
-  return blockedUntil(reason, `„${title}“ kann nicht starten: ${reason}`);
-}
-
-/** The end of a run that a person can start again once the obstacle is gone. */
-function blockedUntil(obstacle: string, systemLine: string): EarlyEnd {
-  return blocked(`${obstacle} Danach „Fortsetzen“.`, systemLine, obstacle);
+/** The end of a run that a person has to start again once the obstacle is gone. Phones show only the line. */
+function cannotStart({ title }: Task, obstacle: string): EarlyEnd {
+  const hint = `${obstacle} Danach „Fortsetzen“.`;
+  return blocked(hint, `„${title}“ kann nicht starten: ${hint}`, obstacle);
 }
 
 /** Sets the task waiting. The agent announces the wait only once, even if the task is started repeatedly. */

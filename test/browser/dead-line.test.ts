@@ -4,6 +4,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import type { Commitment } from '@norv/shared/records/routine';
+import type { AppState } from '@norv/shared/records/state';
 import type { Task } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -826,4 +827,33 @@ test('a round goes on without an answer once the line is back, although the page
   await norvd.atRest();
   const posts = (await norvd.messages(round)).filter(({ text }) => text === 'Dann nehmen wir Halle 4.');
   expect(posts).toHaveLength(1);
+});
+
+test('a work round is started once, also if the page ends before the answer', async () => {
+  for (const name of ['Jule', 'Karl']) await norvd.hire(name);
+  const line = await startLine(norvd.url);
+  const page = await openPage(line.url);
+  await button(page, 'Neue Runde').first().click();
+  const dialog = page.getByRole('dialog', { name: 'Neue Runde' });
+  for (const name of ['Jule', 'Karl']) await dialog.getByRole('button', { name }).click();
+  await dialog.getByRole('combobox', { name: 'Leitung' }).click();
+  await page.getByRole('option', { name: 'Jule' }).click();
+  await dialog.getByText('Arbeitsrunde', { exact: true }).click();
+  await dialog.getByLabel('Ziel').fill('Zehn Kisten bestellen');
+  line.set('held');
+  await button(page, 'Arbeitsrunde starten').click();
+  await dialog.getByText('Arbeitsrunde wird gestartet, sobald norvd antwortet').waitFor();
+  const next = await page.context().newPage();
+  await crash(page);
+  line.set('up');
+  await next.goto(line.url);
+  const rounds = async () =>
+    (await norvd.ask<AppState>('GET', '/api/state')).chats.filter(
+      ({ group }) => group?.goal === 'Zehn Kisten bestellen',
+    );
+  await expect.poll(async () => (await rounds()).length).toBe(1);
+  await expect
+    .poll(() => next.evaluate("Object.keys(localStorage).join().includes('kept.wish')"))
+    .toBe(false);
+  expect(await rounds()).toHaveLength(1);
 });

@@ -48,7 +48,7 @@ test('a repeated decision gets the first answer, and one that was held up change
 });
 
 test('a repeated wish finds what its first attempt has made', async () => {
-  const { engine, owner } = await startWithPeople();
+  const { engine, owner, mia } = await startWithPeople();
   const { store } = engine;
   const { agent, chat } = testAgent(store);
   const proposal = (name: string): AgentProposal => ({
@@ -71,6 +71,7 @@ test('a repeated wish finds what its first attempt has made', async () => {
   });
   const round = testRound(store, owner.id, [], [agent.id]);
   store.updateCycle(store.createCycle(round, null), { status: 'waiting' });
+  const newRound = { id: 'chat_0123456789abcdef', memberIds: [agent.id, testAgent(store).agent.id] };
   const stop = { text: '/stopp', messageId: 'msg_0123456789abcdef' };
   const actions = { refund: { instruction: 'Erstatte', confirm: true } };
   const page = await saveLivePage(engine, { datasets: { orders: {} }, actions });
@@ -79,6 +80,7 @@ test('a repeated wish finds what its first attempt has made', async () => {
     [`${team}/accept-team`, {}],
     [`/api/commitments/${promise.id}/cancel`, {}],
     [`/api/groups/${round}/dismiss`, {}],
+    ['/api/groups', newRound],
     [`/api/artifacts/${page.id}/actions/refund`, { args: 7, version: 1, confirmed: true }],
     [`/api/chats/${chat.id}/messages`, stop],
   ] as const) {
@@ -87,10 +89,11 @@ test('a repeated wish finds what its first attempt has made', async () => {
     expect([path, first.status]).toEqual([path, 200]);
     // After hours, the page only asks whether the wish has arrived.
     const late = { ...body, wish: { ...body.wish, until: 0, age: 3 * HOUR } };
-    if (path.endsWith('/messages')) late.wish.until = body.wish.until;
+    if (/(messages|groups)$/.test(path)) late.wish.until = body.wish.until;
     expect(await owner.api('POST', path, late)).toMatchObject({ status: 200, body: first.body });
   }
   expect(store.messages(chat.id).filter(({ text }) => text === 'Es läuft gerade nichts.')).toHaveLength(1);
+  expect((await mia.api('POST', '/api/groups', newRound)).status).toBe(409);
 });
 
 test('a decision from before a stop does not continue the work', async () => {

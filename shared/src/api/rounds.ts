@@ -33,6 +33,8 @@ export interface RoundRoutes {
 
 /** The settings of a new round. A work round needs a lead and a goal. */
 export interface NewRound {
+  /** The id that the page gives to the round. A repeated request has the same one, and creates nothing twice. */
+  id?: string;
   title?: string;
   memberIds?: string[];
   leadId?: string | null;

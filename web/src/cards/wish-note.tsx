@@ -10,6 +10,7 @@ export const MESSAGE_WAITS = `Keine Antwort von norvd. Deine Nachricht geht raus
 
 /** The first words of the notes about wishes that change work under way. */
 const CHANGES: { [Name in WishName]?: string } = {
+  Arbeitsrunde: 'Arbeitsrunde wird gestartet',
   Stopp: 'wird gestoppt',
   Anhalten: 'wird angehalten',
   Fortsetzen: 'wird fortgesetzt',

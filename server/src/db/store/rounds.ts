@@ -24,6 +24,8 @@ import { changeRow } from './rows.ts';
 import { agentLabel, userLabel, userName } from './user-names.ts';
 
 export interface NewGroup {
+  /** The id that the page has given to the round. By default, it gets a new one. */
+  id?: string | undefined;
   title: string;
   /** The ids of the agents. */
   memberIds: readonly string[];
@@ -50,7 +52,7 @@ export interface GroupSession {
  */
 export const rounds = {
   createGroup(this: Store, workspaceId: string, values: NewGroup): Chat {
-    const chatId = id('chat');
+    const chatId = values.id ?? id('chat');
     // One transaction, so that a conversation of two people never exists without the second one.
     tx(this.db, () => {
       statement(

@@ -144,8 +144,8 @@ export function repeatedMessage(
  * Refuses a message that was under way for hours. Check first whether the message is stored already: then the person
  * has only missed the answer, and sends it again.
  */
-export function mustBeRecent(ageMs: number): void {
-  if (ageMs > WISH_MAX_AGE_MS) throw new HttpError(409, TOO_OLD);
+export function mustBeRecent(ageMs: number, refusal = TOO_OLD): void {
+  if (ageMs > WISH_MAX_AGE_MS) throw new HttpError(409, refusal);
 }
 
 /** Ends the pause of the agent's check-ins. Most agents have none, and each write delays the answer. */

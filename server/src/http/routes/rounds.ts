@@ -1,4 +1,5 @@
 import { partingFrom, removePerson } from '#engine/agents/leave-round.ts';
+import { mustBeRecent } from '#engine/chats/intake.ts';
 import { lossesFor, partingWithMember } from '#engine/chats/losses.ts';
 import type { Engine } from '#engine/index.ts';
 import { addMember, addPerson, removeMember, setMuted } from '#services/rounds/members.ts';
@@ -10,21 +11,32 @@ import {
   resumeRound,
   stopRound,
 } from '#services/rounds/pass/controls.ts';
-import { createRound, openDm, updateRound } from '#services/rounds/setup.ts';
+import { createRound, openDm, readRoundId, repeatedRound, updateRound } from '#services/rounds/setup.ts';
 import { roundOwnerOnly } from '../access/index.ts';
 import { choice, field, isTrue, picked, text } from '../body.ts';
 import type { Route } from '../router.ts';
+import { wishAge } from '../wishes.ts';
 
 /** The choices of a person when a round is paused. Any other value simply continues the round. */
 const RESUME_ACTIONS = ['lead', 'stop'] as const;
 
 const ROUND_FIELDS = ['title', 'leadId', 'mode', 'goal', 'deadline'] as const;
 
+const TOO_OLD =
+  'Die Arbeitsrunde wurde nicht gestartet, weil die Verbindung zu lange weg war. Gilt es noch, leg sie neu an.';
+
 /** Rounds, and direct messages between two people. */
 export function register(route: Route, engine: Engine): void {
-  route('POST', '/api/groups', ({ body, user }) =>
-    createRound(engine, picked(body, ...ROUND_FIELDS, 'memberIds', 'peopleIds', 'projectId'), user),
-  );
+  route('POST', '/api/groups', ({ body, user }) => {
+    const earlier = repeatedRound(engine, readRoundId(field(body, 'id')), user);
+    if (earlier) return earlier;
+    mustBeRecent(wishAge(body), TOO_OLD);
+    return createRound(
+      engine,
+      picked(body, ...ROUND_FIELDS, 'id', 'memberIds', 'peopleIds', 'projectId'),
+      user,
+    );
+  });
 
   route('POST', '/api/dms', ({ body, user }) => openDm(engine, user, field(body, 'userId')));
 

@@ -27,6 +27,8 @@ const READ_MAX = 10_000;
 const TITLE_MAX = 80;
 const GOAL_MAX = 300;
 
+const ROUND_ID = /^chat_[0-9a-f]{16}$/;
+
 const CEO_REFUSED = 'Der CEO kann keiner Runde angehören.';
 const UNKNOWN_AGENT = 'Unbekannter Agent in der Runde.';
 const LEAD_NO_MEMBER = 'Die Leitung muss Mitglied der Runde sein.';
@@ -57,6 +59,21 @@ export function assertAgentsFit(agentIds: readonly string[]): void {
   if (agentIds.length > GROUP_MAX_MEMBERS) {
     throw new HttpError(400, `Höchstens ${GROUP_MAX_MEMBERS} Agenten pro Runde.`);
   }
+}
+
+/** Reads the id that the page has given to a new round. */
+export function readRoundId(given: unknown): string | undefined {
+  if (given === undefined || given === null) return undefined;
+  if (typeof given === 'string' && ROUND_ID.test(given)) return given;
+  throw new HttpError(400, 'Ungültige Runden-ID');
+}
+
+/** Returns the round if the request repeats an earlier one. Throws 409 if the id belongs to anything else. */
+export function repeatedRound(engine: RoundsEngine, id: string | undefined, userId: string): Chat | null {
+  const chat = id === undefined ? null : engine.store.chat(id);
+  if (!chat) return null;
+  if (chat.type === 'group' && chat.userId === userId) return mustGroup(engine, chat.id);
+  throw new HttpError(409, 'Diese Runden-ID ist schon vergeben.');
 }
 
 export function createRound(engine: RoundsEngine, values: NewRound, userId: string, actor = 'human'): Chat {
@@ -91,6 +108,7 @@ export function createRound(engine: RoundsEngine, values: NewRound, userId: stri
   const title = cut(titleText(store, values.title, userId) || names.join(', '), TITLE_MAX);
   const round = store.transaction(() => {
     const { id } = store.createGroup(engine.workspaceId, {
+      id: readRoundId(values.id),
       title,
       memberIds,
       leadId,

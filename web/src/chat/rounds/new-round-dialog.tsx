@@ -1,9 +1,12 @@
 import { GROUP_MAX_MEMBERS, GROUP_MIN_PARTICIPANTS } from '@norv/shared/records/round';
 import { isCeo } from '@norv/shared/team/people';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { WishNote } from '../../cards/wish-note.tsx';
 import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { takeBackWish, useWish } from '../../client/wishes/index.ts';
+import { randomId } from '../../client/wishes/kept.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Field, Input } from '../../ui/controls/field.tsx';
@@ -46,6 +49,9 @@ const NOTHING: Choice = { title: '', agents: [], people: [], lead: '', form: NEW
 export function NewRoundDialog({ open, setOpen }: NewRoundDialogProps) {
   const [choice, setChoice] = useState(NOTHING);
   const { isBusy, error, run } = useFormActions();
+  // The same choice, started again, is the same work round. Its first start may have arrived.
+  const [started, setStarted] = useState({ choice: NOTHING, id: '' });
+  const work = useWish(started.id);
   const titleField = useRef<HTMLInputElement>(null);
   const all = useAppStore(({ app }) => app?.agents ?? emptyList);
   const others = usePeople();
@@ -55,6 +61,11 @@ export function NewRoundDialog({ open, setOpen }: NewRoundDialogProps) {
   useEffect(() => {
     if (open) void loadPeople();
   }, [open]);
+
+  // Closing the dialog takes back a work round that still waits for the connection.
+  useEffect(() => {
+    if (!open && work && !work.isUnderWay) takeBackWish(started.id);
+  }, [open, work, started.id]);
 
   const { title, agents, form } = choice;
   const lead = agents.includes(choice.lead) ? choice.lead : '';
@@ -90,18 +101,17 @@ export function NewRoundDialog({ open, setOpen }: NewRoundDialogProps) {
   );
 
   async function start(): Promise<void> {
+    const id = started.choice === choice ? started.id : `chat_${randomId()}`;
+    setStarted({ choice, id });
     await run('start', async () => {
       const [partner = ''] = people;
+      const round = { title: title.trim(), memberIds: agents, leadId: lead || null, peopleIds: people };
       const chat =
         plan.kind === 'dm'
           ? await api.openDm(partner)
-          : await api.createGroup({
-              title: title.trim(),
-              memberIds: agents,
-              leadId: lead || null,
-              peopleIds: people,
-              ...(plan.kind === 'work' && workRoundSettings(form)),
-            });
+          : plan.kind === 'talk'
+            ? await api.createGroup(round)
+            : await api.startWorkRound(id, { ...round, ...workRoundSettings(form) });
       setOpen(false);
       setChoice(NOTHING);
       openChat(chat);
@@ -204,6 +214,7 @@ export function NewRoundDialog({ open, setOpen }: NewRoundDialogProps) {
             idPrefix="new-group"
           />
         )}
+        {isBusy && <WishNote about={started.id} className="px-1" />}
         <ErrorNote text={error} />
       </div>
     </Dialog>

@@ -7,6 +7,8 @@ const steer = (id: string, name: WishName) => wish(stopKey(id), name);
 
 export const rounds = {
   createGroup: (round: NewRound) => post('/api/groups', round),
+  /** Creates a work round, whose agents begin at once. */
+  startWorkRound: (id: string, round: NewRound) => wish(id, 'Arbeitsrunde')('/api/groups', { ...round, id }),
   updateGroup: (id: string, changes: RoundChanges) => patch('/api/groups/:id', { id }, changes),
   addGroupMember: (id: string, agentId: string) => post('/api/groups/:id/members', { id }, { agentId }),
   removeGroupMember: (id: string, agentId: string) =>

@@ -28,6 +28,7 @@ export type WishName =
   | 'Entscheidung'
   | 'Freigabe'
   | 'Nachricht'
+  | 'Arbeitsrunde'
   | 'Stopp'
   | 'Anhalten'
   | 'Fortsetzen'
@@ -42,6 +43,7 @@ const KINDS: { [Name in WishName]?: Turn['kind'] } = {
   Absagen: 'stop',
   Freigabe: 'approval',
   Nachricht: 'message',
+  Arbeitsrunde: 'message',
 };
 
 interface Wish {

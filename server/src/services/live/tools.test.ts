@@ -87,7 +87,9 @@ test('an agent marks orders as done without losing the one that has just come', 
 });
 
 test('an agent that books an order does not replace the stock which somebody has just counted', async () => {
-  const { live, ada, chat, edit } = wakeScene({ datasets: { stock: { writable: 'user' } } });
+  const { live, ada, chat, edit, write } = wakeScene({
+    datasets: { stock: { writable: 'user' }, shelf: {} },
+  });
   const tool = live.tool(ada, chat.id);
   for (const [counted, booked] of [
     [[{ id: 'eggs', left: 180 }], { id: 'eggs', left: 24 }],
@@ -101,6 +103,8 @@ test('an agent that books an order does not replace the stock which somebody has
     // An agent that names no revision reads what it has replaced.
     expect(await call(tool, booking)).toMatch(/\n.*(left|eggs) 180 → 24\n/);
   }
+  write('shelf', { tea: 5 });
+  expect(await call(tool, { name: 'shelf', op: 'merge', value: { tea: 3 } })).toContain('tea 5 → 3');
 });
 
 test('an agent that changes an entry which a person has just deleted leaves the empty list a list', async () => {

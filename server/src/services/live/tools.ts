@@ -192,9 +192,10 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   if (isReplacing && rev === undefined && losesRecords(live, artifact, name, op, value)) {
     return `Nicht gespeichert: In deinem Wert fehlen Einträge aus „${name}“, und so wären sie für immer gelöscht. Neue Einträge hängst du mit append an. Sollen die alten weg, dann lies den Stand mit \`artifact\` und gib rev an.`;
   }
-  const isReadable = others !== null && hiddenText(live, artifact, name, agentId) === null;
-  const stored = isReadable ? live.dataset(artifact.id, name) : null;
+  const isReadable = hiddenText(live, artifact, name, agentId) === null;
+  const stored = isReadable && others !== null ? live.dataset(artifact.id, name) : null;
   const before = isReplacing && stored?.rev === rev ? stored?.value : null;
+  const earlier = isReadable && op === 'merge' ? storedValue(live.engine.store, artifact, name) : null;
   const missing = deletedEntries(live, artifact, name, before, replacement(op, before, value));
   const missingText = inertText(jsonText(missing));
   // The answer gives the missing entries back, so refuse to delete more than fit into it.
@@ -211,8 +212,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   const refilled = isRefilled
     ? ' In die Liste sind ältere Einträge nachgerückt: Lies sie neu, bevor du sie ersetzt.'
     : '';
-  const changed =
-    op === 'merge' && others === 'people' && stored ? changedNote(stored.value, dataset.value) : '';
+  const changed = earlier?.value ? changedNote(earlier.value, dataset.value) : '';
   return `„${name}“ aktualisiert (${artifact.title}, rev ${dataset.rev}). Der Nutzer sieht es live.${changed}${refilled}${missingNote(missing.length, missingText, Array.isArray(dataset.value))}${full}`;
 }
 
@@ -266,8 +266,8 @@ function deletedEntries(
 }
 
 /**
- * Tells an agent which values of people it has replaced. It may have calculated with an earlier value, such as a stock
- * that somebody has counted meanwhile.
+ * Tells an agent which values it has replaced. It may have calculated with an earlier value, such as a stock that somebody
+ * has counted meanwhile.
  */
 function changedNote(before: unknown, after: unknown): string {
   const change = describeChange(before, after);

@@ -13,7 +13,7 @@ import { controlledState } from './takeover.ts';
 import { PASTE_MAX, type Pasted, type PasteKind } from './types.ts';
 
 /** The folder for pasted and dropped files, beside the downloads. */
-export const PASTE_FOLDER = 'Eingefügt';
+const PASTE_FOLDER = 'Eingefügt';
 
 const MIB = 1_048_576;
 /** Pieces must be small, because a live view may share a node's connection with the paste and would stall. */

@@ -113,6 +113,17 @@ test('people who count the stock together keep all of their numbers', async () =
   }
 });
 
+test('two people who each take one from the stock at the same moment are not counted as one', async () => {
+  const daemon = daemonWith({ eggs: 5, tea: 1 });
+  const [first, second] = [daemon.open({ slow: 9 }), daemon.open({ slow: 9 })];
+  const taken = { eggs: 4, tea: 1 };
+  const saves = await Promise.allSettled([first.set(taken), second.set(taken)]);
+  expect(saves.map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
+  // The refusal is certain, so the same value is refused again.
+  Object.assign(second.page, { value: { eggs: 5, tea: 1 }, rev: 5 });
+  await expect(second.set(taken)).rejects.toThrow(CHANGED);
+});
+
 test('a change that would undo another one is refused, and the page gets the newest value', async () => {
   const daemon = daemonWith([{ id: 1 }, { id: 2 }]);
   const { page, set } = daemon.open({ slow: 9 });

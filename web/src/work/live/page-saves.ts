@@ -45,7 +45,7 @@ export class PageSaves {
   /** The values that the page was given, by dataset and revision. */
   readonly #given = new Map<string, Map<number, unknown>>();
   readonly #saved = new Map<string, Saved>();
-  /** Entries whose save got no answer, as JSON texts by dataset. They may be stored or not. */
+  /** Values and added entries whose save got no answer, as JSON texts by dataset. They may be stored or not. */
   readonly #unsure = new Map<string, Set<string>>();
   readonly #queues = new Map<string, Promise<unknown>>();
   readonly #saveMs: number;
@@ -100,16 +100,23 @@ export class PageSaves {
       rev = saved.isExact ? saved.rev : null;
     }
     const added = additions(base, value);
+    const unsure = this.#unsure.get(name) ?? new Set();
+    this.#unsure.set(name, unsure);
     const merge = (newest: unknown) =>
-      added ? withAdditions(newest, added, this.#unsure.get(name)) : withChanges(newest, base, value);
+      added
+        ? withAdditions(newest, added, unsure)
+        : withChanges(newest, base, value, unsure.has(textOf(value)));
     try {
       const { dataset, isExact } = await this.#write(name, value, rev, merge, calls, signal);
       const isNext = saved?.isExact && saved.rev === rev;
       const since = isExact && rev !== null ? (isNext ? saved.since : rev) : pageRev;
       this.#saved.set(name, { value, rev: dataset.rev, pageRev, isExact, since });
+      unsure.delete(textOf(value));
       return dataset;
     } catch (error) {
-      if (!(error instanceof RequestError) || isMissingAnswer(error)) this.#remember(name, added);
+      if (!(error instanceof RequestError) || isMissingAnswer(error)) {
+        for (const part of [value, ...(added?.first ?? []), ...(added?.last ?? [])]) unsure.add(textOf(part));
+      }
       throw signal.aborted ? new Error(NO_ANSWER) : error;
     }
   }
@@ -155,15 +162,10 @@ export class PageSaves {
         refusal = error;
       }
     }
-    throw new Error(
+    throw new RequestError(
       `„${name}“ hat gerade jemand geändert. Die Seite zeigt den neuen Stand, versuch es noch einmal.`,
+      409,
     );
-  }
-
-  #remember(name: string, added: Additions | null): void {
-    const unsure = this.#unsure.get(name) ?? new Set();
-    this.#unsure.set(name, unsure);
-    for (const entry of [...(added?.first ?? []), ...(added?.last ?? [])]) unsure.add(textOf(entry));
   }
 }
 
@@ -199,7 +201,7 @@ function additions(base: unknown, next: unknown): Additions | null {
 function withAdditions(
   newest: unknown,
   { old, first, last }: Additions,
-  unsure: ReadonlySet<string> = new Set(),
+  unsure: ReadonlySet<string>,
 ): unknown[] | null {
   const list = newest === null ? [] : newest;
   if (!Array.isArray(list)) return null;
@@ -237,14 +239,14 @@ function withAdditions(
 
 /**
  * Makes the page's changes of single entries or fields in a newer value. Returns null if somebody else has changed one of
- * them, or if the page has also removed, added or moved something.
+ * them, or if the page has also removed, added or moved something. Two people who each take one piece from a stock write
+ * the same number, so equal changes count as the page's own only if an earlier save of them got no answer (`isUnsure`).
  */
-function withChanges(newest: unknown, base: unknown, next: unknown): unknown {
+function withChanges(newest: unknown, base: unknown, next: unknown, isUnsure: boolean): unknown {
   const [old, own, now] = [partsOf(base), partsOf(next), partsOf(newest)];
   if (!old || !own || !now || textOf([...old.keys()]) !== textOf([...own.keys()])) return null;
   const changed = [...old.keys()].filter((key) => old.get(key) !== own.get(key));
-  // An earlier save may have stored them all and got no answer.
-  const isStored = changed.every((key) => now.get(key) === own.get(key));
+  const isStored = isUnsure && changed.every((key) => now.get(key) === own.get(key));
   if (!isStored && changed.some((key) => now.get(key) !== old.get(key))) return null;
   if (isRecord(newest) && isRecord(next)) {
     return { ...newest, ...Object.fromEntries(changed.map((key) => [key, next[key]])) };

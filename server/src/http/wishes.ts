@@ -75,8 +75,8 @@ export class Wishes {
 
   /**
    * The answer to a wish that has arrived before: its record as it is now. Null if the wish has to be carried out.
-   * Routes that are missing here do no harm when they are called again: they find the message that they have stored,
-   * or stop only what began before the wish.
+   * Routes that are missing here do no harm when they are called again: they find the message or round that they have
+   * stored, or stop only what began before the wish.
    */
   #earlierAnswer({ path, id, user }: WishRequest, wish: WishMark): unknown {
     const engine = this.#engine;

@@ -30,7 +30,7 @@ const RESTART_PROMPT = `norvd wurde neu gestartet und dein Lauf unterbrochen. ${
 /** Pauses a task, either for the daemon's `reason` or for a person. `by` names that person to all who read the task. */
 export function pauseTask(engine: TasksEngine, taskId: string, reason?: PauseReason, by = 'dir'): Task {
   const { store, tasks } = engine;
-  const { status, agentId } = mustTask(engine, taskId);
+  const { status, agentId, waitsFor } = mustTask(engine, taskId);
   if (tasks.running(taskId)) {
     if (tasks.state.active.has(taskId)) tasks.state.pauseReasons.set(taskId, reason);
     pauseRun(engine, taskId, reason);
@@ -40,6 +40,7 @@ export function pauseTask(engine: TasksEngine, taskId: string, reason?: PauseRea
       if (!reason) notePause(engine, taskId);
     });
     engine.updateAgentStatus(agentId);
+    if (waitsFor) showFilesSoFar(engine);
   }
   return mustTask(engine, taskId);
 }
@@ -63,7 +64,13 @@ export function cancelTask(engine: TasksEngine, taskId: string, hint = CANCELLED
   stopRun(engine, taskId);
   engine.updateAgentStatus(before.agentId);
   if (reportsEnd) engine.taskEnded(taskId);
+  if (before.waitsFor) showFilesSoFar(engine);
   return task;
+}
+
+/** Posts the files of a task that was cut off and no longer goes on by itself. Until then, they were held back. */
+function showFilesSoFar({ media }: TasksEngine): void {
+  attempt('Ausgabeordner', () => void media.recoverOutputs());
 }
 
 export function resumeTask(engine: TasksEngine, taskId: string): Task {

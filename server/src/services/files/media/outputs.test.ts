@@ -143,20 +143,22 @@ test('the snapshot survives a restart until its files are posted', async () => {
   expect(posted()).toEqual([{ text: '', files: ['Bericht.docx'] }]);
 });
 
-test('a file that grows while its task is cut off again and again appears once, when the task has ended', async () => {
-  const { engine, media, store, inTask, run, put, posted } = outputsScene();
-  for (const lines of ['eins', 'eins zwei']) {
-    await run(() => {
-      put('Angebot.txt', lines);
-      store.updateTask(inTask.taskId, { status: 'waiting', waitsFor: 'mac' });
-    });
-    await new Media(engine).recoverOutputs();
-  }
-  expect(posted()).toEqual([]);
-  store.updateTask(inTask.taskId, { status: 'cancelled' });
-  await media.recoverOutputs();
-  expect(posted()).toEqual([{ text: '', files: ['Angebot.txt'] }]);
-});
+test.each(['pause', 'cancel'] as const)(
+  'a file that grows while its task is cut off again and again appears once, after a %s',
+  async (end) => {
+    const { engine, store, inTask, run, put, posted } = outputsScene();
+    for (const lines of ['eins', 'eins zwei']) {
+      await run(() => {
+        put('Angebot.txt', lines);
+        store.updateTask(inTask.taskId, { status: 'waiting', waitsFor: 'mac' });
+      });
+      await new Media(engine).recoverOutputs();
+    }
+    expect(posted()).toEqual([]);
+    engine.tasks[end](inTask.taskId);
+    await expect.poll(posted).toEqual([{ text: '', files: ['Angebot.txt'] }]);
+  },
+);
 
 test('files from before a restart appear once, also if a new run starts while they are posted', async () => {
   const { engine, media, inTask, dir, workDir, run, put, posted } = outputsScene();

@@ -195,7 +195,8 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   const isReadable = hiddenText(live, artifact, name, agentId) === null;
   const stored = isReadable && others !== null ? live.dataset(artifact.id, name) : null;
   const before = isReplacing && stored?.rev === rev ? stored?.value : null;
-  const earlier = isReadable && op === 'merge' ? storedValue(live.engine.store, artifact, name) : null;
+  const isUnchecked = isReadable && op === 'merge' && rev === undefined;
+  const earlier = isUnchecked ? storedValue(live.engine.store, artifact, name) : null;
   const missing = deletedEntries(live, artifact, name, before, replacement(op, before, value));
   const missingText = inertText(jsonText(missing));
   // The answer gives the missing entries back, so refuse to delete more than fit into it.
@@ -266,8 +267,8 @@ function deletedEntries(
 }
 
 /**
- * Tells an agent which values it has replaced. It may have calculated with an earlier value, such as a stock that somebody
- * has counted meanwhile.
+ * Tells an agent that has given no revision which values it has replaced. It may have calculated with an earlier value,
+ * such as a stock that somebody has counted meanwhile.
  */
 function changedNote(before: unknown, after: unknown): string {
   const change = describeChange(before, after);

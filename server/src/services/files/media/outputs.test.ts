@@ -160,6 +160,15 @@ test.each(['pause', 'cancel'] as const)(
   },
 );
 
+test('a person sees the files of a task that the cost limit of its mission has paused', async () => {
+  const { store, inTask, run, put, posted } = outputsScene();
+  await run(() => {
+    put('Angebot.txt');
+    store.updateTask(inTask.taskId, { status: 'paused', waitsFor: 'mission' });
+  });
+  expect(posted()).toEqual([{ text: '', files: ['Angebot.txt'] }]);
+});
+
 test('files from before a restart appear once, also if a new run starts while they are posted', async () => {
   const { engine, media, inTask, dir, workDir, run, put, posted } = outputsScene();
   await media.snapshotOutputs(inTask.taskId, dir, workDir);

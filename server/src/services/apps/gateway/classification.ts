@@ -25,6 +25,7 @@ export function classifyCall(tool: VisibleTool, input: unknown, subject = input)
   const effect = callEffect(tool, input);
   // The doubt about a tool's changes remains if the call also writes to people.
   const judged = effect === 'communicate' ? tool.effect : effect;
+  const also = effect === judged ? {} : { isAlsoChange: true };
   const definition = catalogApp(tool.appId);
   const logo = logoForConnection(definition, connectionName, tool.url);
   const app = { name: connectionName, logo, account };
@@ -43,6 +44,7 @@ export function classifyCall(tool: VisibleTool, input: unknown, subject = input)
   if (mail?.preview.kind === 'mail') {
     return {
       effect,
+      ...also,
       app,
       title: `${mail.title} — ${sender}`,
       preview: { ...mail.preview, account: sender },
@@ -53,7 +55,7 @@ export function classifyCall(tool: VisibleTool, input: unknown, subject = input)
   const unitOf = (argument: string) => amountUnit(schema(), argument);
   return {
     effect,
-    ...(effect !== judged && { isAlsoChange: true }),
+    ...also,
     app,
     title: callTitle(subject, `${sender}: ${cut(tool.title || name, TOOL_TITLE_MAX)}`, unitOf),
     preview: fieldsPreview(input, unitOf),

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
+import { grantFor } from '#services/approval/policy/grants.ts';
+import { classifyCall } from './classification.ts';
 import { callEffect } from './effect.ts';
+import type { VisibleTool } from './visibility.ts';
 
 const CHANGE = {
   appId: null,
@@ -36,4 +39,23 @@ test.each([
   [CHANGE, { ids: Array(300_000).fill(1) }, 'modify-external'],
 ])('call %# of a tool with %j counts by its input', (tool, input, effect) => {
   expect(callEffect(tool, input)).toBe(effect);
+});
+
+test('a lasting permission for a tool that changes something does not cover the mails that it sends', () => {
+  const tool: VisibleTool = {
+    ...{
+      ...CHANGE,
+      name: 'send_note',
+      effectManual: 1 as const,
+      rule: 'ask' as const,
+      title: null,
+      inputSchema: '{}',
+    },
+    ...{ id: 't', connectionId: 'c', annotations: '{}', slug: 'acme', connectionName: 'Acme', url: null },
+    ...{ account: null, userId: null },
+  };
+  const keyFor = (input: object) =>
+    grantFor('mcp__apps__acme__send_note', input, classifyCall(tool, input)).key;
+  const mail = { to: 'ada@example.com', subject: 'Angebot', body: 'Text' };
+  expect(keyFor(mail)).not.toBe(keyFor({ body: 'Text' }));
 });

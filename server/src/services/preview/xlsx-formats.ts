@@ -127,9 +127,17 @@ export function customFormat(formatCode: string): CellFormat {
   const filled = zeros.length > 1 ? Math.min(zeros.length, FILLED_MAX) : undefined;
   const grouped = /[#0],[#0]/.test(digits);
   const prefix = /^((?:"[^"]*"|\\.)+)[#0]/.exec(formatCode)?.[1]?.replace(/["\\]/g, '');
-  const suffix = /[#0]((?: |"[^"]*"|\\.)+)(?:_.)*(?:;|$)/.exec(formatCode)?.[1]?.replace(/["\\]/g, '');
-  const words = currency ? { currency } : { ...(prefix && { prefix }), ...(suffix?.trim() && { suffix }) };
+  // Negative numbers can have words of their own, as in `0" H";0" S"`. Such words are no unit.
+  const [suffix, ...others] = formatCode.split(';', 2).filter(Boolean).map(wordsBehind);
+  const hasUnit = suffix && others.every((other) => other === suffix);
+  const words = currency ? { currency } : { ...(prefix && { prefix }), ...(hasUnit && { suffix }) };
   return { number: { kind: 'plain', decimals, grouped, filled, ...words } };
+}
+
+/** The text right behind the digits of a format's section. Empty if there is none. */
+function wordsBehind(section: string): string {
+  const words = /[#0]((?: |"[^"]*"|\\.)+)(?:_.|\))*$/.exec(section)?.[1]?.replace(/["\\]/g, '') ?? '';
+  return words.trim() && words;
 }
 
 /**

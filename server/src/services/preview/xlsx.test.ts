@@ -45,6 +45,10 @@ test.each([
   ['_-* #,##0.00\\ _D_M_-', PLAIN],
   ['0;"€"', { kind: 'plain', decimals: 0, grouped: false }],
   ['[Red]"days" 0', { kind: 'plain', decimals: 0, grouped: false }],
+  ['0" kg"_);(0" kg")', { kind: 'plain', decimals: 0, grouped: false, suffix: ' kg' }],
+  // Only negative numbers have these words.
+  ['0;0" fehlt"', { kind: 'plain', decimals: 0, grouped: false }],
+  ['0" H";0" S"', { kind: 'plain', decimals: 0, grouped: false }],
   ['0.0%', { kind: 'percent', decimals: 1 }],
   ['# ?/?', undefined],
   ['0.00E+00', undefined],

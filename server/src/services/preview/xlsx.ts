@@ -157,7 +157,8 @@ function isHidden({ tag }: XmlElement): boolean {
 }
 
 /**
- * The notes that people have put on cells, and the text boxes and tick boxes over them, each after the name of its cell.
+ * The notes that people have put on cells, and the text boxes and tick boxes over them, each after the name of its
+ * cell.
  */
 function cellNotes(parts: OfficePackage, sheet: string, sheetPath: string): string[] {
   const related = parts.relationships(sheetPath);
@@ -206,9 +207,9 @@ function sharedTexts(xml: string): Workbook['sharedText'] {
 }
 
 /**
- * Joins the runs of a text, without the phonetic hints for Japanese. Marks a part that is crossed out, as in "~~12~~ 6",
- * and keeps raised digits apart from a number before them. `isStruck` is the cell's format, which runs without their own
- * one have.
+ * Joins the runs of a text, without the phonetic hints for Japanese. Marks a part that is crossed out, as in
+ * "~~12~~ 6", and keeps raised digits apart from a number before them. `isStruck` is the cell's format, which runs
+ * without their own one have.
  */
 function richText(xml: string, isStruck = false): CellText {
   const plain = without(xml, 'rPh');

@@ -51,7 +51,9 @@ export function backupsDir(dataDir: string): string {
 export function describeHiddenBackups(dataDir: string): string | null {
   const folder = backupsDir(dataDir);
   const isHidden = !namesIn(folder) && lstatSync(folder, { throwIfNoEntry: false }) !== undefined;
-  return isHidden ? `${folder} ist nicht lesbar. Ist die Platte angeschlossen?` : null;
+  return isHidden
+    ? `${folder} ist nicht lesbar. Ist die Platte angeschlossen, und darf Norvd sie lesen?`
+    : null;
 }
 
 /**

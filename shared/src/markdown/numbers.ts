@@ -110,8 +110,8 @@ function startsWithRange(item: ListItem, source: string): boolean {
 }
 
 /**
- * Whether the marks of a list are signs, as in a calculation and in a list of what is new and what is gone. Its own items
- * or those of a list beside it show that.
+ * Whether the marks of a list are signs, as in a calculation and in a list of what is new and what is gone. Its own
+ * items or those of a list beside it show that.
  */
 function hasSigns(list: List, neighbours: readonly (RootContent | undefined)[], source: string): boolean {
   const texts = ({ children }: List) =>

@@ -11,8 +11,8 @@ const WITHOUT_WORDS_MS = 10 * 60_000;
 
 /**
  * Ends a call that nobody hangs up, because it would go on listening to the room: soon after a goodbye, and otherwise
- * after a long time without words, which the agent first says. Noises do not prolong a call: in a car or a workshop they
- * never stop, and the agent's reminders would wait until then.
+ * after a long time without words, which the agent first says. Noises do not prolong a call: in a car or a workshop
+ * they never stop, and the agent's reminders would wait until then.
  */
 export class QuietEnd {
   /**

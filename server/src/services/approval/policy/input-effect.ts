@@ -23,7 +23,7 @@ function isSet(flag: unknown): boolean {
   return typeof flag !== 'object' && Boolean(flag);
 }
 
-/** Whether this is a step of a MongoDB aggregation that replaces or changes a collection, although aggregating only reads. */
+/** Whether this step of a MongoDB aggregation replaces or changes a collection. Other steps only read. */
 function writesCollection(record: Fields): boolean {
   return Object.hasOwn(record, '$out') || Object.hasOwn(record, '$merge');
 }

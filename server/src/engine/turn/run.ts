@@ -3,6 +3,7 @@
 import { errorText } from '@norv/shared/errors';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
+import { nullOnAbort } from '#base/async/null-on-abort.ts';
 import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { tx } from '#db/tx.ts';
 import { abortedEnd, isAborted, limitOf, type RunEnd } from '#runtime/adapter.ts';
@@ -174,7 +175,7 @@ async function runHarness(engine: Engine, turn: Turn, answer: Answer): Promise<v
     const recall = startRecall(engine, turn);
     if (sessionWasReset) await closeWarm(engine, chat.id);
     // Calls go on without newer files, because their people do not wait.
-    if (!options.call) await engine.mirror.beforeTurn(chat.projectId);
+    if (!options.call) await nullOnAbort(engine.mirror.beforeTurn(chat.projectId), turn.mark.stop.signal);
 
     turnProcess = await acquireProcess(engine, turn);
     const { counters, withoutComputer } = turnProcess;

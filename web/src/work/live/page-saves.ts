@@ -253,11 +253,9 @@ function withChanges(newest: unknown, base: unknown, next: unknown, isUnsure: bo
   }
   // Entries with the same id can't be told apart.
   if (!Array.isArray(newest) || !Array.isArray(next) || own.size !== next.length) return null;
-  const entries = new Map(next.map((entry) => [String(idOf(entry)), entry]));
-  return newest.map((entry) => {
-    const id = String(idOf(entry));
-    return changed.includes(id) ? entries.get(id) : entry;
-  });
+  const entries = new Map(next.map((entry) => [keyOf(entry), entry]));
+  const replaced = new Set(changed);
+  return newest.map((entry) => (replaced.has(keyOf(entry)) ? entries.get(keyOf(entry)) : entry));
 }
 
 function countOf(texts: readonly string[]): Map<string, number> {
@@ -270,6 +268,8 @@ function idOf(entry: unknown): string | number | null {
   if (!isRecord(entry)) return null;
   return typeof entry.id === 'string' || typeof entry.id === 'number' ? entry.id : null;
 }
+
+const keyOf = (entry: unknown): string => String(idOf(entry) ?? textOf(entry));
 
 /**
  * Whether the page has made `next` from its own `earlier` value. Otherwise it has started from `base` again, and `next`
@@ -296,7 +296,7 @@ function partsOf(value: unknown): Map<string, string> | null {
   const parts = new Map<string, string>();
   for (const entry of list) {
     const text = textOf(entry);
-    const key = String(idOf(entry) ?? text);
+    const key = keyOf(entry);
     parts.set(key, (parts.get(key) ?? '') + text);
   }
   return parts;

@@ -107,6 +107,15 @@ it.each<[string, RunEvent[], string, string | null, string?]>([
     'Kaputt',
   ],
   [
+    'begun before its quota ended',
+    [
+      { type: 'text', delta: 'Denk' },
+      { type: 'error', message: 'You have reached your usage limit' },
+    ],
+    'expired',
+    'das Kontingent des Modells ist aufgebraucht',
+  ],
+  [
     'begun without a word',
     [DONE],
     'expired',

@@ -103,11 +103,12 @@ export function publicRunError(store: Store, message: string): string {
   return isAboutBudget(shown) ? CLI_BUDGET_STOP : shown;
 }
 
-/** The error of a run for people. Vendors report an overload as JSON. */
+/** The error of a run for people. Vendors report an overload as JSON, and the end of a quota in English. */
 export function readableError(store: Store, error: string): string {
   const text = publicRunError(store, error);
   if (/overloaded|\b529\b/i.test(text)) return 'das Modell ist überlastet';
   if (/^API Error|[{}]/.test(text)) return 'das Modell antwortet gerade nicht';
+  if (/\b(?:usage|session|weekly) limit\b/i.test(text)) return 'das Kontingent des Modells ist aufgebraucht';
   return text;
 }
 

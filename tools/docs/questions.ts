@@ -53,4 +53,8 @@ export const QUESTIONS: readonly (readonly [question: string, page: string])[] =
   ['Wie ändere ich die Stimme?', 'concepts/agents'],
   ['Chat löschen und von vorn anfangen', 'concepts/agents'],
   ['Wie gebe ich einem Agenten ein Passwort für eine Website?', 'concepts/computer'],
+  ['Wie stelle ich eine Erinnerung ein?', 'concepts/commitments-heartbeat-routines'],
+  ['Wie ändere ich das Kostenlimit?', 'concepts/costs'],
+  ['Wie lade ich meine Helfer ein?', 'guides/people'],
+  ['Wie schicke ich dem Agenten eine Excel-Datei?', 'concepts/agents'],
 ];

@@ -27,7 +27,8 @@ export function checkDatasetTriggers(
     const byAgent = isReactive(live, artifact, rule, writer);
     const base = 'changed' in rule.spec.when ? previous : undefined;
     const isCall = writer.origin === 'webhook';
-    fireRule(live, artifact.id, rule.name, { reason, byAgent, base, isCall });
+    const isAppAnswer = writer.origin === 'app';
+    fireRule(live, artifact.id, rule.name, { reason, byAgent, base, isCall, isAppAnswer });
   }
 }
 

@@ -14,7 +14,9 @@ import { LIVE_TIMING } from '@norv/shared/live/limits';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { missedText } from '#services/routines/missed.ts';
+import { givenIds, missingEntries } from '../datasets/lists.ts';
 import { isWithheld } from '../datasets/read.ts';
+import { storedValue } from '../datasets/stored.ts';
 import { keepUnchecked } from '../held/late.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { tellPagePeople } from '../news.ts';
@@ -38,6 +40,8 @@ interface Occasion {
   base?: unknown;
   /** Whether a call of the webhook changed the dataset. The agent has to read of each one. */
   isCall?: boolean;
+  /** Whether the change is an app's new answer, which may contain only the newest mails. */
+  isAppAnswer?: boolean;
   /** The call of the webhook, already marked as data from outside. Each call is work of its own. */
   extra?: string;
 }
@@ -53,7 +57,7 @@ export function fireRule(
   live: LiveArtifacts,
   artifactId: string,
   name: string,
-  { reason, byAgent = false, base, isCall = false, extra }: Occasion,
+  { reason, byAgent = false, base, isCall = false, isAppAnswer = false, extra }: Occasion,
 ): void {
   const row = triggerRows(live.engine.store, artifactId, name).get(name);
   const artifact = live.findStored(artifactId);
@@ -74,7 +78,8 @@ export function fireRule(
   const due = Math.max(now + triggerDelayMs, Math.min(rested, now + triggerCooldownMs));
   const until = new Date(isScheduled ? now : due).toISOString();
   const entry = openEntries(live, artifactId).find((one) => firingOf(one).rule === name);
-  if (entry && extra === undefined) {
+  const isClosed = isAppAnswer && entry !== undefined && closeBeforeLoss(live, artifact, entry, base);
+  if (entry && extra === undefined && !isClosed) {
     join(live, artifact, entry, { reason, until, isCall });
     return;
   }
@@ -105,6 +110,24 @@ function join(
   const isFull = now().getTime() - Date.parse(entry.created) > DAY_MS || isLong(closed?.details ?? '');
   if (closed && isFull) waiting.rewrite(entry, JSON.stringify({ ...closed, until: joined.until }));
   else if (!reasons.includes(reason) || until < before) waiting.rewrite(entry, JSON.stringify(joined));
+}
+
+/**
+ * Gives a waiting firing its text from the value before the change if new entries have left the list since. Otherwise
+ * the agent would never read of them. Returns whether it did.
+ */
+function closeBeforeLoss(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  entry: WaitingTurn,
+  previous: unknown,
+): boolean {
+  const firing = firingOf(entry);
+  const current = storedValue(live.engine.store, artifact, textOf(fields(firing.when).dataset))?.value;
+  const lost = missingEntries(missingEntries(previous, firing.base), current);
+  const closed = givenIds(lost).length > 0 ? closedFiring(live, artifact, firing, previous) : null;
+  if (closed) live.engine.waiting.rewrite(entry, JSON.stringify({ ...closed, until: firing.until }));
+  return closed !== null;
 }
 
 const isLong = (details: string): boolean =>

@@ -53,15 +53,16 @@ interface ClosedFiring extends Pick<OpenFiring, 'rule' | 'when'> {
 
 /**
  * Returns the firing with its text, to which nothing is added any more. Returns null if the reason for it no longer
- * exists.
+ * exists. The text describes the changes up to the value `upTo`, by default the present one.
  */
 export function closedFiring(
   live: LiveArtifacts,
   artifact: LiveArtifact,
   { rule: name, reasons, base, extra, after }: Fields,
+  upTo?: unknown,
 ): ClosedFiring | null {
   const rule = findRule(live, artifact, textOf(name));
-  const change = rule && changeSince(live, artifact, rule, base);
+  const change = rule && changeSince(live, artifact, rule, base, upTo);
   if (!rule || change === null) return null;
   const { when } = rule.spec;
   const team = live.team(artifact);
@@ -98,6 +99,7 @@ function changeSince(
   artifact: LiveArtifact,
   { spec: { when } }: Rule,
   base: unknown,
+  upTo: unknown,
 ): string | null {
   if ('op' in when) {
     const current = storedValue(engine.store, artifact, when.dataset);
@@ -106,7 +108,7 @@ function changeSince(
   if (!('changed' in when)) return '';
   // The change would list the entries that were there before.
   if (isHeld(engine.store, artifact, when.dataset)) return null;
-  const current = storedValue(engine.store, artifact, when.dataset)?.value ?? null;
+  const current = upTo ?? storedValue(engine.store, artifact, when.dataset)?.value ?? null;
   const change = describeChange(base, current);
   if (!change || readHook(engine.store, artifact.id)?.dataset !== when.dataset) return change;
   const added = givenIds(missingEntries(current, base));

@@ -363,6 +363,25 @@ test('the agent reads each of a hundred orders, although they come while the tri
   );
 });
 
+test('the agent reads of each mail, although an app lists only the newest ones and the agent is busy', () => {
+  const { live, ada, busy, woken, pass } = wakeScene(
+    board({ when: { dataset: 'log', changed: true }, instruction: 'Los' }),
+  );
+  const arrive = (newest: number) => {
+    const mails = [newest, newest - 1, newest - 2].map((id) => ({ id, unread: newest % 4 === 0 }));
+    writeDataset(live, 'art_1', 'log', 'set', mails, { origin: 'app', actor: null });
+    pass(300);
+  };
+  arrive(2);
+  busy.add(ada);
+  for (const newest of [4, 6, 8, 10]) arrive(newest);
+  busy.clear();
+  pass(300);
+  expect(woken).toHaveLength(2);
+  const told = new Set(woken[1]?.text.match(/(?<=^\+ id )\d+/gm));
+  expect([...told].map(Number).sort((a, b) => a - b)).toEqual([3, 4, 5, 6, 7, 8, 9, 10]);
+});
+
 test.each([
   ['which only agents write', {}],
   ['which people can change', { writable: 'user' as const }],

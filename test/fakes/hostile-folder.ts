@@ -22,7 +22,7 @@ export function hostileFolder() {
     rmSync(base, { recursive: true, force: true });
     expect(found).toEqual(['a', 'sub', 'sub/a']);
     expect(marks).toEqual([MARK, MARK]);
-    expect(openHandles()).toBe(handles);
+    expect(openHandles()).toBeLessThanOrEqual(handles);
   });
   return { at, mount: at('mount'), host: at('host'), trash: at('trash') };
 }

@@ -12,7 +12,9 @@
 import { fields, textOf, textsOf } from '@norv/shared/json';
 import { LIVE_TIMING } from '@norv/shared/live/limits';
 import type { Artifact } from '@norv/shared/records/artifact';
+import { cutWithEllipsis } from '@norv/shared/text';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import { inertText } from '#prompts/result-block.ts';
 import { missedText } from '#services/routines/missed.ts';
 import { givenIds, missingEntries } from '../datasets/lists.ts';
 import { isWithheld } from '../datasets/read.ts';
@@ -124,10 +126,14 @@ function closeBeforeLoss(
 ): boolean {
   const firing = firingOf(entry);
   const current = storedValue(live.engine.store, artifact, textOf(fields(firing.when).dataset))?.value;
-  const lost = missingEntries(missingEntries(previous, firing.base), current);
-  const closed = givenIds(lost).length > 0 ? closedFiring(live, artifact, firing, previous) : null;
-  if (closed) live.engine.waiting.rewrite(entry, JSON.stringify({ ...closed, until: firing.until }));
-  return closed !== null;
+  const lost = givenIds(missingEntries(missingEntries(previous, firing.base), current)).join(', ');
+  const closed = lost ? closedFiring(live, artifact, firing, previous) : null;
+  if (!closed) return false;
+  // People may have answered a mail themselves.
+  const note = `Inzwischen nicht mehr in der Liste, vielleicht schon erledigt: ${inertText(cutWithEllipsis(lost, 500))}`;
+  const details = `${closed.details}\n${note}`;
+  live.engine.waiting.rewrite(entry, JSON.stringify({ ...closed, details, until: firing.until }));
+  return true;
 }
 
 const isLong = (details: string): boolean =>

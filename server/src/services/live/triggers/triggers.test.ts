@@ -380,6 +380,7 @@ test('the agent reads of each mail, although an app lists only the newest ones a
   expect(woken).toHaveLength(2);
   const told = new Set(woken[1]?.text.match(/(?<=^\+ id )\d+/gm));
   expect([...told].map(Number).sort((a, b) => a - b)).toEqual([3, 4, 5, 6, 7, 8, 9, 10]);
+  expect(woken[1]?.text).toContain('nicht mehr in der Liste, vielleicht schon erledigt: 3\n');
 });
 
 test.each([

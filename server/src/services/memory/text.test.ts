@@ -18,7 +18,7 @@ test.each([
   ['Hallo, danke! x', null, null],
   ['KI für Bücher.', '"ki" OR "bücher" OR "buecher" OR "kı"', '"bücher"'],
   ['re-in-Form', '"re-in-form" OR "re" OR "form"', '"re-in-form"'],
-  ['8,50 € oder 412,50 €?', '"8,50" OR "412"', '"412"'],
+  ['8,50 € oder 412,50 €?', '"8,50" OR "412,50" OR "412"', '"412"'],
   ['"a" OR text:* NEAR(', '"text" OR "near"', '"text" OR "near"'],
 ])('searches for the content words of %s', (question, byWords, bySubstrings) => {
   expect([ftsQuery(question), trigramQuery(question)]).toEqual([byWords, bySubstrings]);

@@ -35,8 +35,8 @@ const STOP_WORDS = new Set(
   which who why will with you`.split(/\s+/),
 );
 
-/** An amount such as "8,50" or "2,5". */
-const SMALL_AMOUNT = /(?<![\d.,])\d,\d{1,2}(?![\d,])/g;
+/** An amount with cents, such as "8,50" or "1.250,50". */
+const AMOUNT = /(?<![\d.,])(\d[\d.]{0,11}),\d{1,2}(?!,?\d)/g;
 
 /** The words of a text in lower case, in order and with repetitions. `-`, `_` and `.` may join their parts. */
 export function words(text: string): string[] {
@@ -63,11 +63,10 @@ export function ftsTerms(text: string): string[] {
   const add = (word: string) => {
     for (const spelling of spellings(word)) terms.add(quoted(spelling));
   };
-  // Amounts below ten are searched whole, because their first digit alone is no word.
-  for (const amount of (text.match(SMALL_AMOUNT) ?? []).slice(0, CONTENT_WORDS_MAX))
-    terms.add(quoted(amount));
+  // A whole amount comes before dates and times: "22" alone also finds each 22nd of a month.
+  for (const amount of (text.match(AMOUNT) ?? []).slice(0, CONTENT_WORDS_MAX)) terms.add(quoted(amount));
   // The cents of "412,50" would also find every other amount that contains a 50.
-  const withoutCents = text.replace(SMALL_AMOUNT, ' ').replace(/(\d{2}),\d{2}(?!\d)/g, '$1');
+  const withoutCents = text.replace(AMOUNT, '$1');
   for (const word of contentWords(withoutCents)) {
     if (/^[1-9]\d{3,8}$/.test(word)) terms.add(quoted(word.replace(/\B(?=(?:\d{3})+$)/g, '.')));
     const hasThousands = /^[1-9]\d{0,2}(?:\.\d{3}){1,2}$/.test(word);

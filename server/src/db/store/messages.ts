@@ -301,6 +301,8 @@ export const messages = {
     const { id, chatId } = question;
     const answer = this.placeOf(answerId, chatId);
     const previousId = answer && lastAnswer(this, chatId, answer);
+    // Nearly every question follows directly on the previous answer.
+    if (previousId && previousId === directlyBefore(this, question)) return [];
     const others = new Set([id, ...this.refusedMessages(chatId)]);
     return this.unansweredUntil(chatId, id, previousId, limit + 1).filter((said) => !others.has(said.id));
   },
@@ -586,6 +588,13 @@ function lastAnswer(store: Store, chat: string, before: Place): string | null {
      ORDER BY created DESC, rowid DESC LIMIT 1`,
   );
   return newest.get(chat, ...before) ?? null;
+}
+
+function directlyBefore({ db }: Store, { id, chatId }: Message): string | null {
+  const sql = `SELECT id FROM messages
+     WHERE chat_id = ? AND (created, rowid) < (SELECT created, rowid FROM messages WHERE id = ?)
+     ORDER BY created DESC, rowid DESC LIMIT 1`;
+  return valueStatement<string>(db, sql).get(chatId, id) ?? null;
 }
 
 /**

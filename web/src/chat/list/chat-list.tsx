@@ -57,6 +57,7 @@ export function ChatList({ className }: { className?: string }) {
         {!query && view.view === 'tags' && <DepartmentChips filter={view.filter} />}
         <div className="relative px-1.5 pt-1 pb-4">
           {!query && <SidebarNeedsYou route={LIST} hiddenIfEmpty />}
+          <hr className="mx-2.5 my-1.5 border-line first:hidden" />
           {lines.slice(0, rendered).map((line) => (
             <ListLine key={line.id} line={line} today={today} />
           ))}

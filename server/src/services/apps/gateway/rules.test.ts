@@ -58,8 +58,14 @@ test.each([
   ['Amount in cents, not in euros', 'Cent'],
   ['Betrag in Cent (nicht in Euro)', 'Cent'],
   ['In the smallest currency unit, no decimals', 'Cent'],
+  ['Betrag in der kleinsten Währungseinheit', 'Cent'],
+  ['Price (cents)', 'Cent'],
+  ['Amount in US cents', 'Cent'],
   ['In euros. Do not use cents', undefined],
   ['In dollars and cents, such as 12.50', undefined],
+  ['Betrag in Euro, auf den Cent genau', undefined],
+  ['Amount in euros, rounded to the nearest cent', undefined],
+  ['In Euro mit Cent, zum Beispiel 12.50', undefined],
 ])('the unit of an amount with the description "%s" is %s', (description, unit) => {
   expect(amountUnit({ properties: { amount: { description } } }, 'amount')).toBe(unit);
 });

@@ -1,6 +1,7 @@
 /** Reads the input schemas of tools. A schema comes from the tool's server, so no part of its shape is trusted. */
 import { argumentWords } from '@norv/shared/approvals/arguments';
 import { type Fields, fields, isRecord, listOf, parseJson, textOf, textsOf } from '@norv/shared/json';
+import { singleLine } from '@norv/shared/text';
 
 /** The stored schema if it describes an object, and otherwise one without properties. */
 export function safeSchema(text: string): Fields {
@@ -22,17 +23,37 @@ export function urlFields(schema: Fields): string[] {
 /** How many objects and lists within each other are searched for a property. */
 const PROPERTY_DEPTH_MAX = 4;
 
-/** Words about cents of an amount that is in euros, as in "in euros, not in cents" and "dollars and cents". */
+/** The words of an argument's name that say that the amount is in cents, as in "price_cents" and "amount_minor". */
+const CENTS_NAME = /\b(?:cents?|smallest|minor)\b/;
+
+/**
+ * The parts of a description that say so. An amount "to the nearest cent" or "in euros, with cents" is in euros, so the
+ * word alone says nothing.
+ */
+const IN_CENTS = new RegExp(
+  [
+    '\\b(?:in|as|als|anzahl|(?:number|amount) of) (?:(?:whole|full|integer|ganzen|vollen) )?cents?\\b',
+    '\\b(?:usd?|dollar|eur|euro)[ -]?cents?\\b',
+    '(?:^|[(:]) ?cents?(?:[),.;]|$)',
+    '\\b(?:smallest|minor)[ -](?:\\w+ )?(?:unit|denomination)s?\\b',
+    '\\bkleinste[nr]? (?:währungs)?einheit(?:en)?\\b',
+  ].join('|'),
+  'i',
+);
+
+/** What a description excludes, as in "in euros, not in cents". */
 const NOT_IN_CENTS =
-  /\b(?:not|nicht|no|keine?|without|ohne)\b[^,.;:(]{0,20}\b(?:cents?|smallest|minor)\b|\b(?:euros?|dollars?) (?:and|und) cents?\b/gi;
+  /\b(?:not|nicht|no|keine?|without|ohne|statt)\b[^,.;:(]{0,20}\b(?:cents?|smallest|minor|kleinste[nr]?)\b/gi;
 
 /** "Cent" if the tool takes this amount in cents, which only a description or the argument's name says. */
 export function amountUnit(schema: Fields, name: string): 'Cent' | undefined {
   const { description, properties } = propertyOf(schema, name);
   // An amount with its currency is an object, whose parts are described.
-  const described = [description, fields(fields(properties).value).description].map(textOf).join(' ');
-  const text = `${argumentWords(name).replaceAll('_', ' ')} ${described}`.replace(NOT_IN_CENTS, '');
-  return /\b(?:cents?|smallest|minor)\b/i.test(text) ? 'Cent' : undefined;
+  const described = [description, fields(fields(properties).value).description].map(textOf);
+  const isInCents =
+    CENTS_NAME.test(argumentWords(name).replaceAll('_', ' ')) ||
+    described.some((text) => IN_CENTS.test(singleLine(text).replace(NOT_IN_CENTS, '')));
+  return isInCents ? 'Cent' : undefined;
 }
 
 /** The property with this name, also within lists and objects, as for a list of payments. Empty if there is none. */

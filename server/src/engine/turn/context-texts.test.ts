@@ -49,7 +49,9 @@ Seit deiner letzten Antwort im Chat:
 it.each([
   ['Ich lege dir die Datei in den Ordner ab.', true],
   ['Ich schicke dir die Liste, sobald sie fertig ist.', true],
-  ['Ich erinnere dich morgen.', true],
+  ['Ich erinnere dich morgen um 9 an die Frist Weber.', false],
+  ['Ich erinnere dich dran, sobald der Bericht fertig ist.', true],
+  ['Sobald der Bericht fertig ist, erinnere ich dich.', true],
   ['Ich melde mich mit dem Ergebnis.', false],
   ['Ich stelle es fertig. Rein damit.', false],
   ['Ich erinnere mich an den Auftrag, da ist etwas dran.', false],

@@ -17,7 +17,7 @@ import type { Bubble, CallTurn } from '../types.ts';
 import { safetyNet } from '../wake/commitments.ts';
 import { finishWakeCall, isSilent } from '../wake/wake-calls.ts';
 import { sessionOf } from './prepare.ts';
-import { type Answer, isStopped, removeStarting, type Turn } from './turn.ts';
+import { type Answer, isStopped, isWoken, removeStarting, type Turn } from './turn.ts';
 import { finishAnswer, NO_RESULT } from './turn-end.ts';
 import { noteAnswered } from './unanswered.ts';
 
@@ -178,7 +178,7 @@ function finishCall(engine: Engine, turn: Turn, call: CallTurn, answer: Answer, 
  * archive gets the `message`. The answer is stored already, so a failure in here is only logged.
  */
 function followUp(engine: Engine, turn: Turn, answer: Answer, text: string, message: Message | null): void {
-  const { agent, chat, external, runId } = turn;
+  const { agent, chat, external, runId, options } = turn;
   const { lostMachine, mayHaveWritten } = answer;
   const { commitments, tasks } = answer.counters;
   if (lostMachine && mayHaveWritten) {
@@ -186,7 +186,10 @@ function followUp(engine: Engine, turn: Turn, answer: Answer, text: string, mess
     attempt('Nach einer Antwort', () => tellOfMissingFiles(engine, { deviceId, runId, chatId: chat.id }));
   }
   attempt('Nach einer Antwort', () => {
-    if (!commitments && !external) safetyNet(engine, agent, chat, text, tasks, flagsOf(engine, turn));
+    if (!commitments && !external) {
+      const origin = { flags: flagsOf(engine, turn), isWake: isWoken(options) };
+      safetyNet(engine, agent, chat, text, tasks, origin);
+    }
     if (message) archive(engine, turn, message);
     rememberRecalled(engine, turn, answer);
   });

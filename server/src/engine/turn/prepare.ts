@@ -10,7 +10,7 @@ import type { Engine } from '../index.ts';
 import type { Recall, ToldCards } from '../types.ts';
 import { chatSystem } from './chat-system.ts';
 import { EXCERPT_MESSAGES, sessionHistory, withHistoryHeading } from './session-history.ts';
-import type { Answer, Turn, TurnInput, TurnProcess } from './turn.ts';
+import { type Answer, isWoken, type Turn, type TurnInput, type TurnProcess } from './turn.ts';
 import { chatInput } from './turn-input.ts';
 import { readerOf, unansweredMessages, withUnread } from './unanswered.ts';
 
@@ -63,7 +63,7 @@ export async function prepare(
     hash,
     system,
     wakeCall,
-    isWoken: Boolean(wakeCall || group?.wake || call?.wakeCall),
+    isWoken: isWoken(options),
     recall,
     group: group !== null,
     continues,

@@ -144,6 +144,11 @@ export interface Answer {
   counters: RunCounters;
 }
 
+/** Whether the daemon has woken the agent: in its chat, in a round or in a call. */
+export function isWoken({ wakeCall, group, call }: RunAgentOptions): boolean {
+  return Boolean(wakeCall || group?.wake || call?.wakeCall);
+}
+
 /** Whether the turn was stopped in its chat or by hanging up. */
 export function isStopped({ mark, options: { call } }: ReadyTurn): boolean {
   return mark.stop.signal.aborted || call?.cancelled === true;

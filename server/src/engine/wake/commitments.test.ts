@@ -162,6 +162,16 @@ describe('a promise without a call of `commit`', () => {
     ]);
   });
 
+  it('waits only for a task of the same turn if the agent was woken', () => {
+    const { engine, store, agent, chat, task } = promising();
+    const begun = task('Neu');
+    task('Alt');
+    safetyNet(engine, agent, chat, said, [], { isWake: true });
+    expect(store.commitments()).toEqual([]);
+    safetyNet(engine, agent, chat, said, [begun], { isWake: true });
+    expect(store.commitments()).toMatchObject([{ taskId: begun }]);
+  });
+
   it('is ignored if it only announces the result, or if no task is open', () => {
     const { engine, store, agent, chat, task } = promising();
     safetyNet(engine, agent, chat, said, []);

@@ -302,7 +302,8 @@ export function settleCommitment(
 
 /**
  * Creates a commitment if the agent's answer promises a follow-up but the agent did not call `commit`. It waits for a
- * task from `newTasks`, which the turn created, or else for another unfinished task of the agent.
+ * task from `newTasks`, which the turn created, or else for another unfinished task of the agent. An agent that was
+ * woken says what it does right now, so there only a new task counts.
  */
 export function safetyNet(
   engine: Pick<Engine, 'store' | 'now' | 'emitMessage' | 'fulfillCommitment'>,
@@ -310,7 +311,7 @@ export function safetyNet(
   chat: Chat,
   text: string,
   newTasks: string[],
-  flags: TaskFlags = {},
+  options: Pick<CommitmentOptions, 'flags' | 'isWake'> = {},
 ): void {
   if (!PROMISE_RE.test(text)) return;
   const { store } = engine;
@@ -320,7 +321,7 @@ export function safetyNet(
     .filter(
       (task) => isUnfinished(task) && !hasEndedOrIsStuck(task) && store.inContext(task.chatId, principal),
     );
-  const task = running.find(({ id }) => newTasks.includes(id)) ?? running[0];
+  const task = running.find(({ id }) => newTasks.includes(id)) ?? (options.isWake ? null : running[0]);
   if (!task || store.commitments({ taskId: task.id, status: 'open' }).length > 0) return;
   const sentence = text.split(/(?<=[.!?])\s+/).find((each) => PROMISE_RE.test(each)) ?? text;
   createCommitment(
@@ -329,6 +330,6 @@ export function safetyNet(
     chat,
     { what: cut(sentence.trim(), SENTENCE_MAX), after_task: task.id },
     'auto',
-    { flags },
+    options,
   );
 }

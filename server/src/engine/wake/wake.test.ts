@@ -200,6 +200,20 @@ describe('a commitment', () => {
     log.mockRestore();
   });
 
+  it('that reminds of something is no new promise, whatever the agent is working on', async () => {
+    const text = 'Ich erinnere dich an die Frist Weber. Den Entwurf lege ich dir hier rein: …';
+    const { engine, agent, chat, clock } = await talkingChat({ runtime: scripted([{ ...DONE, text }]) });
+    const { store } = engine;
+    testTask(store, agent.id, chat.id, { status: 'running' });
+    const when = new Date(clock.now.getTime() + 60_000).toISOString();
+    createCommitment(engine, agent, chat, { what: 'Frist Weber', when }, 'agent');
+    clock.now = new Date(when);
+    engine.heartbeat.tick();
+    await whenIdle(engine);
+    expect(store.messages(chat.id).at(-1)?.text).toBe(text);
+    expect(store.commitments()).toMatchObject([{ text: 'Frist Weber', status: 'fulfilled' }]);
+  });
+
   it.each(['in the chat', 'in a call', 'in a round'])(
     'waits if building its prompt fails: %s',
     async (where) => {

@@ -19,7 +19,7 @@ export interface ActionInputEditorProps {
   onEdit: (edited: EditedInput) => void;
 }
 
-/** The main fields of a mail. An argument that the agent left out gets the role's name. */
+/** The main fields of a mail, in their order. */
 const MAIL_FIELDS = ['to', 'subject', 'body'] as const;
 const FILE_CONTENT = ['content', 'new_string'] as const;
 
@@ -30,6 +30,7 @@ export function ActionInputEditor({ messageId, card, onEdit }: ActionInputEditor
   useEffect(() => onEdit(edited), [edited, onEdit]);
   const names = shownArguments(preview, original);
   const props = { preview, original, typed, edited, onType: type };
+  if (names.length === 0) return <p className="text-text-3">Hier lässt sich nichts ändern.</p>;
   return (
     <div className="grid gap-2.5">
       {names.map((name, index) =>
@@ -44,14 +45,16 @@ export function ActionInputEditor({ messageId, card, onEdit }: ActionInputEditor
 }
 
 /**
- * The arguments in the order of their fields. Of a file, only the content can be edited, and what contains a masked
- * secret: the daemon refuses edits in which the mask is left.
+ * The arguments in the order of their fields. A mail has no field for an argument that the call lacks. Some apps take
+ * the recipients within another argument and ignore one beside it, so the mail would still go to the old ones. Of a
+ * file, only the content can be edited, and what contains a masked secret: the daemon refuses edits in which the mask
+ * is left.
  */
 function shownArguments(preview: Preview, original: ActionInput): string[] {
   const names = Object.keys(original);
   switch (preview.kind) {
     case 'mail': {
-      const main = MAIL_FIELDS.map((role) => mailArguments(names, role)[0] ?? role);
+      const main = MAIL_FIELDS.flatMap((role) => mailArguments(names, role)[0] ?? []);
       const others = names.filter(
         (name) => !main.includes(name) && !HIDDEN_IN_MAILS.has(plainArgument(name)),
       );

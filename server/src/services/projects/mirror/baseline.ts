@@ -33,8 +33,8 @@ export async function countingBaseline(
  *
  * If this is another folder than in the last sync, its files may be older than the mirror, which then has the only copy
  * of newer work. So only the files count whose content git has, as after the person has cloned the repository again. If
- * the same device has none of the files there, the person has perhaps begun a new folder and renamed the earlier one.
- * Then all files count, and the sync asks before it deletes any.
+ * the same device lacks more than half of the files there, the person has perhaps begun a new folder and renamed the
+ * earlier one. Then the missing files count, and the sync asks before it deletes any.
  */
 export async function baselineFor(
   { base, deviceId, deviceFolder }: Pick<MirrorState, 'base' | 'deviceId' | 'deviceFolder'>,
@@ -49,8 +49,9 @@ export async function baselineFor(
     case 'maybe-cleaned':
       return await onBothSides(base, mirror, manifest);
     case 'other': {
-      const isEmptied = deviceId === now.deviceId && !Object.keys(files).some((path) => base.has(path));
-      if (isEmptied && !manifest.git) return base;
+      const missing = await only(base, (path) => !Object.hasOwn(files, path));
+      const isBegunAnew = deviceId === now.deviceId && missing.size > base.size / 2;
+      if (isBegunAnew && !manifest.git) return missing;
       const committed = new Set(await committedFiles(base, mirror, manifest));
       return await only(base, (path) => committed.has(path));
     }

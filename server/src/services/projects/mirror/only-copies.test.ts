@@ -265,14 +265,25 @@ test('a laptop that was restored from its backup does not take newer work away f
 });
 
 test('a new folder at the path of a renamed one is not filled with the earlier files', async () => {
-  const { app, sync, mirror, inMirror } = mirrored({ 'rechnung.txt': 'of 2025' });
+  const { app, sync, mirror, inMirror, onDevice } = mirrored({
+    'rechnung.txt': 'of 2025',
+    'mahnung.txt': 'of 2025',
+    'vorlage.txt': 'for 2025',
+  });
   await sync();
   renameSync(app, `${app} 2025`);
+  writeFiles(app, { 'neu.txt': 'x' });
+  expect((await mirror.sync(ID)).error).toContain('3 Dateien fehlen im Ordner auf MacBook');
+  // A template with the name of an earlier file changes nothing about the question, and both versions stay.
   writeFiles(app, { 'vorlage.txt': 'for 2026' });
-  expect((await mirror.sync(ID)).error).toContain('1 Datei fehlt im Ordner auf MacBook');
-  expect([readdirSync(app), readdirSync(inMirror)]).toEqual([['vorlage.txt'], ['rechnung.txt']]);
+  expect((await mirror.sync(ID)).error).toContain('2 Dateien fehlen im Ordner auf MacBook');
+  expect([readdirSync(app), readdirSync(inMirror)]).toEqual([
+    ['neu.txt', 'vorlage.txt'],
+    ['mahnung.txt', 'rechnung.txt', 'vorlage.txt'],
+  ]);
   await sync({ allowDeletes: true });
-  expect([readdirSync(app), readdirSync(inMirror)]).toEqual([['vorlage.txt'], ['vorlage.txt']]);
+  expect(readdirSync(app)).toEqual(['neu.txt', 'vorlage.txt', 'vorlage.txt.conflict-norv']);
+  expect([onDevice('vorlage.txt'), readdirSync(inMirror)]).toEqual(['for 2026', ['neu.txt', 'vorlage.txt']]);
 });
 
 test('a repository that is cloned again gets back only what git does not have', async () => {

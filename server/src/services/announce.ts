@@ -20,7 +20,7 @@ export function emitMessage(engine: Announcer, message: Message, chatAlso: boole
 
 export interface NoticeOptions {
   taskId?: string | null | undefined;
-  /** A person has just written, and gets this line instead of an answer. */
+  /** The line may answer what a person has just written. Phones then stay silent if they read it elsewhere. */
   isAnswer?: boolean;
   /** The line says why a waiting turn can't begin, so it is over once nothing in the chat waits any more. */
   isWait?: boolean;

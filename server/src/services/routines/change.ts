@@ -110,8 +110,11 @@ export function end(
       store.afterCommit(() => engine.waiting.offer());
       const by = nameOfActor(store, routine.chatId, actor);
       const text = `Routine „${routine.title}“ beendet (von ${by}${reason ? `: ${reason}` : ''}).`;
-      // The other people of a round expect the routine's next run until they read that it has ended.
-      if (store.sharedRound(routine.chatId)) tellPeople(engine, routine.chatId, text);
+      const isShared = store.sharedRound(routine.chatId);
+      const isByPerson = actor === 'human' || isUserId(actor);
+      // People expect the routine's next run until they read that somebody else has ended it: another person of a round,
+      // or the agent, which may have done so in a wake-up.
+      if (isShared || !isByPerson) tellPeople(engine, routine.chatId, text, { isAnswer: !isShared });
       else {
         const message = store.addMessage({ chatId: routine.chatId, author: 'system', text });
         store.afterCommit(() => emitMessage(engine, message, false));

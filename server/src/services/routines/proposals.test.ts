@@ -324,7 +324,7 @@ describe('a change', () => {
 
 describe('the end of a routine', () => {
   it('can be requested only by its own agent, in a chat of the same person and not in an external run', async () => {
-    const { add, endRoutine, routine, store, agent, said, routines } = proposing();
+    const { add, endRoutine, routine, store, agent, chat, said, routines } = proposing();
     const id = add();
     const refused = 'Diese Routine gibt es bei dir nicht (mehr).';
     const ben = testAgent(store, { name: 'Ben' });
@@ -337,7 +337,10 @@ describe('the end of a routine', () => {
       'Routine „Überblick“ ist beendet.',
     );
     expect(await endRoutine({ id })).toBe(refused);
-    expect(said()).toEqual(['Routine „Überblick“ beendet (von Ada: nicht mehr nötig).']);
+    const text = 'Routine „Überblick“ beendet (von Ada: nicht mehr nötig).';
+    expect(said()).toEqual([text]);
+    // Ada may have done so in a wake-up, so the lists show it until the person has read it.
+    expect(store.chat(chat.id)?.notices).toMatchObject([{ text }]);
     expect(() => routines.end(id, 'human')).toThrow(new HttpError(404, 'Routine nicht gefunden'));
   });
 

@@ -39,9 +39,11 @@ import { shortTimeText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
+import { inertLine } from '#prompts/result-block.ts';
 import { tellPerson } from '#services/announce.ts';
 import { folderIdentity } from '#services/node/folders/index.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
+import { noteForAgent } from '#services/node/hub/run-files.ts';
 import { forgetHashes } from '#services/node/project-folders/mirror-files.ts';
 import type { MirrorManifest } from '#services/node/project-folders/types.ts';
 import { continueRun } from '../git/emptied-clones.ts';
@@ -422,7 +424,9 @@ export class Mirror {
       if (this.#syncing.delete(projectId)) this.#announce(projectId);
     }
     const { taskId, hasEnded } = options.run ?? {};
-    await this.#tellOfKeptFiles(project, result, taskId && hasEnded ? [taskId] : before.waitingTasks);
+    const ended = taskId && hasEnded ? [taskId] : [];
+    this.#noteConflicts(project, result, new Set([...before.waitingTasks, ...ended]));
+    await this.#tellOfKeptFiles(project, result, ended.length > 0 ? ended : before.waitingTasks);
     return result;
   }
 
@@ -461,6 +465,25 @@ export class Mirror {
         store.afterCommit(() => this.#engine.emitMessage(message, true));
       }
     });
+  }
+
+  /** Leaves a note for the agents whose changes this sync has brought, because they may rely on their own versions. */
+  #noteConflicts({ deviceId }: DeviceProject, { conflicts }: SyncResult, taskIds: ReadonlySet<string>): void {
+    if (conflicts.length === 0) return;
+    const { projects, store, tasks } = this.#engine;
+    const text = sentences.conflictsForAgent(projects.deviceName(deviceId), conflicts);
+    skipDuringOutage(() =>
+      store.transaction(() => {
+        const noted = new Set<string>();
+        for (const taskId of taskIds) {
+          const chatId = store.taskChat(taskId);
+          if (!chatId) continue;
+          tasks.noteForNextRun(taskId, inertLine(text));
+          if (!noted.has(chatId)) noteForAgent(store, chatId, text);
+          noted.add(chatId);
+        }
+      }),
+    );
   }
 
   /**

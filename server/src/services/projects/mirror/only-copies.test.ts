@@ -17,7 +17,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testAgent, testProject, testTask } from '#db/store/testing.ts';
 import { archiveProject } from '#engine/chats/archive-project.ts';
 import { TRANSFER_MAX_BYTES } from '#services/node/folders/index.ts';
+import { unreadNotes } from '#services/node/hub/run-files.ts';
 import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
+import { waitingPrompts } from '#services/tasks/prompts.ts';
 import { git } from '../testing.ts';
 import { PROJECT_ID as ID, mirroredProject } from './testing.ts';
 
@@ -249,6 +251,27 @@ test('a chat reads once that its files did not arrive when the laptop came back,
     ),
     'Nachgetragen: 1 Datei in MacBook zurückgeschrieben.',
   ]);
+});
+
+test('after a conflict, agents read that the project has the person’s version', async () => {
+  const { app, sync, mirror, inMirror, device, engine } = mirrored({ 'angebot.docx': '12 €' });
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  await sync();
+  const note = expect.stringContaining('von einem Agenten geändert: angebot.docx. Im Projekt liegt jetzt');
+  for (const isAway of [false, true]) {
+    const taskId = testTask(store, agent.id, chat.id);
+    await mirror.beforeRun(ID, taskId);
+    device.closed = isAway;
+    writeFiles(inMirror, { 'angebot.docx': `14 € ${isAway}` });
+    writeFiles(app, { 'angebot.docx': `13 € ${isAway}` });
+    const since = new Date(Date.now() - 1).toISOString();
+    await mirror.afterRun(ID, taskId);
+    device.closed = false;
+    if (isAway) await sync();
+    expect(unreadNotes(store, chat.id, since)).toEqual([note]);
+    expect(waitingPrompts(store, taskId).map(({ text }) => text)).toEqual([note]);
+  }
 });
 
 test('a laptop that was restored from its backup does not take newer work away from the server', async () => {

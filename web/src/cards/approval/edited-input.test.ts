@@ -245,6 +245,19 @@ test('a total that no longer fits its list is a problem until the person has typ
   expect(editedInput(input, { payments: renamed }).problems).toEqual({});
 });
 
+test('the total of an invoice is old as soon as a quantity or a price has changed', () => {
+  const items = [
+    { name: 'Stuhl', quantity: 3, price: 100 },
+    { name: 'Lieferung', quantity: 1, price: 20 },
+  ];
+  const input = { items, total: 380.8, discount: 0 };
+  const problemsAfter = (...rows: TypedRows) =>
+    Object.keys(editedInput(input, { items: textOfRows('items', items, rows) }).problems);
+  expect(problemsAfter({ quantity: '2' }, {})).toEqual(['total']);
+  expect(problemsAfter({}, null)).toEqual(['total']);
+  expect(problemsAfter({ name: 'Sessel' }, {})).toEqual([]);
+});
+
 test('a list that an earlier release let people edit as JSON keeps their changes', () => {
   const input = { payments: [{ payee: 'Huth', amount: 95 }, { payee: 'Abt' }] };
   for (const payments of [[{ payee: 'Huth', amount: 90 }, { payee: 'Abt' }], [{ payee: 'Abt' }]]) {

@@ -172,8 +172,9 @@ export function editedInput(
     const sum = sumText(original[name]);
     if (sum === undefined || sum === sumText(input.get(name))) continue;
     for (const [other, value] of Object.entries(original)) {
-      const isTotal = readArgument(other, value).kind === 'amount' && sumText([{ total: value }]) === sum;
-      if (isTotal && !(other in typed)) problems[other] ??= OLD_SUM;
+      if (other in typed || readArgument(other, value).kind !== 'amount') continue;
+      const isTotal = argumentLabel(other) === 'Summe' || sumText([{ total: value }]) === sum;
+      if (isTotal) problems[other] ??= OLD_SUM;
     }
   }
   if (preview?.kind === 'mail') {
@@ -211,9 +212,16 @@ function momentOf(time: unknown): Date | null {
 
 const OLD_SUM = 'Das ist noch die alte Summe der Liste. Schreib sie neu.';
 
-/** The sum of a list without its unit, which a total beside the list may lack. */
+/**
+ * The sum of a list without its unit, which a total beside the list may lack. If the sum is not certain, as with
+ * quantities and prices, these are all the numbers on which it depends.
+ */
 function sumText(list: unknown): string | undefined {
-  return isRows(list) ? sumOfRows(list)?.split(' ')[0] : undefined;
+  if (!isRows(list)) return undefined;
+  const members = list.flatMap((row) => Object.entries(row));
+  const isNumber = ([name, value]: [string, unknown]) =>
+    ['amount', 'number'].includes(readArgument(name, value).kind) || argumentLabel(name) === 'Menge';
+  return sumOfRows(list)?.split(' ')[0] ?? JSON.stringify(members.filter(isNumber));
 }
 
 /** The text that stands in the field of an argument before anybody types. */

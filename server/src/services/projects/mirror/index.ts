@@ -40,7 +40,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
-import { tellPerson } from '#services/announce.ts';
+import { tellPeople, tellPerson } from '#services/announce.ts';
 import { folderIdentity } from '#services/node/folders/index.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { noteForAgent } from '#services/node/hub/run-files.ts';
@@ -395,8 +395,13 @@ export class Mirror {
         const isComplete = after.open.length === 0;
         // While files stay open, a run that ends brings only changes of its own. Its chat gets a line anyway.
         const isOwnWork = before.open.length > 0 && options.run?.hasEnded === true;
-        if (isComplete || (!isOwnWork && result.pushed + result.conflicts.length > 0))
-          this.#tellWaitingTasks(projectId, this.#lateText(project, result), options.run);
+        if (isComplete || (!isOwnWork && result.pushed + result.conflicts.length > 0)) {
+          const hasArrived = after.pending === 0 && result.conflicts.length === 0 && !result.switched;
+          this.#tellWaitingTasks(projectId, this.#lateText(project, result), {
+            run: options.run,
+            hasArrived,
+          });
+        }
         if (isComplete) after.waitingTasks = [];
       }
       await save(after);
@@ -413,7 +418,7 @@ export class Mirror {
       // name the replaced versions that the device keeps, because later syncs don't know of these versions.
       const isNews = node && !node.closed && code !== 'git_busy' && result.error !== before.error;
       if (isNews || result.kept)
-        this.#tellWaitingTasks(projectId, this.#lateText(project, result), options.run);
+        this.#tellWaitingTasks(projectId, this.#lateText(project, result), { run: options.run });
       const state = {
         ...before,
         error: result.error,
@@ -450,9 +455,13 @@ export class Mirror {
 
   /**
    * Posts a line in each chat with a task whose changes wait, except in the chat of a run that has just ended, which
-   * gets a line of its own.
+   * gets a line of its own. The line counts as new, unless all changes have arrived as the chat has promised.
    */
-  #tellWaitingTasks(projectId: string, text: string | null, run?: SyncOptions['run']): void {
+  #tellWaitingTasks(
+    projectId: string,
+    text: string | null,
+    { run, hasArrived = false }: Pick<SyncOptions, 'run'> & { hasArrived?: boolean } = {},
+  ): void {
     if (text === null) return;
     const { store } = this.#engine;
     skipDuringOutage(() => {
@@ -461,6 +470,10 @@ export class Mirror {
         const chatId = store.taskChat(taskId);
         if (!chatId || told.has(chatId)) continue;
         told.add(chatId);
+        if (!hasArrived) {
+          tellPeople(this.#engine, chatId, text, { taskId });
+          continue;
+        }
         const message = store.addMessage({ chatId, taskId, author: 'system', text });
         store.afterCommit(() => this.#engine.emitMessage(message, true));
       }

@@ -251,9 +251,13 @@ test('a chat reads once that its files did not arrive when the laptop came back,
     ),
     'Nachgetragen: 1 Datei in MacBook zurückgeschrieben.',
   ]);
+  // Only the failure counts as new in the lists.
+  expect(engine.store.chat(chat.id)?.lastMessage?.text).toMatch(
+    /^Zurückschreiben nach MacBook fehlgeschlagen/,
+  );
 });
 
-test('after a conflict, agents read that the project has the person’s version', async () => {
+test('after a conflict, agents read that the person’s version counts, and the lists show a late one', async () => {
   const { app, sync, mirror, inMirror, device, engine } = mirrored({ 'angebot.docx': '12 €' });
   const { store } = engine;
   const { agent, chat } = testAgent(store);
@@ -268,7 +272,10 @@ test('after a conflict, agents read that the project has the person’s version'
     const since = new Date(Date.now() - 1).toISOString();
     await mirror.afterRun(ID, taskId);
     device.closed = false;
-    if (isAway) await sync();
+    if (isAway) {
+      await sync();
+      expect(store.chat(chat.id)?.lastMessage?.text).toMatch(/^Nachgetragen: 1 Konflikt/);
+    }
     expect(unreadNotes(store, chat.id, since)).toEqual([note]);
     expect(waitingPrompts(store, taskId).map(({ text }) => text)).toEqual([note]);
   }

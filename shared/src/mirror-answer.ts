@@ -7,6 +7,9 @@ import type { MirrorStatus } from './records/project.ts';
 import { counted } from './text.ts';
 
 const PATHS_MAX = 5;
+/** An office program that has crashed leaves its lock behind, and the document then counts as open. */
+const LOCK_LEFT =
+  'Ist ein Dokument nirgends offen, ist ein Programm abgestürzt: Lösche dann die versteckte Datei daneben, deren Name mit „~$“ oder „.~lock“ beginnt und sonst dem des Dokuments gleicht.';
 
 export interface MirrorAnswer {
   /** Whether the last sync succeeded and nothing is known that has changed on the device since. */
@@ -135,7 +138,7 @@ function waitingText(obstacle: Obstacle | null, device: string, count: number): 
 function openText(paths: readonly string[], device: string): string {
   const files = counted(paths.length, 'Datei', 'Dateien');
   const [are, go] = paths.length === 1 ? ['ist', 'geht'] : ['sind', 'gehen'];
-  return `${files} ${are} auf ${device} gerade geöffnet und ${go} zurück, sobald sie geschlossen ${are}: ${listed(paths)}.`;
+  return `${files} ${are} auf ${device} gerade geöffnet und ${go} zurück, sobald sie geschlossen ${are}: ${listed(paths)}. ${LOCK_LEFT}`;
 }
 
 function sentence(text: string): string {

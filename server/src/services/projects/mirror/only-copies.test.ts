@@ -642,7 +642,8 @@ test('a document that is open in Word gets the agent’s changes once it is clos
   expect(await mirror.afterRun(ID, taskId)).toBe(
     '1 Datei in MacBook zurückgeschrieben · 1 ersetzte Fassung liegt noch 30 Tage auf MacBook in ' +
       `${join(folders.top, 'node/ersetzte-dateien', new Date().toISOString().slice(0, 10), 'app')}: ${other}. ` +
-      `1 Datei ist auf MacBook gerade geöffnet und geht zurück, sobald sie geschlossen ist: ${name}.`,
+      `1 Datei ist auf MacBook gerade geöffnet und geht zurück, sobald sie geschlossen ist: ${name}. ` +
+      'Ist ein Dokument nirgends offen, ist ein Programm abgestürzt: Lösche dann die versteckte Datei daneben, deren Name mit „~$“ oder „.~lock“ beginnt und sonst dem des Dokuments gleicht.',
   );
   await sync();
   expect([onDevice(name), mirrorHas(name), onDevice(other)]).toEqual(['12 €', '14 €', '14']);

@@ -67,11 +67,21 @@ function piecesOf(key: string): IDBKeyRange {
   return IDBKeyRange.bound([key], [key, Number.POSITIVE_INFINITY]);
 }
 
-/** Resolves to the result once it is stored, and to null if the browser can't store anything. */
-export async function change<T>(step: (files: IDBObjectStore) => IDBRequest<T>): Promise<T | null> {
+/**
+ * Resolves to the result once it is stored, and to null if the browser can't store anything. Phones may cut the
+ * connection to the database while the page is in the background, so a failed step is tried again with a new one.
+ */
+export function change<T>(step: (files: IDBObjectStore) => IDBRequest<T>): Promise<T | null> {
+  return tryChange(step)
+    .catch(() => tryChange(step))
+    .catch(() => null);
+}
+
+async function tryChange<T>(step: (files: IDBObjectStore) => IDBRequest<T>): Promise<T> {
+  opened ??= open();
+  const connection = opened;
   try {
-    opened ??= open();
-    const transaction = (await opened).transaction(FILES, 'readwrite');
+    const transaction = (await connection).transaction(FILES, 'readwrite');
     const request = step(transaction.objectStore(FILES));
     // Commit at once, because the browser undoes an uncommitted transaction when the page ends.
     transaction.commit();
@@ -79,8 +89,9 @@ export async function change<T>(step: (files: IDBObjectStore) => IDBRequest<T>):
       transaction.oncomplete = () => resolve(request.result);
       transaction.onabort = transaction.onerror = () => reject(transaction.error);
     });
-  } catch {
-    return null;
+  } catch (error) {
+    if (opened === connection) opened = undefined;
+    throw error;
   }
 }
 

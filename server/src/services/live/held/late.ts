@@ -7,8 +7,11 @@
 import { listOf, parseJson } from '@norv/shared/json';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
+import { isWithheld } from '../datasets/read.ts';
 import { type DataRow, readRows } from '../datasets/stored.ts';
 import type { LiveArtifacts } from '../index.ts';
+import { ownEntry } from '../schema.ts';
+import { isAppDataset } from '../sources/state.ts';
 import { jsonText } from '../text.ts';
 import { isShown } from './stored.ts';
 
@@ -46,7 +49,10 @@ export function checkLate(live: LiveArtifacts, artifactId: string): void {
   if (!artifact || live.quietNow(artifactId)) return;
   const sql = 'SELECT name FROM artifact_data WHERE artifact_id = ? AND checked_value IS NOT NULL';
   const names = valueStatement<string>(store.db, sql).all(artifactId);
-  const shown = names.filter((name) => isShown(store, artifact, name));
+  const shown = names.filter((name) => {
+    const isOnPage = isShown(store, artifact, name) || isAppDataset(ownEntry(artifact.schema.datasets, name));
+    return isOnPage && !isWithheld(live, artifact, name);
+  });
   const known = 'UPDATE artifact_data SET checked_value = NULL WHERE artifact_id = ? AND name = ?';
   for (const row of readRows(store, artifactId, shown)) {
     const [value, checked] = [parseJson(row.value) ?? null, parseJson(checkedText(row)) ?? null];

@@ -8,7 +8,7 @@ import { checkConnection } from '#services/apps/tools/check.ts';
 import { appScene, READING, WRITING } from '#services/apps/tools/testing.ts';
 import type { FakeTool } from '../../../../../test/fakes/services/tool-server.ts';
 import { APP_HIDDEN } from '../app-value.ts';
-import { userWrite } from '../datasets/write.ts';
+import { userWrite, writeDataset } from '../datasets/write.ts';
 import { keptDatasets } from '../held/kept.ts';
 import { createRule, removeRule } from '../rules/triggers.ts';
 import { normalizeSchema } from '../schema.ts';
@@ -147,6 +147,39 @@ test('the first value after a confirmation fires no triggers, but the next one d
     [[9], false],
   ]);
   await expect(refresh()).rejects.toThrow('„stock“ wurde eben erst abgerufen — in 30 s wieder.');
+});
+
+test('agents read what has changed while the page waited for a new confirmation', async () => {
+  const scene = await sourceScene({ stock: stock(), orders: { writable: 'user' } });
+  const { live, engine, server, agent, approve, newVersion, passSeconds } = scene;
+  for (const dataset of ['stock', 'orders']) {
+    createRule(engine.rules, 'art_1', { when: { dataset, changed: true }, instruction: 'x' }, OWNER_ID);
+  }
+  /** Lets the agent begin with what waits for it. Returns what it reads. */
+  const begin = () =>
+    engine.waiting.open({ ref: 'art_1' }).flatMap((entry) => {
+      const text = takenText(live, entry);
+      engine.waiting.drop([entry]);
+      return text === null ? [] : [firingText(live, 'art_1', { agentId: agent.id, text })];
+    });
+  const order = (id: string) =>
+    writeDataset(live, 'art_1', 'orders', 'append', { id }, { origin: 'webhook', actor: 'webhook' });
+  await approve();
+  newVersion();
+  order('A1');
+  expect(begin()).toEqual([]);
+  order('A2');
+  expect(begin()).toEqual([]);
+  live.enable('art_1', live.artifact('art_1').schema);
+  expect(begin()).toEqual([]);
+
+  passSeconds(60);
+  server.tools = [{ ...LIST, run: () => '{"items":[1,2,"Anfrage"]}' }];
+  await approve();
+  const told = begin();
+  expect(told).toHaveLength(2);
+  expect(told.join()).toMatch(/A1.*A2.*Anfrage/s);
+  expect(begin()).toEqual([]);
 });
 
 test('a failing source turns red, is queried less and less often, and goes on showing its last values', async () => {

@@ -5,6 +5,7 @@ import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import { announceState } from '../datasets/announce.ts';
+import { checkLate } from '../held/late.ts';
 import type { LiveArtifacts } from '../index.ts';
 import { appHash, ownEntry } from '../schema.ts';
 import { changeSource, currentDataset, secondsToWait } from './fetch.ts';
@@ -65,7 +66,8 @@ export async function approveSource(
       return true;
     }),
   );
-  const first = live.appFetches.start(artifactId, name, true);
+  checkLate(live, artifactId);
+  const first = live.appFetches.start(artifactId, name);
   if (first.started) await first.done;
   else announceState(live, artifact, name);
   return currentDataset(live, artifactId, name);

@@ -21,6 +21,7 @@ import type { SourceCall } from '#services/apps/gateway/sources.ts';
 import { appValue, resultText } from '../app-value.ts';
 import { announceState } from '../datasets/announce.ts';
 import { writeDataset } from '../datasets/write.ts';
+import { checkLate } from '../held/late.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { tellPagePeople } from '../news.ts';
 import { appHash, ownEntry } from '../schema.ts';
@@ -55,8 +56,6 @@ interface Query {
   name: string;
   spec: AppDatasetSpec;
   row: SourceRow;
-  /** Whether this is the first query after an approval. Its value fires no triggers. */
-  isFirst: boolean;
 }
 
 export class AppFetches {
@@ -72,7 +71,7 @@ export class AppFetches {
    * Starts a query, or returns the reason why not. `done` resolves when the answer is stored, and rejects if it cannot
    * be stored.
    */
-  start(artifactId: string, name: string, isFirst = false): FetchStart {
+  start(artifactId: string, name: string): FetchStart {
     const live = this.#live;
     const { store, now } = live.engine;
     const skipped = (why: Skipped): FetchStart => ({ started: false, why });
@@ -96,7 +95,7 @@ export class AppFetches {
       if (found.ok) countQuery(live, artifactId, tool, found);
     });
     this.#running.add(key);
-    const query: Query = { artifact, name, spec, row, isFirst };
+    const query: Query = { artifact, name, spec, row };
     const answer = found.ok ? this.#run(query) : this.#refuse(query, found.reason);
     const done = answer.finally(() => this.#running.delete(key));
     // A caller may fail before it awaits `done`, which would leave an unhandled rejection.
@@ -144,7 +143,8 @@ export class AppFetches {
   #succeed(query: Query, value: unknown): void {
     const live = this.#live;
     try {
-      if (query.isFirst) live.quietly(query.artifact.id, () => this.#storeValue(query, value));
+      // The first value of a query is no change. What has come since the last one is, also after a new confirmation.
+      if (query.row.last_ok === null) live.quietly(query.artifact.id, () => this.#storeValue(query, value));
       else this.#storeValue(query, value);
     } catch (error) {
       if (error instanceof StorageError) throw error;
@@ -331,6 +331,7 @@ export function announceAppData(live: LiveArtifacts): void {
     for (const name of Object.keys(schema.datasets)) {
       if (appBound(schema, name)) announceState(live, { ...page, schema }, name);
     }
+    checkLate(live, page.id);
   }
 }
 

@@ -17,9 +17,7 @@ import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { inertText } from '#prompts/result-block.ts';
 import { missedText } from '#services/routines/missed.ts';
 import { givenIds, missingEntries } from '../datasets/lists.ts';
-import { isWithheld } from '../datasets/read.ts';
 import { storedValue } from '../datasets/stored.ts';
-import { keepUnchecked } from '../held/late.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { tellPagePeople } from '../news.ts';
 import { ownEntry } from '../schema.ts';
@@ -27,7 +25,7 @@ import type { MissingWorker } from '../team.ts';
 import { firingWorker } from './approval.ts';
 import { closedFiring, type OpenFiring } from './firing-text.ts';
 import { findRule, noteSkipTime, triggerRows } from './rules.ts';
-import { firingOf, isOpen } from './waiting.ts';
+import { firingOf, isOpen, readableFiring } from './waiting.ts';
 
 /** An agent can read the text of a longer firing only in part, so further changes get a firing of their own. */
 const LONG_FIRING_CHARS = 2000;
@@ -186,19 +184,14 @@ export function changeFirings(
  * as it came, whatever the page looks like later. Without a name, this concerns all rules of the page.
  */
 export function closeFirings(live: LiveArtifacts, artifactId: string, name?: string): void {
-  const { store, waiting } = live.engine;
+  const { waiting } = live.engine;
   const artifact = live.findStored(artifactId);
   if (!artifact) return;
   for (const entry of openEntries(live, artifactId)) {
     const firing = firingOf(entry);
     if (firing.edits !== undefined || firing.rule !== (name ?? firing.rule)) continue;
-    const closed = closedFiring(live, artifact, firing);
-    const dataset = name === undefined ? closed?.dataset : undefined;
-    if (dataset !== undefined && isWithheld(live, artifact, dataset)) {
-      // No agent could read the change, so the rules fire again once the page shows it.
-      keepUnchecked(store, artifactId, dataset, firing.base);
-      waiting.drop([entry]);
-    } else if (closed) waiting.rewrite(entry, JSON.stringify({ ...closed, until: firing.until }));
+    const closed = (name === undefined ? readableFiring : closedFiring)(live, artifact, firing);
+    if (closed) waiting.rewrite(entry, JSON.stringify({ ...closed, until: firing.until }));
     else waiting.drop([entry]);
   }
 }

@@ -42,7 +42,7 @@ export interface OpenFiring {
   until: string;
 }
 
-interface ClosedFiring extends Pick<OpenFiring, 'rule' | 'when'> {
+export interface ClosedFiring extends Pick<OpenFiring, 'rule' | 'when'> {
   intro: string;
   /** Missing if no person has approved the rule. */
   instruction?: string;

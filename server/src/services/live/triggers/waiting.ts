@@ -9,12 +9,14 @@ import { isUserRule, LIVE_LIMITS, LIVE_TIMING } from '@norv/shared/live/limits';
 import { statement } from '#db/statements.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { APP_HIDDEN } from '../app-value.ts';
+import { isWithheld } from '../datasets/read.ts';
+import { keepUnchecked } from '../held/late.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 import { appReadable } from '../sources/state.ts';
 import type { Team, Worker } from '../team.ts';
 import { firingWorker } from './approval.ts';
-import { closedFiring, editLines, instructionText } from './firing-text.ts';
+import { type ClosedFiring, closedFiring, editLines, instructionText } from './firing-text.ts';
 import { findRule, type Rule, rulesOf, ruleWorker, triggerRows } from './rules.ts';
 
 /** How long a turn waits after there were too many. */
@@ -138,7 +140,7 @@ function startOf({ cause, ref, agentId }: WaitingTurn) {
 
 /**
  * Returns the stored text of an entry that a turn takes now. Later changes get a firing of their own, also if this turn
- * fails. Returns null if the reason for the firing no longer exists.
+ * fails. Returns null if the agent has nothing to read now.
  */
 export function takenText(
   live: LiveArtifacts,
@@ -146,8 +148,23 @@ export function takenText(
 ): string | null {
   const firing = firingOf({ text });
   if (!isOpen(firing) || firing.edits !== undefined) return text ?? '';
-  const closed = closedFiring(live, live.artifact(ref), firing);
+  const closed = readableFiring(live, live.artifact(ref), firing);
   return closed && JSON.stringify(closed);
+}
+
+/**
+ * Returns a firing with its text. Returns null if the reason for it no longer exists, or if the page hides the changes
+ * from everybody now. The rules then fire again once the page shows them.
+ */
+export function readableFiring(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  firing: Fields,
+): ClosedFiring | null {
+  const closed = closedFiring(live, artifact, firing);
+  if (closed?.dataset === undefined || !isWithheld(live, artifact, closed.dataset)) return closed;
+  keepUnchecked(live.engine.store, artifact.id, closed.dataset, firing.base);
+  return null;
 }
 
 /**

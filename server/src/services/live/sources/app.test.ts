@@ -277,12 +277,12 @@ test('a tick starts the four sources that have been overdue for the longest time
     await approve(name);
     passSeconds(1);
   }
-  passSeconds(600);
+  passSeconds(1800);
   server.tools = [{ ...LIST, run: () => new Promise(() => {}) }];
   const queried = () => names.filter((name) => app(name)?.lastRun === clock.now.toISOString());
   live.tick(clock.now);
   expect(queried()).toEqual(['s0', 's1', 's2', 's3']);
-  passSeconds(600);
+  passSeconds(1800);
   // The four queries are still running, but do not block the others.
   live.tick(clock.now);
   expect(queried()).toEqual(['s4', 's5']);
@@ -305,6 +305,25 @@ test('all datasets with the same tool share a limit of 288 queries per day in Be
   expect(app('b')?.today).toBe(1);
   store.deleteArtifact('art_1');
   expect(store.heartbeatKeys('app-day:')).toEqual([]);
+});
+
+test('datasets with the same tool get new data until midnight, and rare ones as often as they ask', async () => {
+  const often = stock();
+  const scene = await sourceScene({ unread: often, orders: often, rare: stock({ every: 7200 }) });
+  const { live, approve, app, passSeconds, clock } = scene;
+  clock.now = new Date('2026-09-22T22:00:00Z');
+  const names = ['unread', 'orders', 'rare'];
+  for (const name of names) await approve(name);
+  const start = vi.spyOn(live.appFetches, 'start');
+  for (let minute = 1; minute < 24 * 60; minute++) {
+    passSeconds(60);
+    live.tick(clock.now);
+    for (const { value } of start.mock.results.splice(0)) await value.done;
+  }
+  const minutesAgo = (name: string) => (clock.now.getTime() - Date.parse(app(name)?.lastRun ?? '')) / 60_000;
+  expect(minutesAgo('unread')).toBeLessThan(12);
+  expect(minutesAgo('orders')).toBeLessThan(12);
+  expect(minutesAgo('rare')).toBe(119);
 });
 
 test('an answer that contains a secret of the connection is neither stored nor quoted', async () => {

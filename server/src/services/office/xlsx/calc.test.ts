@@ -91,6 +91,16 @@ test('customer numbers and postcodes are found as text and as numbers', () => {
   expect(cachedValues(rows)).toEqual(['5', '2', '5', '26', '4']);
 });
 
+test('hours are calculated from times that were written as text', () => {
+  const rows = [
+    ['08:00', '16:30', f('(B1-A1)*24')],
+    ['9:15', '10:00', f('(B2-A2)*24')],
+    ['Frei', '08:60', f('(B3-A3)*24')],
+    [null, null, f('SUM(C1:C2)')],
+  ];
+  expect(cachedValues(rows)).toEqual(['8.5', '0.75', undefined, '9.25']);
+});
+
 test('formulas beyond simple arithmetic and aggregates get no value', () => {
   const formulas = [
     ...['1/0', '1/(1/D1)', '2^2', 'A1&A1', '-B1', 'A1:F1', '{1}', '#N/A', 'ABS(1)'],

@@ -67,6 +67,12 @@ const ARITHMETIC = new Map<string, (a: number, b: number) => number | undefined>
   ['/', (a, b) => (b === 0 ? undefined : a / b)],
 ]);
 
+/** Reads a time that was written as text, such as "08:00", as a part of a day, as Excel does where it calculates. */
+function timeOfDay(value: CellValue): CellValue {
+  const time = typeof value === 'string' ? /^([01]?\d|2[0-3]):([0-5]\d)$/.exec(value) : null;
+  return time ? (Number(time[1]) * 60 + Number(time[2])) / 1440 : value;
+}
+
 /** Rounds a result to the 15 significant digits that Excel shows, so that 0.1 + 0.2 is stored as 0.3. */
 export function round15(v: number): number {
   if (v === 0) return 0;
@@ -183,7 +189,7 @@ export class Calc {
         value = compare(value, op, operand);
         continue;
       }
-      const [a, b] = [value ?? 0, operand ?? 0];
+      const [a, b] = [timeOfDay(value) ?? 0, timeOfDay(operand) ?? 0];
       value = typeof a === 'number' && typeof b === 'number' ? ARITHMETIC.get(op)?.(a, b) : undefined;
     }
     return value;

@@ -163,7 +163,7 @@ it('ends the answer of a colleague to whom the agent has handed the order over',
   await expect.poll(answer).toMatchObject({ status: 'cancelled' });
 });
 
-it('leaves a card from before the call to a click, and says that the agent is still busy with it', async () => {
+it('leaves a card from before the call to a click, and answers meanwhile', async () => {
   const server = await startToolServer({ tools: [{ name: 'send_mail', run: () => 'Gesendet' }] });
   onTestFinished(() => server.close());
   const { agent, chat } = await hire(daemon, 'Ida', { level: 'L1' });
@@ -182,13 +182,14 @@ it('leaves a card from before the call to a click, and says that the agent is st
   const phone = openCall(daemon.url, agent.id, speech);
   await phone.next('turn-end');
   phone.say('Stopp!');
-  await phone.next('sentence', ({ text }) => text === 'Einen Moment, ich bin gleich bei dir.');
+  await phone.next('sentence', ({ text }) => text === 'Du schreibst „Stopp!“.');
   phone.send({ type: 'hang-up' });
   await phone.closed;
-  await expect.poll(async () => (await messages()).at(-1)?.text).toBe('Stopp!');
   const card = await findCard();
   expect(card).toMatchObject({ card: { status: 'open' } });
   await ok(daemon, 'POST', `/api/messages/${card?.id}/approve`, {});
-  await expect.poll(async () => (await messages()).at(-1)?.text).toContain('Du schreibst „Stopp!“');
-  expect(server.calls).toHaveLength(1);
+  // The agent hears of the click and of what was said in the call, and only then sends the mail.
+  const told = /Freigegeben: Post: send_mail\. Die Aktion lief noch nicht .*, davor „Stopp!“/;
+  await expect.poll(async () => (await messages()).at(-1)?.text).toMatch(told);
+  expect(server.calls).toEqual([]);
 });

@@ -177,8 +177,8 @@ describe.runIf(hasContainers())('whose files', () => {
     expect(await sh(`tr '\\0' '\\n' < /proc/1/environ | cut -d= -f1`)).toEqual([
       ...['CLAUDE_CONFIG_DIR', 'CODEX_HOME', 'DISABLE_AUTOUPDATER', 'DISPLAY', 'GROK_DISABLE_AUTOUPDATER'],
       ...['HOME', 'HOSTNAME', 'LANG', 'LC_ALL', 'NORV_AGENT_COLOR', 'NORV_AGENT_NAME', 'NORV_AGENT_ROLE'],
-      ...['NORV_CLAUDE_VERSION', 'NORV_VNC_SECRET', 'NPM_CONFIG_PREFIX', 'PATH', 'PIP_BREAK_SYSTEM_PACKAGES'],
-      ...['SCREEN_HEIGHT', 'SCREEN_WIDTH', 'TERM', 'TZ', 'container'],
+      ...['NORV_CLAUDE_VERSION', 'NORV_DOWNLOADS', 'NORV_VNC_SECRET', 'NPM_CONFIG_PREFIX', 'PATH'],
+      ...['PIP_BREAK_SYSTEM_PACKAGES', 'SCREEN_HEIGHT', 'SCREEN_WIDTH', 'TERM', 'TZ', 'container'],
     ]);
     const folders = `${people.dataDir} ${people.shop}`;
     const files = await sh(`find ${folders} -type f -not -path '*/.git/*'`);

@@ -830,12 +830,12 @@ test('a round goes on without an answer once the line is back, although the page
 });
 
 test('a work round is started once, also if the page ends before the answer', async () => {
-  for (const name of ['Jule', 'Karl']) await norvd.hire(name);
+  for (const name of ['Jule', 'Konrad']) await norvd.hire(name);
   const line = await startLine(norvd.url);
   const page = await openPage(line.url);
   await button(page, 'Neue Runde').first().click();
   const dialog = page.getByRole('dialog', { name: 'Neue Runde' });
-  for (const name of ['Jule', 'Karl']) await dialog.getByRole('button', { name }).click();
+  for (const name of ['Jule', 'Konrad']) await dialog.getByRole('button', { name }).click();
   await dialog.getByRole('combobox', { name: 'Leitung' }).click();
   await page.getByRole('option', { name: 'Jule' }).click();
   await dialog.getByText('Arbeitsrunde', { exact: true }).click();

@@ -194,7 +194,7 @@ test('talking over an answer pauses it; a "Mhm" lets it go on, and other words e
 test('a call changes to push-to-talk after echoes in three answers, and not after one soft interruption', async () => {
   const setup = await startCallSetup();
   const { page, call } = await callAda(setup, { withModel: false });
-  // This loud, all speech during an answer is taken for its echo.
+  // The answers are so loud that all speech during one is taken for its echo.
   setup.speech.sound = (text) => tone(text);
   const echoes = () => call.sent.filter(({ type }) => type === 'echo').length;
   for (const nr of [1, 2, 3]) {

@@ -609,7 +609,7 @@ describe.runIf(canBox())('backups', () => {
       await box.norvd(['backup', '--auto']);
       expect(await finding()).toMatch(/ keines außer Haus: In \S+\/restic liegen keine Kopien\. /);
       // Such a disk leaves its empty mount point, which is often on the disk with the data.
-      // Without its slash, the path would otherwise lead to wherever the command was started.
+      // A path without its first slash would otherwise lead to wherever the command was started.
       for (const target of ['/var/lib/nas/norv', 'var/lib/nas/norv']) {
         box.write(ENV, `NORV_MODE=local\nNORV_BACKUP_TARGET=${target}\nNORV_BACKUP_PASSWORD=geheim\n`);
         expect((await box.norvd(['backup'])).out).not.toContain('Außer Haus gesichert');

@@ -23,7 +23,7 @@ export class QuietEnd {
   readonly #call: CallSession;
   /** The time of the last words of the person or the agent. */
   #quietSince = performance.now();
-  /** What the agent has said since the person's last words, if it has reported something by itself. */
+  /** The agent's words since the person last spoke, if it has reported something by itself. Empty otherwise. */
   #unanswered = '';
 
   constructor(call: CallSession) {

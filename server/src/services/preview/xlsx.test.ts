@@ -46,7 +46,7 @@ test.each([
   ['0;"€"', { kind: 'plain', decimals: 0, grouped: false }],
   ['[Red]"days" 0', { kind: 'plain', decimals: 0, grouped: false }],
   ['0" kg"_);(0" kg")', { kind: 'plain', decimals: 0, grouped: false, suffix: ' kg' }],
-  // Only negative numbers have these words.
+  // A format's second part is for negative numbers, so its words are no unit of the others.
   ['0;0" fehlt"', { kind: 'plain', decimals: 0, grouped: false }],
   ['0" H";0" S"', { kind: 'plain', decimals: 0, grouped: false }],
   ['0.0%', { kind: 'percent', decimals: 1 }],

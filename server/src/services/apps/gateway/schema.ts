@@ -27,8 +27,8 @@ const PROPERTY_DEPTH_MAX = 4;
 const CENTS_NAME = /\b(?:cents?|smallest|minor)\b/;
 
 /**
- * The parts of a description that say so. An amount "to the nearest cent" or "in euros, with cents" is in euros, so the
- * word alone says nothing.
+ * Words of a description that say that the amount is in cents. The word "cent" alone says nothing: an amount "to the
+ * nearest cent" or "in euros, with cents" is in euros.
  */
 const IN_CENTS = new RegExp(
   [
@@ -41,7 +41,7 @@ const IN_CENTS = new RegExp(
   'i',
 );
 
-/** What a description excludes, as in "in euros, not in cents". */
+/** Words of a description that rule out cents, as in "in euros, not in cents". `IN_CENTS` would match them, too. */
 const NOT_IN_CENTS =
   /\b(?:not|nicht|no|keine?|without|ohne|statt)\b[^,.;:(]{0,20}\b(?:cents?|smallest|minor|kleinste[nr]?)\b/gi;
 

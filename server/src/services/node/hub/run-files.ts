@@ -33,7 +33,7 @@ const CHECK_FIRST =
 
 type ConflictEngine = Pick<Engine, 'emitMessage' | 'projects' | 'push' | 'store' | 'tasks'>;
 
-/** How the connection to a machine stores and reports what runs leave there. */
+/** The functions with which the connection to a machine stores and reports the files that runs leave there. */
 export function runFilesOn(engine: ConflictEngine, deviceId: string): RunFiles {
   const { store } = engine;
   return {

@@ -319,43 +319,43 @@ function readCell(
   let stored = first(body, 'v')?.body;
   // Some programs write an empty value for each formula that they did not calculate.
   if (stored === '' && type !== 'str') stored = undefined;
-  const { text: value, isStruck } = cellText(type, stored, tag, body, workbook);
+  const format = workbook.formats[Number(attr(tag, 's', true) ?? Number.NaN)];
+  const { text: value, isStruck } = cellText(type, stored, format, body, workbook);
   const formula = cellFormula(first(body, 'f'), place, shared);
   if (formula !== undefined && stored === undefined && value === '')
     return { value: formula, isStruck, formula };
   // A new version of the file gets the formula itself, which calculates the exact number again.
   const isNumber = formula === undefined && stored !== undefined && (type ?? 'n') === 'n';
-  const format = isNumber ? formatOf(tag, workbook)?.number : undefined;
-  const exact = format && exactNumber(Number(stored), format);
+  const exact = isNumber && format?.number ? exactNumber(Number(stored), format.number) : undefined;
   return { value: cutWithEllipsis(value, CELL_MAX), isStruck: isStruck && value !== '', exact, formula };
 }
 
 function cellText(
   type: string | null,
   stored: string | undefined,
-  tag: string,
+  format: CellFormat | undefined,
   body: string,
-  workbook: Workbook,
+  { sharedText, is1904 }: Workbook,
 ): CellText {
-  const isStruck = formatOf(tag, workbook)?.isStruck === true;
+  const isStruck = format?.isStruck === true;
   if (type === 'inlineStr') return richText(body, isStruck);
-  if (type === 's' && stored !== undefined) return workbook.sharedText(Number(stored), isStruck);
-  return { text: cellValue(type, stored, tag, workbook), isStruck };
+  if (type === 's' && stored !== undefined) return sharedText(Number(stored), isStruck);
+  return { text: cellValue(type, stored, format, is1904), isStruck };
 }
 
-function cellValue(type: string | null, stored: string | undefined, tag: string, workbook: Workbook): string {
+function cellValue(
+  type: string | null,
+  stored: string | undefined,
+  format: CellFormat | undefined,
+  is1904: boolean,
+): string {
   if (type === 'b') return stored === '1' ? 'WAHR' : 'FALSCH';
   if (stored === undefined) return '';
   const text = decode(stored.slice(0, RAW_MAX), true);
   const number = Number(text);
   if (type === 'str' || type === 'e' || text.trim() === '' || !Number.isFinite(number)) return text;
-  const format = formatOf(tag, workbook);
-  if (format?.time) return excelTime(number, format.time, workbook.is1904);
+  if (format?.time) return excelTime(number, format.time, is1904);
   return format?.number ? formatNumber(number, format.number) : plainNumber(text);
-}
-
-function formatOf(tag: string, { formats }: Workbook): CellFormat | undefined {
-  return formats[Number(attr(tag, 's', true) ?? Number.NaN)];
 }
 
 function cellFormula(

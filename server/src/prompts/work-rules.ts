@@ -128,7 +128,7 @@ export function chatReachText(chat: ChatToolsInfo): string {
     .join('');
 }
 
-/** The browser's tools do not report a download. */
+/** The sentence that tells an agent where its downloads are, because the browser's tools do not report them. */
 export function downloadsText(folder: string): string {
   return `Was du im Browser herunterlädst, liegt danach in ${folder}. Die Browser-Werkzeuge melden es nicht, sieh also dort nach.`;
 }

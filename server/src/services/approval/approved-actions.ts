@@ -29,7 +29,10 @@ interface Followed {
   isPlanned: boolean;
   hasFailed: boolean;
   outcome: ActionOutcome | null;
-  /** The harness has gone on since the answer. A closed laptop counts as connected for a while, and never gets it. */
+  /**
+   * Whether the harness has gone on since the answer, and so has received it. A closed laptop counts as connected for a
+   * while, but receives nothing.
+   */
   isAnswerRead: boolean;
 }
 

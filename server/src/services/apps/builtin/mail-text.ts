@@ -44,7 +44,7 @@ export function htmlToText(html: string): string {
     .replace(/<br\s*\/?>|<\/(?:p|div|li|tr|h\d)>/gi, '\n')
     // A tab stands between cells, or 3 pieces for 250,00 € would read "3250,00 €".
     .replace(/<\/t[dh]>(?=\s*<t[dh])/gi, '\t')
-    // Otherwise the mark of a note behind a price would make 451 € of 45 €.
+    // The mark of a note stays raised, or a price of 45 € with note 1 would read "451 €".
     .replace(/<sup(?:\s[^<>]*)?>([^<]*)<\/sup>/gi, (_, raised: string) => raiseDigits(raised))
     .replace(BLOCK_EDGE, '\r<');
   const blocks = replaceTags(withLineBreaks, /</g, '', 1).split('\r');

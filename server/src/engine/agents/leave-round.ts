@@ -13,7 +13,7 @@ import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { sentences } from '#prompts/text.ts';
-import { tellPeople } from '#services/announce.ts';
+import { tellPeople, tellPerson } from '#services/announce.ts';
 import { expireRequests } from '#services/apps/requests/decide.ts';
 import { reminderKey } from '#services/heartbeat/index.ts';
 import { readLinks } from '#services/live/share/records.ts';
@@ -150,10 +150,9 @@ export function leaveRound(
     by !== person && sentences(stopped, endedText(engine, withoutSecrets(engine, lost))),
     missedText(withoutSecrets(engine, own)),
   );
-  const place = leavesTeam || !news ? null : store.norvChat(null, person);
-  if (!place) return;
+  if (leavesTeam || !news) return;
   const text = `Du bist nicht mehr in der Runde „${store.chat(chatId)?.title}“. ${news}`;
-  attempt('Verlorenes melden', () => tellPeople(engine, place.id, text));
+  attempt('Verlorenes melden', () => tellPerson(engine, person, text));
 }
 
 /**

@@ -4,7 +4,7 @@ import type { OwnerProfile } from '@norv/shared/records/state';
 import { isCeo, isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
-import { tellPeople } from '#services/announce.ts';
+import { tellPerson } from '#services/announce.ts';
 import { computerKey } from '#services/computers/keys.ts';
 import { hasLeftFiles } from '#services/node/hub/run-files.ts';
 import { updateUserProfile } from '#services/people/profile.ts';
@@ -111,11 +111,10 @@ export function removeUser(engine: Engine, userId: string): void {
  */
 function tellOwnerOfLostFiles(engine: Engine, userId: string): void {
   const { store, devices, projects } = engine;
-  const chat = store.norvChat(null, OWNER_ID);
   for (const { id } of devices.list(userId)) {
-    if (!chat || !hasLeftFiles(store, id)) continue;
+    if (!hasLeftFiles(store, id)) continue;
     const text = `${projects.deviceName(id)} gehört nicht mehr dazu. Was Agenten dort zuletzt in Projekten geschrieben haben, fehlt hier vielleicht. Es liegt dann noch auf diesem Rechner, in Norvds Ordner „mirror“. Wird er neu gekoppelt, kommt es zurück, sobald dort wieder ein Agent arbeitet.`;
-    tellPeople(engine, chat.id, text);
+    tellPerson(engine, OWNER_ID, text);
   }
 }
 

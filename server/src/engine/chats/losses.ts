@@ -21,7 +21,7 @@ import { peopleOf } from '#db/store/deciders.ts';
 import type { TaskHead } from '#db/store/tasks.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { sentences } from '#prompts/text.ts';
-import { tellPeople } from '#services/announce.ts';
+import { tellPerson } from '#services/announce.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { outsideAccess } from '#services/live/pass-on.ts';
 import { firedBy, labelOf, rulesOf } from '#services/live/triggers/rules.ts';
@@ -526,8 +526,7 @@ export function tellOfLosses(
 ): void {
   const { store } = engine;
   for (const person of new Set([...tasks.keys(), ...lost.keys(), ...unread.keys(), ...people])) {
-    const chat = person === by || !store.user(person) ? null : store.norvChat(null, person);
-    if (!chat) continue;
+    if (person === by || !store.user(person)) continue;
     const [cancelled, gone] = [tasks.get(person) ?? [], lost.get(person) ?? []];
     const news = unread.get(person) ?? [];
     const text = sentences(
@@ -537,7 +536,7 @@ export function tellOfLosses(
       news.length > 0 && `Ungelesen war noch: ${news.join(', ')}.`,
       more(person),
     );
-    tellPeople(engine, chat.id, text);
+    tellPerson(engine, person, text);
   }
 }
 

@@ -6,15 +6,20 @@ import { testEngine } from '#engine/testing.ts';
 import { fetchLeftFiles, runFilesOn, unreadNotes } from './run-files.ts';
 import { nodeScene, read, runOn, write } from './testing.ts';
 
-test('what a run wrote before its laptop was closed comes back, and a chat names the older versions', async () => {
+/** An agent whose runs work in a folder that is synced with a laptop. */
+async function scene() {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { engine } = testEngine();
   const { store } = engine;
   const { agent, chat } = testAgent(store);
   testDevice(store, 'dev_1');
-  const { folder, connect } = await nodeScene({ runFiles: runFilesOn(engine, 'dev_1') });
-  const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
+  const newRun = () => store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
   const lines = () => store.messages(chat.id).map(({ text }) => text);
+  return { engine, chat, newRun, lines, ...(await nodeScene({ runFiles: runFilesOn(engine, 'dev_1') })) };
+}
+
+test('what a run wrote before its laptop was closed comes back, and a chat names the older versions', async () => {
+  const { engine, chat, newRun, lines, folder, connect } = await scene();
   write(join(folder, 'steuer.txt'), 'Januar');
 
   const { node, connection } = await connect();
@@ -24,7 +29,7 @@ test('what a run wrote before its laptop was closed comes back, and a chat names
     node.socket.terminate();
     return 0;
   };
-  expect(await runOn(connection, [folder], runId)).toMatchObject({ error: 'Mac-Verbindung getrennt' });
+  expect(await runOn(connection, [folder], newRun())).toMatchObject({ error: 'Mac-Verbindung getrennt' });
   expect(read(join(folder, 'neu.txt'))).toBeNull();
   write(join(folder, 'steuer.txt'), 'Januar, am Handy ergänzt');
 
@@ -48,8 +53,10 @@ test('what a run wrote before its laptop was closed comes back, and a chat names
   const told =
     'Eine Datei wurde auf MacBook und hier geändert. Es gilt die Fassung von hier, die andere liegt daneben: „steuer.txt.conflict-mac“.';
   expect(lines()).toEqual([told]);
-  expect(unreadNotes(store, chat.id, null)).toEqual([expect.stringContaining('steuer.txt.conflict-mac')]);
-  expect(unreadNotes(store, chat.id, new Date(Date.now() + 1).toISOString())).toEqual([]);
+  expect(unreadNotes(engine.store, chat.id, null)).toEqual([
+    expect.stringContaining('steuer.txt.conflict-mac'),
+  ]);
+  expect(unreadNotes(engine.store, chat.id, new Date(Date.now() + 1).toISOString())).toEqual([]);
 
   // A file that the person has removed since does not come back.
   rmSync(join(folder, 'neu.txt'));
@@ -58,13 +65,7 @@ test('what a run wrote before its laptop was closed comes back, and a chat names
 });
 
 test('a file that a lost run has renamed keeps only its new name, also if the next run begins at once', async () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const { engine } = testEngine();
-  const { store } = engine;
-  const { agent, chat } = testAgent(store);
-  testDevice(store, 'dev_1');
-  const { folder, connect } = await nodeScene({ runFiles: runFilesOn(engine, 'dev_1') });
-  const newRun = () => store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
+  const { newRun, folder, connect } = await scene();
   for (const name of ['entwurf.txt', 'liste.txt']) write(join(folder, name), name);
   const { node, connection } = await connect();
   node.run = () => {
@@ -81,12 +82,7 @@ test('a file that a lost run has renamed keeps only its new name, also if the ne
 });
 
 test('a chat names a file that is too large to travel once, whichever side has it', async () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const { engine } = testEngine();
-  const { store } = engine;
-  const { agent, chat } = testAgent(store);
-  testDevice(store, 'dev_1');
-  const { folder, connect } = await nodeScene({ runFiles: runFilesOn(engine, 'dev_1') });
+  const { engine, chat, newRun, lines, folder, connect } = await scene();
   const writeLarge = (path: string) => {
     write(path, '');
     truncateSync(path, 257 * 1024 ** 2);
@@ -97,14 +93,10 @@ test('a chat names a file that is too large to travel once, whichever side has i
     writeLarge(node.path(folder, 'schnitt.mp4'));
     return 0;
   };
-  for (let run = 0; run < 2; run++) {
-    const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
-    await runOn(connection, [folder], runId);
-  }
-  const lines = [
+  for (let run = 0; run < 2; run++) await runOn(connection, [folder], newRun());
+  expect(lines()).toEqual([
     'Über 256 MB groß und deshalb nicht auf MacBook kopiert: „messe/film.mov“. Agenten kommen dort nicht daran.',
     'Über 256 MB groß und deshalb nicht von MacBook hierher kopiert: „schnitt.mp4“. Dort liegt es in Norvds Ordner „mirror“.',
-  ];
-  expect(store.messages(chat.id).map(({ text }) => text)).toEqual(lines);
-  expect(unreadNotes(store, chat.id, null)).toHaveLength(2);
+  ]);
+  expect(unreadNotes(engine.store, chat.id, null)).toHaveLength(2);
 });

@@ -6,6 +6,15 @@ import { pack, relationships } from './testing.ts';
 import { previewText } from './text.ts';
 import { renderXlsx } from './xlsx.ts';
 
+/** Packs a workbook that has one sheet. */
+function workbookOf(sheetName: string, parts: Record<string, string>): Buffer {
+  return pack({
+    'xl/workbook.xml': `<workbook><sheets><sheet name="${sheetName}" r:id="r1"/></sheets></workbook>`,
+    'xl/_rels/workbook.xml.rels': relationships([['worksheet', 'worksheets/sheet1.xml']]),
+    ...parts,
+  });
+}
+
 test('a form is read with its ticks, and amounts that were crossed out are marked', async () => {
   const run = (text: string, format = '') => `<w:r><w:rPr>${format}</w:rPr><w:t>${text}</w:t></w:r>`;
   const box = (checked: 0 | 1) =>
@@ -50,9 +59,7 @@ test('an order that a customer has corrected within the cells is read with its u
     's="2"><v>3',
     't="s"><v>4',
   ];
-  const workbook = pack({
-    'xl/workbook.xml': '<workbook><sheets><sheet name="Wein" r:id="r1"/></sheets></workbook>',
-    'xl/_rels/workbook.xml.rels': relationships([['worksheet', 'worksheets/sheet1.xml']]),
+  const workbook = workbookOf('Wein', {
     'xl/sharedStrings.xml': strings.map((text) => `<si>${text}</si>`).join(''),
     'xl/styles.xml': `<numFmts><numFmt numFmtId="164" formatCode="0&quot; Kartons&quot;"/></numFmts>
       <fonts><font/><font><strike/></font></fonts>
@@ -136,9 +143,7 @@ test('the lessons of a timetable keep their days beside double lessons', async (
     <row r="1"><c r="A1" t="str"><v>8:00</v></c><c r="B1" t="str"><v>Mathe</v></c></row>
     <row r="2"><c r="A2" t="str"><v>8:50</v></c><c r="B2"/></row>
     </sheetData><mergeCells count="1"><mergeCell ref="B1:B2"/></mergeCells></worksheet>`;
-  const workbook = pack({
-    'xl/workbook.xml': '<workbook><sheets><sheet name="7b" r:id="r1"/></sheets></workbook>',
-    'xl/_rels/workbook.xml.rels': relationships([['worksheet', 'worksheets/sheet1.xml']]),
+  const workbook = workbookOf('7b', {
     'xl/worksheets/sheet1.xml': sheet,
   });
   expect(previewText({ kind: 'xlsx', ...renderXlsx(workbook) })).toBe(
@@ -189,9 +194,7 @@ test('a price is read with the decimals that its format hides, unless a formula 
     '<c s="2"><v>0.075</v></c>',
     '<c s="1"><f>1/3</f><v>0.3333333333333333</v></c>',
   ];
-  const workbook = pack({
-    'xl/workbook.xml': '<workbook><sheets><sheet name="Preise" r:id="r1"/></sheets></workbook>',
-    'xl/_rels/workbook.xml.rels': relationships([['worksheet', 'worksheets/sheet1.xml']]),
+  const workbook = workbookOf('Preise', {
     'xl/styles.xml': `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="0.00 &quot;€&quot;"/></numFmts>
       <cellXfs><xf/><xf numFmtId="164"/><xf numFmtId="9"/></cellXfs></styleSheet>`,
     'xl/worksheets/sheet1.xml': `<worksheet><sheetData><row>${cells.join('')}</row></sheetData></worksheet>`,
@@ -204,9 +207,7 @@ test('a price is read with the decimals that its format hides, unless a formula 
 test('the rows of a sheet that were crossed out are marked', () => {
   const row = (at: number, style: number, ...cells: string[]) =>
     `<row r="${at}">${cells.map((cell) => `<c s="${style}" t="str"><v>${cell}</v></c>`).join('')}</row>`;
-  const workbook = pack({
-    'xl/workbook.xml': '<workbook><sheets><sheet name="Offen" r:id="r1"/></sheets></workbook>',
-    'xl/_rels/workbook.xml.rels': relationships([['worksheet', 'worksheets/sheet1.xml']]),
+  const workbook = workbookOf('Offen', {
     'xl/styles.xml': `<styleSheet><fonts><font><strike val="0"/></font><font><strike/></font></fonts>
       <cellXfs><xf fontId="0"/><xf fontId="1"/></cellXfs></styleSheet>`,
     'xl/worksheets/sheet1.xml': `<worksheet><sheetData>
@@ -220,9 +221,7 @@ test('the rows of a sheet that were crossed out are marked', () => {
 test('rows behind a filter and hidden columns are named as such', () => {
   const row = (at: number, attributes: string, ...cells: string[]) =>
     `<row r="${at}" ${attributes}>${cells.map((cell) => `<c t="str"><v>${cell}</v></c>`).join('')}</row>`;
-  const workbook = pack({
-    'xl/workbook.xml': '<workbook><sheets><sheet name="Preise" r:id="r1"/></sheets></workbook>',
-    'xl/_rels/workbook.xml.rels': relationships([['worksheet', 'worksheets/sheet1.xml']]),
+  const workbook = workbookOf('Preise', {
     'xl/worksheets/sheet1.xml': `<worksheet><cols><col min="1" max="1"/><col min="2" max="2" hidden="1"/></cols>
       <sheetData>${row(1, '', 'Artikel', 'Einkauf')}${row(2, 'hidden="1"', 'Sattel', '210')}${row(3, 'hidden="0"', 'Zaum', '35')}
       </sheetData></worksheet>`,
@@ -257,9 +256,7 @@ test('the notes on the cells of a sheet, its text boxes and its ticks are read',
     <xdr:sp><xdr:cNvPr id="${id}"/>${lines.map((line) => `<a:p><a:r><a:t>${line}</a:t></a:r></a:p>`).join('')}</xdr:sp>
     </xdr:twoCellAnchor>`;
   const control = (state: string) => `<formControlPr objectType="CheckBox" ${state}/>`;
-  const workbook = pack({
-    'xl/workbook.xml': '<workbook><sheets><sheet name="Miete" r:id="r1"/></sheets></workbook>',
-    'xl/_rels/workbook.xml.rels': relationships([['worksheet', 'worksheets/sheet1.xml']]),
+  const workbook = workbookOf('Miete', {
     'xl/worksheets/sheet1.xml':
       '<worksheet><sheetData><row r="1"><c r="A1"><v>385</v></c></row></sheetData><controls><control shapeId="3" r:id="r3"/><control shapeId="4" r:id="r4"/></controls></worksheet>',
     'xl/worksheets/_rels/sheet1.xml.rels': relationships([

@@ -2,7 +2,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import { api } from '../../client/api/index.ts';
 import { selectTask } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { promiseKey, useWish } from '../../client/wishes/index.ts';
+import { promiseKey, useIsSending } from '../../client/wishes/index.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { Card } from '../../ui/layout/card.tsx';
@@ -17,7 +17,7 @@ export function CommitmentCard({ card }: { card: CardOf<'commitment'> }) {
   const { commitmentId, text, status } = card;
   const task = useAppStore((state) => selectTask(state, card.taskId));
   const wording = useTasksWording();
-  const wish = useWish(promiseKey(commitmentId));
+  const isSending = useIsSending(promiseKey(commitmentId));
   const outcome = status === 'open' ? undefined : COMMITMENT_STATUS_INFO[status];
   const line = commitmentLine(card, task, wording('der Auftrag', 'die Hintergrundarbeit'));
   return (
@@ -43,7 +43,7 @@ export function CommitmentCard({ card }: { card: CardOf<'commitment'> }) {
         <Button
           size="sm"
           aria-label={`Absagen: ${text}`}
-          busy={wish !== null && wish.state !== 'failed'}
+          busy={isSending}
           onClick={() => {
             // The card itself shows a failed wish.
             api.cancelCommitment(commitmentId).catch(() => {});

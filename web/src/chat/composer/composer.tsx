@@ -12,7 +12,7 @@ import type { SuggestionChip } from '../../client/rules/suggestions.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { isTouchScreen } from '../../client/viewport.ts';
-import { stopKey, useWish } from '../../client/wishes/index.ts';
+import { stopKey, useIsSending } from '../../client/wishes/index.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -99,7 +99,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   );
   const here = { chat, agent, threadId, myId, empty, missionAsks };
   const recipient = recipientOf(here);
-  const stop = useWish(stopKey(chat.id));
+  const isStopping = useIsSending(stopKey(chat.id));
   const field = useRef<HTMLTextAreaElement>(null);
 
   useEffect(() => {
@@ -206,7 +206,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
           >
             {running && text === '' && files.length === 0 ? (
               <StopButton
-                busy={stop !== null && stop.state !== 'failed'}
+                busy={isStopping}
                 onStop={() => {
                   // A failure stands above the field.
                   api.stop(chat.id).catch(() => {});

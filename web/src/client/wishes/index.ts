@@ -115,6 +115,12 @@ export function useWish(about: string): WishState | null {
   return useSharedEntry(states, about);
 }
 
+/** Whether a wish about a thing still has no answer. Show why a wish has failed, as with `useWish`. */
+export function useIsSending(about: string): boolean {
+  const wish = useWish(about);
+  return wish !== null && wish.state !== 'failed';
+}
+
 /**
  * Returns a function that posts like `post` does, but as a wish. Its promise rejects with a `WishError` if the wish has
  * failed, and never because an answer is missing.

@@ -2,7 +2,7 @@ import type { Artifact } from '@norv/shared/records/artifact';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useComposerDraft } from '../../client/draft.ts';
-import { useWish } from '../../client/wishes/index.ts';
+import { useIsSending } from '../../client/wishes/index.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { Textarea } from '../../ui/controls/field.tsx';
@@ -36,8 +36,7 @@ const FOCUS_KEPT_MS = 3000;
 export function LiveInstructionLine(props: LiveInstructionLineProps) {
   const { artifact, members, maintainerId, busy, focus } = props;
   const [text, setText] = useComposerDraft(artifact.id);
-  const wish = useWish(artifact.id);
-  const isSending = wish !== null && wish.state !== 'failed';
+  const isSending = useIsSending(artifact.id);
   const [chosen, setChosen] = useState<string>();
   const [open, setOpen] = useState(readComposerOpen);
   const field = useRef<HTMLTextAreaElement>(null);

@@ -2,7 +2,7 @@ import { cut, joinNames, theAgent } from '@norv/shared/text';
 import { type ReactNode, useState } from 'react';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { useWish } from '../../client/wishes/index.ts';
+import { useIsSending } from '../../client/wishes/index.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { XIcon } from '../../ui/icons.ts';
@@ -36,8 +36,7 @@ export function LiveStrip({ host, artifactId, team, dialogKey }: LiveStripProps)
   const held = useBridgeState(host, (state) => state.held);
   const newer = useBridgeState(host, (state) => state.newer);
   const incomplete = useIncompleteLinks(dialogKey);
-  const instruction = useWish(artifactId);
-  const isInstructing = instruction !== null && instruction.state !== 'failed';
+  const isInstructing = useIsSending(artifactId);
   const entries = replies.length + confirmations.length + held.length + incomplete.length;
   if (newer === null && entries === 0) return null;
   return (

@@ -5,7 +5,7 @@ import { api } from '../../client/api/index.ts';
 import { useComposerDraft } from '../../client/draft.ts';
 import { insteadPlaceholder } from '../../client/rules/decisions.ts';
 import { useAppStore } from '../../client/store.ts';
-import { taskMessageKey, useWish } from '../../client/wishes/index.ts';
+import { taskMessageKey, useIsSending } from '../../client/wishes/index.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { Textarea } from '../../ui/controls/field.tsx';
 import { SendIcon } from '../../ui/icons.ts';
@@ -21,8 +21,7 @@ export interface TaskFollowUpProps {
 export function TaskFollowUp({ task, agentName }: TaskFollowUpProps) {
   const draftKey = taskMessageKey(task.id);
   const [text, setText] = useComposerDraft(draftKey);
-  const wish = useWish(draftKey);
-  const isSending = wish !== null && wish.state !== 'failed';
+  const isSending = useIsSending(draftKey);
   const wording = useTasksWording();
   const instead = useAppStore(({ needsYou }) => insteadPlaceholder(needsYou, task.id));
   const placeholder =

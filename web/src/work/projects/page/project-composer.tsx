@@ -10,7 +10,7 @@ import { openChat } from '../../../client/open-chat.ts';
 import { watchPage } from '../../../client/router.ts';
 import { skipNewMarker } from '../../../client/seen.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
-import { useWish } from '../../../client/wishes/index.ts';
+import { useIsSending } from '../../../client/wishes/index.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
 import { Button, IconButton } from '../../../ui/controls/button.tsx';
 import { Textarea } from '../../../ui/controls/field.tsx';
@@ -24,8 +24,7 @@ export function ProjectComposer({ project }: { project: Project }) {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const field = useRef<HTMLTextAreaElement>(null);
   const [text, setText] = useComposerDraft(project.id);
-  const wish = useWish(project.id);
-  const isSending = wish !== null && wish.state !== 'failed';
+  const isSending = useIsSending(project.id);
 
   const [usual] = [...projectAgents(project, agents), ...agents];
   // The chosen agent applies until the project's default agent changes.

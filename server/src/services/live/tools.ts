@@ -182,22 +182,23 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     return `Verschoben nach „${to}“ (${artifact.title}). Der Nutzer sieht es live.${fullText(live, artifact, live.dataset(artifact.id, to))}`;
   }
   const op = OPS.find((known) => known === args.op) ?? 'set';
-  const isReplacing = op === 'set' || (op === 'merge' && replacesParts(live, artifact, name, value));
-  const rev = op === 'set' || op === 'merge' ? integerOf(args.rev) : undefined;
+  const mayReplace = op === 'set' || op === 'merge';
+  const previous = mayReplace ? storedValue(live.engine.store, artifact, name)?.value : null;
+  const next = op === 'merge' ? { ...fields(previous), ...fields(value) } : value;
+  const isReplacing = op === 'set' || (op === 'merge' && replacesParts(previous, value));
+  const rev = mayReplace ? integerOf(args.rev) : undefined;
   const others = filledBy(live.engine.store, artifact.id, name);
   if (isReplacing && others && rev === undefined) {
     const who = others === 'people' ? 'füllen auch Menschen' : 'füllt auch ein Webhook';
     return `Nicht gespeichert: „${name}“ ${who}. Lies den Stand mit \`artifact\` und gib rev an, oder ändere und entferne einzelne Einträge über ihre id, mit merge und remove.`;
   }
-  if (isReplacing && rev === undefined && losesRecords(live, artifact, name, op, value)) {
+  if (isReplacing && rev === undefined && losesRecords(live, artifact, name, previous, next)) {
     return `Nicht gespeichert: In deinem Wert fehlen Einträge aus „${name}“, und so wären sie für immer gelöscht. Neue Einträge hängst du mit append an. Sollen die alten weg, dann lies den Stand mit \`artifact\` und gib rev an.`;
   }
   const isReadable = hiddenText(live, artifact, name, agentId) === null;
   const stored = isReadable && others !== null ? live.dataset(artifact.id, name) : null;
   const before = isReplacing && stored?.rev === rev ? stored?.value : null;
-  const isUnchecked = isReadable && op === 'merge' && rev === undefined;
-  const earlier = isUnchecked ? storedValue(live.engine.store, artifact, name) : null;
-  const missing = deletedEntries(live, artifact, name, before, replacement(op, before, value));
+  const missing = deletedEntries(live, artifact, name, before, next);
   const missingText = inertText(jsonText(missing));
   // The answer gives the missing entries back, so refuse to delete more than fit into it.
   if (missing.length > 1 && missingText.length > MISSING_MAX_CHARS) {
@@ -213,7 +214,8 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   const refilled = isRefilled
     ? ' In die Liste sind ältere Einträge nachgerückt: Lies sie neu, bevor du sie ersetzt.'
     : '';
-  const changed = earlier?.value ? changedNote(earlier.value, dataset.value) : '';
+  const isUnchecked = isReadable && op === 'merge' && rev === undefined;
+  const changed = isUnchecked && previous ? changedNote(previous, dataset.value) : '';
   return `„${name}“ aktualisiert (${artifact.title}, rev ${dataset.rev}). Der Nutzer sieht es live.${changed}${refilled}${missingNote(missing.length, missingText, Array.isArray(dataset.value))}${full}`;
 }
 
@@ -221,16 +223,11 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
  * Whether a merge replaces whole lists or objects, such as a board's columns, to which others may have just added. A new
  * column with cards counts, too: the agent may know it by a former name, and its cards are still on the board.
  */
-function replacesParts(live: LiveArtifacts, artifact: LiveArtifact, name: string, value: unknown): boolean {
-  const stored = storedValue(live.engine.store, artifact, name)?.value;
+function replacesParts(stored: unknown, value: unknown): boolean {
   if (!isRecord(stored)) return false;
   const isFilled = (part: unknown) => typeof part === 'object' && Object.keys(part ?? {}).length > 0;
   return Object.entries(fields(value)).some(([part, next]) => isFilled(ownEntry(stored, part) ?? next));
 }
-
-/** Returns the value of a dataset after a set, or after a merge into an object. */
-const replacement = (op: WriteOp, before: unknown, value: unknown): unknown =>
-  op === 'merge' ? { ...fields(before), ...fields(value) } : value;
 
 /**
  * Whether a new value would delete records, as when an agent that has not read a list sends only its new entry. Without
@@ -240,11 +237,9 @@ function losesRecords(
   live: LiveArtifacts,
   artifact: LiveArtifact,
   name: string,
-  op: WriteOp,
-  value: unknown,
+  before: unknown,
+  after: unknown,
 ): boolean {
-  const before = storedValue(live.engine.store, artifact, name)?.value;
-  const after = replacement(op, before, value);
   const deleted = deletedEntries(live, artifact, name, before, after).filter(isRecord);
   return givenIds(deleted).length > 0 || deleted.length > missingEntries(after, before).length;
 }

@@ -50,7 +50,7 @@ export function announceStored(
   const dataset = readDataset(live, artifact, name);
   const sql = 'SELECT bytes FROM artifact_data WHERE artifact_id = ? AND name = ?';
   const bytes = valueStatement<number>(live.engine.store.db, sql).get(artifact.id, name) ?? 0;
-  announce(live, artifact, dataset, dataset.value === null ? 0 : bytes, { ...(same && { same }) });
+  announce(live, artifact, dataset, dataset.value === null ? 0 : bytes, { same });
   return dataset;
 }
 

@@ -11,15 +11,12 @@ const unanswered = new Map<string, string>();
  * Sends the action of a live page's button with an id of its own. If the answer gets lost, the person presses the button
  * again. The request then has the same id, by which the daemon recognises an action that it has already started.
  */
-export async function sendOnce<T>(
-  content: readonly (string | undefined)[],
-  send: (messageId: string) => Promise<T>,
-): Promise<T> {
+export async function sendOnce<T>(content: readonly string[], send: (id: string) => Promise<T>): Promise<T> {
   const key = JSON.stringify(content);
-  const messageId = unanswered.get(key) ?? `msg_${randomId()}`;
-  unanswered.set(key, messageId);
+  const id = unanswered.get(key) ?? `msg_${randomId()}`;
+  unanswered.set(key, id);
   try {
-    const answer = await send(messageId);
+    const answer = await send(id);
     // A sign-in page between browser and daemon answers successfully, too, but not with data.
     if (Object.keys(Object(answer)).length === 0) throw new Error(NO_ANSWER);
     unanswered.delete(key);

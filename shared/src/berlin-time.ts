@@ -59,8 +59,8 @@ const offsets = new Map<number, number>();
 const OFFSETS_MAX = 1000;
 
 /**
- * How many milliseconds Berlin is ahead of UTC. Its clocks change only at full hours, so each hour is asked for once:
- * that takes far longer than everything else here.
+ * How many milliseconds Berlin is ahead of UTC. The clocks there change only at full hours, so the formatter, which is
+ * slow, is called only once for each hour.
  */
 function offsetAt(time: number): number {
   const hour = Math.floor(time / HOUR_MS);

@@ -39,7 +39,7 @@ const RANGE = /\d{1,9}\. +[-+*](?: +\d{1,9}\.| *\d*$)/y;
  */
 const SIGN = /^(?:\+ +[*_]*(?:€ *)?\d|(?:[-+]|\*(?= +\d)) .*\n(?:> ?)*[*_]*=[\s\d]|\* [^\n]*\n *\*\* )/s;
 
-/** An item whose mark may be a sign. Beside one with the other sign it is, as in "+ Silvaner" and "- Riesling". */
+/** An item whose mark is a sign if a list beside it has the other sign, as in "+ Silvaner" above "- Riesling". */
 const SIGNED = /^[-+] +\S/;
 
 /** The rest of a date whose day was read as a list number: "Mai", "bis 14. Mai", "5." and "/13. Juni". */

@@ -26,12 +26,16 @@ async function openChat({ id }: Chat): Promise<{ page: Page; line: Line }> {
   return { page, line };
 }
 
-/** Ends the page without a word, as a phone does that needs the memory. */
-async function crash(page: Page): Promise<void> {
+/** Ends the page without a word, as a phone does that needs the memory, and opens it again on a line that works. */
+async function crash(page: Page, line: Line): Promise<Page> {
+  const next = await page.context().newPage();
   const crashed = page.waitForEvent('crash');
   const devtools = await page.context().newCDPSession(page);
   devtools.send('Page.crash').catch(() => {});
   await crashed;
+  line.set('up');
+  await next.goto(page.url());
+  return next;
 }
 
 async function taskOf({ id }: Agent): Promise<Task | undefined> {
@@ -436,10 +440,7 @@ test('a correction follows what waited in a page that crashed', async () => {
     await field(page).press('Enter');
     await page.getByText(text, { exact: true }).first().waitFor();
   }
-  const next = await page.context().newPage();
-  await crash(page);
-  line.set('up');
-  await next.goto(page.url());
+  const next = await crash(page, line);
   await next.getByText('Und einen Tisch', { exact: true }).first().waitFor({ timeout: 10_000 });
   await field(next).fill('Nein, nur acht');
   await field(next).press('Enter');
@@ -458,10 +459,7 @@ test('an order on a project page is carried out once, also if the page ends befo
   line.set('held');
   await orderIn(page).press('Enter');
   await page.getByText(WAITS).waitFor();
-  const next = await page.context().newPage();
-  await crash(page);
-  line.set('up');
-  await next.goto(page.url());
+  const next = await crash(page, line);
   await orderIn(next).waitFor();
   expect(await orderIn(next).inputValue()).toBe('');
   const chats = async () => (await norvd.ask<{ chats: Chat[] }>('GET', `/api/projects/${project.id}`)).chats;
@@ -483,10 +481,7 @@ test('an instruction below a live page is carried out once, also if the page end
   line.set('held');
   await instruct(view).press('Enter');
   await view.getByText(WAITS).waitFor();
-  const next = await view.context().newPage();
-  await crash(view);
-  line.set('up');
-  await next.goto(view.url());
+  const next = await crash(view, line);
   await openBoard(next);
   const isOrder = ({ author, text }: Message) => author === 'human' && text.includes('zehn Kisten');
   const sent = async () => (await norvd.messages(chat)).filter(isOrder);
@@ -724,7 +719,7 @@ test('a text and its files are sent once the line is back, whatever the person d
 
 test('the next window has the text and the picture that a closed one has left, and an open one keeps its own', async () => {
   const { chat } = await norvd.hire('Elke');
-  const { page } = await openChat(chat);
+  const { page, line } = await openChat(chat);
   await field(page).fill('Schau mal');
   const picture = { name: 'tafel.png', mimeType: 'image/png', buffer: Buffer.from('x') };
   await page.locator('input[type=file]').setInputFiles(picture);
@@ -750,9 +745,7 @@ test('the next window has the text and the picture that a closed one has left, a
   expect([sent?.text, sent?.attachments?.map(({ name }) => name)]).toEqual(['Schau mal', ['tafel.png']]);
 
   await field(second).fill('Und noch etwas');
-  const third = await second.context().newPage();
-  await crash(second);
-  await third.goto(second.url());
+  const third = await crash(second, line);
   await field(third).waitFor();
   expect(await field(third).inputValue()).toBe('Und noch etwas');
   expect(await third.getByRole('list', { name: 'Anhänge' }).getByText('tafel.png').count()).toBe(0);
@@ -843,10 +836,7 @@ test('a work round is started once, also if the page ends before the answer', as
   line.set('held');
   await button(page, 'Arbeitsrunde starten').click();
   await dialog.getByText('Arbeitsrunde wird gestartet, sobald norvd antwortet').waitFor();
-  const next = await page.context().newPage();
-  await crash(page);
-  line.set('up');
-  await next.goto(line.url);
+  const next = await crash(page, line);
   const rounds = async () =>
     (await norvd.ask<AppState>('GET', '/api/state')).chats.filter(
       ({ group }) => group?.goal === 'Zehn Kisten bestellen',

@@ -32,9 +32,10 @@ const CENTS_NAME = /\b(?:cents?|smallest|minor)\b/;
  */
 const IN_CENTS = new RegExp(
   [
-    '\\b(?:in|as|als|anzahl|(?:number|amount) of) (?:(?:whole|full|integer|ganzen|vollen) )?cents?\\b',
+    '\\b(?:in|as|als|anzahl|integer,?|total|(?:number|amount) of) (?:(?:whole|full|integer|ganzen|vollen) )?cents?\\b',
     '\\b(?:usd?|dollar|eur|euro)[ -]?cents?\\b',
     '(?:^|[(:]) ?cents?(?:[),.;]|$)',
+    '\\bcent-?betrag\\b',
     '\\b(?:smallest|minor)[ -](?:\\w+ )?(?:unit|denomination)s?\\b',
     '\\bkleinste[nr]? (?:währungs)?einheit(?:en)?\\b',
   ].join('|'),

@@ -44,6 +44,8 @@ export interface MailPreview {
   cc?: string[];
   bcc?: string[];
   subject: string;
+  /** The tool's argument for the subject, if the call lacks it. A person may add one. */
+  missingSubject?: string;
   /** The full wording. */
   text: string;
   /** The thread or message that the mail replies to. */

@@ -45,16 +45,17 @@ export function ActionInputEditor({ messageId, card, onEdit }: ActionInputEditor
 }
 
 /**
- * The arguments in the order of their fields. A mail has no field for an argument that the call lacks. Some apps take
- * the recipients within another argument and ignore one beside it, so the mail would still go to the old ones. Of a
- * file, only the content can be edited, and what contains a masked secret: the daemon refuses edits in which the mask
- * is left.
+ * The arguments in the order of their fields. Of those that the call lacks, a mail has a field only for a subject that
+ * the tool takes. Some apps take the recipients within another argument and ignore one beside it, so the mail would
+ * still go to the old ones. Of a file, only the content can be edited, and what contains a masked secret: the daemon
+ * refuses edits in which the mask is left.
  */
 function shownArguments(preview: Preview, original: ActionInput): string[] {
   const names = Object.keys(original);
   switch (preview.kind) {
     case 'mail': {
-      const main = MAIL_FIELDS.flatMap((role) => mailArguments(names, role)[0] ?? []);
+      const known = preview.missingSubject ? [...names, preview.missingSubject] : names;
+      const main = MAIL_FIELDS.flatMap((role) => mailArguments(known, role)[0] ?? []);
       const others = names.filter(
         (name) => !main.includes(name) && !HIDDEN_IN_MAILS.has(plainArgument(name)),
       );

@@ -1,3 +1,5 @@
+import { mailArguments } from '@norv/shared/approvals/mail-arguments';
+import { fields } from '@norv/shared/json';
 import { lazily } from '@norv/shared/lazily';
 import { cut } from '@norv/shared/text';
 import { callTitle } from '#services/approval/policy/call-title.ts';
@@ -39,19 +41,21 @@ export function classifyCall(tool: VisibleTool, input: unknown, subject = input)
   const sender =
     account && !connectionName.includes(account) ? `${connectionName} (${account})` : connectionName;
 
+  const schema = lazily(() => safeSchema(tool.inputSchema));
   // The mail rules get the name without the account: an address at a mail provider would make any app a mail app.
   const mail = effect === 'communicate' ? mailPreview(connectionName, name, input) : null;
   if (mail?.preview.kind === 'mail') {
+    const subjectIn = (members: unknown) => mailArguments(Object.keys(fields(members)), 'subject')[0];
+    const missingSubject = subjectIn(input) ? undefined : subjectIn(schema().properties);
     return {
       effect,
       ...also,
       app,
       title: `${mail.title} — ${sender}`,
-      preview: { ...mail.preview, account: sender },
+      preview: { ...mail.preview, account: sender, ...(missingSubject && { missingSubject }) },
       ...(doubt.unknownTool && { unknownTool: true }),
     };
   }
-  const schema = lazily(() => safeSchema(tool.inputSchema));
   const unitOf = (argument: string) => amountUnit(schema(), argument);
   return {
     effect,

@@ -41,9 +41,10 @@ async function gatewayScene(tools = TOOLS) {
     const id = scene.connect(name, { appId: 'gmail', oauthClient: { clientId: 'client' } });
     apps.rows.update(id, { status: 'active' });
     signInAs(scene.engine, id, account);
+    const inputSchema = { type: 'object' as const, properties: { to: {}, subject: {}, body: {} } };
     syncCatalog(apps, id, [
       { name: 'send_message', ...WRITING },
-      { name: 'gmail_send', ...WRITING },
+      { name: 'gmail_send', inputSchema, ...WRITING },
     ]);
     setAgentConnection(apps, agent.id, id, 'all');
   };
@@ -246,6 +247,16 @@ test('the prompt and the mail card name the account if an app has several', asyn
     title: 'Mail an bo@example.com: Hallo — Gmail Arbeit (ada@firma.example)',
     preview: expect.objectContaining({ kind: 'mail', account: 'Gmail Arbeit (ada@firma.example)' }),
   });
+});
+
+test('the card of a mail without a subject says whether the tool takes one', async () => {
+  const { apps, agent, connectMail } = await gatewayScene([]);
+  connectMail('Gmail', 'ada@firma.example');
+  const previewOf = (mail: object) =>
+    apps.classification(agent.id, 'gmail__gmail_send', mail, OWNER_ID)?.preview;
+  const mail = { to: ['bo@example.com'], body: 'Hallo' };
+  expect(previewOf(mail)).toMatchObject({ missingSubject: 'subject' });
+  expect(previewOf({ ...mail, subject: 'Hallo' })).not.toHaveProperty('missingSubject');
 });
 
 test('nobody is asked about a mail with blind copies, which the built-in tool would not send', async () => {

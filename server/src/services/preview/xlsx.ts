@@ -208,8 +208,8 @@ function sharedTexts(xml: string): Workbook['sharedText'] {
 
 /**
  * Joins the runs of a text, without the phonetic hints for Japanese. Marks a part that is crossed out, as in
- * "~~12~~ 6", and keeps raised digits apart from a number before them. `isStruck` says whether the cell's format crosses
- * out its text, which holds for runs without a format of their own.
+ * "~~12~~ 6", and keeps raised digits apart from a number before them. `isStruck` says whether the cell's format
+ * crosses out its text, which holds for runs without a format of their own.
  */
 function richText(xml: string, isStruck = false): CellText {
   const plain = without(xml, 'rPh');

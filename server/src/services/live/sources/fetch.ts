@@ -144,7 +144,7 @@ export class AppFetches {
   #succeed(query: Query, value: unknown): void {
     const live = this.#live;
     try {
-      // The first value of a source is no change and fires no triggers. A later one does, also after a new confirmation.
+      // A source's first value is no change and fires no triggers. Later ones do, also after a new confirmation.
       if (query.row.last_ok === null) live.quietly(query.artifact.id, () => this.#storeValue(query, value));
       else this.#storeValue(query, value);
     } catch (error) {

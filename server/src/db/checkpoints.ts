@@ -131,7 +131,7 @@ export function flushScheduler(db: DB): () => void {
         await wait(AFTER_MS, undefined, { ref: false });
         const written = (db.open && changes.get()) || flushed;
         if (written === flushed) return;
-        // SQLite has no locks on the log. Closing a second handle of the database file itself would release them.
+        // SQLite's locks are on the database file, and would be lost if a second handle of that file were closed.
         const log = await open(`${db.name}-wal`, 'r+');
         await log.datasync().finally(() => log.close());
         flushed = written;

@@ -65,8 +65,8 @@ export function wakeCallText(engine: Engine, agentId: string, reason: WakeReason
 }
 
 /**
- * The words of people since the promise where they asked for it. They may have called it off, and a new session knows
- * only the newest messages of its chat.
+ * The words of people since the promise, in the chats where they asked for it. They may have called it off, and a new
+ * session knows only the newest messages of its chat.
  */
 function wordsSince(engine: Engine, commitment: Commitment): string[] {
   if (commitment.trigger !== 'time') return [];

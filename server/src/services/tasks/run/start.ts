@@ -138,7 +138,7 @@ async function promptWithMemories(
   const prompt = isReset ? withContext(run.prompt, continuationContext(engine, taskId)) : run.prompt;
   if (resumes) return sections(fallbackNote(run), prompt);
   const principal = store.principalOf(chatId);
-  // With an id, a task from outside could read a page whose data its order does not need.
+  // The list names the pages' ids. With these, a task from outside could read data that its order does not need.
   const pages = run.external ? '' : live.promptText(agent.id, principal);
   if (agent.incognito) return sections(fallbackNote(run), pages, prompt);
   const query = `${task.title}\n${task.description}`;

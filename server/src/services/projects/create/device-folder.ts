@@ -96,7 +96,9 @@ export async function listDeviceFolder(
 async function askAbout(projects: Projects, path: string, deviceId: string): Promise<Answer> {
   const node = nodeFor(projects, deviceId);
   const info = await ask(projects, deviceId, () => node.folderInfo(path.trim()));
-  const movedId = await movedProject(projects, node, info).catch(() => null);
+  // A folder that is known by its identity needs no look at its files, which takes long for a large one.
+  const isKnown = orphanedProject(projects, info, deviceId) !== null;
+  const movedId = isKnown ? null : await movedProject(projects, node, info).catch(() => null);
   return { deviceId, deviceName: node.hello.name, info, movedId };
 }
 

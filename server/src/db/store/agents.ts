@@ -16,7 +16,7 @@ import type { Lookup } from '../lookup-cache.ts';
 import { statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { insertChat } from './chats.ts';
-import { id, now } from './core.ts';
+import { id, now, WAITS_FOR_PERSON } from './core.ts';
 import { taskDecider } from './deciders.ts';
 import type { Store } from './index.ts';
 
@@ -399,8 +399,7 @@ export const agents = {
   waitingTasksOf(this: Store, agent: string): WaitingTask[] {
     return statement<WaitingTask>(
       this.db,
-      `SELECT id, chat_id AS chatId FROM tasks
-       WHERE agent_id = ? AND status = 'waiting' AND waits_for IS NULL AND chat_id IS NOT NULL ORDER BY id`,
+      `SELECT id, chat_id AS chatId FROM tasks WHERE agent_id = ? AND ${WAITS_FOR_PERSON} ORDER BY id`,
     ).all(agent);
   },
 

@@ -106,6 +106,9 @@ export const RESTARTED = 'Neustart von norvd';
 /** Holds the ids of the answers that a restart has cut off, until the memory has archived them. */
 export const CUT_OFF_KEY = 'memory:cut-off';
 
+/** The SQL condition for a task that waits for a person. Others name in `waits_for` what they wait for. */
+export const WAITS_FOR_PERSON = "status = 'waiting' AND waits_for IS NULL AND chat_id IS NOT NULL";
+
 /** Cached, because each turn reads settings many times. */
 export const HEARTBEAT_ENTRY: Lookup<{ value: string | null; time: Timestamp } | null> = {
   name: 'heartbeat',
@@ -220,10 +223,8 @@ export const core = {
       statement(
         this.db,
         `UPDATE agents SET status = CASE
-           WHEN EXISTS (
-             SELECT 1 FROM tasks
-             WHERE agent_id = agents.id AND status = 'waiting' AND waits_for IS NULL AND chat_id IS NOT NULL
-           ) THEN 'waiting' ELSE 'sleeping' END
+           WHEN EXISTS (SELECT 1 FROM tasks WHERE agent_id = agents.id AND ${WAITS_FOR_PERSON})
+           THEN 'waiting' ELSE 'sleeping' END
          WHERE status IN ('working', 'waiting')`,
       ).run();
       return runs.changes;

@@ -153,8 +153,8 @@ function restForModel(engine: RoundsEngine, chatId: string, live: Live): void {
 }
 
 /**
- * Pauses the work rounds that wait for a task which has already ended, because the daemon stopped before it could
- * continue them. Call at start-up.
+ * Pauses the work rounds that nothing would continue: the daemon has stopped just after the end of the task for which
+ * they waited, or while they waited for the model. Call at start-up.
  */
 export function settleWaiting(engine: RoundsEngine): void {
   const { store } = engine;

@@ -22,8 +22,8 @@ export interface Pause {
 
 /**
  * Ends the running state of a pass. `note` is written into the chat and stored as the end reason; `pause` becomes a
- * card. With `waitsForTasks`, the next end of a task continues the pass. Everything is stored first and in one
- * transaction, so the call can be repeated after a failure.
+ * card. With `waitsForTasks`, the pass goes on once a task has ended, or once the model can be reached again.
+ * Everything is stored first and in one transaction, so the call can be repeated after a failure.
  */
 export function rest(
   engine: RoundsEngine,

@@ -262,7 +262,10 @@ test('after a conflict, agents read that the person’s version counts, and the 
   const { store } = engine;
   const { agent, chat } = testAgent(store);
   await sync();
-  const note = expect.stringContaining('von einem Agenten geändert: angebot.docx. Im Projekt liegt jetzt');
+  // The person may have deleted the file, and the next sync also brings the agent's version into the project.
+  const note = expect.stringMatching(
+    /geändert oder gelöscht: angebot\.docx\. Im Projekt gilt jetzt der Stand von MacBook.* liegt auf MacBook daneben/,
+  );
   for (const isAway of [false, true]) {
     const taskId = testTask(store, agent.id, chat.id);
     await mirror.beforeRun(ID, taskId);

@@ -106,7 +106,7 @@ export function writtenBack(
 
 /** Tells agents that the project has the person's versions of these files, and not those that an agent has written. */
 export function conflictsForAgent(device: string, paths: readonly string[]): string {
-  return `Auf ${device} und von einem Agenten geändert: ${listed(paths)}. Im Projekt liegt jetzt die Fassung von ${device}, ohne die Änderungen des Agenten. Was er geschrieben hat, liegt nur auf ${device} daneben, mit der Endung .conflict-norv. Sieh nach, was in den Dateien steht, bevor du sie benutzt oder verschickst.`;
+  return `Auf ${device} und von einem Agenten geändert oder gelöscht: ${listed(paths)}. Im Projekt gilt jetzt der Stand von ${device}, ohne die Änderungen des Agenten. Was er geschrieben hat, liegt auf ${device} daneben, mit der Endung .conflict-norv. Sieh nach, was in den Dateien steht, bevor du sie benutzt oder verschickst.`;
 }
 
 /** Tells a person that agents have replaced or deleted files in their folder today. */

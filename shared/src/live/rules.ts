@@ -2,6 +2,7 @@
 
 import type { LiveAppSourceState, LiveDataset, LiveSchema } from '../records/live.ts';
 import type { Timestamp } from '../records/timestamp.ts';
+import { LIVE_LIMITS } from './limits.ts';
 
 /** Whether the page shows data from connected apps. Such a page is sealed: nothing may leave it. */
 export function hasAppSource(schema: LiveSchema | null | undefined): boolean {
@@ -44,6 +45,30 @@ export function namesInPage(schema: LiveSchema, version: number, name: string): 
  */
 export const isUnconfirmed = ({ state }: Pick<LiveAppSourceState, 'state'>): boolean =>
   state === 'pending' || state === 'paused';
+
+const DAY_SEC = 86_400;
+
+/**
+ * Returns after how many seconds a dataset is to get new data, or null if it has no interval. The datasets of a page with
+ * the same tool share its queries of a day: those that ask rarely get what they ask for, and the others share the rest,
+ * so that it lasts until midnight.
+ */
+export function expectedInterval({ datasets }: LiveSchema, name: string): number | null {
+  const { every, source } = (Object.hasOwn(datasets, name) && datasets[name]) || {};
+  if (!every || source?.kind !== 'app') return every ?? null;
+  const intervals = Object.values(datasets)
+    .flatMap((other) =>
+      other.source?.kind === 'app' && other.source.tool === source.tool ? (other.every ?? []) : [],
+    )
+    .sort((a, b) => b - a);
+  let queriesLeft: number = LIVE_LIMITS.appPerDay;
+  const shareOf = (index: number) => (DAY_SEC * (intervals.length - index)) / queriesLeft;
+  const own = intervals.indexOf(every);
+  for (let index = 0; index < own; index++) {
+    queriesLeft -= DAY_SEC / Math.max(intervals[index] ?? 0, shareOf(index));
+  }
+  return Math.max(every, shareOf(own));
+}
 
 /** Returns the query interval of an app source as German text. */
 export function sourceTakt(everySec: number | null | undefined): string {

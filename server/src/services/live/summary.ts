@@ -2,7 +2,7 @@
  * Determines how up to date the data of a live artifact are. Uses only times and the states of sources, never values.
  */
 
-import { freshSince, staleAt } from '@norv/shared/live/rules';
+import { expectedInterval, freshSince, staleAt } from '@norv/shared/live/rules';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveDatasetSpec, LiveFreshness, LiveSchema, LiveSummary } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
@@ -23,18 +23,20 @@ interface DatasetState {
 const WORST_LAST: readonly LiveFreshness[] = ['empty', 'fresh', 'overdue', 'error'];
 
 /** Returns the time from which the value is overdue, in epoch milliseconds. Null if it is never overdue. */
-function overdueFrom(spec: LiveDatasetSpec, { updated, source }: DatasetState): number | null {
+function overdueFrom(schema: LiveSchema, name: string, { updated, source }: DatasetState): number | null {
+  const spec = specOf(schema, name);
+  const interval = expectedInterval(schema, name);
   // The daemon's own figures change only when something happens, but older schemas may still contain an interval for
   // them.
-  if (!updated || !spec.every || spec.source?.kind === 'norv') return null;
+  if (!updated || !interval || spec.source?.kind === 'norv') return null;
   const checked = spec.source && source?.kind === 'app' ? source.last_ok : null;
-  return staleAt(freshSince({ updated, checked }) || updated, spec.every);
+  return staleAt(freshSince({ updated, checked }) || updated, interval);
 }
 
-export function freshnessOf(spec: LiveDatasetSpec, state: DatasetState, now: Date): LiveFreshness {
-  if (spec.source && state.source?.status === 'error') return 'error';
+export function freshnessOf(schema: LiveSchema, name: string, state: DatasetState, now: Date): LiveFreshness {
+  if (specOf(schema, name).source && state.source?.status === 'error') return 'error';
   if (!state.updated) return 'empty';
-  const overdue = overdueFrom(spec, state);
+  const overdue = overdueFrom(schema, name, state);
   return overdue !== null && now.getTime() > overdue ? 'overdue' : 'fresh';
 }
 
@@ -59,17 +61,18 @@ function toSummary(
   artifact: Artifact,
   states: ReadonlyMap<string, DatasetState>,
 ): LiveSummary {
+  const schema = artifact.schema ?? { datasets: {} };
   const now = live.engine.now();
   let worst = 0;
   let firstOverdue = Number.POSITIVE_INFINITY;
   let updated: Timestamp | null = null;
   // Ignore stored datasets that the schema does not contain. They are only kept for a later schema.
-  for (const [name, spec] of Object.entries(artifact.schema?.datasets ?? {})) {
+  for (const name of Object.keys(schema.datasets)) {
     const state = states.get(name) ?? {};
-    const freshness = freshnessOf(spec, state, now);
+    const freshness = freshnessOf(schema, name, state, now);
     worst = Math.max(worst, WORST_LAST.indexOf(freshness));
     if (freshness === 'fresh')
-      firstOverdue = Math.min(firstOverdue, overdueFrom(spec, state) ?? firstOverdue);
+      firstOverdue = Math.min(firstOverdue, overdueFrom(schema, name, state) ?? firstOverdue);
     if (state.updated && (updated === null || state.updated > updated)) updated = state.updated;
   }
   return {
@@ -92,9 +95,9 @@ export function freshnessByDataset(
   const now = live.engine.now();
   const states = readStates(live.engine.store, id).get(id);
   return new Map(
-    Object.entries(schema.datasets).map(([name, spec]) => [
+    Object.keys(schema.datasets).map((name) => [
       name,
-      freshnessOf(spec, states?.get(name) ?? {}, now),
+      freshnessOf(schema, name, states?.get(name) ?? {}, now),
     ]),
   );
 }
@@ -105,9 +108,14 @@ export function stateKey(live: LiveArtifacts, artifact: LiveArtifact, names: rea
   const states = readStates(live.engine.store, artifact.id).get(artifact.id);
   const entries = names.map((name) => {
     const state = states?.get(name) ?? {};
-    const spec = specOf(artifact.schema, name);
     const isPartial = hasOlder(live.engine.store, artifact.id, name);
-    return [name, state.rev ?? 0, state.updated ?? '', freshnessOf(spec, state, now), isPartial];
+    return [
+      name,
+      state.rev ?? 0,
+      state.updated ?? '',
+      freshnessOf(artifact.schema, name, state, now),
+      isPartial,
+    ];
   });
   return JSON.stringify([artifact.version, entries]);
 }

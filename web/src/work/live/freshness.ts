@@ -1,4 +1,4 @@
-import { freshSince, staleAt } from '@norv/shared/live/rules';
+import { expectedInterval, freshSince, staleAt } from '@norv/shared/live/rules';
 import type { LiveDataset, LiveDatasetSpec, LiveFreshness, LiveSchema } from '@norv/shared/records/live';
 import { liveFreshness } from '../../widgets/records/live.ts';
 
@@ -26,12 +26,10 @@ export function datasetFreshness(
   schema: LiveSchema | null | undefined,
   now: number,
 ): LiveFreshness {
-  const spec = datasetSpec(schema, dataset.name);
   // The daemon's own figures are never overdue, because they change only when something happens.
-  const isExpected = dataset.updated && spec?.every && spec.source?.kind !== 'norv';
-  const overdueFrom = isExpected
-    ? new Date(staleAt(freshSince(dataset), spec.every ?? 0)).toISOString()
-    : null;
+  const isExpected = dataset.updated && datasetSpec(schema, dataset.name)?.source?.kind !== 'norv';
+  const interval = isExpected && schema ? expectedInterval(schema, dataset.name) : null;
+  const overdueFrom = interval ? new Date(staleAt(freshSince(dataset), interval)).toISOString() : null;
   return liveFreshness({ freshness: dataset.freshness, staleAt: overdueFrom }, now);
 }
 

@@ -81,7 +81,7 @@ function toDataset(
     origin: row?.origin ?? 'agent',
     actor: row?.actor ?? null,
     updated: row?.updated ?? '',
-    freshness: freshnessOf(spec, { updated: row?.updated, source }, live.engine.now()),
+    freshness: freshnessOf(artifact.schema, name, { updated: row?.updated, source }, live.engine.now()),
     ...(spec.source && source?.last_error && { error: source.last_error }),
     ...(app && { checked: source?.last_ok ?? null, app }),
     ...((isBound || row?.app_bound === 1) && { bound: true }),

@@ -12,6 +12,7 @@ import { userWrite, writeDataset } from '../datasets/write.ts';
 import { keptDatasets } from '../held/kept.ts';
 import { createRule, removeRule } from '../rules/triggers.ts';
 import { normalizeSchema } from '../schema.ts';
+import { freshnessByDataset } from '../summary.ts';
 import { firingText, takenText } from '../triggers/waiting.ts';
 import { approveSource } from './approve.ts';
 import { announceAppData } from './fetch.ts';
@@ -307,23 +308,30 @@ test('all datasets with the same tool share a limit of 288 queries per day in Be
   expect(store.heartbeatKeys('app-day:')).toEqual([]);
 });
 
-test('datasets with the same tool get new data until midnight, and rare ones as often as they ask', async () => {
+test('datasets with the same tool stay fresh until midnight, and rare ones get data as often as they ask', async () => {
   const often = stock();
-  const scene = await sourceScene({ unread: often, orders: often, rare: stock({ every: 7200 }) });
+  const scene = await sourceScene({
+    unread: often,
+    orders: often,
+    paid: often,
+    rare: stock({ every: 7200 }),
+  });
   const { live, approve, app, passSeconds, clock } = scene;
   clock.now = new Date('2026-09-22T22:00:00Z');
-  const names = ['unread', 'orders', 'rare'];
+  const names = ['unread', 'orders', 'paid', 'rare'];
   for (const name of names) await approve(name);
   const start = vi.spyOn(live.appFetches, 'start');
   for (let minute = 1; minute < 24 * 60; minute++) {
     passSeconds(60);
     live.tick(clock.now);
     for (const { value } of start.mock.results.splice(0)) await value.done;
+    expect(new Set(freshnessByDataset(live, live.artifact('art_1')).values())).toEqual(new Set(['fresh']));
   }
   const minutesAgo = (name: string) => (clock.now.getTime() - Date.parse(app(name)?.lastRun ?? '')) / 60_000;
-  expect(minutesAgo('unread')).toBeLessThan(12);
-  expect(minutesAgo('orders')).toBeLessThan(12);
+  expect(minutesAgo('unread')).toBeLessThan(17);
+  expect(minutesAgo('orders')).toBeLessThan(17);
   expect(minutesAgo('rare')).toBe(119);
+  expect([app('unread')?.every, app('rare')?.every]).toEqual([(3 * 86_400) / (288 - 12), 7200]);
 });
 
 test('an answer that contains a secret of the connection is neither stored nor quoted', async () => {

@@ -9,7 +9,7 @@
 
 import { errorText } from '@norv/shared/errors';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
-import { appBound } from '@norv/shared/live/rules';
+import { appBound, expectedInterval } from '@norv/shared/live/rules';
 import type { LiveDataset } from '@norv/shared/records/live';
 import { isOwner } from '@norv/shared/team/people';
 import { cut, singleLine } from '@norv/shared/text';
@@ -39,7 +39,6 @@ import {
 
 const ERROR_MAX_CHARS = 300;
 const BACK_OFF_MAX = 16;
-const DAY_SEC = 86_400;
 /** After how many failures in a row people are told, which is about two and a half hours after the first one. */
 const TOLD_FAILURES = 5;
 
@@ -210,22 +209,20 @@ export class AppFetches {
   tick(now: Date): void {
     const live = this.#live;
     const { store } = live.engine;
-    const scheduled = statement<ScheduledRow>(
+    const schemas = new Map(store.liveArtifacts().map(({ id, schema }) => [id, schema]));
+    const due = statement<ScheduledRow>(
       store.db,
-      `SELECT s.artifact_id, s.dataset, s.every_sec, s.failures, coalesce(s.last_run, s.approved_at) AS since,
-         s.config ->> '$.tool' AS tool
+      `SELECT s.artifact_id, s.dataset, s.failures, coalesce(s.last_run, s.approved_at) AS since
        FROM artifact_sources s JOIN artifacts a ON a.id = s.artifact_id
        WHERE s.kind = 'app' AND s.every_sec IS NOT NULL AND s.approved_hash IS NOT NULL
          AND a.live = 1 AND a.deleted IS NULL`,
-    ).all();
-    const byTool = new Map<string, ScheduledRow[]>();
-    for (const row of scheduled) {
-      const key = `${row.artifact_id} ${row.tool}`;
-      byTool.set(key, [...(byTool.get(key) ?? []), row]);
-    }
-    const due = [...byTool.values()]
-      .flatMap(withIntervals)
-      .map((row) => ({ ...row, dueAt: dueAt(row) }))
+    )
+      .all()
+      .flatMap((row) => {
+        const schema = schemas.get(row.artifact_id);
+        const interval = schema && expectedInterval(schema, row.dataset);
+        return interval ? { ...row, dueAt: dueAt(row, interval) } : [];
+      })
       .filter((row) => row.dueAt <= now.getTime())
       .sort((a, b) => a.dueAt - b.dueAt);
 
@@ -285,29 +282,12 @@ function refusals(name: string): Record<Skipped, [status: number, message: strin
 interface ScheduledRow {
   artifact_id: string;
   dataset: string;
-  every_sec: number;
   failures: number;
   since: string | null;
-  tool: string;
-}
-
-/**
- * Adds after how many seconds each dataset is queried. The datasets of a page with the same tool share its queries of a
- * day: those that ask rarely get what they ask for, and the others share the rest, so that it lasts until midnight.
- */
-function withIntervals(sameTool: ScheduledRow[]): (ScheduledRow & { interval: number })[] {
-  let queriesLeft: number = LIVE_LIMITS.appPerDay;
-  return sameTool
-    .toSorted((a, b) => b.every_sec - a.every_sec)
-    .map((row, index) => {
-      const interval = Math.max(row.every_sec, (DAY_SEC * (sameTool.length - index)) / queriesLeft);
-      queriesLeft -= DAY_SEC / interval;
-      return { ...row, interval };
-    });
 }
 
 /** A failed query is repeated soon, also if it runs only once a day. */
-function dueAt({ interval, failures, since }: ReturnType<typeof withIntervals>[number]): number {
+function dueAt({ failures, since }: ScheduledRow, interval: number): number {
   const seconds =
     failures === 0 ? interval : LIVE_LIMITS.appMinEverySec * Math.min(2 ** failures, BACK_OFF_MAX);
   return (Date.parse(since ?? '') || 0) + seconds * 1000;

@@ -10,7 +10,7 @@
  */
 
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
-import { appBound, isUnconfirmed } from '@norv/shared/live/rules';
+import { appBound, expectedInterval, isUnconfirmed } from '@norv/shared/live/rules';
 import type { LiveAppSource, LiveAppSourceState, LiveDatasetSpec } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { berlinDay } from '#base/time/berlin-time.ts';
@@ -125,7 +125,7 @@ export function appView(
     classifiedBy: target?.classifiedBy ?? null,
     input: source.input,
     pick: source.pick ?? null,
-    every,
+    every: expectedInterval(artifact.schema, name),
     hash: appHash(target, source, every, artifact.version),
     approvedAt: row.approved_at,
     lastRun: row.last_run,

@@ -96,9 +96,11 @@ test('hours are calculated from times that were written as text', () => {
     ['08:00', '16:30', f('(B1-A1)*24')],
     ['9:15', '10:00', f('(B2-A2)*24')],
     ['Frei', '08:60', f('(B3-A3)*24')],
+    ['22:00', '24:00', f('(B4-A4)*24')],
+    [null, '38:30', f('B5*24')],
     [null, null, f('SUM(C1:C2)')],
   ];
-  expect(cachedValues(rows)).toEqual(['8.5', '0.75', undefined, '9.25']);
+  expect(cachedValues(rows)).toEqual(['8.5', '0.75', undefined, '2', '38.5', '9.25']);
 });
 
 test('formulas beyond simple arithmetic and aggregates get no value', () => {

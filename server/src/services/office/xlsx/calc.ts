@@ -67,9 +67,12 @@ const ARITHMETIC = new Map<string, (a: number, b: number) => number | undefined>
   ['/', (a, b) => (b === 0 ? undefined : a / b)],
 ]);
 
-/** Reads a time that was written as text, such as "08:00", as a part of a day, as Excel does where it calculates. */
+/**
+ * Reads a time or hours that were written as text, such as "08:00", "24:00" and "38:30", in days, as Excel does where it
+ * calculates.
+ */
 function timeOfDay(value: CellValue): CellValue {
-  const time = typeof value === 'string' ? /^([01]?\d|2[0-3]):([0-5]\d)$/.exec(value) : null;
+  const time = typeof value === 'string' ? /^(\d{1,2}):([0-5]\d)$/.exec(value) : null;
   return time ? (Number(time[1]) * 60 + Number(time[2])) / 1440 : value;
 }
 

@@ -46,6 +46,7 @@ import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { noteForAgent } from '#services/node/hub/run-files.ts';
 import { forgetHashes } from '#services/node/project-folders/mirror-files.ts';
 import type { MirrorManifest } from '#services/node/project-folders/types.ts';
+import { orderedIn } from '#services/tasks/words.ts';
 import { continueRun } from '../git/emptied-clones.ts';
 import { prepareRun } from '../git/prepare.ts';
 import { isOnDevice } from '../paths.ts';
@@ -480,21 +481,24 @@ export class Mirror {
     });
   }
 
-  /** Leaves a note for the agents whose changes this sync has brought, because they may rely on their own versions. */
+  /**
+   * Leaves a note for the agents whose changes this sync has brought, and for those that gave them the task, because they
+   * may rely on the agents' versions.
+   */
   #noteConflicts({ deviceId }: DeviceProject, { conflicts }: SyncResult, taskIds: ReadonlySet<string>): void {
     if (conflicts.length === 0) return;
     const { projects, store, tasks } = this.#engine;
     const text = sentences.conflictsForAgent(projects.deviceName(deviceId), conflicts);
     skipDuringOutage(() =>
       store.transaction(() => {
-        const noted = new Set<string>();
-        for (const taskId of taskIds) {
-          const chatId = store.taskChat(taskId);
+        const chats = new Set<string>();
+        for (const id of taskIds) {
+          const chatId = store.taskChat(id);
           if (!chatId) continue;
-          tasks.noteForNextRun(taskId, inertLine(text));
-          if (!noted.has(chatId)) noteForAgent(store, chatId, text);
-          noted.add(chatId);
+          tasks.noteForNextRun(id, inertLine(text));
+          for (const chat of orderedIn(this.#engine, { id, chatId })) chats.add(chat);
         }
+        for (const chatId of chats) noteForAgent(store, chatId, text);
       }),
     );
   }

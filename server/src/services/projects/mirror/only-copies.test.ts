@@ -20,6 +20,7 @@ import { TRANSFER_MAX_BYTES } from '#services/node/folders/index.ts';
 import { unreadNotes } from '#services/node/hub/run-files.ts';
 import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
 import { waitingPrompts } from '#services/tasks/prompts.ts';
+import { writeOrderedIn } from '#services/tasks/words.ts';
 import { git } from '../testing.ts';
 import { PROJECT_ID as ID, mirroredProject } from './testing.ts';
 
@@ -261,6 +262,7 @@ test('after a conflict, agents read that the person’s version counts, and the 
   const { app, sync, mirror, inMirror, device, engine } = mirrored({ 'angebot.docx': '12 €' });
   const { store } = engine;
   const { agent, chat } = testAgent(store);
+  const { chat: orderedFrom } = testAgent(store, { name: 'Ada' });
   await sync();
   // The person may have deleted the file, and the next sync also brings the agent's version into the project.
   const note = expect.stringMatching(
@@ -268,6 +270,7 @@ test('after a conflict, agents read that the person’s version counts, and the 
   );
   for (const isAway of [false, true]) {
     const taskId = testTask(store, agent.id, chat.id);
+    writeOrderedIn(engine, { id: taskId, chatId: chat.id }, [orderedFrom.id]);
     await mirror.beforeRun(ID, taskId);
     device.closed = isAway;
     writeFiles(inMirror, { 'angebot.docx': `14 € ${isAway}` });
@@ -279,7 +282,7 @@ test('after a conflict, agents read that the person’s version counts, and the 
       await sync();
       expect(store.chat(chat.id)?.lastMessage?.text).toMatch(/^Nachgetragen: 1 Konflikt/);
     }
-    expect(unreadNotes(store, chat.id, since)).toEqual([note]);
+    for (const { id } of [chat, orderedFrom]) expect(unreadNotes(store, id, since)).toEqual([note]);
     expect(waitingPrompts(store, taskId).map(({ text }) => text)).toEqual([note]);
   }
 });

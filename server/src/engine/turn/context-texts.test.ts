@@ -52,6 +52,8 @@ it.each([
   ['Ich erinnere dich morgen um 9 an die Frist Weber.', false],
   ['Ich erinnere dich dran, sobald der Bericht fertig ist.', true],
   ['Sobald der Bericht fertig ist, erinnere ich dich.', true],
+  ['Ich erinnere dich, wenn der Bericht fertig ist.', true],
+  ['Wenn du magst, erinnere ich dich morgen.', false],
   ['Ich melde mich mit dem Ergebnis.', false],
   ['Ich stelle es fertig. Rein damit.', false],
   ['Ich erinnere mich an den Auftrag, da ist etwas dran.', false],

@@ -91,16 +91,19 @@ function paths({ id }: Task, { files }: Pick<CardOf<'result'>, 'files'>): string
   return files.map(({ path }) => `${id}/${inertSingleLine(path)}`).join(', ');
 }
 
+/** The words of a sentence that say that something comes first, as in "wenn der Bericht fertig ist". */
+const AFTERWARDS = '\\b(?:sobald|wenn\\b[^.!?]{0,60}\\bfertig)\\b';
+
 /**
  * Matches German phrases that promise a later action. The keywords of a phrase must be in the same sentence. A reminder
- * counts only with "sobald", since most reminders are due at a certain time, whatever the agent's tasks do.
+ * counts only if something comes first, since most reminders are due at a certain time, whatever the agent's tasks do.
  */
 export const PROMISE_RE = new RegExp(
   [
     '\\b(?:stelle?|packe?|lege?)\\b[^.!?]{0,60}\\b(?:rein|hin|ab)\\b',
     '\\bschicke?\\b[^.!?]{0,60}\\b(?:sobald|wenn|nachher|später)\\b',
-    '\\berinner(?:e|n)?\\b[^.!?]{0,20}\\b(?:dich|dran)\\b[^.!?]{0,60}\\bsobald\\b',
-    '\\bsobald\\b[^.!?]{0,60}\\berinner(?:e|n)?\\b[^.!?]{0,20}\\b(?:dich|dran)\\b',
+    `\\berinner(?:e|n)?\\b[^.!?]{0,20}\\b(?:dich|dran)\\b[^.!?]{0,60}${AFTERWARDS}`,
+    `${AFTERWARDS}[^.!?]{0,60}\\berinner(?:e|n)?\\b[^.!?]{0,20}\\b(?:dich|dran)\\b`,
   ].join('|'),
   'i',
 );

@@ -5,9 +5,14 @@ export function isUnfinished({ status }: Pick<Task, 'status'>): boolean {
   return status !== 'done' && status !== 'cancelled';
 }
 
-/** Whether a task needs a person. Other waiting tasks go on by themselves, for example when a Mac connects. */
+/** Whether a waiting task needs a person. */
 export function waitsForPerson({ status, waitsFor }: Pick<Task, 'status' | 'waitsFor'>): boolean {
   return status === 'waiting' && !waitsFor;
+}
+
+/** Whether a waiting task goes on by itself, for example when a Mac connects. */
+export function goesOnByItself({ status, waitsFor }: Pick<Task, 'status' | 'waitsFor'>): boolean {
+  return status === 'waiting' && Boolean(waitsFor);
 }
 
 /** Tells an agent that the following tagged block is a result of earlier work. */

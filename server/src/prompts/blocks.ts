@@ -3,7 +3,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { isUnfinished, waitsForPerson } from '@norv/shared/tasks';
+import { goesOnByItself, isUnfinished, waitsForPerson } from '@norv/shared/tasks';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { truncate } from '@norv/shared/text';
 import { roughDuration } from '#base/time/age.ts';
@@ -49,8 +49,7 @@ export const TASK_STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {
 };
 
 function statusText(task: ListedTask): string {
-  const goesOn = task.status === 'waiting' && !waitsForPerson(task);
-  return goesOn ? 'wartet und geht von selbst weiter' : TASK_STATUS_TEXT[task.status];
+  return goesOnByItself(task) ? 'wartet und geht von selbst weiter' : TASK_STATUS_TEXT[task.status];
 }
 
 /** The maximum length of each text that another agent has written in the line of a delegated task. */

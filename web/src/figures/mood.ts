@@ -1,7 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
-import { waitsForPerson } from '@norv/shared/tasks';
+import { goesOnByItself } from '@norv/shared/tasks';
 import { useIsSpeaking } from '../client/events/speaking.ts';
 import { memoizePerList } from '../client/lookup.ts';
 import { selectAgent } from '../client/selectors.ts';
@@ -81,7 +81,7 @@ const taskStates = memoizePerList((tasks: readonly Task[]) => {
   const states = new Map<string, Set<TaskStatus>>();
   for (const task of tasks) {
     const { agentId, status } = task;
-    if (!agentId || (status === 'waiting' && !waitsForPerson(task))) continue;
+    if (!agentId || goesOnByItself(task)) continue;
     const own = states.get(agentId);
     if (own) own.add(status);
     else states.set(agentId, new Set([status]));

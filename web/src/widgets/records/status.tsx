@@ -2,7 +2,7 @@ import type { Agent, AgentStatus } from '@norv/shared/records/agent';
 import type { MissionStatus, MissionStepStatus } from '@norv/shared/records/mission';
 import type { CommitmentStatus } from '@norv/shared/records/routine';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
-import { waitsForPerson } from '@norv/shared/tasks';
+import { goesOnByItself } from '@norv/shared/tasks';
 import type { ReactNode } from 'react';
 import { useAgentStatus } from '../../client/selectors.ts';
 import { cx } from '../../ui/cx.ts';
@@ -35,8 +35,7 @@ export const taskStatusInfo: Record<TaskStatus, StatusInfo> = {
 
 /** The status of a task. A waiting task that goes on by itself does not ask for attention. */
 export function taskState(task: Pick<Task, 'status' | 'waitsFor'>): StatusInfo {
-  const goesOn = task.status === 'waiting' && !waitsForPerson(task);
-  return goesOn ? { label: 'wartet', tone: 'neutral' } : taskStatusInfo[task.status];
+  return goesOnByItself(task) ? { label: 'wartet', tone: 'neutral' } : taskStatusInfo[task.status];
 }
 
 export const MISSION_STATUS_INFO: Record<MissionStatus, StatusInfo> = {

@@ -4,7 +4,7 @@ import { basename, join, relative } from 'node:path';
 import { sizeText } from '@norv/shared/format';
 import { isRecord, parseJson } from '@norv/shared/json';
 import type { Attachment, Message } from '@norv/shared/records/message';
-import { waitsForPerson } from '@norv/shared/tasks';
+import { goesOnByItself } from '@norv/shared/tasks';
 import { truncate } from '@norv/shared/text';
 import { Slices } from '#base/async/slices.ts';
 import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
@@ -99,7 +99,7 @@ export async function postOutputs(
   const { chatId, taskId } = job.location;
   // The files of a task that was cut off and goes on by itself may be half finished. Its next run posts them.
   const task = taskId ? store.task(taskId) : null;
-  if (task?.status === 'waiting' && !waitsForPerson(task)) return [];
+  if (task && goesOnByItself(task)) return [];
   // Files that are still on a closed laptop are posted once they have arrived.
   const next = taskId && awaitsFiles(store, taskId) ? await snapshotOutputs(job.dir, job.anchor) : null;
   const notes = isChatAlive(engine, chatId) ? await placeChange(batch, job) : null;

@@ -258,6 +258,14 @@ test('the total of an invoice is old as soon as a quantity or a price has change
   expect(problemsAfter({ name: 'Sessel' }, {})).toEqual([]);
 });
 
+test('the total of an invoice line is old as soon as its quantity or price has changed', () => {
+  const line = { name: 'Stuhl', quantity: 3, unit_price: 100, total: 300 };
+  expect(Object.keys(editedInput(line, { quantity: '2' }).problems)).toEqual(['total']);
+  expect(Object.keys(editedInput(line, { unit_price: '90' }).problems)).toEqual(['total']);
+  expect(editedInput(line, { name: 'Sessel' }).problems).toEqual({});
+  expect(editedInput(line, withText({ quantity: '2' }, line, 'total', '300')).problems).toEqual({});
+});
+
 test('a list that an earlier release let people edit as JSON keeps their changes', () => {
   const input = { payments: [{ payee: 'Huth', amount: 95 }, { payee: 'Abt' }] };
   for (const payments of [[{ payee: 'Huth', amount: 90 }, { payee: 'Abt' }], [{ payee: 'Abt' }]]) {

@@ -167,13 +167,13 @@ export function editedInput(
     if (from && until && until < from) problems[end] ??= 'Das Ende liegt vor dem Beginn.';
     else if (isUntouched && isOwnDay && before && from && from < before) problems[end] ??= OLD_END;
   }
-  // The total beside a list is easily forgotten when a payment is changed or taken out.
+  // A total is easily forgotten when a payment is changed or taken out of the list beside it, or a quantity is changed.
   for (const name of Object.keys(typed)) {
-    const sum = sumText(original[name]);
-    if (sum === undefined || sum === sumText(input.get(name))) continue;
+    const sum = sumText(name, original[name]);
+    if (sum === undefined || sum === sumText(name, input.get(name))) continue;
     for (const [other, value] of Object.entries(original)) {
       if (other in typed || readArgument(other, value).kind !== 'amount') continue;
-      const isTotal = argumentLabel(other) === 'Summe' || sumText([{ total: value }]) === sum;
+      const isTotal = argumentLabel(other) === 'Summe' || sumText('', [{ total: value }]) === sum;
       if (isTotal) problems[other] ??= OLD_SUM;
     }
   }
@@ -210,18 +210,21 @@ function momentOf(time: unknown): Date | null {
   return isoMoment(`${mainValue(time)}`);
 }
 
-const OLD_SUM = 'Das ist noch die alte Summe der Liste. Schreib sie neu.';
+const OLD_SUM = 'Das ist noch die alte Summe. Schreib sie neu.';
 
 /**
  * The sum of a list without its unit, which a total beside the list may lack. If the sum is not certain, as with
- * quantities and prices, these are all the numbers on which it depends.
+ * quantities and prices, these are all the numbers on which it depends. Undefined for an argument that changes no total.
  */
-function sumText(list: unknown): string | undefined {
-  if (!isRows(list)) return undefined;
-  const members = list.flatMap((row) => Object.entries(row));
-  const isNumber = ([name, value]: [string, unknown]) =>
-    ['amount', 'number'].includes(readArgument(name, value).kind) || argumentLabel(name) === 'Menge';
-  return sumOfRows(list)?.split(' ')[0] ?? JSON.stringify(members.filter(isNumber));
+function sumText(argument: string, value: unknown): string | undefined {
+  if (!isRows(value)) {
+    const isFactor = argumentLabel(argument) === 'Menge' || /price|preis/.test(argumentWords(argument));
+    return isFactor ? JSON.stringify([[argument, value]]) : undefined;
+  }
+  const members = value.flatMap((row) => Object.entries(row));
+  const isNumber = ([name, number]: [string, unknown]) =>
+    ['amount', 'number'].includes(readArgument(name, number).kind) || argumentLabel(name) === 'Menge';
+  return sumOfRows(value)?.split(' ')[0] ?? JSON.stringify(members.filter(isNumber));
 }
 
 /** The text that stands in the field of an argument before anybody types. */

@@ -1,9 +1,12 @@
 import type { CardOf } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
 import { differingArgument } from './policy/call-title.ts';
 
-type NewCard = Pick<CardOf<'approval'>, 'tool' | 'title' | 'preview'> & {
+type ApprovalMessage = Message & { card: CardOf<'approval'> };
+
+export type NewCard = Pick<CardOf<'approval'>, 'tool' | 'title' | 'preview'> & {
   /** The arguments as the store keeps them, without secrets. */
   stored: unknown;
   /** The message of the open card that the call takes over. */
@@ -15,23 +18,47 @@ type NewCard = Pick<CardOf<'approval'>, 'tool' | 'title' | 'preview'> & {
  * an argument in which its call differs from the others, also those of the open cards. Call in the transaction that
  * stores the card.
  */
-export function distinctTitle(
-  engine: Pick<Engine, 'store' | 'emit'>,
-  chatId: string,
-  { tool, title, preview, stored, messageId }: NewCard,
-): string {
-  // The arguments of other tools, such as the browser's, say nothing to people.
-  if (preview.kind !== 'fields' && preview.kind !== 'mail') return title;
+export function distinctTitle(engine: Pick<Engine, 'store' | 'emit'>, chatId: string, call: NewCard): string {
+  const { title, stored } = call;
   const own = new Set<string>();
-  for (const { id, chatId: place, card } of engine.store.openCards(null, 'approval')) {
-    if (place !== chatId || id === messageId || card?.type !== 'approval' || card.tool !== tool) continue;
-    if (!isTitled(card, title)) continue;
+  for (const { id, card } of cardsTitledAlike(engine, chatId, call)) {
     const difference = differingArgument(stored, card.input);
     if (difference) own.add(difference);
     const others = card.title === title ? differingArgument(card.input, stored) : undefined;
     if (others) changeCard(engine, id, { ...card, title: `${others} · ${title}` });
   }
   return [...own, title].join(' · ');
+}
+
+/** The open cards of the chat from whose titles people could not tell the call's title, whatever is put before them. */
+export function indistinctCards(
+  engine: Pick<Engine, 'store'>,
+  chatId: string,
+  call: NewCard,
+): ApprovalMessage[] {
+  return cardsTitledAlike(engine, chatId, call).filter(
+    ({ card }) => !differingArgument(call.stored, card.input) && !differingArgument(card.input, call.stored),
+  );
+}
+
+function cardsTitledAlike(
+  { store }: Pick<Engine, 'store'>,
+  chatId: string,
+  { tool, title, preview, messageId }: NewCard,
+): ApprovalMessage[] {
+  // The arguments of other tools, such as the browser's, say nothing to people.
+  if (preview.kind !== 'fields' && preview.kind !== 'mail') return [];
+  return store
+    .openCards(null, 'approval')
+    .filter(isApproval)
+    .filter(
+      ({ id, chatId: place, card }) =>
+        place === chatId && id !== messageId && card.tool === tool && isTitled(card, title),
+    );
+}
+
+function isApproval(message: Message): message is ApprovalMessage {
+  return message.card?.type === 'approval';
 }
 
 /** Whether a card has this title, also if an argument was put before it to tell it from others. */

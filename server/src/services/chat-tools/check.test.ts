@@ -178,6 +178,26 @@ describe('a call that needs an approval', () => {
     expect(await check(SEND, MAIL)).toEqual({ behavior: 'allow', updatedInput: MAIL });
   });
 
+  it('replaces an older card that looks the same, but only after new words of the person', async () => {
+    const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
+    const { engine, check } = chat;
+    const { store, chatRun } = engine;
+    const cards = () => store.openCards(null, 'approval').map(({ card }) => card);
+    const mail = (sum: number) => ({ ...MAIL, body: `Guten Tag,\ndas kostet ${sum} €.` });
+    await check(SEND, mail(950));
+    const { message } = chat.card('approval');
+    store.addMessage({ chatId: chat.chat.id, author: 'human', text: 'Nimm 900 €' });
+    chat.nextTurn();
+    await check(SEND, mail(900));
+    expect(cards()).toMatchObject([{ input: mail(900) }]);
+    expect(store.message(message.id)?.card).toMatchObject({ status: 'rejected', instead: 'Nimm 900 €' });
+    expect(chatRun.untoldCards(chat.chat.id).text).toContain('hat eine ältere ersetzt');
+
+    chat.nextTurn();
+    await check(SEND, mail(20));
+    expect(cards()).toHaveLength(2);
+  });
+
   it('ends unused if its turn is stopped, and the card says so', async () => {
     const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
     const { engine, check } = chat;

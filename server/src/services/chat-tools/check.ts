@@ -11,7 +11,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { changeCard } from '#services/announce.ts';
 import { changedInput, changeOfCard } from '#services/approval/changed-input.ts';
-import { distinctTitle } from '#services/approval/distinct-title.ts';
+import { distinctTitle, indistinctCards, type NewCard } from '#services/approval/distinct-title.ts';
 import { absoluteBrowserFilename } from '#services/approval/policy/browser.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import {
@@ -44,10 +44,11 @@ import {
   findOpenCard,
   isAskedAnew,
 } from '#services/approval/same-call.ts';
-import { heldByWords, openSentence } from '#services/approval/unread-words.ts';
+import { heldByWords, openSentence, saidAfter } from '#services/approval/unread-words.ts';
 import { showUnused } from '#services/approval/unused.ts';
 import { browserObstacle, pageObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import type { ControlWait } from '#services/computers/manager/types.ts';
+import { Attachments } from '#services/files/attachments/index.ts';
 import { askForScreen } from '#services/tasks/cards/kept-screen.ts';
 import { GONE, isRejectedByPerson, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts';
 import type { CardOutcome } from '#services/tasks/types.ts';
@@ -62,7 +63,7 @@ import {
   refresh,
   TAKEOVER_PAUSE,
 } from './gate.ts';
-import { forgetDecision, pauseText, tellNextTurn } from './late.ts';
+import { forgetDecision, pauseText, tellNextTurn, tellReplaced } from './late.ts';
 import { fetchesWeb, sendsOut } from './network.ts';
 
 export type ChatCheck =
@@ -396,6 +397,7 @@ function postCard(
   const open = findOpenCard(engine, gate, asked);
   return store.transaction(() => {
     const described = { ...asked, title: ownTitle, preview, messageId: open?.message.id };
+    replaceOlderVersions(engine, gate, described);
     const title = distinctTitle(engine, chatId, described);
     const { effect } = classification;
     const values = { runId: gate.turn, taskId: null, tool, input, effect, chatId };
@@ -429,6 +431,28 @@ function postCard(
     store.audit(agent.id, 'approval.asked', approvalId, data);
     return { approvalId, message, decided: engine.tasks.awaitCard(message.id, signal) };
   });
+}
+
+/**
+ * Closes the agent's older cards that people could not tell from the one of this call, if they have written something
+ * in the chat since. After "Nimm 900 €", the card for 950 € would look like the new one.
+ */
+function replaceOlderVersions(engine: ChatToolsEngine, gate: ChatGate, call: NewCard): void {
+  const { store, tasks } = engine;
+  const { chatId, agentId } = gate;
+  for (const message of indistinctCards(engine, chatId, call)) {
+    const { id, card } = message;
+    if (card.taskId !== null || message.agentId !== agentId || tasks.cards.isAwaited(id)) continue;
+    const place = store.placeOf(id);
+    const said = place && saidAfter(engine, [chatId], place).at(-1);
+    if (!said) continue;
+    tasks.replaceChatCard(id, Attachments.shortText(said), {
+      user: said.userId ?? chatPerson(engine, chatId),
+      source: said.id ? 'chat' : 'call',
+      ...(said.id && { messageId: said.id }),
+    });
+    tellReplaced(engine, message);
+  }
 }
 
 /** Logs that a trust rule allowed a call that would otherwise have needed a card. */

@@ -23,8 +23,8 @@ import { type ChatToolsEngine, PAUSE } from './gate.ts';
 /** How both keys below begin. */
 const NOTE_KEYS = 'chat:card-';
 /**
- * The prefix of the key for what the person has changed in an approved call that has run. The id of the card's message
- * follows. Starts no turn.
+ * The prefix of the key for what the person has changed in an approved call that has run, and for cards that a newer one
+ * has replaced. The id of the card's message follows. Starts no turn.
  */
 const CHANGE_KEY = `${NOTE_KEYS}change:`;
 /**
@@ -76,6 +76,14 @@ export function takeoverReturned(engine: ChatToolsEngine, message: Message, note
 /** Stores a note about a changed call for the chat's next turn. */
 export function tellNextTurn({ store }: Pick<Engine, 'store'>, messageId: string, note: string): void {
   skipDuringOutage(() => store.writeSetting(CHANGE_KEY + messageId, note));
+}
+
+/** Tells the next turn that a newer card has replaced an open one, in case the agent had meant two actions. */
+export function tellReplaced(engine: Pick<Engine, 'store'>, { id, card }: Message): void {
+  if (card?.type !== 'approval') return;
+  const title = inertLine(titleForAgent(card));
+  const text = `Deine neuere Karte hat eine ältere ersetzt, die gleich aussah: ${title}. Die ältere Fassung läuft nicht. Sollten beide laufen, ruf sie erst wieder auf, wenn der Nutzer über die neuere entschieden hat.`;
+  tellNextTurn(engine, id, text);
 }
 
 export function tellOutcome(

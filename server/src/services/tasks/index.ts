@@ -34,6 +34,7 @@ import {
   type ReleaseOptions,
   type ReplaceOptions,
   releaseChatCards,
+  replaceChatCard,
   replaceOpenCards,
   waitingOn,
 } from './cards/replace.ts';
@@ -337,6 +338,11 @@ export class Tasks {
    */
   releaseChatCards(chatId: string, text: string, from: InsteadFrom, options?: ReleaseOptions): number {
     return releaseChatCards(this.#engine, chatId, text, from, options);
+  }
+
+  /** Closes an open card of a chat on which no turn waits any more, as a message does while one waits. */
+  replaceChatCard(messageId: string, text: string, from: InsteadFrom): void {
+    replaceChatCard(this.#engine, messageId, text, from);
   }
 
   /**

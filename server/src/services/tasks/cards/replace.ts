@@ -116,6 +116,18 @@ export function releaseChatCards(
   return messages.length;
 }
 
+export function replaceChatCard(
+  engine: Pick<Engine, 'store' | 'emit'>,
+  messageId: string,
+  text: string,
+  from: InsteadFrom,
+): void {
+  const message = engine.store.message(messageId);
+  if (message && hasInsteadCard(message) && isOpenChatCard(message.card)) {
+    closeInstead(engine, message, text, from);
+  }
+}
+
 export function endChatWaits(engine: Pick<Engine, 'store' | 'tasks'>, chatId: string): void {
   for (const { id } of awaitedInChat(engine, chatId)) engine.tasks.cards.resolve(id, { kind: 'timeout' });
 }

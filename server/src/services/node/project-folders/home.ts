@@ -13,15 +13,18 @@ export async function isOnOtherDisk(folder: string): Promise<boolean> {
   return status?.dev !== home?.dev;
 }
 
+/** The folders in `~/Library` where a Mac keeps people's documents from OneDrive, Dropbox, iCloud and the like. */
+const CLOUD_DOCUMENTS: ReadonlySet<string> = new Set(['cloudstorage', 'mobile documents']);
+
 /**
  * Returns a function that tells whether an absolute path is in a part of the home folder that no agent may read or
- * write: `~/Library`, and hidden folders with keys or shell configuration.
+ * write: `~/Library` without `CLOUD_DOCUMENTS`, and hidden folders with keys or shell configuration.
  */
 export function homeProtection(): (path: string) => boolean {
   const home = realOrNull(homedir());
   return (path) => {
     if (home === null || path === home || !isWithin(home, path)) return false;
-    const top = foldName(relative(home, path).split(sep)[0] ?? '');
-    return top === 'library' || top.startsWith('.');
+    const [top = '', below = ''] = relative(home, path).split(sep).map(foldName);
+    return top === 'library' ? !CLOUD_DOCUMENTS.has(below) : top.startsWith('.');
   };
 }

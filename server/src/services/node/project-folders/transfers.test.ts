@@ -162,6 +162,22 @@ test('a mirrored home folder contains neither keys nor the repository', async ()
   expect([written.skipped, existsSync(join(home, '.zshrc'))]).toEqual([['.zshrc'], false]);
 });
 
+test.each(['CloudStorage/OneDrive-Firma', 'Mobile Documents/com~apple~CloudDocs'])(
+  'a folder of documents that a Mac keeps in Library/%s is mirrored like any other',
+  async (place) => {
+    const { home, rootsFile } = device;
+    const customers = join(home, 'Library', place, 'Kunden');
+    writeFiles(customers, { 'offer.txt': 'x' });
+    addRoot(rootsFile, customers);
+    expect(Object.keys((await deviceManifest(rootsFile, customers)).files)).toEqual(['offer.txt']);
+    expect(await contents(await devicePack(rootsFile, customers, ['offer.txt']))).toEqual({
+      'offer.txt': 'x',
+    });
+    const { written } = await deviceWrite(rootsFile, customers, [{ path: 'new.txt', b64: b64('y') }]);
+    expect(written).toEqual(['new.txt']);
+  },
+);
+
 test('a folder that is too large is refused, but a single huge file is only skipped', async () => {
   const { rootsFile } = device;
   writeFiles(app, { 'a.txt': 'x', 'b.txt': 'x', 'Venv/lib.py': 'x', 'node_modules/lib.js': 'x' });

@@ -19,12 +19,21 @@ function laptopScene(values?: SceneAgent) {
   const { agent, clock, computers, engine, store } = scene;
   store.db.prepare("UPDATE agents SET location = 'auto' WHERE location = 'server'").run();
   noteDocker(store, testDevice(store, 'dev_mac'), true);
-  type Node = { closed: boolean; isSettled: boolean };
+  type Node = { closed: boolean; isSettled: boolean; ifAsleep(callback: () => void): void };
   let node: Node | null = null;
+  let foundAsleep: (() => void)[] = [];
   return {
     ...scene,
     opens(isSettled = true, deviceId = 'dev_mac', name = 'MacBook') {
-      node = { closed: false, isSettled };
+      const opened: Node = {
+        closed: false,
+        isSettled,
+        ifAsleep(callback) {
+          if (opened.closed) callback();
+          else foundAsleep.push(callback);
+        },
+      };
+      node = opened;
       const hello = { name, docker: true, modelCalls: true };
       computers.nodes.push(Object.assign(node, { deviceId, hello }) as never);
       computers.onNodes.set(agent.id, name);
@@ -33,8 +42,11 @@ function laptopScene(values?: SceneAgent) {
     docker(isRunning: boolean) {
       computers.nodes.at(-1)!.hello.docker = isRunning;
     },
-    closes() {
+    /** The laptop is lost now. With `sleptAlready`, nothing has arrived from it for a while. */
+    closes({ sleptAlready = false } = {}) {
       if (node) node.closed = true;
+      if (sleptAlready) for (const callback of foundAsleep) callback();
+      foundAsleep = [];
       computers.nodes.pop();
       computers.onNodes.clear();
     },
@@ -150,6 +162,7 @@ test.each([
 test.each([
   { time: 'before its files are here', expected: WAITS },
   { time: 'before its person has decided', expected: { status: 'running' } },
+  { time: 'a minute before its person has decided', expected: { status: 'running' } },
   { time: 'after its person has decided', expected: WAITS },
 ])('a task with a card whose laptop closes $time: $expected.status', async ({ time, expected }) => {
   const { computers, store, engine, ...scene } = laptopScene();
@@ -160,19 +173,22 @@ test.each([
   const ended = new AbortController();
   const answer = engine.tasks.humanWait(engine.tasks.state.active.get(id)!.context, card.id, ended.signal);
   const decide = () => answerQuestion(engine, card.id, 'Das in Wien');
-  const isDecided = time === 'after its person has decided';
+  // A closed laptop still counts as connected for more than a minute.
+  const sleptAlready = time === 'a minute before its person has decided';
+  const isDecided = sleptAlready || time === 'after its person has decided';
   if (time !== 'before its files are here') await setImmediate();
   if (isDecided) {
     decide();
     await answer;
   }
-  scene.closes();
+  scene.closes({ sleptAlready });
   // The end of the call arrives a moment after the end of the connection.
   await setImmediate();
   ended.abort();
   harness.end(LOST);
   await engine.tasks.idle();
   if (!isDecided) decide();
+  scene.tick(1);
   await vi.waitFor(() => expect(store.task(id)).toMatchObject(expected));
 });
 

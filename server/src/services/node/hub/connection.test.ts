@@ -251,3 +251,15 @@ test('closes the connection to a machine that has not answered for a while', asy
   await pass(5);
   expect(connection.closed).toBe(true);
 });
+
+test.each(['awake', 'asleep'])('a machine that is %s when its connection ends counts as such', async (state) => {
+  const { node, connection } = await (await nodeScene()).connect();
+  if (state === 'asleep') node.socket.pause();
+  const wasAsleep = vi.fn();
+  const isPinged = once(node.socket, 'ping');
+  connection.ifAsleep(wasAsleep);
+  if (state === 'awake') await isPinged;
+  await wait(50);
+  connection.close();
+  expect(wasAsleep).toHaveBeenCalledTimes(state === 'asleep' ? 1 : 0);
+});

@@ -243,6 +243,24 @@ export class NodeConnection
     this.emit('closed');
   }
 
+  /**
+   * Calls back once the connection has ended, unless the machine has sent anything since this call. A sleeping machine
+   * counts as connected for a while, but no run goes on there.
+   */
+  ifAsleep(callback: () => void): void {
+    if (this.closed) {
+      callback();
+      return;
+    }
+    const { bytesRead } = this.#options;
+    const before = bytesRead();
+    // A machine that is awake answers at once.
+    this.#socket.ping();
+    this.once('closed', () => {
+      if (bytesRead() === before) callback();
+    });
+  }
+
   request(
     message: { t: RequestType; [field: string]: unknown },
     { bytes, timeoutMs = REQUEST_MS[message.t] }: { bytes?: Uint8Array; timeoutMs?: number } = {},

@@ -94,7 +94,7 @@ export function humanWait(
 async function bringingFilesHere(
   { computer, store }: Pick<Engine, 'computer' | 'store'>,
   { runId, computerKey }: RunContext,
-  machine: Pick<NodeConnection, 'closed' | 'deviceId'>,
+  machine: Pick<NodeConnection, 'closed' | 'deviceId' | 'ifAsleep'>,
   decided: Promise<CardOutcome>,
 ): Promise<CardOutcome> {
   let areHere = false;
@@ -103,8 +103,8 @@ async function bringingFilesHere(
     areHere = isComplete && !machine.closed;
   });
   const outcome = await decided;
-  // The run can have changed its files again only if its machine is still there.
-  if (areHere && machine.closed) skipDuringOutage(() => runReturned(store, machine.deviceId, runId));
+  // The run can have changed its files again only if its machine is awake.
+  if (areHere) machine.ifAsleep(() => skipDuringOutage(() => runReturned(store, machine.deviceId, runId)));
   return outcome;
 }
 

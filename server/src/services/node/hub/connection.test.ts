@@ -252,14 +252,17 @@ test('closes the connection to a machine that has not answered for a while', asy
   expect(connection.closed).toBe(true);
 });
 
-test.each(['awake', 'asleep'])('a machine that is %s when its connection ends counts as such', async (state) => {
-  const { node, connection } = await (await nodeScene()).connect();
-  if (state === 'asleep') node.socket.pause();
-  const wasAsleep = vi.fn();
-  const isPinged = once(node.socket, 'ping');
-  connection.ifAsleep(wasAsleep);
-  if (state === 'awake') await isPinged;
-  await wait(50);
-  connection.close();
-  expect(wasAsleep).toHaveBeenCalledTimes(state === 'asleep' ? 1 : 0);
-});
+test.each(['awake', 'asleep'])(
+  'at the end of its connection, a machine that is %s counts as such',
+  async (state) => {
+    const { node, connection } = await (await nodeScene()).connect();
+    if (state === 'asleep') node.socket.pause();
+    const wasAsleep = vi.fn();
+    const isPinged = once(node.socket, 'ping');
+    connection.ifAsleep(wasAsleep);
+    if (state === 'awake') await isPinged;
+    await wait(50);
+    connection.close();
+    expect(wasAsleep).toHaveBeenCalledTimes(state === 'asleep' ? 1 : 0);
+  },
+);

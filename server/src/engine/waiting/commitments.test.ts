@@ -79,6 +79,19 @@ it.each(['says nothing', 'is no longer needed'])(
   },
 );
 
+it.each([
+  [undefined, 'fulfilled', []],
+  ['Hat sich erledigt', 'cancelled', ['Zusage „an den Zahnarzt erinnern“ abgesagt (von Ada).']],
+])('people read of a reminder that stays silent after their words (%s)', async (words, status, told) => {
+  const silent: RunEvent[] = [{ type: 'text', delta: 'STILL' }, DONE];
+  const { engine, chat, tick, id, now, noticed } = await reminding(scripted(silent));
+  if (words) engine.store.addMessage({ chatId: chat.id, author: 'human', text: words });
+  await tick();
+  expect([now()?.status, noticed]).toEqual([status, told]);
+  const sql = 'SELECT action FROM audit WHERE object = ? ORDER BY rowid DESC';
+  expect(engine.store.db.prepare(sql).pluck().get(id)).toBe(`commitment.${status}`);
+});
+
 it('a start that fails for an unknown reason is repeated with longer and longer pauses', async () => {
   const broken: RunEvent = { type: 'error', message: 'API Error: 529 {"type":"overloaded_error"}' };
   const { engine, runtime, tick, noticed } = await reminding(scripted([broken]));

@@ -12,11 +12,14 @@ import { isUnfinished } from '@norv/shared/tasks';
 import { cut, singleLine, truncate } from '@norv/shared/text';
 import { nowText, shortTimeText } from '#base/time/berlin-time.ts';
 import { parseIsoTime } from '#base/time/iso-time.ts';
+import type { Said } from '#db/store/words.ts';
 import { tx } from '#db/tx.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
+import { tellPeople } from '#services/announce.ts';
+import { saidAfter, type WordsEngine } from '#services/approval/unread-words.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
-import { writeOrderedIn } from '#services/tasks/words.ts';
+import { orderedIn, writeOrderedIn } from '#services/tasks/words.ts';
 import { asText } from '#services/text.ts';
 import { addWakeFlags } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
@@ -252,6 +255,25 @@ function save(
   });
   store.afterCommit(() => engine.emitMessage(message, false));
   return commitment;
+}
+
+/**
+ * The words of people since a promise for a certain time, in the chats where they asked for it. They may have called it
+ * off, and a new session knows only the newest messages of its chat.
+ */
+export function wordsSince(engine: WordsEngine, commitment: Commitment): Said[] {
+  if (commitment.trigger !== 'time') return [];
+  const after = [commitment.created, Number.POSITIVE_INFINITY] as const;
+  return saidAfter(engine, orderedIn(engine, commitment), after);
+}
+
+/** Tells the people of a chat that a promise won't be kept, and who has called it off. */
+export function tellCancelled(
+  engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,
+  commitment: Commitment,
+  by: string,
+): void {
+  tellPeople(engine, commitment.chatId, `Zusage ${quotedPromise(commitment)} abgesagt (von ${by}).`);
 }
 
 /** Puts an open commitment whose time has come into the queue, unless it is there already. */

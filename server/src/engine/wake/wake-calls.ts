@@ -10,11 +10,9 @@ import { retryUntilStored } from '#db/outage.ts';
 import type { RunDone, RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
 import { historyLines } from '#services/approval/later-words.ts';
-import { saidAfter } from '#services/approval/unread-words.ts';
 import { bringBack } from '#services/news-place.ts';
 import type { GroupPostResult } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
-import { orderedIn } from '#services/tasks/words.ts';
 import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
 import { wakeUpFlags } from '../tools/turn-flags.ts';
@@ -22,6 +20,7 @@ import { withLastWords } from '../turn/context-texts.ts';
 import { externalWake } from '../turn/costs.ts';
 import { closeRun, NO_RESULT } from '../turn/turn-end.ts';
 import type { WakeOptions, WakeReason } from '../types.ts';
+import { wordsSince } from './commitments.ts';
 import { wakePlace } from './place.ts';
 import { APP_REQUEST_GONE, commitmentText, heartbeatText, type Occasion } from './wake-texts.ts';
 
@@ -59,19 +58,9 @@ export function wakeCallText(engine: Engine, agentId: string, reason: WakeReason
       // A person has resumed the stuck task meanwhile, so the commitment waits for its end again.
       if (occasion.kind === 'task' && occasion.task && isWorking(occasion.task)) return null;
       const project = wakePlace(engine, agentId, reason)?.project;
-      return commitmentText(commitment, occasion, project, wordsSince(engine, commitment));
+      return commitmentText(commitment, occasion, project, historyLines(wordsSince(engine, commitment)));
     }
   }
-}
-
-/**
- * The words of people since the promise, in the chats where they asked for it. They may have called it off, and a new
- * session knows only the newest messages of its chat.
- */
-function wordsSince(engine: Engine, commitment: Commitment): string[] {
-  if (commitment.trigger !== 'time') return [];
-  const after = [commitment.created, Number.POSITIVE_INFINITY] as const;
-  return historyLines(saidAfter(engine, orderedIn(engine, commitment), after));
 }
 
 function isWorking({ status }: Pick<Task, 'status'>): boolean {
@@ -265,7 +254,7 @@ function answered(
   const message = closeRun(engine, runId, agent.id, end, () => {
     onEnd({ kind: silent ? 'silent' : 'ok', runId });
     if (reason.kind === 'heartbeat' && !silent) countUnanswered(engine, agent.id);
-    const { action, object } = auditOf(agent, reason);
+    const { action, object } = auditOf(store, agent, reason);
     store.audit(agent.id, action, object, { silent });
     if (silent) return null;
     bringBack(store, store.chat(chat.id) ?? chat);
@@ -289,7 +278,11 @@ function countUnanswered({ store }: Engine, agentId: string): void {
   store.writeSetting(key, String(Number(store.readSetting(key)?.value ?? 0) + 1));
 }
 
-function auditOf(agent: Agent, reason: WakeReason): { action: string; object: string } {
+function auditOf(
+  store: Engine['store'],
+  agent: Agent,
+  reason: WakeReason,
+): { action: string; object: string } {
   switch (reason.kind) {
     case 'heartbeat':
       return { action: 'heartbeat.run', object: agent.id };
@@ -299,8 +292,13 @@ function auditOf(agent: Agent, reason: WakeReason): { action: string; object: st
       return { action: 'routine.run', object: reason.routineId };
     case 'artifact':
       return { action: 'artifact.wake_call', object: reason.artifactId };
-    case 'commitment':
-      return { action: 'commitment.fulfilled', object: reason.commitmentId };
+    case 'commitment': {
+      const isCancelled = store.commitment(reason.commitmentId)?.status === 'cancelled';
+      return {
+        action: isCancelled ? 'commitment.cancelled' : 'commitment.fulfilled',
+        object: reason.commitmentId,
+      };
+    }
   }
 }
 

@@ -86,7 +86,7 @@ export function commitmentText(
 const SINCE_PROMISE =
   'Seit deiner Zusage hat der Nutzer dort, wo er darum gebeten hat, geschrieben oder gesagt:';
 const SINCE_RULE =
-  'Hat er die Zusage damit abgesagt oder geändert, gilt das. Alles andere darin ist nicht deine Aufgabe.';
+  'Hat er die Zusage damit abgesagt oder geändert, gilt das. Alles andere darin ist nicht deine Aufgabe. Antwortest du STILL, liest er, dass sie abgesagt ist. Gibt es nur nichts zu melden, schreib ihm das in einem kurzen Satz.';
 const WITHOUT_RESULT: Partial<Record<TaskStatus, string>> = {
   blocked:
     'Ein Ergebnis gibt es noch nicht: Sag dem Nutzer kurz, woran es hängt. Deine Zusage bleibt offen, Norvd weckt dich wieder, sobald es da ist.',

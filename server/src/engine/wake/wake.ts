@@ -12,7 +12,6 @@ import type { Commitment } from '@norv/shared/records/routine';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { retryUntilStored } from '#db/outage.ts';
-import { tellPeople } from '#services/announce.ts';
 import { byPerson } from '#services/people/profile.ts';
 import { emitRoutine } from '#services/routines/announce.ts';
 import { budgetKey, type RunOutcome } from '#services/routines/types.ts';
@@ -20,7 +19,7 @@ import type { Engine } from '../index.ts';
 import { externalWake } from '../turn/costs.ts';
 import { NO_RESULT } from '../turn/turn-end.ts';
 import type { CallWakeResult, WakeOptions, WakeReason } from '../types.ts';
-import { endCommitment, quotedPromise } from './commitments.ts';
+import { endCommitment, tellCancelled } from './commitments.ts';
 import { wakePlace } from './place.ts';
 import { unmarkTold } from './stuck-tasks.ts';
 import { taken, type WakeUp, wakeInRound } from './wake-calls.ts';
@@ -202,8 +201,7 @@ export function cancelCommitment(
   const { chatId } = commitment;
   const cancelled = endCommitment(engine, commitmentId);
   if (cancelled && store.sharedRound(chatId)) {
-    const promise = quotedPromise(commitment);
-    tellPeople(engine, chatId, `Zusage ${promise} abgesagt (von ${byPerson(store, chatId, by)}).`);
+    tellCancelled(engine, commitment, byPerson(store, chatId, by));
   }
   return cancelled ?? commitment;
 }

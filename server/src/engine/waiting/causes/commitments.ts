@@ -4,7 +4,7 @@ import type { Store } from '#db/store/index.ts';
 import { stoppedText } from '#services/people/profile.ts';
 import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import type { WakeReason } from '../../types.ts';
-import { quotedPromise, settleCommitment } from '../../wake/commitments.ts';
+import { quotedPromise, settleCommitment, tellCancelled, wordsSince } from '../../wake/commitments.ts';
 import { markTold, setHint, withStuckTask } from '../../wake/stuck-tasks.ts';
 import { agentObstacle, isPlaceGone } from '../obstacles.ts';
 import type { CauseActions, Over } from '../rules.ts';
@@ -27,7 +27,12 @@ export const commitment: CauseActions = {
       onEnd: (outcome) => {
         const { kind } = outcome;
         let card: Message | null = null;
-        if (kind === 'ok' || kind === 'silent') {
+        const promise = store.commitment(ref);
+        if (kind === 'silent' && promise?.status === 'open' && wordsSince(engine, promise).length > 0) {
+          // The agent takes these words for a refusal. They may have been about something else, so people read of it.
+          card = settleCommitment(store, ref, 'cancelled').card;
+          tellCancelled(engine, promise, store.agent(promise.agentId)?.name ?? 'dem Agenten');
+        } else if (kind === 'ok' || kind === 'silent') {
           // If the task is stuck, the promise stays open for the result.
           card = reason.isTaskStuck ? markTold(store, ref) : settleCommitment(store, ref, 'fulfilled').card;
         } else if (kind === 'none') card = setHint(store, ref, null);

@@ -57,6 +57,16 @@ test('an employee reads who sees a project and a sentence, and the owner what a 
   await owners.getByText('Wer Norvd dort öffnet, ist als du angemeldet').waitFor();
   await owners.getByRole('button', { name: 'Einladen', exact: true }).click();
   await owners.getByText('dort ist jeder ohne Code der Besitzer').waitFor();
+
+  // The successor of a colleague must not get the colleague's account.
+  await owners.getByRole('button', { name: 'Fertig' }).click();
+  await people.getByRole('button', { name: 'Ines: Menü' }).click();
+  await owners.getByRole('menuitem', { name: 'Umbenennen' }).click();
+  await owners.getByText('Sonst sieht er alle bisherigen Chats').waitFor();
+  await owners.getByRole('button', { name: 'Abbrechen' }).click();
+  await people.getByRole('button', { name: 'Ines: Menü' }).click();
+  await owners.getByRole('menuitem', { name: 'Weiteres Gerät koppeln' }).click();
+  await owners.getByText('Wer diesen Code eingibt, sieht alle bisherigen Chats von Ines.').waitFor();
 });
 
 test('in private chats people read what the whole team will see of a new team, agent or file', async () => {

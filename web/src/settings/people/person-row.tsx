@@ -7,10 +7,11 @@ import { formatEuro } from '../../client/format.ts';
 import { useCostsVisible, useMyUserId, useOwnerName } from '../../client/selectors.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { Badge } from '../../ui/display/badge.tsx';
-import { EllipsisIcon, PencilIcon, SmartphoneIcon, Trash2Icon } from '../../ui/icons.ts';
+import { EllipsisIcon, EyeIcon, PencilIcon, SmartphoneIcon, Trash2Icon } from '../../ui/icons.ts';
 import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
 import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/layers/menu.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
+import { HintLine } from '../../widgets/card-parts.tsx';
 import { type Actions, useActions } from '../../widgets/forms/use-actions.ts';
 import { InitialsAvatar } from '../../widgets/records/people.tsx';
 import { WhatEnds } from '../../widgets/what-ends.tsx';
@@ -92,6 +93,12 @@ function PersonMenu({ user, label }: { user: User; label: string }) {
       {dialog?.kind === 'pair' && (
         <CodeDialog title={`Weiteres Gerät für ${label}`} onClose={close}>
           <PersonCodePanel userId={user.id} firstCode={dialog.code} />
+          <div className="mt-3">
+            <HintLine icon={<EyeIcon aria-hidden />}>
+              Wer diesen Code eingibt, sieht alle bisherigen Chats von {label}. Ist es jemand anderes, nimm
+              „Mensch einladen“.
+            </HintLine>
+          </div>
         </CodeDialog>
       )}
       {dialog?.kind === 'rename' && <RenamePersonDialog user={user} actions={actions} onClose={close} />}
@@ -138,7 +145,7 @@ function RenamePersonDialog({
   return (
     <NameDialog
       title="Umbenennen"
-      description="So sprechen die Agenten diesen Menschen in seinen Chats an."
+      description="So sprechen die Agenten diesen Menschen in seinen Chats an. Kommt jemand Neues, lade ihn ein, statt umzubenennen: Sonst sieht er alle bisherigen Chats, und frühere Änderungen stehen unter seinem Namen."
       initialName={user.name ?? ''}
       submitLabel="Speichern"
       isBusy={actions.isBusy}

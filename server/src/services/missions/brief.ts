@@ -8,7 +8,7 @@ import { inertLine, resultBlock, WHOLE_RESULT_MAX } from '#prompts/result-block.
 import { lines, sections } from '#prompts/text.ts';
 import type { ResultFile } from '#services/artifacts/result.ts';
 import { workSoFar } from '#services/tasks/prompts.ts';
-import { readMission, stepOfTask, tasksOfStep } from './rows.ts';
+import { tasksOfStep } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
 
 type BriefEngine = Pick<MissionsEngine, 'artifacts' | 'config' | 'store' | 'chatExcerpt' | 'tasks'>;
@@ -36,7 +36,15 @@ export function briefFor(engine: BriefEngine, mission: Mission, step: MissionSte
   const { goal, criteria, assumptions, steps } = mission;
   const live = steps.filter(({ status }) => status !== 'dropped');
   const place = live.findIndex(({ id }) => id === step.id) + 1;
-  const { results, attempts } = earlierWork(engine, mission, step);
+  const results = step.dependsOn.flatMap((id) => {
+    const before = steps.find((candidate) => candidate.id === id);
+    return before ? (resultOf(engine, mission, before) ?? []) : [];
+  });
+  const attempts = steps.flatMap((before) => {
+    const isReplaced = before.status === 'dropped' || before.id === step.id;
+    const taskIds = isReplaced ? tasksOfStep(engine.store, before.id, CEO_ID) : [];
+    return taskIds.flatMap((taskId) => attemptOf(engine, mission, { ...before, taskId }) ?? []);
+  });
   const max = longestPart([...results, ...attempts]);
   return sections(
     step.brief,
@@ -48,35 +56,6 @@ export function briefFor(engine: BriefEngine, mission: Mission, step: MissionSte
     attempts.length > 0 && sections(ATTEMPTS, ...attempts.map((attempt) => resultText(attempt, max))),
     RESULT_REQUEST,
   );
-}
-
-/** The full paths of the files that the order of a step's task names. */
-export function filesInBrief(engine: BriefEngine, taskId: string): string[] {
-  const { missionId, stepId } = stepOfTask(engine.store, taskId) ?? {};
-  const mission = missionId ? readMission(engine.store, missionId) : null;
-  const step = mission?.steps.find(({ id }) => id === stepId);
-  if (!mission || !step) return [];
-  const { results, attempts } = earlierWork(engine, mission, step);
-  return [...new Set([...results, ...attempts].flatMap(({ files }) => files))];
-}
-
-/** The results that the step builds on, and the attempts that it replaces. */
-function earlierWork(
-  engine: BriefEngine,
-  mission: Mission,
-  step: MissionStep,
-): { results: EarlierWork[]; attempts: EarlierWork[] } {
-  const { steps } = mission;
-  const results = step.dependsOn.flatMap((id) => {
-    const before = steps.find((candidate) => candidate.id === id);
-    return before ? (resultOf(engine, mission, before) ?? []) : [];
-  });
-  const attempts = steps.flatMap((before) => {
-    const isReplaced = before.status === 'dropped' || before.id === step.id;
-    const taskIds = isReplaced ? tasksOfStep(engine.store, before.id, CEO_ID) : [];
-    return taskIds.flatMap((taskId) => attemptOf(engine, mission, { ...before, taskId }) ?? []);
-  });
-  return { results, attempts };
 }
 
 /** The excerpt that the step's task gets from the conversation in which the mission was given. */

@@ -35,7 +35,6 @@ import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import type { ListedMission } from '#prompts/blocks.ts';
 import type { PauseReason } from '#services/tasks/types.ts';
-import { filesInBrief } from './brief.ts';
 import { cancelOldTasks } from './cancelled-tasks.ts';
 import { missionView } from './cards.ts';
 import * as decide from './decide.ts';
@@ -96,11 +95,6 @@ export class Missions {
   /** Returns the step for which the task works or last worked. Null if the task belongs to no mission. */
   stepOfTask(taskId: string): { missionId: string; stepId: string } | null {
     return stepOfTask(this.#engine.store, taskId);
-  }
-
-  /** The full paths of the files that the task's order names, if it is for a step. */
-  filesInBrief(taskId: string): string[] {
-    return filesInBrief(this.#engine, taskId);
   }
 
   // Proposing and deciding

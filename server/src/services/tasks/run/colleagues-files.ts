@@ -1,35 +1,54 @@
 import { basename, dirname, join, relative } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
-import { readInside, statusOf } from '#base/safe-fs/index.ts';
+import { readInside, statInside, statusOf } from '#base/safe-fs/index.ts';
 import { lines } from '#prompts/text.ts';
 import type { TasksEngine } from '../state.ts';
 import type { WorkRun } from './record.ts';
 
 /** The name of the copies' folder in the run folder. */
-const EARLIER_STEPS = 'schritte-davor';
+const COPIES = 'von-kollegen';
+/** The most characters of a file's path below the folder with all agents' work. */
+const PATH_MAX = 500;
 
 /**
- * Copies the colleagues' files that the order names into the run folder of a run on a person's machine, where their own
- * folders don't travel. Returns the note that tells the agent where the copies are; empty without any.
+ * Copies the colleagues' files that the order or the prompt names into the run folder of a run on a person's machine,
+ * where their own folders don't travel. Returns the note that tells the agent where the copies are; empty without any.
  */
 export async function copyColleaguesFiles(engine: TasksEngine, run: WorkRun): Promise<string> {
-  const { config, missions } = engine;
-  const { agentId, taskId, context } = run;
+  const { config } = engine;
+  const { agentId, context, prompt, task } = run;
   if (!context.machine || run.external) return '';
   const notes: string[] = [];
-  for (const path of missions.filesInBrief(taskId)) {
+  for (const path of namedFiles(lines(task.description, prompt), config.keyReadRoot(context.computerKey))) {
     const work = config.workAnchor(path);
     if (!work || work.agentId === agentId) continue;
     // Two colleagues may have files of the same name.
-    const copy = join(context.runDir, EARLIER_STEPS, work.agentId, relative(work.folder, path));
+    const copy = join(context.runDir, COPIES, work.agentId, relative(work.folder, path));
     // The agent may have changed its copy in an earlier run.
     const isThere = statusOf(copy) !== undefined || copyFile(engine, agentId, path, work.folder, copy);
     notes.push(`- ${path}: ${isThere ? copy : 'fehlt hier, sag das im Ergebnis'}`);
     await setImmediate();
   }
   if (notes.length === 0) return '';
-  return lines('Dateien aus Schritten davor liegen auf diesem Rechner nur als Kopie:', ...notes);
+  return lines('Dateien von Kollegen liegen auf diesem Rechner nur als Kopie:', ...notes);
+}
+
+/** The files below the folder that the text names by their full path, without those that are hidden from other agents. */
+function namedFiles(text: string, root: string): Set<string> {
+  const files = text
+    .split(`${root}/`)
+    .slice(1)
+    .flatMap((rest) => {
+      const [line = ''] = rest.slice(0, PATH_MAX).split('\n');
+      // Names may contain spaces and commas, so the longest path that is a file counts.
+      const ends = [...line.matchAll(/[^\p{L}\p{N}]|$/gu)].map(({ index }) => index).reverse();
+      const paths = ends.map((end) => line.slice(0, end)).filter((path) => !/(?:^|\/)\./.test(path));
+      return (
+        paths.map((path) => join(root, path)).find((path) => statInside(path, root, root)?.isFile()) ?? []
+      );
+    });
+  return new Set(files);
 }
 
 function copyFile(
@@ -40,7 +59,5 @@ function copyFile(
   copy: string,
 ): boolean {
   const data = readInside(path, dirname(path), anchor, ATTACHMENT_MAX);
-  return (
-    data !== null && tasks.writeIn(agentId, dirname(copy), basename(copy), data, 'Datei vom Schritt davor')
-  );
+  return data !== null && tasks.writeIn(agentId, dirname(copy), basename(copy), data, 'Datei eines Kollegen');
 }

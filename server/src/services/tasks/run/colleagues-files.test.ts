@@ -1,0 +1,42 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { testAgent, testDevice } from '#db/store/testing.ts';
+import { noteDocker } from '#services/node/lent-machines.ts';
+import { taskScene } from './testing.ts';
+
+test("a run on a person's laptop gets copies of the colleagues' files that its order names", async () => {
+  const { agent, chat, computers, engine, harness, store } = taskScene({ location: 'mac' });
+  const hello = { name: 'MacBook', docker: true, modelCalls: true };
+  noteDocker(store, testDevice(store, 'dev_mac'), true);
+  computers.nodes.push({ deviceId: 'dev_mac', closed: false, isSettled: true, hello } as never);
+  computers.onNodes.set(agent.id, 'MacBook');
+  const ben = testAgent(store, { name: 'Ben' }).agent;
+  const fileOf = (agentId: string, name: string, area = 'work') => {
+    const path = join(engine.config.root, area, agentId, 'tasks/tsk_1', name);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, name);
+    return path;
+  };
+  const offer = fileOf(ben.id, 'outputs/Angebot Müller, neu.txt');
+  const prices = fileOf(ben.id, 'Preise.csv');
+  const others = [
+    fileOf(agent.id, 'eigen.txt'),
+    fileOf(ben.id, '.geheim/notiz.txt'),
+    fileOf(ben.id, 'fremd.txt', 'members/usr_mia'),
+    join(engine.config.root, 'work/../members/usr_mia', ben.id, 'tasks/tsk_1/fremd.txt'),
+    `${prices}.${'x'.repeat(400)}`,
+  ];
+  const description = `Schick ${offer}, ${prices}. Dazu: ${others.join(' ')}`;
+  engine.tasks.create(agent, chat.id, { title: 'Angebot', description }, null, 'Nutzer: los', null);
+  const { input } = await harness(0);
+  const copies = [...input.prompt.matchAll(/^- (.+): (\/.+)$/gm)].map(([, original, copy = '']) => [
+    original,
+    readFileSync(copy, 'utf8'),
+    copy.startsWith(input.cwd),
+  ]);
+  expect(copies).toEqual([
+    [offer, 'outputs/Angebot Müller, neu.txt', true],
+    [prices, 'Preise.csv', true],
+  ]);
+});

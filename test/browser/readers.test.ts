@@ -47,6 +47,13 @@ test('an employee reads who sees a project and a sentence, and the owner what a 
   await owners.goto(`${norvd.url}/#/agents/${agent.id}`);
   await owners.getByRole('tab', { name: 'Gedächtnis' }).click();
   await owners.getByText('Alle im Team können das lesen: Ines.').waitFor();
+  await owners.goto(`${norvd.url}/#/projects`);
+  await owners.getByRole('main').getByRole('button', { name: 'Neues Projekt' }).click();
+  await owners.getByRole('button', { name: /^Eigenen Ordner wählen/ }).click();
+  await owners
+    .getByText('Auch für die anderen ändern und löschen Agenten Dateien in diesem Ordner.')
+    .waitFor();
+  await owners.getByRole('button', { name: 'Abbrechen' }).click();
   const people = await openSettings(owners, 'Menschen');
   await people.getByRole('button', { name: 'Mensch einladen' }).click();
   await owners.getByRole('textbox', { name: 'Name' }).fill('Lena');

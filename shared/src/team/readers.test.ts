@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { OWNER_ID } from './people.ts';
-import { type Readable, readersOf, readersText } from './readers.ts';
+import { newcomerText, type Readable, readersOf, readersText } from './readers.ts';
 
 const team = [
   { id: OWNER_ID, name: 'Ines' },
@@ -40,4 +40,12 @@ test('members read that the owner is among the readers, even if the owner has no
 test('a long list of readers ends with a number', () => {
   const many = Array.from({ length: 11 }, (_, index) => ({ id: `usr_${index}`, name: `P${index}` }));
   expect(readersText(readersOf({ type: 'project' }), 'usr_0', many)).toMatch(/: P1, .*, P8 und 2 weitere\.$/);
+});
+
+test('an invitation names the own folders, which agents will also change for the new person', () => {
+  const own = { name: 'Kunden', location: 'external' } as const;
+  expect(newcomerText('Lena', [own, { name: 'Büro', location: 'norv' }])).toContain(
+    'Dateien, auch 1 eigenen Ordner: „Kunden“. Agenten ändern und löschen dort auch für Lena Dateien. Ebenso',
+  );
+  expect(newcomerText('Lena', [])).not.toContain('löschen');
 });

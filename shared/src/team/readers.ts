@@ -97,14 +97,18 @@ export function readersText(readers: Readers, me: string, team: readonly NamedPe
   return `${who} können das lesen: ${peopleNames(reading)}.`;
 }
 
-/** Says what a person who is invited will read of what is here already. `name` is empty until it is typed. */
+/**
+ * Says what a person who is invited will read of what is here already, and that agents change the owner's own folders for
+ * them. `name` is empty until it is typed.
+ */
 export function newcomerText(name: string, projects: readonly Pick<Project, 'name' | 'location'>[]): string {
   const own = projects.filter(({ location }) => location === 'external');
   const shown = own.slice(0, NAMED_MAX).map((project) => `„${project.name}“`);
   const more = own.length - shown.length;
   const folders = `${shown.join(', ')}${more > 0 ? ` und ${more} weitere` : ''}`;
   const also =
-    own.length > 0 && `, auch ${counted(own.length, 'eigenen Ordner', 'eigene Ordner')}: ${folders}`;
+    own.length > 0 &&
+    `, auch ${counted(own.length, 'eigenen Ordner', 'eigene Ordner')}: ${folders}. Agenten ändern und löschen dort auch für ${name || 'andere'} Dateien`;
   return `${name || 'Wer dazukommt,'} sieht alle Projekte und ihre Dateien${also || ''}. Ebenso das gemeinsame Wissen, alle Anweisungen an die gemeinsamen Agenten, was diese sich für alle gemerkt haben, und ihren Verlauf, in dem auch Gelöschtes steht. Über Agenten auch alles in den Konten von Apps, die „Für alle“ freigegeben sind, etwa jede Mail.`;
 }
 

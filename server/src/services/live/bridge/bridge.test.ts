@@ -21,13 +21,28 @@ test.each([
   expect(result.slice(0, result.indexOf('<meta http-equiv'))).toBe(before);
 });
 
-/** Loads a page without a browser. Returns its `norv`, and the texts that the bridge has put below the page. */
+interface Norv {
+  readAmount(given: unknown): unknown;
+  data(name: string): unknown;
+  subscribe(name: string, fn: (value: unknown) => void): void;
+  set(name: string, value: unknown): Promise<unknown>;
+}
+
+/**
+ * Loads a page without a browser. Returns its `norv`, the texts that the bridge has put below the page, the page's
+ * messages to the viewer, and a function that sends it one.
+ */
 function load(framed: boolean) {
   const notes: string[] = [];
+  const sent: object[] = [];
+  let receive = (_event: object) => {};
   const window = {
-    parent: {},
-    norv: undefined as { readAmount(given: unknown): unknown } | undefined,
-    addEventListener: (type: string, listener: () => void) => void (type === 'load' && listener()),
+    parent: { postMessage: (message: object) => void sent.push(message) } as object,
+    norv: undefined as Norv | undefined,
+    addEventListener(type: string, listener: (event?: object) => void) {
+      if (type === 'load') listener();
+      if (type === 'message') receive = listener;
+    },
   };
   if (!framed) window.parent = window;
   const document = {
@@ -40,8 +55,9 @@ function load(framed: boolean) {
     },
   };
   const [, script = ''] = /<script>(.*?)<\/script>/s.exec(injectBridge('', BOOT)) ?? [];
-  runInNewContext(script, { window, document, setTimeout() {} });
-  return { norv: window.norv, notes };
+  runInNewContext(script, { window, document, structuredClone, setTimeout() {} });
+  const send = (message: object) => receive({ source: window.parent, data: { norv: 1, ...message } });
+  return { norv: window.norv, notes, sent, send };
 }
 
 test('a page outside Norvd says that it is a copy', () => {
@@ -53,6 +69,36 @@ test('a page reads typed amounts as people mean them', () => {
   const { norv } = load(false);
   const read = ['1.250,50 €', '49.90', 1.125, 'zwölf', undefined].map((given) => norv?.readAmount(given));
   expect(read).toEqual([1250.5, 49.9, 1.125, null, null]);
+});
+
+test('each of several quick taps on "−1" takes one piece, and after a refusal the page shows what is stored', async () => {
+  const { norv, sent, send } = load(true);
+  const shown: unknown[] = [];
+  send({ type: 'init', data: { stock: 5 }, meta: {}, revs: { stock: 7 } });
+  norv?.subscribe('stock', (value) => shown.push(value));
+  const tap = () => norv?.set('stock', Number(norv.data('stock')) - 1).catch(({ message }) => message);
+  const store = (value: number, rev: number) =>
+    send({ type: 'data', name: 'stock', dataset: { value, rev } });
+
+  const taps = [tap(), tap()];
+  store(4, 8);
+  taps.push(tap());
+  expect(sent).toMatchObject([4, 3, 2].map((value) => ({ type: 'set', value, rev: 7 })));
+  send({ type: 'result', reqId: 1, ok: true, value: { rev: 8 } });
+  send({ type: 'result', reqId: 2, ok: true, value: { rev: 9 } });
+  await Promise.all(taps.slice(0, 2));
+  expect([norv?.data('stock'), shown]).toEqual([2, [5]]);
+  // A colleague has counted the stock anew.
+  store(30, 10);
+  send({ type: 'result', reqId: 3, ok: false, error: 'hat gerade jemand geändert' });
+  expect(await taps[2]).toBe('hat gerade jemand geändert');
+  expect([norv?.data('stock'), shown]).toEqual([30, [5, 30]]);
+
+  // The answer to a save comes before its event.
+  const last = tap();
+  send({ type: 'result', reqId: 4, ok: true, value: { rev: 11 } });
+  await last;
+  expect(norv?.data('stock')).toBe(29);
 });
 
 test.each([

@@ -43,13 +43,13 @@ export const LIVE_GUIDE = [
     'sie doppelt.',
 
   'Was der Nutzer eingibt (Aufgabenlisten, Filter, Notizen, Parameter), gehört in Datensätze mit "writable":"user". ' +
-    'Die Seite speichert sie mit await norv.set("karten", neueListe); set ersetzt den ganzen Wert, also nimm den ' +
-    'Stand aus norv.data und ändere ihn. Fügen zwei Menschen gleichzeitig Einträge vorn oder hinten an, oder ändern ' +
-    'sie verschiedene Einträge mit id oder verschiedene Felder eines Objekts, bleibt beides; jede andere ' +
-    'gleichzeitige Änderung lehnt set ab. Neue Einträge bekommen eine id wie "hand-" + Date.now() und keine laufende ' +
-    'Nummer, die auch die nächste Bestellung eines Shops haben kann. Scheitert das Speichern, wirft set einen Fehler ' +
-    'mit einem deutschen Satz in message: Zeig ihn an. Mit "wake":true am Datensatz wirst du nach einer Änderung des ' +
-    'Nutzers geweckt.',
+    'Die Seite speichert sie mit await norv.set("karten", neueListe); set ersetzt den ganzen Wert, also nimm bei ' +
+    'jedem Klick den Stand aus norv.data, in dem auch steht, was die Seite gerade erst speichert, und ändere ihn. ' +
+    'Fügen zwei Menschen gleichzeitig Einträge vorn oder hinten an, oder ändern sie verschiedene Einträge mit id ' +
+    'oder verschiedene Felder eines Objekts, bleibt beides; jede andere gleichzeitige Änderung lehnt set ab. Neue ' +
+    'Einträge bekommen eine id wie "hand-" + Date.now() und keine laufende Nummer, die auch die nächste Bestellung ' +
+    'eines Shops haben kann. Scheitert das Speichern, wirft set einen Fehler mit einem deutschen Satz in message: ' +
+    'Zeig ihn an. Mit "wake":true am Datensatz wirst du nach einer Änderung des Nutzers geweckt.',
 
   'Knöpfe, nach denen du arbeiten sollst (etwa „Neu analysieren“), sind Aktionen im schema mit einer instruction. Die ' +
     'Seite löst sie mit await norv.action("neu_analysieren", args) aus; args ist beliebiges JSON oder fehlt. ' +

@@ -60,6 +60,13 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
    * may still be on its way.
    */
   let revs: Record<string, number> = {};
+  /**
+   * The values that the page is saving, the latest ones last. The page already has them in `norv.data`, so that two quick
+   * taps on "−1" take two pieces. `rev` is the revision on which the first of several saves is based.
+   */
+  const saves: { name: string; value: unknown; rev: number | undefined }[] = [];
+  /** Datasets whose subscribers hear of new data only when the page has saved its own value. */
+  const delayed = new Set<string>();
   let theme: Theme = null;
   let connected = false;
   let port: MessagePort | null = null;
@@ -110,7 +117,34 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
     calling = outer;
   }
 
+  const lastSave = (name: string) => saves.filter((save) => save.name === name).at(-1);
+
+  function latestValue(name: string): unknown {
+    const save = lastSave(name);
+    return save ? save.value : own(data, name);
+  }
+
+  async function set(name: string, value: unknown): Promise<unknown> {
+    const earlier = lastSave(name);
+    // The page may go on changing its own copy.
+    const save = { name, value: structuredClone(value), rev: earlier ? earlier.rev : own(revs, name) };
+    saves.push(save);
+    try {
+      const stored = (await request({ type: 'set', name, value, rev: save.rev })) as { rev: number };
+      // The viewer may send the stored dataset before this answer or after it.
+      if (stored.rev > (own(revs, name) ?? 0)) data[name] = save.value;
+      return stored;
+    } finally {
+      saves.splice(saves.indexOf(save), 1);
+      if (!lastSave(name) && delayed.delete(name)) notify(name);
+    }
+  }
+
   function notify(name: string): void {
+    if (lastSave(name)) {
+      delayed.add(name);
+      return;
+    }
     for (const subscriber of [...subscribers]) {
       if (subscriber.name === '*') call(subscriber.fn, name, own(data, name));
       else if (subscriber.name === name) call(subscriber.fn, own(data, name), own(meta, name));
@@ -377,11 +411,14 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
     },
     writable: boot.writable ?? [],
     actions: boot.actions ?? [],
-    data: (name?: string) => (name === undefined ? { ...data } : own(data, name)),
+    data: (name?: string) =>
+      name === undefined
+        ? { ...data, ...Object.fromEntries(saves.map((save) => [save.name, save.value])) }
+        : latestValue(name),
     freshness: (name?: string) => (name === undefined ? { ...meta } : (own(meta, name) ?? null)),
     subscribe(name: string, fn: Listener) {
       const remove = listen(subscribers, { name, fn });
-      if (name !== '*' && Object.hasOwn(data, name)) call(fn, own(data, name), own(meta, name));
+      if (name !== '*' && Object.hasOwn(data, name)) call(fn, latestValue(name), own(meta, name));
       return remove;
     },
     /** Returns the number that a person has typed or a shop has sent as text, such as "1.250,50 €". */
@@ -394,7 +431,7 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
       if (first) call(fn, first, [...working.values()]);
       return remove;
     },
-    set: (name: string, value: unknown) => request({ type: 'set', name, value, rev: own(revs, name) }),
+    set,
     action: (name: string, args: unknown = null) => request({ type: 'action', name, args }),
     instruct: (text: unknown) => request({ type: 'instruct', text: String(text) }),
   };

@@ -1,7 +1,7 @@
 import type { Task } from '@norv/shared/records/task';
 import { describe, expect, it } from 'vitest';
 import { aTask } from '../../../../test/fakes/records.ts';
-import { lastDoneText, newsText, PROMISE_RE } from './context-texts.ts';
+import { lastDoneText, newsText, PROMISE_RE, promisedReminder } from './context-texts.ts';
 
 const task = (fields: Partial<Task>): Task => aTask({ id: 'tsk_1', title: 'Recherche', ...fields });
 const card = (content: string, ...paths: string[]) => ({
@@ -62,4 +62,18 @@ it.each([
   ['Ich lege es zum abholen bereit', false],
 ])('„%s“ sounds like a promise: %s', (text, promise) => {
   expect(PROMISE_RE.test(text)).toBe(promise);
+});
+
+it.each([
+  ['Klar, ich erinnere dich **morgen um 9** an die Frist Weber.', true],
+  ['Gut. Am Freitag um 8 erinnere ich euch daran!', true],
+  ['Ich erinnere dich am 5. Januar.', true],
+  ['Soll ich dich morgen erinnern? Dann erinnere ich dich um 9.', true],
+  ['Wenn du magst, erinnere ich dich morgen um 9.', false],
+  ['Sag Ja, dann erinnere ich dich morgen um 9.', false],
+  ['Ich erinnere dich um 9, jeden Montag.', false],
+  ['Ich erinnere dich an die Frist, die morgen endet.', false],
+  ['Er bat mich: Erinnere ich dich morgen um 9?', false],
+])('„%s“ promises a reminder for a certain time: %s', (text, promise) => {
+  expect(promisedReminder(text) !== undefined).toBe(promise);
 });

@@ -107,3 +107,23 @@ export const PROMISE_RE = new RegExp(
   ].join('|'),
   'i',
 );
+
+const AT_A_TIME =
+  '(?:heute|morgen|übermorgen|(?:am|nächsten) (?:\\d|\\p{L}+tag|mittwoch)|(?:um|gegen) \\d|in (?:\\d|einer|zwei|drei) )';
+/** Matches "Ich erinnere dich morgen um 9" and "Um 9 erinnere ich euch". */
+const REMINDER_RE = new RegExp(
+  [
+    `(?<!\\p{L})(?:ich erinnere|erinnere ich) (?:dich|euch|sie) (?:(?:dann|gern|gerne|also|rechtzeitig|noch einmal) )?${AT_A_TIME}`,
+    `(?<!\\p{L})${AT_A_TIME}[^.!?]{0,20} erinnere ich (?:dich|euch|sie)(?!\\p{L})`,
+  ].join('|'),
+  'iu',
+);
+/** Words of a sentence that only offers a reminder, or that is about a routine. */
+const NO_PROMISE_RE =
+  /(?<!\p{L})(?:wenn|falls|sobald|sag|sagst|schreib|soll|jede[nmrs]?|immer|täglich|werktags|\p{L}+tags)(?!\p{L})|\?/iu;
+
+/** The sentence with which an answer promises a reminder for a certain time. Undefined if there is none. */
+export function promisedReminder(answer: string): string | undefined {
+  const sentences = answer.replace(/[*_]/g, '').split(/(?<=\p{L}{2}[.!?]|\d[!?])\s+|\n+/u);
+  return sentences.find((sentence) => REMINDER_RE.test(sentence) && !NO_PROMISE_RE.test(sentence));
+}

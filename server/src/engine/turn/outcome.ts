@@ -14,7 +14,7 @@ import { finishCallTurn } from '../call/call-turn.ts';
 import type { Engine } from '../index.ts';
 import { turnFlags } from '../tools/turn-flags.ts';
 import type { Bubble, CallTurn } from '../types.ts';
-import { safetyNet } from '../wake/commitments.ts';
+import { safetyNet, tellOfMissingReminder } from '../wake/commitments.ts';
 import { finishWakeCall, isSilent } from '../wake/wake-calls.ts';
 import { sessionOf } from './prepare.ts';
 import { type Answer, isStopped, isWoken, removeStarting, type Turn } from './turn.ts';
@@ -189,6 +189,7 @@ function followUp(engine: Engine, turn: Turn, answer: Answer, text: string, mess
     if (!commitments && !external) {
       const origin = { flags: flagsOf(engine, turn), isWake: isWoken(options) };
       safetyNet(engine, agent, chat, text, tasks, origin);
+      if (!origin.isWake && tasks.length === 0) tellOfMissingReminder(engine, agent, chat, text);
     }
     if (message) archive(engine, turn, message);
     rememberRecalled(engine, turn, answer);

@@ -266,3 +266,11 @@ it('registers its tools with progress notifications, so that the harness waits f
   await ask('Hallo');
   expect(register.mock.calls.map(([, info]) => info?.progress)).toEqual([WAITS_FOR_PEOPLE]);
 });
+
+it('names a promised reminder that was not stored, after the answer', async () => {
+  const said = { type: 'text', delta: 'Klar, ich erinnere dich morgen um 9.' } as const;
+  const { engine, chat, ask } = await talkingChat({ runtime: scripted([said, DONE]) });
+  await ask('Erinnere mich morgen um 9');
+  const texts = engine.store.messages(chat.id).map(({ text }) => text);
+  expect(texts.slice(1)).toEqual([said.delta, expect.stringContaining('nicht gespeichert')]);
+});

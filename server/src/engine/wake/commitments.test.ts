@@ -3,7 +3,7 @@ import { statement } from '#db/statements.ts';
 import { testAgent, testTask } from '#db/store/testing.ts';
 import { testEngine } from '../testing.ts';
 import type { CommitmentWish } from '../types.ts';
-import { createCommitment, endCommitment, safetyNet } from './commitments.ts';
+import { createCommitment, endCommitment, safetyNet, tellOfMissingReminder } from './commitments.ts';
 
 /** Creates an agent whose wake-ups are only recorded. The clock shows 12:00 in Berlin. */
 function promising() {
@@ -178,6 +178,24 @@ describe('a promise without a call of `commit`', () => {
     task('Logo');
     safetyNet(engine, agent, chat, 'Ich melde mich mit dem Ergebnis.', []);
     expect(store.commitments()).toEqual([]);
+  });
+});
+
+describe('a promised reminder that was not stored', () => {
+  it.each<[string, string | null, string[]]>([
+    [
+      'morgen um 9',
+      null,
+      ['Diese Erinnerung ist nicht gespeichert und kommt nicht. Bitte Ada noch einmal darum.'],
+    ],
+    ['morgen um 9', '2026-09-24T15:00:00', [expect.stringContaining('nicht gespeichert')]],
+    ['morgen um 9', '2026-09-24T09:00:00', []],
+    ['morgen früh', '2026-09-24T09:00:00', []],
+  ])('is named to people, unless one is stored for the time: %s, %s', (time, when, lines) => {
+    const { engine, store, agent, chat, commit } = promising();
+    if (when) commit({ when });
+    tellOfMissingReminder(engine, agent, chat, `Klar, ich erinnere dich ${time}.`);
+    expect(store.messages(chat.id).flatMap(({ text }) => text || [])).toEqual(lines);
   });
 });
 

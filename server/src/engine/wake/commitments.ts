@@ -10,7 +10,7 @@ import type { Commitment } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { cut, singleLine, truncate } from '@norv/shared/text';
-import { nowText, shortTimeText } from '#base/time/berlin-time.ts';
+import { berlin, nowText, shortTimeText } from '#base/time/berlin-time.ts';
 import { parseIsoTime } from '#base/time/iso-time.ts';
 import type { Said } from '#db/store/words.ts';
 import { tx } from '#db/tx.ts';
@@ -23,7 +23,7 @@ import { orderedIn, writeOrderedIn } from '#services/tasks/words.ts';
 import { asText } from '#services/text.ts';
 import { addWakeFlags } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
-import { PROMISE_RE } from '../turn/context-texts.ts';
+import { PROMISE_RE, promisedReminder } from '../turn/context-texts.ts';
 import type { CommitmentAnswer, CommitmentWish } from '../types.ts';
 import { markTold, unmarkTold, wasTold } from './stuck-tasks.ts';
 
@@ -354,4 +354,32 @@ export function safetyNet(
     'auto',
     options,
   );
+}
+
+/**
+ * Tells people that a reminder won't come, if the agent has promised it in an answer without storing it. Call for an
+ * answer to people in which the agent stored no promise. The answer may also be about a promise or a routine that exists.
+ */
+export function tellOfMissingReminder(
+  engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,
+  { id: agentId, name }: Agent,
+  { id: chatId }: Chat,
+  text: string,
+): void {
+  const promised = promisedReminder(text);
+  if (!promised) return;
+  const { store } = engine;
+  const isHere = (record: { chatId: string | null; agentId: string | null }) =>
+    record.chatId === chatId && record.agentId === agentId;
+  if (store.routines({ agentId, status: 'active' }).some(isHere)) return;
+  if (store.openCards(null, 'routine').some(isHere)) return;
+  const numbers = promised.match(/\d+/g)?.map(Number);
+  const isMeant = ({ due }: Commitment) => {
+    if (!due) return false;
+    const { day, hour } = berlin(Date.parse(due));
+    return !numbers || numbers.includes(day) || numbers.includes(hour);
+  };
+  if (store.commitments({ agentId, status: 'open' }).filter(isHere).some(isMeant)) return;
+  const note = `Diese Erinnerung ist nicht gespeichert und kommt nicht. Bitte ${name} noch einmal darum.`;
+  tellPeople(engine, chatId, note, { isAnswer: true });
 }

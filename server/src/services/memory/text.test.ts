@@ -42,6 +42,15 @@ test('splits texts at headings, paragraphs and sentences, and each piece repeats
   expect(pieces[1]).toMatch(/^2\.\n\nSatz Nummer 3\./);
 });
 
+test('splits a long table between its rows', () => {
+  const rows = Array.from({ length: 90 }, (_, number) => `| Praxis Seidl ${number} | ${number}.250,50 € |`);
+  const pieces = chunk(rows.join('\n'));
+  expect(pieces).toHaveLength(2);
+  expect(rows.filter((row) => !pieces.some((piece) => piece.includes(row)))).toEqual([]);
+  const amounts = chunk('1.250,50 '.repeat(400)).flatMap((piece) => piece.split(/\s+/));
+  expect(new Set(amounts)).toEqual(new Set(['1.250,50', '']));
+});
+
 test('never splits a surrogate pair', () => {
   const faces = `a${'😀'.repeat(2000)}`;
   const passage = excerpt(`${faces} Möller ${faces}`, 'moller', 700);

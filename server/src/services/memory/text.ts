@@ -202,15 +202,17 @@ export function chunk(text: string, max = CHUNK_MAX): string[] {
   return chunks;
 }
 
-/** Consecutive pieces of at most `max` characters. */
+/** Consecutive pieces of at most `max` characters, cut between lines or else between words, if there are any. */
 function hardSplit(text: string, max: number): string[] {
   const pieces: string[] = [];
-  for (let start = 0; start < text.length; ) {
-    const piece = cut(text.slice(start, start + max + 1), max);
-    pieces.push(piece);
-    start += piece.length;
+  let rest = text;
+  while (rest.length > max) {
+    const piece = cut(rest.slice(0, max + 1), max);
+    const end = piece.lastIndexOf('\n') + 1 || piece.lastIndexOf(' ') + 1 || piece.length;
+    pieces.push(piece.slice(0, end));
+    rest = rest.slice(end);
   }
-  return pieces;
+  return [...pieces, rest];
 }
 
 /** The readable text of a page, with headings and lists as in Markdown. */

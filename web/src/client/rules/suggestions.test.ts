@@ -21,7 +21,10 @@ test('the most urgent suggestions come first', () => {
   ]);
   const now = Date.parse('2026-03-30T10:00:00.000Z');
   const recent = aTask({ updated: '2026-03-30T09:00:00.000Z' });
-  expect(labels({ agents: [anAgent()], decisions: 1, tasks: [recent], monthEur: 5, now }, 9)).toEqual([
+  const forLaptop = { ...recent, status: 'waiting', waitsFor: 'mac' };
+  expect(
+    labels({ agents: [anAgent()], decisions: 1, tasks: [recent, forLaptop], monthEur: 5, now }, 9),
+  ).toEqual([
     'Was wartet auf mich?',
     'Aufgabe für Marta',
     'Welche Rolle fehlt noch?',

@@ -2,6 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
+import { goesOnByItself, waitsForPerson } from '@norv/shared/tasks';
 import { isCeo } from '@norv/shared/team/people';
 import { truncateText } from '../format.ts';
 import { newestFirst } from '../lookup.ts';
@@ -94,15 +95,15 @@ function* offers(input: SuggestionInput): Generator<SuggestionChip> {
   };
 }
 
-/** Returns the task that has been stuck longest: blocked, waiting, or running without an update for a day. */
+/** Returns the task that has been stuck longest: blocked, waiting for a person, or without an update for a day. */
 function stuckTask(tasks: readonly Task[], now: number): Task | undefined {
   const lastSign = ({ updated, created }: Task) => updated || created;
   return tasks
     .filter(
       (task) =>
         task.status === 'blocked' ||
-        task.status === 'waiting' ||
-        (task.status === 'running' && now - Date.parse(lastSign(task)) > DAY_MS),
+        waitsForPerson(task) ||
+        ((task.status === 'running' || goesOnByItself(task)) && now - Date.parse(lastSign(task)) > DAY_MS),
     )
     .sort((a, b) => newestFirst(lastSign(b), lastSign(a)))[0];
 }

@@ -189,6 +189,11 @@ it('joins the texts of several model calls and adds up their costs', () => {
 // The texts are those of the real command line.
 it.each([
   ['API Error: 529 Overloaded. This is a server-side issue, usually temporary.', { isUnreachable: true }],
+  [
+    'API Error: Repeated 529 Overloaded errors. The API is at capacity — this is usually temporary.',
+    { isUnreachable: true },
+  ],
+  ['API Error: Request rejected (429) · Rate limited', { isUnreachable: true }],
   ['API Error: Connection dropped (ECONNRESET)', { isUnreachable: true }],
   [
     'API Error: Server is temporarily limiting requests (not your usage limit) · Rate limited',

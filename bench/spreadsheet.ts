@@ -16,7 +16,7 @@ export const spreadsheet: Benchmark = {
     for (let i = 0; i < TIMES; i++) {
       const started = performance.now();
       const result = await office.runOffice(
-        { kind: 'xlsx', sheets, title: 'Plan', author: 'Ada', maxBytes: ATTACHMENT_MAX },
+        { kind: 'xlsx', sheets, title: 'Plan', author: 'Ada', maxBytes: ATTACHMENT_MAX, today: '2027-01-13' },
         { child: { entry: BUILT_WORKER } },
       );
       if (!result.ok) throw new Error(result.error);

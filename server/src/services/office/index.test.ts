@@ -142,7 +142,7 @@ it('the real worker writes the same bytes as the writer itself, also for 2,000 n
 
 it("returns the writers' own messages for wrong input, and adds a prefix to all other errors", async () => {
   const jobs: OfficeJob[] = [
-    { kind: 'xlsx', sheets: '[{"rows":[[1]]}]', maxBytes: 10, ...META },
+    { kind: 'xlsx', sheets: '[{"rows":[[1]]}]', maxBytes: 10, today: '', ...META },
     { kind: 'pptx', slides: '[{"title":"A"}]', maxBytes: 10, ...META },
     { kind: 'docx', markdown: null as never, ...META },
   ];

@@ -4,11 +4,11 @@ import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 
 /**
  * The input of a job. `sheets` and `slides` are JSON texts, which are cheap to copy between processes. `maxBytes`
- * limits the finished file.
+ * limits the finished file. `today` is the day for which formulas are calculated.
  */
 export type OfficeJob = { title: string; author: string } & (
   | { kind: 'docx'; markdown: string }
-  | { kind: 'xlsx'; sheets: string; maxBytes: number }
+  | { kind: 'xlsx'; sheets: string; maxBytes: number; today: string }
   | { kind: 'pptx'; slides: string; maxBytes: number }
 );
 

@@ -6,11 +6,12 @@ import { refusalOf } from './testing.ts';
 const f = (formula: string) => ({ formula });
 
 /** The cached values of all formula cells of the first sheet, as written in the file. */
-function cachedValues(rows: unknown[][]): (string | undefined)[] {
-  const file = spreadsheetToXlsx([
+function cachedValues(rows: unknown[][], today?: string): (string | undefined)[] {
+  const sheets = [
     { name: 'Eigen', rows },
     { name: 'Fremd', rows: [[1], [f('Eigen!A1-A1')]] },
-  ]);
+  ];
+  const file = spreadsheetToXlsx(sheets, { today });
   const sheet = checkPackage(file).get('xl/worksheets/sheet1.xml') ?? '';
   return [...sheet.matchAll(/<\/f>(?:<v>([^<]*)<\/v>)?/g)].map(([, value]) => value);
 }
@@ -103,9 +104,22 @@ test('hours are calculated from times that were written as text', () => {
   expect(cachedValues(rows)).toEqual(['8.5', '0.75', undefined, '2', '38.5', '9.25']);
 });
 
+test('a list of open bills says which ones are overdue on the day on which it is written', () => {
+  const rows = [
+    ['Fällig', 'Betrag', 'Bezahlt'],
+    ...[
+      ['2027-01-10', 100, null],
+      ['2027-01-11', 200, 'ja'],
+      ['2027-01-13', 400, null],
+    ].map((bill, at) => [...bill, f(`IF(AND(A${at + 2}<TODAY(),C${at + 2}=""),"überfällig","")`)]),
+    [f('TODAY()-A2'), f('SUMIF(A2:A4,"<"&TODAY(),B2:B4)'), f('IF(OR(A2=TODAY(),A4=TODAY()),1,0)')],
+  ];
+  expect(cachedValues(rows, '2027-01-13')).toEqual(['überfällig', '', '', '3', '300', '1']);
+});
+
 test('formulas beyond simple arithmetic and aggregates get no value', () => {
   const formulas = [
-    ...['1/0', '1/(1/D1)', '2^2', 'A1&A1', '-B1', 'A1:F1', '{1}', '#N/A', 'ABS(1)'],
+    ...['1/0', '1/(1/D1)', '2^2', 'A1&0.5', '-B1', 'A1:F1', '{1}', '#N/A', 'ABS(1)'],
     ...['Fremd!A1:A2', 'ROUND(B1,2)', 'ROUND(1,B1)', 'SUM(A1,)', 'SUM(1,"2")', 'AVERAGE(B1:D1)', 'COUNT(A2)'],
     ...['1e308*10', '1.7976931348623157e308'],
   ];

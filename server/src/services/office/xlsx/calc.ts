@@ -15,6 +15,9 @@ const CALC_BUDGET = 5_000_000;
 /** The limit for nested evaluations, so that a long chain of references cannot overflow the stack. */
 const CALC_FRAMES = 500;
 
+/** Longer texts are not joined, so that formulas that join each other's texts cannot fill the memory. */
+const JOINED_MAX = 255;
+
 /** A result, or undefined if only the spreadsheet application can calculate it. */
 type Value = CellValue | undefined;
 
@@ -76,6 +79,14 @@ function timeOfDay(value: CellValue): CellValue {
   return time ? (Number(time[1]) * 60 + Number(time[2])) / 1440 : value;
 }
 
+/** Joins texts and whole numbers, as in `"<"&TODAY()`. Other numbers depend on the language of the application. */
+function joined(...values: CellValue[]): string | undefined {
+  const isPlain = (value: CellValue) =>
+    value === null || typeof value === 'string' || Number.isSafeInteger(value);
+  const text = values.every(isPlain) ? values.join('') : undefined;
+  return text !== undefined && text.length <= JOINED_MAX ? text : undefined;
+}
+
 /** Rounds a result to the 15 significant digits that Excel shows, so that 0.1 + 0.2 is stored as 0.3. */
 export function round15(v: number): number {
   if (v === 0) return 0;
@@ -105,9 +116,9 @@ const ROUNDINGS = new Map([
 /**
  * Calculates cached values for viewers that do not calculate themselves, such as the attachment preview and phones,
  * which leave other results out. Only simple formulas get one: the `AGGREGATES`, also with conditions, `SUMPRODUCT`
- * of ranges, the `ROUNDINGS`, `IF`, `IFERROR`, the functions that count cells, comparisons and basic arithmetic.
- * Nothing here throws: every other formula, a cycle and a division by zero end without a value. Use one instance per
- * workbook.
+ * of ranges, the `ROUNDINGS`, `IF`, `AND`, `OR`, `IFERROR`, `TODAY`, the functions that count cells, comparisons, joined
+ * texts and basic arithmetic. Nothing here throws: every other formula, a cycle and a division by zero end without a
+ * value. Use one instance per workbook.
  */
 export class Calc {
   /** The first cell that a sum or the like leaves out because its number was written as text. */
@@ -118,7 +129,11 @@ export class Calc {
   private depth = 0;
   private readonly sheetsByName: ReadonlyMap<string, number>;
 
-  constructor(private readonly sheets: readonly Sheet[]) {
+  /** `today` is the serial number of the day on which the file is written. Without it, `TODAY` has no value. */
+  constructor(
+    private readonly sheets: readonly Sheet[],
+    private readonly today?: number,
+  ) {
     this.sheetsByName = new Map(sheets.map(({ name }, index) => [name, index]));
   }
 
@@ -192,6 +207,10 @@ export class Calc {
         value = compare(value, op, operand);
         continue;
       }
+      if (op === '&') {
+        value = joined(value, operand);
+        continue;
+      }
       const [a, b] = [timeOfDay(value) ?? 0, timeOfDay(operand) ?? 0];
       value = typeof a === 'number' && typeof b === 'number' ? ARITHMETIC.get(op)?.(a, b) : undefined;
     }
@@ -231,6 +250,11 @@ export class Calc {
         return this.rounded(node, s);
       case 'IF':
         return this.choice(node, s);
+      case 'AND':
+      case 'OR':
+        return this.logic(node, s);
+      case 'TODAY':
+        return this.today;
       case 'IFERROR':
         // An expression without a value may be one that only the spreadsheet application can calculate.
         return node.args[0] ? this.evaluate(node.args[0], s) : undefined;
@@ -255,6 +279,12 @@ export class Calc {
     if (value === undefined || typeof value === 'string') return undefined;
     const branch = value ? then : otherwise;
     return branch === undefined ? false : branch === null ? 0 : this.evaluate(branch, s);
+  }
+
+  private logic({ name, args }: FunctionNode, s: number): Value {
+    const values = args.map((arg) => (arg ? this.evaluate(arg, s) : undefined));
+    if (!values.every((value) => typeof value === 'boolean' || typeof value === 'number')) return undefined;
+    return name === 'AND' ? values.every(Boolean) : values.some(Boolean);
   }
 
   private countMatches({ args: [range, given] }: FunctionNode, s: number): Value {

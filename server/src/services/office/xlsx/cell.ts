@@ -49,7 +49,7 @@ function readText(text: string, position: CellPosition): Cell | null {
 }
 
 /** The serial number of a text that is a calendar day from 1900 on, or undefined for any other text. */
-function dateSerial(text: string): number | undefined {
+export function dateSerial(text: string): number | undefined {
   const parts = DATE.exec(text)?.slice(1) ?? GERMAN_DATE.exec(text)?.slice(1).reverse();
   if (!parts) return undefined;
   const [year = 0, month = 0, day = 0] = parts.map(Number);

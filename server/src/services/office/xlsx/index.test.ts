@@ -30,7 +30,7 @@ describe('a workbook', () => {
     expect(sheet).toContain(
       '<sheetData><row r="1"><c r="A1" s="1" t="s"><v>0</v></c><c r="B1" s="1" t="s"><v>1</v></c></row>' +
         '<row r="2"><c r="A2" t="s"><v>2</v></c><c r="B2"><v>1200</v></c><c r="C2" t="b"><v>1</v></c></row>' +
-        '<row r="4"><c r="A4" t="s"><v>2</v></c><c r="B4"><f>SUM(B2:B3)&amp;&quot;&lt;&quot;</f></c></row>' +
+        '<row r="4"><c r="A4" t="s"><v>2</v></c><c r="B4" t="str"><f>SUM(B2:B3)&amp;&quot;&lt;&quot;</f><v>1200&lt;</v></c></row>' +
         '</sheetData><autoFilter ref="A1:C3"/>',
     );
     expect(sheet).toMatch(/<dimension ref="A1:C5"\/>.*tabSelected="1".*<pane ySplit="1" [^>]*state="frozen"/);

@@ -11,6 +11,7 @@ import { sizeText } from '@norv/shared/format';
 import { DEFAULT_AUTHOR, FIXED_DATE } from '../ooxml/parts.ts';
 import { zipFiles } from '../ooxml/zip.ts';
 import { Calc } from './calc.ts';
+import { dateSerial } from './cell.ts';
 import { daysIn } from './days.ts';
 import { refuseCell, SpreadsheetError } from './errors.ts';
 import { packageEntries } from './package.ts';
@@ -19,16 +20,17 @@ import { readSheets, type Sheet } from './read.ts';
 export { SpreadsheetError };
 
 /**
- * Returns the complete .xlsx file for the sheets, given as JSON text or as a parsed list.
+ * Returns the complete .xlsx file for the sheets, given as JSON text or as a parsed list. Viewers that do not calculate
+ * show the results of `today`, a day such as "2027-01-13".
  * Throws `SpreadsheetError` for wrong input and for a file larger than `maxBytes`.
  */
 export function spreadsheetToXlsx(
   input: unknown,
-  meta: { title?: string; author?: string; maxBytes?: number } = {},
+  meta: { title?: string; author?: string; maxBytes?: number; today?: string } = {},
 ): Uint8Array {
-  const { title = '', author = DEFAULT_AUTHOR, maxBytes = Number.POSITIVE_INFINITY } = meta;
+  const { title = '', author = DEFAULT_AUTHOR, maxBytes = Number.POSITIVE_INFINITY, today = '' } = meta;
   const sheets = readSheets(input);
-  calculate(sheets);
+  calculate(sheets, dateSerial(today));
   const file = zipFiles(packageEntries(sheets, title, author), FIXED_DATE);
   if (file.length > maxBytes) {
     throw new SpreadsheetError(
@@ -38,8 +40,8 @@ export function spreadsheetToXlsx(
   return file;
 }
 
-function calculate(sheets: readonly Sheet[]): void {
-  const calc = new Calc(sheets);
+function calculate(sheets: readonly Sheet[], today: number | undefined): void {
+  const calc = new Calc(sheets, today);
   for (const [s, sheet] of sheets.entries()) {
     for (const cell of sheet.rows.flat()) {
       if (cell?.t !== 'formula') continue;

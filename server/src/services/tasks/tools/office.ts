@@ -9,6 +9,7 @@ import { cut, unescapeNewlines } from '@norv/shared/text';
 import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import type { ToolText } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { berlinDay } from '#base/time/berlin-time.ts';
 import type { Engine } from '#engine/index.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
 import { isOutsideKey } from '#services/computers/keys.ts';
@@ -30,7 +31,7 @@ const NAME_READ_MAX = 1000;
 
 /** One call of an office tool. Do not copy `run`, because its fields may be getters. */
 interface OfficeCall {
-  engine: Pick<Engine, 'tasks' | 'office' | 'config' | 'store' | 'emit'>;
+  engine: Pick<Engine, 'tasks' | 'office' | 'config' | 'store' | 'emit' | 'now'>;
   run: OfficeRun;
   author: string;
   project: ProjectContext | null;
@@ -114,7 +115,8 @@ async function createSpreadsheet(call: OfficeCall): Promise<string> {
     subject: 'Die Tabelle',
     maxBytes: SPREADSHEET_LIMITS.input,
   });
-  return runJob(call, file, { kind: 'xlsx', sheets, maxBytes: ATTACHMENT_MAX, ...properties(call) });
+  const today = berlinDay(call.engine.now());
+  return runJob(call, file, { kind: 'xlsx', sheets, maxBytes: ATTACHMENT_MAX, today, ...properties(call) });
 }
 
 async function createPresentation(call: OfficeCall): Promise<string> {

@@ -17,6 +17,22 @@ export function limitedTitle(store: Store, title: string, max: number, person: s
 }
 
 /**
+ * Cuts a text into consecutive pieces of at most `max` characters: between lines, or else between words, if there are any.
+ * An amount that is torn in two would be read as two others.
+ */
+export function cutInPieces(text: string, max: number): string[] {
+  const pieces: string[] = [];
+  let rest = text;
+  while (rest.length > max) {
+    const piece = cut(rest, max);
+    const end = piece.lastIndexOf('\n') + 1 || piece.lastIndexOf(' ') + 1 || piece.length;
+    pieces.push(piece.slice(0, end));
+    rest = rest.slice(end);
+  }
+  return [...pieces, rest];
+}
+
+/**
  * Converts any argument that an agent passed to a tool to text. `String` would lose an object's content or throw on it.
  */
 export function asText(value: unknown): string {

@@ -6,6 +6,7 @@
 import { cut, singleLine } from '@norv/shared/text';
 import { decodeEntities, replaceBlocks, replaceHeadings, replaceTags } from '#base/html-scan.ts';
 import { berlin } from '#base/time/berlin-time.ts';
+import { cutInPieces } from '#services/text.ts';
 
 /** The most content words that a question is searched by. */
 const CONTENT_WORDS_MAX = 16;
@@ -202,19 +203,6 @@ export function chunk(text: string, max = CHUNK_MAX): string[] {
   return chunks;
 }
 
-/** Consecutive pieces of at most `max` characters, cut between lines or else between words, if there are any. */
-function hardSplit(text: string, max: number): string[] {
-  const pieces: string[] = [];
-  let rest = text;
-  while (rest.length > max) {
-    const piece = cut(rest.slice(0, max + 1), max);
-    const end = piece.lastIndexOf('\n') + 1 || piece.lastIndexOf(' ') + 1 || piece.length;
-    pieces.push(piece.slice(0, end));
-    rest = rest.slice(end);
-  }
-  return [...pieces, rest];
-}
-
 /** The readable text of a page, with headings and lists as in Markdown. */
 export function htmlToText(html: string): string {
   let text = replaceBlocks(html, ['script', 'style', 'svg', 'noscript', 'template'], ' ');
@@ -260,8 +248,6 @@ function partsOf(text: string, max: number): string[] {
   const blocks = text.split(/\n(?=#{1,6}\s)|\n{2,}/).map((block) => block.trim());
   return blocks.filter(Boolean).flatMap((block) => {
     if (block.length <= max) return [block];
-    return block
-      .split(/(?<=[.!?])\s+/)
-      .flatMap((sentence) => (sentence.length <= max ? [sentence] : hardSplit(sentence, max)));
+    return block.split(/(?<=[.!?])\s+/).flatMap((sentence) => cutInPieces(sentence, max));
   });
 }

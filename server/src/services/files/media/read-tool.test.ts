@@ -18,7 +18,7 @@ test('an agent reads an Excel file of its project in parts, and nothing outside 
   // A program of the agent could put a link to a file of others in the place of a file that was already checked.
   const second = read(list, 2);
   renameSync(put(join(path('q'), 'Gehalt.xlsx'), 'geheim'), list);
-  expect(await second).toMatch(/^\(Teil 2 von 2\)\n(?:.*\n)*900: Kunde 900 \| x+$/);
+  expect(await second).toMatch(/^\(Teil 2 von 2\)\n\d+: Kunde \d+ \| x{60}\n(?:.*\n)*900: Kunde 900 \| x+$/);
 
   put(join(folder, 'leer.docx'), 'kein Word');
   put(join(folder, 'a.md'));

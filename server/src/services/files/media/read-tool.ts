@@ -4,7 +4,7 @@ import { errorText } from '@norv/shared/errors';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { previewKind } from '#services/preview/job.ts';
-import { asText } from '#services/text.ts';
+import { asText, cutInPieces } from '#services/text.ts';
 import { readEntry, type ShowLocation } from './show-tool.ts';
 import type { MediaEngine } from './types.ts';
 
@@ -41,9 +41,9 @@ export function readTool(engine: MediaEngine, location: ShowLocation): McpToolDe
 
 /** `wanted` comes from the agent, and may be any number or none. */
 function partOf(content: string, wanted: number): string {
-  const count = Math.ceil(content.length / PART_MAX);
-  if (count <= 1) return content || 'Die Datei hat keinen Text.';
+  const parts = cutInPieces(content, PART_MAX);
+  const count = parts.length;
+  if (count === 1) return content || 'Die Datei hat keinen Text.';
   const part = Math.min(count, Math.max(1, Math.trunc(wanted) || 1));
-  const shown = content.slice((part - 1) * PART_MAX, part * PART_MAX).toWellFormed();
-  return `(Teil ${part} von ${count})\n${shown}`;
+  return `(Teil ${part} von ${count})\n${parts[part - 1]}`;
 }

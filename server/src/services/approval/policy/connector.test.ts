@@ -161,6 +161,29 @@ test('the card of a mail shows all recipients and the whole content', () => {
   });
 });
 
+test('the card shows a mail that stands within other arguments', () => {
+  const to = (address: string) => [{ emailAddress: { address } }];
+  const message = {
+    subject: 'Angebot',
+    body: { contentType: 'Text', content: 'Guten Tag,\n950 €.' },
+    toRecipients: to('ada@example.com'),
+  };
+  const send = (input: object) => classifyConnector('Outlook', 'send-mail', input).preview;
+  const note = { notify: 'bo@example.com' };
+  expect(send({ body: { message, ...note }, saveToSentItems: true })).toEqual({
+    ...{ kind: 'mail', account: 'Outlook', to: ['ada@example.com'], cc: [] },
+    ...{ subject: 'Angebot', text: 'Guten Tag,\n950 €.' },
+    otherFields: [
+      { name: 'saveToSentItems', value: 'Ja' },
+      { name: 'notify', value: 'bo@example.com' },
+    ],
+    otherAddresses: ['bo@example.com'],
+  });
+  // Of two mails, none may be hidden behind the other.
+  const two = { first: message, second: { ...message, toRecipients: to('cy@example.com') } };
+  expect(send(two)).toMatchObject({ to: [], otherAddresses: ['ada@example.com', 'cy@example.com'] });
+});
+
 test('the card of a mail knows German arguments', () => {
   const input = { an: 'ada@example.com', betreff: 'Termin', nachricht: 'Bis morgen', dringend: true };
   expect(mailPreview('Mail', 'send', input)).toMatchObject({

@@ -1,13 +1,13 @@
 import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
 import { mailRole } from '@norv/shared/approvals/mail-arguments';
-import type { Fields } from '@norv/shared/json';
+import { type Fields, isRecord } from '@norv/shared/json';
 import type { Effect, MailPreview } from '@norv/shared/records/approval';
 import { callTitle } from './call-title.ts';
 import { effectOfInput } from './input-effect.ts';
 import { readMail } from './mail-fields.ts';
 import { inputRecipients, writesToPeople } from './mail-recipients.ts';
 import type { Classification } from './record.ts';
-import { fieldsOf, fieldsPreview, firstText, recordsIn } from './text.ts';
+import { fieldsOf, fieldsPreview, firstText, previewField, recordsIn } from './text.ts';
 
 /** The prefixes that the tools of these account connectors have. */
 export function connectorPrefixes(connectors: readonly string[]): string[] {
@@ -354,9 +354,11 @@ function mailTitle(what: string, input: Fields): string {
 
 /** The object with a mail's recipients, which some apps take within other arguments. */
 function messageIn(input: Fields): Fields {
-  const hasRecipients = (record: Fields) =>
-    !Array.isArray(record) && Object.keys(record).some((name) => mailRole(name) === 'to');
   return recordsIn(input).find(hasRecipients) ?? input;
+}
+
+function hasRecipients(record: Fields): boolean {
+  return !Array.isArray(record) && Object.keys(record).some((name) => mailRole(name) === 'to');
 }
 
 const GREETING = /^(?:sehr geehrte|liebe|hallo|hi|moin|guten (?:tag|morgen|abend)|dear|hello)\w* \S.{0,80}$/i;
@@ -367,9 +369,34 @@ function greetingIn(text: string): string {
   return GREETING.test(line.trimEnd()) ? line.trimEnd().replace(/[,!]$/, '') : '';
 }
 
+/** The most objects around a mail's recipients, as in `{ body: { message: { toRecipients } } }`. */
+const WRAPPERS_MAX = 4;
+
+/** The mail in a call, and the arguments around it. Several mails, or one in a list, are shown as arguments. */
+function unwrapped(input: Fields): { message: Fields; around: [string, unknown][] } {
+  const whole = { message: input, around: [] };
+  const [found, ...more] = recordsIn(input).filter(hasRecipients);
+  if (!found || more.length > 0) return whole;
+  const around: [string, unknown][] = [];
+  let message = input;
+  for (let depth = 0; message !== found; depth++) {
+    const inner = Object.values(message).find((value) => isRecord(value) && recordsIn(value).includes(found));
+    if (!isRecord(inner) || depth === WRAPPERS_MAX) return whole;
+    around.push(...Object.entries(message).filter(([, value]) => value !== inner));
+    message = inner;
+  }
+  return { message, around };
+}
+
 function wholeMail({ app, input }: Call): MailPreview {
-  const mail = readMail(input);
-  const others = (mail.otherFields ?? []).map(({ name }) => [name, input[name]]);
-  const otherAddresses = inputRecipients(Object.fromEntries(others));
-  return { kind: 'mail', account: app, ...mail, ...(otherAddresses.length > 0 && { otherAddresses }) };
+  const { message, around } = unwrapped(input);
+  const { otherFields: own = [], ...mail } = readMail(message);
+  const otherFields = [...own, ...around.map(([name, value]) => previewField(name, value, {}))];
+  const others = [...own.map(({ name }): [string, unknown] => [name, message[name]]), ...around];
+  const otherAddresses = new Set(others.flatMap(([name, value]) => inputRecipients({ [name]: value })));
+  return {
+    ...{ kind: 'mail', account: app, ...mail },
+    ...(otherFields.length > 0 && { otherFields }),
+    ...(otherAddresses.size > 0 && { otherAddresses: [...otherAddresses] }),
+  };
 }

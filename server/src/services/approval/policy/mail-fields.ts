@@ -24,7 +24,10 @@ export function readMail(input: Fields): Omit<MailPreview, 'kind' | 'account' | 
     take(role, () => true).flatMap(([, value]) => recipientEntries(value));
 
   const [to, cc, bcc] = [recipients('to'), recipients('cc'), recipients('bcc')];
-  const [body, ...otherBodies] = take('body', isText).map(toField);
+  const [body, ...otherBodies] = take('body', (value) => bodyText(value) !== null).map(([name, value]) => ({
+    name,
+    value: bodyText(value) ?? '',
+  }));
   const [subject] = take('subject', isText, 1).map(toField);
   const [thread] = take('thread', (value) => typeof value !== 'object', 1).map(toField);
   const attachments = take('attachments', (value) => [value].flat().every(isText)).flatMap(([, value]) =>
@@ -45,6 +48,13 @@ export function readMail(input: Fields): Omit<MailPreview, 'kind' | 'account' | 
     ...(attachments.length > 0 && { attachments }),
     ...(otherFields.length > 0 && { otherFields }),
   };
+}
+
+/** The wording of a mail, which some apps take as an object with its type. Null for anything else. */
+function bodyText(value: unknown): string | null {
+  if (isText(value)) return value;
+  if (!isRecord(value) || !isText(value.content)) return null;
+  return Object.keys(value).every((name) => ['content', 'contentType'].includes(name)) ? value.content : null;
 }
 
 function recipientEntries(value: unknown): string[] {

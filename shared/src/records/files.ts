@@ -65,6 +65,8 @@ export interface XlsxPreview {
     rows: string[][];
     /** Formulas by their position in `rows`, written as "row:cell" and counted from 0. */
     formulas: Record<string, string>;
+    /** Set if formulas count from the present day. Their results are those of the day on which the file was saved. */
+    dependsOnDay?: true;
     /**
      * The numbers of cells that show fewer decimals, by their position as in `formulas`, for agents. Missing if there are
      * none.

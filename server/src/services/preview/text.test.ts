@@ -204,6 +204,14 @@ test('a price is read with the decimals that its format hides, unless a formula 
   );
 });
 
+test('an overdue list names the day for which its results hold', () => {
+  const rows = [['Fällig'], ['2027-01-10', { formula: 'IF(A2<TODAY(),"überfällig","")' }]];
+  const workbook = Buffer.from(spreadsheetToXlsx([{ name: 'Offen', rows }], { today: '2027-01-13' }));
+  expect(previewText({ kind: 'xlsx', ...renderXlsx(workbook) })).toMatch(
+    /^## Tabellenblatt „Offen“\n\(.+ gilt für den Tag, an dem die Datei gespeichert wurde.+\)\n1: Fällig\n2: .+ \| überfällig\n/,
+  );
+});
+
 test('the rows of a sheet that were crossed out are marked', () => {
   const row = (at: number, style: number, ...cells: string[]) =>
     `<row r="${at}">${cells.map((cell) => `<c s="${style}" t="str"><v>${cell}</v></c>`).join('')}</row>`;

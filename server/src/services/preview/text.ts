@@ -54,6 +54,9 @@ const SHEET_GOES_ON =
 const FORMULAS_KEPT =
   'oben stehen ihre Ergebnisse; in einer neuen Fassung bleiben sie Formeln. Bei mehreren Zellen steht die Formel der ersten';
 
+const SAVED_DAY =
+  '(Was hier mit TODAY oder NOW berechnet ist, gilt für den Tag, an dem die Datei gespeichert wurde. Rechne es für heute neu.)';
+
 function sheetText({
   name,
   rows,
@@ -62,6 +65,7 @@ function sheetText({
   merged = {},
   notes = [],
   hidden = [],
+  dependsOnDay,
   truncated,
 }: XlsxPreview['sheets'][number]): string {
   const hiddenNames = new Set(hidden);
@@ -70,6 +74,7 @@ function sheetText({
     // The hints stand above the rows, because a prompt lacks the end of a long text.
     `## Tabellenblatt „${name}“${truncated ? SHEET_GOES_ON : ''}`,
     ...(columns.length > 0 ? [`(In Excel ausgeblendete Spalten: ${columns.join(', ')})`] : []),
+    ...(dependsOnDay ? [SAVED_DAY] : []),
     ...notes.map((note) => `(Notiz an ${oneLine(note)})`),
     ...rows.map((cells, row) => {
       const texts = cells.map((cell, column) => {

@@ -32,6 +32,8 @@ const NOTES_MAX = 200;
 /** The column XFD, the last one that Excel has. */
 const LAST_COLUMN = 16_383;
 const RAW_MAX = CELL_MAX * RAW_FACTOR;
+/** Matches a formula whose result depends on the present day. */
+const DAY_FUNCTION = /\b(?:TODAY|NOW)\(/;
 
 /** The estimated bytes of quotes, commas and brackets per text in the JSON answer. */
 const TEXT_OVERHEAD = 4;
@@ -269,6 +271,7 @@ function fillSheet(sheet: Sheet, xml: string, workbook: Workbook): void {
       fillUpTo(cells, column, () => '', budget);
       cells[column] = value;
       if (formula !== undefined) formulas[`${rowIndex}:${column}`] = formula;
+      if (formula && DAY_FUNCTION.test(formula)) sheet.dependsOnDay = true;
       if (exact !== undefined) {
         sheet.exact ??= {};
         sheet.exact[`${rowIndex}:${column}`] = exact;

@@ -61,7 +61,7 @@ function crossOut(text: string): ReactNode {
 }
 
 function SheetTable({ sheet }: { sheet: Sheet }) {
-  const { name, rows, formulas, struck, hidden = [], truncated } = sheet;
+  const { name, rows, formulas, struck, hidden = [], dependsOnDay, truncated } = sheet;
   const widths = useMemo(() => {
     const columns = rows.reduce((most, row) => Math.max(most, row.length), 1);
     return measureColumns(rows, columns);
@@ -131,6 +131,7 @@ function SheetTable({ sheet }: { sheet: Sheet }) {
         {tableSizeText(rows.length, widths.length)}
         {truncated && ' · gekürzt, die ganze Tabelle per Download'}
         {hasFormulas && ' · gepunktet: Zelle mit Formel'}
+        {dependsOnDay && ' · „heute“ ist der Tag, an dem die Datei gespeichert wurde'}
         {hasHidden && ' · grau: in Excel ausgeblendet'}
       </PreviewFooter>
     </>

@@ -39,7 +39,7 @@ const STOP_WORDS = new Set(
 /** An amount with cents, such as "8,50" or "1.250,50". */
 const AMOUNT = /(?<![\d.,])(\d[\d.]{0,11}),\d{1,2}(?!,?\d)/g;
 
-/** The words of a text in lower case, in order and with repetitions. `-`, `_` and `.` may join their parts. */
+/** The words of a text in lower case, in order and with repetitions. `-`, `_`, `.`, `&` and `+` may join their parts. */
 export function words(text: string): string[] {
   return [...eachWord(text)];
 }
@@ -73,7 +73,7 @@ export function ftsTerms(text: string): string[] {
     const hasThousands = /^[1-9]\d{0,2}(?:\.\d{3}){1,2}$/.test(word);
     if (hasThousands) terms.add(quoted(word.replaceAll('.', '')));
     // The parts of "12.500" would also find each date with a 12 in it.
-    const parts = hasThousands ? [word] : word.split(/[-_.]/);
+    const parts = hasThousands ? [word] : word.split(/[-_.&+]/);
     const isJoined = parts.length > 1;
     if (!isJoined || word.length <= JOINED_WORD_MAX) add(word);
     if (!isJoined) continue;
@@ -104,14 +104,15 @@ const WRITTEN_OUT: Partial<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: '
 function spellings(word: string): Iterable<string> {
   if (/^[a-z]{2}\d{2}[a-z\d]{11,30}$/.test(word)) return [word, word.replace(/.{4}(?=.)/g, '$& ')];
   // A phone shows the number of a caller without gaps. People write one after the area code, which has three to five
-  // digits, and often more behind it, as in "555 2368" and "23 45 67".
-  if (/^0\d{8,12}$/.test(word)) {
+  // digits, and often more behind it, as in "555 2368" and "23 45 67". Signatures say "+49 89" or "+49 (0)89" for 089.
+  const phone = word.replace(/^(?:00)?49(?=[1-9]\d{7,11}$)/, '0');
+  if (/^0\d{8,12}$/.test(phone)) {
     const withGaps = [3, 4, 5].flatMap((length) => {
-      const rest = word.slice(length);
+      const rest = phone.slice(length);
       const written = [rest, rest.replace(/^\d{3}/, '$& '), rest.replace(/\B(?=(?:\d\d)+$)/g, ' ')];
-      return written.map((number) => `${word.slice(0, length)} ${number}`);
+      return written.map((number) => `${phone.slice(0, length)} ${number}`);
     });
-    return [word, ...withGaps];
+    return [word, phone, `49${phone.slice(1)}`, ...withGaps, ...withGaps.map((number) => number.slice(1))];
   }
   const found = new Set([word, word.replace(/[äöü]/g, (letter) => WRITTEN_OUT[letter] ?? letter)]);
   // An "ae", "oe" or "ue" after a vowel or a "q" is no umlaut: "Feuer" must not find each "für".
@@ -235,7 +236,7 @@ export function keywordOnly(text: string): boolean {
 }
 
 function* eachWord(text: string): Generator<string> {
-  for (const [word] of text.toLowerCase().matchAll(/[\p{L}\p{N}]+(?:[-_.][\p{L}\p{N}]+)*/gu)) yield word;
+  for (const [word] of text.toLowerCase().matchAll(/[\p{L}\p{N}]+(?:[-_.&+][\p{L}\p{N}]+)*/gu)) yield word;
 }
 
 /** A word as a string of the full-text query language. Words hold no quotation marks. */

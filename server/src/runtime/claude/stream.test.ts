@@ -186,6 +186,17 @@ it('joins the texts of several model calls and adds up their costs', () => {
   });
 });
 
+it('takes the spending limit of an API key for a quota, and not for a refused request', () => {
+  const reason = 'You have reached your specified API usage limits. You will regain access on 2027-01-01.';
+  const turn = new ClaudeTurn(() => {});
+  const refused = { type: 'assistant', error: 'unknown', api_error_params: { server_message: reason } };
+  turn.read(JSON.stringify(refused));
+  const line = { type: 'result', is_error: true, result: `API Error: 400 ${reason}` };
+  const end = turn.end(turn.read(JSON.stringify(line))!, 's1');
+  expect(end).toMatchObject({ limit: { resetAt: null, kind: 'spending_limit' } });
+  expect(end).not.toHaveProperty('isRefused');
+});
+
 // The texts are those of the real command line.
 it.each([
   ['API Error: 529 Overloaded. This is a server-side issue, usually temporary.', { isUnreachable: true }],

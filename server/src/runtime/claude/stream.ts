@@ -130,13 +130,17 @@ function streamed(event: Fields): CliItem[] {
   }
 }
 
+/** The vendor's answer when an API key has reached the monthly limit of its account. The CLI has no name for it. */
+const SPENDING_LIMIT = /^You have reached your specified .*usage limits/;
+
 function message(json: Fields, sawDelta: boolean): CliItem[] {
   const { error, api_error: apiError } = json;
   // Short throttling and overload are reported as errors, too, but are no exhausted quota.
+  const { rate_limit_info: info, server_message: reason } = fields(json.api_error_params);
   if ((error === 'rate_limit' && apiError === 'usage_limit_reached') || error === 'billing_error') {
-    const info = fields(fields(json.api_error_params).rate_limit_info);
-    return [limit(info, String(apiError || error))];
+    return [limit(fields(info), String(apiError || error))];
   }
+  if (error && SPENDING_LIMIT.test(textOf(reason))) return [limit({}, 'spending_limit')];
   const text = messageText(json);
   const calls = contentBlocks(json)
     .filter(({ type }) => type === 'tool_use')
@@ -378,7 +382,9 @@ export class ClaudeTurn {
   end(result: CliResult, session: string): RunDone | RunError {
     const known = this.#usageAndSession(result, session);
     if (result.isError) {
-      const fault = this.isLoginRefused(result) ? ({ fault: 'login' } as const) : refusalOf(result.error);
+      // A request that met an exhausted quota was not refused because of its contents.
+      const refusal = this.#limit ? {} : refusalOf(result.error);
+      const fault = this.isLoginRefused(result) ? ({ fault: 'login' } as const) : refusal;
       const message = result.error.replace(SIGN_IN_ADVICE, '');
       return { type: 'error', message, ...known, ...this.limit, ...fault };
     }

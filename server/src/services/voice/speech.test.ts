@@ -49,7 +49,7 @@ it('sends a recording with its type, and its language only if it is known', asyn
   ]);
 });
 
-test('the end of a long recording comes from the model without a limit, if that answers', async () => {
+test('the end of a long recording comes from the model without a limit, or is named as missing', async () => {
   const { speech } = withSpeech(KEY);
   const cut = Array(2000).fill('ja').join(' ');
   service.transcripts = [cut, `${cut} Ende`];
@@ -57,7 +57,8 @@ test('the end of a long recording comes from the model without a limit, if that 
   expect(service.recordings.map(({ fields }) => fields.model)).toEqual(['gpt-4o-transcribe', 'whisper-1']);
   service.transcripts = [cut];
   service.refusesFrom = { transcription: 4 };
-  expect(await speech.transcript(...MEMO)).toEqual({ status: 'ok', text: cut });
+  const text = expect.stringMatching(/ ja… \(Hier bricht die Abschrift ab\..+\)$/);
+  expect(await speech.transcript(...MEMO)).toEqual({ status: 'ok', text });
 });
 
 test('an error message has the reason, but not the key', async () => {

@@ -141,6 +141,7 @@ export class Speech {
 const TOKENS_MAX = 2000;
 /** The vendor's model that transcribes recordings of any length. */
 const LONG_MODEL = 'whisper-1';
+const CUT_OFF = '… (Hier bricht die Abschrift ab. Den Rest gibt es nur in der Aufnahme.)';
 
 const openaiTranscription: Transcriber = async (recording, service) => {
   const { data, name, mime, language } = recording;
@@ -169,5 +170,5 @@ const openaiTranscription: Transcriber = async (recording, service) => {
   const mayBeCut = Number(fields(answer.usage).output_tokens) >= TOKENS_MAX && model !== LONG_MODEL;
   if (!mayBeCut) return text;
   const whole = await openaiTranscription(recording, { ...service, model: LONG_MODEL }).catch(() => '');
-  return whole.length > text.length ? whole : text;
+  return whole.length > text.length ? whole : text + CUT_OFF;
 };

@@ -42,10 +42,14 @@ test('splits texts at headings, paragraphs and sentences, and each piece repeats
   expect(pieces[1]).toMatch(/^2\.\n\nSatz Nummer 3\./);
 });
 
-test('splits a long table between its rows', () => {
-  const rows = Array.from({ length: 90 }, (_, number) => `| Praxis Seidl ${number} | ${number}.250,50 € |`);
-  const pieces = chunk(rows.join('\n'));
-  expect(pieces).toHaveLength(2);
+test('splits a long table between its rows, and repeats the names of its columns', () => {
+  const rows = Array.from(
+    { length: 90 },
+    (_, number) => `| Dr. Seidl ${number} | ${number}.250,50 € | 60 € |`,
+  );
+  const names = '| Kunde | Angebot | offen |\n| :-- | --: | --- |\n';
+  const pieces = chunk(`Ada: Das ist offen:\n${names}${rows.join('\n')}`);
+  expect(pieces.map((piece) => piece.split(names).length - 1)).toEqual([1, 1]);
   expect(rows.filter((row) => !pieces.some((piece) => piece.includes(row)))).toEqual([]);
   const amounts = chunk('1.250,50 '.repeat(400)).flatMap((piece) => piece.split(/\s+/));
   expect(new Set(amounts)).toEqual(new Set(['1.250,50', '']));

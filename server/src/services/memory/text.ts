@@ -244,11 +244,30 @@ function quoted(word: string): string {
   return `"${word}"`;
 }
 
-/** Splits a text into paragraphs. Those that are too long are split into sentences, and long sentences into slices. */
+/**
+ * Splits a text into paragraphs. Those that are too long are split into sentences, and long sentences into slices. A long
+ * table is split between its rows.
+ */
 function partsOf(text: string, max: number): string[] {
   const blocks = text.split(/\n(?=#{1,6}\s)|\n{2,}/).map((block) => block.trim());
   return blocks.filter(Boolean).flatMap((block) => {
     if (block.length <= max) return [block];
-    return block.split(/(?<=[.!?])\s+/).flatMap((sentence) => cutInPieces(sentence, max));
+    return (
+      tableParts(block, max) ?? block.split(/(?<=[.!?])\s+/).flatMap((sentence) => cutInPieces(sentence, max))
+    );
   });
+}
+
+/**
+ * The parts of a table, each with the names of its columns: an agent may find only one part, and would have to guess what
+ * its numbers mean. Null if the block has no table.
+ */
+function tableParts(block: string, max: number): string[] | null {
+  const lines = block.split('\n');
+  const rule = lines.findIndex((line) => /^[\s|:-]+$/.test(line) && line.includes('|') && line.includes('-'));
+  const names = rule > 0 ? `${lines[rule - 1]}\n${lines[rule]}\n` : '';
+  if (!names || names.length > max / 2) return null;
+  const before = lines.slice(0, rule - 1).join('\n');
+  const rows = cutInPieces(lines.slice(rule + 1).join('\n'), max - names.length);
+  return [...partsOf(before, max), ...rows.map((part) => names + part)];
 }

@@ -1,9 +1,10 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testAgent, testDevice } from '#db/store/testing.ts';
+import { DONE } from '#engine/turn/testing.ts';
 import { noteDocker } from '#services/node/lent-machines.ts';
-import { taskScene } from './testing.ts';
+import { type DrivenHarness, taskScene } from './testing.ts';
 
 test("a run on a person's laptop gets copies of the colleagues' files that its order names", async () => {
   const { agent, chat, computers, engine, harness, store } = taskScene({ location: 'mac' });
@@ -28,15 +29,27 @@ test("a run on a person's laptop gets copies of the colleagues' files that its o
     `${prices}.${'x'.repeat(400)}`,
   ];
   const description = `Schick ${offer}, ${prices}. Dazu: ${others.join(' ')}`;
-  engine.tasks.create(agent, chat.id, { title: 'Angebot', description }, null, 'Nutzer: los', null);
-  const { input } = await harness(0);
-  const copies = [...input.prompt.matchAll(/^- (.+): (\/.+)$/gm)].map(([, original, copy = '']) => [
-    original,
-    readFileSync(copy, 'utf8'),
-    copy.startsWith(input.cwd),
-  ]);
-  expect(copies).toEqual([
-    [offer, 'outputs/Angebot Müller, neu.txt', true],
-    [prices, 'Preise.csv', true],
-  ]);
+  const { id } = engine.tasks.create(
+    agent,
+    chat.id,
+    { title: 'Angebot', description },
+    null,
+    'Nutzer: los',
+    null,
+  );
+  const copiesOf = ({ input }: DrivenHarness) =>
+    [...input.prompt.matchAll(/^- (.+): (\/.+)$/gm)].map(([, original, copy = '']) => [
+      original,
+      readFileSync(copy, 'utf8'),
+      copy.startsWith(input.cwd),
+    ]);
+  const first = await harness(0);
+  const copied = [offer, 'outputs/Angebot Müller, neu.txt', true];
+  expect(copiesOf(first)).toEqual([copied, [prices, 'Preise.csv', true]]);
+
+  writeFileSync(prices, 'berichtigt');
+  utimesSync(prices, 2e9, 2e9);
+  first.end(DONE);
+  engine.tasks.start(id, 'Nimm die neuen Preise.');
+  expect(copiesOf(await harness(1))).toEqual([copied, [prices, 'berichtigt', true]]);
 });

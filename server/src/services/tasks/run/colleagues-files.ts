@@ -23,8 +23,9 @@ export async function copyColleaguesFiles(engine: TasksEngine, run: WorkRun): Pr
   for (const path of namedFiles(lines(task.description, prompt), config.keyReadRoot(context.computerKey))) {
     const work = config.workAnchor(path);
     if (!work || work.agentId === agentId) continue;
-    // Two colleagues may have files of the same name.
-    const copy = join(context.runDir, COPIES, work.agentId, relative(work.folder, path));
+    // Two colleagues may have files of the same name, and a colleague may have corrected its file since an earlier run.
+    const version = `${work.agentId}-${statusOf(path)?.mtimeMs}`;
+    const copy = join(context.runDir, COPIES, version, relative(work.folder, path));
     // The agent may have changed its copy in an earlier run.
     const isThere = statusOf(copy) !== undefined || copyFile(engine, agentId, path, work.folder, copy);
     notes.push(`- ${path}: ${isThere ? copy : 'fehlt hier, sag das im Ergebnis'}`);

@@ -1,4 +1,4 @@
-import { isFolder } from '#services/projects/paths.ts';
+import { missingFolder } from '#services/projects/paths.ts';
 import type { Engine } from '../index.ts';
 
 /**
@@ -11,6 +11,6 @@ export function projectFolderMissing(
 ): string | null {
   if (!projectId || store.projectArchived(projectId)) return null;
   const place = store.projectPlaces('external').find(({ id }) => id === projectId);
-  if (!place || place.deviceId || isFolder(place.path)) return null;
-  return `Ordner fehlt: ${place.path}. Leg ihn wieder dorthin.`;
+  const missing = place && !place.deviceId ? missingFolder(place.path) : null;
+  return missing && `${missing}. Leg ihn wieder dorthin.`;
 }

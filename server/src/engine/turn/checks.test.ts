@@ -104,7 +104,7 @@ describe('a turn that may not run', () => {
     expect(engine.chatObstacle(agent, chat.id)).toBe(missing);
     expect([existsSync(path), runtime.runs.length]).toEqual([false, 0]);
 
-    mkdirSync(path);
+    mkdirSync(join(path, '.norv'), { recursive: true });
     await run({}, chat);
     expect(engine.store.messages(chat.id).at(-1)?.text).toBe('Da bin ich.');
   });

@@ -11,7 +11,7 @@
  * therefore in the work folders of their people. Older versions kept them in the projects (`tasksFolder`).
  */
 
-import { lstatSync, mkdirSync, statSync } from 'node:fs';
+import { lstatSync, mkdirSync, opendirSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { tryTo } from '#base/safe-fs/handles.ts';
 import { foldName } from '#base/safe-fs/index.ts';
@@ -61,7 +61,9 @@ export function externalFolders(projects: Projects): string[] {
   for (const path of folders.filter((path) => isWithin(projects.deviceRoot, path))) {
     tryTo(() => mkdirSync(path, { recursive: true }));
   }
-  return folders.filter(isFolder).sort();
+  const isThere = (path: string) =>
+    isWithin(projects.deviceRoot, path) ? isFolder(path) : missingFolder(path) === null;
+  return folders.filter(isThere).sort();
 }
 
 export function anchorOf(projects: Projects, path: string): string {
@@ -115,6 +117,30 @@ export function norvTaskIn(rel: string): string | null {
 export function isFolder(path: string): boolean {
   try {
     return statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Says that a project's own folder on this machine is not there now, or returns null. An empty folder is the place of a
+ * disk or network drive that is not mounted, because the folder itself contains at least `.norv` or `.git`. Never throws.
+ */
+export function missingFolder(path: string): string | null {
+  if (!isFolder(path)) return `Ordner fehlt: ${path}`;
+  return isEmpty(path)
+    ? `Ordner fehlt: ${path} ist leer, vielleicht ist seine Platte oder sein Netzlaufwerk nicht verbunden`
+    : null;
+}
+
+function isEmpty(path: string): boolean {
+  try {
+    const folder = opendirSync(path);
+    try {
+      return folder.readSync() === null;
+    } finally {
+      folder.closeSync();
+    }
   } catch {
     return false;
   }

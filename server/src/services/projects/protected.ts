@@ -8,7 +8,7 @@ import { foldName, realPath } from '#base/safe-fs/index.ts';
 import { names } from '#base/safe-fs/open.ts';
 import { isWithin } from '#services/approval/policy/paths.ts';
 import type { Projects } from './index.ts';
-import { hasEntry, isFolder, isOnDevice, PROJECT_MD } from './paths.ts';
+import { hasEntry, isOnDevice, missingFolder, PROJECT_MD } from './paths.ts';
 import { repositoryParts } from './repository-parts.ts';
 
 const MEMORY_REASON = 'Das Projekt-Gedächtnis ergänzt du mit `project_note`, nicht per Datei.';
@@ -25,7 +25,7 @@ export function protectedReason(projects: Projects, path: string): string | null
     const inOwnFolder = isOnDevice(place) ? null : namesBelow(place.path, path);
     if (!inOwnFolder) continue;
     // A write would create a new, empty folder in the place of the one that was renamed or whose disk is away.
-    if (!isFolder(place.path)) {
+    if (missingFolder(place.path) !== null) {
       return `Der Ordner des Nutzers (${place.path}) ist gerade nicht da. Schreib dort nichts und sag es ihm.`;
     }
     return ownFolderReason(place.path, inOwnFolder);

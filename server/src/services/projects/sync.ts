@@ -23,6 +23,7 @@ import {
   isOnDevice,
   MEMORY_MD,
   metaFolder,
+  missingFolder,
   PROJECT_MD,
   repositoryPlace,
 } from './paths.ts';
@@ -323,10 +324,10 @@ function planExternal(state: SyncState, place: ProjectPlace, stamp: Stamp | null
     planEntry(state, entry, place);
   } else if (snapshot.state === 'broken') {
     planError(state, place, `${file} — ${snapshot.error}`);
-  } else if (!isOnDevice(place) && !isFolder(place.path)) {
-    planError(state, place, `Ordner fehlt: ${place.path}`, true);
   } else {
-    planError(state, place, hasEntry(file) ? `${file} ist eine Verknüpfung` : `${file} fehlt`);
+    const missing = isOnDevice(place) ? null : missingFolder(place.path);
+    const fault = hasEntry(file) ? `${file} ist eine Verknüpfung` : `${file} fehlt`;
+    planError(state, place, missing ?? fault, missing !== null);
   }
 }
 

@@ -19,7 +19,7 @@ import { hideMetaFolders } from './valid-texts.ts';
 const RULE = 'NIEMALS auf Produktion deployen';
 
 test('ordinary git commands neither take the rules away from agents nor show anything of Norvd', async () => {
-  const { engine, projects, store } = testProjects();
+  const { projects, store } = testProjects();
   const top = realpathSync(mkdtempSync(join(tmpdir(), 'norv-shop-')));
   onTestFinished(() => rmSync(top, { recursive: true }));
   const folder = join(top, 'shop');
@@ -68,18 +68,32 @@ test('ordinary git commands neither take the rules away from agents nor show any
     /Kunde zahlt spät\n- Ruft nie an\n- Mag Blau/,
   );
   expect(run('status', '--porcelain')).toBe('');
-
-  renameSync(folder, `${folder}-weg`);
-  expect(() => projects.writeFile(id, 'MEMORY.md', '- x')).toThrow('ist gerade nicht da');
-  // An agent that is at work there would create a new, empty folder.
-  const taskId = testTask(store, null, null);
-  store.taskIdsInProject = () => [taskId];
-  engine.tasks.running = (task) => task === taskId;
-  const pause = vi.spyOn(engine.tasks, 'pause').mockReturnValue(store.task(taskId) as never);
-  projects.sync({ commitAs: null });
-  expect(pause).toHaveBeenCalledWith(taskId, { hint: expect.stringContaining('Ordner fehlt') });
-  expect(projects.protected(join(folder, 'a.txt'))).toContain('ist gerade nicht da');
 });
+
+test.each(['is renamed', 'lies on a disk that is not mounted and leaves an empty folder'])(
+  'agents write nothing in the place of an own folder that %s',
+  (reason) => {
+    const { engine, projects, store, addExternal } = testProjects();
+    const { id, folder } = addExternal('prj_shop');
+    renameSync(folder, `${folder}-weg`);
+    if (reason !== 'is renamed') mkdirSync(folder);
+    expect(() => projects.writeFile(id, 'MEMORY.md', '- x')).toThrow('ist gerade nicht da');
+    const taskId = testTask(store, null, null);
+    store.taskIdsInProject = () => [taskId];
+    engine.tasks.running = (task) => task === taskId;
+    const pause = vi.spyOn(engine.tasks, 'pause').mockReturnValue(store.task(taskId) as never);
+    projects.sync({ commitAs: null });
+    expect(pause).toHaveBeenCalledWith(taskId, { hint: expect.stringContaining('Ordner fehlt') });
+    expect(projects.protected(join(folder, 'a.txt'))).toContain('ist gerade nicht da');
+    expect(engine.projectFolderMissing(id)).toContain('Ordner fehlt');
+    expect(projects.externalFolders()).toEqual([]);
+
+    rmSync(folder, { recursive: true, force: true });
+    renameSync(`${folder}-weg`, folder);
+    projects.sync({ commitAs: null });
+    expect([projects.mustProject(id).configError, projects.externalFolders()]).toEqual([null, [folder]]);
+  },
+);
 
 test('with a typo in the header, agents keep the last valid briefing', () => {
   const { projects, add, edit } = testProjects();

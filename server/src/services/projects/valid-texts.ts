@@ -20,7 +20,15 @@ import {
   tryWriteMeta,
   writeMeta,
 } from './meta-files.ts';
-import { isFolder, isOnDevice, MEMORY_MD, type MetaFileName, metaFolder, PROJECT_MD } from './paths.ts';
+import {
+  isFolder,
+  isOnDevice,
+  MEMORY_MD,
+  type MetaFileName,
+  metaFolder,
+  missingFolder,
+  PROJECT_MD,
+} from './paths.ts';
 import { parseProjectMd } from './project-file.ts';
 import { EXTERNAL_GITIGNORE, EXTERNAL_GITIGNORE_EARLIER } from './templates.ts';
 
@@ -74,7 +82,12 @@ export function writeMetaText(
   name: MetaFileName,
   text: string,
 ): void {
-  if (isOwnFolder(place)) makeOwnMetaFolder(projects, place);
+  if (isOwnFolder(place)) {
+    if (missingFolder(place.path) !== null) {
+      throw new HttpError(409, `Der Ordner „${basename(place.path)}“ ist gerade nicht da (${place.path}).`);
+    }
+    makeOwnMetaFolder(projects, place);
+  }
   writeMeta(metaFile(projects, place, name), text);
   // A sync keeps a copy of the memory only while `PROJECT.md` is valid, so the copy is also updated here.
   const { store } = projects.engine;
@@ -84,9 +97,6 @@ export function writeMetaText(
 
 /** Creates the missing folder `.norv` of an own folder, with the rule that hides it from the person's git. */
 export function makeOwnMetaFolder(projects: Projects, place: ProjectPlace): void {
-  if (!isFolder(place.path)) {
-    throw new HttpError(409, `Der Ordner „${basename(place.path)}“ ist gerade nicht da (${place.path}).`);
-  }
   const folder = metaFolder(projects, place);
   if (isFolder(folder)) return;
   makeFolder({ path: folder, anchor: place.path });

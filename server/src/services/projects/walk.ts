@@ -9,7 +9,7 @@ import { PROJECT_DEPTH_MAX } from '@norv/shared/records/project';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Projects } from './index.ts';
 import { isGoneError } from './meta-files.ts';
-import { isFolder, MEMORY_MD, metaFolder, NO_SUBPROJECTS, PROJECT_MD } from './paths.ts';
+import { MEMORY_MD, metaFolder, missingFolder, NO_SUBPROJECTS, PROJECT_MD } from './paths.ts';
 
 /** The state of a project's two meta files. */
 export interface Stamp {
@@ -55,7 +55,7 @@ export function signatureOf({ folders, unreadable, external }: Walk): string {
   return [
     ...folders.map(({ path, stamp }) => `${path}:${stamp.value}`),
     ...unreadable.map((path) => `${path}:unreadable`),
-    ...external.map(({ place, stamp }) => `${place.path}:${stamp?.value ?? isFolder(place.path)}`),
+    ...external.map(({ place, stamp }) => `${place.path}:${stamp?.value ?? missingFolder(place.path)}`),
   ].join('|');
 }
 

@@ -15,7 +15,7 @@ import { gitSummary } from '#services/node/project-folders/index.ts';
 import type { Projects } from '../index.ts';
 import { activeProject, roleCandidates } from '../lookup.ts';
 import { type MetaFile, metaFile, parseContent, readContent, writeMeta } from '../meta-files.ts';
-import { hasEntry, isFolder, isOnDevice, MEMORY_MD, PROJECT_MD } from '../paths.ts';
+import { hasEntry, isOnDevice, MEMORY_MD, missingFolder, PROJECT_MD } from '../paths.ts';
 import { type ParsedProjectMd, type ProjectHeader, parseProjectMd, patchHeader } from '../project-file.ts';
 import { entryFrom } from '../sync.ts';
 import { briefingTemplateExternal, EXTERNAL_GITIGNORE, memoryTemplate } from '../templates.ts';
@@ -104,7 +104,7 @@ export function assertNotActive(projects: Projects, { id, name }: ProjectHeader)
 
 /** Whether the project's own folder on this machine was moved or renamed, or is on a disk that is away. */
 export function hasLostFolder(project: Project): boolean {
-  return project.location === 'external' && !isOnDevice(project) && !isFolder(project.path);
+  return project.location === 'external' && !isOnDevice(project) && missingFolder(project.path) !== null;
 }
 
 interface FolderFile {

@@ -172,7 +172,7 @@ test("a run in a project on the daemon's own machine does not wait for the Mac",
   const scene = taskScene({ location: 'mac' });
   const { store, agent } = scene;
   const path = join(scene.engine.daemonOptions.dataDir, 'app');
-  mkdirSync(path);
+  mkdirSync(join(path, '.norv'), { recursive: true });
   const projectId = testProject(store, 'prj_a', { location: 'external', path });
   scene.create({}, store.newChat(agent.id, projectId, 'usr_owner').id);
   await scene.harness(0);

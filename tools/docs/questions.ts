@@ -31,6 +31,7 @@ export const QUESTIONS: readonly (readonly [question: string, page: string])[] =
   ['Bestellungen sind von der Seite verschwunden', 'concepts/artifacts'],
   ['Wie drucke ich eine geteilte Seite?', 'guides/share-with-others'],
   ['Wie lege ich ein Projekt an?', 'concepts/projects'],
+  ['Wer hat die Liste im Projekt geändert?', 'concepts/projects'],
   ['Mein Handy ist weg', 'guides/lost-device'],
   ['Norvd startet nicht mehr', 'index'],
   ['Wie deinstalliere ich Norvd?', 'getting-started/server'],

@@ -118,6 +118,8 @@ export interface HistoryEntry {
   userId?: string;
   /** The task in which the changes were made. */
   taskId?: string;
+  /** The person who asked an agent for the changes in a chat. Missing in older commits. */
+  requestedBy?: string;
   /** The author date as reported by git, with its time-zone offset. */
   time: string;
   message: string;

@@ -82,6 +82,7 @@ function readEntry(block: string): HistoryEntry[] {
   const files = rest.pop() ?? '';
   // Older versions began the ids of tasks with `auf_`.
   const taskId = /^Auftrag ((?:tsk|auf)_\w+)$/m.exec(rest.join('\n'))?.[1];
+  const requestedBy = /^Für (usr_\w+)$/m.exec(rest.join('\n'))?.[1];
   // An agent that commits in a container can write anything into these fields.
   const [hash = '', author = '', time = '', address = '', ...message] = first.split('\x1f');
   if (!/^[0-9a-f]{40,64}$/.test(hash)) return [];
@@ -93,6 +94,7 @@ function readEntry(block: string): HistoryEntry[] {
       human: isHumanAddress(address),
       ...(userId && { userId }),
       ...(taskId && { taskId }),
+      ...(requestedBy && { requestedBy }),
       time,
       message: message.join(' '),
       files: files

@@ -176,10 +176,20 @@ test('the history tells nobody else what a person has ordered in a private chat,
   expect(await newest(owner)).toMatchObject({ message: 'Ben · Mias Kündigung', files });
   expect(await newest(mia)).toMatchObject({ message: 'Ben · privater Auftrag', files });
 
+  // Several people work with the same agent, so its name alone doesn't say who has changed a file.
+  expect([(await newest(owner))?.author, (await newest(mia))?.author]).toEqual([
+    'Ben für dich',
+    'Ben für den Besitzer',
+  ]);
+
+  writeFileSync(join(projects.folder(projects.mustProject(projectId)), 'results/liste.txt'), 'Zwei');
+  await projects.commit(projectId, 'Ben', 'Ben · im Chat', undefined, { requestedBy: mia.id });
+  expect(await newest(owner)).toMatchObject({ author: 'Ben für Mia', message: 'Ben · im Chat' });
+
   testAgent(store, { name: 'Scheidung', visibility: 'private' }, owner.id);
   writeFileSync(join(projects.folder(projects.mustProject(projectId)), 'results/liste.txt'), 'Einer');
-  await projects.commit(projectId, 'Scheidung', 'Scheidung · im Chat');
-  expect(await newest(owner)).toMatchObject({ author: 'Scheidung', message: 'Scheidung · im Chat' });
+  await projects.commit(projectId, 'Scheidung', 'Scheidung · im Chat', undefined, { requestedBy: owner.id });
+  expect(await newest(owner)).toMatchObject({ author: 'Scheidung für dich', message: 'Scheidung · im Chat' });
   expect(await newest(mia)).toMatchObject({
     author: 'privater Agent',
     message: 'privater Agent · im Chat',

@@ -100,6 +100,7 @@ test('after a turn, a project gets what its agent has written, and all changes o
     return commit.mock.lastCall?.[3];
   };
   expect(await committed()).toEqual(['b.md']);
+  expect(commit.mock.lastCall?.[4]).toEqual({ requestedBy: person });
   gate.containerShell = true;
   expect(await committed()).toBeUndefined();
   vi.spyOn(projects, 'hasBusyTask').mockReturnValue(true);

@@ -105,12 +105,12 @@ export class ChatTools {
 
   /** The daemon's own work tools. They refuse every call after a wait for a person has timed out. */
   workTools(agent: Agent, gate: ChatGate): McpToolDef[] {
-    const { tasks, projects } = this.#engine;
+    const { tasks, projects, store } = this.#engine;
     const project = projectOf(this.#engine, gate);
     const tools = [
       ...browserTools(this.#engine, gate),
       ...tasks.officeTools(officeRun(this.#engine, gate), agent.name, null),
-      ...(project ? [projects.noteTool(project.id, agent)] : []),
+      ...(project ? [projects.noteTool(project.id, agent, () => store.requesterIn(gate.chatId))] : []),
       ...(gate.macNode.length ? [macFilesTool(this.#engine, gate)] : []),
     ];
     return tools.map((tool) => ({

@@ -22,7 +22,9 @@ export async function commitProject(engine: ChatToolsEngine, gate: ChatGate): Pr
       : written
           .filter((path) => isWithin(project.folder, path))
           .map((path) => relative(project.folder, path));
-  const commit = await projects.commit(project.id, agent.name, `${agent.name} · im Chat`, files);
+  const commit = await projects.commit(project.id, agent.name, `${agent.name} · im Chat`, files, {
+    requestedBy: store.requesterIn(gate.chatId),
+  });
   if (!commit) return;
   store.audit(agent.id, 'project.commit', project.id, { chatId: gate.chatId, commit });
   engine.emitProject(project.id);

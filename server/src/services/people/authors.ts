@@ -30,6 +30,12 @@ export function agentNamesFor(store: Store, reader: Principal): (name: string) =
   return (name) => (hidden.has(name) ? 'privater Agent' : name);
 }
 
+/** Names the person who asked an agent for a change, such as "Paula für Kevin". A person without a team needs no name. */
+export function withRequester(store: Store, agentName: string, person: string, reader: string): string {
+  if (person !== reader) return `${agentName} für ${nameOf(store, person, 'den Besitzer')}`;
+  return store.hasMembers() ? `${agentName} für dich` : agentName;
+}
+
 /**
  * The names of the members besides the reader who have changed an agent's instructions or settings, the latest first.
  * Pages show them to a person who is about to give the agent a login of their own. The owner is left out, because the
@@ -45,6 +51,7 @@ export function otherEditors(store: Store, agentId: string, reader: string): str
     .map((person) => nameOf(store, person));
 }
 
-function nameOf(store: Store, person: string): string {
-  return isOwner(person) ? (userName(store, person) ?? 'der Besitzer') : userLabel(store, person);
+/** `owner` stands for an owner without a name. */
+function nameOf(store: Store, person: string, owner = 'der Besitzer'): string {
+  return isOwner(person) ? (userName(store, person) ?? owner) : userLabel(store, person);
 }

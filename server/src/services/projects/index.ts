@@ -266,9 +266,9 @@ export class Projects {
     addToMemory(this, projectId, fact);
   }
 
-  /** The tool `project_note` for one agent in one project. */
-  noteTool(projectId: string, agent: Agent): McpToolDef {
-    return noteTool(this, projectId, agent);
+  /** The tool `project_note` for one agent in one project. `requester` returns the person who asks for the work. */
+  noteTool(projectId: string, agent: Agent, requester?: () => string | null): McpToolDef {
+    return noteTool(this, projectId, agent, requester);
   }
 
   /** The German reason why an agent may not write this absolute path, or null. */

@@ -29,7 +29,12 @@ const FULL = `Das Projekt-Gedächtnis ist voll (max. ${MEMORY_MAX} Zeichen). Fas
 const INCOGNITO =
   'Du arbeitest inkognito, also kommt nichts ins Projekt-Gedächtnis. Was der Nutzer wissen muss, sagst du nur ihm.';
 
-export function noteTool(projects: Projects, projectId: string, agent: Agent): McpToolDef {
+export function noteTool(
+  projects: Projects,
+  projectId: string,
+  agent: Agent,
+  requester: () => string | null = () => null,
+): McpToolDef {
   return {
     name: PROJECT_NOTE_TOOL,
     description:
@@ -48,7 +53,7 @@ export function noteTool(projects: Projects, projectId: string, agent: Agent): M
     handler: async (args) => {
       const note = cleanFact(asText(args.note)).trimEnd();
       const replaces = cut(asText(args.replaces), MEMORY_FILE_MAX).trim() || null;
-      return saveNote(projects, projectId, agent, note, replaces);
+      return saveNote(projects, projectId, agent, requester(), note, replaces);
     },
   };
 }
@@ -67,6 +72,7 @@ function saveNote(
   projects: Projects,
   projectId: string,
   agent: Agent,
+  requestedBy: string | null,
   note: string,
   replaces: string | null,
 ): string {
@@ -106,7 +112,7 @@ function saveNote(
 
   writeMetaText(projects, project, MEMORY_MD, text);
   const message = `${agent.name} · Projekt-Gedächtnis: ${cut(note, 60)}`;
-  void projects.commit(projectId, agent.name, message, [MEMORY_MD], { text });
+  void projects.commit(projectId, agent.name, message, [MEMORY_MD], { text, requestedBy });
   skipDuringOutage(() =>
     projects.engine.store.audit(agent.id, 'project.note', projectId, { note, replaces }),
   );

@@ -11,7 +11,7 @@ import { openedRelative, openFileInside, readDirSafely, realPath } from '#base/s
 import { names } from '#base/safe-fs/open.ts';
 import type { Store } from '#db/store/index.ts';
 import { isSkippedDir } from '#services/node/project-folders/mirror-files.ts';
-import { agentNamesFor, withPeopleNames } from '#services/people/authors.ts';
+import { agentNamesFor, withPeopleNames, withRequester } from '#services/people/authors.ts';
 import type { Projects } from './index.ts';
 import { hasEntry, isFolder, isOnDevice, MEMORY_MD, META_FILES, norvTaskIn, PROJECT_MD } from './paths.ts';
 import { hasGitPart } from './protected.ts';
@@ -76,8 +76,9 @@ export async function projectHistory(projects: Projects, projectId: string, n = 
 }
 
 /**
- * Names the tasks of the commits, which hold only their ids or, if they are older, their titles. Leaves out tasks and
- * agents that the reader doesn't see: a title says what somebody has ordered in a private chat.
+ * Names the tasks of the commits, which hold only their ids or, if they are older, their titles, and the people who asked
+ * agents for changes. Leaves out tasks and agents that the reader doesn't see: a title says what somebody has ordered in a
+ * private chat.
  */
 export function historyFor(store: Store, history: readonly HistoryEntry[], reader: string): HistoryEntry[] {
   const visible = store.visibleTasks(
@@ -86,12 +87,15 @@ export function historyFor(store: Store, history: readonly HistoryEntry[], reade
   );
   const agentName = agentNamesFor(store, reader);
   return history.map((entry) => {
-    const { taskId, human } = entry;
-    const author = human ? entry.author : agentName(entry.author);
-    if (taskId && !visible.has(taskId)) return { ...entry, author, message: `${author} · privater Auftrag` };
+    const { taskId, human, requestedBy = store.taskRequester(taskId ?? null) } = entry;
+    const name = human ? entry.author : agentName(entry.author);
+    // The reader must not learn to whom a private agent belongs.
+    const isNamed = !human && requestedBy !== null && name === entry.author;
+    const author = isNamed ? withRequester(store, name, requestedBy, reader) : name;
+    if (taskId && !visible.has(taskId)) return { ...entry, author, message: `${name} · privater Auftrag` };
     const title = taskId && store.task(taskId)?.title;
     const message = title ? entry.message.replace(taskId, () => title) : entry.message;
-    return { ...entry, author, message: message.replace(entry.author, () => author) };
+    return { ...entry, author, message: message.replace(entry.author, () => name) };
   });
 }
 

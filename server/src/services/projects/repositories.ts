@@ -53,6 +53,8 @@ export interface CommitOptions {
   inBackground?: boolean;
   /** The new text of the only file. Somebody else may have changed the file before the commit's turn comes. */
   text?: string;
+  /** The person who asked the agent for the changes, if that is known. The history names them. */
+  requestedBy?: string | null;
 }
 
 interface Commit {
@@ -97,7 +99,7 @@ export class Repositories {
     author: string,
     message: string,
     files?: readonly string[],
-    { inBackground = false, text }: CommitOptions = {},
+    { inBackground = false, text, requestedBy }: CommitOptions = {},
   ): Promise<string | null> {
     if (files?.length === 0) return Promise.resolve(null);
     const { rootSlug, subPath } = repositoryPlace(path);
@@ -105,7 +107,8 @@ export class Repositories {
     // The request of the person who did it may be answered before the commit's turn comes. Git takes no NUL, and the
     // author's name and the message may hold an agent's words.
     const [name = '', subject = ''] = [whoActs(author), message].map((words) => words.replaceAll('\0', ' '));
-    const commit: Commit = { author: name, message: subject, paths, text };
+    const note = requestedBy ? `\n\nFür ${requestedBy}` : '';
+    const commit: Commit = { author: name, message: `${subject}${note}`, paths, text };
     const waiting = this.#waitingCommits.get(rootSlug) ?? new Set();
     this.#waitingCommits.set(rootSlug, waiting.add(commit));
     return this.#queues

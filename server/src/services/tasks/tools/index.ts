@@ -78,8 +78,10 @@ const TOOL_GROUPS: readonly ToolGroup[] = [
       settings.tools(agentId, { chatId, taskId, external }),
   },
   {
-    build: ({ projects }, { project, external, agent }) =>
-      project && !external ? [projects.noteTool(project.project.id, agent)] : [],
+    build: ({ projects, store }, { project, external, agent, taskId }) =>
+      project && !external
+        ? [projects.noteTool(project.project.id, agent, () => store.taskRequester(taskId))]
+        : [],
   },
   {
     // The storage belongs to the owner, and everybody in the chat can see the link.

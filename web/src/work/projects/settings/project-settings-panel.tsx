@@ -167,10 +167,10 @@ function aboutFolder(
   device: { name: string; online: boolean } | null,
 ): string {
   if (location !== 'external') {
-    return 'Norvd-Ordner. Git-Verlauf pro Wurzelprojekt; Laufordner der Aufträge liegen unter .norv/ und werden nicht versioniert.';
+    return 'Norvd-Ordner. Git-Verlauf pro Wurzelprojekt.';
   }
   if (!deviceId) {
-    return `Eigener Ordner vom ${currentMachineName()}. Norvd committet hier nichts; Briefing, Gedächtnis und Laufordner liegen in .norv/ (Laufordner per .norv/.gitignore ausgenommen). Agent-Computer bekommen den Ordner gemountet.`;
+    return `Eigener Ordner vom ${currentMachineName()}. Norvd committet hier nichts. Briefing und Gedächtnis liegen in .norv/, und Git lässt sie aus (mit „git add -f .norv“ nimmst du sie auf). Agent-Computer bekommen den Ordner gemountet.`;
   }
   const name = device?.name ?? 'einem Gerät';
   const offline = device && !device.online ? ' (gerade nicht verbunden)' : '';

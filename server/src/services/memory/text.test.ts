@@ -55,6 +55,12 @@ test('splits a long table between its rows, and repeats the names of its columns
   expect(new Set(amounts)).toEqual(new Set(['1.250,50', '']));
 });
 
+test('an excerpt tears no amount', () => {
+  const text = 'Das Angebot für Frau Seidl beträgt 1.250,50 € im Monat';
+  const ends = Array.from({ length: 20 }, (_, more) => excerpt(text, 'Seidl', 30 + more).slice(0, -1));
+  expect(ends.filter((end) => !`${text} `.startsWith(`${end} `))).toEqual([]);
+});
+
 test('never splits a surrogate pair', () => {
   const faces = `a${'😀'.repeat(2000)}`;
   const passage = excerpt(`${faces} Möller ${faces}`, 'moller', 700);

@@ -168,10 +168,17 @@ export function excerpt(text: string, question: string, max: number): string {
     const found = terms.filter((term) => passage.includes(term)).length;
     if (found > 0 && found >= best) [best, start] = [found, at];
   }
-  if (start <= LEAD) return `${cut(whole, max - 1).trimEnd()}…`;
+  if (start <= LEAD) return `${wholeWords(whole, max - 1)}…`;
   // Begin with a whole line if one begins there, or else with a whole word.
   const rest = whole.slice(start - LEAD).replace(/^(?:[^\n]{0,59}\n|\S{0,40}\s|[\uDC00-\uDFFF])/, '');
-  return `…\n${rest.length < max - 1 ? rest : `${cut(rest, max - 3).trimEnd()}…`}`;
+  return `…\n${rest.length < max - 1 ? rest : `${wholeWords(rest, max - 3)}…`}`;
+}
+
+/** The beginning of a text without half a word at its end, because an agent could take "1.25" for the whole amount. */
+function wholeWords(text: string, max: number): string {
+  const start = cut(text, max);
+  const end = /\s/.test(text.charAt(start.length)) ? start.length : start.search(/\s\S*$/);
+  return (end > 0 ? start.slice(0, end) : start).trimEnd();
 }
 
 /** The text as the word index compares it, in lower case and without accents. Each character keeps its place. */

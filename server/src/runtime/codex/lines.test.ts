@@ -83,6 +83,7 @@ it.each([
   'unexpected status 529 <unknown status code>: Overloaded, url: http://127.0.0.1:42397/v1/responses',
   'exceeded retry limit, last status: 429 Too Many Requests',
   'Selected model is at capacity. Please try a different model.',
+  'rate limit exceeded: Rate limit reached for gpt-5.5 on tokens per min (TPM): Limit 30000, Used 29000.',
   'We’re currently experiencing high demand, which may cause temporary errors.',
   'Connection failed: error sending request for url (http://127.0.0.1:9/v1/responses)',
   'request timed out',

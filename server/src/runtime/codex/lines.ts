@@ -137,7 +137,7 @@ const REFUSED = /^\{.*"type":\s*"invalid_request_error"/ms;
 const UNREACHABLE = [
   /^(stream disconnected before completion|error sending request|connection failed:|request timed out)/im,
   /^(unexpected status 5\d\d|exceeded retry limit, last status: (5\d\d|429))/im,
-  /^(selected model is at capacity|we['’]re currently experiencing high demand)/im,
+  /^(selected model is at capacity|we['’]re currently experiencing high demand|rate limit exceeded:)/im,
 ];
 
 /**

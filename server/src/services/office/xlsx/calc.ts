@@ -116,9 +116,9 @@ const ROUNDINGS = new Map([
 /**
  * Calculates cached values for viewers that do not calculate themselves, such as the attachment preview and phones,
  * which leave other results out. Only simple formulas get one: the `AGGREGATES`, also with conditions, `SUMPRODUCT`
- * of ranges, the `ROUNDINGS`, `IF`, `AND`, `OR`, `IFERROR`, `TODAY`, the functions that count cells, comparisons, joined
- * texts and basic arithmetic. Nothing here throws: every other formula, a cycle and a division by zero end without a
- * value. Use one instance per workbook.
+ * of ranges, the `ROUNDINGS`, `IF`, `AND`, `OR`, `IFERROR`, `TODAY`, the functions that count cells, comparisons,
+ * joined texts and basic arithmetic. Nothing here throws: every other formula, a cycle and a division by zero end
+ * without a value. Use one instance per workbook.
  */
 export class Calc {
   /** The first cell that a sum or the like leaves out because its number was written as text. */

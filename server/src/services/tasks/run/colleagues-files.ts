@@ -23,7 +23,7 @@ export async function copyColleaguesFiles(engine: TasksEngine, run: WorkRun): Pr
   for (const path of namedFiles(lines(task.description, prompt), config.keyReadRoot(context.computerKey))) {
     const work = config.workAnchor(path);
     if (!work || work.agentId === agentId) continue;
-    // Two colleagues may have files of the same name, and a colleague may have corrected its file since an earlier run.
+    // Two colleagues may have files of the same name, and one may have corrected its file since an earlier run.
     const version = `${work.agentId}-${statusOf(path)?.mtimeMs}`;
     const copy = join(context.runDir, COPIES, version, relative(work.folder, path));
     // The agent may have changed its copy in an earlier run.

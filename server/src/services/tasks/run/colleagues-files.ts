@@ -35,7 +35,7 @@ export async function copyColleaguesFiles(engine: TasksEngine, run: WorkRun): Pr
   return lines('Dateien von Kollegen liegen auf diesem Rechner nur als Kopie:', ...notes);
 }
 
-/** The files below the folder that the text names by their full path, without those that are hidden from other agents. */
+/** The files below the folder that the text names by their full path. Other agents can't read hidden ones. */
 function namedFiles(text: string, root: string): Set<string> {
   const files = text
     .split(`${root}/`)

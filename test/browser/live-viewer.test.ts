@@ -661,6 +661,7 @@ async function connectApp({ daemon, agent }: Pick<Awaited<ReturnType<typeof star
   const { id: connection } = await ok<Connection>(daemon, 'POST', '/api/apps/connections', values);
   await ok(daemon, 'POST', `/api/apps/connections/${connection}/check`);
   await ok(daemon, 'PUT', `/api/agents/${agent.id}/apps/${connection}`, { scope: 'read' });
+  return connection;
 }
 
 /** A page whose button adds a card to the list. */
@@ -716,6 +717,52 @@ test('what a person has typed beside an app stays when the app goes, and comes b
   await add.click();
   await content(view).getByText('Karte 42').waitFor();
   expect(await ok(daemon, 'GET', `${path}/data/karten`)).toMatchObject({ rev: 4 });
+});
+
+test('what a round has typed beside an app is not lost when its connection is for one person again', async () => {
+  const scene = await start();
+  const { daemon, agent } = scene;
+  const connection = await connectApp(scene);
+  const share = (shared: boolean) =>
+    ok(daemon, 'PUT', `/api/apps/connections/${connection}/shared`, { shared });
+  await share(true);
+  const { user } = await ok<{ user: { id: string } }>(daemon, 'POST', '/api/users', { name: 'Mia' });
+  const members = { memberIds: [agent.id], peopleIds: [user.id] };
+  const round = await ok<Chat>(daemon, 'POST', '/api/groups', members);
+  const source = { kind: 'app', tool: 'alles__echo', input: { message: 'x' } };
+  const schema = { datasets: { karten: { writable: 'user' }, kalender: { source } } };
+  const text = `@Zähler bau es\n---\n${saveStep({ title: 'Rundenbrett', content: board('Runde'), schema })}`;
+  await ok(daemon, 'POST', `/api/chats/${round.id}/messages`, { text });
+  const find = async () =>
+    (await ok<Artifact[]>(daemon, 'GET', '/api/artifacts')).find(({ title }) => title === 'Rundenbrett');
+  await expect.poll(async () => (await find())?.live).toBe(true);
+  const path = `/api/artifacts/${(await find())?.id}`;
+  const { app } = await ok<LiveDataset>(daemon, 'GET', `${path}/data/kalender`);
+  await ok(daemon, 'POST', `${path}/sources/kalender/approve`, { hash: app?.hash });
+  await ok(daemon, 'PUT', `${path}/data/karten`, { value: ['Holz'] });
+
+  const view = await openPage(daemon.url);
+  await view.getByRole('button', { name: 'Rundenbrett' }).first().click();
+  const showsCards = (value: unknown) =>
+    expect
+      .poll(() => inFrame(view).evaluate("window.norv?.data('karten')"), { timeout: 20_000 })
+      .toEqual(value);
+  await showsCards(['Holz']);
+  const reason = view.getByText(
+    '„karten“ ist noch da, aber verborgen: Darin könnten App-Daten aus „kalender“',
+  );
+  await share(false);
+  await reason.waitFor();
+  await showsCards(null);
+  await share(true);
+  await showsCards(['Holz']);
+  expect(await reason.count()).toBe(0);
+
+  await share(false);
+  await view.getByRole('button', { name: 'Ohne App-Daten weiter' }).click();
+  await view.getByRole('button', { name: 'Übernehmen' }).click();
+  await showsCards(['Holz']);
+  expect(await reason.count()).toBe(0);
 });
 
 test('a person confirms exactly the source that they have read', async () => {

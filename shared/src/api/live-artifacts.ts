@@ -40,6 +40,8 @@ export interface LiveArtifactRoutes {
   'POST /api/artifacts/:id/sources/:name/refresh': { answer: LiveDataset | null };
   /** Approves an app source, but only the version with the fingerprint `hash`, and queries the app. */
   'POST /api/artifacts/:id/sources/:name/approve': { body: { hash: string }; answer: LiveDataset | null };
+  /** Removes the app sources that can't be confirmed any more. The answer has the names of their datasets. */
+  'DELETE /api/artifacts/:id/lost-sources': { answer: { datasets: string[] } };
 
   /** Lists the entries that the page does not show. `undecided` limits the list to those that wait for a decision. */
   'GET /api/artifacts/:id/kept': { query: { undecided?: boolean }; answer: LiveKeptDataset[] };

@@ -46,7 +46,7 @@ const RULES: readonly RoundRule[] = [
   creatorOnly('changes', /^\/api\/routines\/[^/]/),
   creatorOnly(
     'changes',
-    /^\/api\/artifacts\/[^/]+(\/(live|members|triggers|triggers\/[^/]+|maintainer|instructions|hook|hook\/rotate|push-rules|push-rules\/[^/]+|links|links\/[^/]+|sources\/[^/]+\/approve|kept\/[^/]+))?$/,
+    /^\/api\/artifacts\/[^/]+(\/(live|members|triggers|triggers\/[^/]+|maintainer|instructions|hook|hook\/rotate|push-rules|push-rules\/[^/]+|links|links\/[^/]+|lost-sources|sources\/[^/]+\/approve|kept\/[^/]+))?$/,
   ),
   creatorOnly('GET', SECRET_ADDRESSES),
 ];

@@ -7,6 +7,7 @@ import { createRule } from '#services/live/rules/triggers.ts';
 import { configureHook, hookPath, hookStatus } from '#services/live/share/hook.ts';
 import { createLink, shareDatasets } from '#services/live/share/links.ts';
 import { approveSource } from '#services/live/sources/approve.ts';
+import { removeLostSources } from '#services/live/sources/lost.ts';
 import { setLive, setPinned } from '#services/live/switch.ts';
 import { setTriggerPaused } from '#services/live/triggers/approval.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
@@ -18,6 +19,7 @@ vi.mock(import('#services/live/rules/triggers.ts'), { spy: true });
 vi.mock(import('#services/live/share/hook.ts'), { spy: true });
 vi.mock(import('#services/live/share/links.ts'), { spy: true });
 vi.mock(import('#services/live/sources/approve.ts'), { spy: true });
+vi.mock(import('#services/live/sources/lost.ts'), { spy: true });
 vi.mock(import('#services/live/switch.ts'), { spy: true });
 vi.mock(import('#services/live/triggers/approval.ts'), { spy: true });
 
@@ -28,7 +30,7 @@ afterEach(() => {
 /** The operations that routes call, each with the service as its first argument. */
 const CALLED = {
   ...{ setLive, setPinned, userWrite, instruct, startAction, setTriggerPaused, approveSource },
-  ...{ createRule, createPush, configureHook, createLink, shareDatasets },
+  ...{ createRule, createPush, configureHook, createLink, shareDatasets, removeLostSources },
 };
 
 /** Creates a live page in a round of Olga and Mia. What the routes call is recorded, and refuses nothing. */
@@ -92,6 +94,7 @@ test('everybody in a round can use a live page, but only the creator can change 
     ['POST', 'triggers', { when: 1 }, ['createRule', 'art_1', { when: 1 }, owner.id]],
     ['POST', 'push-rules', { when: 1 }, ['createPush', 'art_1', { when: 1 }, owner.id]],
     ['POST', 'sources/x/approve', { hash: 'abc' }, ['approveSource', 'art_1', 'x', 'abc', owner.id]],
+    ['DELETE', 'lost-sources', {}, ['removeLostSources', expect.objectContaining({ id: 'art_1' })]],
     [
       'PUT',
       'hook',

@@ -1,7 +1,6 @@
 /** Gives a live page to another person. Its webhook and its read-only links go on under the same addresses. */
 
 import type { Artifact } from '@norv/shared/records/artifact';
-import type { LiveSchema } from '@norv/shared/records/live';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { removeDataset } from './datasets/write.ts';
@@ -9,7 +8,7 @@ import type { LiveArtifact, LiveArtifacts } from './index.ts';
 import { readRules, saveRules } from './rules/stored.ts';
 import { readHook, saveHook } from './share/hook-record.ts';
 import { type LinkRecord, readLinks, saveLinks } from './share/records.ts';
-import { isAppDataset, resolveTool } from './sources/state.ts';
+import { removeLostSources } from './sources/lost.ts';
 
 /** Names the ways in which customers and other systems reach the page. Empty if they don't. */
 export function outsideAccess(store: Store, { id }: Artifact): string[] {
@@ -46,15 +45,11 @@ export function passOn(live: LiveArtifacts, page: LiveArtifact, { chatId, from, 
       // Turns that still wait end here: an agent would do the former person's orders with the new person's apps.
       waiting.drop(waiting.of({ ref: page.id }));
       store.moveArtifact(page.id, chatId);
-      const moved = live.artifact(page.id);
       for (const [name, { source }] of Object.entries(page.schema.datasets)) {
         if (source) removeDataset(live, page.id, name);
       }
       statement(store.db, 'DELETE FROM artifact_sources WHERE artifact_id = ?').run(page.id);
-      const lost = Object.entries(page.schema.datasets).flatMap(([name, spec]) =>
-        isAppDataset(spec) && !resolveTool(live, moved, spec.source.tool).ok ? [name] : [],
-      );
-      live.enable(page.id, withoutSources(page.schema, lost));
+      const lost = removeLostSources(live, live.artifact(page.id));
 
       const hook = readHook(store, page.id);
       if (hook) saveHook(store, page.id, ofNew(hook));
@@ -70,12 +65,4 @@ export function passOn(live: LiveArtifacts, page: LiveArtifact, { chatId, from, 
 function withoutFigures(link: LinkRecord): LinkRecord {
   const entered = Object.entries(link.datasets).filter(([, source]) => source === null);
   return { ...link, datasets: Object.fromEntries(entered) };
-}
-
-function withoutSources(schema: LiveSchema, names: readonly string[]): LiveSchema {
-  const datasets = Object.entries(schema.datasets).map(([name, spec]) => {
-    const { source: _source, every: _every, ...rest } = spec;
-    return [name, names.includes(name) ? rest : spec];
-  });
-  return { ...schema, datasets: Object.fromEntries(datasets) };
 }

@@ -55,6 +55,7 @@ export const liveArtifacts = {
   refreshSource: (id: string, name: string) => post('/api/artifacts/:id/sources/:name/refresh', { id, name }),
   approveSource: (id: string, name: string, hash: string) =>
     post('/api/artifacts/:id/sources/:name/approve', { id, name }, { hash }),
+  removeLostSources: (id: string) => remove('/api/artifacts/:id/lost-sources', { id }),
   keptDatasets: (id: string, query: { undecided?: boolean } = {}) =>
     get('/api/artifacts/:id/kept', { id, ...query }),
   decideKept: (id: string, name: string, decision: KeptDecision) =>

@@ -37,12 +37,13 @@ export function HeldEntry({ host, held }: HeldEntryProps) {
   return (
     <li className="grid grid-cols-[minmax(0,1fr)] gap-1.5 px-3 py-2 text-ui">
       <p className="text-pretty wrap-anywhere">
-        „{name}“{count && ` (${count})`} ist entstanden, als die Seite auch App-Daten zeigte. Agenten und
-        Links sehen es erst, wenn du es übernimmst.
+        „{name}“{count && ` (${count})`} ist entstanden, als die Seite auch App-Daten zeigte.{' '}
+        {canManage
+          ? 'Agenten und Links sehen es erst, wenn du es übernimmst.'
+          : 'Ob es bleibt, entscheidet, wer die Runde angelegt hat.'}
         {isWaiting && ' Die Seite zeigt es, sobald ihre App-Quellen bestätigt sind.'}
       </p>
-      <EntriesText value={value} />
-      {!canManage && <p className="text-label text-text-3">Das entscheidet, wer die Runde angelegt hat.</p>}
+      {canManage && <EntriesText value={value} />}
       {canManage && asksToDelete && (
         <InPlaceQuestion
           question={`„${name}“ mit allen Einträgen und ihrem Verlauf löschen?`}

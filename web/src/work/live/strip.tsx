@@ -1,5 +1,8 @@
+import { isUnconfirmed } from '@norv/shared/live/rules';
+import type { LiveDataset } from '@norv/shared/records/live';
 import { cut, joinNames, theAgent } from '@norv/shared/text';
 import { type ReactNode, useState } from 'react';
+import { api } from '../../client/api/index.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { useIsSending } from '../../client/wishes/index.ts';
@@ -12,6 +15,7 @@ import type { BridgeHost, NewerVersion } from './bridge-host.ts';
 import { HeldEntry } from './held-entry.tsx';
 import type { Confirmation } from './page-requests.ts';
 import { type AgentReply, useAgentReplies } from './replies.ts';
+import { useLiveScope } from './scope.ts';
 import type { ArtifactTeam } from './team.ts';
 import { type IncompleteLink, useIncompleteLinks } from './unshared.ts';
 import { useBridgeState } from './use-bridge.ts';
@@ -27,7 +31,7 @@ interface LiveStripProps {
 }
 
 /**
- * The area between status bar and page, with a new version, entries that wait to be kept,
+ * The area between status bar and page, with a new version, entries that are hidden or wait to be kept,
  * the agents' last replies and the page's requests for confirmation.
  */
 export function LiveStrip({ host, artifactId, team, dialogKey }: LiveStripProps) {
@@ -37,7 +41,9 @@ export function LiveStrip({ host, artifactId, team, dialogKey }: LiveStripProps)
   const newer = useBridgeState(host, (state) => state.newer);
   const incomplete = useIncompleteLinks(dialogKey);
   const isInstructing = useIsSending(artifactId);
-  const entries = replies.length + confirmations.length + held.length + incomplete.length;
+  const lost = useBridgeState(host, ({ datasets }) => lostSourcesText([...datasets.values()]));
+  const entries =
+    replies.length + confirmations.length + held.length + incomplete.length + (lost === null ? 0 : 1);
   if (newer === null && entries === 0) return null;
   return (
     <ul
@@ -45,6 +51,7 @@ export function LiveStrip({ host, artifactId, team, dialogKey }: LiveStripProps)
       className="max-h-[45%] flex-none divide-y divide-line overflow-y-auto overscroll-contain border-b border-line bg-side"
     >
       {newer && <NewerEntry {...newer} onShow={() => host.reload()} />}
+      {lost !== null && <LostSourcesEntry text={lost} />}
       {incomplete.map((link) => (
         <IncompleteLinkEntry key={link.id} {...link} />
       ))}
@@ -88,6 +95,46 @@ function NewerEntry({ version, missed, onShow }: NewerVersion & { onShow: () => 
         </span>
       )}
       Speichere zuerst, was du getippt hast. Die neue Fassung beginnt von vorn.
+    </Entry>
+  );
+}
+
+/**
+ * Explains why the page shows nothing that people have entered: a source can't be confirmed, because its connection is
+ * no longer for these people. Null if nothing is hidden for this reason.
+ */
+function lostSourcesText(datasets: readonly LiveDataset[]): string | null {
+  const lost = datasets.filter(({ app }) => app && isUnconfirmed(app) && !app.connection);
+  const hidden = datasets.filter(({ app, bound, rev }) => bound && !app && rev > 0);
+  if (lost.length === 0 || hidden.length === 0) return null;
+  const listOf = (some: readonly LiveDataset[]) => joinNames(some.map(({ name }) => `„${name}“`));
+  return (
+    `${listOf(hidden)} ${hidden.length === 1 ? 'ist' : 'sind'} noch da, aber verborgen: Darin könnten App-Daten aus ` +
+    `${listOf(lost)} stehen, und deren Verbindung gilt hier nicht mehr. Gilt sie wieder, kommt alles zurück.`
+  );
+}
+
+function LostSourcesEntry({ text }: { text: string }) {
+  const { artifact, canManage } = useLiveScope();
+  const actions = useActions();
+  return (
+    <Entry
+      buttons={
+        canManage && (
+          <Button
+            size="xs"
+            busy={actions.isBusy}
+            onClick={() => void actions.run('remove', () => api.removeLostSources(artifact.id))}
+          >
+            Ohne App-Daten weiter
+          </Button>
+        )
+      }
+    >
+      {text}{' '}
+      {canManage
+        ? 'Oder die Seite macht ohne diese App-Daten weiter, und du liest die Einträge durch und übernimmst sie.'
+        : 'Wer die Runde angelegt hat, kann die Einträge auch vorher freigeben.'}
     </Entry>
   );
 }

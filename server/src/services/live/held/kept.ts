@@ -10,7 +10,7 @@
 import { listOf, parseJson } from '@norv/shared/json';
 import { appBound } from '@norv/shared/live/rules';
 import type { LiveKeptDataset } from '@norv/shared/records/live';
-import { isOwner } from '@norv/shared/team/people';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { counted } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
@@ -25,6 +25,7 @@ import {
   readOlder,
   refuseTooManyOlder,
 } from '../datasets/older.ts';
+import { isWithheld } from '../datasets/read.ts';
 import { refill } from '../datasets/refill.ts';
 import { type DataRow, readRows, storeValue } from '../datasets/stored.ts';
 import type { WriteOp } from '../datasets/write.ts';
@@ -63,19 +64,26 @@ function keptNames(store: Store, artifact: LiveArtifact): Kept[] {
 
 /**
  * Returns the entries that the page does not show, or only those that wait for a decision. Only people may read them.
+ * Entries that could contain app data are shown only to the one who decides about them, because others may have joined
+ * the round since.
  */
 export function keptDatasets(
-  { engine: { store } }: LiveArtifacts,
+  live: LiveArtifacts,
   artifact: LiveArtifact,
-  { undecided = false } = {},
+  { undecided = false, reader }: { undecided?: boolean; reader?: string } = {},
 ): LiveKeptDataset[] {
-  const { id } = artifact;
+  const { store } = live.engine;
+  const { id, chatId } = artifact;
+  const decides = !reader || !store.isRound(chatId) || (store.chatOwner(chatId) || OWNER_ID) === reader;
   const names = keptNames(store, artifact).filter(({ place }) => !undecided || place === 'undecided');
   const keys = names.map(({ key }) => key);
   const rows = new Map(readRows(store, id, keys).map((row) => [row.name, row]));
   return names.flatMap(({ key, name, dataset, place }): LiveKeptDataset[] => {
     const row = rows.get(key);
     if (!row) return [];
+    if (!decides && (place === 'older' ? isWithheld(live, artifact, key) : row.app_bound === 1)) {
+      return place === 'undecided' ? [{ name, dataset, place, value: null, updated: row.updated }] : [];
+    }
     const older = readOlder(store, id, key);
     const updated = place === 'older' ? olderSince(store, id, key) : row.updated;
     const value = place === 'older' ? older : wholeValue(older, parseJson(row.value) ?? null);

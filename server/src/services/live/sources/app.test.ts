@@ -9,13 +9,14 @@ import { appScene, READING, WRITING } from '#services/apps/tools/testing.ts';
 import type { FakeTool } from '../../../../../test/fakes/services/tool-server.ts';
 import { APP_HIDDEN } from '../app-value.ts';
 import { userWrite, writeDataset } from '../datasets/write.ts';
-import { keptDatasets } from '../held/kept.ts';
+import { decideKept, keptDatasets } from '../held/kept.ts';
 import { createRule, removeRule } from '../rules/triggers.ts';
 import { normalizeSchema } from '../schema.ts';
 import { freshnessByDataset } from '../summary.ts';
 import { firingText, takenText } from '../triggers/waiting.ts';
 import { approveSource } from './approve.ts';
 import { announceAppData } from './fetch.ts';
+import { removeLostSources } from './lost.ts';
 
 const LIST: FakeTool = { name: 'list', title: 'Bestand', ...READING, run: () => '{"items":[1,2]}' };
 
@@ -433,6 +434,33 @@ test("the people of a round don't see what an app said before it was private, or
   ]);
   removeConnection(apps, connectionId);
   expect(read()).toBeNull();
+});
+
+test('entries beside an app that has become private come back once the round’s creator has read them', async () => {
+  const { apps, connectionId, live, store, agent, approve } = await sourceScene({
+    stock: stock(),
+    notes: { writable: 'user' },
+  });
+  const mia = store.addUser('Mia');
+  const round = testRound(store, OWNER_ID, [mia], [agent.id]);
+  store.db.prepare('UPDATE artifacts SET chat_id = ?').run(round);
+  apps.setShared(connectionId, true, OWNER_ID);
+  await approve();
+  userWrite(live, 'art_1', 'notes', ['Holz'], { origin: 'page', gesture: true });
+  // While the source can be confirmed, it stays.
+  expect(removeLostSources(live, live.artifact('art_1'))).toEqual([]);
+  expect(live.values('art_1')).toEqual({ stock: [1, 2], notes: ['Holz'] });
+
+  apps.setShared(connectionId, false, OWNER_ID);
+  expect(live.values('art_1')).toEqual({ stock: null, notes: null });
+  expect(removeLostSources(live, live.artifact('art_1'))).toEqual(['stock']);
+  const heldFor = (reader: string) => keptDatasets(live, live.artifact('art_1'), { undecided: true, reader });
+  expect(heldFor(mia)).toMatchObject([{ name: 'notes', value: null }]);
+  const [held] = heldFor(OWNER_ID);
+  expect(held?.value).toEqual(['Holz']);
+  decideKept(live, 'art_1', 'notes', { into: 'notes', updated: held?.updated ?? '' }, OWNER_ID);
+  expect(live.values('art_1')).toEqual({ stock: null, notes: ['Holz'] });
+  userWrite(live, 'art_1', 'notes', ['Holz', 'Leim'], { origin: 'page' });
 });
 
 test('an agent can save only sources with a reading tool and valid input, and gets a sample', async () => {

@@ -34,7 +34,7 @@ interface News {
   callId: string;
 }
 
-/** A note about a call that the harness executes, which has no answer of the daemon. */
+/** A note for which the running call may have no answer of the daemon, because the harness executes it. */
 export interface ChangeNote {
   text: string;
   /** Called when another answer has told the agent. Removes the stored note. */
@@ -98,7 +98,9 @@ export class UnreadNews {
           };
           try {
             const answer = await runningCall.run(call, async () => tool.handler(args, meta));
-            return asksApproval ? answer : withNotes(answer, [...call.notes, ...this.#takeChanges()]);
+            // After a stop, nobody reads the answer. The stored notes are for the next turn.
+            const changes = asksApproval || meta.signal.aborted ? [] : this.#takeChanges();
+            return asksApproval ? answer : withNotes(answer, [...call.notes, ...changes]);
           } finally {
             const isTold = !meta.signal.aborted;
             for (const action of call.actions) {
@@ -148,7 +150,12 @@ export class UnreadNews {
   changed(note: string, later: () => ChangeNote): void {
     const call = runningCall.getStore();
     if (call && !call.asksApproval) call.notes.push(note);
-    else this.#changes.push(later());
+    else this.tellNext(later());
+  }
+
+  /** Tells the agent something with the next answer of a daemon's tool, which can be that of the running call. */
+  tellNext(note: ChangeNote): void {
+    this.#changes.push(note);
   }
 
   /** Call when an approved action begins. */

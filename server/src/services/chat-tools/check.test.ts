@@ -188,10 +188,16 @@ describe('a call that needs an approval', () => {
     const { message } = chat.card('approval');
     store.addMessage({ chatId: chat.chat.id, author: 'human', text: 'Nimm 900 €' });
     chat.nextTurn();
-    await check(SEND, mail(900));
+    const send = chat.gate.news.watch({
+      ...{ name: 'send', description: '', inputSchema: {} },
+      handler: async (input) => JSON.stringify(await check(SEND, input)),
+    });
+    const answer = await send.handler(mail(900), { signal: new AbortController().signal });
     expect(cards()).toMatchObject([{ input: mail(900) }]);
     expect(store.message(message.id)?.card).toMatchObject({ status: 'rejected', instead: 'Nimm 900 €' });
-    expect(chatRun.untoldCards(chat.chat.id).text).toContain('hat eine ältere ersetzt');
+    // The agent learns at once that the older one won't run, because it may have meant both.
+    expect(answer).toContain('hat eine ältere ersetzt');
+    expect(chatRun.untoldCards(chat.chat.id).text).toBe('');
 
     chat.nextTurn();
     await check(SEND, mail(20));

@@ -44,6 +44,7 @@ import {
   findOpenCard,
   isAskedAnew,
 } from '#services/approval/same-call.ts';
+import type { ChangeNote } from '#services/approval/unread-news.ts';
 import { heldByWords, openSentence, saidAfter } from '#services/approval/unread-words.ts';
 import { showUnused } from '#services/approval/unused.ts';
 import { browserObstacle, pageObstacle } from '#services/computers/browser-tools/obstacle.ts';
@@ -63,7 +64,7 @@ import {
   refresh,
   TAKEOVER_PAUSE,
 } from './gate.ts';
-import { forgetDecision, pauseText, tellNextTurn, tellReplaced } from './late.ts';
+import { forgetDecision, pauseText, replacedText, tellNextTurn } from './late.ts';
 import { fetchesWeb, sendsOut } from './network.ts';
 
 export type ChatCheck =
@@ -312,11 +313,13 @@ function tellChange(
   const note = changedInput(storedInput(engine, gate, asked), storedInput(engine, gate, approved));
   const messageId = engine.store.approval(approvalId)?.messageId;
   if (!note || !messageId) return;
-  gate.news.changed(note, () => {
-    const text = changeOfCard(engine, messageId, note);
-    tellNextTurn(engine, messageId, text);
-    return { text, onTold: () => forgetDecision(engine, { id: messageId, chatId: gate.chatId }) };
-  });
+  gate.news.changed(note, () => storedNote(engine, gate, messageId, changeOfCard(engine, messageId, note)));
+}
+
+/** Stores a note about a card for the next turn, in case no answer of this one can tell it. */
+function storedNote(engine: ChatToolsEngine, { chatId }: ChatGate, id: string, text: string): ChangeNote {
+  tellNextTurn(engine, id, text);
+  return { text, onTold: () => forgetDecision(engine, { id, chatId }) };
 }
 
 /** The permission that the card offers to remember. The scope `task` is left out, because a chat has no task. */
@@ -440,9 +443,8 @@ function postCard(
 function replaceOlderVersions(engine: ChatToolsEngine, gate: ChatGate, call: NewCard): void {
   const { store, tasks } = engine;
   const { chatId, agentId } = gate;
-  for (const message of indistinctCards(engine, chatId, call)) {
-    const { id, card } = message;
-    if (card.taskId !== null || message.agentId !== agentId || tasks.cards.isAwaited(id)) continue;
+  for (const { id, card, agentId: asker } of indistinctCards(engine, chatId, call)) {
+    if (card.taskId !== null || asker !== agentId || tasks.cards.isAwaited(id)) continue;
     const place = store.placeOf(id);
     const said = place && saidAfter(engine, [chatId], place).at(-1);
     if (!said) continue;
@@ -451,7 +453,9 @@ function replaceOlderVersions(engine: ChatToolsEngine, gate: ChatGate, call: New
       source: said.id ? 'chat' : 'call',
       ...(said.id && { messageId: said.id }),
     });
-    tellReplaced(engine, message);
+    // The person may have wanted both, such as two mails to one customer. No later turn may come to make up for it.
+    const note = storedNote(engine, gate, id, replacedText(card));
+    store.afterCommit(() => gate.news.tellNext(note));
   }
 }
 

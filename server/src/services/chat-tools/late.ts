@@ -10,6 +10,7 @@
  */
 
 import type { ActionOutcome } from '@norv/shared/records/approval';
+import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { berlinDay, messageTimeText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
@@ -78,12 +79,10 @@ export function tellNextTurn({ store }: Pick<Engine, 'store'>, messageId: string
   skipDuringOutage(() => store.writeSetting(CHANGE_KEY + messageId, note));
 }
 
-/** Tells the next turn that a newer card has replaced an open one, in case the agent had meant two actions. */
-export function tellReplaced(engine: Pick<Engine, 'store'>, { id, card }: Message): void {
-  if (card?.type !== 'approval') return;
+/** Says that a newer card has replaced an open one, in case the agent had meant two actions. */
+export function replacedText(card: CardOf<'approval'>): string {
   const title = inertLine(titleForAgent(card));
-  const text = `Deine neuere Karte hat eine ältere ersetzt, die gleich aussah: ${title}. Die ältere Fassung läuft nicht. Sollten beide laufen, ruf sie erst wieder auf, wenn der Nutzer über die neuere entschieden hat.`;
-  tellNextTurn(engine, id, text);
+  return `Deine neuere Karte hat eine ältere ersetzt, die gleich aussah: ${title}. Die ältere Fassung läuft nicht. Sollten beide laufen, ruf sie erst wieder auf, wenn der Nutzer über die neuere entschieden hat.`;
 }
 
 export function tellOutcome(

@@ -88,7 +88,7 @@ export function writtenBack(
   if (conflicts.length > 0) {
     const count = counted(conflicts.length, 'Konflikt', 'Konflikte');
     parts.push(
-      `${count} (deine Fassung bleibt, eine geänderte des Agenten liegt als ….conflict-norv daneben): ${listed(conflicts)}`,
+      `${count} (deine Fassung bleibt, eine geänderte des Agenten liegt als ….conflict-norv daneben, zum Öffnen umbenennen, etwa in „Angebot 2.docx“): ${listed(conflicts)}`,
     );
   }
   if (kept) parts.push(keptText(device, kept));

@@ -28,7 +28,7 @@ import { resetPush, tellEndedPush } from './rules/push.ts';
 import { followRules } from './rules/triggers.ts';
 import { appTools, ownEntry } from './schema.ts';
 import { followData } from './share/hook-record.ts';
-import { revokeAllLinks } from './share/links.ts';
+import { linkedDatasets, revokeAllLinks } from './share/links.ts';
 import { renameInLinks } from './share/records.ts';
 import { appSourcesChanged, postNote } from './sources/sync.ts';
 import { jsonText } from './text.ts';
@@ -66,6 +66,7 @@ export function enable(
         ([from, into]) => !moveRenamed(store, artifactId, from, into, ownEntry(stored?.datasets, from)),
       );
       restoreWritable(store, artifactId, schema, previous);
+      const linked = previous ? linkedDatasets(store, { ...before, schema: previous }) : [];
       store.setArtifactLive(artifactId, schema);
       const artifact = live.artifact(artifactId);
       inviteNamedAgents(live, artifact, previous);
@@ -79,6 +80,7 @@ export function enable(
         markObserversSchedules(live.engine, artifactId, schema, previous);
       }
       const lost = savedBy ? lostTriggers(live, artifact, previous, new Map(renamed)) : [];
+      const nowApp = linked.filter((name) => appBound(schema, name));
       const changes = live.syncSources(artifactId, schema);
       rememberConditions(live, artifactId, schema);
       const unseen = unseenText(artifact.title, unseenBefore, unseenData(store, artifactId, schema));
@@ -94,6 +96,7 @@ export function enable(
         if (held.length > 0) postNote(live, artifact, heldText(artifact.title, held));
         if (unseen) postNote(live, artifact, unseen, true);
         if (lost.length > 0) postNote(live, artifact, lostText(artifact.title, lost), true);
+        if (nowApp.length > 0) postNote(live, artifact, unlinkedText(artifact.title, nowApp), true);
         attempt('Push-Regeln ohne Datensatz', () =>
           tellEndedPush(live.engine.rules, artifact, (name) => isLeftOut(name, schema, previous)),
         );
@@ -103,6 +106,15 @@ export function enable(
   );
   checkLate(live, artifactId);
   return enabled;
+}
+
+/** Tells people that visitors of a link no longer see data, because these count as app data from now on. */
+function unlinkedText(title: string, datasets: readonly string[]): string {
+  const names = joinNames(datasets.map((name) => `„${name}“`));
+  return (
+    `„${title}“: Wer die Seite über einen Nur-lesen-Link liest, sieht ${names} nicht mehr. Die Seite zeigt jetzt auch ` +
+    'App-Daten, und die teilt ein Link nie. Lass sie stattdessen auf eine eigene Seite legen.'
+  );
 }
 
 interface Renames {

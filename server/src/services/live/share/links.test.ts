@@ -82,6 +82,27 @@ test('a link shows the released datasets, but never app data', async () => {
   expect(received(token)).toEqual([{ later: null }, { later: null }]);
 });
 
+test('people and visitors read that a link no longer shows a list, because the page also shows app data now', async () => {
+  const { live, store, id, chatId, create, data, received } = await linkScene({
+    orders: { writable: 'user' },
+  });
+  const { token } = create();
+  userWrite(live, id, 'orders', ['Tisch'], { origin: 'user' });
+  const isPartial = () => {
+    const reply = data(token);
+    return reply.status === 200 && JSON.parse(reply.body).partial;
+  };
+  expect([received(token), isPartial()]).toEqual([[{ orders: ['Tisch'] }, { orders: ['Tisch'] }], false]);
+  for (let saves = 0; saves < 2; saves++) {
+    live.enable(id, { datasets: { orders: { writable: 'user' }, mails: MAILS } });
+  }
+  expect([received(token), isPartial()]).toEqual([[{}, {}], true]);
+  await expect
+    .poll(() => store.messages(chatId).map(({ text }) => text))
+    .toContainEqual(expect.stringContaining('sieht „orders“ nicht mehr'));
+  expect(store.messages(chatId).filter(({ text }) => text.includes('sieht „orders“'))).toHaveLength(1);
+});
+
 test('a link gives out what the page shows, or what the person chose, and says so only of new data', async () => {
   const { engine, live, share, id, create, write, received } = await linkScene({ a: {}, b: {}, intern: {} });
   const save = (content: string) =>

@@ -37,6 +37,12 @@ export function listLinks(share: ArtifactShare, artifactId: string, base: string
   });
 }
 
+/** Returns the datasets that at least one link shows. */
+export function linkedDatasets(store: Store, artifact: LiveArtifact): string[] {
+  const links = readLinks(store, artifact.id);
+  return [...new Set(links.flatMap(({ datasets }) => releasedDatasets(store, artifact, datasets)))];
+}
+
 /** Returns the datasets that the page shows and at least one link does not, except if a person has chosen that. */
 export function unsharedDatasets(share: ArtifactShare, artifact: LiveArtifact): string[] {
   const links = readLinks(share.engine.store, artifact.id);

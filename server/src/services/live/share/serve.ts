@@ -24,7 +24,7 @@ import { framePage, framePolicy } from './frame-page.ts';
 import { LinkLimits } from './limits.ts';
 import { pageDatasets } from './page-datasets.ts';
 import { type LinkRecord, readLinks, saveLinks } from './records.ts';
-import { releasedDatasets, shareableDatasets, shownDatasets } from './shown.ts';
+import { releasedDatasets, shownDatasets } from './shown.ts';
 import { ARTIFACT_LINK_LIMITS, type ShareReply } from './types.ts';
 
 const TICKETS_MAX = 1000;
@@ -196,11 +196,11 @@ export class ShareServer {
     return releasedDatasets(this.#engine.store, artifact, datasets);
   }
 
-  /** Whether visitors miss something: data that are not released for this link, or a list's oldest entries. */
+  /** Whether visitors miss something: app data, data that are not released for this link, or a list's oldest entries. */
   #isPartial(artifact: LiveArtifact, link: LinkRecord): boolean {
     const released = this.#shownNames(artifact, link);
     if (released.some((name) => hasOlder(this.#engine.store, artifact.id, name))) return true;
-    const others = shareableDatasets(this.#engine.store, artifact).filter((name) => !released.includes(name));
+    const others = Object.keys(artifact.schema.datasets).filter((name) => !released.includes(name));
     if (others.length === 0) return false;
     const onPage = pageDatasets(this.#engine, artifact);
     return others.some((name) => onPage.includes(name));

@@ -82,7 +82,7 @@ test('a link shows the released datasets, but never app data', async () => {
   expect(received(token)).toEqual([{ later: null }, { later: null }]);
 });
 
-test('people and visitors read that a link no longer shows a list, because the page also shows app data now', async () => {
+test('people and visitors read that a link no longer shows a list, after the page got app data', async () => {
   const { live, store, id, chatId, create, data, received } = await linkScene({
     orders: { writable: 'user' },
   });

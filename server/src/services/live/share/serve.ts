@@ -196,7 +196,7 @@ export class ShareServer {
     return releasedDatasets(this.#engine.store, artifact, datasets);
   }
 
-  /** Whether visitors miss something: app data, data that are not released for this link, or a list's oldest entries. */
+  /** Whether visitors miss something: data that this link must not show, or a list's oldest entries. */
   #isPartial(artifact: LiveArtifact, link: LinkRecord): boolean {
     const released = this.#shownNames(artifact, link);
     if (released.some((name) => hasOlder(this.#engine.store, artifact.id, name))) return true;

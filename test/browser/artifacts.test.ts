@@ -239,7 +239,10 @@ test('a kiosk shows a version that was saved while it was cut off, also after a 
   await expect.poll(async () => (await artifacts())[0]?.version).toBe(1);
   const id = (await artifacts())[0]?.id;
   const proxy = await startCuttableProxy(daemon.url);
-  const view = await openPage(`${proxy.url}/#/kiosk/${id}`);
+  const view = await openPage(`${proxy.url}/#/chats/${chat.id}`);
+  await view.locator('[data-card]').getByRole('button', { name: 'Öffnen', exact: true }).click();
+  await view.getByRole('button', { name: /^Kiosk/ }).click();
+  await view.getByText('Wer den Kiosk oben rechts verlässt, sieht deine Chats.').waitFor();
   const shown = view.frameLocator('iframe');
   await shown.getByText('Eins').waitFor();
   proxy.cut();

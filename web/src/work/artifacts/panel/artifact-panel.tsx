@@ -7,6 +7,7 @@ import { useAppStore, type Viewer } from '../../../client/store.ts';
 import { Button, IconButton } from '../../../ui/controls/button.tsx';
 import { Select } from '../../../ui/controls/select.tsx';
 import { MonitorIcon } from '../../../ui/icons.ts';
+import { toast } from '../../../ui/layers/toast.tsx';
 import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { PreviewLoadError, PreviewSkeleton } from '../../../widgets/preview/states.tsx';
 import { artifactKindLabels } from '../../../widgets/records/artifacts.tsx';
@@ -16,6 +17,9 @@ import { useArtifact } from '../use-artifact.ts';
 import { ArtifactPanelMenu } from './artifact-panel-menu.tsx';
 import { PanelBody, type PanelView } from './panel-body.tsx';
 import { type PanelFrame, PanelHeader } from './panel-header.tsx';
+
+/** How long the note stays that tells a person who could read their chats on a screen on the wall. */
+const KIOSK_NOTE_MS = 12_000;
 
 export interface ArtifactPanelProps {
   descriptor: Extract<Viewer, { type: 'artifact' }>;
@@ -76,6 +80,11 @@ export function ArtifactPanel({ descriptor, frame }: ArtifactPanelProps) {
             onClick={() => {
               closeViewer();
               navigate({ section: 'kiosk', id });
+              toast('Auf diesem Gerät bleibst du angemeldet', {
+                description:
+                  'Wer den Kiosk oben rechts verlässt, sieht deine Chats. Kommen andere an den Bildschirm, öffne dort einen Nur-lesen-Link.',
+                duration: KIOSK_NOTE_MS,
+              });
             }}
           >
             <MonitorIcon aria-hidden />

@@ -306,8 +306,9 @@ const LABELS = {
   Titel: 'title titel summary event',
   Beschreibung: 'description beschreibung',
   Name: 'name',
-  Beginn: 'start starttime startdate startdatetime beginn',
-  Ende: 'end endtime enddate enddatetime ende',
+  Beginn:
+    'start starttime startdate startdatetime startat startsat begin dtstart beginn startzeit startdatum',
+  Ende: 'end endtime enddate enddatetime endat endsat dtend ende endzeit enddatum',
   Datum: 'date datum',
   Fällig: 'due duedate',
   Zeitzone: 'timezone zeitzone tz',

@@ -101,6 +101,7 @@ test('an amount in a text is changed like any other, also if its name does not s
   expect(typed('version', '2.0', '2.1')).toBe('2.1');
   expect(typed('version', '1.250', '1.251')).toBe('1.251');
   expect(typed('weight', 9.5, '1,125')).toBe(1.125);
+  expect(typed('purpose', '4711', '4711,4712')).toBe('4711,4712');
 });
 
 test.each(['1.25o', '', 'zwölf', '1,250', '1,250 €', '-900'])('"%s" is no amount', (text) => {
@@ -156,6 +157,20 @@ test('the last day of a standing order stays, and is typed again if the order ge
   expect(edit(earlier).problems).toHaveProperty('end_date');
   const typed = withText(earlier, original, 'end_date', fieldText('end_date', original.end_date));
   expect(edit(typed)).toEqual({ input: { ...original, start_date: '2031-01-01' }, problems: {} });
+});
+
+test.each<[tool: string, text: string, begin: string, end: string | Error]>([
+  ['termin_anlegen', '11.30', '11:30', '12:30'],
+  ['termin_anlegen', '23:30', '23:30', '00:30'],
+  // A shift can begin later and still end at the same time.
+  ['schicht_eintragen', '9.30 Uhr', '09:30', '10:00'],
+  ['schicht_eintragen', '11', '11:00', new Error()],
+])('after %s, a beginning at "%s" leaves no wrong end', (tool, text, start_time, end) => {
+  const original = { date: '2031-01-17', start_time: '09:00', end_time: '10:00' };
+  const { input, problems } = editedInput(original, { start_time: text }, { tool });
+  expect(input.start_time).toBe(start_time);
+  if (end instanceof Error) expect(problems).toHaveProperty('end_time');
+  else expect([input.end_time, problems]).toEqual([end, {}]);
 });
 
 test('the end that a person has typed stays, also if it is the old one', () => {

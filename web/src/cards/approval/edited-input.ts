@@ -6,6 +6,7 @@
 import { canBeMoney, readAmount } from '@norv/shared/amounts';
 import {
   type ArgumentKind,
+  type ArgumentLabel,
   argumentLabel,
   argumentWords,
   isoMoment,
@@ -152,20 +153,22 @@ export function editedInput(
     if ('problem' in read) problems[name] = read.problem;
     else input.set(name, read.value);
   }
-  const [begin, end] = ['Beginn', 'Ende'].map((label) =>
-    [...input.keys()].find((name) => argumentLabel(name) === label),
-  );
-  if (begin && end && (begin in typed || end in typed)) {
+  for (const [begin, end] of spansIn(original)) {
+    if (!(begin in typed || end in typed)) continue;
     const isUntouched = !(end in typed);
-    // The last day of a standing order or a holiday is one of its own.
-    const isOwnDay =
-      readArgument(end, original[end]).kind === 'day' && !CALENDAR_TOOL.test(argumentWords(tool));
-    if (isUntouched && !isOwnDay) {
+    // The last day of a standing order is one of its own, and so is the end of a shift.
+    const isTimed = readArgument(end, original[end]).kind === 'time' && !isClock(original[end]);
+    const isOwnEnd = !isTimed && !CALENDAR_TOOL.test(argumentWords(tool));
+    if (isUntouched && !isOwnEnd) {
       input.set(end, movedEnd(end, original[end], original[begin], input.get(begin)));
     }
     const [before, from, until] = [original[begin], input.get(begin), input.get(end)].map(momentOf);
-    if (from && until && until < from) problems[end] ??= 'Das Ende liegt vor dem Beginn.';
-    else if (isUntouched && isOwnDay && before && from && from < before) problems[end] ??= OLD_END;
+    const isReversed = Boolean(from && until && until < from);
+    // The time of day at which a night shift ends is earlier than that of its beginning.
+    if (isReversed && !isClock(original[end])) problems[end] ??= 'Das Ende liegt vor dem Beginn.';
+    else if (isUntouched && isOwnEnd && before && from && (isReversed || from < before)) {
+      problems[end] ??= OLD_END;
+    }
   }
   // A total is easily forgotten when a payment is changed or taken out of the list beside it, or a quantity is changed.
   for (const name of Object.keys(typed)) {
@@ -188,6 +191,16 @@ export function editedInput(
   return { input: Object.fromEntries(input), problems };
 }
 
+/** The beginnings among the arguments, each with its end. A day and a time of day can be two arguments. */
+function spansIn(input: ActionInput): [begin: string, end: string][] {
+  const names = (label: ArgumentLabel) => Object.keys(input).filter((name) => argumentLabel(name) === label);
+  const kindOf = (name: string) => readArgument(name, input[name]).kind;
+  return names('Ende').flatMap((end) => {
+    const begin = names('Beginn').find((name) => kindOf(name) === kindOf(end));
+    return begin === undefined ? [] : [[begin, end]];
+  });
+}
+
 /** The words in the names of tools that change appointments, such as "gcal_create_event". */
 const CALENDAR_TOOL =
   /(?:^|[_-])(?:g?cal|calendar|kalender|events?|termine?|appointments?|meetings?)(?:[_-]|$)/;
@@ -201,13 +214,18 @@ function movedEnd(name: string, end: unknown, oldBegin: unknown, begin: unknown)
   const moved = new Date(+until + +now - +before);
   const isDay = readArgument(name, end).kind === 'day';
   const text = fieldText(name, isDay ? berlin(moved).date : moved.toISOString());
-  const read = readField(name, end, text, undefined);
+  const read = readField(name, end, isClock(end) ? text.slice(-'09:00'.length) : text, undefined);
   return 'value' in read ? read.value : end;
 }
 
-/** Null if the argument is no time. */
+/** Null if the argument is no time. Times without a day are read as those of one day. */
 function momentOf(time: unknown): Date | null {
-  return isoMoment(`${mainValue(time)}`);
+  return isoMoment(isClock(time) ? `2000-01-01T${time}` : `${mainValue(time)}`);
+}
+
+/** Whether a value is a time of day as programs write it, such as "09:00". */
+function isClock(value: unknown): value is string {
+  return typeof value === 'string' && /^(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/.test(value);
 }
 
 const OLD_SUM = 'Das ist noch die alte Summe. Schreib sie neu.';
@@ -258,6 +276,7 @@ function readField(name: string, original: unknown, text: string, unit: string |
       return readNumber(kind, original, text, unit);
     case 'time':
     case 'day': {
+      if (isClock(original)) return { value: clockLike(original, text) };
       // A time that the agent has sent in words, such as "9:30 Uhr", also stays in the person's words.
       if (!isoMoment(String(original))) return { value: text };
       if (kind === 'time') return readTime(String(original), text);
@@ -277,7 +296,11 @@ function readField(name: string, original: unknown, text: string, unit: string |
       if (typeof original === 'number') return readNumber(kind, original, text, unit);
       // Amounts also have names that say nothing of money, such as "deposit". The app would read "1.250" as 1.25.
       const typed = canBeMoney(String(original ?? '')) ? readAmount(text) : null;
-      return typed && typed.digits !== text ? readNumber(kind, original, text, unit) : { value: text };
+      // The numbers of two invoices, such as "4711,4712", are no amount.
+      const isAmount = typed?.unclearMark !== undefined || canBeMoney(text);
+      return typed && isAmount && typed.digits !== text
+        ? readNumber(kind, original, text, unit)
+        : { value: text };
     }
     case 'rows':
     case 'nested': {
@@ -355,6 +378,14 @@ function readTime(original: string, text: string): Read {
     return { value: moment.toISOString().slice(0, 16).replace('T', between) + zeros + zone };
   }
   return { value: wall.replace('T', between) + zeros + (zone && offsetText(moment, zone.includes(':'))) };
+}
+
+/** Writes a time of day such as "14.30" or "14 Uhr" like the original. Any other text stays as it is. */
+function clockLike(original: string, text: string): string {
+  const [, hour, minute = '00'] =
+    /^(?:um\s+)?([01]?\d|2[0-3])(?:[:.]([0-5]\d))?(?:\s*Uhr)?$/i.exec(text.trim()) ?? [];
+  const seconds = original.slice('09:00'.length).replace(/\d/g, '0');
+  return hour === undefined ? text : `${hour.padStart(2, '0')}:${minute}${seconds}`;
 }
 
 function offsetText(moment: Date, hasColon: boolean): string {

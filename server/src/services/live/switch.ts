@@ -112,8 +112,8 @@ export function enable(
 function unlinkedText(title: string, datasets: readonly string[]): string {
   const names = joinNames(datasets.map((name) => `„${name}“`));
   return (
-    `„${title}“: Wer die Seite über einen Nur-lesen-Link liest, sieht ${names} nicht mehr. Die Seite zeigt jetzt auch ` +
-    'App-Daten, und die teilt ein Link nie. Lass sie stattdessen auf eine eigene Seite legen.'
+    `„${title}“: Wer die Seite über einen Nur-lesen-Link liest, sieht ${names} nicht mehr. Die Seite zeigt jetzt ` +
+    'auch App-Daten, und die teilt ein Link nie. Lass sie stattdessen auf eine eigene Seite legen.'
   );
 }
 

@@ -60,6 +60,7 @@ test('an employee reads who sees a project and a sentence, and the owner what a 
   await owners.getByText('Lena sieht alle Projekte und ihre Dateien.').waitFor();
   await owners.getByText('das gemeinsame Wissen, alle Anweisungen an die gemeinsamen Agenten').waitFor();
   await owners.getByText('in den Konten von Apps, die „Für alle“ freigegeben sind').waitFor();
+  await owners.getByText('Soll Lena einen Agenten nicht sehen').waitFor();
   // This page was opened on the daemon's own machine, and needed no code to become the owner's.
   await owners.getByText('Wer Norvd dort öffnet, ist als du angemeldet').waitFor();
   await owners.getByRole('button', { name: 'Einladen', exact: true }).click();

@@ -109,7 +109,7 @@ export function newcomerText(name: string, projects: readonly Pick<Project, 'nam
   const also =
     own.length > 0 &&
     `, auch ${counted(own.length, 'eigenen Ordner', 'eigene Ordner')}: ${folders}. Agenten ändern und löschen dort auch für ${name || 'andere'} Dateien`;
-  return `${name || 'Wer dazukommt,'} sieht alle Projekte und ihre Dateien${also || ''}. Ebenso das gemeinsame Wissen, alle Anweisungen an die gemeinsamen Agenten, was diese sich für alle gemerkt haben, und ihren Verlauf, in dem auch Gelöschtes steht. Über Agenten auch alles in den Konten von Apps, die „Für alle“ freigegeben sind, etwa jede Mail.`;
+  return `${name || 'Wer dazukommt,'} sieht alle Projekte und ihre Dateien${also || ''}. Ebenso das gemeinsame Wissen, alle Anweisungen an die gemeinsamen Agenten, was diese sich für alle gemerkt haben, und ihren Verlauf, in dem auch Gelöschtes steht. Über Agenten auch alles in den Konten von Apps, die „Für alle“ freigegeben sind, etwa jede Mail. Soll ${name || 'jemand'} einen Agenten nicht sehen, klicke auf „Einladen“ und stell ihn in seinem Profil auf „Privat“, bevor du den Code weitergibst.`;
 }
 
 function peopleNames(people: readonly NamedPerson[]): string {

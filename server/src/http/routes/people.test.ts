@@ -7,6 +7,7 @@ import { startWithPeople } from '../../../../test/fakes/people.ts';
 test('an invited person finds their chats, and has no access after being removed', async () => {
   const { engine, owner, mia, stranger, withToken } = await startWithPeople();
   const shared = testAgent(engine.store).agent;
+  const taxes = testAgent(engine.store, { name: 'Steuer' }).agent;
   testAgent(engine.store, { name: 'Bo', visibility: 'private' }, mia.id);
 
   const before = engine.store.users().length;
@@ -30,6 +31,9 @@ test('an invited person finds their chats, and has no access after being removed
   const pair = async (secret: string) =>
     (await stranger.api<{ token: string }>('POST', '/api/devices/pair', { secret, platform: 'ios' })).body
       .token;
+  // The profile of an agent has the switch for this only once somebody is invited.
+  const hidden = await owner.api('PATCH', `/api/agents/${taxes.id}`, { visibility: 'private' });
+  expect(hidden.status).toBe(200);
   const phone = withToken(await pair(code.secret));
   const { chats } = (await phone.api<AppState>('GET', '/api/state')).body;
   expect(chats.flatMap(({ agentId }) => agentId ?? [])).toEqual([shared.id]);

@@ -182,6 +182,9 @@ test('the card shows a mail that stands within other arguments', () => {
   // Of two mails, none may be hidden behind the other.
   const two = { first: message, second: { ...message, toRecipients: to('cy@example.com') } };
   expect(send(two)).toMatchObject({ to: [], otherAddresses: ['ada@example.com', 'cy@example.com'] });
+  expect(classifyConnector('Outlook', 'send-mails', two).title).toBe(
+    'Angebot · Mail an ada@example.com, cy@example.com',
+  );
 });
 
 test('the card of a mail knows German arguments', () => {

@@ -343,18 +343,16 @@ const PEOPLE_FIRST_MAX = 30;
  * than a long text of recipients comes first. The card itself names all of them.
  */
 function mailTitle(what: string, input: Fields): string {
-  const { to, subject, text } = readMail(messageIn(input));
+  // Some apps take the mail within other arguments, or several mails in a list.
+  const mails = (hasRecipients(input) ? [input] : recordsIn(input).filter(hasRecipients)).map(readMail);
+  const { subject, text } = mails[0] ?? readMail(input);
+  const to = mails.flatMap((mail) => mail.to);
   const people = to.length > 2 ? `${to[0]} und ${to.length - 1} weitere` : to.join(', ');
   const mail = people ? `${what} an ${people}` : what;
   const about = subject || (people ? '' : greetingIn(text));
   if (!about) return mail;
   const isSubjectFirst = people.length > PEOPLE_FIRST_MAX && about.length < people.length;
   return isSubjectFirst ? `${about} · ${mail}` : `${mail}: ${about}`;
-}
-
-/** The object with a mail's recipients, which some apps take within other arguments. */
-function messageIn(input: Fields): Fields {
-  return recordsIn(input).find(hasRecipients) ?? input;
 }
 
 function hasRecipients(record: Fields): boolean {

@@ -190,10 +190,10 @@ function resultRules(run: Run): string {
   return [
     ARTIFACTS,
     (!run.project || fromOutside) && outputs(run.folder),
-    'Word-Dateien (.docx) mit `create_document` (Markdown hinein, erscheint als Karte mit Vorschau). Will der Nutzer eine Word-Datei, ist das der Weg: kein Google Doc und kein anderer Ersatz, außer er verlangt es ausdrücklich.',
-    `Excel-Dateien (.xlsx) mit \`create_spreadsheet\` (Blätter mit Zeilen, Karte mit Vorschau). Zahlen als Zahlen; Postleitzahlen, IBANs und Telefonnummern als Text. Summen und Berechnungen als Formeln (\`{ "formula": "SUM(B2:B9)" }\`): ${FORMULA_HINT}.`,
+    'Neue Word-Dateien (.docx) mit `create_document` (Markdown hinein, erscheint als Karte mit Vorschau). Will der Nutzer eine Word-Datei, ist das der Weg: kein Google Doc und kein anderer Ersatz, außer er verlangt es ausdrücklich.',
+    `Neue Excel-Dateien (.xlsx) mit \`create_spreadsheet\` (Blätter mit Zeilen, Karte mit Vorschau). Zahlen als Zahlen; Postleitzahlen, IBANs und Telefonnummern als Text. Summen und Berechnungen als Formeln (\`{ "formula": "SUM(B2:B9)" }\`): ${FORMULA_HINT}.`,
     sentences(
-      'PowerPoint-Dateien (.pptx) mit `create_presentation` (Folien mit Titel, Stichpunkten und Sprechernotizen; Karte mit Vorschau). Folien knapp, höchstens 6 Punkte, Einzelheiten in die Notizen.',
+      'Neue PowerPoint-Dateien (.pptx) mit `create_presentation` (Folien mit Titel, Stichpunkten und Sprechernotizen; Karte mit Vorschau). Folien knapp, höchstens 6 Punkte, Einzelheiten in die Notizen.',
       run.python
         ? 'Bilder, Tabellen oder Diagramme auf Folien gehen nur mit python-pptx in der Shell.'
         : 'Bilder, Tabellen und Diagramme auf Folien gehen noch nicht; das sagst du ehrlich.',
@@ -231,7 +231,7 @@ function outputs(folder: string): string {
 
 function pythonLibraries({ pdfTool }: Run): string {
   const purpose = pdfTool ? 'für Fälle, die `create_pdf` nicht abdeckt' : 'etwa für PDF';
-  return `In der Shell gibt es Python mit \`weasyprint\`, \`reportlab\` und Pillow, ${purpose}; weitere Pakete holst du mit \`pip install\`. Excel-Dateien immer mit \`create_spreadsheet\`, nie mit openpyxl.`;
+  return `In der Shell gibt es Python mit \`weasyprint\`, \`reportlab\` und Pillow, ${purpose}; weitere Pakete holst du mit \`pip install\`. Neue Excel-Dateien immer mit \`create_spreadsheet\`, nie mit openpyxl.`;
 }
 
 function computerText(

@@ -14,12 +14,16 @@ import { SPREADSHEET_LIMITS } from '#services/office/xlsx/limits.ts';
 const SHOWN =
   'erscheint nach dem Lauf als Karte mit Vorschau im Chat. Gleicher Name = überarbeitete Fassung. Nicht zusätzlich mit show zeigen.';
 
+/** Tells an agent to change a person's own file instead of writing it anew, which would keep only its text. */
+const EXISTING_FILE =
+  'Die Datei entsteht ganz neu und schlicht. Soll eine Datei geändert werden, die der Nutzer geschickt oder selbst gestaltet hat, ändere diese in der Shell (python-docx, openpyxl, python-pptx): So bleiben Briefkopf, Fußzeile, Bilder und Gestaltung. Hast du keine Shell, sag ihm, dass sie in der neuen Datei fehlen.';
+
 const OFFER_NAME = text('Dateiname ohne Endung, z. B. „Angebot Meier“');
 const FILE_TITLE = text('Titel in den Dateieigenschaften (optional, sonst der Name)');
 
 export const DOCUMENT_TEXT: ToolText = {
   name: 'create_document',
-  description: `Erstellt eine Word-Datei (.docx) aus Markdown — Überschriften, Absätze, fett/kursiv, Listen, Tabellen, Links, Zitate, Code. Sie ${SHOWN} Höchstens ${sizeText(DOCUMENT_MARKDOWN_MAX)} Markdown — längere Dokumente auf mehrere Dateien aufteilen.`,
+  description: `Erstellt eine Word-Datei (.docx) aus Markdown — Überschriften, Absätze, fett/kursiv, Listen, Tabellen, Links, Zitate, Code. Sie ${SHOWN} ${EXISTING_FILE} Höchstens ${sizeText(DOCUMENT_MARKDOWN_MAX)} Markdown — längere Dokumente auf mehrere Dateien aufteilen.`,
   inputSchema: schema(
     {
       name: OFFER_NAME,
@@ -49,6 +53,7 @@ export const SPREADSHEET_TEXT: ToolText = {
   name: 'create_spreadsheet',
   description: [
     `Erstellt eine Excel-Datei (.xlsx) mit einem oder mehreren Blättern. Sie ${SHOWN}`,
+    `${EXISTING_FILE} Nach openpyxl zeigen Vorschau und Handys keine Ergebnisse von Formeln, bis der Nutzer die Datei in Excel gespeichert hat; sag ihm auch das.`,
     `${CELLS} Zahlen als Zahlen, nicht als Text; PLZ, IBAN, Telefonnummern als Text. Summen und Rechnungen als Formel, nicht ausgerechnet. Formeln: ${FORMULA_HINT}. Erlaubt sind übliche Funktionen (SUM, AVERAGE, MIN, MAX, COUNT, IF, SUMIF, ROUND, VLOOKUP, XLOOKUP, INDEX, MATCH, TEXT, DATE, TODAY …) und Bezüge auf eigene Blätter ('Blatt 2'!A1) — keine externen Bezüge, kein HYPERLINK, WEBSERVICE, INDIRECT, FILTER.`,
     `Die erste Zeile ist die Kopfzeile (fett, fixiert, Filter) — header: false schaltet das ab. formats je Spalte: number (1.234,50), integer (1.234), percent (0,19 = 19 %), currency_eur (1.234,50 €), date. ${spreadsheetLimits()}`,
   ].join('\n'),
@@ -92,7 +97,7 @@ const SLIDE = {
 export const PRESENTATION_TEXT: ToolText = {
   name: 'create_presentation',
   description: [
-    `Erstellt eine PowerPoint-Datei (.pptx, 16:9, schlichtes Design). Sie ${SHOWN}`,
+    `Erstellt eine PowerPoint-Datei (.pptx, 16:9, schlichtes Design). Sie ${SHOWN} ${EXISTING_FILE}`,
     `Layouts: title (title + subtitle), content (title + bullets), two_columns (title + left + right) — ohne layout ergibt es sich aus den Feldern. ${BULLET} Folien knapp halten (höchstens 6 Punkte), Details in notes (Sprechernotizen). Keine Bilder, Tabellen oder Diagramme auf Folien.`,
     presentationLimits(),
   ].join('\n'),

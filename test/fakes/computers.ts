@@ -334,8 +334,8 @@ export class FakeComputers implements Computers {
     return this.nodes.find((node) => node.computerUse && owns(node.deviceId))?.computerUse ?? null;
   }
 
-  macFilesNode(owns: (deviceId: string) => boolean): NodeConnection | null {
-    return this.nodes.find((node) => owns(node.deviceId)) ?? null;
+  macFilesNodes(owns: (deviceId: string) => boolean): NodeConnection[] {
+    return this.nodes.filter((node) => owns(node.deviceId));
   }
 
   #set(key: string, change: Partial<Computer>): Computer {

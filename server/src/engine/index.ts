@@ -54,7 +54,7 @@ import type {
   CallEngine,
   ClaudeLocation,
   LocationWish,
-  MacFilesNode,
+  MacFilesNodes,
   Recall,
   ReceptionOptions,
   RunAgentOptions,
@@ -223,9 +223,9 @@ export class Engine extends Services {
     return this.hostFolders.mounted(key);
   }
 
-  /** The connected Mac that serves its folders to the agent on this computer, if any. */
-  macFilesNode(key: string): MacFilesNode | null {
-    return this.hostFolders.filesNode(key);
+  /** The connected Macs that serve their folders to the agent on this computer, if any. */
+  macFilesNodes(key: string): MacFilesNodes | null {
+    return this.hostFolders.filesNodes(key);
   }
 
   /** Records the access state that a connected Mac reported for a folder. */

@@ -202,9 +202,9 @@ export interface ClaudeLocation {
   loginMissing?: true;
 }
 
-/** The folders that a connected Mac reads for an agent. */
-export interface MacFilesNode {
-  node: NodeConnection;
+/** The folders that the person's connected Macs read for an agent. */
+export interface MacFilesNodes {
+  nodes: readonly [NodeConnection, ...NodeConnection[]];
   folders: { id: string; label: string }[];
   /** The labels of the disabled folders. */
   off: string[];

@@ -129,12 +129,12 @@ describe('the folders of a connected Mac', () => {
     nodes();
     nodes();
     expect(published()).toHaveLength(1);
-    expect(engine.macFilesNode(KEY)).toMatchObject({
-      node: { deviceId: 'local' },
+    expect(engine.macFilesNodes(KEY)).toMatchObject({
+      nodes: [{ deviceId: 'local' }],
       folders: [{ id: 'downloads' }, { id: 'documents' }],
       off: ['Schreibtisch'],
     });
-    expect(engine.macFilesNode('agt_1.usr_2')).toBeNull();
+    expect(engine.macFilesNodes('agt_1.usr_2')).toBeNull();
 
     engine.macNodeSeen('local', 'downloads', 'ok');
     engine.macNodeSeen('local', 'documents', 'denied');

@@ -1,5 +1,6 @@
 import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
 import { OWNER_ID } from '@norv/shared/team/people';
+import { joinNames } from '@norv/shared/text';
 import { isOutsideKey, ownerKey } from '#services/computers/keys.ts';
 import {
   MAC_FOLDERS,
@@ -16,7 +17,7 @@ import {
 } from '#services/computers/mac-folders.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import type { Engine } from '../index.ts';
-import type { MacFilesNode } from '../types.ts';
+import type { MacFilesNodes } from '../types.ts';
 import { ownsDevice } from './ownership.ts';
 
 type HostFoldersEngine = Pick<Engine, 'store' | 'computer' | 'macFoldersEnv' | 'now' | 'emit'>;
@@ -69,14 +70,14 @@ export class HostFolders {
       .map(({ id, host, mount }) => ({ id, host, mount }));
   }
 
-  /** The owner's connected Mac that reads its folders for the agent on this computer, if there is one. */
-  filesNode(key: string): MacFilesNode | null {
-    const node = isOwnersComputer(key) ? this.#node() : null;
-    if (!node) return null;
+  /** The owner's connected Macs that read their folders for the agent on this computer. Null if there is none. */
+  filesNodes(key: string): MacFilesNodes | null {
+    const [first, ...others] = isOwnersComputer(key) ? this.#nodes() : [];
+    if (!first) return null;
     const on = MAC_FOLDERS.filter(({ id }) => this.#enabled(id));
     const off = MAC_FOLDERS.filter((folder) => !on.includes(folder));
     return {
-      node,
+      nodes: [first, ...others],
       folders: on.map(({ id, label }) => ({ id, label })),
       off: off.map(({ label }) => label),
     };
@@ -92,7 +93,7 @@ export class HostFolders {
   /** Call when a node connects, disconnects or gives another answer. Emits an event if the settings changed. */
   macNodeChanged(): void {
     if (this.#localFolders().length) return;
-    if (!this.#node()) this.#answers.clear();
+    if (this.#nodes().length === 0) this.#answers.clear();
     const macFolders = this.now();
     const text = JSON.stringify(macFolders);
     if (text === this.#published) return;
@@ -102,8 +103,8 @@ export class HostFolders {
 
   /** The state of all folders, as the settings show it. */
   now(): MacFolderSetting[] {
-    const node = this.#node();
-    if (node) return MAC_FOLDERS.map((folder) => this.#throughNode(folder, node));
+    const nodes = this.#nodes();
+    if (nodes.length > 0) return MAC_FOLDERS.map((folder) => this.#throughNodes(folder, nodes));
     return this.#localFolders().map((folder) => {
       const { host: _host, ...state } = macFolderState(
         this.#engine.store,
@@ -157,27 +158,30 @@ export class HostFolders {
     return macFolderEnabled(this.#engine.store, id);
   }
 
-  #node(): NodeConnection | null {
-    // A connected Mac's folders are used only if this machine has none of its own.
-    if (this.#localFolders().length) return null;
-    const node = this.#engine.computer?.macFilesNode((device) => ownsDevice(this.#engine, device, OWNER_ID));
-    return node && !node.closed ? node : null;
+  #nodes(): NodeConnection[] {
+    // The folders of connected Macs are used only if this machine has none of its own.
+    if (this.#localFolders().length) return [];
+    const owns = (device: string) => ownsDevice(this.#engine, device, OWNER_ID);
+    return (this.#engine.computer?.macFilesNodes(owns) ?? []).filter(({ closed }) => !closed);
   }
 
-  #throughNode({ id, label }: MacFolderDef, node: NodeConnection): MacFolderSetting {
+  #throughNodes({ id, label }: MacFolderDef, nodes: readonly NodeConnection[]): MacFolderSetting {
     const enabled = this.#enabled(id);
-    const answer = enabled ? this.#answers.get(`${node.deviceId}:${id}`) : undefined;
+    const answers = enabled
+      ? nodes.map(({ deviceId }) => this.#answers.get(`${deviceId}:${id}`))
+      : [undefined];
+    const problem = answers.find((answer) => answer === 'waiting' || answer === 'denied');
     return {
       id,
       label,
       mount: '',
       enabled,
       available: true,
-      readable: answer ? answer === 'ok' : null,
-      ...(answer === 'waiting' && { waiting: true }),
-      ...(answer === 'denied' && { hint: deniedHint(label) }),
+      readable: problem ? false : answers.every((answer) => answer === 'ok') || null,
+      ...(problem === 'waiting' && { waiting: true }),
+      ...(problem === 'denied' && { hint: deniedHint(label) }),
       via: 'node',
-      device: node.hello.name,
+      device: joinNames(nodes.map(({ hello }) => hello.name)),
     };
   }
 

@@ -5,6 +5,7 @@ import { fields, textOf } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
+import { joinNames } from '@norv/shared/text';
 import type { Engine } from '#engine/index.ts';
 import type { RunLocation } from '#engine/types.ts';
 import type { ChatToolsInfo } from '#prompts/work-rules.ts';
@@ -37,7 +38,7 @@ export type ChatToolsEngine = Pick<
   | 'emitMessage'
   | 'harnessOrder'
   | 'lastWords'
-  | 'macFilesNode'
+  | 'macFilesNodes'
   | 'macFoldersFor'
   | 'macFoldersOffered'
   | 'macNodeSeen'
@@ -80,11 +81,11 @@ export interface ChatGate {
   /** The id of the current turn's run; null if it is unknown. */
   runKey(): string | null;
 
-  /** The folders that a connected Mac reads for the owner. Fixed when the gate is created. */
+  /** The folders that connected Macs read for the owner. Fixed when the gate is created. */
   readonly macNode: { id: string; label: string }[];
-  /** The name of that Mac; empty if there is none. */
+  /** The names of these Macs; empty if there is none. */
   readonly macDevice: string;
-  /** The labels of that Mac's folders that the owner has disabled. */
+  /** The labels of the Macs' folders that the owner has disabled. */
   readonly macNodeOff: string[];
 
   // These fields are set by `completeGate`, once the run's location is known.
@@ -138,7 +139,7 @@ export function makeGate(
   runKey: () => string | null,
 ): ChatGate {
   const key = engine.computerKeyFor(agent.id, chat.id, chatPerson(engine, chat.id));
-  const mac = engine.macFilesNode(key);
+  const mac = engine.macFilesNodes(key);
   return {
     chatId: chat.id,
     agentId: agent.id,
@@ -147,7 +148,7 @@ export function makeGate(
     appsPrincipal: engine.chatAppsPrincipal(chat.id),
     runKey,
     macNode: mac?.folders ?? [],
-    macDevice: mac?.node.hello.name ?? '',
+    macDevice: joinNames(mac?.nodes.map(({ hello }) => hello.name) ?? []),
     macNodeOff: mac?.off ?? [],
     inContainer: false,
     containerShell: false,

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { writeAtAnchor } from '#base/safe-fs/index.ts';
 import { updateMacFolder } from '#services/computers/mac-folders.ts';
 import type { MacFilesAnswer } from '#services/node/hub/answers.ts';
@@ -59,6 +59,30 @@ test('lists a folder with the newest files first', async () => {
     { actor: agent.id },
   ]);
   expect(macListText('Downloads', { entries: [], more: 0 })).toBe('Downloads ist leer.');
+});
+
+test('with several Macs, says which file is on which, and copies none from the wrong one', async () => {
+  const file = { dir: false, size: 1000, modified: '2026-05-04T08:15:59Z' };
+  const { call, computer } = withMac(() => ({ state: 'list', path: '', entries: [], more: 0 }));
+  const fetched = vi.fn(async ({ op }: { op: string }) =>
+    op === 'list'
+      ? { state: 'list', path: '', entries: [{ ...file, name: 'Mai.pdf' }], more: 0 }
+      : { state: 'file', path: 'Mai.pdf', ...file, content: Buffer.from('Mai') },
+  );
+  const iMac = { ...computer.nodes[0], hello: { name: 'iMac' }, macFiles: fetched };
+  computer.nodes.push(iMac as unknown as NodeConnection);
+  expect(await call({ op: 'list', folder: 'downloads' })).toBe(
+    `Auf „MacBook“: Downloads ist leer.
+
+Auf „iMac“: Downloads — 1 Einträge, neueste zuerst (Datum der letzten Änderung):
+2026-05-04 08:15 UTC  1000 B  Mai.pdf`,
+  );
+  const fetchFrom = (mac?: string) => call({ op: 'fetch', folder: 'downloads', path: 'Mai.pdf', mac });
+  expect(await fetchFrom()).toBe('Verbunden: MacBook und iMac. Gib mit `mac` an, auf welchem Mac.');
+  expect(fetched).toHaveBeenCalledTimes(1);
+  expect(await fetchFrom('iMac')).toMatch(/^Auf „iMac“: Kopie von Downloads\/Mai\.pdf liegt unter /);
+  computer.nodes.pop();
+  expect(await fetchFrom('iMac')).toMatch(/^Verbunden: MacBook\. /);
 });
 
 test('copies a file into the chat folder and nowhere else', async () => {

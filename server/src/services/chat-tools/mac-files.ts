@@ -1,15 +1,16 @@
-/** The tool `mac_files`, which reads the owner's folders on a connected Mac if the daemon runs elsewhere. */
+/** The tool `mac_files`, which reads the owner's folders on connected Macs if the daemon runs elsewhere. */
 
 import { basename, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { sizeText } from '@norv/shared/format';
-import { cut } from '@norv/shared/text';
+import { cut, joinNames } from '@norv/shared/text';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { mkdirInside } from '#base/safe-fs/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { displayText } from '#services/approval/policy/text.ts';
 import { MAC_FOLDERS, type MacFolderDef } from '#services/computers/mac-folders.ts';
 import type { MacFilesAnswer } from '#services/node/hub/answers.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { type ChatGate, type ChatToolsEngine, refresh } from './gate.ts';
 
 export const MAC_FILES_TOOL = 'mac_files';
@@ -37,6 +38,7 @@ export function macFilesTool(engine: ChatToolsEngine, gate: ChatGate): McpToolDe
           description:
             'Relativ zum Ordner: ein Unterordner für "list", eine Datei für "fetch". Leer ist der Ordner selbst.',
         },
+        mac: { type: 'string', description: 'Nur bei mehreren Macs: der Name, unter dem "list" ihn nennt.' },
       },
       required: ['op', 'folder'],
     },
@@ -54,27 +56,48 @@ async function macFiles(
   const folder = MAC_FOLDERS.find(({ id }) => id === args.folder);
   if (!folder) return `Unbekannter Ordner — erlaubt: ${gate.macNode.map(({ id }) => id).join(', ')}.`;
   const { label } = folder;
-  const mac = engine.macFilesNode(gate.key);
-  if (!mac) return NOT_CONNECTED;
-  if (!mac.folders.some(({ id }) => id === folder.id)) {
+  const { nodes = [], folders = [] } = engine.macFilesNodes(gate.key) ?? {};
+  if (nodes.length === 0) return NOT_CONNECTED;
+  if (!folders.some(({ id }) => id === folder.id)) {
     return `${label} ist in den Einstellungen abgeschaltet (Einstellungen › Allgemein › Mac-Ordner) — sag das dem Nutzer, statt einen Umweg zu suchen.`;
   }
 
+  const nameOf = ({ hello }: NodeConnection) => inertLine(hello.name);
+  const wanted = inertLine(displayText(args.mac));
+  const macs = nodes.filter((node) => wanted === '' || nameOf(node) === wanted);
+  // A file of the same name on another Mac may be an older version.
+  if (macs.length === 0 || (op === 'fetch' && macs.length > 1)) {
+    return `Verbunden: ${joinNames(nodes.map(nameOf))}. Gib mit \`mac\` an, auf welchem Mac.`;
+  }
+  const request = { op, folder, path: displayText(args.path).trim() } as const;
+  const answers = macs.map(async (mac) => {
+    const answer = await readMac(engine, gate, mac, request);
+    return nodes.length === 1 ? answer : `Auf „${nameOf(mac)}“: ${answer}`;
+  });
+  return (await Promise.all(answers)).join('\n\n');
+}
+
+async function readMac(
+  engine: ChatToolsEngine,
+  gate: ChatGate,
+  mac: NodeConnection,
+  { op, folder, path }: { op: 'list' | 'fetch'; folder: MacFolderDef; path: string },
+): Promise<string> {
+  const { label } = folder;
   // Set the mark before the request, because even an error message may contain file names.
   refresh(gate);
   gate.downloads = true;
-  const path = displayText(args.path).trim();
   const data = { chat: gate.chatId, op, folder: folder.id, ...(path && { path: cut(path, 300) }) };
   engine.store.audit(gate.agentId, 'mac.files', null, data);
   let answer: MacFilesAnswer;
   try {
-    answer = await mac.node.macFiles({ op, folder: folder.id, ...(path && { path }) });
+    answer = await mac.macFiles({ op, folder: folder.id, ...(path && { path }) });
   } catch (error) {
     return `${label}: ${errorText(error)}`;
   }
 
   const seen = answer.state === 'waiting' || answer.state === 'denied' ? answer.state : 'ok';
-  engine.macNodeSeen(mac.node.deviceId, folder.id, seen);
+  engine.macNodeSeen(mac.deviceId, folder.id, seen);
   if (answer.state === 'waiting') {
     return `macOS fragt gerade am Mac, ob Norv auf ${label} zugreifen darf. Sag dem Nutzer in einem Satz, er soll am Mac auf „Erlauben“ klicken — danach versuchst du es noch einmal. ${NO_DETOUR}`;
   }

@@ -419,9 +419,9 @@ export class ComputerDispatcher {
     return this.#connections().find(canOperate) ?? null;
   }
 
-  /** The first node that reads a Mac's folders. */
-  macFilesNode(owns: (deviceId: string) => boolean): NodeConnection | null {
-    return this.#connections().find(({ deviceId, hello }) => hello.macFiles && owns(deviceId)) ?? null;
+  /** The nodes that read a Mac's folders. */
+  macFilesNodes(owns: (deviceId: string) => boolean): NodeConnection[] {
+    return this.#connections().filter(({ deviceId, hello }) => hello.macFiles && owns(deviceId));
   }
 
   #connections(): NodeConnection[] {

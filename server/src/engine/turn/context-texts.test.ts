@@ -74,6 +74,8 @@ it.each([
   ['Ich erinnere dich um 9, jeden Montag.', false],
   ['Ich erinnere dich an die Frist, die morgen endet.', false],
   ['Er bat mich: Erinnere ich dich morgen um 9?', false],
+  ['Sehr geehrte Frau Weber, heute erinnere ich Sie an unsere Rechnung 118.', false],
+  ['Mein Entwurf: „Hallo Tom, ich erinnere dich morgen um 9 noch einmal.“', false],
 ])('„%s“ promises a reminder for a certain time: %s', (text, promise) => {
   expect(promisedReminder(text) !== undefined).toBe(promise);
 });

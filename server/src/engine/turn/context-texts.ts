@@ -108,8 +108,9 @@ export const PROMISE_RE = new RegExp(
   'i',
 );
 
+/** A letter may say "heute erinnere ich Sie an unsere Rechnung", so this day counts only with a time. */
 const AT_A_TIME =
-  '(?:heute|morgen|übermorgen|(?:am|nächsten) (?:\\d|\\p{L}+tag|mittwoch)|(?:um|gegen) \\d|in (?:\\d|einer|zwei|drei) )';
+  '(?:heute (?:abend|(?:\\p{L}+ )?(?:um|gegen) \\d)|morgen|übermorgen|(?:am|nächsten) (?:\\d|\\p{L}+tag|mittwoch)|(?:um|gegen) \\d|in (?:\\d|einer|zwei|drei) )';
 /** Matches "Ich erinnere dich morgen um 9" and "Um 9 erinnere ich euch". */
 const REMINDER_RE = new RegExp(
   [
@@ -121,9 +122,25 @@ const REMINDER_RE = new RegExp(
 /** Words of a sentence that only offers a reminder, or that is about a routine. */
 const NO_PROMISE_RE =
   /(?<!\p{L})(?:wenn|falls|sobald|sag|sagst|schreib|soll|jede[nmrs]?|immer|täglich|werktags|\p{L}+tags)(?!\p{L})|\?/iu;
+/** What the agent only quotes, such as the draft of a mail. */
+const QUOTED_RE = /^\s*>.*$|^```[\s\S]*?^```|„[^“]*“/gm;
 
-/** The sentence with which an answer promises a reminder for a certain time. Undefined if there is none. */
-export function promisedReminder(answer: string): string | undefined {
-  const sentences = answer.replace(/[*_]/g, '').split(/(?<=\p{L}{2}[.!?]|\d[!?])\s+|\n+/u);
-  return sentences.find((sentence) => REMINDER_RE.test(sentence) && !NO_PROMISE_RE.test(sentence));
+/**
+ * Finds the sentence with which an answer promises a reminder for a certain time. Undefined if there is none. The `hour`
+ * is null if the sentence names none, and may be one of twelve, as in "heute Abend um 8".
+ */
+export function promisedReminder(answer: string): { hour: number | null } | undefined {
+  const sentences = answer
+    .replace(QUOTED_RE, '')
+    .replace(/[*_]/g, '')
+    .split(/(?<=\p{L}{2}[.!?]|\d[!?])\s+|\n+/u);
+  for (const sentence of sentences) {
+    const start = sentence.search(REMINDER_RE);
+    if (start < 0 || NO_PROMISE_RE.test(sentence)) continue;
+    // Another time may follow, as in "morgen an den Termin um 10".
+    const [when = ''] = sentence.slice(start).split(/,| an | dass /);
+    const hour = /(?:um|gegen) (\d+)/i.exec(when)?.[1];
+    return { hour: hour === undefined ? null : Number(hour) };
+  }
+  return undefined;
 }

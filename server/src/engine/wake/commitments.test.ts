@@ -1,3 +1,4 @@
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testAgent, testTask } from '#db/store/testing.ts';
@@ -191,11 +192,17 @@ describe('a promised reminder that was not stored', () => {
     ['morgen um 9', '2026-09-24T15:00:00', [expect.stringContaining('nicht gespeichert')]],
     ['morgen um 9', '2026-09-24T09:00:00', []],
     ['morgen früh', '2026-09-24T09:00:00', []],
+    ['morgen an Rechnung 118 und den Termin um 10', '2026-09-24T09:00:00', []],
+    ['heute Abend um 8', '2026-09-23T20:00:00', []],
+    ['in 2 Stunden', '2026-09-23T14:00:00', []],
   ])('is named to people, unless one is stored for the time: %s, %s', (time, when, lines) => {
     const { engine, store, agent, chat, commit } = promising();
     if (when) commit({ when });
-    tellOfMissingReminder(engine, agent, chat, `Klar, ich erinnere dich ${time}.`);
-    expect(store.messages(chat.id).flatMap(({ text }) => text || [])).toEqual(lines);
+    // The agent may also speak of it in another chat with the same person.
+    for (const { id } of [chat, store.newChat(agent.id, null, OWNER_ID)]) {
+      tellOfMissingReminder(engine, agent, { ...chat, id }, `Klar, ich erinnere dich ${time}.`);
+      expect(store.messages(id).flatMap(({ text }) => text || [])).toEqual(lines);
+    }
   });
 });
 

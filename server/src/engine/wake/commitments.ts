@@ -369,17 +369,16 @@ export function tellOfMissingReminder(
   const promised = promisedReminder(text);
   if (!promised) return;
   const { store } = engine;
-  const isHere = (record: { chatId: string | null; agentId: string | null }) =>
-    record.chatId === chatId && record.agentId === agentId;
-  if (store.routines({ agentId, status: 'active' }).some(isHere)) return;
-  if (store.openCards(null, 'routine').some(isHere)) return;
-  const numbers = promised.match(/\d+/g)?.map(Number);
-  const isMeant = ({ due }: Commitment) => {
-    if (!due) return false;
-    const { day, hour } = berlin(Date.parse(due));
-    return !numbers || numbers.includes(day) || numbers.includes(hour);
-  };
-  if (store.commitments({ agentId, status: 'open' }).filter(isHere).some(isMeant)) return;
+  const principal = store.principalOf(chatId);
+  // The agent also knows what it has promised the same people in other chats.
+  const isKnown = (record: { chatId: string; agentId: string | null }) =>
+    record.agentId === agentId && store.inContext(record.chatId, principal);
+  if (store.routines({ agentId, status: 'active' }).some(isKnown)) return;
+  if (store.openCards(null, 'routine').some(isKnown)) return;
+  const { hour } = promised;
+  const isMeant = ({ due }: Commitment) =>
+    due !== null && (hour === null || berlin(Date.parse(due)).hour % 12 === hour % 12);
+  if (store.commitments({ agentId, status: 'open' }).filter(isKnown).some(isMeant)) return;
   const note = `Diese Erinnerung ist nicht gespeichert und kommt nicht. Bitte ${name} noch einmal darum.`;
   tellPeople(engine, chatId, note, { isAnswer: true });
 }

@@ -106,7 +106,7 @@ describe('the answer of an agent that was woken', () => {
     const { store, agent, chat, promise, finish } = waking();
     const reason = { kind: 'commitment', commitmentId: promise() } as const;
     store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id });
-    expect(finish('', done, reason)).toMatchObject({ kind: 'silent' });
+    expect(finish('', done, reason)).toMatchObject({ kind: 'ok' });
   });
 
   it('pauses the heartbeat after two unanswered messages, until somebody writes', () => {

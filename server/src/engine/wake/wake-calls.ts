@@ -112,9 +112,10 @@ export function wakeInRound(engine: Engine, chat: Chat, wakeUp: WakeUp): void {
       }
       noteTasks(engine, reason, result);
       ringForReminder(engine, reason, result);
-      const post = result?.isEmpty && engine.store.message(result.messageId ?? '');
-      const isUnsaid = post && isUnkept(engine, reason, agentId, chat.id, Date.parse(post.created));
-      const outcome = outcomeOf(isUnsaid ? { ...result, ok: false, error: UNSAID } : result);
+      const post = engine.store.message(result?.messageId ?? '');
+      const shown = post !== null && hasShown(engine, agentId, chat.id, Date.parse(post.created));
+      const isUnsaid = result?.isEmpty && !shown && isForTime(engine.store, reason);
+      const outcome = outcomeOf(isUnsaid ? { ...result, ok: false, error: UNSAID } : result, shown);
       void retryUntilStored(() => onEnd(outcome));
     },
     {
@@ -167,7 +168,7 @@ function noteTasks({ rules }: Engine, reason: WakeReason, result: GroupPostResul
   for (const taskId of result?.tasks ?? []) rules.noteWakeTask(taskId, reason.artifactId);
 }
 
-function outcomeOf(result: GroupPostResult | undefined): RunOutcome {
+function outcomeOf(result: GroupPostResult | undefined, shown: boolean): RunOutcome {
   if (!result) {
     const reason = 'Die Runde ist weitergegangen, bevor die Routine dran war';
     return { kind: 'blocked', reason, again: 'later' };
@@ -175,7 +176,7 @@ function outcomeOf(result: GroupPostResult | undefined): RunOutcome {
   const { ok, passed, error = 'Fehler in der Runde', stopped, runId, unread } = result;
   if (unread && !stopped) return { kind: 'blocked', reason: error };
   if (!ok) return { kind: 'error', reason: error, runId, stopped };
-  return { kind: passed === null ? 'ok' : 'silent', runId };
+  return { kind: passed === null || shown ? 'ok' : 'silent', runId };
 }
 
 interface WakeRun {
@@ -204,9 +205,11 @@ export function finishWakeCall(
   runEnd: RunEnd | null,
   onEnd: (outcome: RunOutcome) => void,
 ): Message | null {
-  const { agent, chat, reason, begun } = run;
   const isUnsaid =
-    runEnd?.type === 'done' && !text.trim() && isUnkept(engine, reason, agent.id, chat.id, begun);
+    runEnd?.type === 'done' &&
+    !text.trim() &&
+    isForTime(engine.store, run.reason) &&
+    !hasShown(engine, run.agent.id, run.chat.id, run.begun);
   const end: RunEnd | null = isUnsaid ? { ...runEnd, type: 'error', message: UNSAID } : runEnd;
   const message = end?.type === 'done' ? answered(engine, run, text.trim(), end, onEnd) : null;
   if (end?.type !== 'done') failed(engine, run, end, onEnd);
@@ -216,24 +219,17 @@ export function finishWakeCall(
 }
 
 /**
- * Whether the turn was for a reminder or a scheduled routine, and the agent has shown nothing since it began. Call it
- * for a turn that has ended without a word, as models do now and then after a tool call. An agent that has nothing to say
- * answers "STILL".
+ * Whether the agent has shown something in the chat since its turn began, such as a card. Ask this after a turn without
+ * a word. Models end some turns so after a tool call, while an agent that has nothing to say answers "STILL".
  */
-function isUnkept(
-  { store }: Engine,
-  reason: WakeReason,
-  agentId: string,
-  chatId: string,
-  begun: number,
-): boolean {
-  if (!isForTime(store, reason)) return false;
-  return !store
+function hasShown({ store }: Engine, agentId: string, chatId: string, begun: number): boolean {
+  return store
     .messages(chatId, SHOWN_MAX, true)
     .filter(({ created }) => Date.parse(created) >= begun)
     .some((message) => message.agentId === agentId && message.card?.type !== 'group-note');
 }
 
+/** Whether the turn was for a reminder or a scheduled routine. */
 function isForTime(store: Engine['store'], reason: WakeReason): boolean {
   if (reason.kind === 'routine') return store.routine(reason.routineId)?.trigger === 'time';
   return reason.kind === 'commitment' && store.commitment(reason.commitmentId)?.trigger === 'time';
@@ -241,7 +237,7 @@ function isForTime(store: Engine['store'], reason: WakeReason): boolean {
 
 function answered(
   engine: Engine,
-  { runId, agent, chat, reason }: WakeRun,
+  { runId, agent, chat, reason, begun }: WakeRun,
   text: string,
   end: RunDone,
   onEnd: (outcome: RunOutcome) => void,
@@ -252,7 +248,8 @@ function answered(
   const shown = project && !text.includes(project) ? `Zum archivierten Projekt „${project}“: ${text}` : text;
   // Store the answer and the end of its cause together. After a crash in between, the agent would be woken again.
   const message = closeRun(engine, runId, agent.id, end, () => {
-    onEnd({ kind: silent ? 'silent' : 'ok', runId });
+    const kind = silent && !hasShown(engine, agent.id, chat.id, begun) ? 'silent' : 'ok';
+    onEnd({ kind, runId });
     if (reason.kind === 'heartbeat' && !silent) countUnanswered(engine, agent.id);
     const { action, object } = auditOf(store, agent, reason);
     store.audit(agent.id, action, object, { silent });

@@ -22,6 +22,11 @@ export function visibility(env: Env = process.env): Visibility {
   return VISIBILITIES.find((known) => known === wished) ?? (isServer(env) ? 'hidden' : 'open');
 }
 
+/** The paths that a hidden server answers nevertheless: `hook:<id of the webhook>` and `oauth`. */
+export function publicPathsOf(env: Env = process.env): string[] {
+  return (env.NORV_OPEN_PATHS ?? '').split(',').flatMap((path) => path.trim() || []);
+}
+
 /**
  * Whether this server can only be reached through the relay. Read-only links and other people's machines need a direct
  * connection.

@@ -4,7 +4,7 @@
  */
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { VISIBILITIES } from '#base/mode.ts';
+import { publicPathsOf, VISIBILITIES } from '#base/mode.ts';
 import { run } from '#base/processes/run-program.ts';
 import { type EnvEntries, writeEnv } from '#services/installation/env-file.ts';
 import { domainOf, type Installation } from '#services/installation/record.ts';
@@ -13,13 +13,7 @@ import { CADDY_PORTS } from './firewall.ts';
 import { bold, CliError, info, ok, print, warn } from './output.ts';
 import { requireRoot } from './rights.ts';
 import { bringUpStack, profilesOf } from './stack.ts';
-import {
-  caddyfile,
-  publicPathFromInput,
-  publicPathsOf,
-  stackValues,
-  visibilityOf,
-} from './templates/caddy.ts';
+import { caddyfile, publicPathFromInput, stackValues, visibilityOf } from './templates/caddy.ts';
 
 export async function visibilityCommand(installation: Installation, args: Args): Promise<void> {
   if (installation.kind !== 'server') {
@@ -47,6 +41,13 @@ export async function visibilityCommand(installation: Installation, args: Args):
     warn(
       'Ohne Wächter pflegt niemand die Pubkey-Liste des externen Relays. Relay-Server einrichten: norvd setup --relay-only (Doku „Unsichtbarer Server“), dann --guard <pubkey>.',
     );
+  }
+  if (domainOf(entries) && level !== 'open' && visibilityOf(present) === 'open') {
+    const webhooks =
+      level === 'hidden'
+        ? 'Webhooks kommen erst wieder an, wenn du sie freischaltest. Den Befehl zeigt Norvd unter der Adresse jedes Webhooks'
+        : 'Webhooks kommen nicht mehr an';
+    warn(`Nur-lesen-Links öffnet von außen niemand mehr. ${webhooks}.`);
   }
   const change = changeForApps(present, entries);
   if (change) {

@@ -1,4 +1,4 @@
-import { VISIBILITIES, type Visibility } from '#base/mode.ts';
+import { publicPathsOf, VISIBILITIES, type Visibility } from '#base/mode.ts';
 import type { EnvEntries } from '#services/installation/env-file.ts';
 import {
   DEFAULT_PORT,
@@ -16,7 +16,7 @@ export interface StackValues {
   norvdHost: string;
   port: number;
   relayPort: number;
-  /** The ids of routines whose webhooks are reachable although the server is hidden. */
+  /** The ids of webhooks that are reachable although the server is hidden. */
   hooks: string[];
   /** Whether the OAuth callback is reachable although the server is hidden. */
   oauthOpen: boolean;
@@ -38,11 +38,6 @@ export function stackValues(entries: EnvEntries): StackValues {
     hooks: publicPaths.filter((path) => path.startsWith('hook:')).map((path) => path.slice(5)),
     oauthOpen: publicPaths.includes('oauth'),
   };
-}
-
-/** The paths that are reachable although the server is hidden: `hook:<routine>` and `oauth`. */
-export function publicPathsOf(entries: EnvEntries): string[] {
-  return (entries.NORV_OPEN_PATHS ?? '').split(',').flatMap((path) => path.trim() || []);
 }
 
 export function visibilityOf(entries: EnvEntries): Visibility {

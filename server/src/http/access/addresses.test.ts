@@ -57,12 +57,29 @@ test('only public addresses count as reachable from outside', () => {
 
 test('webhooks use the configured address rather than that of the request', () => {
   const addresses = new Addresses(null);
-  const base = () => addresses.webhookAddress(request({ host: '10.0.0.1' }));
+  const base = () => addresses.webhookAddress(request({ host: '10.0.0.1' }), 'art_1');
   expect(base()).toMatchObject({ base: 'http://10.0.0.1', local: true });
   vi.stubEnv('NORV_OAUTH_BASE_URL', 'https://oauth.example');
   expect(base()).toMatchObject({ base: 'https://oauth.example', local: false });
   vi.stubEnv('NORV_WEBHOOK_BASE_URL', ' https://hooks.example/ ');
   expect(base()).toMatchObject({ base: 'https://hooks.example' });
+});
+
+test('people read that a hidden server lets no calls of a webhook through, until it is opened', () => {
+  const problem = () =>
+    new Addresses(null).webhookAddress(request({ host: 'norv.example' }), 'art_1').problem;
+  vi.stubEnv('NORV_WEBHOOK_BASE_URL', 'https://norv.example');
+  vi.stubEnv('NORV_DOMAIN', 'norv.example');
+  expect(problem()).toBeNull();
+  vi.stubEnv('NORV_MODE', 'server');
+  expect(problem()).toContain('sudo norvd visibility --open hook:art_1');
+  vi.stubEnv('NORV_OPEN_PATHS', 'oauth,hook:art_1');
+  expect(problem()).toBeNull();
+  vi.stubEnv('NORV_VISIBILITY', 'invisible');
+  expect(problem()).toContain('unsichtbar');
+  // A tunnel leads to the daemon past the server's own proxy.
+  vi.stubEnv('NORV_WEBHOOK_BASE_URL', 'https://tunnel.example');
+  expect(problem()).toBeNull();
 });
 
 test('phones are not offered a name in the Tailscale network at which nothing answers', async () => {

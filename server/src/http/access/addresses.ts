@@ -1,6 +1,8 @@
 import type { IncomingMessage } from 'node:http';
 import { networkInterfaces } from 'node:os';
 import { trimTrailing } from '@norv/shared/text';
+import { isServer, publicPathsOf, visibility } from '#base/mode.ts';
+import { domainOf } from '#services/installation/record.ts';
 import type { MeshName } from '#services/installation/tailscale.ts';
 import { forwarded, header, lastValue } from '../request.ts';
 
@@ -18,9 +20,10 @@ const NAMED = /^[a-z\d](?:[a-z\d.-]{0,251}[a-z\d])?(:\d{1,5})?$/i;
 
 export interface WebhookAddress {
   base: string;
-  /** Whether only the local network reaches the address. The interface then shows `localHint`. */
+  /** Whether only the local network reaches the address. */
   local: boolean;
-  localHint: string;
+  /** Why other services can't call the webhook, and what helps. Null if they can. */
+  problem: string | null;
 }
 
 /** Asks Tailscale for this machine's addresses. */
@@ -46,9 +49,11 @@ export class Addresses {
     this.#now = now;
   }
 
-  webhookAddress(request: IncomingMessage): WebhookAddress {
+  /** The address of the webhook with this id, without its path. */
+  webhookAddress(request: IncomingMessage, id: string): WebhookAddress {
     const base = webhookBase(request);
-    return { base, local: privateBase(base), localHint: LOCAL_HINT };
+    const local = privateBase(base);
+    return { base, local, problem: local ? LOCAL_HINT : blockedText(base, id) };
   }
 
   /** The addresses that a phone should try, the most likely one first. */
@@ -100,6 +105,18 @@ export function requestBase(request: IncomingMessage): { base: string; host: str
 function webhookBase(request: IncomingMessage): string {
   const configured = setting('NORV_WEBHOOK_BASE_URL') ?? setting('NORV_OAUTH_BASE_URL');
   return configured ? withoutSlashes(configured) : requestBase(request).base;
+}
+
+/** Explains that this server lets no calls of the webhook through, because it is hidden. Null if it does. */
+function blockedText(base: string, id: string): string | null {
+  // The address of a tunnel doesn't lead through the server's own proxy.
+  const isOwnDomain = isServer() && new URL(base).hostname === domainOf(process.env)?.toLowerCase();
+  if (!isOwnDomain || visibility() === 'open') return null;
+  if (visibility() === 'invisible') {
+    return 'Dein Server ist unsichtbar: Von außen kommt hier kein Aufruf an.';
+  }
+  if (publicPathsOf().includes(`hook:${id}`)) return null;
+  return `Dein Server ist verborgen: Von außen kommt hier kein Aufruf an, bis dieser Webhook auf dem Server freigeschaltet ist, mit: sudo norvd visibility --open hook:${id}`;
 }
 
 /** Whether a base can be reached only from the local network or the Tailscale network. */

@@ -211,9 +211,9 @@ export function webhookInfo(
   routineId: string,
   request: IncomingMessage,
 ): RoutineWebhook {
-  const { base, local, localHint } = addresses.webhookAddress(request);
+  const { base, local, problem } = addresses.webhookAddress(request, routineId);
   const { url } = webhookUrl(engine, routineId, base);
-  return { url, local, hint: local ? localHint : null };
+  return { url, local, hint: problem };
 }
 
 /** The address of an artifact's webhook; null if it has none. */
@@ -227,7 +227,7 @@ export function artifactHookInfo(
   const path = hookPath(engine.share, artifactId);
   const status = hookStatus(engine.share, artifactId);
   if (!path || !status) return null;
-  const { base, local, localHint } = addresses.webhookAddress(request);
+  const { base, local, problem } = addresses.webhookAddress(request, artifactId);
   const publicHint = `Diese Adresse ist von außen erreichbar — wer die URL kennt, schreibt in „${status.dataset}“. Gerät sie in falsche Hände: neu erzeugen.`;
-  return { url: base + path, ...status, local, hint: local ? localHint : publicHint };
+  return { url: base + path, ...status, local, hint: problem ?? publicHint };
 }

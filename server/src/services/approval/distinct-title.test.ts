@@ -44,6 +44,15 @@ test.each<[string, object[], string[]]>([
     ['mai.pdf', 'juni.pdf'].map((file) => ({ to: 'a@x.de', subject: 'Rechnung', attachments: [file] })),
     ['mai.pdf · Mail an a@x.de: Rechnung', 'juni.pdf · Mail an a@x.de: Rechnung'],
   ],
+  [
+    'send_news',
+    ['a@x.de', 'b@x.de'].map((email) => ({
+      subject: 'Angebot',
+      text: 'Hallo\n!',
+      people: [{ contact: { email } }],
+    })),
+    ['a@x.de · Angebot', 'b@x.de · Angebot'],
+  ],
   ['delete_row', [17, 18].map((row) => ({ table: 'kunden', row })), ['kunden · row 17', 'kunden · row 18']],
   ['pay', [service, service], ['Huth · 95 · Wartung', 'Huth · 95 · Wartung']],
 ])('open cards of %s with %j can be told apart', async (tool, inputs, titles) => {

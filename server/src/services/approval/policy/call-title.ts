@@ -26,6 +26,11 @@ const ARGUMENTS_MAX = 200;
 const ENTRIES_MAX = 3;
 /** The most objects within each other that a title looks into, as in `{ payment: { creditor: { name } } }`. */
 const DEPTH_MAX = 3;
+/**
+ * The most objects within each other in which two calls are compared, as in
+ * `{ body: { message: { toRecipients: [{ emailAddress: { address } }] } } }`.
+ */
+const COMPARED_DEPTH_MAX = 5;
 
 /** The labels of arguments that say who gets something, the preferred one first. */
 const PARTIES: readonly ArgumentLabel[] = ['Empfänger', 'An', 'Kunde', 'Lieferant'];
@@ -98,7 +103,12 @@ function differingParts(record: Fields, other: Fields, depth = 0): Part[] {
     .filter(([name, value]) => stable(value) !== stable(other[name]));
   return differing.flatMap(([name, value]) => {
     const otherValue = other[name];
-    return isRecord(value) && isRecord(otherValue) && depth < DEPTH_MAX
+    const isDeep = depth === COMPARED_DEPTH_MAX;
+    // Many mail servers take the recipients as a list of objects.
+    if (!isDeep && isRows(value) && isRows(otherValue)) {
+      return value.flatMap((row, at) => differingParts(row, otherValue[at] ?? {}, depth + 1));
+    }
+    return !isDeep && isRecord(value) && isRecord(otherValue)
       ? differingParts(value, otherValue, depth + 1)
       : partsOf({ [name]: value }, units, () => undefined);
   });

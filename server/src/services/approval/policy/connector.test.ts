@@ -179,6 +179,8 @@ test('the card shows a mail that stands within other arguments', () => {
     ],
     otherAddresses: ['bo@example.com'],
   });
+  const named = classifyConnector('Microsoft_365', 'send-mail', { body: { message } });
+  expect(named.title).toBe('Mail an ada@example.com: Angebot');
   // Of two mails, none may be hidden behind the other.
   const two = { first: message, second: { ...message, toRecipients: to('cy@example.com') } };
   expect(send(two)).toMatchObject({ to: [], otherAddresses: ['ada@example.com', 'cy@example.com'] });

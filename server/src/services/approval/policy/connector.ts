@@ -25,7 +25,7 @@ export function classifyConnector(server: string, name: string, input: unknown):
     name: name.toLowerCase(),
     words,
     app: server.replaceAll('_', ' '),
-    mail: isMailServer(server) || (isMail(fields) && !weightyEffect(name, words)),
+    mail: isMailServer(server) || (isMail(name, fields) && !weightyEffect(name, words)),
     input: fields,
   };
   const mail = MAIL_RULES.find((rule) => rule.holds(call));
@@ -325,8 +325,12 @@ function isMailServer(server: string): boolean {
   return /mail|outlook/i.test(server);
 }
 
-function isMail(input: Fields): boolean {
-  return input.to !== undefined && (input.subject !== undefined || input.body !== undefined);
+/** Whether a call is about a mail. People also connect mail servers under names such as "Microsoft 365" or "IONOS". */
+function isMail(name: string, input: Fields): boolean {
+  if (input.to !== undefined && (input.subject !== undefined || input.body !== undefined)) return true;
+  if (!/mail/i.test(name)) return false;
+  const { to, subject } = readMail(unwrapped(input).message);
+  return subject !== '' && to.some((recipient) => recipient.includes('@'));
 }
 
 function sendTitle({ name, input }: Call): string {

@@ -97,7 +97,7 @@ function mailTargets(input: unknown, { to, cc = [], bcc = [] }: MailPreview): Ac
   };
 }
 
-/** A mail whose recipients stand deep in the input is no `mail`, and neither is the invitation to an appointment. */
+/** Several mails in one call are no `mail`, and neither is the invitation to an appointment. */
 function messageTargets(tool: string, input: unknown): ActionTargets {
   const addresses = inputRecipients(input).map(normalizeAddress);
   const targets = addresses.filter((address) => address !== null);

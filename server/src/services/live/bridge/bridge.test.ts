@@ -101,6 +101,15 @@ test('each of several quick taps on "−1" takes one piece, and after a refusal 
   expect(norv?.data('stock')).toBe(29);
 });
 
+test('a page that saves a first value while it loads shows what is stored as soon as it is connected', () => {
+  const { norv, send } = load(true);
+  const shown: unknown[] = [];
+  void norv?.set('notes', []);
+  norv?.subscribe('notes', (value) => shown.push(value));
+  send({ type: 'init', data: { notes: ['Leim'] }, meta: {}, revs: { notes: 3 } });
+  expect([norv?.data('notes'), shown]).toEqual([['Leim'], [['Leim']]]);
+});
+
 test.each([
   ['<button data-x=1>', true],
   ['<script>window.onload = draw; button.onclick = add; let once = "a"</script>', true],

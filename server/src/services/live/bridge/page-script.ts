@@ -125,6 +125,8 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
   }
 
   async function set(name: string, value: unknown): Promise<unknown> {
+    // Before the page is connected, and on a shared one, nothing is saved. The page must go on showing what is stored.
+    if (!connected) return request({ type: 'set', name, value, rev: own(revs, name) });
     const earlier = lastSave(name);
     // The page may go on changing its own copy.
     const save = { name, value: structuredClone(value), rev: earlier ? earlier.rev : own(revs, name) };

@@ -47,6 +47,10 @@ test.each([
   ['5.–7. Mai: zu\n12./13. Juni: zu', '5.–7. Mai: zu/12./13. Juni: zu'],
   ['**12. Mai:** Bad\n**20. Mai:** Fest', '12. Mai: Bad/20. Mai: Fest'],
   ['Wir sind am\n**12. Mai** im Bad', 'Wir sind am\n12. Mai im Bad'],
+  ['Ablauf:\n8:30 Uhr Bus\n10–12 Uhr Zoo', 'Ablauf:/8:30 Uhr Bus/10–12 Uhr Zoo'],
+  ['Offen\nMo–Fr 8–12 Uhr\nSamstag, 9. Mai', 'Offen/Mo–Fr 8–12 Uhr/Samstag, 9. Mai'],
+  ['**Wann:** 12. Mai\n**Wo**: Turnhalle\nKosten: 5 €', 'Wann: 12. Mai/Wo: Turnhalle/Kosten: 5 €'],
+  ['Wir sind im\nZoo: Kommt mit', 'Wir sind im\nZoo: Kommt mit'],
   ['Wir sind am\n12.05. im Bad', 'Wir sind am\n12.05. im Bad'],
   // So do lists whose marks Markdown does not know.
   ['(1) Miete\n(2) Kaution', '(1) Miete/(2) Kaution'],

@@ -48,6 +48,15 @@ const DATE = lazily(
     /^[*_~]*(?:(?:bis(?: zum)?|und|oder|[-–—/&+]) *\d{1,2}\. *)?(?:\d{1,2}\.(?=\s|\d|$)|(?:Jan(?:uar)?|Jänner|Feb(?:ruar)?|Feber|März|Mrz|Apr(?:il)?|Mai|Juni?|Juli?|Aug(?:ust)?|Sept?(?:ember)?|Okt(?:ober)?|Nov(?:ember)?|Dez(?:ember)?)(?![\p{L}\p{N}]|-\p{L}))/iu,
 );
 
+/** The end of a line before "12. Mai", "a)", "(1)", "1.)", "§ 1", "1.1", "5.–7. Mai", "12.05." or "= 950 €". */
+const NUMBERED =
+  /\n(?=\d{1,9}\.\s|\(?(?:\d{1,9}|[a-z]{1,2})\.?\)\s|§ ?\d|\d{1,2}(?:\.\d{1,2})+\s|\d{1,2}\.[-–—/&]?\d{1,2}\.|=[\s\d])/;
+/** The end of a line before "8:30", "8–12 Uhr" or "Wo: ". */
+const LABELLED = /\n(?=\d{1,2}(?::\d\d|(?:[-–]\d{1,2})? Uhr)|[^\s:][^\n:]{0,30}:(?:\s|$))/;
+/** The end of a line before "Mo 4.1.", "Mo–Fr 8 Uhr" or "Montag, 4. Januar". */
+const WEEKDAY = /\n(?=(?:mo|di|mi|do|fr|sa|so)(?:\w*tag|ttwoch)?(?:[.,]*|[-–]\w\w) \d)/;
+const OWN_LINE = new RegExp([NUMBERED, LABELLED, WEEKDAY].map(({ source }) => source).join('|'), 'i');
+
 /** Whether the text behind a number and its full stop makes them a date: "Mai 1980 geboren" behind "12.". */
 export function continuesDate(rest: string): boolean {
   return DATE().test(rest);
@@ -61,7 +70,7 @@ export function continuesDate(rest: string): boolean {
 export function keepWrittenNumbers(parent: BlockParent, source: string, growing: boolean): void {
   const blocks: RootContent[] = [];
   for (const [index, child] of parent.children.entries()) {
-    if (child.type === 'paragraph') breakNumberedLines(child);
+    if (child.type === 'paragraph') keepLineBreaks(child);
     const followsMark =
       parent.type === 'listItem' && index === 0 && child.position?.start.line === parent.position?.start.line;
     const isRange = followsMark && startsWithRange(parent, source);
@@ -171,20 +180,17 @@ function toLines(list: List, source: string): RootContent[] {
 }
 
 /**
- * Keeps the line breaks before numbers that the parser has left in a paragraph, as in "Termine:\n12. Mai\n20. Mai",
- * "12.05. Ausflug\n20.05. Fest" and "5.–7. Mai\n12.–14. Juni", and before marks that are no list for it: "a)", "(1)",
- * "1.)", "1.1" and "§ 1". A single number may also stand there because somebody has wrapped the text, but not the
- * result of a calculation, as in "= 950 €".
+ * Keeps the line breaks that the parser has left in a paragraph before an `OWN_LINE`, as in "Termine:\n12. Mai\n20. Mai"
+ * and "Wann: 12. Mai\nWo: Turnhalle". A single one may also stand there because somebody has wrapped the text, but not
+ * the result of a calculation, as in "= 950 €".
  */
-function breakNumberedLines(paragraph: Paragraph): void {
-  const isNumbered =
-    /\n(?=\d{1,9}\.\s|\(?(?:\d{1,9}|[a-z]{1,2})\.?\)\s|§ ?\d|\d{1,2}(?:\.\d{1,2})+\s|\d{1,2}\.[-–—/&]?\d{1,2}\.|=[\s\d])/i;
-  let isList = `\n${beginningOf(paragraph.children[0])}`.search(isNumbered) === 0;
+function keepLineBreaks(paragraph: Paragraph): void {
+  let isList = `\n${lineFrom(paragraph, 0)}`.search(OWN_LINE) === 0;
   const lines = paragraph.children.map((node, index) => {
     if (node.type !== 'text') return [];
-    // The number of the next line may be bold, and so stand in the next node.
-    const next = node.value.endsWith('\n') ? beginningOf(paragraph.children[index + 1]) : '';
-    const found = `${node.value}${next}`.split(isNumbered);
+    // The beginning of the next line may be bold, and so stand in the next node.
+    const next = node.value.endsWith('\n') ? lineFrom(paragraph, index + 1) : '';
+    const found = `${node.value}${next}`.split(OWN_LINE);
     isList ||= found.some((line, place) => place > 0 && line.startsWith('='));
     const last = found.pop() ?? '';
     return [...found, last.slice(0, last.length - next.length)];
@@ -201,6 +207,12 @@ function breakNumberedLines(paragraph: Paragraph): void {
       return [{ type: 'break' }, { type: 'text', value }];
     });
   });
+}
+
+/** The beginning of a line from a node on, also if only a part of it is bold, as in "**Wann**: 12. Mai". */
+function lineFrom({ children }: Paragraph, index: number): string {
+  const rest = children[index]?.type === 'text' ? undefined : children[index + 1];
+  return beginningOf(children[index]) + beginningOf(rest);
 }
 
 /** The first line of a node, also within bold. */

@@ -124,6 +124,7 @@ function workRules(agentName: string, run: Run): string {
     `6. Am Ende rufst du genau einmal \`report_result\` mit dem fertigen Ergebnis auf (Markdown; Tabellen, wo sie helfen; Quellen als Links; erstellte Dateien beim Namen). Ändert der Nutzer danach noch etwas daran, rufst du es mit dem ganzen neuen Ergebnis wieder auf: Andere arbeiten mit der letzten Fassung. Danach schreibst du im Text nur noch einen Satz an den Nutzer, locker und über dich selbst in der Ich-Form (nie „${agentName} hat …“).`,
     resultRules(run),
     '7. Kannst du den Auftrag nicht erfüllen, sagst du das ehrlich in einem Satz und nennst, was fehlt. Erfinde kein Ergebnis.',
+    '8. Nach dem Ergebnis weckt dich niemand mehr. Soll etwas erst später geschehen („schick das am Freitag“, „erinnere mich morgen“) und hast du dafür kein Werkzeug, sag es nicht zu und tu es auch nicht schon jetzt. Schreib ins Ergebnis, dass es noch offen ist und der Nutzer dich im Chat darum bitten soll: Dort kannst du es zusagen.',
   );
 }
 

@@ -172,6 +172,8 @@ export interface StartOptions {
    * replaces `SECRET_FILE_ARG` in the arguments by its path, and removes it when the process ends.
    */
   secretFile?: string;
+  /** Whether the process changes no files. A remote place then does not exchange any before and after it. */
+  readsOnly?: boolean;
 }
 
 /** How long a cancelled turn may take to end before its process is killed. */

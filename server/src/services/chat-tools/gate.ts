@@ -94,7 +94,7 @@ export interface ChatGate {
   /** Whether the agent may use Bash. */
   containerShell: boolean;
   browser: boolean;
-  /** The container on this machine in which PDFs are created. */
+  /** The container in which PDFs are created. */
   execution: Execution | null;
   /** The Mac folders that are mounted in the container. */
   macFolders: { id: string; label: string; mount: string }[];
@@ -177,10 +177,11 @@ export function completeGate(
   gate.browser = browser;
   // Containers of members and rounds mount shared folders. A shell could read what the file tools refuse there.
   gate.containerShell = gate.inContainer && ownerKey(gate.key);
-  // Exclude containers on a node, which report results only after the end of the run.
-  gate.execution = execution && gate.inContainer && !execution.completionAfterEnd ? execution : null;
+  gate.execution = (gate.inContainer && execution) || null;
 
-  const offered = gate.execution ? engine.macFoldersOffered(gate.key) : [];
+  // Containers on a node mount no folders of this machine.
+  const isLocal = gate.execution !== null && !gate.execution.completionAfterEnd;
+  const offered = isLocal ? engine.macFoldersOffered(gate.key) : [];
   const mounted = offered.length ? engine.macFoldersFor(gate.key).map(({ id }) => id) : [];
   gate.macFolders = offered
     .filter(({ id }) => mounted.includes(id))

@@ -35,7 +35,7 @@ const place = (values: Partial<RunLocation>): RunLocation => ({
 });
 const container = { location: 'container', start: () => expect.fail() } as const;
 
-test("only the owner's containers have a shell, and only containers on this machine create PDFs", () => {
+test("only the owner's containers have a shell, and all containers create PDFs, also on a laptop", () => {
   const owners = workingChat();
   const { chatRun, store } = owners.engine;
   const mia = store.addUser('Mia');
@@ -48,7 +48,7 @@ test("only the owner's containers have a shell, and only containers on this mach
   const inside = { bash: true, shell: true, noShellAnywhere: false, pdf: true };
   expect(stands(owners.gate, { execution: container })).toEqual(inside);
   const onNode = { ...container, completionAfterEnd: true };
-  expect(stands(owners.gate, { execution: onNode })).toEqual({ ...inside, pdf: false });
+  expect(stands(owners.gate, { execution: onNode })).toEqual(inside);
   expect(stands(members, { execution: container })).toEqual({ ...inside, bash: false, shell: false });
   expect(stands(owners.gate, {})).toEqual({ bash: false, shell: false, noShellAnywhere: true, pdf: false });
 });

@@ -7,6 +7,7 @@ test.each([
   ['report_result', {}, ['sync ada', 'call']],
   ['artifact', {}, ['call']],
   ['create_document', {}, ['call', 'sync ada']],
+  ['create_pdf', {}, ['call', 'sync ada']],
   ['recall', { file: 'a' }, ['call']],
 ])('%s with %j exchanges files with the node when it uses them', async (name, args, expected) => {
   const computers = new FakeComputers();

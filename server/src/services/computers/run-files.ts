@@ -12,6 +12,7 @@ const FILE_TOOLS: Record<string, { needs(args: Record<string, unknown>): boolean
   create_document: { needs: () => false, writes: true },
   create_spreadsheet: { needs: () => false, writes: true },
   create_presentation: { needs: () => false, writes: true },
+  create_pdf: { needs: () => false, writes: true },
   mac_files: { needs: () => false, writes: true },
 };
 

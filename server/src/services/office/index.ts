@@ -101,8 +101,8 @@ export class Office {
   }
 
   /**
-   * Renders HTML as a PDF in the agent's container, which must be a local one. Relative paths start at `base`, and
-   * files are loaded only from `roots`. Never rejects.
+   * Renders HTML as a PDF in the agent's container. Relative paths start at `base`, and files are loaded only from
+   * `roots`. Never rejects.
    */
   renderPdf(
     execution: Execution,

@@ -158,7 +158,7 @@ export interface RunContext {
 
   /** The harness runs in a container, on this machine or on a node. */
   inContainer?: boolean;
-  /** Set only for a container on this machine, because only there a PDF can be rendered. */
+  /** The container in which PDFs are rendered. */
   execution: Execution | null;
   /**
    * The connection to the person's machine on which the run works. Once it is closed or without Docker, the run has lost

@@ -52,6 +52,19 @@ test.each([
   expect(args.join(' ')).not.toContain('-value');
 });
 
+test('a process that only reads leaves the files of the run beside it on the node', async () => {
+  const { manager, start, cwd } = await setUp();
+  const execution = computerExecution(manager, 'ada', {});
+  execution.serves?.('run_1');
+  const exchanged = (readsOnly: boolean) => {
+    execution.start('python3', [], { cwd, env: {}, readsOnly });
+    const call: readonly unknown[] = start.mock.lastCall ?? [];
+    return call[2];
+  };
+  expect(exchanged(false)).toMatchObject({ folder: expect.any(Array), runId: 'run_1' });
+  expect(exchanged(true)).toEqual({});
+});
+
 test('a run on a node does not follow links in the place of its configuration', async () => {
   const { root } = await setUp();
   const enter = (folder: string) => {

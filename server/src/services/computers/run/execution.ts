@@ -87,7 +87,7 @@ export function computerExecution(
     serves(id) {
       runId = id;
     },
-    start(bin, args, { cwd, env, secretFile }) {
+    start(bin, args, { cwd, env, secretFile, readsOnly = false }) {
       makeRunFolder(cwd, mountRoots);
       const run = randomBytes(6).toString('hex');
       const hasSecret = secretFile !== undefined;
@@ -107,9 +107,9 @@ export function computerExecution(
         ...[SETSID, '-w', PYTHON, '-I', '-c', RUN_REAPER, runTag(run)],
         ...[PROGRAMS.get(bin) ?? bin, ...withSecretPath(args, hasSecret ? runSecretPath(run) : null)],
       ];
-      const folder = syncedFolders(manager, key);
+      const files = readsOnly ? {} : { folder: syncedFolders(manager, key), runId };
       const client = explainArgumentErrors(args, () =>
-        target.start(command, { ...daemonEnv(CLIENT_VARIABLES), ...variables }, { folder, runId }),
+        target.start(command, { ...daemonEnv(CLIENT_VARIABLES), ...variables }, files),
       );
       return supervise(manager, container, run, client);
     },

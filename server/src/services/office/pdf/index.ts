@@ -44,7 +44,8 @@ export async function renderPdf(
   if (signal?.aborted) return { ok: false, error: STOPPED };
   try {
     // `-I` prevents Python from importing modules from the work folder, where the agent could have put its own.
-    const renderer = execution.start('python3', ['-I', '-c', SCRIPT, base, ...roots], { cwd: base, env: {} });
+    const options = { cwd: base, env: {}, readsOnly: true };
+    const renderer = execution.start('python3', ['-I', '-c', SCRIPT, base, ...roots], options);
     return await collect(renderer, html, signal);
   } catch (error) {
     return { ok: false, error: errorText(error) };

@@ -87,8 +87,7 @@ export async function takePlace(
   const { execution, browser } = location;
   context.browser = browser;
   context.inContainer = execution?.location === 'container';
-  // A node returns its files only after the run, so its computer cannot be used to render a PDF.
-  if (execution && context.inContainer && !execution.completionAfterEnd) context.execution = execution;
+  if (execution && context.inContainer) context.execution = execution;
   return {
     ...run,
     runId,

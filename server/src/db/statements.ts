@@ -21,6 +21,9 @@ const arrayStatements: Cache = new WeakMap();
  * Returns the prepared statement for an SQL text, which is compiled once per connection. All callers with the same text
  * share it, so don't change its modes (`pluck`, `raw`, `safeIntegers`). The cache never evicts statements: pass lists
  * of varying length as one parameter, `IN (SELECT value FROM json_each(?))`.
+ *
+ * Write a limit that is fixed in the code into the text. SQLite compiles a statement with `LIMIT ?` anew for each call,
+ * because its plan depends on the number, and that takes longer than most queries.
  */
 export function statement<Row = unknown>(db: DB, sql: string): Statement<SqlParams, Row> {
   return cached(rowStatements, db, sql, () => db.prepare<SqlParams>(sql)) as Statement<SqlParams, Row>;

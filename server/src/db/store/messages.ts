@@ -241,12 +241,12 @@ export const messages = {
       `SELECT m.id, m.author, m.agent_id AS agentId, m.user_id AS userId, m.text, m.created
        FROM (
          SELECT created, rowid AS place FROM messages WHERE chat_id = ? ${at ? 'AND (created, rowid) < (?, ?)' : ''}
-         ORDER BY created DESC, rowid DESC LIMIT ?
+         ORDER BY created DESC, rowid DESC LIMIT ${window}
        ) newest CROSS JOIN messages m ON m.rowid = newest.place
        WHERE ${cardField('type')} IS NULL
          AND (trim(m.text, char(9, 10, 13, 32)) <> '' OR EXISTS (SELECT 1 FROM attachments WHERE message_id = m.id))
-       ORDER BY newest.created DESC, newest.place DESC LIMIT ?`,
-    ).all(chat, ...(at ?? []), window, limit);
+       ORDER BY newest.created DESC, newest.place DESC LIMIT ${limit}`,
+    ).all(chat, ...(at ?? []));
     const attachments = attachmentsOf(
       this,
       rows.map(({ id }) => id),
@@ -278,8 +278,8 @@ export const messages = {
          AND (SELECT n.author = 'agent' AND n.status = 'cancelled' AND n.text <> '' FROM messages n
               WHERE n.chat_id = m.chat_id AND (n.created, n.rowid) > (m.created, m.rowid)
               ORDER BY n.created, n.rowid LIMIT 1) IS NOT 1
-       ORDER BY created DESC, rowid DESC LIMIT ?`,
-    ).all(chat, ...end, ...start, limit);
+       ORDER BY created DESC, rowid DESC LIMIT ${limit}`,
+    ).all(chat, ...end, ...start);
     const attachments = attachmentsOf(
       this,
       rows.map(({ id }) => id),

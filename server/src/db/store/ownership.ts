@@ -69,8 +69,8 @@ export const ownership = {
       `SELECT t.id FROM tasks t
        WHERE t.agent_id = ? AND t.status IN ('done', 'blocked', 'cancelled') AND t.updated > ?
          AND ${person ? TASK_SEES : 't.chat_id = ?'}
-       ORDER BY t.updated DESC, t.rowid DESC LIMIT ?`,
-    ).all(agent, since ?? '', ...(person ? [principal, principal] : [principal]), limit);
+       ORDER BY t.updated DESC, t.rowid DESC LIMIT ${limit}`,
+    ).all(agent, since ?? '', ...(person ? [principal, principal] : [principal]));
     return this.tasksById(ids).reverse();
   },
 

@@ -70,10 +70,9 @@ export function listFacts({ store, workspaceId }: MemoryEngine, filter: FactFilt
   ].filter(Boolean);
   return selectFacts(
     store,
-    `WHERE ${conditions.join(' AND ')} ORDER BY valid_from DESC, f.rowid DESC LIMIT @limit`,
+    `WHERE ${conditions.join(' AND ')} ORDER BY valid_from DESC, f.rowid DESC LIMIT ${limit}`,
     {
       workspaceId,
-      limit,
       ...(owner !== undefined && { owner }),
       ...(userId !== undefined && { userId }),
       ...(agentId && { agentId }),

@@ -232,6 +232,27 @@ describe('deleting', () => {
     },
   );
 
+  test('the file of a live page stays until the page is deleted or no longer live', async () => {
+    const { store, agent, chat, deleting, at, work } = areaScene();
+    const folder = `${work}/artifacts/art_1`;
+    for (const version of [1, 2]) put(at(`${folder}/v${version}.html`), '<p>');
+    const file = (version: number) => ({
+      path: at(`${folder}/v${version}.html`),
+      bytes: 3,
+      agentId: agent.id,
+    });
+    const page = { id: 'art_1', chatId: chat.id, title: 'Bestellungen', kind: 'html' } as const;
+    store.createArtifact({ ...page, ...file(1) });
+    store.newArtifactVersion('art_1', { ...page, ...file(2), version: 2, change: null });
+    store.setArtifactLive('art_1', { datasets: { orders: {} } });
+    for (const path of [`${folder}/v2.html`, folder, `${work}/artifacts`]) {
+      expect(await deleting(path)).toBe('403 Enthält eine Live-Seite — die löschst du im Menü der Seite');
+    }
+    expect(await deleting(`${folder}/v1.html`)).toBe('ok');
+    store.setArtifactLive('art_1', null);
+    expect(await deleting(folder)).toBe('ok');
+  });
+
   test("a folder with another person's files, or with too many to check, is refused", async () => {
     const { files, deleting, work, mia } = areaScene();
     for (const folder of [`${work}/tasks`, 'projects/p/.norv/tasks']) {

@@ -13,6 +13,7 @@ import { splitKeyFolder, taskInPath, type Viewer } from './viewer.ts';
 
 const PROJECT_NAMES = ['project.md', 'memory.md', '.gitignore', 'files', 'results', '.norv'];
 const STILL_RUNNING = 'Auftrag läuft noch';
+const HOLDS_LIVE_PAGE = 'Enthält eine Live-Seite — die löschst du im Menü der Seite';
 
 /** The reasons why folders directly below a root cannot be deleted. */
 const HOLDER_REASONS = new Map([
@@ -42,6 +43,8 @@ export class Protection {
   readonly #aboveRunFolders = new Set<string>();
   /** The unfinished tasks whose run folders are not looked up yet. */
   #pendingTasks: TaskHead[] | undefined;
+  /** The folded paths of the files that live pages show, and of the folders above them. */
+  #livePages: Set<string> | undefined;
 
   constructor(viewer: Viewer) {
     this.#viewer = viewer;
@@ -61,6 +64,8 @@ export class Protection {
     if (holderReason) return holderReason;
     const agentReason = this.#agentReason(rel);
     if (agentReason) return agentReason;
+    this.#livePages ??= this.#lookUpLivePages();
+    if (this.#livePages.has(foldName(rel))) return HOLDS_LIVE_PAGE;
     return root === 'projects' ? this.#projectReason(rel) : this.#taskReason(rel);
   }
 
@@ -111,8 +116,24 @@ export class Protection {
     const runFolder = engine.tasks.folder(task.agentId, task.id);
     const rel = relative(dataDir, runFolder);
     if (!liesInside(rel) || !existsSync(runFolder)) return true;
-    for (let above = dirname(rel); above !== '.'; above = dirname(above))
-      this.#aboveRunFolders.add(foldName(above));
+    for (const folder of foldersAbove(rel)) this.#aboveRunFolders.add(foldName(folder));
     return true;
   }
+
+  /** People and customers work with these pages, and nothing else has their text. */
+  #lookUpLivePages(): Set<string> {
+    const { engine, dataDir } = this.#viewer;
+    const files = engine.store.liveArtifacts().flatMap(({ id }) => {
+      const path = engine.store.artifactPath(id);
+      return path ? relative(dataDir, path) : [];
+    });
+    const inside = files.filter(liesInside);
+    return new Set(inside.flatMap((rel) => [rel, ...foldersAbove(rel)]).map(foldName));
+  }
+}
+
+/** The folders above a relative path. */
+function foldersAbove(rel: string): string[] {
+  const above = dirname(rel);
+  return above === '.' ? [] : [above, ...foldersAbove(above)];
 }

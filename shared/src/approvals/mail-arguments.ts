@@ -13,7 +13,10 @@ const NAMES: Readonly<Record<MailRole, readonly string[]>> = {
   to: [...recipientNames('to'), 'recipients', 'recipient', 'emailto', 'an', 'empfaenger'],
   cc: recipientNames('cc'),
   bcc: recipientNames('bcc'),
-  body: ['body', 'text', 'message', 'content', 'htmlbody', 'html', 'markdown', 'plain', 'nachricht'],
+  body: [
+    ...['body', 'text', 'message', 'content', 'htmlbody', 'html', 'markdown', 'plain', 'nachricht'],
+    ...['textcontent', 'htmlcontent', 'comment'],
+  ],
   subject: ['subject', 'betreff'],
   thread: ['threadid', 'messageid'],
   attachments: ['attachments'],

@@ -179,6 +179,11 @@ test('the card shows a mail that stands within other arguments', () => {
     ],
     otherAddresses: ['bo@example.com'],
   });
+  const reply = { messageId: 'AAMk', body: { Comment: 'Guten Tag,\ngern.' } };
+  expect(send(reply)).toMatchObject({ text: 'Guten Tag,\ngern.', inReplyTo: 'AAMk' });
+  expect(send({ body: { Comment: 'Zur Info', ...note, toRecipients: 'cy@example.com' } })).toMatchObject({
+    text: 'Zur Info',
+  });
   const named = classifyConnector('Microsoft_365', 'send-mail', { body: { message } });
   expect(named.title).toBe('Mail an ada@example.com: Angebot');
   // Of two mails, none may be hidden behind the other.

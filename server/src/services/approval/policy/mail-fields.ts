@@ -1,7 +1,12 @@
 /** Reads the arguments of a mail tool for its card. */
 
 import { unitsOf } from '@norv/shared/approvals/arguments';
-import { type MailRole, mailArguments, type RecipientRole } from '@norv/shared/approvals/mail-arguments';
+import {
+  type MailRole,
+  mailArguments,
+  mailRole,
+  type RecipientRole,
+} from '@norv/shared/approvals/mail-arguments';
 import { type Fields, isRecord } from '@norv/shared/json';
 import type { MailPreview, PreviewField } from '@norv/shared/records/approval';
 import { baseName, displayText, list, previewField } from './text.ts';
@@ -50,11 +55,13 @@ export function readMail(input: Fields): Omit<MailPreview, 'kind' | 'account' | 
   };
 }
 
-/** The wording of a mail, which some apps take as an object with its type. Null for anything else. */
+/** The wording of a mail, which some apps take as an object, also with its type. Null for anything else. */
 function bodyText(value: unknown): string | null {
   if (isText(value)) return value;
-  if (!isRecord(value) || !isText(value.content)) return null;
-  return Object.keys(value).every((name) => ['content', 'contentType'].includes(name)) ? value.content : null;
+  if (!isRecord(value)) return null;
+  const { contentType: _type, ...others } = value;
+  const [[name, text] = ['', null], ...more] = Object.entries(others);
+  return isText(text) && more.length === 0 && mailRole(name) === 'body' ? text : null;
 }
 
 function recipientEntries(value: unknown): string[] {

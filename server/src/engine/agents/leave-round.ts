@@ -32,10 +32,10 @@ import {
   lossesByPerson,
   NOTHING,
   type Parting,
-  promiseText,
   withoutSecrets,
 } from '../chats/losses.ts';
 import type { Engine } from '../index.ts';
+import { promiseText } from '../wake/commitments.ts';
 
 /** The most pages of a round whose files are moved out of the area of a person who leaves the team. */
 const PAGES_MAX = 10_000;

@@ -33,7 +33,7 @@ import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import { titlesOf } from '../waiting/causes/cards.ts';
 import { timesOf } from '../waiting/causes/webhooks.ts';
-import { endCommitment, quotedPromise } from '../wake/commitments.ts';
+import { endCommitment, promiseText } from '../wake/commitments.ts';
 
 type LossEngine = Pick<Engine, 'starting' | 'store' | 'waiting'>;
 
@@ -430,12 +430,6 @@ export function withoutSecrets({ store, memory }: Pick<Engine, 'store' | 'memory
       memory.incognito(store.artifact(rule.artifactId)?.agentId ?? null) ? { ...rule, label: HIDDEN } : rule,
     ),
   };
-}
-
-/** A promise with its time, such as "„Frist Weber“ (Fr., 02.01., 09:00)". */
-export function promiseText(promise: Commitment): string {
-  const { due } = promise;
-  return `${quotedPromise(promise)}${due ? ` (${weekdayDayTimeText(new Date(due))})` : ''}`;
 }
 
 function routineText(routine: Routine, waiting: readonly WaitingTurn[]): string {

@@ -81,7 +81,11 @@ it.each(['says nothing', 'is no longer needed'])(
 
 it.each([
   [undefined, 'fulfilled', []],
-  ['Hat sich erledigt', 'cancelled', ['Zusage „an den Zahnarzt erinnern“ abgesagt (von Ada).']],
+  [
+    'Hat sich erledigt',
+    'cancelled',
+    ['Zusage „an den Zahnarzt erinnern“ (Mi., 23.09., 12:01) abgesagt (von Ada).'],
+  ],
 ])('people read of a reminder that stays silent after their words (%s)', async (words, status, told) => {
   const silent: RunEvent[] = [{ type: 'text', delta: 'STILL' }, DONE];
   const { engine, chat, tick, id, now, noticed } = await reminding(scripted(silent));

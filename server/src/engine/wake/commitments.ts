@@ -10,7 +10,7 @@ import type { Commitment } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { cut, singleLine, truncate } from '@norv/shared/text';
-import { berlin, nowText, shortTimeText } from '#base/time/berlin-time.ts';
+import { berlin, nowText, shortTimeText, weekdayDayTimeText } from '#base/time/berlin-time.ts';
 import { parseIsoTime } from '#base/time/iso-time.ts';
 import type { Said } from '#db/store/words.ts';
 import { tx } from '#db/tx.ts';
@@ -57,6 +57,12 @@ export interface CommitmentOptions {
 /** Quotes a promise in a notice for people. */
 export function quotedPromise({ text }: Pick<Commitment, 'text'>): string {
   return `„${truncate(text, QUOTED_MAX)}“`;
+}
+
+/** A promise with its time, such as "„Frist Weber“ (Fr., 02.01., 09:00)". */
+export function promiseText(promise: Commitment): string {
+  const { due } = promise;
+  return `${quotedPromise(promise)}${due ? ` (${weekdayDayTimeText(new Date(due))})` : ''}`;
 }
 
 /**
@@ -267,13 +273,16 @@ export function wordsSince(engine: WordsEngine, commitment: Commitment): Said[] 
   return saidAfter(engine, orderedIn(engine, commitment), after);
 }
 
-/** Tells the people of a chat that a promise won't be kept, and who has called it off. */
+/**
+ * Tells the people of a chat that a promise won't be kept, and who has called it off. The line names the time, because a
+ * reminder that was moved is a second promise with the same words.
+ */
 export function tellCancelled(
   engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,
   commitment: Commitment,
   by: string,
 ): void {
-  tellPeople(engine, commitment.chatId, `Zusage ${quotedPromise(commitment)} abgesagt (von ${by}).`);
+  tellPeople(engine, commitment.chatId, `Zusage ${promiseText(commitment)} abgesagt (von ${by}).`);
 }
 
 /** Puts an open commitment whose time has come into the queue, unless it is there already. */

@@ -297,7 +297,7 @@ describe('a commitment', () => {
     const round = testRound(store, OWNER_ID, [mia], [agent.id]);
     const notice = () => store.chat(round)?.notices?.[0]?.text;
     cancelCommitment(engine, promise(round), mia);
-    expect(notice()).toBe('Zusage „Ich melde mich“ abgesagt (von Mia).');
+    expect(notice()).toBe('Zusage „Ich melde mich“ (Mi., 23.09., 12:00) abgesagt (von Mia).');
     const reason = routine(round);
     engine.routines.end(reason.kind === 'routine' ? reason.routineId : '', mia);
     expect(notice()).toMatch(/^Routine „.*“ beendet \(von Mia\)\.$/);

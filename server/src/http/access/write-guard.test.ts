@@ -94,6 +94,12 @@ test('only the browsers of the person whose computer is operated are guarded, an
   expect(await passes(server, paired('ios'))).toBe(true);
   expect(await passes(server, paired('web', OWNER_ID))).toBe(true);
   expect(await passes(server, {})).toBe(true);
+  const control = async (action: string) => {
+    const request = { method: 'POST', 'content-type': 'application/json', body: JSON.stringify({ action }) };
+    return (await raw(server, '/api/computer-use/control', { ...browser, ...request })).status;
+  };
+  // No helper is connected that could be stopped.
+  expect([await control('stop'), await control('resume')]).toEqual([409, 403]);
   const ended = await raw(server, `/api/agents/${agent.id}/computer-use`, { method: 'DELETE', ...browser });
   expect(ended).toMatchObject({ status: 200, body: { computerUse: 'off' } });
   expect(await passes(server, browser)).toBe(true);

@@ -10,12 +10,15 @@ import { header } from '../request.ts';
  */
 export const SECRET_ADDRESSES = /^\/api\/(artifacts\/[^/]+\/(hook|links)|routines\/[^/]+\/webhook)\/?$/;
 
-/** Takes away an agent's access to the sender's own computer. People must be able to do that wherever they are. */
-const DISARM = /^\/api\/agents\/[^/]+\/computer-use\/?$/;
+/**
+ * Requests that stop agents on the sender's own computer, or take away their access to it. People must be able to do that
+ * wherever they are. The route of the controls asks `writeGuard` itself before it lets agents go on.
+ */
+const DISARM = /^(DELETE \/api\/agents\/[^/]+\/computer-use|POST \/api\/computer-use\/control)\/?$/;
 
 /** Whether the write guard applies to a request. */
 export function isGuarded(method: string, path: string): boolean {
-  if (method === 'DELETE' && DISARM.test(path)) return false;
+  if (DISARM.test(`${method} ${path}`)) return false;
   const reads = method === 'GET' || method === 'HEAD' || method === 'OPTIONS';
   return reads ? SECRET_ADDRESSES.test(path) : path.startsWith('/api/');
 }

@@ -11,6 +11,7 @@ import { computerUseStatus } from '#services/computer-use/status.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { computerKey } from '#services/computers/keys.ts';
 import { endComputer, handBackScreen, takeOverScreen } from '#services/tasks/screen.ts';
+import { writeGuard } from '../access/write-guard.ts';
 import { failureText } from '../answers.ts';
 import { field, text } from '../body.ts';
 import type { HttpContext } from '../context.ts';
@@ -22,7 +23,7 @@ const NO_HELPER = 'Gerade ist kein Rechner mit laufendem Norvd-Helfer verbunden.
 export function register(route: Route, engine: Engine, http: HttpContext): void {
   const { store } = engine;
   const { handBacks, views } = http;
-  registerOwnComputer(route, engine);
+  registerOwnComputer(route, engine, http);
 
   function mustAgent(agentId: string, user: string): string {
     if (!store.seesAgent(agentId, user)) throw new HttpError(404, 'Agent nicht gefunden');
@@ -110,14 +111,16 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
 }
 
 /** The person's permissions for agents that use this computer. */
-function registerOwnComputer(route: Route, engine: Engine): void {
+function registerOwnComputer(route: Route, engine: Engine, http: HttpContext): void {
   const { store } = engine;
 
   route('GET', '/api/computer-use/status', ({ user }) => computerUseStatus(engine.computerUseDevice(user)));
 
-  route('POST', '/api/computer-use/control', async ({ body, user }) => {
+  route('POST', '/api/computer-use/control', async ({ body, req, user }) => {
     const action = HELPER_CONTROLS.find((control) => control === field(body, 'action'));
     if (!action) throw new HttpError(400, 'action: pause, resume, stop oder permissions');
+    const refusal = action === 'pause' || action === 'stop' ? null : writeGuard(http, req);
+    if (refusal) throw new HttpError(403, refusal.text);
     const device = engine.computerUseDevice(user);
     if (!device || !(await device.helperControl(action))) throw new HttpError(409, NO_HELPER);
     store.audit('human', `computer_use.${action}`, null, { device: device.hello.name });

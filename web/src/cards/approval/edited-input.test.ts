@@ -88,6 +88,21 @@ test('a thousand written with a point is refused in JSON, where it would be a si
   expect(change('1250.5')).toEqual({ text: 'Ziegel', price: 1250.5, weight: 1.125 });
 });
 
+test('a list that the agent has sent as text is read like any other JSON', () => {
+  const payments = '[{"payee":"Huth","amount":950}]';
+  for (const amount of ['1.250', '900,50']) {
+    expect(typed('payments', payments, payments.replace('950', amount))).toBeInstanceOf(Error);
+  }
+  const edited = payments.replace('950', '900.5');
+  expect(typed('payments', payments, edited)).toBe(edited);
+});
+
+test('recipients on several lines are separated by commas', () => {
+  expect(typed('to', 'ada@example.com', 'ada@example.com\nbo@example.com\n')).toBe(
+    'ada@example.com, bo@example.com',
+  );
+});
+
 test('a decimal comma is refused in JSON if the app writes a point', () => {
   const change = (before: string, after: string) =>
     typed('item', { sum: before }, JSON.stringify({ sum: after }));

@@ -294,6 +294,13 @@ function readField(name: string, original: unknown, text: string, unit: string |
     case 'id':
     case 'text': {
       if (typeof original === 'number') return readNumber(kind, original, text, unit);
+      // Models also send objects and lists as JSON text.
+      if (typeof original === 'string' && /^\s*[[{]/.test(original) && parseJson(original)) {
+        const read = readJson(original, text);
+        return 'problem' in read ? read : { value: text };
+      }
+      // People write a second recipient below the first.
+      if (kind === 'address') return { value: text.trim().replace(/\s*\n\s*/g, ', ') };
       // Amounts also have names that say nothing of money, such as "deposit". The app would read "1.250" as 1.25.
       const typed = canBeMoney(String(original ?? '')) ? readAmount(text) : null;
       // The numbers of two invoices, such as "4711,4712", are no amount.
@@ -303,21 +310,24 @@ function readField(name: string, original: unknown, text: string, unit: string |
         : { value: text };
     }
     case 'rows':
-    case 'nested': {
-      const before = fieldText(name, original);
-      const typedIn = (find: (json: string) => string[]) =>
-        find(text).find((digits) => !find(before).includes(digits));
-      const hasDecimalPoints = /"-?\d+\.\d\d"/.test(before);
-      const german = typedIn(thousandsIn) ?? (hasDecimalPoints ? typedIn(decimalCommasIn) : undefined);
-      if (german) {
-        const digits = german.replaceAll('.', '').replace(',', '.');
-        return { problem: `Schreib „${digits}“ statt „${german}“: Der Punkt steht hier für ein Komma.` };
-      }
-      const value = parseJson(text);
-      const fits = Array.isArray(original) ? Array.isArray(value) : isRecord(value);
-      return fits ? { value } : { problem: 'Das ist kein gültiges JSON.' };
-    }
+    case 'nested':
+      return readJson(fieldText(name, original), text);
   }
+}
+
+/** Reads JSON that a person has edited. An app would take their "1.250" for 1.25. */
+function readJson(before: string, text: string): Read {
+  const typedIn = (find: (json: string) => string[]) =>
+    find(text).find((digits) => !find(before).includes(digits));
+  const hasDecimalPoints = /"-?\d+\.\d\d"/.test(before);
+  const german = typedIn(thousandsIn) ?? (hasDecimalPoints ? typedIn(decimalCommasIn) : undefined);
+  if (german) {
+    const digits = german.replaceAll('.', '').replace(',', '.');
+    return { problem: `Schreib „${digits}“ statt „${german}“: Der Punkt steht hier für ein Komma.` };
+  }
+  const value = parseJson(text);
+  const fits = Array.isArray(parseJson(before)) ? Array.isArray(value) : isRecord(value);
+  return fits ? { value } : { problem: 'Das ist kein gültiges JSON.' };
 }
 
 /**

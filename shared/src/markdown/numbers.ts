@@ -180,8 +180,8 @@ function toLines(list: List, source: string): RootContent[] {
 }
 
 /**
- * Keeps the line breaks that the parser has left in a paragraph before an `OWN_LINE`, as in "Termine:\n12. Mai\n20. Mai"
- * and "Wann: 12. Mai\nWo: Turnhalle". A single one may also stand there because somebody has wrapped the text, but not
+ * Keeps the line breaks that the parser has left in a paragraph before an `OWN_LINE`, as in "Wann: 12. Mai\nWo: Bad"
+ * and "Termine:\n12. Mai\n20. Mai". A single one may also stand there because somebody has wrapped the text, but not
  * the result of a calculation, as in "= 950 €".
  */
 function keepLineBreaks(paragraph: Paragraph): void {

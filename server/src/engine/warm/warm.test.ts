@@ -21,6 +21,16 @@ it('answers the second message in the same process, and replaces the process whe
   expect(engine.warmChats.get(chat.id)?.turns).toBe(1);
 });
 
+it('starts the process before it builds the tools', async () => {
+  const runtime = new MockAdapter(0);
+  const { engine, ask } = await talkingChat({ runtime });
+  const started = vi.spyOn(runtime, 'warm');
+  const built = vi.spyOn(engine.projectProposals, 'tool');
+  await ask('Hallo');
+  await whenIdle(engine);
+  expect(built).toHaveBeenCalledAfter(started);
+});
+
 it('replaces the process once its spending cap no longer fits what is left this month', async () => {
   const { runtime, starts } = standInClaude();
   const { engine, ask } = await talkingChat({ runtime });

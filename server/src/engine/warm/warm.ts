@@ -89,11 +89,14 @@ export async function warmChat(
   return warm;
 }
 
-/** Computes the fingerprint of the tools when it is first needed, which for a new process is after its first word. */
-function postponedHash({ tools, apps }: TurnTools): () => string {
+/**
+ * Computes the fingerprint of the tools when it is first needed, which for a new process is after its first word. Until
+ * then `built.tools` must not be read, because that builds them.
+ */
+function postponedHash(built: TurnTools): () => string {
   let hash: string | null = null;
   return () => {
-    hash ??= toolHash([...tools, ...apps]);
+    hash ??= toolHash([...built.tools, ...built.apps]);
     return hash;
   };
 }

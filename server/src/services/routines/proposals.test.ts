@@ -88,6 +88,7 @@ describe('a proposal', () => {
       [{ schedule: 'alle 30 sek' }, /^Den Takt „alle 30 sek“ verstehe ich nicht/],
       [{ schedule: 'alle 2 Wochen freitags 16:00' }, /„alle zwei Wochen“ mit dem ersten Datum/],
       [{ schedule: 'jeden letzten Freitag im Monat 16:00' }, /nimm kind „agent“ am passenden Wochentag/],
+      [{ schedule: 'am 10. 08:00' }, /„jeden 10\. im Monat“\) nimm „täglich“/],
       [{ replaces: mias }, /gibt es bei dir nicht \(mehr\)\.$/],
       [{ replaces: webhook }, /^Zeit- und Webhook-Routinen lassen sich nicht/],
     ];

@@ -117,6 +117,30 @@ test('a list of open bills says which ones are overdue on the day on which it is
   expect(cachedValues(rows, '2027-01-13')).toEqual(['überfällig', '', '', '3', '300', '1']);
 });
 
+test('a due date that was written as text is refused where it would never be overdue', () => {
+  const sheet = (due: string, formula: string) => [
+    { rows: [['1. Januar', 'Offen'], [due, 100], [f(formula)]] },
+  ];
+  const today = { today: '2027-01-13' };
+  const formulas = [
+    'IF(A2<TODAY(),1,0)',
+    'IF(TODAY()>=A2,1,0)',
+    'SUMIF(A:A,"<"&TODAY(),B:B)',
+    'COUNTIF(A2,TODAY())',
+  ];
+  for (const formula of formulas) {
+    expect(refusalOf(sheet('10.01.27', formula), today)).toContain('Zelle A2: „10.01.27“ ist Text');
+    for (const due of ['10.01.2027', 'offen', '1. Mahnung']) {
+      expect(() => spreadsheetToXlsx(sheet(due, formula), today)).not.toThrow();
+    }
+  }
+  for (const due of ['10.1.', '10. Januar 2027', '10. Jan.']) {
+    expect(refusalOf(sheet(due, 'A2<TODAY()'), today)).toContain(due);
+  }
+  // An item of a tender is no day.
+  expect(() => spreadsheetToXlsx(sheet('01.02.03', 'SUMIF(A:A,"01.02.03",B:B)'), today)).not.toThrow();
+});
+
 test('formulas beyond simple arithmetic and aggregates get no value', () => {
   const formulas = [
     ...['1/0', '1/(1/D1)', '2^2', 'A1&0.5', '-B1', 'A1:F1', '{1}', '#N/A', 'ABS(1)'],

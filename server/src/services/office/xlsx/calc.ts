@@ -1,4 +1,5 @@
 import { readAmount } from '@norv/shared/amounts';
+import { continuesDate } from '@norv/shared/markdown/numbers';
 import type { Cell } from './cell.ts';
 import { type CellValue, compare, criterion, isComparison, subtract } from './criteria.ts';
 import type { CellPosition } from './errors.ts';
@@ -29,6 +30,15 @@ const HOURS_TEXT = /^[-+−]?(?:\d+:[0-5]\d|\d+(?:[.,]\d+)?(?=\s*[hS]))\s*(?:h|S
 
 /** A quantity that was written with its unit, such as "12 Fl." and "1,5 kg", as agents read it in people's files. */
 const QUANTITY_TEXT = /^[-+−]?(?!0\d|(?:19|20)\d\d\s)\d{1,4}(?:[.,]\d+)?\s+\p{L}{1,9}\.?$/u;
+
+/** The serial numbers of the days from 2000 to 2099. Other numbers are not compared with days. */
+const DAYS = { first: 36_526, last: 73_050 };
+
+/** Whether a text is a day that Excel does not know as a date, such as "15.01.26", "15.1." and "15. Januar 2026". */
+function isDayText(text: string): boolean {
+  const rest = /^\d{1,2}\.\s*(.+)/.exec(text)?.[1];
+  return rest !== undefined && continuesDate(rest);
+}
 
 /** The running totals of the numbers in a function's arguments. */
 class Tally {
@@ -121,8 +131,10 @@ const ROUNDINGS = new Map([
  * without a value. Use one instance per workbook.
  */
 export class Calc {
-  /** The first cell that a sum or the like leaves out because its number was written as text. */
-  uncounted: (CellPosition & { text: string }) | undefined;
+  /**
+   * The first cell that a sum or a comparison with a day leaves out because its number or its day was written as text.
+   */
+  uncounted: (CellPosition & { text: string; isDay?: true }) | undefined;
   /** The texts that `checkText` has read, because many sums can have the same cells. */
   private readonly checkedTexts = new Set<string>();
   private budget = CALC_BUDGET;
@@ -204,6 +216,8 @@ export class Calc {
       const operand = this.evaluate(x, s);
       if (operand === undefined) return undefined;
       if (isComparison(op)) {
+        this.checkDays(first, s, operand);
+        this.checkDays(x, s, value);
         value = compare(value, op, operand);
         continue;
       }
@@ -289,6 +303,7 @@ export class Calc {
 
   private countMatches({ args: [range, given] }: FunctionNode, s: number): Value {
     const value = given && this.evaluate(given, s);
+    if (range) this.checkDays(range, s, value);
     const matches = value === undefined ? undefined : criterion(value);
     return matches && this.countCells(range, s, matches);
   }
@@ -349,6 +364,7 @@ export class Calc {
     for (let at = 0; at < conditions.length; at += 2) {
       const [range, given] = [conditions[at], conditions[at + 1]];
       const value = given ? this.evaluate(given, s) : undefined;
+      if (range) this.checkDays(range, s, value);
       const matches = value === undefined ? undefined : criterion(value);
       if (range?.t !== 'ref' || !matches) return undefined;
       tests.push({ range, matches });
@@ -456,6 +472,26 @@ export class Calc {
     const isNumber = [NUMBER_TEXT, HOURS_TEXT, QUANTITY_TEXT].some((pattern) => pattern.test(text));
     if (!isNumber && !readAmount(text)?.currency) return;
     this.uncounted = { sheet: sheet.name, col, row, text };
+  }
+
+  /** Finds days that were written as text among cells that are compared with a day, given as 46000 or "<46000". */
+  private checkDays(cells: Node, s: number, other: Value): void {
+    const day = Number(typeof other === 'string' ? /^[<>]=?(\d+)$/.exec(other)?.[1] : other);
+    if (cells.t !== 'ref' || this.uncounted || !(day >= DAYS.first && day <= DAYS.last)) return;
+    const target = this.sheetOf(cells, s);
+    const { name = '', rows = [], header } = this.sheets[target] ?? {};
+    const { c1, r1, c2, r2 } = cells.ref;
+    for (
+      let row = Math.max(r1, header ? 1 : 0);
+      row <= Math.min(r2, rows.length - 1) && this.budget-- > 0;
+      row++
+    ) {
+      for (const [index, cell] of (rows[row] ?? []).slice(c1, c2 + 1).entries()) {
+        if (cell?.t !== 'str' || !isDayText(cell.s)) continue;
+        this.uncounted = { sheet: name, col: c1 + index, row, text: cell.s, isDay: true };
+        return;
+      }
+    }
   }
 
   /** Returns the index of the sheet to which a reference on the sheet `s` points. */

@@ -50,6 +50,12 @@ function calculate(sheets: readonly Sheet[], today: number | undefined): void {
     }
   }
   const { uncounted } = calc;
+  if (uncounted?.isDay) {
+    refuseCell(
+      uncounted,
+      `„${uncounted.text}“ ist Text, und eine Formel, die diese Zelle mit einem Tag vergleicht, ließe sie aus. Schreib den Tag wie "2026-01-15".`,
+    );
+  }
   if (uncounted) {
     refuseCell(
       uncounted,

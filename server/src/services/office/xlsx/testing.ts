@@ -4,7 +4,7 @@ import { SpreadsheetError, spreadsheetToXlsx } from './index.ts';
  * Returns the message with which the writer refuses the input. Fails if the input is accepted or if anything else is
  * thrown.
  */
-export function refusalOf(input: unknown, meta?: { maxBytes: number }): string {
+export function refusalOf(input: unknown, meta?: Parameters<typeof spreadsheetToXlsx>[1]): string {
   try {
     spreadsheetToXlsx(input, meta);
   } catch (error) {

@@ -168,8 +168,22 @@ export const runs = {
   },
 
   /**
-   * The run that ended last on the session that the chat would resume. Only the chat's 100 newest turns are searched,
-   * because every turn calls this.
+   * Whether a run on the session that the chat would resume has ended since this time. Every turn asks this, and in a
+   * busy chat the newest run answers it.
+   */
+  sessionUsedSince(this: Store, chat: string, time: Timestamp): boolean {
+    const found = valueStatement<number>(
+      this.db,
+      `SELECT 1
+       FROM (SELECT * FROM runs WHERE chat_id = ? AND kind = 'short' ORDER BY start DESC LIMIT 100) r
+       JOIN chats c ON c.id = r.chat_id AND c.session_ref = r.session_ref
+       WHERE r.ended >= ? LIMIT 1`,
+    ).get(chat, time);
+    return found !== undefined;
+  },
+
+  /**
+   * The run that ended last on the session that the chat would resume. Only the chat's 100 newest turns are searched.
    */
   lastSessionRun(this: Store, chat: string): SessionRunStats | null {
     return (

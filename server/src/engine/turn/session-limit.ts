@@ -14,17 +14,16 @@ const SESSION_MAX_TOKENS = 80_000;
  * process, which would otherwise continue the old session.
  */
 export function limitChatSession(store: Store, chatId: string, now = Date.now()): boolean {
+  if (store.sessionUsedSince(chatId, new Date(now - SESSION_PAUSE_MS).toISOString())) return false;
   const last = store.lastSessionRun(chatId);
-  if (!last || !sessionTooLarge(last, now)) return false;
+  if (!last || !isTooLarge(last)) return false;
   // Mark the reference instead of clearing it: a harness that does not recognise it starts a new session with the
   // history excerpt.
   store.setSessionRef(chatId, endedSessionRef(last.sessionRef));
   return true;
 }
 
-function sessionTooLarge(last: SessionRunStats | null, now: number): boolean {
-  if (!last || last.firstInput === null) return false;
-  const paused = now - Date.parse(last.ended) > SESSION_PAUSE_MS;
-  const context = last.firstInput + (last.firstCacheRead ?? 0) + (last.firstCacheWrite ?? 0);
-  return paused && context > SESSION_MAX_TOKENS;
+function isTooLarge({ firstInput, firstCacheRead, firstCacheWrite }: SessionRunStats): boolean {
+  if (firstInput === null) return false;
+  return firstInput + (firstCacheRead ?? 0) + (firstCacheWrite ?? 0) > SESSION_MAX_TOKENS;
 }

@@ -57,8 +57,9 @@ const BUILTIN = new Map<string, CellFormat>([
   ['47', TIME_WITH_SECONDS],
 ]);
 
-/** A currency, also in thousands or millions, as in "T€" and "Mio. €". */
-const CURRENCY = /(?:(?<!\p{L})(?:[Tk]|(?:Tsd|Mio|Mrd)\.?) ?)?(?:€|\$|£|(?:CHF|EUR|GBP|USD)\b)/u;
+/** A currency, also in thousands or millions, or for a unit, as in "T€", "Mio. €", "€/m²" and "€/Std.". */
+const CURRENCY =
+  /(?:(?<!\p{L})(?:[Tk]|(?:Tsd|Mio|Mrd)\.?) ?)?(?:€|\$|£|(?:CHF|EUR|GBP|USD)\b)(?: ?\/ ?\p{L}[\p{L}²³.]*)?/u;
 const DECIMALS_MAX = 4;
 /** The most digits before the comma that `Intl.NumberFormat` fills up. */
 const FILLED_MAX = 21;

@@ -78,7 +78,8 @@ test.each([
   ['#,##0.##\\ "€"', '1.234,50 €'],
   ['#,##0.0\\ "T€"', '1.234,5 T€'],
   ['#,##0.0\\ "Mio. €"', '1.234,5 Mio. €'],
-])('an amount with the format %j keeps its currency and its cents', (code, text) => {
+  ['#,##0.00\\ "€/m²"', '1.234,50 €/m²'],
+])('an amount with the format %j keeps its currency, its unit and its cents', (code, text) => {
   const { number } = customFormat(code);
   expect(number && formatNumber(1234.5, number)).toBe(text);
 });

@@ -692,8 +692,11 @@ test('what a person has typed beside an app stays when the app goes, and comes b
   const view = await openBoard(daemon.url);
   const add = content(view).getByRole('button', { name: 'Dazu' });
   await add.waitFor();
-  const { app } = await ok<LiveDataset>(daemon, 'GET', `${path}/data/kalender`);
-  await ok(daemon, 'POST', `${path}/sources/kalender/approve`, { hash: app?.hash });
+  await view
+    .getByText('„karten“ ist noch da, aber verborgen, bis die Quelle „kalender“ bestätigt ist.')
+    .waitFor();
+  await view.getByRole('button', { name: 'Quelle ansehen…' }).click();
+  await view.getByRole('button', { name: 'Bestätigen', exact: true }).click();
   await content(view).getByText('Karte 40').waitFor();
   await add.click();
   await content(view).getByText('Karte 41').waitFor();

@@ -41,9 +41,10 @@ export function LiveStrip({ host, artifactId, team, dialogKey }: LiveStripProps)
   const newer = useBridgeState(host, (state) => state.newer);
   const incomplete = useIncompleteLinks(dialogKey);
   const isInstructing = useIsSending(artifactId);
-  const lost = useBridgeState(host, ({ datasets }) => lostSourcesText([...datasets.values()]));
+  const hidden = useBridgeState(host, ({ datasets }) => hiddenText([...datasets.values()]));
+  const source = useBridgeState(host, ({ datasets }) => unconfirmedSources([...datasets.values()])[0]);
   const entries =
-    replies.length + confirmations.length + held.length + incomplete.length + (lost === null ? 0 : 1);
+    replies.length + confirmations.length + held.length + incomplete.length + (hidden === null ? 0 : 1);
   if (newer === null && entries === 0) return null;
   return (
     <ul
@@ -51,7 +52,7 @@ export function LiveStrip({ host, artifactId, team, dialogKey }: LiveStripProps)
       className="max-h-[45%] flex-none divide-y divide-line overflow-y-auto overscroll-contain border-b border-line bg-side"
     >
       {newer && <NewerEntry {...newer} onShow={() => host.reload()} />}
-      {lost !== null && <LostSourcesEntry text={lost} />}
+      {hidden !== null && source && <HiddenEntry text={hidden} source={source} />}
       {incomplete.map((link) => (
         <IncompleteLinkEntry key={link.id} {...link} />
       ))}
@@ -99,24 +100,55 @@ function NewerEntry({ version, missed, onShow }: NewerVersion & { onShow: () => 
   );
 }
 
-/**
- * Explains why the page shows nothing that people have entered: a source can't be confirmed, because its connection is
- * no longer for these people. Null if nothing is hidden for this reason.
- */
-function lostSourcesText(datasets: readonly LiveDataset[]): string | null {
-  const lost = datasets.filter(({ app }) => app && isUnconfirmed(app) && !app.connection);
-  const hidden = datasets.filter(({ app, bound, rev }) => bound && !app && rev > 0);
-  if (lost.length === 0 || hidden.length === 0) return null;
-  const listOf = (some: readonly LiveDataset[]) => joinNames(some.map(({ name }) => `„${name}“`));
-  return (
-    `${listOf(hidden)} ${hidden.length === 1 ? 'ist' : 'sind'} noch da, aber verborgen: Darin könnten App-Daten aus ` +
-    `${listOf(lost)} stehen, und deren Verbindung gilt hier nicht mehr. Gilt sie wieder, kommt alles zurück.`
-  );
+/** Returns the app sources that nobody has confirmed. Those that nobody can confirm any more come first. */
+function unconfirmedSources(datasets: readonly LiveDataset[]): LiveDataset[] {
+  const sources = datasets.filter(({ app }) => app && isUnconfirmed(app));
+  return [...sources.filter(isLost), ...sources.filter((source) => !isLost(source))];
 }
 
-function LostSourcesEntry({ text }: { text: string }) {
-  const { artifact, canManage } = useLiveScope();
+/** Whether the connection of an app source is no longer for these people. */
+const isLost = ({ app }: LiveDataset): boolean => !app?.connection;
+
+/**
+ * Explains why the page shows nothing that people have entered: it also shows app data, and their source isn't
+ * confirmed. Null if nothing is hidden for this reason.
+ */
+function hiddenText(datasets: readonly LiveDataset[]): string | null {
+  const sources = unconfirmedSources(datasets);
+  const hidden = datasets.filter(({ app, bound, rev }) => bound && !app && rev > 0);
+  if (sources.length === 0 || hidden.length === 0) return null;
+  const listOf = (some: readonly LiveDataset[]) => joinNames(some.map(({ name }) => `„${name}“`));
+  const what = `${listOf(hidden)} ${hidden.length === 1 ? 'ist' : 'sind'} noch da, aber verborgen`;
+  const lost = sources.filter(isLost);
+  if (lost.length > 0) {
+    return (
+      `${what}: Darin könnten App-Daten aus ${listOf(lost)} stehen, und deren Verbindung gilt hier nicht mehr. Gilt ` +
+      'sie wieder, kommt alles zurück.'
+    );
+  }
+  const [which, are] = sources.length === 1 ? ['die Quelle', 'ist'] : ['die Quellen', 'sind'];
+  return `${what}, bis ${which} ${listOf(sources)} bestätigt ${are}.`;
+}
+
+/** What people have entered is hidden because of this source. */
+function HiddenEntry({ text, source: { name, app } }: { text: string; source: LiveDataset }) {
+  const { artifact, canManage, openDialog } = useLiveScope();
   const actions = useActions();
+  if (app?.connection) {
+    return (
+      <Entry
+        buttons={
+          canManage && (
+            <Button size="xs" onClick={() => openDialog({ kind: 'source', name, source: app })}>
+              Quelle ansehen…
+            </Button>
+          )
+        }
+      >
+        {text} {!canManage && 'Das macht, wer die Runde angelegt hat.'}
+      </Entry>
+    );
+  }
   return (
     <Entry
       buttons={

@@ -11,8 +11,8 @@ import { header } from '../request.ts';
 export const SECRET_ADDRESSES = /^\/api\/(artifacts\/[^/]+\/(hook|links)|routines\/[^/]+\/webhook)\/?$/;
 
 /**
- * Requests that stop agents on the sender's own computer, or take away their access to it. People must be able to do that
- * wherever they are. The route of the controls asks `writeGuard` itself before it lets agents go on.
+ * Requests that stop agents on the sender's own computer, or take away their access to it. People must be able to do
+ * that wherever they are. The route of the controls asks `writeGuard` itself before it lets agents go on.
  */
 const DISARM = /^(DELETE \/api\/agents\/[^/]+\/computer-use|POST \/api\/computer-use\/control)\/?$/;
 

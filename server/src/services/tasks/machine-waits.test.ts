@@ -6,12 +6,21 @@ import { runBegins, runReturned } from '#services/node/hub/run-files.ts';
 import { noteDocker } from '#services/node/lent-machines.ts';
 import { answerQuestion } from './cards/decide.ts';
 import { type SceneAgent, taskScene } from './run/testing.ts';
+import type { RunContext } from './state.ts';
+import { reportResultTool } from './tools/result.ts';
 
 const LOST = {
   type: 'error',
   message: 'CLI konnte nicht gestartet werden: Mac-Verbindung getrennt',
 } as const;
 const WAITS = { status: 'waiting', step: 'wartet auf deinen Mac', waitsFor: 'mac', hint: null };
+
+/** Calls the run's tool for results. */
+const deliverResult = (engine: ReturnType<typeof taskScene>['engine'], run: RunContext) =>
+  reportResultTool(engine, run).handler(
+    { title: 'Hotels', content: 'Drei in Wien' },
+    { signal: new AbortController().signal },
+  );
 
 /** An agent whose computer is on the owner's laptop while that is connected. */
 function laptopScene(values?: SceneAgent) {
@@ -190,6 +199,25 @@ test.each([
   if (!isDecided) decide();
   scene.tick(1);
   await vi.waitFor(() => expect(store.task(id)).toMatchObject(expected));
+});
+
+test.each([
+  { after: 'its result', tools: [], expected: { status: 'running' } },
+  { after: 'further work', tools: ['Write'], expected: WAITS },
+])('a message to a task whose laptop closed right after $after: $expected.status', async (scenario) => {
+  const { store, engine, ...scene } = laptopScene();
+  scene.opens();
+  const id = scene.create();
+  const harness = await scene.harness(0);
+  await deliverResult(engine, engine.tasks.state.active.get(id)!.context);
+  for (const name of scenario.tools) harness.send({ type: 'tool', name, input: {} });
+  await setImmediate();
+  scene.closes();
+  harness.end(LOST);
+  await engine.tasks.idle();
+  expect(store.task(id)).toMatchObject({ status: 'done' });
+  scene.write(id, 'Bitte noch die Preise dazu.');
+  await vi.waitFor(() => expect(store.task(id)).toMatchObject(scenario.expected));
 });
 
 test('a night with a closed lid and a restart of the daemon is told once, and ends by itself', async () => {

@@ -11,6 +11,7 @@ import { estimatedUsage } from '#services/budget/estimates.ts';
 import { canSpendMore } from '#services/budget/settings.ts';
 import { ownerOnlyChat, taskLimitText } from '#services/budget/texts.ts';
 import { replacementName } from '#services/harness/order/switch-note.ts';
+import { runReturned } from '#services/node/hub/run-files.ts';
 import { signInStep } from '../cards/after-sign-in.ts';
 import { placeOf } from '../files.ts';
 import {
@@ -94,6 +95,11 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
   const nextPrompt = await retryUntilStored(() =>
     engine.closeRun(runId, run.agentId, bookableEnd(engine, finished, 'ohne Ergebnis beendet'), () => {
       if (session) storeSession(engine, run, session);
+      // People close the laptop once they have the result. The run's files were fetched right before that.
+      const { machine, result, stepsAtResult, toolSteps } = context;
+      if (machine?.closed && result && stepsAtResult === toolSteps) {
+        runReturned(store, machine.deviceId, runId);
+      }
       if (closingText) postLine(engine, run, { author: 'agent', text: closingText, runId });
       const outcome = outcomeOf(endFacts(engine, finished));
       const wasCutOff = end?.type !== 'done' && !context.timedOut && !context.pauseEnforced;

@@ -136,6 +136,7 @@ function deliver(engine: TasksEngine, run: RunContext, chatId: string, card: Car
     return store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
   });
   run.result = true;
+  run.stepsAtResult = run.toolSteps;
   try {
     if (card.files.length > 0) {
       const where = { chatId, taskId, agentId };

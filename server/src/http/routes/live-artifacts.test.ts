@@ -7,7 +7,7 @@ import { createRule } from '#services/live/rules/triggers.ts';
 import { configureHook, hookPath, hookStatus } from '#services/live/share/hook.ts';
 import { createLink, shareDatasets } from '#services/live/share/links.ts';
 import { approveSource } from '#services/live/sources/approve.ts';
-import { removeLostSources } from '#services/live/sources/lost.ts';
+import { goOnWithoutLostSources } from '#services/live/sources/lost.ts';
 import { setLive, setPinned } from '#services/live/switch.ts';
 import { setTriggerPaused } from '#services/live/triggers/approval.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
@@ -30,7 +30,7 @@ afterEach(() => {
 /** The operations that routes call, each with the service as its first argument. */
 const CALLED = {
   ...{ setLive, setPinned, userWrite, instruct, startAction, setTriggerPaused, approveSource },
-  ...{ createRule, createPush, configureHook, createLink, shareDatasets, removeLostSources },
+  ...{ createRule, createPush, configureHook, createLink, shareDatasets, goOnWithoutLostSources },
 };
 
 /** Creates a live page in a round of Olga and Mia. What the routes call is recorded, and refuses nothing. */
@@ -94,7 +94,12 @@ test('everybody in a round can use a live page, but only the creator can change 
     ['POST', 'triggers', { when: 1 }, ['createRule', 'art_1', { when: 1 }, owner.id]],
     ['POST', 'push-rules', { when: 1 }, ['createPush', 'art_1', { when: 1 }, owner.id]],
     ['POST', 'sources/x/approve', { hash: 'abc' }, ['approveSource', 'art_1', 'x', 'abc', owner.id]],
-    ['DELETE', 'lost-sources', {}, ['removeLostSources', expect.objectContaining({ id: 'art_1' })]],
+    [
+      'DELETE',
+      'lost-sources',
+      {},
+      ['goOnWithoutLostSources', expect.objectContaining({ id: 'art_1' }), owner.id],
+    ],
     [
       'PUT',
       'hook',

@@ -11,7 +11,7 @@ import { createRule, updateRule } from '#services/live/rules/triggers.ts';
 import { configureHook, removeHook, rotateHook } from '#services/live/share/hook.ts';
 import { createLink, revokeLink, shareDatasets } from '#services/live/share/links.ts';
 import { approveSource } from '#services/live/sources/approve.ts';
-import { removeLostSources } from '#services/live/sources/lost.ts';
+import { goOnWithoutLostSources } from '#services/live/sources/lost.ts';
 import { allSummaries } from '#services/live/summary.ts';
 import { setInstructions, setLive, setPinned } from '#services/live/switch.ts';
 import { setTriggerPaused } from '#services/live/triggers/approval.ts';
@@ -123,11 +123,9 @@ function registerData(route: Route, engine: Engine): void {
     approveSource(live, params.id, params.name, text(body, 'hash'), user),
   );
 
-  route('DELETE', '/api/artifacts/:id/lost-sources', ({ params, user }) => {
-    const datasets = removeLostSources(live, live.artifact(params.id));
-    engine.store.audit('human', 'artifact.lost_sources_removed', params.id, { datasets, user });
-    return { datasets };
-  });
+  route('DELETE', '/api/artifacts/:id/lost-sources', ({ params, user }) => ({
+    datasets: goOnWithoutLostSources(live, live.artifact(params.id), user),
+  }));
 
   route('GET', '/api/artifacts/:id/kept', ({ params, query, user }) =>
     keptDatasets(live, live.artifact(params.id), {

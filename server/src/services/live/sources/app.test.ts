@@ -16,7 +16,7 @@ import { freshnessByDataset } from '../summary.ts';
 import { firingText, takenText } from '../triggers/waiting.ts';
 import { approveSource } from './approve.ts';
 import { announceAppData } from './fetch.ts';
-import { removeLostSources } from './lost.ts';
+import { goOnWithoutLostSources } from './lost.ts';
 
 const LIST: FakeTool = { name: 'list', title: 'Bestand', ...READING, run: () => '{"items":[1,2]}' };
 
@@ -448,12 +448,16 @@ test('entries beside an app that has become private come back once the round’s
   await approve();
   userWrite(live, 'art_1', 'notes', ['Holz'], { origin: 'page', gesture: true });
   // While the source can be confirmed, it stays.
-  expect(removeLostSources(live, live.artifact('art_1'))).toEqual([]);
+  const goOn = () => goOnWithoutLostSources(live, live.artifact('art_1'), OWNER_ID);
+  expect(goOn()).toEqual([]);
   expect(live.values('art_1')).toEqual({ stock: [1, 2], notes: ['Holz'] });
 
   apps.setShared(connectionId, false, OWNER_ID);
   expect(live.values('art_1')).toEqual({ stock: null, notes: null });
-  expect(removeLostSources(live, live.artifact('art_1'))).toEqual(['stock']);
+  expect(goOn()).toEqual(['stock']);
+  await expect
+    .poll(() => store.messages(round).at(-1)?.text)
+    .toContain('bekommt für „stock“ keine App-Daten mehr');
   const heldFor = (reader: string) => keptDatasets(live, live.artifact('art_1'), { undecided: true, reader });
   expect(heldFor(mia)).toMatchObject([{ name: 'notes', value: null }]);
   const [held] = heldFor(OWNER_ID);

@@ -5,8 +5,23 @@
 
 import { isUnconfirmed } from '@norv/shared/live/rules';
 import type { LiveSchema } from '@norv/shared/records/live';
+import { joinNames } from '@norv/shared/text';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { appState, isAppDataset, resolveTool, sourceRows } from './state.ts';
+import { postNote } from './sync.ts';
+
+/** Lets the page go on without these sources, because a person wants to get back what people have entered. */
+export function goOnWithoutLostSources(live: LiveArtifacts, page: LiveArtifact, user: string): string[] {
+  const datasets = removeLostSources(live, page);
+  live.engine.store.audit('human', 'artifact.lost_sources_removed', page.id, { datasets, user });
+  if (datasets.length > 0) {
+    const names = joinNames(datasets.map((name) => `„${name}“`));
+    // An empty calendar looks like one without appointments, also after the connection is shared again.
+    const text = `„${page.title}“ bekommt für ${names} keine App-Daten mehr, auch wenn die Verbindung später wieder für alle gilt. Sollen sie zurückkommen, lass den Agenten die Quelle neu anlegen.`;
+    postNote(live, page, text, true);
+  }
+  return datasets;
+}
 
 /**
  * Removes these sources from the schema and returns the names of their datasets. What people have entered is then held

@@ -385,6 +385,15 @@ test('on a phone, a project leads to its chat with news, although another one is
   await page.waitForURL(`**/#/chats/${older.id}`);
 });
 
+test('on a phone, the search for a chat also leads to what agents have said in chats', async () => {
+  const { chat } = await norvd.hire('Wanda');
+  await ask(chat, 'Was schuldet der Gasthof?', 'Familie Oelschläger schuldet 619,04 €.');
+  const page = await openPage(`${norvd.url}/#/chats`, { viewport: SIZES.phone, hasTouch: true });
+  await page.getByRole('textbox', { name: 'Alle Chats durchsuchen' }).fill('Oelschläger');
+  await page.getByRole('button', { name: 'Im Gedächtnis suchen' }).tap();
+  await page.getByText('619,04 €').first().waitFor();
+});
+
 async function secondTab(context: BrowserContext, url: string): Promise<Page> {
   const page = await context.newPage();
   await page.goto(url);

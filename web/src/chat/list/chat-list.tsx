@@ -1,12 +1,12 @@
 import { ALL_DEPARTMENTS, activeFilter, departmentTree, NO_DEPARTMENT } from '@norv/shared/team/departments';
 import { useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import type { Route } from '../../client/router.ts';
+import { navigate, type Route } from '../../client/router.ts';
 import { useHasUnread } from '../../client/seen.ts';
 import { selectNeedsYou, useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { useToday } from '../../client/use-today.ts';
 import { SidebarNeedsYou } from '../../shell/sidebar/needs-you-group.tsx';
-import { IconButton } from '../../ui/controls/button.tsx';
+import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { SearchInput } from '../../ui/controls/field.tsx';
 import { cx } from '../../ui/cx.ts';
 import { ListTreeIcon, MessagesSquareIcon, TagIcon, UserPlusIcon } from '../../ui/icons.ts';
@@ -23,6 +23,7 @@ import { openCeoChat } from '../../widgets/open-ceo-chat.ts';
 import { PageHeader } from '../../widgets/page.tsx';
 import { usePeople } from '../../widgets/records/people.tsx';
 import { openNewRound } from '../../widgets/records/rounds.tsx';
+import { memorySearchRoute } from '../../work/memory/search-route.ts';
 import { chatLines, foundLines, type ListRecords } from './lines.ts';
 import { ListLine } from './list-line.tsx';
 
@@ -62,6 +63,11 @@ export function ChatList({ className }: { className?: string }) {
             <ListLine key={line.id} line={line} today={today} />
           ))}
           {rendered < lines.length && <EndMark onNear={renderMore} />}
+          {query && (
+            <div className="flex justify-center py-3">
+              <Button onClick={() => navigate(memorySearchRoute(text.trim()))}>Im Gedächtnis suchen</Button>
+            </div>
+          )}
         </div>
       </div>
     </div>

@@ -159,8 +159,8 @@ test.each([
   ['websi', ['bilder', 'kasse']],
   ['woche', ['plan']],
   ['ben', ['ben']],
-  ['ceo', ['Kein Chat gefunden.']],
-  ['norvd', ['Kein Chat gefunden.']],
+  ['ceo', ['Kein Chat heißt so. Was in Chats steht, findest du im Gedächtnis.']],
+  ['norvd', ['Kein Chat heißt so. Was in Chats steht, findest du im Gedächtnis.']],
 ])('a search for "%s"', (query, hits) => {
   expect(outline(foundLines(records, query))).toEqual(hits);
 });

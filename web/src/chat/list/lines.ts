@@ -22,6 +22,8 @@ import {
 } from '../../client/rules/chats.ts';
 import type { DepartmentView } from '../../widgets/departments/departments.tsx';
 
+const NOT_FOUND = 'Kein Chat heißt so. Was in Chats steht, findest du im Gedächtnis.';
+
 /** The records from which the chat list is built. */
 export interface ListRecords {
   chats: readonly Chat[];
@@ -118,7 +120,7 @@ export function foundLines(records: ListRecords, query: string): Line[] {
           finds(byId(projects, chat.projectId)?.name)),
     )
     .sort(byLatestActivity);
-  if (found.length === 0) return [{ id: 'nothing', kind: 'nothing', text: 'Kein Chat gefunden.' }];
+  if (found.length === 0) return [{ id: 'nothing', kind: 'nothing', text: NOT_FOUND }];
   return found.map((chat) => chatLine(chat, { found: true, tagged: departments.length > 0 }));
 }
 

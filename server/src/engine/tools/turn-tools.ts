@@ -15,6 +15,7 @@ import { approvalTool } from '#services/approval/approval-tool.ts';
 import { kitTool } from '#services/artifacts/kit/index.ts';
 import { type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';
 import { ceoTools } from '#services/ceo/tools/index.ts';
+import { attachmentFiles } from '#services/chat-tools/apps.ts';
 import { type ChatGate, projectOf } from '#services/chat-tools/gate.ts';
 import { passTool, roundTools } from '#services/rounds/tools.ts';
 import { ROUTINE_TOOLS } from '#services/routines/tools.ts';
@@ -118,7 +119,15 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     live.teamTool(agent.id, chat.id, external),
     live.askTool(agent.id, chat.id, external, flags),
     engine.media.tool(agent.id, files),
-    ...(gate ? [engine.media.readTool(agent.id, { ...files, taskFile: readableFile })] : []),
+    ...(gate
+      ? [
+          engine.media.readTool(agent.id, {
+            ...files,
+            taskFile: readableFile,
+            colleaguesFile: (path) => attachmentFiles(engine, gate, [path]),
+          }),
+        ]
+      : []),
     engine.requests.chatTool(agent, chat.id, () => {}, { external, withTools, flags }),
     ...engine.settings.tools(agent.id, place),
     ...engine.routines.tools(agent, { ...place, flags }),

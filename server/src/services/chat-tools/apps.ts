@@ -4,8 +4,19 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { check } from './check.ts';
 import { type ChatGate, type ChatToolsEngine, classContext, projectOf } from './gate.ts';
 
+/** Reads files by the rules of the chat's file tools. */
+export function attachmentFiles(
+  engine: ChatToolsEngine,
+  gate: ChatGate,
+  paths: string[],
+): ReturnType<ChatToolsEngine['tasks']['attachmentFiles']> {
+  const { agentId, folder } = gate;
+  const run = { agentId, taskId: null, workDir: folder, runDir: folder };
+  return engine.tasks.attachmentFiles(run, paths, classContext(engine, gate, engine.store.agent(agentId)));
+}
+
 export function appsTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDef[] {
-  const { apps, tasks, media, store } = engine;
+  const { apps, tasks, media } = engine;
   const { agentId, chatId, folder } = gate;
   return apps.gatewayTools(
     {
@@ -16,12 +27,7 @@ export function appsTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDef[]
       },
       taskId: null,
       principal: gate.appsPrincipal,
-      files: (paths) =>
-        tasks.attachmentFiles(
-          { agentId, taskId: null, workDir: folder, runDir: folder },
-          paths,
-          classContext(engine, gate, store.agent(agentId)),
-        ),
+      files: (paths) => attachmentFiles(engine, gate, paths),
       syncFiles: async () => engine.computer?.syncFiles(gate.key),
       urlFile: (value) => tasks.urlFile({ agentId, runDir: folder, external: false }, value),
       outcome: (outcome) => gate.news.outcome(outcome),

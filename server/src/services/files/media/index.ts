@@ -29,7 +29,7 @@ import { changedOutputs, type OutputsChange, type OutputsSnapshot } from './outp
 import { type BatchOptions, MediaBatch, ShownContent } from './place.ts';
 import { type Posted, postBatch } from './post.ts';
 import { readShownFile, resultFiles } from './read.ts';
-import { readTool } from './read-tool.ts';
+import { type ReadLocation, readTool } from './read-tool.ts';
 import { type ShowLocation, showTool } from './show-tool.ts';
 import {
   type MediaEngine,
@@ -91,8 +91,8 @@ export class Media {
     );
   }
 
-  /** The tool `read_document`, for the files that `tool` could show. */
-  readTool(agentId: string, where: Omit<ShowLocation, 'agentId'>): McpToolDef {
+  /** The tool `read_document`, for the files that `tool` could show, and for those of colleagues. */
+  readTool(agentId: string, where: Omit<ReadLocation, 'agentId'>): McpToolDef {
     return readTool(this.#engine, { ...where, agentId });
   }
 

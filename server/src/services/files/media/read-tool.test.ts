@@ -1,6 +1,7 @@
 import { renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
 import { spreadsheetToXlsx } from '#services/office/xlsx/index.ts';
 import { hostileFolder } from '../../../../../test/fakes/hostile-folder.ts';
 import { mediaScene, put } from './testing.ts';
@@ -8,7 +9,8 @@ import { mediaScene, put } from './testing.ts';
 test('an agent reads an Excel file of its project in parts, and nothing outside of its folders', async () => {
   const { media, agent, inChat, workDir, posted, path } = mediaScene();
   const folder = join(workDir, 'chat');
-  const { handler } = media.readTool(agent.id, { ...inChat, folder, roots: [path('p')] });
+  const colleaguesFile = () => expect.fail('no file of a colleague');
+  const { handler } = media.readTool(agent.id, { ...inChat, folder, roots: [path('p')], colleaguesFile });
   const read = (file: unknown, part?: unknown) =>
     handler({ file, part }, { signal: new AbortController().signal });
 
@@ -34,4 +36,21 @@ test('an agent reads an Excel file of its project in parts, and nothing outside 
     expect.stringContaining('nicht gefunden'),
   ]);
   expect(posted()).toEqual([]);
+});
+
+test("an agent reads a colleague's Excel file for the same person, but no hidden one and none for others", async () => {
+  const { media, agent, engine, store, inTask, runDir } = mediaScene();
+  const ben = testAgent(store, { name: 'Ben' }).agent.id;
+  const run = { ...inTask, workDir: runDir, runDir };
+  const colleaguesFile = (file: string) => engine.tasks.attachmentFiles(run, [file]);
+  const { handler } = media.readTool(agent.id, { ...inTask, folder: runDir, runDir, colleaguesFile });
+  const prices = Buffer.from(spreadsheetToXlsx([{ rows: [['Kabel', 19.9]] }]));
+  const read = (...parts: string[]) =>
+    handler(
+      { file: put(join(engine.config.root, ...parts, 'Preise.xlsx'), prices) },
+      { signal: new AbortController().signal },
+    );
+  expect(await read('work', ben, 'tasks/tsk_1/outputs')).toContain('Kabel | 19,9');
+  expect(await read('work', ben, '.geheim')).toContain('darfst es nicht lesen');
+  expect(await read('members/usr_mia', ben, 'tasks/tsk_2')).toContain('darfst es nicht lesen');
 });

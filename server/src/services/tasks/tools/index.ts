@@ -150,7 +150,7 @@ function artifactTool(engine: TasksEngine, run: WorkRun): McpToolDef[] {
   });
 }
 
-function fileTools({ media }: TasksEngine, run: WorkRun): McpToolDef[] {
+function fileTools({ media, tasks }: TasksEngine, run: WorkRun): McpToolDef[] {
   const { agentId, chatId, taskId, external, context } = run;
   const { workDir, runDir } = context;
   const where = {
@@ -159,7 +159,8 @@ function fileTools({ media }: TasksEngine, run: WorkRun): McpToolDef[] {
     roots: extraFolders(run),
     ...(external && { workRoot: runDir }),
   };
-  return [media.tool(agentId, where), media.readTool(agentId, where)];
+  const colleaguesFile = (path: string) => tasks.attachmentFiles(context, [path]);
+  return [media.tool(agentId, where), media.readTool(agentId, { ...where, colleaguesFile })];
 }
 
 /** The project folder, if the run may use it besides its run folder. */

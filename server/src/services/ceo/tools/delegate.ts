@@ -19,6 +19,7 @@ export function delegateTool(
     name: 'delegate',
     description: sentences(
       'Gibt einem anderen Agenten einen Auftrag. Er arbeitet im Hintergrund in seinem eigenen Chat, mit seinen Werkzeugen und Freigaben; nach dem Ende wirst du geweckt und fasst dem Nutzer das Ergebnis zusammen.',
+      'Er beginnt sofort. Soll etwas erst später geschehen („am Freitag um 9“), gib die Bitte mit hand_off weiter: Nur im Chat kann er es für dann zusagen.',
       canReadChats &&
         'Lies vorher mit read_chat, was der Nutzer diesem Agenten zuletzt gesagt hat, wenn der Chat freigegeben ist.',
     ),

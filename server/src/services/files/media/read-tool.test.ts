@@ -23,14 +23,14 @@ test('an agent reads an Excel file of its project in parts, and nothing outside 
   expect(await second).toMatch(/^\(Teil 2 von 2\)\n\d+: Kunde \d+ \| x{60}\n(?:.*\n)*900: Kunde 900 \| x+$/);
 
   put(join(folder, 'leer.docx'), 'kein Word');
-  put(join(folder, 'a.md'));
+  put(join(folder, '2014.doc'));
   symlinkSync(join(hostileFolder().host, 'a'), join(folder, 'link.docx'));
   const answers = await Promise.all(
-    ['leer.docx', 'a.md', 'link.docx', '/etc/passwd', null].map((file) => read(file)),
+    ['leer.docx', '2014.doc', 'link.docx', '/etc/passwd', null].map((file) => read(file)),
   );
   expect(answers).toEqual([
     expect.stringMatching(/^Fehler: „leer.docx“ nicht gelesen — ./),
-    'Fehler: „a.md“ liest du mit deinen anderen Werkzeugen.',
+    expect.stringMatching(/^Fehler: „2014.doc“ liest du mit .* bitte den Nutzer um die Datei als \.docx /),
     expect.stringContaining('ist eine Verknüpfung nach außerhalb'),
     expect.stringContaining('nicht gefunden'),
     expect.stringContaining('nicht gefunden'),

@@ -4,6 +4,7 @@ import { isAbsolute } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { saveAs } from '#services/files/attachments/names.ts';
 import { previewKind } from '#services/preview/job.ts';
 import { asText, cutInPieces } from '#services/text.ts';
 import { readEntry, type ShowLocation } from './show-tool.ts';
@@ -35,7 +36,9 @@ export function readTool(engine: MediaEngine, location: ReadLocation): McpToolDe
       const entry = asText(args.file);
       const file = fileOf(engine, location, entry);
       if ('refusal' in file) return `Fehler: „${entry}“ ${file.refusal}.`;
-      if (!previewKind(file.name)) return `Fehler: „${entry}“ liest du mit deinen anderen Werkzeugen.`;
+      if (!previewKind(file.name)) {
+        return `Fehler: „${entry}“ liest du mit deinen anderen Werkzeugen. Geht das nicht, bitte den Nutzer um die Datei als ${saveAs(file.name)}.`;
+      }
       try {
         return partOf(await engine.previews.text(file.name, file.data), Number(args.part));
       } catch (error) {

@@ -1,5 +1,6 @@
 import type { Card, CardOf } from '@norv/shared/records/cards';
 import { expect, test, vi } from 'vitest';
+import { actingAs } from '#base/acting-person.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import type { ApprovalDecision } from '../types.ts';
@@ -144,6 +145,20 @@ test('a message closes only the cards on which a turn of the same chat waits', a
   expect(card(unheard)).toMatchObject({ status: 'open' });
   expect(card(elsewhere)).toMatchObject({ status: 'open' });
   expect(waits.releaseChatCards(chat.id, long, { user: mia, source: 'chat' })).toBe(0);
+});
+
+test('a message that waited for a connection leaves the cards open that are newer than its words', async () => {
+  const { waits, wait, approval, store, mia, chat } = start();
+  const [known, unknown] = [approval(), approval()];
+  store.db.prepare('UPDATE messages SET created = ? WHERE id = ?').run('2026-01-01T08:00:00.000Z', known.id);
+  const waiting = [known, unknown].map(({ id }) => wait(id));
+  const wish = { id: 'late', wanted: Date.now() - 60_000 };
+  await actingAs(mia, wish, () =>
+    waits.releaseChatCards(chat.id, 'Und zehn Kisten Eier', { user: mia, source: 'chat' }),
+  );
+  expect(await Promise.all(waiting)).toMatchObject([{ kind: 'instead' }, { kind: 'timeout' }]);
+  const statuses = [known, unknown].map(({ id }) => store.message(id)?.card);
+  expect(statuses).toMatchObject([{ status: 'rejected' }, { status: 'open' }]);
 });
 
 test('a hand-back of the screen answers the cards that asked this person for a takeover', async () => {

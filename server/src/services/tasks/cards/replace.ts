@@ -65,7 +65,7 @@ export function replaceOpenCards(
   const open = replaceableCards(engine, task).filter(
     ({ created }) => before === undefined || created < before,
   );
-  const messages = withoutDeciding(engine, open, deciding);
+  const messages = withoutOthers(engine, open, deciding);
   if (!messages.length) return false;
 
   const cards = messages.map(({ card }) => card);
@@ -104,7 +104,7 @@ export function releaseChatCards(
 ): number {
   const { store, tasks } = engine;
   const waiting = awaitedInChat(engine, chatId).filter(({ created }) => created >= cardsSince);
-  const messages = withoutDeciding(engine, waiting, deciding);
+  const messages = withoutOthers(engine, waiting, deciding);
   if (!messages.length) return 0;
   store.transaction(() => {
     for (const message of messages) {
@@ -142,17 +142,20 @@ function awaitedInChat({ store, tasks }: Pick<Engine, 'store' | 'tasks'>, chatId
 }
 
 /**
- * Returns the cards whose decisions aren't on their way. Calls whose decision is on its way stop waiting for it: their
- * agent reads the message first, and then learns of the decision as of any late one.
+ * Returns the cards that the person's message is meant to replace. The others stay open: their decisions are on their
+ * way, or the message waited for a connection and was written before they existed. Their calls stop waiting: the agent
+ * reads the message first, and then learns of the decision as of any late one.
  */
-function withoutDeciding(
-  { tasks }: Pick<Engine, 'tasks'>,
+function withoutOthers(
+  { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
   messages: readonly InsteadMessage[],
   deciding: unknown,
 ): InsteadMessage[] {
-  const isBeingDecided = ({ id }: Message) => listOf(deciding).includes(id);
-  for (const { id } of messages.filter(isBeingDecided)) tasks.cards.resolve(id, { kind: 'timeout' });
-  return messages.filter((message) => !isBeingDecided(message));
+  const staysOpen = ({ id, created }: Message) =>
+    listOf(deciding).includes(id) || store.isOvertaken(id, created);
+  const others = new Set(messages.filter(staysOpen));
+  for (const { id } of others) tasks.cards.resolve(id, { kind: 'timeout' });
+  return messages.filter((message) => !others.has(message));
 }
 
 /**

@@ -105,6 +105,7 @@ export function makeFolder({ path, anchor }: MetaFile): void {
 }
 
 function mustSucceed(path: string, write: () => boolean): void {
+  let reason = 'Verknüpfung?';
   try {
     if (write()) return;
   } catch (error) {
@@ -113,9 +114,11 @@ function mustSucceed(path: string, write: () => boolean): void {
       console.error(failure.line);
       throw failure;
     }
+    // For example, a Mac only reads disks that were formatted by Windows.
+    if (failure) reason = 'Norvd darf in diesem Ordner nur lesen';
   }
-  console.warn(`[norvd] ${path} lässt sich nicht schreiben (Verknüpfung?)`);
-  throw new HttpError(409, `${basename(path)} lässt sich nicht schreiben (Verknüpfung?).`);
+  console.warn(`[norvd] ${path} lässt sich nicht schreiben (${reason})`);
+  throw new HttpError(409, `${basename(path)} lässt sich nicht schreiben (${reason}).`);
 }
 
 /** Like `writeMeta`, but returns false instead of throwing. */

@@ -12,7 +12,7 @@ import { basename, dirname, join, relative } from 'node:path';
 import { foldName, realPath, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import { isBusy } from './device-git.ts';
-import { homeProtection } from './home.ts';
+import { homeProtection, isOnOtherDisk } from './home.ts';
 import { KeptVersions } from './kept-versions.ts';
 import {
   CONFLICT_SUFFIX,
@@ -108,7 +108,7 @@ async function carryOut(work: WriteBack, entry: WriteEntry): Promise<Outcome | n
     const current = await fileHash(folder, path);
     if (expect !== undefined && current !== expect) return 'conflicts';
     if (current === null) return null;
-    if (isOpenInOffice(target)) return 'open';
+    if (await isOpenInOffice(target)) return 'open';
     const isKept = await keepVersion(work, entry, current);
     if (!isKept || !(await hasHash(folder, path, current))) return 'conflicts';
     unlinkSync(target);
@@ -125,7 +125,7 @@ async function carryOut(work: WriteBack, entry: WriteEntry): Promise<Outcome | n
   const current = await fileHash(folder, path);
   const isExpected = expect === undefined || current === expect;
   const isReplaced = current !== null && current !== sha256Hex(data);
-  if (isExpected && isReplaced && isOpenInOffice(target)) return 'open';
+  if (isExpected && isReplaced && (await isOpenInOffice(target))) return 'open';
   const isReplaceable = isExpected && (!isReplaced || (await keepVersion(work, entry, current)));
   const isCurrent = () => hasHash(folder, path, current);
   if (isReplaceable && (await replaceFile(target, data, modeFor(target, entry.x === true), isCurrent))) {
@@ -137,13 +137,14 @@ async function carryOut(work: WriteBack, entry: WriteEntry): Promise<Outcome | n
 
 /**
  * Whether Word, Excel, PowerPoint or LibreOffice has the file open. The person would go on seeing the old version
- * there, and send or save it. A lock from before the computer's last start was left behind by a crash.
+ * there, and send or save it. A lock from before the computer's last start was left behind by a crash. That does not
+ * hold on another disk, because a colleague may have had the file open on a network drive for days.
  */
-function isOpenInOffice(target: string): boolean {
+async function isOpenInOffice(target: string): Promise<boolean> {
   const name = basename(target);
   // Word leaves out the first one or two letters of a longer name.
   const locks = [0, 1, 2].map((omitted) => `~$${name.slice(omitted)}`);
-  const startedMs = Date.now() - uptime() * 1000;
+  const startedMs = (await isOnOtherDisk(dirname(target))) ? 0 : Date.now() - uptime() * 1000;
   return [...locks, `.~lock.${name}#`].some((lock) => {
     const status = statusOf(join(dirname(target), lock));
     return status?.isFile() === true && Number(status.mtimeMs) > startedMs;

@@ -668,6 +668,19 @@ test('a document that is open in Word gets the agent’s changes once it is clos
   ]);
 });
 
+test('a document on a network drive counts as open, even if a colleague opened it before this computer’s start', async () => {
+  const { app, sync, mirror, inMirror, onDevice } = mirrored({ 'Liste.xlsx': 'v1' });
+  await sync();
+  const lock = join(app, '~$Liste.xlsx');
+  writeFileSync(lock, 'Jonas');
+  utimesSync(lock, 1, 1);
+  writeFiles(inMirror, { 'Liste.xlsx': 'by agent' });
+  // With the home folder on another disk, the project's folder counts as a network drive.
+  vi.stubEnv('HOME', '/dev');
+  await sync();
+  expect([onDevice('Liste.xlsx'), mirror.status(ID)?.open]).toEqual(['v1', ['Liste.xlsx']]);
+});
+
 test('a document that is still open in an agent’s LibreOffice reaches the folder, without its lock', async () => {
   const { app, sync, inMirror, onDevice } = mirrored({ 'angebot.odt': '12 €' });
   await sync();

@@ -93,6 +93,7 @@ journey('two people', 'phone-dark-touch', async (journey) => {
   await owner.press(owner.page.getByRole('menuitem', { name: 'Entfernen…' }));
   await owner.press(owner.page.getByRole('button', { name: 'Entfernen', exact: true }));
   await member.page.getByRole('heading', { name: 'Diesen Browser verbinden' }).waitFor();
+  await member.page.getByText('Wer ihn öffnet, liest deine Chats.').waitFor();
   await owner.page.getByText('Direktnachrichten').waitFor({ state: 'detached' });
 
   const ownersMarks = [...Object.values(OWNERS), ...Object.values(ownersIds)];

@@ -120,6 +120,11 @@ it.each([
   ['Gehen meine Daten an Anthropic?', 'Ja, an den Anbieter, dessen Modell gerade antwortet.'],
   ['Wer sieht mein Projekt?', 'Projekte gehören allen Menschen im Team'],
   ['Kann meine Chefin meine Chats lesen?', 'Technisch sicher vor ihm sind deine aber nicht'],
+  [
+    'Unser Fahrer benutzt den Computer im Büro mit, kann er meine Chats lesen?',
+    'Ein Browser bleibt angemeldet',
+  ],
+  ['Wie melde ich mich im Browser ab?', 'Klicke beim Eintrag „dieses Gerät“'],
   ['Datenschutz', 'Anthropic, OpenAI, xAI: was der Agent liest'],
 ])('the manual answers %j first', async (question, answer) => {
   const [first] = (await norvHelp(question)).split('\n---\n');

@@ -8,6 +8,8 @@ import { Button } from '../../ui/controls/button.tsx';
 import { CodeInput } from '../../ui/controls/code-input.tsx';
 import { Field, Input } from '../../ui/controls/field.tsx';
 import { Spinner } from '../../ui/display/spinner.tsx';
+import { EyeIcon } from '../../ui/icons.ts';
+import { HintLine } from '../../widgets/card-parts.tsx';
 import { guessDeviceName } from './device-name.ts';
 import { isCodeComplete, redeemCode } from './redeem.ts';
 
@@ -111,6 +113,11 @@ function PairingForm({ long }: { long: boolean }) {
             onChange={(event) => setDeviceName(event.target.value)}
           />
         </Field>
+
+        <HintLine icon={<EyeIcon aria-hidden />}>
+          Der Browser bleibt angemeldet: Wer ihn öffnet, liest deine Chats. An einem Rechner, den auch andere
+          benutzen, nimm ein eigenes Benutzerkonto.
+        </HintLine>
 
         {step.at === 'entering' && step.error && (
           <p role="alert" className="text-ui text-blocked">

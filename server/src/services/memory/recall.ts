@@ -109,7 +109,7 @@ function recalled(
   return {
     chunkId,
     sourceType,
-    text: excerpt(text, question, USED_TEXT_MAX),
+    text: singleLine(excerpt(text, question, USED_TEXT_MAX)),
     heading,
     time,
     link,
@@ -205,7 +205,7 @@ export function recallTool(
 
 function toolEntry(hit: MemoryHit, i: number): string {
   const link = hit.link ? ` (${hit.link})` : '';
-  return `${i + 1}. [${sourceText(hit)}]${link}\n${hit.text}`;
+  return `${i + 1}. [${sourceText(hit)}]${link}\n${singleLine(hit.text)}`;
 }
 
 function text(value: unknown): string {

@@ -61,6 +61,20 @@ test('an excerpt tears no amount', () => {
   expect(ends.filter((end) => !`${text} `.startsWith(`${end} `))).toEqual([]);
 });
 
+test('an excerpt of a table has the row that was asked for, and the names of the columns', () => {
+  const rows = ['Huber', 'Seidl', 'Lang'].flatMap((family, index) =>
+    ['Anna', 'Karl', 'Maria', 'Josef'].map((name) => `| ${name} ${family} | ${index}.480,50 € | 60 € |`),
+  );
+  const table = ['Lena: Hier sind sie:', '| Kunde | Umsatz | offen |', '| --- | --: | --: |', ...rows].join(
+    '\n',
+  );
+  const passage = excerpt(table, 'Was hat Anna Seidl noch offen?', 300);
+  expect(passage).toMatch(
+    /^…\n\| Kunde \| Umsatz \| offen \|\n(?:.*\n)*\| Anna Seidl \| 1\.480,50 € \| 60 € \|\n/,
+  );
+  expect(passage.length).toBeLessThanOrEqual(300);
+});
+
 test('never splits a surrogate pair', () => {
   const faces = `a${'😀'.repeat(2000)}`;
   const passage = excerpt(`${faces} Möller ${faces}`, 'moller', 700);

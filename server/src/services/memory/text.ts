@@ -154,24 +154,37 @@ export function shorten(text: string, max: number): string {
 const LEAD = 60;
 
 /**
- * The passage with the most words of the question, with at most `max` characters and without empty lines. If several
- * passages have as many, the last one counts, because the question itself often stands before its answer.
+ * The passage with the most words of the question, with at most `max` characters and without empty lines. In lists, these
+ * words should stand in one row. If several passages have as many, the last one counts, because the question itself often
+ * stands before its answer. A passage from a table begins with the names of its columns.
  */
 export function excerpt(text: string, question: string, max: number): string {
   const whole = text.split('\n').map(singleLine).filter(Boolean).join('\n');
   if (whole.length <= max) return whole;
   const plain = folded(whole);
   const terms = ftsTerms(question).map((term) => folded(term.slice(1, -1)));
+  const count = (part: string) => terms.filter((term) => part.includes(term)).length;
   let [best, start] = [0, 0];
   for (let at = 0; at < whole.length; at += LEAD) {
     const passage = plain.slice(at, at + max - 2 * LEAD);
-    const found = terms.filter((term) => passage.includes(term)).length;
+    const rows = passage.split('\n').filter((line) => /^(?:[|*-]|\d+\.)/.test(line));
+    const found = count(passage) + Math.max(0, ...rows.map(count)) / (terms.length + 1);
     if (found > 0 && found >= best) [best, start] = [found, at];
   }
   if (start <= LEAD) return `${wholeWords(whole, max - 1)}…`;
   // Begin with a whole line if one begins there, or else with a whole word.
   const rest = whole.slice(start - LEAD).replace(/^(?:[^\n]{0,59}\n|\S{0,40}\s|[\uDC00-\uDFFF])/, '');
-  return `…\n${rest.length < max - 1 ? rest : `${wholeWords(rest, max - 3)}…`}`;
+  const names = columnNames(whole.slice(0, -rest.length), max / 2);
+  const left = max - names.length;
+  return `…\n${names}${rest.length < left - 1 ? rest : `${wholeWords(rest, left - 3)}…`}`;
+}
+
+/** The names of the columns if a text ends within a table, as a line of at most `max` characters. */
+function columnNames(text: string, max: number): string {
+  const lines = text.split('\n');
+  const rule = lines.findLastIndex(isTableRule);
+  const names = rule > 0 && lines.slice(rule, -1).every((line) => line.includes('|')) ? lines[rule - 1] : '';
+  return names && names.length < max ? `${names}\n` : '';
 }
 
 /** The beginning of a text without half a word at its end, because an agent could take "1.25" for the whole amount. */
@@ -271,10 +284,15 @@ function partsOf(text: string, max: number): string[] {
  */
 function tableParts(block: string, max: number): string[] | null {
   const lines = block.split('\n');
-  const rule = lines.findIndex((line) => /^[\s|:-]+$/.test(line) && line.includes('|') && line.includes('-'));
+  const rule = lines.findIndex(isTableRule);
   const names = rule > 0 ? `${lines[rule - 1]}\n${lines[rule]}\n` : '';
   if (!names || names.length > max / 2) return null;
   const before = lines.slice(0, rule - 1).join('\n');
   const rows = cutInPieces(lines.slice(rule + 1).join('\n'), max - names.length);
   return [...partsOf(before, max), ...rows.map((part) => names + part)];
+}
+
+/** Whether this is the line between the names of a table's columns and its rows. */
+function isTableRule(line: string): boolean {
+  return /^[\s|:-]+$/.test(line) && line.includes('|') && line.includes('-');
 }

@@ -16,7 +16,6 @@
  */
 
 import type { MemoryHit } from '@norv/shared/records/memory';
-import { singleLine } from '@norv/shared/text';
 import { withTimeout } from '#base/async/with-timeout.ts';
 import { statement } from '#db/statements.ts';
 import { withoutTitle } from '../archive/heading.ts';
@@ -169,7 +168,7 @@ export class Search {
     }
     const candidates = this.#withTexts(fused.slice(0, Math.max(40, 4 * k)));
     const { budget } = options;
-    const shown = (text: string) => (budget ? singleLine(text) : excerpt(text, question, EXCERPT_MAX));
+    const shown = (text: string) => (budget ? text : excerpt(text, question, EXCERPT_MAX));
     return chooseHits(candidates, k, budget ?? Number.POSITIVE_INFINITY).map((hit) => this.#hit(hit, shown));
   }
 

@@ -154,9 +154,9 @@ export function shorten(text: string, max: number): string {
 const LEAD = 60;
 
 /**
- * The passage with the most words of the question, with at most `max` characters and without empty lines. In lists, these
- * words should stand in one row. If several passages have as many, the last one counts, because the question itself often
- * stands before its answer. A passage from a table begins with the names of its columns.
+ * The passage with the most words of the question, with at most `max` characters and without empty lines. In lists,
+ * these words should stand in one row. If several passages have as many, the last one counts, because the question
+ * itself often stands before its answer. A passage from a table begins with the names of its columns.
  */
 export function excerpt(text: string, question: string, max: number): string {
   const whole = text.split('\n').map(singleLine).filter(Boolean).join('\n');

@@ -130,12 +130,22 @@ test.each([
   ['2031-01-17T09:00:00.000Z', '17.7.2031 10 Uhr', '2031-07-17T08:00:00.000Z'],
   ['2031-01-17T09:00', '18. Januar 2031 um 8.15 Uhr', '2031-01-18T08:15'],
   ['2031-01-17 09:00:00+0100', 'Do., 17.07.31, 09:00', '2031-07-17 09:00:00+0200'],
+  ['2031-01-17T09:00', 'Montag, den 20.1.2031 um 14 Uhr 30', '2031-01-20T14:30'],
+  // Only the date was changed.
+  ['2031-01-17T09:00', 'Fr., 20.01.31, 09:00', '2031-01-20T09:00'],
 ])('the time %s that is changed to "%s" becomes %s', (original, text, value) => {
   expect(typed('start', original, text)).toBe(value);
 });
 
 test.each(['31.02.2031, 09:00', '17.01.31', 'morgen', '17.01.31, 25:00'])('"%s" is no time', (text) => {
   expect(typed('start', '2031-01-17T10:00', text)).toBeInstanceOf(Error);
+});
+
+test('a weekday that does not fit the date is a problem, because either may be wrong', () => {
+  for (const day of ['Mo., 17.01.31', 'Montag, 21.1.31']) {
+    expect(typed('start', '2031-01-17T10:00', `${day}, 10:00`), day).toBeInstanceOf(Error);
+    expect(typed('due', '2031-01-17', day), day).toBeInstanceOf(Error);
+  }
 });
 
 test.each([
@@ -150,6 +160,7 @@ test.each([
     input: { end },
     problems: {},
   });
+  expect(editedInput({ von: oldStart, bis: oldEnd }, { von: text }).input.bis).toBe(end);
   const inObjects = editedInput({ start: time(oldStart), end: time(oldEnd) }, { start: text });
   expect(inObjects.input.end).toEqual(time(end));
   const days = editedInput(

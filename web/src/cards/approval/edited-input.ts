@@ -6,7 +6,6 @@
 import { canBeMoney, readAmount } from '@norv/shared/amounts';
 import {
   type ArgumentKind,
-  type ArgumentLabel,
   argumentLabel,
   argumentWords,
   isoMoment,
@@ -191,9 +190,15 @@ export function editedInput(
   return { input: Object.fromEntries(input), problems };
 }
 
+/** Words for the edges of a span. Other arguments can have these names, too, so they are no labels. */
+const SPAN_WORD = { Beginn: /(?:^|_)(?:von|from)$/, Ende: /(?:^|_)(?:bis|to|until)$/ };
+
 /** The beginnings among the arguments, each with its end. A day and a time of day can be two arguments. */
 function spansIn(input: ActionInput): [begin: string, end: string][] {
-  const names = (label: ArgumentLabel) => Object.keys(input).filter((name) => argumentLabel(name) === label);
+  const names = (label: keyof typeof SPAN_WORD) =>
+    Object.keys(input).filter(
+      (name) => argumentLabel(name) === label || SPAN_WORD[label].test(argumentWords(name)),
+    );
   const kindOf = (name: string) => readArgument(name, input[name]).kind;
   return names('Ende').flatMap((end) => {
     const begin = names('Beginn').find((name) => kindOf(name) === kindOf(end));
@@ -279,9 +284,12 @@ function readField(name: string, original: unknown, text: string, unit: string |
       if (isClock(original)) return { value: clockLike(original, text) };
       // A time that the agent has sent in words, such as "9:30 Uhr", also stays in the person's words.
       if (!isoMoment(String(original))) return { value: text };
-      if (kind === 'time') return readTime(String(original), text);
-      const day = dayOf(text.trim());
-      return day && isoMoment(day) ? { value: day } : { problem: 'Schreib den Tag so: „17.01.2031“.' };
+      const read = kind === 'time' ? readTime(String(original), text) : readDay(text);
+      if ('problem' in read) return read;
+      // People often change only the date, and leave the old weekday before it. Any other weekday has to fit.
+      const [before = '', now = ''] = [original, read.value].map((value) => fieldText(name, value));
+      const fits = [undefined, weekdayIn(before), weekdayIn(now)].includes(weekdayIn(text));
+      return fits ? read : { problem: `Wochentag und Datum passen nicht zusammen. Das wäre ${now}.` };
     }
     case 'flag':
       return { value: text === fieldText(name, true) };
@@ -370,12 +378,23 @@ function readNumber(kind: ArgumentKind, original: unknown, text: string, unit: s
   return { value: typeof original === 'string' && before ? before.write(typed) : typed.size };
 }
 
+/** The first two letters of the weekday that a text names. */
+function weekdayIn(text: string): string | undefined {
+  return /(?:^|\s)(mo|di|mi|do|fr|sa|so)/i.exec(text)?.[1]?.toLowerCase();
+}
+
+function readDay(text: string): Read {
+  const day = dayOf(text.trim());
+  return day && isoMoment(day) ? { value: day } : { problem: 'Schreib den Tag so: „17.01.2031“.' };
+}
+
 const TIME_PROBLEM = 'Schreib Tag und Uhrzeit so: „17.01.2031, 09:00“.';
 
 /** Reads a time in Berlin, and writes it like the original: with or without seconds, a zone and its colon. */
 function readTime(original: string, text: string): Read {
   const [, dayText = '', hour = '', minute = '00'] =
-    /^(.*?\d)(?:,\s*|\s+)(?:um\s+)?(\d{1,2})(?:[:.](\d\d))?(?:\s*Uhr)?$/i.exec(text.trim()) ?? [];
+    /^(.*?\d)(?:,\s*|\s+)(?:um\s+)?(\d{1,2})(?:(?:[:.]|\s*Uhr\s+)(\d\d))?(?:\s*Uhr)?$/i.exec(text.trim()) ??
+    [];
   const day = dayOf(dayText);
   const wall = `${day}T${hour.padStart(2, '0')}:${minute}`;
   const moment = day ? parseIsoTime(wall) : null;
@@ -393,7 +412,7 @@ function readTime(original: string, text: string): Read {
 /** Writes a time of day such as "14.30" or "14 Uhr" like the original. Any other text stays as it is. */
 function clockLike(original: string, text: string): string {
   const [, hour, minute = '00'] =
-    /^(?:um\s+)?([01]?\d|2[0-3])(?:[:.]([0-5]\d))?(?:\s*Uhr)?$/i.exec(text.trim()) ?? [];
+    /^(?:um\s+)?([01]?\d|2[0-3])(?:(?:[:.]|\s*Uhr\s+)([0-5]\d))?(?:\s*Uhr)?$/i.exec(text.trim()) ?? [];
   const seconds = original.slice('09:00'.length).replace(/\d/g, '0');
   return hour === undefined ? text : `${hour.padStart(2, '0')}:${minute}${seconds}`;
 }
@@ -405,11 +424,12 @@ function offsetText(moment: Date, hasColon: boolean): string {
 
 const MONTHS = ['jan', 'feb', 'mär', 'apr', 'mai', 'jun', 'jul', 'aug', 'sep', 'okt', 'nov', 'dez'];
 
-/** "Fr., 17.01.31" and "17. Januar 2031" as "2031-01-17". The weekday doesn't count. Null for any other text. */
+/** "Fr., 17.01.31" and "17. Januar 2031" as "2031-01-17". Leaves out the weekday. Null for any other text. */
 function dayOf(text: string): string | null {
   const [, day = '', numeric, name = '', year = ''] =
-    /^(?:[a-zäöü]+\.?,?\s+)?(\d{1,2})\.\s?(?:(\d{1,2})\.|([a-zäöü]{3,9})\.?)\s?(\d{4}|\d\d)$/i.exec(text) ??
-    [];
+    /^(?:[a-zäöü]+\.?,?\s+){0,2}(\d{1,2})\.\s?(?:(\d{1,2})\.|([a-zäöü]{3,9})\.?)\s?(\d{4}|\d\d)$/i.exec(
+      text,
+    ) ?? [];
   const month = numeric ?? String(MONTHS.indexOf(name.slice(0, 3).toLowerCase().replace('mae', 'mär')) + 1);
   if (day === '' || month === '0') return null;
   return `${year.padStart(4, '20')}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;

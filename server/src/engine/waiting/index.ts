@@ -548,7 +548,8 @@ export class WaitingTurns {
     const now = this.#engine.now().getTime();
     const hasSlept = now - this.#lastLook > ASLEEP_MS;
     this.#lastLook = now;
-    if (hasSlept) this.#awakeSince = now;
+    // A clock that was set back must not make every new message look older than the daemon's start.
+    if (hasSlept || now < this.#awakeSince) this.#awakeSince = now;
     return hasSlept;
   }
 

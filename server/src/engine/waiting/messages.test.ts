@@ -143,6 +143,17 @@ it('a message that waited while the machine slept is not answered, but one behin
   expect(entries(test)).toBe(0);
 });
 
+it('messages are still answered after the clock was hours ahead for a while', async () => {
+  const { test, run, chat } = busyChat();
+  const { engine, clock } = test;
+  for (const hours of [10, -10]) {
+    clock.now = new Date(clock.now.getTime() + hours * 3_600_000);
+    engine.waiting.offer();
+  }
+  engine.sendMessage(chat.id, 'Eins');
+  expect((await run(0)).input.prompt).toMatch(/Eins$/);
+});
+
 it('a refused message does not come up again, since the chat says why', async () => {
   const { test, chat } = busyChat();
   Object.assign(test.engine, { runObstacle: () => 'Claude fehlt' });

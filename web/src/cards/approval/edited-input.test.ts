@@ -122,6 +122,7 @@ test('an amount in a text is changed like any other, also if its name does not s
 test.each(['1.25o', '', 'zwölf', '1,250', '1,250 €', '-900'])('"%s" is no amount', (text) => {
   for (const original of [950, '950', '1.250', '1.250,50']) {
     expect(typed('amount', original, text)).toBeInstanceOf(Error);
+    expect(typed('kaution', original, text)).toBeInstanceOf(Error);
   }
 });
 

@@ -66,6 +66,7 @@ test.each<[unknown, string]>([
   [{ titel: 'Zahnarzt', datum: '17.01.2031', uhrzeit: '9:30' }, 'Zahnarzt · 17.01.2031, 9:30 — Bank: pay'],
   // A name tells more than an id, and a sum more than a count, whatever the arguments are called.
   [{ customer_id: 'cus_9s8d7f6g5h', mieter: 'Huth', kaution: '950,00' }, 'Huth · 950,00 — Bank: pay'],
+  [{ mieter: 'Huth', iban: IBAN, kaution: 1200 }, 'Huth · 1.200 — Bank: pay'],
   [
     { total_count: 3, to: ['a@x.de', 'b@x.de', 'c@x.de'], rate: '95 €' },
     'a@x.de und 2 weitere · 95 € — Bank: pay',

@@ -227,6 +227,9 @@ describe('the status', () => {
       ready: true,
       hint: 'Die Computer der Agenten sind abgeschaltet',
     });
+    const missing = { ready: false, hint: 'Claude Code ist nicht installiert.' };
+    runtime.check = async () => missing;
+    expect((await engine.harness.status())[0]).toMatchObject({ installed: false, ...missing });
   });
 
   it('can be read without waiting, and stays the same after a failed check', async () => {

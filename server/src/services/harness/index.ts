@@ -25,6 +25,7 @@ type HarnessEngine = Pick<
   | 'emit'
   | 'harnessOrder'
   | 'now'
+  | 'runtime'
   | 'vault'
 >;
 
@@ -87,7 +88,7 @@ export class HarnessService {
    */
   async status(refresh = false): Promise<HarnessStatus[]> {
     if (refresh || this.#now() - this.#checkedAt > FRESH_MS) await this.#checkContainers();
-    return [this.#claude(), this.#inContainer('codex'), this.#inContainer('grok')];
+    return [await this.#claude(), this.#inContainer('codex'), this.#inContainer('grok')];
   }
 
   /**
@@ -277,19 +278,24 @@ export class HarnessService {
 
   // Statuses
 
-  #claude(): HarnessStatus {
+  async #claude(): Promise<HarnessStatus> {
     const engine = this.#engine;
+    const { location, reason } = engine.claudeLocation();
+    // The image of the agents' computers has the command line. This machine may lack it.
+    const found = location === 'host' ? await engine.runtime.check() : { ready: true, hint: reason };
     const missing = engine.claudeLoginMissing();
     const token = engine.vault.systemSet('claude-login', 'CLAUDE_CODE_OAUTH_TOKEN');
     return {
       id: 'claude',
-      installed: true,
+      installed: found.ready,
       version: null,
       login: token ? 'subscription' : engine.daemonOptions.containerApiKey ? 'api-key' : null,
-      ready: !missing,
-      hint: missing
-        ? 'Noch nicht angemeldet: `claude setup-token` im Terminal, Token hier hinterlegen.'
-        : engine.claudeLocation().reason,
+      ready: found.ready && !missing,
+      hint: !found.ready
+        ? (found.hint ?? null)
+        : missing
+          ? 'Noch nicht angemeldet: `claude setup-token` im Terminal, Token hier hinterlegen.'
+          : reason,
       signIn: null,
       ...this.#orderState('claude'),
     };

@@ -115,13 +115,14 @@ export function HarnessOrderPanel() {
 }
 
 function HarnessWords({ harness, state }: { harness: Harness; state: HarnessOrderState }) {
-  const login = useHarnessStatus()?.find(({ id }) => id === harness)?.login;
+  const status = useHarnessStatus()?.find(({ id }) => id === harness);
   const isOn = !state.disabled.includes(harness);
   const exhaustedUntil = state.exhausted[harness];
-  const ready = useIsMock() ? 'nur zur Probe' : 'bereit';
+  const isMock = useIsMock();
+  const ready = isMock ? 'nur zur Probe' : (status?.ready === false && status.hint) || 'bereit';
   const text =
     orderStateText(state, harness, ready) +
-    (isOn && login === 'api-key' ? ' · API-Key (kostet je Token)' : '');
+    (isOn && status?.login === 'api-key' ? ' · API-Key (kostet je Token)' : '');
   return (
     <div className="ui-row-field">
       <p className="flex flex-wrap items-center gap-x-2 gap-y-1">

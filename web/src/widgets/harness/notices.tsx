@@ -20,9 +20,7 @@ export function HarnessStateBadge({ st: status }: { st: HarnessStatus | null | u
 function harnessStateInfo(status: HarnessStatus): StatusInfo {
   if (status.enabled === false) return { label: 'abgeschaltet', tone: 'neutral' };
   if (status.exhaustedUntil) return { label: 'im Limit', tone: 'waiting' };
-  if (status.id === 'claude') {
-    return status.ready ? { label: 'bereit', tone: 'done' } : { label: 'nicht angemeldet', tone: 'waiting' };
-  }
+  if (status.id === 'claude' && status.ready) return { label: 'bereit', tone: 'done' };
   if (status.ready)
     return { label: status.login === 'subscription' ? 'angemeldet' : 'API-Key', tone: 'done' };
   if (status.installed && !status.login) return { label: 'nicht angemeldet', tone: 'waiting' };

@@ -229,6 +229,8 @@ export function receiveHookCall(
   if (deeperThan(value, depth)) {
     return refused(400, `Zu tief verschachtelt (höchstens ${depth} Ebenen).`);
   }
+  // Shops test a webhook with an empty call. Few pages could show an entry without any content.
+  const written = mode === 'append' ? (value ?? []) : value;
   const type = mimeOf(contentType);
   try {
     store.transaction(() => {
@@ -236,8 +238,8 @@ export function receiveHookCall(
       // A webhook that replaces its dataset sends all entries each time.
       const except = mode === 'set' ? dataset : undefined;
       const again = sentAgain(store, artifact, givenIds(allEntries(value).filter(isRecord)), except);
-      if (isKept) keepCall(live, artifact, dataset, mode, value);
-      else writeDataset(live, artifactId, dataset, mode, value, { origin: 'webhook', actor: 'webhook' });
+      if (isKept) keepCall(live, artifact, dataset, mode, written);
+      else writeDataset(live, artifactId, dataset, mode, written, { origin: 'webhook', actor: 'webhook' });
       store.audit('external', 'artifact.webhook', artifactId, { dataset, mode, size: call.size, type });
       // The status 202 promises that both the data and what the triggers will do with them are stored.
       webhookCalled(rules, artifactId, wakeText(hook, call, value, { type, isKept, again }, now));

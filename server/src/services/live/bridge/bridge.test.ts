@@ -34,6 +34,12 @@ interface Norv {
  */
 function load(framed: boolean) {
   const notes: string[] = [];
+  const element = () => ({
+    ...{ textContent: '', style: {}, setAttribute() {} },
+    remove() {
+      notes.splice(notes.indexOf(this.textContent), 1);
+    },
+  });
   const sent: object[] = [];
   let receive = (_event: object) => {};
   const window = {
@@ -47,7 +53,7 @@ function load(framed: boolean) {
   if (!framed) window.parent = window;
   const document = {
     getElementById: () => ({ textContent: JSON.stringify(BOOT) }),
-    createElement: () => ({ style: {}, setAttribute() {} }),
+    createElement: element,
     head: { append() {} },
     documentElement: {
       style: {},
@@ -108,6 +114,19 @@ test('a page that saves a first value while it loads shows what is stored as soo
   norv?.subscribe('notes', (value) => shown.push(value));
   send({ type: 'init', data: { notes: ['Leim'] }, meta: {}, revs: { notes: 3 } });
   expect([norv?.data('notes'), shown]).toEqual([['Leim'], [['Leim']]]);
+});
+
+test('a page says that it can’t show an unusual order, until it can again', () => {
+  const { norv, notes, send } = load(true);
+  const orders = (...value: object[]) => send({ type: 'data', name: 'orders', dataset: { value } });
+  norv?.subscribe('orders', (list) => {
+    for (const { address } of list as { address: { city: string } }[]) address.city.trim();
+  });
+  const pickedUp = { address: null };
+  for (const order of [pickedUp, pickedUp]) orders(order);
+  expect(notes).toEqual([expect.stringContaining('Angaben aus „orders“ fehlen hier')]);
+  orders({ address: { city: 'Ulm' } });
+  expect(notes).toEqual([]);
 });
 
 test.each([

@@ -46,9 +46,9 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
   const ANSWER_MS = 30_000;
   /** The attribute of elements that must not cut off anything on paper. */
   const WHOLE = 'data-norv-whole';
-  /** The attribute of the line about a page outside Norvd, which nobody needs on paper. */
-  const COPY = 'data-norv-copy';
-  const PRINT_STYLE = `@media print { [${COPY}] { display: none !important; } :root { --norv-vh: var(--norv-screen-vh); } [${WHOLE}] { height: auto !important; max-height: none !important; overflow: visible !important; } [${WHOLE}="wide"] { max-width: none !important; } }`;
+  /** The attribute of the line below the page, which nobody needs on paper. */
+  const NOTE = 'data-norv-note';
+  const PRINT_STYLE = `@media print { [${NOTE}] { display: none !important; } :root { --norv-vh: var(--norv-screen-vh); } [${WHOLE}] { height: auto !important; max-height: none !important; overflow: visible !important; } [${WHOLE}="wide"] { max-width: none !important; } }`;
   /** The largest width that is still readable when it is reduced to a sheet of paper, in pixels. */
   const PRINT_WIDTH_MAX = 1800;
 
@@ -67,6 +67,9 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
   const saves: { name: string; value: unknown; rev: number | undefined }[] = [];
   /** Datasets whose subscribers hear of new data only when the page has saved its own value. */
   const delayed = new Set<string>();
+  /** Datasets whose newest state the page could not show, for example because an order lacks a field. */
+  const failed = new Set<string>();
+  let note: HTMLElement | undefined;
   let theme: Theme = null;
   let connected = false;
   let port: MessagePort | null = null;
@@ -105,16 +108,22 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
     return Object.hasOwn(entries, name) ? entries[name] : undefined;
   }
 
-  /** Calls a callback of the page. An error in one callback must not prevent the others from being called. */
-  function call(fn: Listener, ...given: unknown[]): void {
+  /**
+   * Calls a callback of the page, and returns whether it had no error. An error in one callback must not prevent the
+   * others from being called.
+   */
+  function call(fn: Listener, ...given: unknown[]): boolean {
     const outer = calling;
     calling = true;
     try {
       fn(...given);
+      return true;
     } catch (error) {
       console.error(error);
+      return false;
+    } finally {
+      calling = outer;
     }
-    calling = outer;
   }
 
   const lastSave = (name: string) => saves.filter((save) => save.name === name).at(-1);
@@ -147,10 +156,19 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
       delayed.add(name);
       return;
     }
+    const hadFailed = failed.delete(name);
     for (const subscriber of [...subscribers]) {
-      if (subscriber.name === '*') call(subscriber.fn, name, own(data, name));
-      else if (subscriber.name === name) call(subscriber.fn, own(data, name), own(meta, name));
+      const isAll = subscriber.name === '*';
+      if (!isAll && subscriber.name !== name) continue;
+      const given = isAll ? [name, own(data, name)] : [own(data, name), own(meta, name)];
+      if (!call(subscriber.fn, ...given)) failed.add(name);
     }
+    if (hadFailed === failed.has(name)) return;
+    const names = [...failed].map((one) => `„${one}“`).join(', ');
+    showNote(
+      names &&
+        `Fehler auf der Seite: Angaben aus ${names} fehlen hier vielleicht · Ihr Agent kann das beheben`,
+    );
   }
 
   function notifyActivity(activity: Activity | null): void {
@@ -280,9 +298,17 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
   /** Says that a page in a tab of its own or in a saved file gets no new data and saves nothing. */
   function showCopyNote(stamp: string): void {
     const time = new Date(stamp).toLocaleString('de-DE', { dateStyle: 'medium', timeStyle: 'short' });
-    const note = document.createElement('div');
-    note.textContent = `Kopie vom ${time} · Neue Daten und Eingaben gibt es nur in Norvd`;
-    note.setAttribute(COPY, '');
+    showNote(`Kopie vom ${time} · Neue Daten und Eingaben gibt es nur in Norvd`);
+  }
+
+  /** Shows a line below the page. An empty text removes it. */
+  function showNote(text: string): void {
+    note?.remove();
+    document.documentElement.style.paddingBottom = '';
+    if (!text) return;
+    note = document.createElement('div');
+    note.textContent = text;
+    note.setAttribute(NOTE, '');
     note.style.cssText =
       'all: initial; position: fixed; inset: auto 0 0; z-index: 2147483647; padding: 8px 16px; pointer-events: none; ' +
       'background: #2b2b28; color: #fff; font: 14px/1.4 system-ui, sans-serif; text-align: center';

@@ -118,6 +118,8 @@ function mirrorText(status: MirrorStatus | null, answer: MirrorAnswer | null): s
     answer.isCurrent ? 'Der Spiegel ist abgeglichen.' : answer.state,
     !answer.isCurrent && 'Sag das dazu, wenn dein Ergebnis davon abhängt.',
     `Deine Änderungen ${answer.delivery}.`,
+    // While a task works, the number of files would change with each sync.
+    status.held === null && answer.waiting,
     status.git &&
       'Was Git ignoriert, was in Submodulen oder geklonten Repos liegt und leere Ordner kommen dort nicht an.',
     answer.refused && `${answer.refused}.`,

@@ -653,6 +653,9 @@ test('a document that is open in Word gets the agent’s changes once it is clos
   );
   await sync();
   expect([onDevice(name), mirrorHas(name), onDevice(other)]).toEqual(['12 €', '14 €', '14']);
+  // An agent that reads the new price in the mirror must not say that the person's document has it, too.
+  const { text = '' } = engine.projects.context(ID, engine.store.principalOf(chat.id)) ?? {};
+  expect(text).toContain(`gerade geöffnet und geht zurück, sobald sie geschlossen ist: ${name}.`);
   // Another chat's task says itself what it has changed.
   const others = testTask(engine.store, agent.id, engine.store.newChat(agent.id, null, OWNER_ID).id);
   await mirror.beforeRun(ID, others);

@@ -122,6 +122,8 @@ test('a page says that it can’t show an unusual order, until it can again', ()
   norv?.subscribe('orders', (list) => {
     for (const { address } of list as { address: { city: string } }[]) address.city.trim();
   });
+  send({ type: 'init', data: { orders: null } });
+  expect(notes).toEqual([]);
   const pickedUp = { address: null };
   for (const order of [pickedUp, pickedUp]) orders(order);
   expect(notes).toEqual([expect.stringContaining('Angaben aus „orders“ fehlen hier')]);

@@ -160,8 +160,10 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
     for (const subscriber of [...subscribers]) {
       const isAll = subscriber.name === '*';
       if (!isAll && subscriber.name !== name) continue;
-      const given = isAll ? [name, own(data, name)] : [own(data, name), own(meta, name)];
-      if (!call(subscriber.fn, ...given)) failed.add(name);
+      const value = own(data, name);
+      const given = isAll ? [name, value] : [value, own(meta, name)];
+      // A page that is not prepared for an empty dataset lacks no data.
+      if (!call(subscriber.fn, ...given) && (value ?? null) !== null) failed.add(name);
     }
     if (hadFailed === failed.has(name)) return;
     const names = [...failed].map((one) => `„${one}“`).join(', ');

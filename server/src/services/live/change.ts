@@ -20,28 +20,22 @@ export function describeChange(before: unknown, after: unknown, maxLines = MAX_L
 }
 
 function changeLines(before: unknown, after: unknown): string[] {
-  const oldEntries = entriesOf(before);
-  const newEntries = entriesOf(after);
-  if (oldEntries && newEntries) return entryLines(oldEntries, newEntries);
   if (isRecord(before) && isRecord(after)) return fieldLines(before, after);
   const [oldList, newList] = [before ?? [], after ?? []];
-  const isCut = [before, after].some((value) => jsonText(value).length > VALUE_MAX_CHARS);
-  if (isCut && Array.isArray(oldList) && Array.isArray(newList)) return placeLines(oldList, newList);
-  return [`${short(before)} → ${short(after)}`];
-}
-
-/** Returns the entries of a list if each one has an id, else null. A missing value counts as an empty list. */
-function entriesOf(value: unknown): Entry[] | null {
-  const list = value ?? [];
-  return Array.isArray(list) && list.every(isEntry) ? list : null;
+  if (!Array.isArray(oldList) || !Array.isArray(newList)) return [`${short(before)} → ${short(after)}`];
+  const entries = [...oldList, ...newList];
+  const isShort = [before, after].every((value) => jsonText(value).length <= VALUE_MAX_CHARS);
+  if (entries.length > 0 && isShort && !entries.some(isEntry)) return [`${short(before)} → ${short(after)}`];
+  // A shop's list can also have entries without an id, such as the test of its webhook.
+  return [...entryLines(oldList.filter(isEntry), newList.filter(isEntry)), ...placeLines(oldList, newList)];
 }
 
 const isEntry = (value: unknown): value is Entry =>
   isRecord(value) && (typeof value.id === 'string' || typeof value.id === 'number');
 
 /**
- * Describes the change of a list whose entries have ids. Shops send an order again when it changes, so several entries
- * can have the same id. A new one of them is compared with the latest of those before.
+ * Describes the changes of entries with ids. Shops send an order again when it changes, so several entries can have the
+ * same id. A new one of them is compared with the latest of those before.
  */
 function entryLines(before: readonly Entry[], after: readonly Entry[]): string[] {
   const latest = new Map(before.map((entry) => [String(entry.id), entry]));
@@ -64,19 +58,22 @@ function entryLines(before: readonly Entry[], after: readonly Entry[]): string[]
 }
 
 /**
- * Describes the change of a long list whose entries have no ids, such as the messages of a contact form. Names entries
- * by their places, because the beginning of the list would look the same after each new message.
+ * Describes the changes of entries without ids, such as the messages of a contact form. Names them by their places,
+ * because the beginning of the list would look the same after each new message.
  */
 function placeLines(before: readonly unknown[], after: readonly unknown[]): string[] {
   // The places of equal entries, the last one first, so that `pop` returns the first one.
   const places = new Map<string, number[]>();
   for (const [place, entry] of [...before.entries()].reverse()) {
+    if (isEntry(entry)) continue;
     const text = jsonText(entry);
     const same = places.get(text);
     if (same) same.push(place);
     else places.set(text, [place]);
   }
-  const added = [...after.entries()].filter(([, entry]) => places.get(jsonText(entry))?.pop() === undefined);
+  const added = [...after.entries()].filter(
+    ([, entry]) => !isEntry(entry) && places.get(jsonText(entry))?.pop() === undefined,
+  );
   const removed = new Set([...places.values()].flat().sort((a, b) => a - b));
   const lines = added.map(([place, entry]) => {
     const [name, previous] = [`Eintrag ${place + 1}`, before[place]];

@@ -79,6 +79,10 @@ test('a change of an order that a shop has sent several times is compared with i
   const sent = [order(17, 'offen'), order(17, 'bezahlt')];
   expect(describeChange(sent, [...sent, order(18, 'offen')])).toBe('+ id 18 neu: {"id":18,"status":"offen"}');
   expect(describeChange(sent, [...sent, order(17, 'offen')])).toBe('~ id 17: status "bezahlt" → "offen"');
+  // Shops test a webhook with a call that has no order's id.
+  const tested = [{ webhook_id: '5' }, ...sent];
+  expect(describeChange(tested, [...tested, order(17, 'offen')])).toBe('~ id 17: status "bezahlt" → "offen"');
+  expect(describeChange(sent, tested)).toBe('+ Eintrag 1 neu: {"webhook_id":"5"}');
   const done = sent.map((entry) => ({ ...entry, done: true }));
   expect(describeChange(sent, done)).toBe(Array(2).fill('~ id 17: done null → true').join('\n'));
 });

@@ -40,7 +40,8 @@ export const LIVE_GUIDE = [
   'Was ein Webhook anhängt, steht so in der Liste, wie der Absender es schreibt. Nach jeder Änderung und nach einer ' +
     'Störung schickt ein Shop dieselbe Bestellung noch einmal, auch wenn sie schon in eine andere Liste verschoben ' +
     'ist. Fass deshalb Einträge mit gleicher id zu einem zusammen ({...früherer, ...späterer}), sonst zählt die Seite ' +
-    'sie doppelt. In einem Eintrag kann jedes Feld fehlen oder null sein, etwa bei einer Abholung oder einem Test des ' +
+    'sie doppelt. Eure eigenen Vermerke wie „gepackt“ bekommen ein Feld, das der Shop nicht schickt, sonst überschreibt ' +
+    'er sie dabei. In einem Eintrag kann jedes Feld fehlen oder null sein, etwa bei einer Abholung oder einem Test des ' +
     'Shops: Lies mit ?. und ??, denn ein Fehler beim Zeichnen verbirgt alle Bestellungen.',
 
   'Was der Nutzer eingibt (Aufgabenlisten, Filter, Notizen, Parameter), gehört in Datensätze mit "writable":"user". ' +

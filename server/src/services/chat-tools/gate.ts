@@ -1,7 +1,6 @@
 /** The state behind a chat's tools: where they run, what they may access, and what has happened in the current turn. */
 
 import { join } from 'node:path';
-import { fields, textOf } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
@@ -18,6 +17,7 @@ import { newReader, type Reader } from '#services/approval/unread-words.ts';
 import { ownerKey, readScope } from '#services/computers/keys.ts';
 import { MAC_FOLDER_PATH } from '#services/computers/mac-folders.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
+import { noteWritten } from '#services/projects/written-files.ts';
 import { WORK_TOOLS } from '#services/tasks/tool-defs.ts';
 
 export type ChatToolsEngine = Pick<
@@ -210,7 +210,7 @@ export function pause(gate: ChatGate): void {
 }
 
 export function noteTool(gate: ChatGate, input: unknown, name = ''): void {
-  if (name === 'Write' || name === 'Edit') gate.written.add(textOf(fields(input).file_path));
+  noteWritten(gate.written, name, input);
   if (!gate.macFolders.length && !gate.macNode.length) return;
   refresh(gate);
   if (MAC_FOLDER_PATH.test(JSON.stringify(input) ?? '')) gate.downloads = true;

@@ -58,6 +58,8 @@ export type Attached = Pick<RuntimeTools, 'extraMcp' | 'appsMcpUrl' | 'accountCo
 /** The file, web, shell, browser and app tools of chats: which turns get them, and whether each call may run. */
 export class ChatTools {
   readonly #engine: ChatToolsEngine;
+  /** The turns that have used tools and have not ended. */
+  readonly #working = new Set<ChatGate>();
 
   constructor(engine: ChatToolsEngine) {
     this.#engine = engine;
@@ -93,12 +95,25 @@ export class ChatTools {
    * the harness, including those that it runs without asking.
    */
   noteTool(gate: ChatGate, input: unknown, name?: string): void {
+    this.#working.add(gate);
     noteTool(gate, input, name);
   }
 
   /** Call after a turn that has used tools, so that the project's history names the turn's agent for its changes. */
   async commitProject(gate: ChatGate): Promise<void> {
-    await commitProject(this.#engine, gate).catch((error: unknown) =>
+    const written = [...gate.written];
+    gate.written.clear();
+    this.#working.delete(gate);
+    await this.#commitWritten(gate, written);
+  }
+
+  /** Commits what agents have written so far in unfinished turns. Call before a task commits everything. */
+  async commitUnfinished(): Promise<void> {
+    for (const gate of this.#working) await this.#commitWritten(gate, [...gate.written]);
+  }
+
+  async #commitWritten(gate: ChatGate, written: readonly string[]): Promise<void> {
+    await commitProject(this.#engine, gate, written).catch((error: unknown) =>
       console.warn('[norvd] Projekt sichern', error),
     );
   }

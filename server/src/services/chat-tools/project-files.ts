@@ -1,7 +1,6 @@
 /** The history of a project's files names the agent that has changed them in a chat. */
 
-import { relative } from 'node:path';
-import { isWithin } from '#services/approval/policy/paths.ts';
+import { filesIn } from '#services/projects/written-files.ts';
 import { type ChatGate, type ChatToolsEngine, findProject } from './gate.ts';
 
 /**
@@ -9,19 +8,17 @@ import { type ChatGate, type ChatToolsEngine, findProject } from './gate.ts';
  * with its file tools. While a task works in the project, only those are committed as well, because the other changes
  * may be the task's.
  */
-export async function commitProject(engine: ChatToolsEngine, gate: ChatGate): Promise<void> {
+export async function commitProject(
+  engine: ChatToolsEngine,
+  gate: ChatGate,
+  written: readonly string[],
+): Promise<void> {
   const { store, projects } = engine;
   const project = findProject(engine, gate.chatId);
   const agent = store.agent(gate.agentId);
-  const written = [...gate.written];
-  gate.written.clear();
   if (!project || !agent) return;
   const files =
-    gate.containerShell && !projects.hasBusyTask(project.id)
-      ? undefined
-      : written
-          .filter((path) => isWithin(project.folder, path))
-          .map((path) => relative(project.folder, path));
+    gate.containerShell && !projects.hasBusyTask(project.id) ? undefined : filesIn(project.folder, written);
   const commit = await projects.commit(project.id, agent.name, `${agent.name} · im Chat`, files, {
     requestedBy: store.requesterIn(gate.chatId),
   });

@@ -175,6 +175,7 @@ it('accepts a skill file only in the safe form in which the daemon writes it', a
     runId: '',
     computerKey: '',
     readOnly: [],
+    written: new Set<string>(),
     news: new UnreadNews(),
     execution: null,
     paused: false,

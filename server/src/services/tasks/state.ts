@@ -153,6 +153,8 @@ export interface RunContext {
   readonly external: boolean;
   /** The folders that an external task may only read. */
   readonly readOnly: string[];
+  /** The absolute paths that the agent has written with file tools. */
+  readonly written: Set<string>;
   /** The words and decisions of the person during the run, until the model has read them. */
   readonly news: UnreadNews;
 

@@ -59,6 +59,7 @@ export function agentWithTasks(options: ActiveTaskOptions = {}) {
         runDir,
         external: values.external ?? false,
         readOnly: [],
+        written: new Set(),
         news: new UnreadNews(),
         execution: null,
         paused: false,

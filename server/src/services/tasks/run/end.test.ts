@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { Task } from '@norv/shared/records/task';
 import { describe, expect, test, vi } from 'vitest';
 import { StorageError } from '#db/outage.ts';
@@ -492,7 +493,8 @@ test('a cancelled run in a device project commits and writes back its files befo
   engine.tasks.cancel(id);
   await engine.tasks.idle();
 
-  expect(commit.mock.calls).toEqual([[projectId, 'Ada', `Ada · ${id} (cancelled)\n\nAuftrag ${id}`]]);
+  const message = `Ada · ${id} (cancelled)\n\nAuftrag ${id}`;
+  expect(commit.mock.calls).toEqual([[projectId, 'Ada', message, undefined]]);
   expect(store.messages(chat.id).flatMap(({ text }) => text || [])).toEqual([
     'Stand von gestern.',
     'Zurückgeschrieben, 0 gemeldet.',
@@ -520,4 +522,30 @@ test('a task goes on after a message that the vendor forbids, without repeating 
   expect(prompt).toBe('Dann ohne das');
   expect(contextWithoutSession).toContain('Ich fange an.');
   expect(contextWithoutSession).not.toContain('Verboten');
+});
+
+test("the project's history names each agent for its files, also for those that it writes while a task ends", async () => {
+  const scene = taskScene();
+  const { engine, store, agent } = scene;
+  const { projects, chatRun } = engine;
+  const projectId = testProject(store, 'prj_a', { path: 'a' });
+  const commit = vi.spyOn(projects, 'commit').mockResolvedValue(null);
+  const write = (file: string) => ({ file_path: join(projects.root, 'a', file) });
+  const chat = store.newChat(agent.id, projectId, 'usr_owner');
+  const [ending, working] = [scene.create({}, chat.id), scene.create({}, chat.id)];
+  const [first, second] = [await scene.harness(0), await scene.harness(1)];
+  second.send({ type: 'tool', name: 'Write', input: write('iban.md') });
+  await expect.poll(() => engine.tasks.state.active.get(working)?.context.written.size).toBe(1);
+  chatRun.noteTool(
+    chatRun.gate(agent, chat, () => null),
+    write('chat.md'),
+    'Write',
+  );
+  first.end(DONE);
+  await expect.poll(() => commit.mock.calls.length).toBe(3);
+  expect(commit.mock.calls.map(([, , message, files]) => [message.split('\n')[0], files])).toEqual([
+    ['Ada · im Chat', ['chat.md']],
+    [`Ada · ${working}`, ['iban.md']],
+    [`Ada · ${ending} (blocked)`, undefined],
+  ]);
 });

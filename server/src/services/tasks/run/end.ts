@@ -2,6 +2,7 @@
 
 import { relative } from 'node:path';
 import { HARNESSES } from '@norv/shared/harness';
+import type { Agent } from '@norv/shared/records/agent';
 import type { TaskStatus } from '@norv/shared/records/task';
 import { attempt as tryStep } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
@@ -12,8 +13,10 @@ import { canSpendMore } from '#services/budget/settings.ts';
 import { ownerOnlyChat, taskLimitText } from '#services/budget/texts.ts';
 import { replacementName } from '#services/harness/order/switch-note.ts';
 import { runReturned } from '#services/node/hub/run-files.ts';
+import { filesIn } from '#services/projects/written-files.ts';
 import { signInStep } from '../cards/after-sign-in.ts';
 import { placeOf } from '../files.ts';
+import { projectOf } from '../folders.ts';
 import {
   addWaitingPrompt,
   externalHoldKey,
@@ -265,17 +268,39 @@ async function showOutputs(
   await media.outputs({ agentId, chatId, taskId }, messageId, dir, anchor, change);
 }
 
+/**
+ * Commits all changes in the task's project. Before that, the agents that are still at work get commits of what they have
+ * written so far, because the history would otherwise name this task's agent for it.
+ */
 async function commitProject(
   engine: TasksEngine,
   { project, agent, taskId }: WorkRun,
   status: TaskStatus,
 ): Promise<void> {
   if (!project) return;
+  const { store, tasks, chatRun, projects } = engine;
+  await chatRun.commitUnfinished();
+  for (const { context } of tasks.state.active.values()) {
+    const [other, place] = [store.agent(context.agentId), projectOf(engine, context.taskId)];
+    if (!other || !place) continue;
+    const files = filesIn(projects.folder(place), context.written);
+    await commitFor(engine, other, { taskId: context.taskId, projectId: place.id }, '', files);
+  }
+  const note = status === 'done' ? '' : ` (${status})`;
+  await commitFor(engine, agent, { taskId, projectId: project.project.id }, note);
+}
+
+async function commitFor(
+  engine: TasksEngine,
+  agent: Agent,
+  { taskId, projectId }: { taskId: string; projectId: string },
+  note: string,
+  files?: readonly string[],
+): Promise<void> {
   const { store, projects } = engine;
-  const projectId = project.project.id;
   // All agents can read the repository, so the page adds the title for those who may see it.
-  const subject = `${agent.name} · ${taskId}${status === 'done' ? '' : ` (${status})`}`;
-  const commit = await projects.commit(projectId, agent.name, `${subject}\n\nAuftrag ${taskId}`);
+  const message = `${agent.name} · ${taskId}${note}\n\nAuftrag ${taskId}`;
+  const commit = await projects.commit(projectId, agent.name, message, files);
   if (!commit) return;
   store.audit(agent.id, 'project.commit', projectId, { taskId, commit });
   engine.emitProject(projectId);

@@ -6,6 +6,7 @@ import type { RunEvent } from '#runtime/adapter.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import { storeEstimate } from '#services/budget/estimates.ts';
 import { endInOurWords } from '#services/budget/texts.ts';
+import { noteWritten } from '#services/projects/written-files.ts';
 import { promptsToKeep, removeWaitingPrompts } from '../prompts.ts';
 import { screenshotLater } from '../screen.ts';
 import type { TasksEngine } from '../state.ts';
@@ -180,6 +181,7 @@ function recordToolCall(engine: TasksEngine, run: WorkRun, name: string, input: 
   const { store, tasks } = engine;
   const { context, taskId, agentId } = run;
   if (!UNCOUNTED_TOOLS.includes(name)) context.toolSteps = (context.toolSteps ?? 0) + 1;
+  noteWritten(context.written, name, input);
   if (name.startsWith(OWN_TOOLS)) return;
 
   // Mask before creating the title: a title cuts texts, and a part of a secret would not be recognised later.

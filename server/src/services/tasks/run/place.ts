@@ -59,6 +59,7 @@ export async function takePlace(
     runDir,
     external,
     readOnly: readOnly ? [readOnly] : [],
+    written: new Set(),
     news: new UnreadNews(),
     execution: null,
     paused: false,

@@ -105,7 +105,9 @@ test('in private chats people read what the whole team will see of a new team, a
   const project = await ask<Project>('/api/projects', { name: 'Büro' });
   const { chat } = await ask<{ chat: Chat }>(`/api/projects/${project.id}/chat`, { agentId: agent.id });
   await page.goto(`${url}/#/chats/${chat.id}`);
-  const inFolder = page.getByText('Aufträge laufen im Projektordner, den alle im Team lesen · Briefing gilt');
+  const inFolder = page.getByText(
+    'Agenten arbeiten im Projektordner, den alle im Team lesen · Briefing gilt',
+  );
   await inFolder.waitFor();
   // Only the people in a round read its messages, but everybody in the team reads the project's files.
   const { agent: lea } = await norvd.hire('Lea');

@@ -109,7 +109,7 @@ function ProjectFolderNote() {
         <span className="text-label text-pretty text-text-3 sm:hidden">Dateien lesen alle im Team</span>
       )}
       <span className="hidden truncate text-label text-text-3 sm:block">
-        Aufträge laufen im Projektordner{isMultiUser && ', den alle im Team lesen'} · Briefing gilt
+        Agenten arbeiten im Projektordner{isMultiUser && ', den alle im Team lesen'} · Briefing gilt
       </span>
     </>
   );

@@ -137,8 +137,8 @@ export function promisedReminder(answer: string): { hour: number | null } | unde
   for (const sentence of sentences) {
     const start = sentence.search(REMINDER_RE);
     if (start < 0 || NO_PROMISE_RE.test(sentence)) continue;
-    // Another time may follow, as in "morgen an den Termin um 10".
-    const [when = ''] = sentence.slice(start).split(/,| an | dass /);
+    // Another time may follow, as in "morgen an den Termin um 10" or "morgen eine Stunde vor der Prüfung um 10".
+    const [when = ''] = sentence.slice(start).split(/,| (?:an|auf|bei|dass|für|nach|vor|wegen|zu[mr]?) /);
     const hour = /(?:um|gegen) (\d+)/i.exec(when)?.[1];
     return { hour: hour === undefined ? null : Number(hour) };
   }

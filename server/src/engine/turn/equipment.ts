@@ -24,6 +24,9 @@ import type { RunLocation, TurnTools } from '../types.ts';
 import { readingWordsFirst } from './before-work.ts';
 import { chatBuiltin } from './builtin-tools.ts';
 
+/** The signal to bind between turns. It has fired already, so all calls are refused. */
+export const BETWEEN_TURNS = AbortSignal.abort();
+
 interface BoundTurn {
   runId: string;
   /** How much the agent knows of what people have said when the turn begins. */
@@ -41,7 +44,7 @@ export interface Equipment {
   /** The person's machine on which the process works. Once the connection is closed, the process is lost. */
   machine?: NodeConnection | null | undefined;
   /**
-   * Call with a turn's stop signal before sending the turn, and with a fired signal when the turn has ended. Once a
+   * Call with a turn's stop signal before sending the turn, and with `BETWEEN_TURNS` when the turn has ended. Once a
    * signal fires, tool calls that wait are aborted and new ones are refused, until the next turn is bound. A call that
    * began before a new signal was bound keeps the old one. `onCall` is called before each tool call of the turn.
    */
@@ -63,8 +66,7 @@ export async function equip(
 ): Promise<Equipment> {
   const { store, mcp, chatRun, config, webLogins } = engine;
   const { allowed, gate, apps } = turnTools;
-  // Outside turns, all calls are refused.
-  let turnStopped = AbortSignal.abort();
+  let turnStopped = BETWEEN_TURNS;
   let boundTurn: BoundTurn | undefined;
   const news = gate?.news ?? new UnreadNews();
   const reader = gate?.reader ?? newReader();

@@ -16,6 +16,7 @@ import type { Recall, RunAgentOptions, RunTimer } from '../types.ts';
 import { closeWarm } from '../warm/warm-close.ts';
 import { continueInChat } from './continue-in-chat.ts';
 import { endOnceStored } from './ending.ts';
+import { BETWEEN_TURNS } from './equipment.ts';
 import { newProcess } from './new-process.ts';
 import { finishTurn, goesOnThere, said, startFailed } from './outcome.ts';
 import { prepare, searchTextOf, sessionOf } from './prepare.ts';
@@ -326,7 +327,7 @@ async function runInProcess(
   } finally {
     stop.signal.removeEventListener('abort', cancelRun);
     // A warm process may go on by itself. It gets no tools until its next turn.
-    turnProcess.bindToTurn(AbortSignal.abort());
+    turnProcess.bindToTurn(BETWEEN_TURNS);
     // Another run of the chat may have replaced the entry.
     if (engine.active.get(chat.id)?.runId === runId) engine.active.delete(chat.id);
   }

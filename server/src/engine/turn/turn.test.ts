@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Artifact } from '@norv/shared/records/artifact';
 import { OWNER_ID } from '@norv/shared/team/people';
@@ -185,6 +185,7 @@ describe('a turn whose computer is starting', () => {
     const { store } = engine;
     const ownFolder = join(engine.daemonOptions.dataDir, 'own');
     mkdirSync(ownFolder);
+    writeFileSync(join(ownFolder, 'Plan.md'), 'Montag');
     for (const [location, path] of [
       ['norv', 'prj_a'],
       ['external', ownFolder],

@@ -122,6 +122,8 @@ const REMINDER_RE = new RegExp(
 /** Words of a sentence that only offers a reminder, or that is about a routine. */
 const NO_PROMISE_RE =
   /(?<!\p{L})(?:wenn|falls|sobald|sag|sagst|schreib|soll|jede[nmrs]?|immer|täglich|werktags|\p{L}+tags)(?!\p{L})|\?/iu;
+/** The end of the words that say when the reminder itself comes. */
+const AFTER_TIME_RE = /[,;(–—]|[:-] | (?:an|auf|bei|dass|für|nach|vor|wegen|zu[mr]?) /;
 /** What the agent only quotes, such as the draft of a mail. */
 const QUOTED_RE = /^\s*>.*$|^```[\s\S]*?^```|„[^“]*“/gm;
 
@@ -137,8 +139,8 @@ export function promisedReminder(answer: string): { hour: number | null } | unde
   for (const sentence of sentences) {
     const start = sentence.search(REMINDER_RE);
     if (start < 0 || NO_PROMISE_RE.test(sentence)) continue;
-    // Another time may follow, as in "morgen an den Termin um 10" or "morgen eine Stunde vor der Prüfung um 10".
-    const [when = ''] = sentence.slice(start).split(/,| (?:an|auf|bei|dass|für|nach|vor|wegen|zu[mr]?) /);
+    // The time of an appointment may follow, as in "morgen eine Stunde vor der Prüfung um 10".
+    const [when = ''] = sentence.slice(start).split(AFTER_TIME_RE);
     const hour = /(?:um|gegen) (\d+)/i.exec(when)?.[1];
     return { hour: hour === undefined ? null : Number(hour) };
   }

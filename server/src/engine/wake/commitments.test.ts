@@ -194,7 +194,7 @@ describe('a promised reminder that was not stored', () => {
     ['morgen früh', '2026-09-24T09:00:00', []],
     ['morgen an Rechnung 118 und den Termin um 10', '2026-09-24T09:00:00', []],
     ['morgen eine halbe Stunde vor der Fahrstunde um 15 Uhr', '2026-09-24T14:30:00', []],
-    ['morgen rechtzeitig zur Fahrstunde um 15 Uhr', '2026-09-24T14:30:00', []],
+    ['morgen rechtzeitig – die Fahrstunde beginnt um 15 Uhr', '2026-09-24T14:30:00', []],
     ['heute Abend um 8', '2026-09-23T20:00:00', []],
     ['in 2 Stunden', '2026-09-23T14:00:00', []],
   ])('is named to people, unless one is stored for the time: %s, %s', (time, when, lines) => {

@@ -124,14 +124,17 @@ const NO_PROMISE_RE =
   /(?<!\p{L})(?:wenn|falls|sobald|sag|sagst|schreib|soll|jede[nmrs]?|immer|täglich|werktags|\p{L}+tags)(?!\p{L})|\?/iu;
 /** The end of the words that say when the reminder itself comes. */
 const AFTER_TIME_RE = /[,;(–—]|[:-] | (?:an|auf|bei|dass|für|nach|vor|wegen|zu[mr]?) /;
+const NEAR_DAYS = ['heute', 'morgen', 'übermorgen'];
+/** Matches one of `NEAR_DAYS`, but not the time of day in "Montag morgen". */
+const NEAR_DAY_RE = /(?<!\p{L}|(?:tag|mittwoch) )(?:heute|morgen|übermorgen)(?!\p{L})/iu;
 /** What the agent only quotes, such as the draft of a mail. */
 const QUOTED_RE = /^\s*>.*$|^```[\s\S]*?^```|„[^“]*“/gm;
 
 /**
- * Finds the sentence with which an answer promises a reminder for a certain time. Undefined if there is none. The `hour`
- * is null if the sentence names none, and may be one of twelve, as in "heute Abend um 8".
+ * Finds the sentence with which an answer promises a reminder for a certain time. Undefined if there is none. `hour` and
+ * `inDays` are null if the sentence doesn't say them. The hour may be one of twelve, as in "heute Abend um 8".
  */
-export function promisedReminder(answer: string): { hour: number | null } | undefined {
+export function promisedReminder(answer: string): { hour: number | null; inDays: number | null } | undefined {
   const sentences = answer
     .replace(QUOTED_RE, '')
     .replace(/[*_]/g, '')
@@ -142,7 +145,11 @@ export function promisedReminder(answer: string): { hour: number | null } | unde
     // The time of an appointment may follow, as in "morgen eine Stunde vor der Prüfung um 10".
     const [when = ''] = sentence.slice(start).split(AFTER_TIME_RE);
     const hour = /(?:um|gegen) (\d+)/i.exec(when)?.[1];
-    return { hour: hour === undefined ? null : Number(hour) };
+    const day = NEAR_DAY_RE.exec(when)?.[0].toLowerCase();
+    return {
+      hour: hour === undefined ? null : Number(hour),
+      inDays: day === undefined ? null : NEAR_DAYS.indexOf(day),
+    };
   }
   return undefined;
 }

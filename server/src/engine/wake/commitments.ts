@@ -10,7 +10,7 @@ import type { Commitment } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { cut, singleLine, truncate } from '@norv/shared/text';
-import { berlin, nowText, shortTimeText, weekdayDayTimeText } from '#base/time/berlin-time.ts';
+import { berlin, berlinNoon, nowText, shortTimeText, weekdayDayTimeText } from '#base/time/berlin-time.ts';
 import { parseIsoTime } from '#base/time/iso-time.ts';
 import type { Said } from '#db/store/words.ts';
 import { tx } from '#db/tx.ts';
@@ -370,7 +370,7 @@ export function safetyNet(
  * answer to people in which the agent stored no promise. The answer may also be about a promise or a routine that exists.
  */
 export function tellOfMissingReminder(
-  engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,
+  engine: Pick<Engine, 'store' | 'emitMessage' | 'now' | 'push'>,
   { id: agentId, name }: Agent,
   { id: chatId }: Chat,
   text: string,
@@ -384,9 +384,12 @@ export function tellOfMissingReminder(
     record.agentId === agentId && store.inContext(record.chatId, principal);
   if (store.routines({ agentId, status: 'active' }).some(isKnown)) return;
   if (store.openCards(null, 'routine').some(isKnown)) return;
-  const { hour } = promised;
-  const isMeant = ({ due }: Commitment) =>
-    due !== null && (hour === null || berlin(Date.parse(due)).hour % 12 === hour % 12);
+  const { hour, inDays } = promised;
+  const day = inDays === null ? null : berlinNoon(berlin(engine.now()), inDays).date;
+  const isMeant = ({ due }: Commitment) => {
+    const time = due === null ? null : berlin(Date.parse(due));
+    return time && (hour === null || time.hour % 12 === hour % 12) && (day === null || time.date === day);
+  };
   if (store.commitments({ agentId, status: 'open' }).filter(isKnown).some(isMeant)) return;
   const note = `Diese Erinnerung ist nicht gespeichert und kommt nicht. Bitte ${name} noch einmal darum.`;
   tellPeople(engine, chatId, note, { isAnswer: true });

@@ -20,6 +20,7 @@ test.each<[string, unknown, string, string, string?]>([
   ],
   // The form of the next values says that they are amounts, whatever their arguments are called.
   ['kaution', '1.250,50', 'amount', '1.250,50'],
+  ['gage', 3500, 'amount', '3.500'],
   ['rate', '1,250.50', 'amount', '1.250,50'],
   ['rate', 'EUR 1.250', 'amount', '1.250', '€'],
   ['rate', '49.9 USD', 'amount', '49,90', 'USD'],

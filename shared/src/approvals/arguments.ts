@@ -250,7 +250,7 @@ function groupedText(digits: string): string {
 
 /** Words for sums of money, with which an argument's name ends. "total_count" and "cost_center" are none. */
 const AMOUNT_NAME =
-  /(?:(?:^|_)(?:amounts?|sum|total|prices?|fees?|costs?|unitprice)|betrag|betraege|summe|preis|gebuehr|kosten|miete|kaution|hausgeld|gehalt|lohn|honorar)(?:_(?:eur|euros?|usd|chf|cents?|in|net|gross|netto|brutto|value|due))*$/;
+  /(?:(?:^|_)(?:amounts?|sum|total|prices?|fees?|gage|costs?|unitprice)|betrag|betraege|summe|preis|gebuehr|kosten|miete|kaution|hausgeld|gehalt|lohn|honorar)(?:_(?:eur|euros?|usd|chf|cents?|in|net|gross|netto|brutto|value|due))*$/;
 
 function isIdName(name: string): boolean {
   return ID_NAME.test(argumentWords(name));

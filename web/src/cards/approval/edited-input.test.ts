@@ -186,6 +186,18 @@ test('the last day of a standing order stays, and is typed again if the order ge
   expect(edit(typed)).toEqual({ input: { ...original, start_date: '2031-01-01' }, problems: {} });
 });
 
+test('a hotel stay whose first day was changed does not get longer unnoticed', () => {
+  for (const [begin, end] of [
+    ['check_in', 'check_out'],
+    ['checkInDate', 'checkOutDate'],
+    ['anreise', 'abreise'],
+  ] as const) {
+    const original = { hotel: 'Adler', [begin]: '2031-01-17', [end]: '2031-01-18' };
+    expect(editedInput(original, { [begin]: '16.01.31' }).problems, begin).toHaveProperty(end);
+    expect(editedInput(original, { [begin]: '16.01.31', [end]: '17.01.31' }).problems).toEqual({});
+  }
+});
+
 test.each<[tool: string, text: string, begin: string, end: string | Error]>([
   ['termin_anlegen', '11.30', '11:30', '12:30'],
   ['termin_anlegen', '23:30', '23:30', '00:30'],

@@ -191,7 +191,10 @@ export function editedInput(
 }
 
 /** Words for the edges of a span. Other arguments can have these names, too, so they are no labels. */
-const SPAN_WORD = { Beginn: /(?:^|_)(?:von|from)$/, Ende: /(?:^|_)(?:bis|to|until)$/ };
+const SPAN_WORD = {
+  Beginn: /(?:^|_)(?:von|from)$|(?:^|_)(?:check_?in|anreise)(?:_?(?:date|datum|tag))?$/,
+  Ende: /(?:^|_)(?:bis|to|until)$|(?:^|_)(?:check_?out|abreise)(?:_?(?:date|datum|tag))?$/,
+};
 
 /** The beginnings among the arguments, each with its end. A day and a time of day can be two arguments. */
 function spansIn(input: ActionInput): [begin: string, end: string][] {

@@ -30,7 +30,7 @@ export class FakeDevice implements device.FolderRequests {
   }
 
   /** Really watches the folders from the next `watch` on. Call the returned function at the end. */
-  reportChanges(onChange: (folder: string) => void): () => void {
+  reportChanges(onChange: (folder: string, isOngoing?: boolean) => void): () => void {
     const watcher = new device.FolderWatcher(this.#rootsFile, onChange);
     this.#watcher = watcher;
     return () => watcher.close();

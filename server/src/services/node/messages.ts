@@ -85,7 +85,7 @@ export type NodeMessage =
   | { t: 'tcp-close'; id: string }
   | { t: 'status'; docker: boolean }
   | { t: 'capabilities'; capabilities: unknown }
-  | { t: 'folder-changed'; path: string }
+  | { t: 'folder-changed'; path: string; ongoing?: boolean }
   | {
       t: 'http';
       id: string;
@@ -171,7 +171,9 @@ export function readNodeMessage({ t, fields: given, bytes }: Frame): NodeMessage
   const { id } = given;
   if (t === 'status') return { t, docker: given.docker === true };
   if (t === 'capabilities') return { t, capabilities: given.capabilities };
-  if (t === 'folder-changed') return typeof given.path === 'string' ? { t, path: given.path } : null;
+  if (t === 'folder-changed') {
+    return typeof given.path === 'string' ? { t, path: given.path, ongoing: given.ongoing === true } : null;
+  }
   if (typeof id !== 'string') return null;
   switch (t) {
     case 'response':

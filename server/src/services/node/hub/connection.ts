@@ -130,7 +130,7 @@ interface PendingRequest {
 interface NodeEvents {
   docker: [available: boolean];
   capabilities: [];
-  'folder-changed': [path: string];
+  'folder-changed': [path: string, isOngoing?: boolean];
   closed: [];
 }
 
@@ -468,7 +468,7 @@ export class NodeConnection
         this.emit('capabilities');
         break;
       case 'folder-changed':
-        this.emit('folder-changed', message.path);
+        this.emit('folder-changed', message.path, message.ongoing);
         break;
       case 'http':
         this.#relay(message);

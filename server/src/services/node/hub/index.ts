@@ -108,7 +108,7 @@ function signIn(engine: HubEngine, node: NodeConnection): void {
   const { name, platform, version } = hello;
   computer?.signInNode(node);
 
-  node.on('folder-changed', (path) => mirror.macChanged(deviceId, path));
+  node.on('folder-changed', (path, isOngoing) => mirror.macChanged(deviceId, path, isOngoing));
   mirror
     .nodeConnected(node)
     .catch((error) => console.warn('[norvd] Spiegel beim Verbinden', errorText(error)));

@@ -28,13 +28,15 @@ interface Watch {
   reportedMs: number;
   /** When the earliest change that was not reported yet happened. */
   changedMs?: number;
+  /** Whether the hub knows that the changes go on. */
+  isOngoing?: boolean;
   /** Set if the subscription may miss further changes. The next report replaces the subscription. */
   isIncomplete?: boolean;
 }
 
 export class FolderWatcher {
   readonly #rootsFile: string;
-  readonly #onChange: (folder: string) => void;
+  readonly #onChange: (folder: string, isOngoing?: boolean) => void;
   readonly #quietMs: number;
   readonly #reportMaxMs: number;
   readonly #otherDiskMs: number;
@@ -45,11 +47,12 @@ export class FolderWatcher {
 
   /**
    * Calls `onChange` with the name that the hub uses, after the folder's files have not changed for `quietMs`, but at
-   * the latest `reportMaxMs` after a change.
+   * the latest `reportMaxMs` after a change. If the changes go on for longer than `quietMs`, as while photos are
+   * copied, calls it with `isOngoing` before that.
    */
   constructor(
     rootsFile: string,
-    onChange: (folder: string) => void,
+    onChange: (folder: string, isOngoing?: boolean) => void,
     quietMs = QUIET_MS,
     reportMaxMs = REPORT_MAX_MS,
     otherDiskMs = OTHER_DISK_MS,
@@ -108,7 +111,12 @@ export class FolderWatcher {
             : type === 'create' && process.platform === 'linux' && isFolder(path),
         );
       watch.changedMs ??= performance.now();
-      const leftMs = watch.changedMs + this.#reportMaxMs - performance.now();
+      const changedForMs = performance.now() - watch.changedMs;
+      if (changedForMs > this.#quietMs && !watch.isOngoing) {
+        watch.isOngoing = true;
+        this.#onChange(folder, true);
+      }
+      const leftMs = this.#reportMaxMs - changedForMs;
       this.#reportIn(Math.min(this.#quietMs, leftMs), folder, watch);
     }).catch(() => {
       // The folder is gone, or the system watches no more folders.
@@ -146,6 +154,7 @@ export class FolderWatcher {
 
   async #report(folder: string, watch: Watch): Promise<void> {
     delete watch.changedMs;
+    delete watch.isOngoing;
     watch.reportedMs = performance.now();
     const wasAway = watch.path === null;
     if (watch.isIncomplete) {

@@ -159,8 +159,8 @@ class NodeProcess implements RunningNode {
       ports: new PublishedPorts(docker),
       helper: helper ? new HelperBridge({ ...helper, platform, log }) : null,
       macFiles: platform === 'mac' ? new MacFiles(macHome) : null,
-      watcher: new FolderWatcher(rootsFile, (path) =>
-        this.#link.session?.send({ t: 'folder-changed', path }),
+      watcher: new FolderWatcher(rootsFile, (path, ongoing) =>
+        this.#link.session?.send({ t: 'folder-changed', path, ongoing }),
       ),
       relay: new McpRelay(options.mcpPort, () => this.#link.session, log),
     };

@@ -114,6 +114,8 @@ export class Mirror {
   readonly #changeTimers = new Map<string, NodeJS.Timeout>();
   /** The projects that were synced since their device connected, and since it last reported a change. */
   readonly #upToDate = new Set<string>();
+  /** The projects in whose folders a program goes on writing, so that other changes are reported late. */
+  readonly #writing = new Set<string>();
   /** How many changes the devices have reported, by project. */
   readonly #reported = new Map<string, number>();
   /** The projects that were synced since the start. */
@@ -167,14 +169,14 @@ export class Mirror {
 
   /**
    * Fetches the device's newer files before an agent answers in a chat of the project, because it reads the mirror. On
-   * another disk, a colleague may have changed files without a report. While the sync takes longer than the answer can
-   * wait, the mirror does not count as current.
+   * another disk, a colleague may have changed files without a report, and while a program goes on writing, the report
+   * comes late. While the sync takes longer than the answer can wait, the mirror does not count as current.
    */
   async beforeTurn(projectId: string | null | undefined): Promise<void> {
     const project = projectId ? this.#project(projectId) : null;
     if (!project || !this.#connection(project)) return;
     const { id } = project;
-    if (this.#state(id).onOtherDisk) this.#upToDate.delete(id);
+    if (this.#state(id).onOtherDisk || this.#writing.has(id)) this.#upToDate.delete(id);
     if (this.#upToDate.has(id)) return;
     // Further syncs of a large folder on a slow drive would queue up, and tasks wait for them.
     await withTimeout<unknown>(TURN_WAIT_MS, this.#queues.has(id) ? this.#queues.ended(id) : this.sync(id));
@@ -246,6 +248,7 @@ export class Mirror {
   nodeGone(deviceId: string): void {
     for (const { id } of this.#projectsOn(deviceId)) {
       this.#upToDate.delete(id);
+      this.#writing.delete(id);
       this.#announce(id);
     }
   }
@@ -297,10 +300,18 @@ export class Mirror {
     for (const { id } of projects) await this.#syncAndStartTasks(id, node);
   }
 
-  /** Files in a watched folder have changed. `path` is the folder as `refreshWatch` named it. */
-  macChanged(deviceId: string, path: string): void {
+  /**
+   * Files in a watched folder have changed. `path` is the folder as `refreshWatch` named it. While the changes are
+   * ongoing, the sync waits for the next report.
+   */
+  macChanged(deviceId: string, path: string, isOngoing = false): void {
     for (const project of this.#projectsOn(deviceId)) {
       if (project.path !== path) continue;
+      if (isOngoing) {
+        this.#writing.add(project.id);
+        continue;
+      }
+      this.#writing.delete(project.id);
       this.#reported.set(project.id, (this.#reported.get(project.id) ?? 0) + 1);
       this.#upToDate.delete(project.id);
       this.#later(project.id, CHANGE_DELAY_MS, () => this.sync(project.id));

@@ -208,6 +208,19 @@ describe('a promised reminder that was not stored', () => {
       expect(store.messages(id).flatMap(({ text }) => text || [])).toEqual(lines);
     }
   });
+
+  it('is not taken for a routine that runs at another hour', () => {
+    const { engine, store, agent, chat } = promising();
+    store.createRoutine({
+      ...{ workspaceId: engine.workspaceId, agentId: agent.id, chatId: chat.id, messageId: null },
+      ...{ title: 'Plan', kind: 'agent', text: 'Plan', schedule: 'täglich 08:00', alsoAtNight: false },
+    });
+    const lines = ['um 8', 'um 17'].map((time) => {
+      tellOfMissingReminder(engine, agent, chat, `Klar, ich erinnere dich morgen ${time} Uhr.`);
+      return store.messages(chat.id).length;
+    });
+    expect(lines).toEqual([0, 1]);
+  });
 });
 
 describe('an agent is busy', () => {

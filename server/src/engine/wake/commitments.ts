@@ -6,7 +6,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import type { Commitment } from '@norv/shared/records/routine';
+import type { Commitment, Routine } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { cut, singleLine, truncate } from '@norv/shared/text';
@@ -18,6 +18,7 @@ import { inertLine } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
 import { saidAfter, type WordsEngine } from '#services/approval/unread-words.ts';
+import { routineSchedule } from '#services/routines/schedules.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { orderedIn, writeOrderedIn } from '#services/tasks/words.ts';
 import { asText } from '#services/text.ts';
@@ -382,13 +383,18 @@ export function tellOfMissingReminder(
   // The agent also knows what it has promised the same people in other chats.
   const isKnown = (record: { chatId: string; agentId: string | null }) =>
     record.agentId === agentId && store.inContext(record.chatId, principal);
-  if (store.routines({ agentId, status: 'active' }).some(isKnown)) return;
   if (store.openCards(null, 'routine').some(isKnown)) return;
   const { hour, inDays } = promised;
+  const isHour = (other: number) => hour === null || other % 12 === hour % 12;
+  const runsThen = ({ trigger, schedule }: Routine) => {
+    const times = trigger === 'time' ? routineSchedule(schedule) : null;
+    return times && (times.kind === 'interval' || times.times.some(([other]) => isHour(other)));
+  };
+  if (store.routines({ agentId, status: 'active' }).filter(isKnown).some(runsThen)) return;
   const day = inDays === null ? null : berlinNoon(berlin(engine.now()), inDays).date;
   const isMeant = ({ due }: Commitment) => {
     const time = due === null ? null : berlin(Date.parse(due));
-    return time && (hour === null || time.hour % 12 === hour % 12) && (day === null || time.date === day);
+    return time && isHour(time.hour) && (day === null || time.date === day);
   };
   if (store.commitments({ agentId, status: 'open' }).filter(isKnown).some(isMeant)) return;
   const note = `Diese Erinnerung ist nicht gespeichert und kommt nicht. Bitte ${name} noch einmal darum.`;

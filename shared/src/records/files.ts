@@ -78,6 +78,8 @@ export interface XlsxPreview {
     merged?: Record<string, string>;
     /** The notes on cells, such as "B4: Bar bezahlt", for agents. Missing if there are none. */
     notes?: string[];
+    /** The coloured cells, such as "Füllfarbe #92D050: C2:D3, F5", for agents. Missing if there are none. */
+    colors?: string[];
     /** The names of hidden rows and columns, such as "5" and "C". Missing if there are none. */
     hidden?: string[];
     truncated: boolean;

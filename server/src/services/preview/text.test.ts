@@ -226,6 +226,24 @@ test('the rows of a sheet that were crossed out are marked', () => {
   );
 });
 
+test('the days off in a holiday planner are read, although their cells have only a colour', () => {
+  const row = (at: number, ...styles: number[]) =>
+    `<row r="${at}"><c t="str"><v>${['Gisela', 'Heinz', 'Traudl'][at - 1]}</v></c>${styles.map((style) => `<c s="${style}"/>`).join('')}</row>`;
+  const workbook = workbookOf('August', {
+    'xl/theme/theme1.xml': `<a:clrScheme name="Office"><a:dk1><a:sysClr val="windowText" lastClr="000000"/></a:dk1>
+      <a:lt1><a:sysClr val="window" lastClr="FFFFFF"/></a:lt1><a:dk2><a:srgbClr val="44546A"/></a:dk2></a:clrScheme>`,
+    'xl/styles.xml': `<styleSheet><fonts><font><color theme="1"/></font><font><color rgb="FFFF0000"/></font></fonts>
+      <fills><fill><patternFill patternType="none"/></fill>
+      <fill><patternFill patternType="solid"><fgColor rgb="FF92D050"/></patternFill></fill>
+      <fill><patternFill patternType="solid"><fgColor theme="0" tint="-0.2"/></patternFill></fill></fills>
+      <cellXfs><xf/><xf fillId="1"/><xf fillId="2"/><xf fontId="1"/></cellXfs></styleSheet>`,
+    'xl/worksheets/sheet1.xml': `<worksheet><sheetData>${row(1, 0, 1, 1)}${row(2, 0, 1, 1, 2)}${row(3, 1, 0, 3)}</sheetData></worksheet>`,
+  });
+  expect(previewText({ kind: 'xlsx', ...renderXlsx(workbook) })).toMatch(
+    /„August“\n\(Füllfarbe #92D050: C1:D2, B3\)\n\(Füllfarbe #CCCCCC: E2\)\n\(Schriftfarbe #FF0000: D3\)\n1: Gisela/,
+  );
+});
+
 test('rows behind a filter and hidden columns are named as such', () => {
   const row = (at: number, attributes: string, ...cells: string[]) =>
     `<row r="${at}" ${attributes}>${cells.map((cell) => `<c t="str"><v>${cell}</v></c>`).join('')}</row>`;

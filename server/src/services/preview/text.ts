@@ -64,6 +64,7 @@ function sheetText({
   struck = {},
   merged = {},
   notes = [],
+  colors = [],
   hidden = [],
   dependsOnDay,
   truncated,
@@ -76,6 +77,7 @@ function sheetText({
     ...(columns.length > 0 ? [`(In Excel ausgeblendete Spalten: ${columns.join(', ')})`] : []),
     ...(dependsOnDay ? [SAVED_DAY] : []),
     ...notes.map((note) => `(Notiz an ${oneLine(note)})`),
+    ...colors.map((cells) => `(${cells})`),
     ...rows.map((cells, row) => {
       const texts = cells.map((cell, column) => {
         const number = exact[`${row}:${column}`];

@@ -1,4 +1,5 @@
 /** Formats Excel's numbers for German readers: dates, times, durations, percentages and amounts in euro. */
+import { fillColors, fontColor, themeColors } from './xlsx-colors.ts';
 import { attr, elements, first } from './xml.ts';
 
 export interface TimeFormat {
@@ -29,6 +30,8 @@ export interface CellFormat {
   number?: NumberFormat;
   /** Whether the cell is crossed out. */
   isStruck?: true;
+  /** The colours of the cell and of its text, in words. Missing if both are ordinary. */
+  colors?: string[];
 }
 
 const DATE: CellFormat = { time: { date: true, time: false, seconds: false } };
@@ -74,20 +77,33 @@ const DAYS_TO_1904 = 1462;
 /** The serial number of 29 February 1900, which Excel counts although that year had no such day. */
 const FALSE_LEAP_DAY = 60;
 
-/** The formats of the part `xl/styles.xml`. The attribute `s` of a cell is the index of its format. */
-export function cellFormats(styles: string): CellFormat[] {
+/**
+ * The formats of the part `xl/styles.xml`, with the colours of the part `xl/theme/theme1.xml`. The attribute `s` of a
+ * cell is the index of its format.
+ */
+export function cellFormats(styles: string, theme: string): CellFormat[] {
   const custom = new Map<string | null, CellFormat>();
   // Read only this element, because conditional formatting declares formats with the same ids elsewhere.
   for (const { tag } of elements(first(styles, 'numFmts')?.body ?? '', 'numFmt')) {
     custom.set(attr(tag, 'numFmtId', true), customFormat(attr(tag, 'formatCode', true) ?? ''));
   }
-  const isStruckFont = Array.from(elements(first(styles, 'fonts')?.body ?? '', 'font'), ({ body }) =>
-    hasStrike(body),
-  );
+  const design = themeColors(theme);
+  const fills = fillColors(styles, design);
+  const fonts = Array.from(elements(first(styles, 'fonts')?.body ?? '', 'font'), ({ body }) => ({
+    isStruck: hasStrike(body),
+    color: fontColor(body, design),
+  }));
   return Array.from(elements(first(styles, 'cellXfs')?.body ?? '', 'xf'), ({ tag }) => {
     const id = attr(tag, 'numFmtId', true) ?? '0';
-    const format = custom.get(id) ?? BUILTIN.get(id) ?? {};
-    return isStruckFont[Number(attr(tag, 'fontId', true) ?? 0)] ? { ...format, isStruck: true } : format;
+    const font = fonts[Number(attr(tag, 'fontId', true) ?? 0)];
+    const colors = [fills[Number(attr(tag, 'fillId', true) ?? 0)], font?.color].flatMap(
+      (color) => color ?? [],
+    );
+    return {
+      ...(custom.get(id) ?? BUILTIN.get(id)),
+      ...(font?.isStruck && { isStruck: true }),
+      ...(colors.length > 0 && { colors }),
+    };
   });
 }
 

@@ -5,6 +5,7 @@ import type { XlsxPreview } from '@norv/shared/records/files';
 import { cutWithEllipsis, raiseDigits } from '@norv/shared/text';
 import { OutputBudget } from './output.ts';
 import { isOfType, OfficePackage } from './package.ts';
+import { ColoredCells } from './xlsx-colors.ts';
 import {
   type CellFormat,
   cellFormats,
@@ -80,7 +81,7 @@ export function renderXlsx(
   const workbook: Workbook = {
     is1904: date1904 === '1' || date1904 === 'true',
     sharedText: sharedTexts(parts.read('xl/sharedStrings.xml') ?? ''),
-    formats: cellFormats(parts.read('xl/styles.xml') ?? ''),
+    formats: cellFormats(parts.read('xl/styles.xml') ?? '', parts.read('xl/theme/theme1.xml') ?? ''),
     budget,
   };
 
@@ -102,7 +103,10 @@ export function renderXlsx(
     sheets.push(sheet);
     const columns = hiddenColumns(part.xml);
     if (columns.length > 0) sheet.hidden = columns;
-    fillSheet(sheet, part.xml, workbook);
+    const colored = new ColoredCells();
+    fillSheet(sheet, part.xml, workbook, colored);
+    const colors = colored.lines().filter((line) => budget.spend(line, TEXT_OVERHEAD));
+    if (colors.length > 0) sheet.colors = colors;
     const merged = mergedRanges(part.xml).filter(([, range]) => budget.spend(range, POSITION_BYTES));
     if (merged.length > 0) sheet.merged = Object.fromEntries(merged);
     const notes = cellNotes(parts, part.xml, path ?? '').filter((note) => budget.spend(note, TEXT_OVERHEAD));
@@ -239,7 +243,7 @@ function richText(xml: string, isStruck = false): CellText {
 }
 
 /** Adds the rows to the sheet, until the sheet ends or a limit is reached. */
-function fillSheet(sheet: Sheet, xml: string, workbook: Workbook): void {
+function fillSheet(sheet: Sheet, xml: string, workbook: Workbook, colored: ColoredCells): void {
   const { budget } = workbook;
   const { rows, formulas } = sheet;
   const shared = new Map<string, SharedFormula>();
@@ -261,7 +265,15 @@ function fillSheet(sheet: Sheet, xml: string, workbook: Workbook): void {
         sheet.truncated = true;
         continue;
       }
-      const { value, isStruck, exact, formula } = readCell(cell, [rowIndex, column], shared, workbook);
+      const format = workbook.formats[Number(attr(cell.tag, 's', true) ?? Number.NaN)];
+      for (const color of format?.colors ?? []) colored.add(color, rowIndex, column);
+      const { value, isStruck, exact, formula } = readCell(
+        cell,
+        format,
+        [rowIndex, column],
+        shared,
+        workbook,
+      );
       const hasRoom =
         budget.spend(value, TEXT_OVERHEAD + (isStruck ? POSITION_BYTES : 0)) &&
         [exact, formula].every(
@@ -314,6 +326,7 @@ function columnOf(reference: string): number | undefined {
 
 function readCell(
   { tag, body }: XmlElement,
+  format: CellFormat | undefined,
   place: [row: number, column: number],
   shared: Map<string, SharedFormula>,
   workbook: Workbook,
@@ -322,7 +335,6 @@ function readCell(
   let stored = first(body, 'v')?.body;
   // Some programs write an empty value for each formula that they did not calculate.
   if (stored === '' && type !== 'str') stored = undefined;
-  const format = workbook.formats[Number(attr(tag, 's', true) ?? Number.NaN)];
   const { text: value, isStruck } = cellText(type, stored, format, body, workbook);
   const formula = cellFormula(first(body, 'f'), place, shared);
   if (formula !== undefined && stored === undefined && value === '')

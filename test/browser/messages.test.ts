@@ -186,6 +186,14 @@ test('in a round, every button under an agent’s answer can be pressed', async 
   await answer.getByRole('button', { name: /[12] Antwort/ }).waitFor();
 });
 
+test('in a round with one person, the answers of a deleted agent keep its name', async () => {
+  const { second, chat } = await startRound('Greta', 'Hilde');
+  write(second, chat, [{ text: 'Die Liege kostet 1.250 €.' }]);
+  await norvd.ask('DELETE', `/api/agents/${second.agent.id}`);
+  const page = await openPage(`${norvd.url}/#/chats/${chat.id}`);
+  await page.getByRole('main').getByText('Hilde (nicht mehr im Team)', { exact: true }).waitFor();
+});
+
 test('the picture viewer steps through the pictures of a message, and starts again after the last one', async () => {
   const { chat } = await norvd.hire('Ida');
   const page = await openPage(`${norvd.url}/#/chats/${chat.id}`);

@@ -10,7 +10,7 @@ import { AttachmentList } from '../attachments/attachment-list.tsx';
 import { AnswerActions } from './answer-actions.tsx';
 import { AuthorFigure } from './author-figure.tsx';
 import { ChatMessageCard } from './chat-message-card.tsx';
-import { authorAgent, useConversation } from './conversation.ts';
+import { agentAuthorName, authorAgent, useConversation } from './conversation.ts';
 import { ActivityLine, AgentText } from './message-text.tsx';
 import { ReactionBar } from './reactions.tsx';
 import { Recalled } from './recalled.tsx';
@@ -32,7 +32,7 @@ export function AgentAnswer({ message, continues, live, thread }: AgentAnswerPro
   const agent = authorAgent(conversation, message);
   const streaming = status === 'streaming';
   const norv = isNorv && !agent;
-  const name = agent?.name ?? 'Agent';
+  const name = agentAuthorName(conversation, message);
   const waits = useAppStore(
     (state) => streaming && waitsForApproval(selectChat(state, chat.id) ?? chat, state.needsYou),
   );
@@ -48,6 +48,7 @@ export function AgentAnswer({ message, continues, live, thread }: AgentAnswerPro
         <AuthorFigure
           message={message}
           agent={agent}
+          name={name}
           norv={norv}
           live={live}
           hint={norv ? RECEPTION_NAME : `Profil & Einstellungen ${ofAgent(name)}`}
@@ -63,7 +64,7 @@ export function AgentAnswer({ message, continues, live, thread }: AgentAnswerPro
             )}
           >
             <b className="font-semibold">{norv ? RECEPTION_NAME : name}</b>{' '}
-            {inRound && <span className="text-text-3">{agent ? agent.role : 'nicht mehr da'}</span>}
+            {inRound && agent && <span className="text-text-3">{agent.role}</span>}
           </p>
         )}
         {streaming && !text && (

@@ -107,6 +107,17 @@ it('continues a direct chat with a second agent, starting with a summary or else
   );
 });
 
+it('adds no summary of a direct chat to a round in which somebody else already reads', async () => {
+  const { engine, store, agents } = roundScene();
+  const direct = store.chatForAgent(agents.Paula?.id ?? '', OWNER_ID)?.id ?? '';
+  putMessage(store, direct, { text: 'Mia bekommt eine Abmahnung', userId: OWNER_ID });
+  const making = roundFromDirect(engine, direct, agents.Emil?.id, OWNER_ID);
+  const round = store.chats(OWNER_ID).find(({ title }) => title === 'Paula, Emil')?.id ?? '';
+  addPerson(engine, round, store.addUser('Mia'));
+  await making;
+  expect(store.messages(round).map(({ text, card }) => text || card?.type)).toEqual(['group-note']);
+});
+
 it('tells a second agent nothing of a chat with an incognito agent, not even its topic', async () => {
   const { engine, store, agents } = roundScene();
   const paula = agents.Paula?.id ?? '';

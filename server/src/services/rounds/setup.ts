@@ -197,8 +197,9 @@ export async function roundFromDirect(
   const text = agent.incognito
     ? `${agent.name} ist inkognito — der bisherige Chat geht nicht in die Runde. Erzähl kurz, worum es geht.`
     : opening?.text;
-  // The person may have deleted the round while the summary was written.
-  if (text && !store.chatDeleted(id)) {
+  // The person may have deleted the round meanwhile, or invited others, who must not read a summary that was not there
+  // at that time.
+  if (text && !store.chatDeleted(id) && !store.sharedRound(id)) {
     engine.emitMessage(store.addMessage({ chatId: id, author: 'system', text }), false);
   }
   store.audit('human', 'group.from_direct', id, {

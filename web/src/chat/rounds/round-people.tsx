@@ -150,6 +150,6 @@ function AddPerson({ chat }: { chat: Chat }) {
 function consequence({ name }: Person, isFirst: boolean): string {
   const who = name || 'Der Mensch';
   return isFirst
-    ? `${who} sieht den bisherigen Verlauf der Runde. Die Agenten beginnen hier frisch und kennen ab jetzt nur noch, was in der Runde steht — nichts aus deinen Einzelchats, deinem Gedächtnis oder deinen Aufträgen.`
+    ? `${who} sieht den bisherigen Verlauf der Runde. Steht oben ein „Auftakt aus dem Chat“, gehört er dazu. Die Agenten beginnen hier frisch und kennen ab jetzt nur noch, was in der Runde steht — sonst nichts aus deinen Einzelchats, deinem Gedächtnis oder deinen Aufträgen.`
     : `${who} liest dann auch alles, was hier bisher geschrieben wurde.`;
 }

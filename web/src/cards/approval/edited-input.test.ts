@@ -35,6 +35,9 @@ test.each([
   ['1.250', '1.300', '1.300'],
   ['-950.00', '-900,5', '-900.50'],
   [950, '1,250.50', 1250.5],
+  // The agent has left the amount to the person.
+  [null, '1.250', 1250],
+  ['', '900,50', '900.50'],
 ])('an amount of %j that is changed to "%s" becomes %j', (original, text, value) => {
   expect(typed('amount', original, text)).toBe(value);
 });

@@ -312,8 +312,10 @@ function readField(name: string, original: unknown, text: string, unit: string |
       }
       // People write a second recipient below the first.
       if (kind === 'address') return { value: text.trim().replace(/\s*\n\s*/g, ', ') };
-      // Amounts also have names that say nothing of money, such as "deposit". The app would read "1.250" as 1.25.
-      const typed = canBeMoney(String(original ?? '')) ? readAmount(text) : null;
+      // Amounts also have names that say nothing of money, such as "deposit", and an agent may leave one empty. The app
+      // would read "1.250" as 1.25.
+      const isEmptyAmount = !original && readArgument(name, 0).kind === 'amount';
+      const typed = isEmptyAmount || canBeMoney(String(original)) ? readAmount(text) : null;
       // The numbers of two invoices, such as "4711,4712", are no amount.
       const isAmount = typed?.unclearMark !== undefined || canBeMoney(text);
       return typed && isAmount && typed.digits !== text
@@ -378,7 +380,7 @@ function readNumber(kind: ArgumentKind, original: unknown, text: string, unit: s
   if (unit === 'Cent' && isInEuros && !before?.digits.includes('.')) {
     return { problem: 'Dieser Betrag steht in Cent, also ohne Komma: „1250“ sind 12,50 €.' };
   }
-  return { value: typeof original === 'string' && before ? before.write(typed) : typed.size };
+  return { value: typeof original === 'string' ? (before?.write(typed) ?? typed.digits) : typed.size };
 }
 
 /** The first two letters of the weekday that a text names. */

@@ -86,6 +86,7 @@ async function start(): Promise<void> {
   console.log(`[norvd] ${VERSION} · Modus ${mode()}${isServer() ? ` · Sichtbarkeit ${visibility()}` : ''}`);
   listen(server, engine, settings, cliToken);
   server.once('listening', keepHeapSmall);
-  for (const signal of ['SIGINT', 'SIGTERM'] as const)
+  // A terminal that is closed sends SIGHUP.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
     process.on(signal, () => shutDown(signal, engine, server));
 }

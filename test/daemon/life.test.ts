@@ -11,22 +11,25 @@ import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 /** The settings of a server, on which requests from the same machine also need a token. */
 const SERVER = { NORV_MODE: 'server' };
 
-test('the daemon reports its version, and removes its token and lock when it ends', async () => {
-  const daemon = await startDaemon();
-  const health = await daemon.api('GET', '/api/health');
-  expect(health).toMatchObject({
-    status: 200,
-    body: { ok: true, version: expect.stringMatching(/^\d+\.\d+\.\d+/), runtime: { name: 'mock' } },
-  });
-  const token = join(daemon.dataDir, 'cli.token');
-  expect(statSync(token).mode & 0o777).toBe(0o600);
-  expect(readFileSync(token, 'utf8')).toMatch(/^[\w-]{32}$/);
+test.each(['SIGTERM', 'SIGHUP'] as const)(
+  'the daemon reports its version, and removes its token and lock when a %s ends it',
+  async (signal) => {
+    const daemon = await startDaemon();
+    const health = await daemon.api('GET', '/api/health');
+    expect(health).toMatchObject({
+      status: 200,
+      body: { ok: true, version: expect.stringMatching(/^\d+\.\d+\.\d+/), runtime: { name: 'mock' } },
+    });
+    const token = join(daemon.dataDir, 'cli.token');
+    expect(statSync(token).mode & 0o777).toBe(0o600);
+    expect(readFileSync(token, 'utf8')).toMatch(/^[\w-]{32}$/);
 
-  expect(await daemon.kill('SIGTERM')).toBe(0);
-  const left = readdirSync(daemon.dataDir);
-  expect(left).toContain('norv.db');
-  expect(left.filter((name) => /token|-wal|-shm|lock/.test(name))).toEqual([]);
-});
+    expect(await daemon.kill(signal)).toBe(0);
+    const left = readdirSync(daemon.dataDir);
+    expect(left).toContain('norv.db');
+    expect(left.filter((name) => /token|-wal|-shm|lock/.test(name))).toEqual([]);
+  },
+);
 
 test('a daemon whose port is taken says so, and writes no token', async () => {
   const first = await startDaemon();

@@ -5,7 +5,7 @@
 import { cellAddress } from '@norv/shared/format';
 import { attr, elements, first } from './xml.ts';
 
-/** Excel's number for the automatic colour, and for those above it. */
+/** The numbers from this one on stand for colours that the system chooses. */
 const AUTOMATIC = 64;
 
 /** The colours of a workbook's design, from the part `xl/theme/theme1.xml`. */

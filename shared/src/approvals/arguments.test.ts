@@ -64,8 +64,8 @@ test.each<[string, unknown, string | undefined]>([
   ['amount', '95 USD', 'USD'],
   ['start', '2031-01-17T10:00:00', 'Ortszeit New York'],
   ['uhrzeit', '10:00', 'Ortszeit New York'],
-  // An offset names the moment, which reads as Berlin time.
-  ['start', '2031-01-17T10:00:00-05:00', undefined],
+  // An offset names the moment, which reads as Berlin time. Nobody must take it for the time in New York.
+  ['start', '2031-01-17T10:00:00-05:00', 'Ortszeit Berlin'],
   ['year', 2031, undefined],
 ])('beside a currency and a time zone, %s %j has the unit %s', (name, value, unit) => {
   expect(readArgument(name, value, CALL).unit).toBe(unit);

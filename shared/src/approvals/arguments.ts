@@ -22,7 +22,10 @@ export interface ReadArgument {
   kind: ArgumentKind;
   /** "1.250,50" for an amount, "Fr., 17.01.31, 09:00" for a time, and other texts as they are. */
   text: string;
-  /** The currency of an amount. Of a time, the place whose clock it is, unless that clock is the same as in Berlin. */
+  /**
+   * The currency of an amount. Of a time, the place whose clock it is, if the call names a time zone in which the clocks
+   * show another time than in Berlin.
+   */
   unit?: string;
 }
 
@@ -168,7 +171,9 @@ function readText(name: string, text: string, units: Fields): ReadArgument {
   if (WRITTEN_DAY.test(text)) return { kind: 'day', text };
   const time = parseIsoTime(text);
   if (time || WRITTEN_TIME.test(text)) {
-    const place = hasOffset(text) ? undefined : placeOf(time ?? new Date(), name, units);
+    const named = placeOf(time ?? new Date(), name, units);
+    // With an offset, the text shows the time in Berlin, although the call names the zone of another place.
+    const place = named && hasOffset(text) ? 'Ortszeit Berlin' : named;
     return { kind: 'time', text: time ? messageTimeText(time) : text, ...(place && { unit: place }) };
   }
   const written = readAmount(text);

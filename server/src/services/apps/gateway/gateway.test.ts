@@ -353,7 +353,7 @@ test('the card of a moved appointment names it with both times, although the cal
     .mockRejectedValueOnce(new Error('Kein Netz'));
   const titles: string[] = [];
   for (const event_id of ['x7', 'x8']) {
-    const change = { event_id, start: '2031-01-20' };
+    const change = { event_id, start: '2031-01-20', time_zone: 'Europe/London' };
     await call(`${apps.rows.find(id)?.slug}__calendar_update_event`, change, async ({ classification }) => {
       titles.push(classification.title);
       return { allowed: false, message: 'Nein' };
@@ -361,7 +361,7 @@ test('the card of a moved appointment names it with both times, although the cal
   }
   const place = 'Kalender (ada@firma.example): Termin ändern';
   expect(titles).toEqual([
-    `Beratung Wolf (ganze Serie) · Mo., 20.01.31 · bisher Fr., 17.01.31, 10:00 — ${place}`,
+    `Beratung Wolf (ganze Serie) · Mo., 20.01.31 · bisher Fr., 17.01.31, 10:00 Ortszeit Berlin — ${place}`,
     `x8 · Mo., 20.01.31 — ${place}`,
   ]);
 

@@ -86,7 +86,11 @@ async function start(): Promise<void> {
   console.log(`[norvd] ${VERSION} · Modus ${mode()}${isServer() ? ` · Sichtbarkeit ${visibility()}` : ''}`);
   listen(server, engine, settings, cliToken);
   server.once('listening', keepHeapSmall);
-  // A terminal that is closed sends SIGHUP.
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+  for (const signal of ['SIGINT', 'SIGTERM'] as const)
     process.on(signal, () => shutDown(signal, engine, server));
+  process.on('SIGHUP', () => {
+    // The terminal was closed. Node would crash at its end, because it can't reset that terminal.
+    process.once('exit', () => process.kill(process.pid, 'SIGKILL'));
+    shutDown('SIGHUP', engine, server);
+  });
 }

@@ -11,9 +11,12 @@ import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 /** The settings of a server, on which requests from the same machine also need a token. */
 const SERVER = { NORV_MODE: 'server' };
 
-test.each(['SIGTERM', 'SIGHUP'] as const)(
+test.each([
+  ['SIGTERM', 0],
+  ['SIGHUP', null],
+] as const)(
   'the daemon reports its version, and removes its token and lock when a %s ends it',
-  async (signal) => {
+  async (signal, exitCode) => {
     const daemon = await startDaemon();
     const health = await daemon.api('GET', '/api/health');
     expect(health).toMatchObject({
@@ -24,7 +27,7 @@ test.each(['SIGTERM', 'SIGHUP'] as const)(
     expect(statSync(token).mode & 0o777).toBe(0o600);
     expect(readFileSync(token, 'utf8')).toMatch(/^[\w-]{32}$/);
 
-    expect(await daemon.kill(signal)).toBe(0);
+    expect(await daemon.kill(signal)).toBe(exitCode);
     const left = readdirSync(daemon.dataDir);
     expect(left).toContain('norv.db');
     expect(left.filter((name) => /token|-wal|-shm|lock/.test(name))).toEqual([]);

@@ -89,8 +89,10 @@ test('a beginning and an end can have a time zone each', () => {
 
 test('known arguments have German names', () => {
   expect(
-    ['amount', 'startTime', 'due_date', 'payee_name', 'folder_id', 'constructor'].map(argumentLabel),
-  ).toEqual(['Betrag', 'Beginn', 'Fällig', 'Empfänger', 'folder_id', 'constructor']);
+    ['amount', 'currency_code', 'startTime', 'due_date', 'payee_name', 'folder_id', 'constructor'].map(
+      argumentLabel,
+    ),
+  ).toEqual(['Betrag', 'Währung', 'Beginn', 'Fällig', 'Empfänger', 'folder_id', 'constructor']);
 });
 
 test.each<[unknown[], string | undefined]>([

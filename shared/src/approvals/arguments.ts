@@ -290,7 +290,7 @@ const LABELS = {
   Betrag: 'amount betrag',
   Summe: 'sum summe total totalamount totalprice gesamtbetrag gesamtsumme gesamtpreis',
   Preis: 'price preis',
-  Währung: 'currency waehrung',
+  Währung: 'currency currencycode waehrung',
   Menge: 'quantity menge',
   Zahlungen: 'payments transfers zahlungen ueberweisungen',
   Positionen: 'lineitems orderlines positionen',

@@ -138,6 +138,26 @@ test('the owner reads that the whole team will see a proposed agent, until it be
   await page.getByText('Nur du kannst das lesen.').waitFor();
 });
 
+test('before a proposal makes an own folder a project, the owner reads that agents change it for all', async () => {
+  const { agent, chat } = await norvd.hire('Ute');
+  await norvd.invite('Kai');
+  // Agents only propose folders where the daemon runs on a Mac.
+  const project = { name: 'Steuer', goal: 'Belege', parentId: null, lead: null, members: [], briefing: '' };
+  const card = {
+    type: 'project-proposal',
+    agentId: agent.id,
+    ...project,
+    kickoff: '',
+    rationale: '',
+  } as const;
+  const proposal = { ...card, macFolder: '~/Dokumente/Steuer', status: 'open' } as const;
+  norvd.write((store) =>
+    store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text: '', card: proposal }),
+  );
+  const page = await openPage(`${norvd.url}/#/chats/${chat.id}`);
+  await page.getByText('Auch für die anderen ändern und löschen Agenten Dateien in diesem Ordner.').waitFor();
+});
+
 test('a member reads what the owner sees of a login for a website, and the agent then has access to it', async () => {
   const { agent } = await norvd.hire('Rosa');
   const { phone } = await norvd.invite('Nele');

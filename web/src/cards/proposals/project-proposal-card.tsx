@@ -10,7 +10,7 @@ import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { ArrowRightIcon } from '../../ui/icons.ts';
 import { useDepartments } from '../../widgets/departments/departments.tsx';
-import { ReadersLine } from '../../widgets/records/readers.tsx';
+import { OwnFolderLine, ReadersLine } from '../../widgets/records/readers.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError } from '../parts.tsx';
@@ -104,6 +104,7 @@ export function ProjectProposalCard({ message, card }: MessageCardProps<'project
         </p>
       )}
       {open && <ReadersLine of={{ type: 'project' }} />}
+      {open && card.macFolder && <OwnFolderLine />}
       {card.rationale && <p className="text-label text-pretty text-text-3">{card.rationale}</p>}
       {card.external && (
         <p className="text-pretty text-waiting">{EXTERNAL_PROPOSAL_NOTE} Den Auftakt schreibst dann du.</p>

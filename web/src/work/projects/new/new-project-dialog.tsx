@@ -6,15 +6,13 @@ import { api } from '../../../client/api/index.ts';
 import { byId } from '../../../client/lookup.ts';
 import { applyAnswer } from '../../../client/open-chat.ts';
 import { navigate } from '../../../client/router.ts';
-import { selectProject, useIsMultiUser } from '../../../client/selectors.ts';
+import { selectProject } from '../../../client/selectors.ts';
 import { emptyList, getAppState, useAppStore } from '../../../client/store.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Field, FieldGroup, Input, Textarea } from '../../../ui/controls/field.tsx';
-import { PencilIcon } from '../../../ui/icons.ts';
 import { isEnter } from '../../../ui/keys.ts';
 import { Dialog } from '../../../ui/layers/dialog.tsx';
 import { toast } from '../../../ui/layers/toast.tsx';
-import { HintLine } from '../../../widgets/card-parts.tsx';
 import { useFormActions } from '../../../widgets/forms/use-form-actions.ts';
 import { ErrorNote } from '../../../widgets/page.tsx';
 import { AgentMultiPicker } from '../../../widgets/pickers/agent-multi-picker.tsx';
@@ -22,7 +20,7 @@ import { AgentPicker } from '../../../widgets/pickers/agent-picker.tsx';
 import { projectAgentIds, useProjectAgentIds } from '../../../widgets/pickers/project-agents.ts';
 import { ProjectPicker } from '../../../widgets/pickers/project-picker.tsx';
 import { setProjectExpanded } from '../../../widgets/records/projects.tsx';
-import { ReadersLine } from '../../../widgets/records/readers.tsx';
+import { OwnFolderLine, ReadersLine } from '../../../widgets/records/readers.tsx';
 import { GOAL_MAX, NAME_MAX } from '../records.ts';
 import { FolderFields } from './folder-fields.tsx';
 import { closeNewProject, useNewProjectRequest } from './request.ts';
@@ -74,7 +72,6 @@ function emptyForm(parentId: string | undefined): NewProjectForm {
 function NewProjectForm({ parentId, isOpen }: { parentId: string | undefined; isOpen: boolean }) {
   const projects = useAppStore<readonly Project[]>(({ app }) => app?.projects ?? emptyList);
   const agentIds = useProjectAgentIds();
-  const isMultiUser = useIsMultiUser();
   const nameField = useRef<HTMLInputElement>(null);
   const [form, setForm] = useState(() => emptyForm(parentId));
   const set = (change: Partial<NewProjectForm>) => setForm((now) => ({ ...now, ...change }));
@@ -152,11 +149,7 @@ function NewProjectForm({ parentId, isOpen }: { parentId: string | undefined; is
         <>
           <div className="grid w-full gap-2">
             <ReadersLine of={{ type: 'project' }} />
-            {isOwn && isMultiUser && (
-              <HintLine icon={<PencilIcon aria-hidden />} warn>
-                Auch für die anderen ändern und löschen Agenten Dateien in diesem Ordner.
-              </HintLine>
-            )}
+            {isOwn && <OwnFolderLine />}
             <ErrorNote text={error} />
           </div>
           <Button disabled={isBusy} onClick={closeNewProject}>

@@ -62,8 +62,10 @@ it('leaves the process that still has the account from before', async () => {
   await ask('Und?');
   expect(starts()).toHaveLength(1);
   await engine.harness.signOut('codex');
+  // Signing out also starts the command lines to ask for their state.
+  const before = starts().length;
   expect(await ask('Noch da?')).toMatchObject({ status: 'done' });
-  expect(starts()).toHaveLength(2);
+  expect(starts()).toHaveLength(before + 1);
 });
 
 it('answers through the next harness in the same bubble if a quota is exhausted', async () => {

@@ -9,6 +9,7 @@ import { Switch } from '../../ui/controls/switch.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { type Actions, useActions } from '../../widgets/forms/use-actions.ts';
 import { ErrorNote } from '../../widgets/page.tsx';
+import { useMachineName } from '../../widgets/records/machine-name.ts';
 import { SettingsGroup, SettingsList } from '../../widgets/records/settings.tsx';
 import { GoldsetGroup } from './goldset-group.tsx';
 import { MemoryIndexGroup } from './memory-index-group.tsx';
@@ -66,6 +67,7 @@ export function MemoryAdminPanel() {
 const AUTOMATIC = { choice: 'auto', name: 'Automatisch (Ollama, sonst OpenAI)', recommended: false };
 
 function ModelGroup({ status, actions, change }: MemoryPanelProps) {
+  const isMac = useMachineName() === 'Mac';
   const choice = status?.choice ?? 'auto';
   const options = [AUTOMATIC, ...(status?.options ?? [])];
   return (
@@ -93,9 +95,9 @@ function ModelGroup({ status, actions, change }: MemoryPanelProps) {
       />
       {(choice === 'auto' || choice.startsWith('ollama')) && (
         <p className="mt-3 text-label text-pretty text-text-3">
-          Lokal einmalig:{' '}
+          Lokal einmalig: {!isMac && 'Ollama installieren, dann '}
           <code className="font-mono wrap-anywhere">
-            brew install ollama && ollama pull qwen3-embedding:0.6b
+            {isMac && 'brew install ollama && '}ollama pull qwen3-embedding:0.6b
           </code>
         </p>
       )}

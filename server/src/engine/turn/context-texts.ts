@@ -108,48 +108,9 @@ export const PROMISE_RE = new RegExp(
   'i',
 );
 
-/** A letter may say "heute erinnere ich Sie an unsere Rechnung", so this day counts only with a time. */
-const AT_A_TIME =
-  '(?:heute (?:abend|(?:\\p{L}+ )?(?:um|gegen) \\d)|morgen|übermorgen|(?:am|nächsten) (?:\\d|\\p{L}+tag|mittwoch)|(?:um|gegen) \\d|in (?:\\d|einer|zwei|drei) )';
-/** Matches "Ich erinnere dich morgen um 9" and "Um 9 erinnere ich euch". */
-const REMINDER_RE = new RegExp(
-  [
-    `(?<!\\p{L})(?:ich erinnere|erinnere ich) (?:dich|euch|sie) (?:(?:dann|gern|gerne|also|rechtzeitig|noch einmal) )?${AT_A_TIME}`,
-    `(?<!\\p{L})${AT_A_TIME}[^.!?]{0,20} erinnere ich (?:dich|euch|sie)(?!\\p{L})`,
-  ].join('|'),
-  'iu',
-);
-/** Words of a sentence that only offers a reminder, or that is about a routine. */
-const NO_PROMISE_RE =
-  /(?<!\p{L})(?:wenn|falls|sobald|sag|sagst|schreib|soll|jede[nmrs]?|immer|täglich|werktags|\p{L}+tags)(?!\p{L})|\?/iu;
-/** The end of the words that say when the reminder itself comes. */
-const AFTER_TIME_RE = /[,;(–—]|[:-] | (?:an|auf|bei|dass|für|nach|vor|wegen|zu[mr]?) /;
-const NEAR_DAYS = ['heute', 'morgen', 'übermorgen'];
-/** Matches one of `NEAR_DAYS`, but not the time of day in "Montag morgen". */
-const NEAR_DAY_RE = /(?<!\p{L}|(?:tag|mittwoch) )(?:heute|morgen|übermorgen)(?!\p{L})/iu;
-/** What the agent only quotes, such as the draft of a mail. */
-const QUOTED_RE = /^\s*>.*$|^```[\s\S]*?^```|„[^“]*“/gm;
-
 /**
- * Finds the sentence with which an answer promises a reminder for a certain time. Undefined if there is none. `hour` and
- * `inDays` are null if the sentence doesn't say them. The hour may be one of twelve, as in "heute Abend um 8".
+ * Matches an answer that opens with a reminder for a certain time, such as "Klar, ich erinnere dich morgen um 9". Quotes
+ * and drafts come later in an answer.
  */
-export function promisedReminder(answer: string): { hour: number | null; inDays: number | null } | undefined {
-  const sentences = answer
-    .replace(QUOTED_RE, '')
-    .replace(/[*_]/g, '')
-    .split(/(?<=\p{L}{2}[.!?]|\d[!?])\s+|\n+/u);
-  for (const sentence of sentences) {
-    const start = sentence.search(REMINDER_RE);
-    if (start < 0 || NO_PROMISE_RE.test(sentence)) continue;
-    // The time of an appointment may follow, as in "morgen eine Stunde vor der Prüfung um 10".
-    const [when = ''] = sentence.slice(start).split(AFTER_TIME_RE);
-    const hour = /(?:um|gegen) (\d+)/i.exec(when)?.[1];
-    const day = NEAR_DAY_RE.exec(when)?.[0].toLowerCase();
-    return {
-      hour: hour === undefined ? null : Number(hour),
-      inDays: day === undefined ? null : NEAR_DAYS.indexOf(day),
-    };
-  }
-  return undefined;
-}
+export const REMINDER_RE =
+  /^[^\n„":>]{0,60}(?<!\p{L})ich erinnere dich (?:dann )?\**(?:heute (?:\p{L}+ )?um \d|morgen|übermorgen|(?:am|um|in) \d|am (?:\p{L}+tag|mittwoch))/iu;

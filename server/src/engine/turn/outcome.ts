@@ -189,7 +189,7 @@ function followUp(engine: Engine, turn: Turn, answer: Answer, text: string, mess
     if (!commitments && !external) {
       const origin = { flags: flagsOf(engine, turn), isWake: isWoken(options) };
       safetyNet(engine, agent, chat, text, tasks, origin);
-      if (!origin.isWake && tasks.length === 0) tellOfMissingReminder(engine, agent, chat, text);
+      if (!origin.isWake && !answer.toolCalled) tellOfMissingReminder(engine, agent, chat, text);
     }
     if (message) archive(engine, turn, message);
     rememberRecalled(engine, turn, answer);

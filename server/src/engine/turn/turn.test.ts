@@ -273,5 +273,5 @@ it('names a promised reminder that was not stored, after the answer', async () =
   const { engine, chat, ask } = await talkingChat({ runtime: scripted([said, DONE]) });
   await ask('Erinnere mich morgen um 9');
   const texts = engine.store.messages(chat.id).map(({ text }) => text);
-  expect(texts.slice(1)).toEqual([said.delta, expect.stringContaining('nicht gespeichert')]);
+  expect(texts.slice(1)).toEqual([said.delta, expect.stringContaining('keine Erinnerung')]);
 });

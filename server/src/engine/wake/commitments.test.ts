@@ -1,3 +1,4 @@
+import type { Chat } from '@norv/shared/records/chat';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { statement } from '#db/statements.ts';
@@ -183,43 +184,31 @@ describe('a promise without a call of `commit`', () => {
 });
 
 describe('a promised reminder that was not stored', () => {
-  it.each<[string, string | null, string[]]>([
-    [
-      'morgen um 9',
-      null,
-      ['Diese Erinnerung ist nicht gespeichert und kommt nicht. Bitte Ada noch einmal darum.'],
-    ],
-    ['morgen um 9', '2026-09-24T15:00:00', [expect.stringContaining('nicht gespeichert')]],
-    ['morgen um 9', '2026-09-25T09:00:00', [expect.stringContaining('nicht gespeichert')]],
-    ['morgen um 9', '2026-09-24T09:00:00', []],
-    ['am Freitag morgen um 9', '2026-09-25T09:00:00', []],
-    ['morgen früh', '2026-09-24T09:00:00', []],
-    ['morgen an Rechnung 118 und den Termin um 10', '2026-09-24T09:00:00', []],
-    ['morgen eine halbe Stunde vor der Fahrstunde um 15 Uhr', '2026-09-24T14:30:00', []],
-    ['morgen rechtzeitig – die Fahrstunde beginnt um 15 Uhr', '2026-09-24T14:30:00', []],
-    ['heute Abend um 8', '2026-09-23T20:00:00', []],
-    ['in 2 Stunden', '2026-09-23T14:00:00', []],
-  ])('is named to people, unless one is stored for the time: %s, %s', (time, when, lines) => {
+  const said = 'Klar, ich erinnere dich morgen um 9.';
+
+  it('is named to its person, unless the agent has anything stored for them', () => {
     const { engine, store, agent, chat, commit } = promising();
-    if (when) commit({ when });
-    // The agent may also speak of it in another chat with the same person.
-    for (const { id } of [chat, store.newChat(agent.id, null, OWNER_ID)]) {
-      tellOfMissingReminder(engine, agent, { ...chat, id }, `Klar, ich erinnere dich ${time}.`);
-      expect(store.messages(id).flatMap(({ text }) => text || [])).toEqual(lines);
-    }
+    const mia = store.newChat(agent.id, null, store.addUser('Mia'));
+    const linesIn = ({ id }: Chat) => store.messages(id).flatMap(({ text }) => text || []);
+    commit({ when: '2026-09-25T15:00:00' });
+    // The agent may speak of it in another chat with the same person.
+    const another = store.newChat(agent.id, null, OWNER_ID);
+    for (const each of [chat, another, mia]) tellOfMissingReminder(engine, agent, each, said);
+    expect([chat, another, mia].map(linesIn)).toEqual([
+      [],
+      [],
+      ['Von Ada ist keine Erinnerung für dich gespeichert. Bitte Ada noch einmal darum.'],
+    ]);
   });
 
-  it('is not taken for a routine that runs at another hour', () => {
+  it('may be a routine', () => {
     const { engine, store, agent, chat } = promising();
     store.createRoutine({
       ...{ workspaceId: engine.workspaceId, agentId: agent.id, chatId: chat.id, messageId: null },
       ...{ title: 'Plan', kind: 'agent', text: 'Plan', schedule: 'täglich 08:00', alsoAtNight: false },
     });
-    const lines = ['um 8', 'um 17'].map((time) => {
-      tellOfMissingReminder(engine, agent, chat, `Klar, ich erinnere dich morgen ${time} Uhr.`);
-      return store.messages(chat.id).length;
-    });
-    expect(lines).toEqual([0, 1]);
+    tellOfMissingReminder(engine, agent, chat, said);
+    expect(store.messages(chat.id)).toEqual([]);
   });
 });
 

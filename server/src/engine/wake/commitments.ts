@@ -6,11 +6,11 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import type { Commitment, Routine } from '@norv/shared/records/routine';
+import type { Commitment } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { cut, singleLine, truncate } from '@norv/shared/text';
-import { berlin, berlinNoon, nowText, shortTimeText, weekdayDayTimeText } from '#base/time/berlin-time.ts';
+import { nowText, shortTimeText, weekdayDayTimeText } from '#base/time/berlin-time.ts';
 import { parseIsoTime } from '#base/time/iso-time.ts';
 import type { Said } from '#db/store/words.ts';
 import { tx } from '#db/tx.ts';
@@ -18,13 +18,12 @@ import { inertLine } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
 import { saidAfter, type WordsEngine } from '#services/approval/unread-words.ts';
-import { routineSchedule } from '#services/routines/schedules.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { orderedIn, writeOrderedIn } from '#services/tasks/words.ts';
 import { asText } from '#services/text.ts';
 import { addWakeFlags } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
-import { PROMISE_RE, promisedReminder } from '../turn/context-texts.ts';
+import { PROMISE_RE, REMINDER_RE } from '../turn/context-texts.ts';
 import type { CommitmentAnswer, CommitmentWish } from '../types.ts';
 import { markTold, unmarkTold, wasTold } from './stuck-tasks.ts';
 
@@ -367,36 +366,24 @@ export function safetyNet(
 }
 
 /**
- * Tells people that a reminder won't come, if the agent has promised it in an answer without storing it. Call for an
- * answer to people in which the agent stored no promise. The answer may also be about a promise or a routine that exists.
+ * Tells a person that no reminder of the agent is stored for them, if an answer opens with one and the agent has no open
+ * promise and no routine for them. Call for an answer in which the agent has used no tool.
  */
 export function tellOfMissingReminder(
-  engine: Pick<Engine, 'store' | 'emitMessage' | 'now' | 'push'>,
+  engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,
   { id: agentId, name }: Agent,
   { id: chatId }: Chat,
   text: string,
 ): void {
-  const promised = promisedReminder(text);
-  if (!promised) return;
   const { store } = engine;
-  const principal = store.principalOf(chatId);
-  // The agent also knows what it has promised the same people in other chats.
-  const isKnown = (record: { chatId: string; agentId: string | null }) =>
-    record.agentId === agentId && store.inContext(record.chatId, principal);
-  if (store.openCards(null, 'routine').some(isKnown)) return;
-  const { hour, inDays } = promised;
-  const isHour = (other: number) => hour === null || other % 12 === hour % 12;
-  const runsThen = ({ trigger, schedule }: Routine) => {
-    const times = trigger === 'time' ? routineSchedule(schedule) : null;
-    return times && (times.kind === 'interval' || times.times.some(([other]) => isHour(other)));
-  };
-  if (store.routines({ agentId, status: 'active' }).filter(isKnown).some(runsThen)) return;
-  const day = inDays === null ? null : berlinNoon(berlin(engine.now()), inDays).date;
-  const isMeant = ({ due }: Commitment) => {
-    const time = due === null ? null : berlin(Date.parse(due));
-    return time && isHour(time.hour) && (day === null || time.date === day);
-  };
-  if (store.commitments({ agentId, status: 'open' }).filter(isKnown).some(isMeant)) return;
-  const note = `Diese Erinnerung ist nicht gespeichert und kommt nicht. Bitte ${name} noch einmal darum.`;
+  // A round doesn't see what the agent has promised its people elsewhere.
+  if (!REMINDER_RE.test(text) || store.isRound(chatId)) return;
+  const person = store.principalOf(chatId);
+  const stored = [
+    ...store.commitments({ agentId, status: 'open' }),
+    ...store.routines({ agentId }).filter(({ status }) => status !== 'ended'),
+  ];
+  if (stored.some((record) => store.inContext(record.chatId, person))) return;
+  const note = `Von ${name} ist keine Erinnerung für dich gespeichert. Bitte ${name} noch einmal darum.`;
   tellPeople(engine, chatId, note, { isAnswer: true });
 }

@@ -54,6 +54,17 @@ const ATTACHMENTS_PER_MAIL = 10;
 const FILE_GONE = 'Die Datei liegt nicht mehr dort. Vielleicht wurde sie verschoben oder umbenannt.';
 const SKILL_MD_MAX = 10 * 1024 * 1024;
 
+/** Fetches the files of a run that works on a person's machine. Resolves to whether all of them are here now. */
+export async function fetchFiles(
+  { computer }: Pick<Engine, 'computer'>,
+  { computerKey, machine }: Pick<RunContext, 'computerKey' | 'machine'>,
+): Promise<boolean> {
+  if (!computer || !machine) return false;
+  const isComplete = await computer.syncFiles(computerKey);
+  // Once the machine is away, there is nothing to sync with, and the sync counts as complete.
+  return isComplete && !machine.closed;
+}
+
 /** Opens a file of a result card. The caller has checked that the viewer sees the task, and closes the descriptor. */
 export function openTaskFile(
   engine: TaskFilesEngine,

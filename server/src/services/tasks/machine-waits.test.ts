@@ -203,9 +203,11 @@ test.each([
 
 test.each([
   { after: 'its result', tools: [], expected: { status: 'running' } },
+  { after: 'its result, but before its files are here', tools: [], syncFails: true, expected: WAITS },
   { after: 'further work', tools: ['Write'], expected: WAITS },
 ])('a message to a task whose laptop closed right after $after: $expected.status', async (scenario) => {
-  const { store, engine, ...scene } = laptopScene();
+  const { store, engine, computers, ...scene } = laptopScene();
+  if (scenario.syncFails) vi.spyOn(computers, 'syncFiles').mockResolvedValue(false);
   scene.opens();
   const id = scene.create();
   const harness = await scene.harness(0);

@@ -186,8 +186,8 @@ export interface RunContext {
   planned?: boolean;
   /** The number of tool calls, without `report_result` and `request_approval`. */
   toolSteps?: number;
-  /** The number of `toolSteps` when the result was delivered. */
-  stepsAtResult?: number | undefined;
+  /** The number of `toolSteps` of which all files are here from the person's machine. */
+  fetchedSteps?: number;
   /** Call when the browser call is over. The picture of its result is taken then. */
   browserCallEnded?: () => void;
   /** The faults for which the check before delivery returned the result. */

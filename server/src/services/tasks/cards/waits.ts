@@ -12,6 +12,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { runReturned } from '#services/node/hub/run-files.ts';
+import { fetchFiles } from '../files.ts';
 import type { RunContext } from '../state.ts';
 import { addStep } from '../status.ts';
 import type { CardOutcome } from '../types.ts';
@@ -92,19 +93,19 @@ export function humanWait(
 }
 
 async function bringingFilesHere(
-  { computer, store }: Pick<Engine, 'computer' | 'store'>,
-  { runId, computerKey }: RunContext,
-  machine: Pick<NodeConnection, 'closed' | 'deviceId' | 'ifAsleep'>,
+  engine: Pick<Engine, 'computer' | 'store'>,
+  run: RunContext,
+  machine: Pick<NodeConnection, 'deviceId' | 'ifAsleep'>,
   decided: Promise<CardOutcome>,
 ): Promise<CardOutcome> {
   let areHere = false;
-  void computer?.syncFiles(computerKey).then((isComplete) => {
-    // Once the machine is away, there is nothing to sync with, and the sync counts as complete.
-    areHere = isComplete && !machine.closed;
+  void fetchFiles(engine, run).then((isComplete) => {
+    areHere = isComplete;
   });
   const outcome = await decided;
+  const returned = () => skipDuringOutage(() => runReturned(engine.store, machine.deviceId, run.runId));
   // The run can have changed its files again only if its machine is awake.
-  if (areHere) machine.ifAsleep(() => skipDuringOutage(() => runReturned(store, machine.deviceId, runId)));
+  if (areHere) machine.ifAsleep(returned);
   return outcome;
 }
 

@@ -98,11 +98,9 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
   const nextPrompt = await retryUntilStored(() =>
     engine.closeRun(runId, run.agentId, bookableEnd(engine, finished, 'ohne Ergebnis beendet'), () => {
       if (session) storeSession(engine, run, session);
-      // People close the laptop once they have the result. The run's files were fetched right before that.
-      const { machine, result, stepsAtResult, toolSteps } = context;
-      if (machine?.closed && result && stepsAtResult === toolSteps) {
-        runReturned(store, machine.deviceId, runId);
-      }
+      // People close the laptop once they have the result.
+      const { machine, fetchedSteps, toolSteps = 0 } = context;
+      if (machine?.closed && fetchedSteps === toolSteps) runReturned(store, machine.deviceId, runId);
       if (closingText) postLine(engine, run, { author: 'agent', text: closingText, runId });
       const outcome = outcomeOf(endFacts(engine, finished));
       const wasCutOff = end?.type !== 'done' && !context.timedOut && !context.pauseEnforced;

@@ -11,7 +11,7 @@ import { isTooLongForCard } from '#services/approval/policy/gate-order.ts';
 import type { CheckOutcome } from '#services/memory/learning/check.ts';
 import { bringBack, newsPlace } from '#services/news-place.ts';
 import { asText } from '#services/text.ts';
-import { placeOf, resultPath } from '../files.ts';
+import { fetchFiles, placeOf, resultPath } from '../files.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import { addStep, mustTask } from '../status.ts';
 import { unreadNews } from '../supplements/news.ts';
@@ -136,7 +136,10 @@ function deliver(engine: TasksEngine, run: RunContext, chatId: string, card: Car
     return store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
   });
   run.result = true;
-  run.stepsAtResult = run.toolSteps;
+  const steps = run.toolSteps ?? 0;
+  void fetchFiles(engine, run).then((areHere) => {
+    if (areHere) run.fetchedSteps = steps;
+  });
   try {
     if (card.files.length > 0) {
       const where = { chatId, taskId, agentId };

@@ -184,6 +184,14 @@ test('the card shows a mail that stands within other arguments', () => {
   expect(send({ body: { Comment: 'Zur Info', ...note, toRecipients: 'cy@example.com' } })).toMatchObject({
     text: 'Zur Info',
   });
+  const answer = { id: 1, message: { id: 2, toRecipients: to('cy@example.com') }, comment: 'Gern.' };
+  expect(send(answer)).toMatchObject({
+    ...{ to: ['cy@example.com'], text: 'Gern.' },
+    otherFields: [
+      { name: 'id', value: '2' },
+      { name: 'id', value: '1' },
+    ],
+  });
   const named = classifyConnector('Microsoft_365', 'send-mail', { body: { message } });
   expect(named.title).toBe('Mail an ada@example.com: Angebot');
   // Of two mails, none may be hidden behind the other.

@@ -374,27 +374,36 @@ function greetingIn(text: string): string {
 /** The most objects around a mail's recipients, as in `{ body: { message: { toRecipients } } }`. */
 const WRAPPERS_MAX = 4;
 
-/** The mail in a call, and the arguments around it. Several mails, or one in a list, are shown as arguments. */
-function unwrapped(input: Fields): { message: Fields; around: [string, unknown][] } {
-  const whole = { message: input, around: [] };
+/**
+ * The mail in a call with the arguments around it, because the wording of a reply can stand beside the object with its
+ * recipients. `repeated` are those whose names the mail has already. Several mails, or one in a list, stay as they are.
+ */
+function unwrapped(input: Fields): { message: Fields; repeated: [string, unknown][] } {
+  const whole = { message: input, repeated: [] };
   const [found, ...more] = recordsIn(input).filter(hasRecipients);
   if (!found || more.length > 0) return whole;
   const around: [string, unknown][] = [];
-  let message = input;
-  for (let depth = 0; message !== found; depth++) {
-    const inner = Object.values(message).find((value) => isRecord(value) && recordsIn(value).includes(found));
+  let outer = input;
+  for (let depth = 0; outer !== found; depth++) {
+    const inner = Object.values(outer).find((value) => isRecord(value) && recordsIn(value).includes(found));
     if (!isRecord(inner) || depth === WRAPPERS_MAX) return whole;
-    around.push(...Object.entries(message).filter(([, value]) => value !== inner));
-    message = inner;
+    around.push(...Object.entries(outer).filter(([, value]) => value !== inner));
+    outer = inner;
   }
-  return { message, around };
+  const message = new Map(Object.entries(found));
+  const repeated: [string, unknown][] = [];
+  for (const [name, value] of around) {
+    if (message.has(name)) repeated.push([name, value]);
+    else message.set(name, value);
+  }
+  return { message: Object.fromEntries(message), repeated };
 }
 
 function wholeMail({ app, input }: Call): MailPreview {
-  const { message, around } = unwrapped(input);
+  const { message, repeated } = unwrapped(input);
   const { otherFields: own = [], ...mail } = readMail(message);
-  const otherFields = [...own, ...around.map(([name, value]) => previewField(name, value, {}))];
-  const others = [...own.map(({ name }): [string, unknown] => [name, message[name]]), ...around];
+  const otherFields = [...own, ...repeated.map(([name, value]) => previewField(name, value, {}))];
+  const others = [...own.map(({ name }): [string, unknown] => [name, message[name]]), ...repeated];
   const otherAddresses = new Set(others.flatMap(([name, value]) => inputRecipients({ [name]: value })));
   return {
     ...{ kind: 'mail', account: app, ...mail },

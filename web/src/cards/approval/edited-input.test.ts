@@ -37,6 +37,7 @@ test.each([
   [950, '1,250.50', 1250.5],
   // The agent has left the amount to the person.
   [null, '1.250', 1250],
+  [null, '950', 950],
   ['', '900,50', '900.50'],
 ])('an amount of %j that is changed to "%s" becomes %j', (original, text, value) => {
   expect(typed('amount', original, text)).toBe(value);
@@ -100,11 +101,14 @@ test('a list that the agent has sent as text is read like any other JSON', () =>
   expect(typed('payments', payments, edited)).toBe(edited);
 });
 
-test('recipients on several lines are separated by commas', () => {
-  expect(typed('to', 'ada@example.com', 'ada@example.com\nbo@example.com\n')).toBe(
-    'ada@example.com, bo@example.com',
-  );
-});
+test.each(['', 'ada@example.com', 'ada@example.com, cy@example.com'])(
+  'recipients on several lines are separated by commas, also after "%s"',
+  (original) => {
+    expect(typed('to', original, 'ada@example.com\nbo@example.com,\ncy@example.com\n')).toBe(
+      'ada@example.com, bo@example.com, cy@example.com',
+    );
+  },
+);
 
 test('a decimal comma is refused in JSON if the app writes a point', () => {
   const change = (before: string, after: string) =>
@@ -127,6 +131,7 @@ test.each(['1.25o', '', 'zwölf', '1,250', '1,250 €', '-900'])('"%s" is no amo
     expect(typed('amount', original, text)).toBeInstanceOf(Error);
     expect(typed('kaution', original, text)).toBeInstanceOf(Error);
   }
+  if (text !== '') expect(typed('amount', null, text)).toBeInstanceOf(Error);
 });
 
 test.each([

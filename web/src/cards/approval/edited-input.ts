@@ -16,7 +16,7 @@ import {
   sumOfRows,
   unitsOf,
 } from '@norv/shared/approvals/arguments';
-import { mailArguments } from '@norv/shared/approvals/mail-arguments';
+import { isRecipientRole, mailArguments, mailRole } from '@norv/shared/approvals/mail-arguments';
 import { berlin, parseIsoTime } from '@norv/shared/berlin-time';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
 import type { Preview, PreviewField } from '@norv/shared/records/approval';
@@ -310,12 +310,16 @@ function readField(name: string, original: unknown, text: string, unit: string |
         const read = readJson(original, text);
         return 'problem' in read ? read : { value: text };
       }
-      // People write a second recipient below the first.
-      if (kind === 'address') return { value: text.trim().replace(/\s*\n\s*/g, ', ') };
-      // Amounts also have names that say nothing of money, such as "deposit", and an agent may leave one empty. The app
-      // would read "1.250" as 1.25.
-      const isEmptyAmount = !original && readArgument(name, 0).kind === 'amount';
-      const typed = isEmptyAmount || canBeMoney(String(original)) ? readAmount(text) : null;
+      // People write each recipient on a line of its own, also behind a comma.
+      if (kind === 'address' || isRecipientRole(mailRole(name))) {
+        return { value: text.trim().replace(/[\s,;]*\n[\s,;]*/g, ', ') };
+      }
+      // An agent may leave an amount to the person.
+      if (!original && readArgument(name, 0).kind === 'amount') {
+        return readNumber('amount', original, text, unit);
+      }
+      // Amounts also have names that say nothing of money, such as "deposit". The app would read "1.250" as 1.25.
+      const typed = canBeMoney(String(original)) ? readAmount(text) : null;
       // The numbers of two invoices, such as "4711,4712", are no amount.
       const isAmount = typed?.unclearMark !== undefined || canBeMoney(text);
       return typed && isAmount && typed.digits !== text

@@ -42,7 +42,9 @@ export const LIVE_GUIDE = [
     'ist. Fass deshalb Einträge mit gleicher id zu einem zusammen ({...früherer, ...späterer}), sonst zählt die Seite ' +
     'sie doppelt. Eure eigenen Vermerke wie „gepackt“ bekommen ein Feld, das der Shop nicht schickt, sonst überschreibt ' +
     'er sie dabei. In einem Eintrag kann jedes Feld fehlen oder null sein, etwa bei einer Abholung oder einem Test des ' +
-    'Shops: Lies mit ?. und ??, denn ein Fehler beim Zeichnen verbirgt alle Bestellungen.',
+    'Shops: Lies mit ?. und ??, denn ein Fehler beim Zeichnen verbirgt alle Bestellungen. Schickt der Absender jedes ' +
+    'Mal die ganze Liste, etwa einen Bestand, dann ersetzt er damit den Datensatz: Was Menschen oder ihr dazu eintragen, ' +
+    'gehört in einen eigenen Datensatz mit denselben ids.',
 
   'Was der Nutzer eingibt (Aufgabenlisten, Filter, Notizen, Parameter), gehört in Datensätze mit "writable":"user". ' +
     'Die Seite speichert sie mit await norv.set("karten", neueListe); set ersetzt den ganzen Wert, also nimm bei ' +

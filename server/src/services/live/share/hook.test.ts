@@ -201,9 +201,11 @@ test('a webhook that replaces takes no board on which people have put cards', ()
   expect(configure).not.toThrow();
 });
 
-test('a webhook that replaces a list can be created anew', () => {
-  const { share, call, orders } = hookScene('set');
+test('a webhook that replaces a list can be created anew, and agents know that it deletes their marks', () => {
+  const { live, share, call, orders } = hookScene('set');
   call('[{"id":1},{"id":2}]');
+  const marked = /- (\w+) \([^)]*jeder Aufruf des Webhooks ersetzt hier alles/g;
+  expect([...live.contextText('art_1').matchAll(marked)].map(([, name]) => name)).toEqual(['orders']);
   removeHook(share, 'art_1', OWNER_ID);
   configureHook(share, 'art_1', { dataset: 'orders', mode: 'set' }, OWNER_ID);
   call('[{"id":2}]');

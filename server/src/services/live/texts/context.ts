@@ -11,6 +11,7 @@ import { inertText } from '#prompts/result-block.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { pageAuthor } from '../members.ts';
 import { ownEntry } from '../schema.ts';
+import { readHook } from '../share/hook-record.ts';
 import { readLinks } from '../share/records.ts';
 import { releasedDatasets } from '../share/shown.ts';
 import type { Team } from '../team.ts';
@@ -47,6 +48,11 @@ const olderText = (count: number): string =>
 /** Without this hint, an agent could write internal remarks about customers where the customers can read them. */
 const SHARED = 'auch Fremde lesen hier mit, über einen Nur-lesen-Link — nichts Internes hineinschreiben';
 
+/** The hint for agents that their marks, such as "ordered", don't last where each call brings the whole list again. */
+const REPLACED =
+  'jeder Aufruf des Webhooks ersetzt hier alles — Vermerke und was Menschen dazu eintragen, gehören in einen eigenen ' +
+  'Datensatz';
+
 /** Returns the context block. Without an agent, the text is for a contributor who may not read app data. */
 export function contextText(live: LiveArtifacts, artifact: LiveArtifact, agentId: string | null): string {
   const { id, title, version, instructions } = artifact;
@@ -55,10 +61,12 @@ export function contextText(live: LiveArtifacts, artifact: LiveArtifact, agentId
   const unseen = live.unseenHint(artifact);
   const { store } = live.engine;
   const shared = readLinks(store, id).flatMap((link) => releasedDatasets(store, artifact, link.datasets));
+  const hook = readHook(store, id);
   const datasets = live.datasets(id).map((dataset) => {
     const notes = [
       ...(dataset.older ? [olderText(dataset.older)] : []),
       ...(shared.includes(dataset.name) ? [SHARED] : []),
+      ...(hook?.mode === 'set' && hook.dataset === dataset.name ? [REPLACED] : []),
     ];
     return datasetLine(live, artifact, dataset, agentId, notes);
   });

@@ -42,6 +42,11 @@ export function WebhookForm({ initial, datasets, isNew, busy, onSave, onCancel }
           className="w-auto flex-none"
         />
       </div>
+      {mode === 'set' && (
+        <p className="text-pretty text-waiting">
+          Jeder Aufruf löscht, was dort steht, auch was Menschen eingetragen haben.
+        </p>
+      )}
       <div className="flex gap-1">
         <Button
           size="xs"

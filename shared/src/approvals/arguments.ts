@@ -23,8 +23,8 @@ export interface ReadArgument {
   /** "1.250,50" for an amount, "Fr., 17.01.31, 09:00" for a time, and other texts as they are. */
   text: string;
   /**
-   * The currency of an amount. Of a time, the place whose clock it is, if the call names a time zone in which the clocks
-   * show another time than in Berlin.
+   * The currency of an amount. Of a time, the place whose clock it is, if the call names a time zone in which the
+   * clocks show another time than in Berlin.
    */
   unit?: string;
 }

@@ -98,8 +98,8 @@ export function readersText(readers: Readers, me: string, team: readonly NamedPe
 }
 
 /**
- * Says what a person who is invited will read of what is here already, and that agents change the owner's own folders for
- * them. `name` is empty until it is typed.
+ * Says what a person who is invited will read of what is here already, and that agents change the owner's own folders
+ * for them. `name` is empty until it is typed.
  */
 export function newcomerText(name: string, projects: readonly Pick<Project, 'name' | 'location'>[]): string {
   const own = projects.filter(({ location }) => location === 'external');

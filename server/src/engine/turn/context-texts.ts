@@ -109,8 +109,8 @@ export const PROMISE_RE = new RegExp(
 );
 
 /**
- * Matches an answer that opens with a reminder for a certain time, such as "Klar, ich erinnere dich morgen um 9". Quotes
- * and drafts come later in an answer.
+ * Matches an answer that opens with a reminder for a certain time, such as "Klar, ich erinnere dich morgen um 9".
+ * Quotes and drafts come later in an answer.
  */
 export const REMINDER_RE =
   /^[^\n„":>]{0,60}(?<!\p{L})ich erinnere dich (?:dann )?\**(?:heute (?:\p{L}+ )?um \d|morgen|übermorgen|(?:am|um|in) \d|am (?:\p{L}+tag|mittwoch))/iu;

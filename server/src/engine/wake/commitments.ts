@@ -274,8 +274,8 @@ export function wordsSince(engine: WordsEngine, commitment: Commitment): Said[] 
 }
 
 /**
- * Tells the people of a chat that a promise won't be kept, and who has called it off. The line names the time, because a
- * reminder that was moved is a second promise with the same words.
+ * Tells the people of a chat that a promise won't be kept, and who has called it off. The line names the time, because
+ * a reminder that was moved is a second promise with the same words.
  */
 export function tellCancelled(
   engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,
@@ -366,8 +366,8 @@ export function safetyNet(
 }
 
 /**
- * Tells a person that no reminder of the agent is stored for them, if an answer opens with one and the agent has no open
- * promise and no routine for them. Call for an answer in which the agent has used no tool.
+ * Tells a person that no reminder of the agent is stored for them, if an answer opens with one and the agent has no
+ * open promise and no routine for them. Call for an answer in which the agent has used no tool.
  */
 export function tellOfMissingReminder(
   engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,

@@ -39,7 +39,7 @@ const STOP_WORDS = new Set(
 /** An amount with cents, such as "8,50" or "1.250,50". */
 const AMOUNT = /(?<![\d.,])(\d[\d.]{0,11}),\d{1,2}(?!,?\d)/g;
 
-/** The words of a text in lower case, in order and with repetitions. `-`, `_`, `.`, `&` and `+` may join their parts. */
+/** The words of a text in lower case, in order, with repetitions. `-`, `_`, `.`, `&` and `+` can join their parts. */
 export function words(text: string): string[] {
   return [...eachWord(text)];
 }
@@ -265,8 +265,8 @@ function quoted(word: string): string {
 }
 
 /**
- * Splits a text into paragraphs. Those that are too long are split into sentences, and long sentences into slices. A long
- * table is split between its rows.
+ * Splits a text into paragraphs. Those that are too long are split into sentences, and long sentences into slices. A
+ * long table is split between its rows.
  */
 function partsOf(text: string, max: number): string[] {
   const blocks = text.split(/\n(?=#{1,6}\s)|\n{2,}/).map((block) => block.trim());
@@ -279,8 +279,8 @@ function partsOf(text: string, max: number): string[] {
 }
 
 /**
- * The parts of a table, each with the names of its columns: an agent may find only one part, and would have to guess what
- * its numbers mean. Null if the block has no table.
+ * The parts of a table, each with the names of its columns: an agent may find only one part, and would have to guess
+ * what its numbers mean. Null if the block has no table.
  */
 function tableParts(block: string, max: number): string[] | null {
   const lines = block.split('\n');

@@ -58,8 +58,8 @@ export function create(engine: TasksEngine, request: NewTaskRequest): Task {
 
 /**
  * Adds a person's message to the task. The message replaces the open cards that are older than its words, except those
- * in `deciding`. If there are none, it becomes the next run's prompt. Throws 409 if the task was stopped after the person
- * wrote this.
+ * in `deciding`. If there are none, it becomes the next run's prompt. Throws 409 if the task was stopped after the
+ * person wrote this.
  */
 export function addTaskMessage(
   engine: TasksEngine,

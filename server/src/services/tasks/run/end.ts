@@ -267,8 +267,8 @@ async function showOutputs(
 }
 
 /**
- * Commits all changes in the task's project. Before that, the agents that are still at work get commits of what they have
- * written so far, because the history would otherwise name this task's agent for it.
+ * Commits all changes in the task's project. Before that, the agents that are still at work get commits of what they
+ * have written so far, because the history would otherwise name this task's agent for it.
  */
 async function commitProject(
   engine: TasksEngine,

@@ -293,6 +293,31 @@ test('changes are reported while a log goes on growing, and after the folder was
   }
 });
 
+test('a commit and a push are reported, although they change no file of the folder', async () => {
+  const { home, code, rootsFile } = device;
+  const app = join(code, 'app');
+  writeFiles(app, { 'a.txt': 'x' });
+  git(home, 'init', '-q', '--bare', 'origin.git');
+  git(app, 'init', '-q', '-b', 'main');
+  git(app, 'remote', 'add', 'origin', join(home, 'origin.git'));
+  git(app, 'add', '.');
+  const changed = vi.fn();
+  const watcher = new FolderWatcher(rootsFile, changed, 100);
+  try {
+    await watcher.set(['~/code/app']);
+    for (const args of [
+      ['commit', '-qm', 'x'],
+      ['push', '-q', 'origin', 'main'],
+    ]) {
+      changed.mockClear();
+      git(app, ...args);
+      await vi.waitFor(() => expect(changed).toHaveBeenCalledWith('~/code/app'), { timeout: 20_000 });
+    }
+  } finally {
+    watcher.close();
+  }
+});
+
 test('a folder whose disk is unplugged and plugged in again is reported both times, and watched again', async () => {
   const { home, code, rootsFile } = device;
   writeFiles(code, { 'app/a.txt': 'x' });

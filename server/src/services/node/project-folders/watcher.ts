@@ -1,7 +1,7 @@
 /** Reports changes of files in watched project folders to the hub. */
 
 import { stat } from 'node:fs/promises';
-import { relative } from 'node:path';
+import { join, relative } from 'node:path';
 import type { AsyncSubscription, Event } from '@parcel/watcher';
 import { isOnOtherDisk } from './home.ts';
 import { isFolder, resolveInside } from './roots.ts';
@@ -19,6 +19,9 @@ const FOLDERS_MAX = 200;
 const IGNORED_GLOBS = ['node_modules', '.git', '.norv*'].flatMap((name) => [`**/${name}`, `**/${name}/**`]);
 const IGNORED = /(^|[/\\])(node_modules|\.git|\.norv[^/\\]*)([/\\]|$)|\.ds_store$/i;
 
+/** The parts of a repository that change with each new commit and each push, but not when git only reads. */
+const COMMIT_TRACES = ['.git/logs/HEAD', '.git/refs/remotes/origin'];
+
 interface Watch {
   /** The folder's real path. Null while the folder is away, such as on a disk that is unplugged, or is not released. */
   path: string | null;
@@ -28,6 +31,8 @@ interface Watch {
   reportedMs: number;
   /** When the earliest change that was not reported yet happened. */
   changedMs?: number;
+  /** The time of the last reported commit or push, or of the beginning of the watch. */
+  committedMs: number;
   /** Whether the hub knows that the changes go on. */
   isOngoing?: boolean;
   /** Set if the subscription may miss further changes. The next report replaces the subscription. */
@@ -75,7 +80,12 @@ export class FolderWatcher {
     }
     for (const folder of wanted) {
       if (this.#watches.has(folder)) continue;
-      const watch: Watch = { path: null, reportedMs: performance.now(), subscription: Promise.resolve(null) };
+      const watch: Watch = {
+        path: null,
+        reportedMs: performance.now(),
+        committedMs: Date.now(),
+        subscription: Promise.resolve(null),
+      };
       this.#watches.set(folder, watch);
       this.#subscribe(folder, watch);
     }
@@ -127,8 +137,9 @@ export class FolderWatcher {
   }
 
   /**
-   * Reports the folders that have gone, and begins to wait for them. Also reports those on other disks from time to
-   * time. A network drive that is off may not answer for minutes, which must not block the node.
+   * Reports the folders that have gone, and begins to wait for them. Also reports those with new commits, which change
+   * none of the watched files, and those on other disks from time to time. A network drive that is off may not answer for
+   * minutes, which must not block the node.
    */
   async #look(): Promise<void> {
     if (this.#isLooking) return;
@@ -139,10 +150,13 @@ export class FolderWatcher {
       const status = await stat(path).catch(() => null);
       const isOld = performance.now() - watch.reportedMs > this.#otherDiskMs;
       const isDue = isOld && (await isOnOtherDisk(path));
+      const committedMs = await lastCommitMs(path);
       if (this.#watches.get(folder) !== watch || watch.path !== path) continue;
       const isThere = status?.isDirectory() === true;
       if (!isThere) watch.isIncomplete = true;
-      if (!isThere || isDue) this.#reportIn(0, folder, watch);
+      const hasNewCommit = committedMs > watch.committedMs;
+      if (hasNewCommit) watch.committedMs = committedMs;
+      if (!isThere || isDue || hasNewCommit) this.#reportIn(0, folder, watch);
     }
     this.#isLooking = false;
   }
@@ -184,6 +198,12 @@ export class FolderWatcher {
     clearTimeout(watch.timer);
     void unsubscribe(watch);
   }
+}
+
+/** Returns the time of the last commit or push in a folder's repository, and 0 without one. Never rejects. */
+async function lastCommitMs(folder: string): Promise<number> {
+  const traces = COMMIT_TRACES.map((name) => stat(join(folder, name)).catch(() => null));
+  return Math.max(...(await Promise.all(traces)).map((trace) => trace?.mtimeMs ?? 0));
 }
 
 /** Subscribes to changes. Loads the native package only now, because most nodes watch no folders. */

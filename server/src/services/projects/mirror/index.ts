@@ -319,8 +319,8 @@ export class Mirror {
   }
 
   /**
-   * Syncs once neither a task nor git is busy in the folder any more. Nothing else may lead to a sync then: a device
-   * reports no changes in `.git`, and a task that was cancelled has no changes to bring back.
+   * Syncs once neither a task nor git is busy in the folder any more. Nothing else may lead to a sync then: of
+   * `.git`, a device reports only new commits, and a task that was cancelled has no changes to bring back.
    */
   #retryLater(projectId: string): void {
     if (this.#changeTimers.has(projectId)) return;

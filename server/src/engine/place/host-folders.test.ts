@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
+import { testDevice } from '#db/store/testing.ts';
 import { updateMacFolder } from '#services/computers/mac-folders.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { testEngine } from '../testing.ts';
@@ -146,15 +147,15 @@ describe('the folders of a connected Mac', () => {
       { readable: null, enabled: false },
     ]);
 
+    // Another Mac stays connected.
+    const iMac = { ...node, deviceId: testDevice(engine.store, 'dev_imac') };
+    computer.nodes.splice(0, 1, iMac as unknown as FakeComputers['nodes'][number]);
+    nodes();
+    computer.nodes.push(node as unknown as FakeComputers['nodes'][number]);
+    nodes();
+    expect(engine.macFoldersNow().map(({ readable }) => readable)).toEqual([null, null, null]);
     computer.nodes.length = 0;
     nodes();
     expect(published().at(-1)).toEqual([]);
-    computer.nodes.push(node as unknown as FakeComputers['nodes'][number]);
-    nodes();
-    expect(
-      published()
-        .at(-1)
-        ?.map(({ readable }) => readable),
-    ).toEqual([null, null, null]);
   });
 });

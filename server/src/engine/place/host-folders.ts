@@ -93,7 +93,10 @@ export class HostFolders {
   /** Call when a node connects, disconnects or gives another answer. Emits an event if the settings changed. */
   macNodeChanged(): void {
     if (this.#localFolders().length) return;
-    if (this.#nodes().length === 0) this.#answers.clear();
+    const connected = this.#nodes().map(({ deviceId }) => `${deviceId}:`);
+    for (const key of this.#answers.keys()) {
+      if (!connected.some((device) => key.startsWith(device))) this.#answers.delete(key);
+    }
     const macFolders = this.now();
     const text = JSON.stringify(macFolders);
     if (text === this.#published) return;

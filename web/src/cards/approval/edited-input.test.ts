@@ -110,6 +110,10 @@ test.each(['', 'ada@example.com', 'ada@example.com, cy@example.com'])(
   },
 );
 
+test('the address of a letter keeps its lines', () => {
+  expect(typed('recipient', 'Huth GmbH\nAm Hang 1', 'Huth GmbH\nAm Hang 2')).toBe('Huth GmbH\nAm Hang 2');
+});
+
 test('a decimal comma is refused in JSON if the app writes a point', () => {
   const change = (before: string, after: string) =>
     typed('item', { sum: before }, JSON.stringify({ sum: after }));
@@ -178,6 +182,18 @@ test.each([
     { tool: 'mcp__apps__calendar_create_event' },
   );
   expect(days.input.end_date).toBe(end.replace(/(\d\d)T.*/, (_, day) => `${Number(day) + 1}`));
+});
+
+test('the new end of an appointment moves with its new beginning, and not with the old one', () => {
+  const original = { alter_beginn: '2031-01-17T14:00', neuer_beginn: '2031-01-17T08:30' };
+  const edit = (texts: Record<string, string>) =>
+    editedInput({ ...original, neues_ende: '2031-01-17T09:00' }, texts);
+  const moved = { ...original, neuer_beginn: '2031-01-17T10:00', neues_ende: '2031-01-17T10:30' };
+  expect(edit({ neuer_beginn: '17.01.31, 10 Uhr' })).toEqual({ input: moved, problems: {} });
+  expect(edit({ neues_ende: '17.01.31, 9:15' }).problems).toEqual({});
+  const times = { new_start_time: '2031-01-17T08:30', new_end_time: '2031-01-17T09:00' };
+  const { input } = editedInput(times, { new_start_time: '17.01.31, 8:00' });
+  expect(input.new_end_time).toBe('2031-01-17T08:30');
 });
 
 test('the last day of a standing order stays, and is typed again if the order gets longer', () => {

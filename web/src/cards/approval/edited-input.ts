@@ -192,19 +192,22 @@ export function editedInput(
 
 /** Words for the edges of a span. Other arguments can have these names, too, so they are no labels. */
 const SPAN_WORD = {
-  Beginn: /(?:^|_)(?:von|from)$|(?:^|_)(?:check_?in|anreise)(?:_?(?:date|datum|tag))?$/,
-  Ende: /(?:^|_)(?:bis|to|until)$|(?:^|_)(?:check_?out|abreise)(?:_?(?:date|datum|tag))?$/,
+  Beginn: /(?:^|_)(?:von|from|start|beginn?|check_?in|anreise)(?:_?(?:date|time|datum|zeit|tag))*$/,
+  Ende: /(?:^|_)(?:bis|to|until|ende?|check_?out|abreise)(?:_?(?:date|time|datum|zeit|tag))*$/,
 };
 
-/** The beginnings among the arguments, each with its end. A day and a time of day can be two arguments. */
+/**
+ * The beginnings among the arguments, each with its end. A day and a time of day can be two arguments, and a tool that
+ * moves an appointment can take the old beginning before the new one.
+ */
 function spansIn(input: ActionInput): [begin: string, end: string][] {
+  const all = Object.keys(input);
   const names = (label: keyof typeof SPAN_WORD) =>
-    Object.keys(input).filter(
-      (name) => argumentLabel(name) === label || SPAN_WORD[label].test(argumentWords(name)),
-    );
+    all.filter((name) => argumentLabel(name) === label || SPAN_WORD[label].test(argumentWords(name)));
   const kindOf = (name: string) => readArgument(name, input[name]).kind;
   return names('Ende').flatMap((end) => {
-    const begin = names('Beginn').find((name) => kindOf(name) === kindOf(end));
+    const begins = names('Beginn').filter((name) => kindOf(name) === kindOf(end));
+    const begin = begins.findLast((name) => all.indexOf(name) < all.indexOf(end)) ?? begins[0];
     return begin === undefined ? [] : [[begin, end]];
   });
 }
@@ -310,8 +313,8 @@ function readField(name: string, original: unknown, text: string, unit: string |
         const read = readJson(original, text);
         return 'problem' in read ? read : { value: text };
       }
-      // People write each recipient on a line of its own, also behind a comma.
-      if (kind === 'address' || isRecipientRole(mailRole(name))) {
+      // People write each recipient on a line of its own, also behind a comma. The address of a letter keeps its lines.
+      if (kind === 'address' || (isRecipientRole(mailRole(name)) && text.includes('@'))) {
         return { value: text.trim().replace(/[\s,;]*\n[\s,;]*/g, ', ') };
       }
       // An agent may leave an amount to the person.

@@ -83,7 +83,8 @@ export function sumOfRows(
   return [numberText(total, true), unitOf(first.name) ?? first.unit].filter(Boolean).join(' ');
 }
 
-const PIECE_PRICE = /price|preis|rate|satz/;
+/** Words in the names of amounts that may be for a single piece. */
+export const PIECE_PRICE = /price|preis|rate|satz|(?:^|_)unit_/;
 
 /** The amount of a row if it has just one, and nothing by which it might have to be multiplied. */
 function onlyAmount(row: Fields, outer: Fields): { name: string; size: number; unit?: string } | undefined {
@@ -291,7 +292,7 @@ const LABELS = {
   Summe: 'sum summe total totalamount totalprice gesamtbetrag gesamtsumme gesamtpreis',
   Preis: 'price preis',
   Währung: 'currency currencycode waehrung',
-  Menge: 'quantity menge',
+  Menge: 'quantity qty menge anzahl',
   Zahlungen: 'payments transfers zahlungen ueberweisungen',
   Positionen: 'lineitems orderlines positionen',
   IBAN: 'iban',

@@ -21,7 +21,24 @@ test.each<[unknown, string]>([
   [{ an: 'krause@x.de', betreff: 'Absage', text: 'Leider' }, 'krause@x.de · Absage — Bank: pay'],
   [{ to: '+49 30 1', message: 'Wir kommen um 9' }, '+49 30 1 · Wir kommen um 9 — Bank: pay'],
   [{ recipient: 'Huth', title: 'Abschlag 2', total: 95 }, 'Huth · 95 · Abschlag 2 — Bank: pay'],
-  [{ modell: 'Eiche', menge: 2, preis: 1290 }, 'Eiche · 1.290 — Bank: pay'],
+  // The price of a piece is not the sum, and an order says how much of what.
+  [{ modell: 'Eiche', menge: 2, preis: 1290 }, 'Eiche · 2 × 1.290 — Bank: pay'],
+  [{ artikel: 'Stuhl', anzahl: 50, notiz: 'eilt' }, 'Stuhl · Menge 50 · eilt — Bank: pay'],
+  [
+    { customer: 'Huth', items: [{ description: 'Pflege', quantity: 14, unit_price: 18.5 }] },
+    'Huth · Pflege · 14 × 18,50 — Bank: pay',
+  ],
+  [
+    {
+      lieferant: 'Huth',
+      artikel: [
+        { bezeichnung: 'Stuhl', menge: 4 },
+        { bezeichnung: 'Tisch', menge: 1 },
+      ],
+      lieferdatum: '2031-01-17',
+    },
+    'Huth · Fr., 17.01.31 · 2 Einträge: Stuhl Menge 4, Tisch Menge 1 — Bank: pay',
+  ],
   [{ empfaenger: 'Huth', anzahlung: 95, objekt: 'B 7' }, 'Huth · 95 · B 7 — Bank: pay'],
   [{ kunde: 'Huth', rate: '95.00', datum: '2031-01-17' }, 'Huth · 95.00 · Fr., 17.01.31 — Bank: pay'],
   [

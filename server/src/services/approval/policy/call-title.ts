@@ -9,6 +9,7 @@ import {
   isNested,
   isRows,
   mainMember,
+  PIECE_PRICE,
   readArgument,
   sumOfRows,
   unitsOf,
@@ -62,10 +63,9 @@ export function callTitle(input: unknown, place: string, unitOf: UnitOf = () => 
   const parts = partsOf(fields, unitsOf(fields), unitOf);
   const texts = parts.filter((part) => !needsLabel(part));
   const numbers = parts.filter(needsLabel);
-  const rows = Object.values(fields).find(isRows);
-  const list = rows ? listText(rows, unitsOf(fields), unitOf) : [];
+  const list = listText(fields, unitsOf(fields), unitOf);
   if (texts.length + list.length > 0) {
-    const shown = [...texts, ...numbers].slice(0, 2).map(partText);
+    const shown = [...texts, ...numbers].slice(0, 3).map(partText);
     return `${[...shown, ...list].join(' · ')} — ${place}`;
   }
   const ids = numbers.slice(0, 2).map(({ text }) => text);
@@ -114,12 +114,13 @@ function differingParts(record: Fields, other: Fields, depth = 0): Part[] {
   });
 }
 
-/** The number of rows, with the first text of each. Empty for a single row, and for rows without texts. */
-function listText(rows: readonly Fields[], units: Fields, unitOf: UnitOf): string[] {
+/** The first list of objects in a record: their number and the first text of each. Empty if they have no texts. */
+function listText(record: Fields, units: Fields, unitOf: UnitOf): string[] {
+  const rows = Object.values(record).find(isRows) ?? [];
   const texts = rows
     .slice(0, ENTRIES_MAX)
     .flatMap((row) => partsOf(row, units, unitOf).find((part) => !needsLabel(part))?.text ?? []);
-  if (rows.length < 2 || texts.length === 0) return [];
+  if (rows.length < 2 || texts.length === 0) return texts;
   return [`${rows.length} Einträge: ${texts.join(', ')}${rows.length > ENTRIES_MAX ? ' …' : ''}`];
 }
 
@@ -149,13 +150,14 @@ function subjectOf(record: Fields, outer: Fields, unitOf: UnitOf, depth = 0): st
 
   const party = named(...PARTIES);
   const title = named('Titel', 'Betreff', 'Name');
-  const sum = sumOf(parts) ?? (party && parts.find(isNumber)?.text);
+  const quantity = quantityOf(parts);
+  const sum = sumOf(parts) ?? (quantity ? partText(quantity) : party && parts.find(isNumber)?.text);
   const time = timeOf(parts);
   const entries = depth < DEPTH_MAX ? entriesOf(record, units, unitOf, depth, sum) : [];
   if (!party && !title && !sum && !time) return entries;
 
   const others = ofKind('text', 'list', ...(sum ? [] : (['number'] as const)));
-  const list = entries.join(' · ');
+  const list = (entries.length > 0 ? entries : listText(record, units, unitOf)).join(' · ');
   const lead = [party, title, list, ...others, ...ofKind('address', 'id')].find(Boolean);
   const purpose = labelled(...PURPOSES)[0]?.text;
   const message = named('Nachricht', 'Text');
@@ -226,14 +228,24 @@ function partsOf(record: Fields, units: Fields, unitOf: UnitOf): Part[] {
   });
 }
 
-/** The total, or else the amount that is most likely what is paid in the end. */
+/**
+ * The total, or else the amount that is most likely what is paid in the end. The price of a piece has the quantity before
+ * it, as in "14 × 18,50", because people would take it for the sum.
+ */
 function sumOf(parts: readonly Part[]): string | undefined {
   const amounts = parts.filter((part) => part.kind === 'amount' && !isPurpose(part));
   const rank = ({ label }: Part) => {
     if (label === 'Summe' || label === 'Betrag') return label === 'Summe' ? 0 : 1;
     return PART_OF_SUM.test(argumentWords(label)) ? 3 : 2;
   };
-  return amounts.sort((one, other) => rank(one) - rank(other))[0]?.text;
+  const [sum] = amounts.sort((one, other) => rank(one) - rank(other));
+  const isPiece = sum && sum.label !== 'Summe' && PIECE_PRICE.test(argumentWords(sum.label));
+  const quantity = isPiece ? quantityOf(parts)?.text : undefined;
+  return quantity && quantity !== '1' ? `${quantity} × ${sum?.text}` : sum?.text;
+}
+
+function quantityOf(parts: readonly Part[]): Part | undefined {
+  return parts.find(({ label }) => label === 'Menge');
 }
 
 /** Whether an argument could be a sum although its name does not say so. Beside a payee it counts as one. */

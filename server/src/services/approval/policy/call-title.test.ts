@@ -24,6 +24,7 @@ test.each<[unknown, string]>([
   // The price of a piece is not the sum, and an order says how much of what.
   [{ modell: 'Eiche', menge: 2, preis: 1290 }, 'Eiche · 2 × 1.290 — Bank: pay'],
   [{ artikel: 'Stuhl', anzahl: 50, notiz: 'eilt' }, 'Stuhl · Menge 50 · eilt — Bank: pay'],
+  [{ kunde: 'Huth', rate: 950, anzahl: 12 }, 'Huth · Menge 12 · 950 — Bank: pay'],
   [
     { customer: 'Huth', items: [{ description: 'Pflege', quantity: 14, unit_price: 18.5 }] },
     'Huth · Pflege · 14 × 18,50 — Bank: pay',

@@ -151,7 +151,9 @@ function subjectOf(record: Fields, outer: Fields, unitOf: UnitOf, depth = 0): st
   const party = named(...PARTIES);
   const title = named('Titel', 'Betreff', 'Name');
   const quantity = quantityOf(parts);
-  const sum = sumOf(parts) ?? (quantity ? partText(quantity) : party && parts.find(isNumber)?.text);
+  const number = party && parts.find((part) => isNumber(part) && part.label !== 'Menge')?.text;
+  const sum =
+    sumOf(parts) ?? ([quantity && partText(quantity), number].filter(Boolean).join(' · ') || undefined);
   const time = timeOf(parts);
   const entries = depth < DEPTH_MAX ? entriesOf(record, units, unitOf, depth, sum) : [];
   if (!party && !title && !sum && !time) return entries;

@@ -33,7 +33,7 @@ test.each<[unknown, string]>([
     {
       lieferant: 'Huth',
       artikel: [
-        { bezeichnung: 'Stuhl', menge: 4 },
+        { artikelnummer: '12345678', bezeichnung: 'Stuhl', menge: 4 },
         { bezeichnung: 'Tisch', menge: 1 },
       ],
       lieferdatum: '2031-01-17',

@@ -47,6 +47,9 @@ const PART_OF_SUM =
 const OWN_ACCOUNT =
   /^(?:from|source|sender|debtor|payer|von|absender|auftraggeber|quell)_?(?:account|iban|konto|id)/;
 
+/** Orders often have the number of an article before its name. */
+const ARTICLE_NUMBER = /^\d{5,}$/;
+
 /** Returns "Cent" for an argument that the tool takes in cents. */
 type UnitOf = (name: string) => string | undefined;
 
@@ -210,9 +213,12 @@ interface Part {
 
 /** The arguments that a title can name. Currencies and time zones stand behind their amounts and times. */
 function partsOf(record: Fields, units: Fields, unitOf: UnitOf): Part[] {
-  const isOwnAccount = ([name]: [string, unknown]) => Number(OWN_ACCOUNT.test(argumentWords(name)));
+  const saysLittle = ([name, value]: [string, unknown]) =>
+    Number(
+      OWN_ACCOUNT.test(argumentWords(name)) || (typeof value === 'string' && ARTICLE_NUMBER.test(value)),
+    );
   const first = Object.entries(record).slice(0, ARGUMENTS_MAX);
-  first.sort((one, other) => isOwnAccount(one) - isOwnAccount(other));
+  first.sort((one, other) => saysLittle(one) - saysLittle(other));
   return first.flatMap(([name, value]) => {
     // An object can be a payee with a name and an account, or an amount with its currency. A number is read without the
     // currency, because it could be in cents.

@@ -3,6 +3,7 @@
 import { join } from 'node:path';
 import type { OfficeRun } from '#services/tasks/types.ts';
 import { type ChatGate, type ChatToolsEngine, projectOf } from './gate.ts';
+import { commitFiles } from './project-files.ts';
 
 /**
  * The settings for the office tools in a chat. Each file is shown as soon as it is created, because files are collected
@@ -36,8 +37,9 @@ export function officeRun(engine: ChatToolsEngine, gate: ChatGate): OfficeRun {
         const copied =
           project?.writable &&
           !project.external &&
-          (await tasks.writeResult(agentId, project, file, data, tool));
-        if (copied) gate.written.add(join(project.folder, 'results', file));
+          (await tasks.writeResult(agentId, project, file, data, tool, (files) =>
+            commitFiles(engine, gate, project.id, files),
+          ));
         return copied ? ` und unter results/${file}` : '';
       },
       done: (file, addition) => {

@@ -1,5 +1,6 @@
 /** The history of a project's files names the agent that has changed them in a chat. */
 
+import { skipDuringOutage } from '#db/outage.ts';
 import { filesIn } from '#services/projects/written-files.ts';
 import { type ChatGate, type ChatToolsEngine, findProject } from './gate.ts';
 
@@ -13,16 +14,26 @@ export async function commitProject(
   gate: ChatGate,
   written: readonly string[],
 ): Promise<void> {
-  const { store, projects } = engine;
   const project = findProject(engine, gate.chatId);
-  const agent = store.agent(gate.agentId);
-  if (!project || !agent) return;
-  const files =
-    gate.containerShell && !projects.hasBusyTask(project.id) ? undefined : filesIn(project.folder, written);
-  const commit = await projects.commit(project.id, agent.name, `${agent.name} · im Chat`, files, {
-    requestedBy: store.requesterIn(gate.chatId),
+  if (!project) return;
+  const takesAll = gate.containerShell && !engine.projects.hasBusyTask(project.id);
+  await commitFiles(engine, gate, project.id, takesAll ? undefined : filesIn(project.folder, written));
+}
+
+/** Commits these files of a project, or all changes, in the name of the chat's agent. */
+export async function commitFiles(
+  engine: ChatToolsEngine,
+  { agentId, chatId }: ChatGate,
+  projectId: string,
+  files?: readonly string[],
+): Promise<void> {
+  const { store, projects } = engine;
+  const agent = store.agent(agentId);
+  if (!agent) return;
+  const commit = await projects.commit(projectId, agent.name, `${agent.name} · im Chat`, files, {
+    requestedBy: store.requesterIn(chatId),
   });
   if (!commit) return;
-  store.audit(agent.id, 'project.commit', project.id, { chatId: gate.chatId, commit });
-  engine.emitProject(project.id);
+  skipDuringOutage(() => store.audit(agent.id, 'project.commit', projectId, { chatId, commit }));
+  engine.emitProject(projectId);
 }

@@ -237,7 +237,10 @@ export function writeIn(
   }
 }
 
-/** A person may have edited the existing file. The commit keeps their version in the history. */
+/**
+ * A person may have edited the existing file. The first commit keeps their version in the history. `commit` stores the new
+ * one at once, because the next call would otherwise take it for a person's.
+ */
 export async function writeResult(
   { tasks, projects }: Pick<Engine, 'tasks' | 'projects'>,
   agentId: string,
@@ -245,14 +248,18 @@ export async function writeResult(
   name: string,
   data: Uint8Array,
   tool: string,
+  commit: (files: readonly string[]) => Promise<unknown>,
 ): Promise<boolean> {
+  const files = [`${RESULTS_DIR}/${name}`];
   const folder = join(project.folder, RESULTS_DIR);
   const anchor = tasks.mountRoot(agentId, folder);
   if (anchor && statInside(join(folder, name), folder, anchor)) {
     const message = `${RESULTS_DIR}/${name}: Stand vor der neuen Fassung`;
-    await projects.commit(project.id, 'editor', message, [`${RESULTS_DIR}/${name}`]);
+    await projects.commit(project.id, 'editor', message, files);
   }
-  return tasks.writeIn(agentId, folder, name, data, tool);
+  const isWritten = tasks.writeIn(agentId, folder, name, data, tool);
+  if (isWritten) await commit(files);
+  return isWritten;
 }
 
 /** An agent could add rights to the file, and the harness would then skip the approval check. */

@@ -437,8 +437,8 @@ export class Tasks {
   }
 
   /**
-   * Writes a file into the project's folder for results, after a commit of the version that it replaces. Returns false
-   * if the file could not be written.
+   * Writes a file into the project's folder for results, after a commit of the version that it replaces, and calls
+   * `commit` for the new one. Returns false if the file could not be written.
    */
   writeResult(
     agentId: string,
@@ -446,8 +446,9 @@ export class Tasks {
     name: string,
     data: Uint8Array,
     tool: string,
+    commit: (files: readonly string[]) => Promise<unknown>,
   ): Promise<boolean> {
-    return files.writeResult(this.#engine, agentId, project, name, data, tool);
+    return files.writeResult(this.#engine, agentId, project, name, data, tool, commit);
   }
 
   /**

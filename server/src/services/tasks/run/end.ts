@@ -2,7 +2,6 @@
 
 import { relative } from 'node:path';
 import { HARNESSES } from '@norv/shared/harness';
-import type { Agent } from '@norv/shared/records/agent';
 import type { TaskStatus } from '@norv/shared/records/task';
 import { attempt as tryStep } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
@@ -17,6 +16,7 @@ import { filesIn } from '#services/projects/written-files.ts';
 import { signInStep } from '../cards/after-sign-in.ts';
 import { placeOf } from '../files.ts';
 import { projectOf } from '../folders.ts';
+import { commitTaskFiles } from '../project-commit.ts';
 import {
   addWaitingPrompt,
   externalHoldKey,
@@ -282,26 +282,10 @@ async function commitProject(
     const [other, place] = [store.agent(context.agentId), projectOf(engine, context.taskId)];
     if (!other || !place) continue;
     const files = filesIn(projects.folder(place), context.written);
-    await commitFor(engine, other, { taskId: context.taskId, projectId: place.id }, '', files);
+    await commitTaskFiles(engine, other, { taskId: context.taskId, projectId: place.id }, '', files);
   }
   const note = status === 'done' ? '' : ` (${status})`;
-  await commitFor(engine, agent, { taskId, projectId: project.project.id }, note);
-}
-
-async function commitFor(
-  engine: TasksEngine,
-  agent: Agent,
-  { taskId, projectId }: { taskId: string; projectId: string },
-  note: string,
-  files?: readonly string[],
-): Promise<void> {
-  const { store, projects } = engine;
-  // All agents can read the repository, so the page adds the title for those who may see it.
-  const message = `${agent.name} · ${taskId}${note}\n\nAuftrag ${taskId}`;
-  const commit = await projects.commit(projectId, agent.name, message, files);
-  if (!commit) return;
-  store.audit(agent.id, 'project.commit', projectId, { taskId, commit });
-  engine.emitProject(projectId);
+  await commitTaskFiles(engine, agent, { taskId, projectId: project.project.id }, note);
 }
 
 /** Brings the changes in a mirrored project back to its device. */

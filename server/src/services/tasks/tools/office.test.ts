@@ -46,22 +46,26 @@ it('stores one file per name, with its last version, and a copy in the project',
   for (const { description } of tools) expect(description.length).toBeLessThan(MAX_TOOL_DESCRIPTION);
 });
 
-it("commits a person's version of a result before it is replaced", async () => {
-  const { call, projectDir, engine, project } = await writing({ place: 'project' });
+it("commits each version of a result for its author, also a person's before it is replaced", async () => {
+  const { call, projectDir, engine, project, taskId } = await writing({ place: 'project' });
   const file = join(projectDir, 'results/Angebot.docx');
-  const committed: string[] = [];
-  const commit = vi.spyOn(engine.projects, 'commit').mockImplementation(async () => {
-    committed.push(readFileSync(file, 'utf8'));
+  const committed: [author: string, text: string | undefined][] = [];
+  const commit = vi.spyOn(engine.projects, 'commit').mockImplementation(async (_project, author) => {
+    committed.push([author, /eins|zwei|von Hand/.exec(readFileSync(file, 'utf8'))?.[0]]);
     return null;
   });
   await call('create_document', { name: 'Angebot', markdown: 'eins' });
-  expect(commit).not.toHaveBeenCalled();
   writeFileSync(file, 'von Hand');
   await call('create_document', { name: 'Angebot', markdown: 'zwei' });
+  expect(committed).toEqual([
+    ['Ada', 'eins'],
+    ['editor', 'von Hand'],
+    ['Ada', 'zwei'],
+  ]);
+  const files = ['results/Angebot.docx'];
   const message = 'results/Angebot.docx: Stand vor der neuen Fassung';
-  expect(commit.mock.calls).toEqual([[project?.id, 'editor', message, ['results/Angebot.docx']]]);
-  expect(committed).toEqual(['von Hand']);
-  expect(readFileSync(file, 'utf8')).toContain('zwei');
+  expect(commit.mock.calls[1]).toEqual([project?.id, 'editor', message, files]);
+  expect(commit.mock.lastCall).toEqual([project?.id, 'Ada', `Ada · ${taskId}\n\nAuftrag ${taskId}`, files]);
 });
 
 it('writes nothing into the project of an external task', async () => {

@@ -22,6 +22,7 @@ import { PDF_HTML_MAX } from '#services/office/pdf/index.ts';
 import { PRESENTATION_LIMITS } from '#services/office/pptx/limits.ts';
 import { SPREADSHEET_LIMITS } from '#services/office/xlsx/limits.ts';
 import { asText } from '#services/text.ts';
+import { commitTaskFiles } from '../project-commit.ts';
 import { addStep } from '../status.ts';
 import type { OfficeRun } from '../types.ts';
 import { DOCUMENT_TEXT, PDF_TEXT, PRESENTATION_TEXT, SPREADSHEET_TEXT } from './office-texts.ts';
@@ -31,7 +32,7 @@ const NAME_READ_MAX = 1000;
 
 /** One call of an office tool. Do not copy `run`, because its fields may be getters. */
 interface OfficeCall {
-  engine: Pick<Engine, 'tasks' | 'office' | 'config' | 'store' | 'emit' | 'now'>;
+  engine: Pick<Engine, 'tasks' | 'projects' | 'office' | 'config' | 'store' | 'emit' | 'emitProject' | 'now'>;
   run: OfficeRun;
   author: string;
   project: ProjectContext | null;
@@ -219,16 +220,22 @@ async function deliver(call: OfficeCall, file: string, data: Uint8Array): Promis
  * null if the file could not be written.
  */
 async function writeOutput(
-  { engine: { tasks }, run, project, kind }: OfficeCall,
+  { engine, run, author, project, kind }: OfficeCall,
   file: string,
   data: Uint8Array,
 ): Promise<string | null> {
+  const { tasks } = engine;
+  const { agentId, taskId } = run;
   const tool = kind.tool.name;
   if (!tasks.writeIn(run.agentId, join(run.runDir, OUTPUTS_DIR), file, data, tool)) return null;
   // An external task may only read its project, and a person's own folder gets only files that the person asked for.
-  const keepsCopy = project && project.project.location !== 'external' && !isOutsideKey(run.computerKey);
+  const keepsCopy =
+    taskId && project && project.project.location !== 'external' && !isOutsideKey(run.computerKey);
   if (!keepsCopy) return '';
   const target = { id: project.project.id, folder: project.folder };
-  const isCopied = await tasks.writeResult(run.agentId, target, file, data, tool);
+  const place = { taskId, projectId: target.id };
+  const isCopied = await tasks.writeResult(agentId, target, file, data, tool, (files) =>
+    commitTaskFiles(engine, { id: agentId, name: author }, place, '', files),
+  );
   return isCopied ? ` und unter results/${file}` : '';
 }

@@ -244,6 +244,20 @@ test('the days off in a holiday planner are read, although their cells have only
   );
 });
 
+test('the colours of an ordinary long list do not crowd out its rows', () => {
+  const row = (_: unknown, at: number) => `<row r="${at + 1}"><c s="${at % 2}" t="str"><v>Ware</v></c></row>`;
+  const workbook = workbookOf('Preise', {
+    // Files of old programs give the black of their texts by its number.
+    'xl/styles.xml': `<styleSheet><fonts><font><color indexed="8"/></font></fonts>
+      <fills><fill/><fill><patternFill patternType="solid"><fgColor indexed="13"/></patternFill></fill></fills>
+      <cellXfs><xf/><xf fillId="1"/></cellXfs></styleSheet>`,
+    'xl/worksheets/sheet1.xml': `<worksheet><sheetData>${Array.from({ length: 1000 }, row).join('')}</sheetData></worksheet>`,
+  });
+  expect(previewText({ kind: 'xlsx', ...renderXlsx(workbook) })).toMatch(
+    /„Preise“\n\(Füllfarbe #FFFF00: A2, A4, .{1000,2000}, A600 und 200 weitere Bereiche\)\n1: Ware/,
+  );
+});
+
 test('rows behind a filter and hidden columns are named as such', () => {
   const row = (at: number, attributes: string, ...cells: string[]) =>
     `<row r="${at}" ${attributes}>${cells.map((cell) => `<c t="str"><v>${cell}</v></c>`).join('')}</row>`;

@@ -7,6 +7,12 @@ import { attr, elements, first } from './xml.ts';
 
 /** The numbers from this one on stand for colours that the system chooses. */
 const AUTOMATIC = 64;
+const BASIC = ['#000000', '#FFFFFF', '#FF0000', '#00FF00', '#0000FF', '#FFFF00', '#FF00FF', '#00FFFF'];
+/** The beginning of the fixed palette, to whose colours files of old programs refer by number. */
+const PALETTE = [...BASIC, ...BASIC];
+
+/** The most ranges that are named for a colour. A long list with a coloured background in every other row has more. */
+const RANGES_MAX = 300;
 
 /** The colours of a workbook's design, from the part `xl/theme/theme1.xml`. */
 export function themeColors(theme: string): string[] {
@@ -30,9 +36,8 @@ export function fontColor(font: string, theme: readonly string[]): string | unde
 }
 
 function colorOf(tag = '', theme: readonly string[]): string | undefined {
-  // Files of old programs have the number of a colour in a fixed palette.
   const indexed = Number(attr(tag, 'indexed') ?? AUTOMATIC);
-  if (indexed < AUTOMATIC) return `Nr. ${indexed}`;
+  if (indexed < AUTOMATIC) return PALETTE[indexed] ?? `Nr. ${indexed}`;
   const place = Number(attr(tag, 'theme') ?? Number.NaN);
   // The first four colours of a design are numbered in pairs, the light one first, and stored the other way round.
   const color = attr(tag, 'rgb')?.slice(-6) ?? theme[place < 4 ? place ^ 1 : place];
@@ -79,7 +84,8 @@ export class ColoredCells {
         lowest.set(columns, block);
         return true;
       });
-      return `${color}: ${joined.map(rangeText).join(', ')}`;
+      const more = joined.length > RANGES_MAX ? ` und ${joined.length - RANGES_MAX} weitere Bereiche` : '';
+      return `${color}: ${joined.slice(0, RANGES_MAX).map(rangeText).join(', ')}${more}`;
     });
   }
 }

@@ -190,10 +190,9 @@ test('the history tells nobody else what a person has ordered in a private chat,
   writeFileSync(join(projects.folder(projects.mustProject(projectId)), 'results/liste.txt'), 'Einer');
   await projects.commit(projectId, 'Scheidung', 'Scheidung · im Chat', undefined, { requestedBy: owner.id });
   expect(await newest(owner)).toMatchObject({ author: 'Scheidung für dich', message: 'Scheidung · im Chat' });
-  expect(await newest(mia)).toMatchObject({
-    author: 'privater Agent',
-    message: 'privater Agent · im Chat',
-  });
+  const seen = await newest(mia);
+  expect(seen).toMatchObject({ author: 'privater Agent', message: 'privater Agent · im Chat' });
+  expect(JSON.stringify(seen)).not.toContain(owner.id);
 });
 
 test('the folder dialog opens only for a person at this machine', async () => {

@@ -86,8 +86,9 @@ export function historyFor(store: Store, history: readonly HistoryEntry[], reade
     reader,
   );
   const agentName = agentNamesFor(store, reader);
-  return history.map((entry) => {
-    const { taskId, human, requestedBy = store.taskRequester(taskId ?? null) } = entry;
+  return history.map(({ requestedBy: person, ...entry }) => {
+    const { taskId, human } = entry;
+    const requestedBy = person ?? store.taskRequester(taskId ?? null);
     const name = human ? entry.author : agentName(entry.author);
     // The reader must not learn to whom a private agent belongs.
     const isNamed = !human && requestedBy !== null && name === entry.author;

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { writeAtAnchor } from '#base/safe-fs/index.ts';
+import { testDevice } from '#db/store/testing.ts';
 import { updateMacFolder } from '#services/computers/mac-folders.ts';
 import type { MacFilesAnswer } from '#services/node/hub/answers.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
@@ -63,7 +64,7 @@ test('lists a folder with the newest files first', async () => {
 
 test('with several Macs, says which file is on which, and copies none from the wrong one', async () => {
   const file = { dir: false, size: 1000, modified: '2026-05-04T08:15:59Z' };
-  const { call, computer } = withMac(() => ({ state: 'list', path: '', entries: [], more: 0 }));
+  const { call, computer, engine } = withMac(() => ({ state: 'list', path: '', entries: [], more: 0 }));
   const fetched = vi.fn(async ({ op }: { op: string }) =>
     op === 'list'
       ? { state: 'list', path: '', entries: [{ ...file, name: 'Mai.pdf' }], more: 0 }
@@ -83,6 +84,10 @@ Auf „iMac“: Downloads — 1 Einträge, neueste zuerst (Datum der letzten Än
   expect(await fetchFrom('iMac')).toMatch(/^Auf „iMac“: Kopie von Downloads\/Mai\.pdf liegt unter /);
   computer.nodes.pop();
   expect(await fetchFrom('iMac')).toMatch(/^Verbunden: MacBook\. /);
+
+  const namesake = { ...iMac, deviceId: testDevice(engine.store, 'dev_2'), hello: { name: 'MacBook' } };
+  computer.nodes.push(namesake as unknown as NodeConnection);
+  expect(await fetchFrom('MacBook (dev_2)')).toMatch(/^Auf „MacBook \(dev_2\)“: Kopie/);
 });
 
 test('copies a file into the chat folder and nowhere else', async () => {

@@ -62,7 +62,12 @@ async function macFiles(
     return `${label} ist in den Einstellungen abgeschaltet (Einstellungen › Allgemein › Mac-Ordner) — sag das dem Nutzer, statt einen Umweg zu suchen.`;
   }
 
-  const nameOf = ({ hello }: NodeConnection) => inertLine(hello.name);
+  const names = nodes.map(({ hello }) => inertLine(hello.name));
+  // Two new Macs can have the same name.
+  const nameOf = ({ hello, deviceId }: NodeConnection) => {
+    const name = inertLine(hello.name);
+    return names.filter((other) => other === name).length > 1 ? `${name} (${deviceId})` : name;
+  };
   const wanted = inertLine(displayText(args.mac));
   const macs = nodes.filter((node) => wanted === '' || nameOf(node) === wanted);
   // A file of the same name on another Mac may be an older version.

@@ -17,8 +17,9 @@ export function limitedTitle(store: Store, title: string, max: number, person: s
 }
 
 /**
- * Cuts a text into consecutive pieces of at most `max` characters: between lines, or else between words, if there are any.
- * An amount that is torn in two would be read as two others. `max` must be at least 2, as an emoji has two characters.
+ * Cuts a text into consecutive pieces of at most `max` characters: between lines, or else between words, if there are
+ * any. An amount that is torn in two would be read as two others. `max` must be at least 2, as an emoji has two
+ * characters.
  */
 export function cutInPieces(text: string, max: number): string[] {
   const pieces: string[] = [];

@@ -24,8 +24,8 @@ import { type ChatToolsEngine, PAUSE } from './gate.ts';
 /** How both keys below begin. */
 const NOTE_KEYS = 'chat:card-';
 /**
- * The prefix of the key for what the person has changed in an approved call that has run, and for cards that a newer one
- * has replaced. The id of the card's message follows. Starts no turn.
+ * The prefix of the key for what the person has changed in an approved call that has run, and for cards that a newer
+ * one has replaced. The id of the card's message follows. Starts no turn.
  */
 const CHANGE_KEY = `${NOTE_KEYS}change:`;
 /**

@@ -29,7 +29,7 @@ export function fillColors(styles: string, theme: readonly string[]): (string | 
   });
 }
 
-/** The colour that the properties of a font give its text. Black is none, nor is white, which stands on dark headings. */
+/** The colour that a font's properties give its text. Black is none, nor is white, which stands on dark headings. */
 export function fontColor(font: string, theme: readonly string[]): string | undefined {
   const color = colorOf(first(font, 'color')?.tag, theme);
   return color && !['#000000', '#FFFFFF'].includes(color) ? `Schriftfarbe ${color}` : undefined;

@@ -76,9 +76,9 @@ export async function projectHistory(projects: Projects, projectId: string, n = 
 }
 
 /**
- * Names the tasks of the commits, which hold only their ids or, if they are older, their titles, and the people who asked
- * agents for changes. Leaves out tasks and agents that the reader doesn't see: a title says what somebody has ordered in a
- * private chat.
+ * Names the tasks of the commits, which hold only their ids or, if they are older, their titles, and the people who
+ * asked agents for changes. Leaves out tasks and agents that the reader doesn't see: a title says what somebody has
+ * ordered in a private chat.
  */
 export function historyFor(store: Store, history: readonly HistoryEntry[], reader: string): HistoryEntry[] {
   const visible = store.visibleTasks(

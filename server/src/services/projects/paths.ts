@@ -124,7 +124,8 @@ export function isFolder(path: string): boolean {
 
 /**
  * Says that a project's own folder on this machine is not there now, or returns null. An empty folder is the place of a
- * disk or network drive that is not mounted, because the folder itself contains at least `.norv` or `.git`. Never throws.
+ * disk or network drive that is not mounted, because the folder itself contains at least `.norv` or `.git`. Never
+ * throws.
  */
 export function missingFolder(path: string): string | null {
   if (!isFolder(path)) return `Ordner fehlt: ${path}`;

@@ -9,7 +9,7 @@ export function noteWritten(written: Set<string>, tool: string, input: unknown):
   if (tool === 'Write' || tool === 'Edit') written.add(textOf(fields(input).file_path));
 }
 
-/** Those of the written files that lie in the folder, relative to it. */
+/** Returns the written files that lie in the folder, relative to it. */
 export function filesIn(folder: string, written: Iterable<string>): string[] {
   return [...written].filter((path) => isWithin(folder, path)).map((path) => relative(folder, path));
 }

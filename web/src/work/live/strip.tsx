@@ -130,7 +130,7 @@ function hiddenText(datasets: readonly LiveDataset[]): string | null {
   return `${what}, bis ${which} ${listOf(sources)} bestätigt ${are}.`;
 }
 
-/** What people have entered is hidden because of this source. */
+/** Explains that entries of people are hidden because of this source, and offers a way to get them back. */
 function HiddenEntry({ text, source: { name, app } }: { text: string; source: LiveDataset }) {
   const { artifact, canManage, openDialog } = useLiveScope();
   const actions = useActions();

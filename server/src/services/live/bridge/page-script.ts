@@ -61,8 +61,8 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
    */
   let revs: Record<string, number> = {};
   /**
-   * The values that the page is saving, the latest ones last. The page already has them in `norv.data`, so that two quick
-   * taps on "−1" take two pieces. `rev` is the revision on which the first of several saves is based.
+   * The values that the page is saving, the latest ones last. The page already has them in `norv.data`, so that two
+   * quick taps on "−1" take two pieces. `rev` is the revision on which the first of several saves is based.
    */
   const saves: { name: string; value: unknown; rev: number | undefined }[] = [];
   /** Datasets whose subscribers hear of new data only when the page has saved its own value. */

@@ -1,6 +1,7 @@
 /**
  * Removes app sources that can't be confirmed any more, for example because their connection has become private. While
- * such a source waits, the page hides everything that people enter, because its script could have copied app data there.
+ * such a source waits, the page hides everything that people enter, because its script could have copied app data
+ * there.
  */
 
 import { isUnconfirmed } from '@norv/shared/live/rules';

@@ -138,8 +138,8 @@ export class FolderWatcher {
 
   /**
    * Reports the folders that have gone, and begins to wait for them. Also reports those with new commits, which change
-   * none of the watched files, and those on other disks from time to time. A network drive that is off may not answer for
-   * minutes, which must not block the node.
+   * none of the watched files, and those on other disks from time to time. A network drive that is off may not answer
+   * for minutes, which must not block the node.
    */
   async #look(): Promise<void> {
     if (this.#isLooking) return;

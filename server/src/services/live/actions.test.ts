@@ -1,7 +1,9 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
+import { actingAs } from '#base/acting-person.ts';
 import { testRound } from '#db/store/testing.ts';
 import { instruct, needsConfirm, startAction } from './actions.ts';
+import { userWrite } from './datasets/write.ts';
 import { LiveArtifacts } from './index.ts';
 import { setMembers } from './members.ts';
 import { wakeScene } from './testing.ts';
@@ -47,6 +49,21 @@ test('a page can start six actions per minute, even after a restart', () => {
   expect(() => start(live, 'constructor')).toThrow('Aktion „constructor“ steht nicht im Schema.');
   expect(() => start(live, 'los', 'ä'.repeat(10_000))).toThrow('Argumente zu groß (max. 20 kB).');
   expect(() => start(live, 'los', null, { version: 2 })).toThrow('Das ist Version 2');
+});
+
+test('in a round, the agent reads who has started an action, and takes no change for that of the last writer', async () => {
+  const { live, store, ada, woken, pass } = wakeScene({ datasets: { n: {} } });
+  const mia = store.addUser('Mia');
+  const round = testRound(store, OWNER_ID, [mia], [ada]);
+  const values = { id: 'art_2', agentId: ada, chatId: round, title: 'Dienstplan', path: '/2', bytes: 1 };
+  store.createArtifact({ ...values, kind: 'html' });
+  const actions = { krank: { instruction: 'Sag allen, wer fehlt' } };
+  live.enable('art_2', { datasets: { n: { writable: 'user', wake: true } }, actions });
+  await actingAs(mia, { id: '', wanted: 0 }, () => startAction(live, 'art_2', 'krank', null, {}));
+  expect(woken.at(-1)?.text).toMatch(/^Mia hat in der Seite die Aktion „krank“ \(krank\) ausgelöst\./);
+  userWrite(live, 'art_2', 'n', 1, { origin: 'user' });
+  pass(60);
+  expect(woken.at(-1)?.text).toContain('Jemand in der Runde hat „n“ im Viewer geändert.');
 });
 
 test('an action needs a confirmation if another agent built the page or runs the action', () => {

@@ -3,9 +3,11 @@
 import type { ActionResult } from '@norv/shared/api/live-artifacts';
 import { mentionOf } from '@norv/shared/messages/mentions';
 import type { Message } from '@norv/shared/records/message';
+import { whoActs } from '#base/acting-person.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { SendOptions } from '#engine/types.ts';
 import { inertText } from '#prompts/result-block.ts';
+import { userLabel } from '#services/people/profile.ts';
 import type { LiveArtifact, LiveArtifacts } from './index.ts';
 import { pageAuthor } from './members.ts';
 import { ownEntry } from './schema.ts';
@@ -72,15 +74,18 @@ export function startAction(
   const label = action.label || name;
   if (!confirmed && needsConfirm(live, artifact, name, team))
     return { ok: false, confirm: { agentId, label } };
+  const { store } = engine;
+  // In a round of several people, the agent would take it for the one who has written last.
+  const who = store.sharedRound(artifact.chatId) ? userLabel(store, whoActs('human')) : 'Der Nutzer';
   const trigger = inertText(
-    `Der Nutzer hat in der Seite die Aktion „${label}“ (${name}) ausgelöst. ` +
+    `${who} hat in der Seite die Aktion „${label}“ (${name}) ausgelöst. ` +
       `Deine Anweisung dafür: ${action.instruction}`,
   );
   const text = (args ?? null) === null ? trigger : `${trigger}\n${argsBlock(argsText)}`;
-  engine.store.transaction(() => {
+  store.transaction(() => {
     live.allowTrigger(artifactId);
-    engine.store.noteWish(artifactId);
-    engine.store.audit('human', 'artifact.action', artifactId, { name, agent: agentId });
+    store.noteWish(artifactId);
+    store.audit('human', 'artifact.action', artifactId, { name, agent: agentId });
     live.wakeFor(artifact, worker, text);
   });
   return { ok: true };

@@ -144,9 +144,8 @@ export function editLines(
     author === agentId
       ? `In der Seite wurde ${byPage} geändert.`
       : `In der Seite (Fassung von ${live.agentName(author)}) wurde ${byPage} geändert — prüf, ob das plausibel ist.`;
-  return [byUser && `Der Nutzer hat ${byUser} im Viewer geändert.`, byPage && inPage]
-    .filter(Boolean)
-    .join('\n');
+  const who = live.engine.store.sharedRound(artifact.chatId) ? 'Jemand in der Runde' : 'Der Nutzer';
+  return [byUser && `${who} hat ${byUser} im Viewer geändert.`, byPage && inPage].filter(Boolean).join('\n');
 }
 
 /** Returns a note about the kinds of outside data that the dataset has received since the rule last fired. */

@@ -35,13 +35,17 @@ function hookScene(mode: 'set' | 'append' = 'append') {
   };
 }
 
-test('an empty call, with which shops test a webhook, fires its rule and adds no entry', () => {
+test('an empty call, with which shops test a webhook, fires its rule, adds no entry and deletes none', () => {
   const { engine, call, orders, pass, woken } = hookScene();
   createRule(engine.rules, 'art_1', { when: { webhook: true }, instruction: 'Sieh nach' }, OWNER_ID);
   for (const body of ['', '{"nr":1}', ' ', 'null']) expect(call(body).status).toBe(202);
   expect(orders()).toEqual([{ nr: 1 }]);
   pass(10);
   expect(woken).toHaveLength(1);
+
+  const stock = hookScene('set');
+  for (const body of ['[{"id":1}]', '']) expect(stock.call(body).status).toBe(202);
+  expect(stock.orders()).toEqual([{ id: 1 }]);
 });
 
 test('accepts all calls within the limits, and fires the rule for each with its marked content', () => {

@@ -125,6 +125,7 @@ it.each([
     'Unser Fahrer benutzt den Computer im Büro mit, kann er meine Chats lesen?',
     'Ein Browser bleibt angemeldet',
   ],
+  ['Wir teilen uns an der Rezeption ein Tablet, geht das?', 'Ein Browser bleibt angemeldet'],
   ['Wie melde ich mich im Browser ab?', 'Klicke beim Eintrag „dieses Gerät“'],
   ['Datenschutz', 'Anthropic, OpenAI, xAI: was der Agent liest'],
 ])('the manual answers %j first', async (question, answer) => {

@@ -28,12 +28,13 @@ const LATE_MS = 5 * 60_000;
 
 /**
  * Tells the agent the age of a message that waited for a restart, the cost limit or other work. Empty if it is new. A
- * message from before midnight is never new, because its "morgen" means today.
+ * message from before midnight is never new, because its "morgen" means today, and neither is one that `isOvertaken` by
+ * words that were written after it.
  */
-export function lateNote(written: Timestamp, now: Date): string {
+export function lateNote(written: Timestamp, now: Date, isOvertaken = false): string {
   const writtenAt = new Date(written);
   const ageMs = now.getTime() - writtenAt.getTime();
-  const isLate = ageMs > LATE_MS || (ageMs > 0 && berlinDay(writtenAt) !== berlinDay(now));
+  const isLate = isOvertaken || ageMs > LATE_MS || (ageMs > 0 && berlinDay(writtenAt) !== berlinDay(now));
   if (!isLate) return '';
   return `Diese Nachricht ist vom ${shortTimeText(writtenAt)}, also ${roughDuration(ageMs)} alt. Ist sie überholt, frag nach, statt sie auszuführen.`;
 }

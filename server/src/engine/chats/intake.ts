@@ -16,12 +16,12 @@ import { skipDuringOutage } from '#db/outage.ts';
 import { tx } from '#db/tx.ts';
 import { sentences } from '#prompts/text.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
+import { noteWritten } from '#services/message-age.ts';
 import { requireOpenChat } from '#services/open-chat.ts';
 import { mustBeLastInRound } from '#services/rounds/pass/controls.ts';
 import { markUntaken } from '#services/rounds/pass/rest.ts';
 import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
-import { noteWritten } from '../turn/unanswered.ts';
 import type { SendOptions } from '../types.ts';
 import { unclearText, undoneTitles } from '../waiting/causes/cards.ts';
 import { addMessage, nextMessageText } from '../waiting/causes/messages.ts';
@@ -75,7 +75,7 @@ export function sendMessage(
       userId: options.userId,
     });
     if (options.byNorvd) tasks.markWrittenByNorvd(added.id);
-    if (ageMs > MINUTE_MS) noteWritten(engine, added.id, ageMs);
+    if (ageMs > MINUTE_MS) noteWritten(store, added, ageMs);
     attachments.bind(files, added.id);
     if (chat.agentId) clearUnanswered(store, chat.agentId);
     if (isRound) markUntaken(engine, chatId, added.id);

@@ -166,6 +166,26 @@ it('a message that waited for more than five minutes comes with its age', async 
   expect(engine.store.messages(chat.id)).toHaveLength(4);
 });
 
+it('a message that reached the chat after newer words comes with its age', async () => {
+  const runtime = scripted([DONE]);
+  const { engine, chat, ask, clock } = await talkingChat({ runtime });
+  clock.now = new Date();
+  const fromPhone = async (text: string, ageMs: number) => {
+    engine.sendMessage(chat.id, text, undefined, { ageMs });
+    await whenIdle(engine);
+  };
+  await fromPhone('Bestell zehn Karabiner', 180_000);
+  await fromPhone('Und ein Seil', 120_000);
+  await ask('Doch kein Seil');
+  await fromPhone('In Rot', 110_000);
+  expect(runtime.runs.map(({ prompt }) => /also .* alt\. Ist sie überholt/.exec(prompt)?.[0])).toEqual([
+    undefined,
+    undefined,
+    undefined,
+    'also 2 Minuten alt. Ist sie überholt',
+  ]);
+});
+
 it('a message from before midnight comes with its own day, even if it waited for two minutes only', async () => {
   onTestFinished(() => void vi.useRealTimers());
   const runtime = scripted([DONE]);

@@ -13,12 +13,12 @@ import type { Attachment } from '@norv/shared/records/message';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import type { Said } from '#db/store/words.ts';
-import { lateNote } from '#prompts/blocks.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { chatsBefore } from '#services/approval/handed-over.ts';
 import { historyLines, laterWords } from '#services/approval/later-words.ts';
 import type { Reader } from '#services/approval/unread-words.ts';
 import { ATTACHMENTS_PER_MESSAGE } from '#services/files/attachments/index.ts';
+import { ageNote } from '#services/message-age.ts';
 import type { Engine } from '../index.ts';
 import type { ToldCards } from '../types.ts';
 import type { Answer, Turn } from './turn.ts';
@@ -62,18 +62,6 @@ export function hasRead({ store }: Pick<Engine, 'store'>, { chatId, created }: W
   const answered = store.readSetting(ANSWERED_KEY + chatId)?.value;
   const newest = answered ? store.message(answered) : null;
   return newest !== null && newest.created >= created;
-}
-
-/** The prefix of the key for the time of a message that waited for a connection. Its id follows. */
-const WRITTEN_KEY = 'written:';
-
-/** Records when a message was written that comes late, because the person had no connection. */
-export function noteWritten(
-  { store, now }: Pick<Engine, 'store' | 'now'>,
-  messageId: string,
-  ageMs: number,
-): void {
-  store.writeSetting(WRITTEN_KEY + messageId, new Date(now().getTime() - ageMs).toISOString());
 }
 
 /**
@@ -158,13 +146,11 @@ export function withUnread(engine: Engine, turn: Turn, cardsText: string, unansw
   if (options.cards) return sections(prompt, unanswered);
   if (isWakeUp(turn)) return sections(cardsText, unanswered, prompt);
   const unread = sections(cardsText, unanswered);
-  const message = lines(options.messageId && ageNote(engine, options.messageId), prompt);
+  const id = options.messageId;
+  const [created] = (id && engine.store.placeOf(id)) || [];
+  const age = id && created && ageNote(engine.store, { id, chatId: turn.chat.id, created }, engine.now());
+  const message = lines(age, prompt);
   return unread ? sections(unread, lines('Die neue Nachricht:', message)) : message;
-}
-
-function ageNote({ store, now }: Engine, messageId: string): string {
-  const written = store.readSetting(WRITTEN_KEY + messageId)?.value ?? store.placeOf(messageId)?.[0];
-  return written ? lateNote(written, now()) : '';
 }
 
 /**

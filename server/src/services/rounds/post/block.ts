@@ -8,6 +8,7 @@ import { valueStatement } from '#db/statements.ts';
 import { indented, inertLine, inertText, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { isEndedSession } from '#runtime/session-ref.ts';
 import { ATTACHMENTS_PER_MESSAGE } from '#services/files/attachments/index.ts';
+import { ageNote } from '#services/message-age.ts';
 import { userLabel } from '#services/people/profile.ts';
 import { agentName, speakerName } from '../people.ts';
 import type { RoundsEngine } from '../types.ts';
@@ -167,7 +168,10 @@ function messageLine(engine: RoundsEngine, message: Message, reader: string, isW
   const max = isWhole || isOpening(engine, message) ? WHOLE_RESULT_MAX : LINE_MAX;
   // Indent all further lines. A post could otherwise imitate the line of another speaker.
   const text = indented(inertText(cut(lineText(engine, message, isWhole), max + 2)), max);
-  return `[${messageTimeText(new Date(message.created))}] ${thread}${speaker}: ${text}`;
+  const created = new Date(message.created);
+  // Agents read the time in which a message has waited for them in its line.
+  const age = isWhole && message.author === 'human' && ageNote(engine.store, message, created);
+  return `[${messageTimeText(created)}] ${thread}${speaker}: ${age ? `[${age}] ` : ''}${text}`;
 }
 
 function threadTitle(engine: RoundsEngine, threadId: string): string {

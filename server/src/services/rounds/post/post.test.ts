@@ -64,6 +64,16 @@ it('quotes the chat from which the round was made in full, but not what others w
   expect(prompts('Paula')[0]).not.toContain('Bitte-Ende');
 });
 
+it('gives the age of a message that waited for a connection, and not of one that waited for its answer', async () => {
+  const { engine, chatId, write, prompts } = roundScene();
+  write('@Emil Familie Huber bleibt am Samstag');
+  await whenIdle(engine);
+  engine.sendMessage(chatId, '@Emil Buch Familie Huber auf Sonntag um', [], { ageMs: 40 * 60_000 });
+  await whenIdle(engine);
+  const age = /also (.*) alt\. Ist sie überholt/;
+  expect(prompts('Emil').map((prompt) => age.exec(prompt)?.[1])).toEqual([undefined, '40 Minuten']);
+});
+
 it('tells an agent that more has been said since its last turn than it reads', async () => {
   const { engine, chatId, write, prompts, store } = roundScene();
   write('@Emil hallo');

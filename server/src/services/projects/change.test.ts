@@ -169,6 +169,17 @@ test('people who save while an agent’s full commit waits or has begun are name
   expect(hashes).toEqual(['HEAD', 'HEAD~2'].map((at) => git(path('a'), 'rev-parse', at)));
 });
 
+test('an agent is named for its own files, also if they wait behind the full commit of another one', async () => {
+  const { projects, add, write, path, idle } = testProjects();
+  const id = add('a');
+  await projects.commit(id, 'norv', 'Start');
+  write('a/dienstplan.md', 'Montag: Anna');
+  void projects.commit(id, 'Paula', 'Auftrag');
+  void projects.commit(id, 'Dora', 'Chat', ['dienstplan.md']);
+  await idle();
+  expect(commits(path('a'))).toEqual(['Dora: Chat', 'Norvd: Start']);
+});
+
 describe('archiving', () => {
   test('commits the removal of a sub-project from its root, and numbers equal names in the archive', async () => {
     const { projects, add, write, path, idle, eventsOf } = testProjects();

@@ -1,9 +1,9 @@
 /**
  * The git repositories of the root projects in the data folder. Sub-projects live in their root's repository.
  *
- * All work on one repository runs in that root's queue, in the order in which it was asked for; only saved texts go
- * before a full commit. A failed commit is logged and never fails the change that it was to record. Agents can write a
- * repository's settings: while git refuses them, the root and its sub-projects carry a warning.
+ * All work on one repository runs in that root's queue, in the order in which it was asked for; only commits of single
+ * files go before a full commit. A failed commit is logged and never fails the change that it was to record. Agents can
+ * write a repository's settings: while git refuses them, the root and its sub-projects carry a warning.
  */
 
 import { join, posix } from 'node:path';
@@ -62,7 +62,7 @@ interface Commit {
   message: string;
   paths?: readonly string[];
   text?: string;
-  /** The hash of a saved text that was committed before its turn. */
+  /** The hash if the files were committed before their turn. */
   hash?: string | null;
 }
 
@@ -135,7 +135,7 @@ export class Repositories {
     for (const [done, next] of commits.entries()) {
       const later = () => [...commits.slice(done + 1), ...(this.#waitingCommits.get(rootSlug) ?? [])];
       try {
-        hash = next.hash ?? (await commitAfterTexts(git, next, later));
+        hash = next.hash ?? (await commitAfterFiles(git, next, later));
       } catch (error) {
         if (error instanceof FolderMissing) this.#missed.set(rootSlug, commits.slice(done));
         if (error instanceof GitBusy) this.#waitForGit(rootSlug, commits.slice(done), error);
@@ -355,27 +355,26 @@ export class Repositories {
 }
 
 /**
- * Makes a commit. Before a commit of all changes, the saved texts among the `later` commits are committed, because the
- * history would otherwise name the wrong author for them. If somebody saves a text while git works, the commit begins
- * anew, but only once, because a large commit takes long. A text that can't be committed is tried again when its own
+ * Makes a commit. Before a commit of all changes, those of the `later` commits that name their files are made, because
+ * the history would otherwise name the wrong author for them. If another one comes while git works, the commit begins
+ * anew, but only once, because a large commit takes long. Files that can't be committed are tried again when their own
  * turn comes.
  */
-async function commitAfterTexts(
+async function commitAfterFiles(
   git: ProjectRepository,
   { author, message, paths, text }: Commit,
   later: () => Commit[],
 ): Promise<string | null> {
   if (paths) return git.commit(author, message, paths, text);
   const tried = new Set<Commit>();
-  const nextText = () =>
-    later().find((saved) => saved.text !== undefined && !saved.hash && !tried.has(saved));
+  const nextFiles = () => later().find((saved) => saved.paths && !saved.hash && !tried.has(saved));
   for (let isLast = false; ; isLast = true) {
-    for (let saved = nextText(); saved; saved = nextText()) {
+    for (let saved = nextFiles(); saved; saved = nextFiles()) {
       tried.add(saved);
       saved.hash = await git.commit(saved.author, saved.message, saved.paths, saved.text).catch(() => null);
     }
-    const hash = await git.commit(author, message, paths, text, () => !isLast && nextText() !== undefined);
-    if (hash !== null || isLast || !nextText()) return hash;
+    const hash = await git.commit(author, message, paths, text, () => !isLast && nextFiles() !== undefined);
+    if (hash !== null || isLast || !nextFiles()) return hash;
   }
 }
 

@@ -45,6 +45,7 @@ export type ChatToolsEngine = Pick<
   | 'maskUserFor'
   | 'mcp'
   | 'media'
+  | 'mirror'
   | 'norvLimitNote'
   | 'norvRemaining'
   | 'now'

@@ -36,7 +36,7 @@ import {
 import * as late from './late.ts';
 import { MAC_FILES_TOOL, macFilesTool } from './mac-files.ts';
 import { officeRun } from './office.ts';
-import { commitProject } from './project-files.ts';
+import { commitProject, writeBack } from './project-files.ts';
 
 /** The trigger of a turn. */
 export interface TurnOrigin {
@@ -99,12 +99,18 @@ export class ChatTools {
     noteTool(gate, input, name);
   }
 
-  /** Call after a turn that has used tools, so that the project's history names the turn's agent for its changes. */
+  /**
+   * Call after a turn that has used tools, so that the project's history names the turn's agent for its changes, and a
+   * folder on another device gets them.
+   */
   async commitProject(gate: ChatGate): Promise<void> {
     const written = [...gate.written];
     gate.written.clear();
     this.#working.delete(gate);
     await this.#commitWritten(gate, written);
+    await writeBack(this.#engine, gate).catch((error: unknown) =>
+      console.warn('[norvd] Änderungen aus dem Chat nicht zurückgeschrieben', error),
+    );
   }
 
   /** Commits what agents have written so far in unfinished turns. Call before a task commits everything. */

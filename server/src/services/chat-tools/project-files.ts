@@ -1,4 +1,4 @@
-/** The history of a project's files names the agent that has changed them in a chat. */
+/** An agent's changes in a chat's project: the history names the agent, and a folder on a device gets them. */
 
 import { skipDuringOutage } from '#db/outage.ts';
 import { filesIn } from '#services/projects/written-files.ts';
@@ -36,4 +36,17 @@ export async function commitFiles(
   if (!commit) return;
   skipDuringOutage(() => store.audit(agent.id, 'project.commit', projectId, { chatId, commit }));
   engine.emitProject(projectId);
+}
+
+/** Brings what a shell has changed in the copy of a folder to its device, and says so in the chat. */
+export async function writeBack(
+  engine: ChatToolsEngine,
+  { chatId, containerShell }: ChatGate,
+): Promise<void> {
+  const project = containerShell ? findProject(engine, chatId) : null;
+  const text = project && !project.writable ? await engine.mirror.afterTurn(project.id) : null;
+  if (text === null) return;
+  skipDuringOutage(() =>
+    engine.emitMessage(engine.store.addMessage({ chatId, author: 'system', text }), true),
+  );
 }

@@ -233,6 +233,21 @@ export class Mirror {
     return sentences.writtenBack(device, result, this.#answer(project), staying);
   }
 
+  /**
+   * Brings the changes to the device that an agent has made with its shell in a chat, although it was told to create a
+   * task for them. Returns a text for the chat like `afterRun`.
+   */
+  async afterTurn(projectId: string): Promise<string | null> {
+    const project = this.#project(projectId);
+    // The end of a task that works there brings all changes.
+    if (!project || this.busyFor(projectId)) return null;
+    const { waiting } = this.#state(projectId);
+    const result = await this.sync(projectId);
+    const isChanged = result.pushed + result.conflicts.length > 0 || this.#state(projectId).waiting > waiting;
+    const device = this.#engine.projects.deviceName(project.deviceId);
+    return isChanged ? sentences.writtenBack(device, result, this.#answer(project), []) : null;
+  }
+
   /** Tells the device which project folders to watch now. */
   refreshWatch(deviceId: string): void {
     for (const projectId of this.#states.keys()) {

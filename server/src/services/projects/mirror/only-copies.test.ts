@@ -691,3 +691,28 @@ test('a document that is still open in an agent’s LibreOffice reaches the fold
   await sync();
   expect([readdirSync(app), onDevice('angebot.odt')]).toEqual([['angebot.odt'], '14 €']);
 });
+
+test('what an agent changes with its shell in a chat arrives in the folder, and the chat says so', async () => {
+  const { engine, inMirror, sync, onDevice, device } = mirrored({ 'termine.html': 'Berlin', 'a.txt': 'a' });
+  await sync();
+  const { agent } = testAgent(engine.store);
+  const chat = engine.store.newChat(agent.id, ID, OWNER_ID);
+  const gate = engine.chatRun.gate(agent, chat, () => null);
+  gate.containerShell = true;
+  const lineAfter = async (files: Record<string, string>) => {
+    const before = engine.store.messages(chat.id, 9).length;
+    writeFiles(inMirror, files);
+    await engine.chatRun.commitProject(gate);
+    return engine.store
+      .messages(chat.id, 9)
+      .slice(before)
+      .map(({ text }) => text);
+  };
+  expect(await lineAfter({})).toEqual([]);
+  const [line] = await lineAfter({ 'termine.html': 'Hamburg' });
+  expect(line).toMatch(/^1 Datei in \S+ zurückgeschrieben · 1 ersetzte Fassung liegt noch 30 Tage /);
+  expect(onDevice('termine.html')).toBe('Hamburg');
+  device.closed = true;
+  expect(await lineAfter({ 'a.txt': 'b' })).toEqual([expect.stringContaining('1 Datei wartet')]);
+  expect(await lineAfter({})).toEqual([]);
+});

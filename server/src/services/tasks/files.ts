@@ -238,8 +238,8 @@ export function writeIn(
 }
 
 /**
- * A person may have edited the existing file. The first commit keeps their version in the history. `commit` stores the new
- * one at once, because the next call would otherwise take it for a person's.
+ * A person may have edited the existing file. The first commit keeps their version in the history. `commit` stores the
+ * new one at once, because the next call would otherwise take it for a person's.
  */
 export async function writeResult(
   { tasks, projects }: Pick<Engine, 'tasks' | 'projects'>,

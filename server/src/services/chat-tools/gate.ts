@@ -127,7 +127,7 @@ export interface ChatGate {
 export interface ChatProject {
   id: string;
   folder: string;
-  /** False for the mirror of a folder on another device. Only tasks change it, because they write changes back. */
+  /** False for the mirror of a folder on another device. Its changes take place in tasks, which only a shell can avoid. */
   writable: boolean;
   /** The project lies in the person's own folder. */
   external: boolean;

@@ -79,22 +79,24 @@ it.each(['says nothing', 'is no longer needed'])(
   },
 );
 
-it.each([
-  [undefined, 'fulfilled', []],
-  [
-    'Hat sich erledigt',
-    'cancelled',
-    ['Zusage „an den Zahnarzt erinnern“ (Mi., 23.09., 12:01) abgesagt (von Ada).'],
-  ],
-])('people read of a reminder that stays silent after their words (%s)', async (words, status, told) => {
-  const silent: RunEvent[] = [{ type: 'text', delta: 'STILL' }, DONE];
-  const { engine, chat, tick, id, now, noticed } = await reminding(scripted(silent));
-  if (words) engine.store.addMessage({ chatId: chat.id, author: 'human', text: words });
-  await tick();
-  expect([now()?.status, noticed]).toEqual([status, told]);
-  const sql = 'SELECT action FROM audit WHERE object = ? ORDER BY rowid DESC';
-  expect(engine.store.db.prepare(sql).pluck().get(id)).toBe(`commitment.${status}`);
-});
+const CANCELLED = 'Zusage „an den Zahnarzt erinnern“ (Mi., 23.09., 12:01) abgesagt (von Ada).';
+
+it.each<[string, number, string, string[]]>([
+  ['', 1, 'fulfilled', []],
+  ['Hat sich erledigt', 1, 'cancelled', [CANCELLED]],
+  ['', 60, 'cancelled', [CANCELLED]],
+])(
+  'people read of a silent reminder after their words or a delay (%j, %i)',
+  async (words, minutes, ...end) => {
+    const silent: RunEvent[] = [{ type: 'text', delta: 'STILL' }, DONE];
+    const { engine, chat, tick, id, now, noticed } = await reminding(scripted(silent));
+    if (words) engine.store.addMessage({ chatId: chat.id, author: 'human', text: words });
+    await tick(minutes);
+    expect([now()?.status, noticed]).toEqual(end);
+    const sql = 'SELECT action FROM audit WHERE object = ? ORDER BY rowid DESC';
+    expect(engine.store.db.prepare(sql).pluck().get(id)).toBe(`commitment.${end[0]}`);
+  },
+);
 
 it('a start that fails for an unknown reason is repeated with longer and longer pauses', async () => {
   const broken: RunEvent = { type: 'error', message: 'API Error: 529 {"type":"overloaded_error"}' };

@@ -97,10 +97,13 @@ const WITHOUT_RESULT: Partial<Record<TaskStatus, string>> = {
 const FULFIL =
   'Lös die Zusage jetzt ein — mit den passenden Werkzeugen (z. B. `artifact` mit file aus dem Auftrag) —, danach ein kurzer Satz an den Nutzer. Ist sie schon erledigt oder hinfällig, antworte nur: STILL';
 
+export function isLate(now: Date, due: Date): boolean {
+  return now.getTime() - due.getTime() > LATE_MS;
+}
+
 function timeText(now: Date, due: Date): string {
-  const lateMs = now.getTime() - due.getTime();
-  if (lateMs <= LATE_MS) return `Anlass: Es ist ${nowText(now)} — der vereinbarte Zeitpunkt.`;
-  return `Anlass: Es ist ${nowText(now)}. Vereinbart war ${nowText(due)}, das ist ${roughDuration(lateMs)} her. Sag, dass du spät dran bist, und richte dich danach, was jetzt noch gilt.`;
+  if (!isLate(now, due)) return `Anlass: Es ist ${nowText(now)} — der vereinbarte Zeitpunkt.`;
+  return `Anlass: Es ist ${nowText(now)}. Vereinbart war ${nowText(due)}, das ist ${roughDuration(now.getTime() - due.getTime())} her. Sag, dass du spät dran bist, auch wenn es jetzt zu spät ist, und richte dich danach, was noch gilt.`;
 }
 
 function occasionText(occasion: Occasion): string {

@@ -1,11 +1,14 @@
 import type { Message } from '@norv/shared/records/message';
+import type { Commitment } from '@norv/shared/records/routine';
 import { theAgent } from '@norv/shared/text';
 import type { Store } from '#db/store/index.ts';
 import { stoppedText } from '#services/people/profile.ts';
 import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
+import type { Engine } from '../../index.ts';
 import type { WakeReason } from '../../types.ts';
 import { quotedPromise, settleCommitment, tellCancelled, wordsSince } from '../../wake/commitments.ts';
 import { markTold, setHint, withStuckTask } from '../../wake/stuck-tasks.ts';
+import { isLate } from '../../wake/wake-texts.ts';
 import { agentObstacle, isPlaceGone } from '../obstacles.ts';
 import type { CauseActions, Over } from '../rules.ts';
 
@@ -28,8 +31,7 @@ export const commitment: CauseActions = {
         const { kind } = outcome;
         let card: Message | null = null;
         const promise = store.commitment(ref);
-        if (kind === 'silent' && promise?.status === 'open' && wordsSince(engine, promise).length > 0) {
-          // The agent takes these words for a refusal. They may have been about something else, so people read of it.
+        if (kind === 'silent' && promise?.status === 'open' && mayBeMissed(engine, promise)) {
           card = settleCommitment(store, ref, 'cancelled').card;
           tellCancelled(engine, promise, store.agent(promise.agentId)?.name ?? 'dem Agenten');
         } else if (kind === 'ok' || kind === 'silent') {
@@ -68,6 +70,15 @@ export const commitment: CauseActions = {
     return commitment && `Zusage nicht eingelöst: ${quotedPromise(commitment)} — ${hint}`;
   },
 };
+
+/**
+ * Whether people may still count on a reminder for which the agent sees no need any more. It may have taken their words
+ * since then for a refusal, or the reminder comes too late.
+ */
+function mayBeMissed(engine: Engine, promise: Commitment): boolean {
+  const { due } = promise;
+  return wordsSince(engine, promise).length > 0 || (due !== null && isLate(engine.now(), new Date(due)));
+}
 
 /** Why the promise expires; null if it is over already. */
 function hintOf({ kind, reason }: Over, store: Store, chatId: string): string | null {

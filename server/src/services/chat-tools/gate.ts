@@ -127,7 +127,7 @@ export interface ChatGate {
 export interface ChatProject {
   id: string;
   folder: string;
-  /** False for the mirror of a folder on another device. Its changes take place in tasks, which only a shell can avoid. */
+  /** False for the mirror of a folder on another device. Agents are told to change it in tasks. */
   writable: boolean;
   /** The project lies in the person's own folder. */
   external: boolean;

@@ -4,10 +4,10 @@
  * Agents work in the mirror on the daemon's machine, also while the device is away. A sync compares device, mirror and
  * the baseline, which holds the versions of the last sync: each side's changes go to the other one. Where both changed
  * a file, the person's version stays and the agent's lies beside it. Syncs run before and after each task, before an
- * answer in a chat if the device may have newer files and after one whose agent has a shell, when the device connects or
- * reports a change, and on request; one at a time for each project. A failed sync keeps the baseline, except for the files that the device has already taken,
- * and the next sync starts from there. While another task works in the mirror, or git is busy on the device, files only
- * travel towards the mirror.
+ * answer in a chat if the device may have newer files and after one whose agent has a shell, when the device connects
+ * or reports a change, and on request; one at a time for each project. A failed sync keeps the baseline, except for the
+ * files that the device has already taken, and the next sync starts from there. While another task works in the mirror,
+ * or git is busy on the device, files only travel towards the mirror.
  *
  * Keep in mind:
  * - Only `mirrorAnswer` (`@norv/shared/mirror-answer`) says whether a mirror is up to date and what waits. A task whose

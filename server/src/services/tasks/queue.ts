@@ -1,6 +1,7 @@
 /** The run queues of the tasks. Runs of one task never overlap, and runs of different tasks are independent. */
 
 import type { TaskWait } from '@norv/shared/records/task';
+import { actingWish } from '#base/acting-person.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { endOutsideTurn } from './outside-turn.ts';
 import { externalHoldKey, isQueued, promptsForRun, queuePrompt, type WaitingPrompt } from './prompts.ts';
@@ -18,7 +19,8 @@ export function start(
   const { store, externalBudget } = engine;
   const { state } = engine.tasks;
   const queuedAt = engine.now();
-  const written = from === 'norv' ? undefined : queuedAt.toISOString();
+  // A person's words may have waited for a connection.
+  const written = from === 'norv' ? undefined : new Date(actingWish()?.wanted ?? queuedAt).toISOString();
   const prompt: WaitingPrompt = { from, text, card, written };
   let isStored = false;
   // Do not store the prompt of a conditional run. It may never start, and a later run must not get its prompt.

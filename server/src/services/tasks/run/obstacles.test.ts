@@ -1,7 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Task } from '@norv/shared/records/task';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { actingAs } from '#base/acting-person.ts';
 import { testDevice, testProject } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
@@ -314,4 +316,15 @@ describe('external tasks', () => {
     await engine.tasks.idle();
     expect([scene.runs(id).length, engine.externalBudget.held]).toEqual([1, 0]);
   });
+});
+
+test('a message that waited for a connection reaches the harness with its age', async () => {
+  const scene = taskScene();
+  const id = scene.create();
+  (await scene.harness(0)).end(DONE);
+  await scene.engine.tasks.idle();
+  vi.spyOn(scene.engine, 'now').mockImplementation(() => new Date());
+  const wish = { id: 'w1', wanted: Date.now() - 40 * 60_000 };
+  await actingAs(OWNER_ID, wish, () => scene.write(id, 'Nimm Hotel B'));
+  expect((await scene.harness(1)).input.prompt).toMatch(/also 40 Minuten alt\. .*\nNimm Hotel B$/);
 });

@@ -3,6 +3,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { abortedEnd, type RunEvent, type RunInput, type RuntimeAdapter } from '#runtime/adapter.ts';
 import type { LlmLeaseInfo } from '#services/harness/llm-proxy/index.ts';
+import { nodeScene } from '#services/node/hub/testing.ts';
 import { FakeComputers, localContainer } from '../../../../test/fakes/computers.ts';
 import { computersFinding, SIGNED_IN } from '../../../../test/fakes/logins.ts';
 import type { DaemonOptions } from '../config.ts';
@@ -215,6 +216,25 @@ describe('the place of a run', () => {
     expect(without).toMatchObject({ withoutComputer: 'Computer konnte nicht starten: kein Platz' });
     expect(without.execution).toBeUndefined();
     expect(computer.inUse(agent.id)).toBe(0);
+  });
+
+  it.each([
+    ['awake', false],
+    ['asleep', true],
+  ])('after a failed start on a node is known once the node is clearly %s', async (_, sleeps) => {
+    const { engine, agent, computer } = placing({ token: 'geheim' });
+    const { node, connection } = await (await nodeScene()).connect({ docker: true });
+    computer.nodes.push(connection);
+    computer.onNodes.set(agent.id, connection.hello.name);
+    computer.failure = new Error('keine Antwort');
+    if (sleeps) {
+      // A paused socket does not answer pings, and the hub ends its connection after a while.
+      node.socket.pause();
+      setTimeout(() => connection.close(), 50);
+    }
+    const { machine } = await place(engine, agent);
+    expect(machine).toBe(connection);
+    expect(machine?.closed).toBe(sleeps);
   });
 
   it('releases the computer if a later step fails', async () => {

@@ -92,6 +92,8 @@ export async function runLocation(
       free();
       const message = errorText(error);
       if (error instanceof ComputerRefusedError) return { ...onHost, refused: message };
+      // If the person has just closed the machine, the caller must learn that it is lost, and start the run elsewhere.
+      await planned?.isAwake();
       return { ...without(`Computer konnte nicht starten: ${message}`), machine: planned };
     }
     release = computer.use(key);

@@ -261,6 +261,19 @@ export class NodeConnection
     });
   }
 
+  /**
+   * Whether the machine answers. For a sleeping one, which counts as connected for a while, this resolves only once the
+   * connection has ended.
+   */
+  isAwake(): Promise<boolean> {
+    if (this.closed) return Promise.resolve(false);
+    return new Promise((resolve) => {
+      this.#socket.once('pong', () => resolve(true));
+      this.once('closed', () => resolve(false));
+      this.#socket.ping();
+    });
+  }
+
   request(
     message: { t: RequestType; [field: string]: unknown },
     { bytes, timeoutMs = REQUEST_MS[message.t] }: { bytes?: Uint8Array; timeoutMs?: number } = {},

@@ -135,7 +135,12 @@ export function customFormat(formatCode: string): CellFormat {
   // As many decimals as the number has, as in `General" €"`.
   if (/general/i.test(digits)) return {};
   const decimals = /\.([0#?]+)/.exec(digits)?.[1]?.length ?? 0;
-  const currency = CURRENCY.exec(shown)?.[0];
+  // Negative numbers can have words of their own, as in `0" H";0" S"`. Such words are no unit.
+  const [suffix = '', ...others] = formatCode.split(';', 2).filter(Boolean).map(wordsBehind);
+  const unit = others.every((other) => other === suffix) ? suffix : '';
+  const currency = CURRENCY.test(unit)
+    ? unit.trim()
+    : (CURRENCY.exec(shown)?.[0] ?? taggedCurrency(formatCode));
   if (currency === '€') return { number: { kind: 'eur', decimals } };
   if (digits.includes('%')) return { number: { kind: 'percent', decimals } };
   // Fractions, exponents, scaled numbers and digits that may be missing are left to the plain form.
@@ -144,11 +149,13 @@ export function customFormat(formatCode: string): CellFormat {
   const filled = zeros.length > 1 ? Math.min(zeros.length, FILLED_MAX) : undefined;
   const grouped = /[#0],[#0]/.test(digits);
   const prefix = /^((?:"[^"]*"|\\.)+)[#0]/.exec(formatCode)?.[1]?.replace(/["\\]/g, '');
-  // Negative numbers can have words of their own, as in `0" H";0" S"`. Such words are no unit.
-  const [suffix, ...others] = formatCode.split(';', 2).filter(Boolean).map(wordsBehind);
-  const hasUnit = suffix && others.every((other) => other === suffix);
-  const words = currency ? { currency } : { ...(prefix && { prefix }), ...(hasUnit && { suffix }) };
+  const words = currency ? { currency } : { ...(prefix && { prefix }), ...(unit && { suffix: unit }) };
   return { number: { kind: 'plain', decimals, grouped, filled, ...words } };
+}
+
+/** The currency that Excel's own list of currencies writes into a format, such as "zł" in `0.00\ [$zł-415]`. */
+function taggedCurrency(formatCode: string): string | undefined {
+  return /^[^;]*?\[\$([^\]-]+)/.exec(formatCode)?.[1]?.trim();
 }
 
 /** The text right behind the digits of a format's section. Empty if there is none. */

@@ -79,6 +79,8 @@ test.each([
   ['#,##0.0\\ "T€"', '1.234,5 T€'],
   ['#,##0.0\\ "Mio. €"', '1.234,5 Mio. €'],
   ['#,##0.00\\ "€/m²"', '1.234,50 €/m²'],
+  ['#,##0.00\\ "€ je 1000 Wörter"', '1.234,50 € je 1000 Wörter'],
+  ['#,##0.00\\ [$zł-415]', '1.234,50 zł'],
 ])('an amount with the format %j keeps its currency, its unit and its cents', (code, text) => {
   const { number } = customFormat(code);
   expect(number && formatNumber(1234.5, number)).toBe(text);

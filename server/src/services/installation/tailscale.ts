@@ -7,8 +7,8 @@
 import { fields, isRecord, listOf, parseJson, textOf } from '@norv/shared/json';
 import { trimTrailing } from '@norv/shared/text';
 import { childEnv } from '#base/processes/child-env.ts';
+import { type ProgramResult, run } from '#base/processes/run-program.ts';
 import { berlin } from '#base/time/berlin-time.ts';
-import { type ProgramResult, run } from '../../base/processes/run-program.ts';
 import type { EnvEntries } from './env-file.ts';
 import { DEFAULT_PORT, DEFAULT_RELAY_PORT, hostAndPort, reachableHost } from './record.ts';
 

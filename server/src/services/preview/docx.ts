@@ -26,6 +26,26 @@ const CUT_NOTE = '<p><em>… gekürzt — ganzes Dokument per Download.</em></p>
 const LEVELS = [1, 2, 3, 4, 5, 6, 7, 8, 9];
 const LEVEL_CLASSES = LEVELS.map((level) => `level-${level}`);
 
+/** The colours in which people mark texts, by the names that Word has for its marker. Red letters count as one, too. */
+const MARKS = Object.entries({
+  yellow: ['gelb markiert', 'background:#ff0'],
+  green: ['hellgrün markiert', 'background:#0f0'],
+  cyan: ['türkis markiert', 'background:#0ff'],
+  magenta: ['pink markiert', 'background:#f0f'],
+  blue: ['blau markiert', 'background:#00f;color:#fff'],
+  red: ['rot markiert', 'background:#f00'],
+  darkBlue: ['dunkelblau markiert', 'background:#000080;color:#fff'],
+  darkCyan: ['blaugrün markiert', 'background:#008080;color:#fff'],
+  darkGreen: ['grün markiert', 'background:#008000;color:#fff'],
+  darkMagenta: ['violett markiert', 'background:#800080;color:#fff'],
+  darkRed: ['dunkelrot markiert', 'background:#800000;color:#fff'],
+  darkYellow: ['dunkelgelb markiert', 'background:#808000;color:#fff'],
+  darkGray: ['dunkelgrau markiert', 'background:#808080;color:#fff'],
+  lightGray: ['grau markiert', 'background:#c0c0c0'],
+  redLetters: ['rote Schrift', 'background:none;color:#f00'],
+});
+const RED_LETTERS = /<w:color\s[^<>]*w:val="(?:FF0000|EE0000|C00000)"[^<>]*>/gi;
+
 /**
  * Rules for underlining, and for styles that the converter does not know. The last two styles come from our own Word
  * writer.
@@ -38,6 +58,9 @@ const STYLE_MAP = [
   "p[style-name='Code'] => pre:separator('\\n')",
   "r[style-name='Code Char'] => code",
   'comment-reference => sup',
+  ...MARKS.map(
+    ([name, [title, style]]) => `highlight[color='${name}'] => mark[title='${title}'][style='${style}']`,
+  ),
   // The numbers stand in the text. A list of its own for each level needs no levels above it.
   ...LEVELS.map((level) => `p:ordered-list(${level}) => p.level-${level}:fresh`),
   ...LEVELS.map((level) => `p:unordered-list(${level}) => ul.level-${level} > li:fresh`),
@@ -46,7 +69,7 @@ const STYLE_MAP = [
 const ALLOWED: sanitizeHtml.IOptions = {
   allowedTags: [
     ...['p', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'ul', 'ol', 'li', 'blockquote', 'pre', 'code', 'br'],
-    ...['strong', 'em', 'b', 'i', 'u', 's', 'sub', 'sup', 'a', 'img'],
+    ...['strong', 'em', 'b', 'i', 'u', 's', 'sub', 'sup', 'mark', 'a', 'img'],
     ...['table', 'thead', 'tbody', 'tr', 'td', 'th'],
   ],
   allowedAttributes: {
@@ -54,6 +77,7 @@ const ALLOWED: sanitizeHtml.IOptions = {
     '*': ['id'],
     a: ['href', 'rel', 'target'],
     img: ['src', 'alt'],
+    mark: ['title', 'style'],
     td: ['colspan', 'rowspan'],
     th: ['colspan', 'rowspan'],
   },
@@ -247,6 +271,7 @@ function documentFile(data: Buffer): DocumentFile {
           .replace(/<(\/?)m:oMathPara(?=[\s>])/g, '<$1w:smartTag')
           .replace(/<m:oMath(?:\s[^<>]*)?(?<!\/)>/g, '<w:smartTag><w:r><w:t>[Formel]</w:t></w:r>')
           .replaceAll('</m:oMath>', '</w:smartTag>')
+          .replace(RED_LETTERS, '<w:highlight w:val="redLetters"/>')
           // The converter knows only single lines through a text, and would show doubly crossed out amounts as valid.
           .replace(/(?:<w:strike w:val="(?:0|false)"\/>)?<w:dstrike(?=[\s/>])/g, '<w:strike'),
       );

@@ -15,23 +15,28 @@ function workbookOf(sheetName: string, parts: Record<string, string>): Buffer {
   });
 }
 
-test('a form is read with its ticks, and amounts that were crossed out are marked', async () => {
+test('a form is read with its ticks, and texts that were crossed out or coloured are marked', async () => {
   const run = (text: string, format = '') => `<w:r><w:rPr>${format}</w:rPr><w:t>${text}</w:t></w:r>`;
   const box = (checked: 0 | 1) =>
     `<w:sdt><w:sdtPr><w14:checkbox><w14:checked w14:val="${checked}"/></w14:checkbox></w:sdtPr>
       <w:sdtContent>${run(checked ? '☒' : '☐')}</w:sdtContent></w:sdt>`;
+  const yellow = '<w:highlight w:val="yellow"/>';
   const lines = [
     box(1) + run(' Erdbestattung ') + box(0) + run(' Feuerbestattung'),
     run('Preis: ') + run('4.000 €', '<w:strike/>') + run(' 5') + run('.250', '<w:b/>') + run(' €'),
     run('Rabatt: ') + run('200 €', '<w:strike w:val="false"/><w:dstrike/>') + run(' 100 €'),
     run('Porto: 45') + run('2)', '<w:b/><w:vertAlign w:val="superscript"/>'),
+    run('Nur ', yellow) +
+      run('dies', `<w:b/>${yellow}`) +
+      run(' neu', '<w:color w:val="FF0000"/>') +
+      run('.'),
   ];
   const document = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"
     xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml">
     <w:body>${lines.map((line) => `<w:p>${line}</w:p>`).join('')}</w:body></w:document>`;
   const preview = await renderDocx(pack({ 'word/document.xml': document }));
   expect(previewText({ kind: 'docx', ...preview })).toBe(
-    '☒ Erdbestattung ☐ Feuerbestattung\nPreis: ~~4.000 €~~ 5.250 €\nRabatt: ~~200 €~~ 100 €\nPorto: 45²)',
+    '☒ Erdbestattung ☐ Feuerbestattung\nPreis: ~~4.000 €~~ 5.250 €\nRabatt: ~~200 €~~ 100 €\nPorto: 45²)\n[gelb markiert: Nur dies][rote Schrift: neu].',
   );
 });
 

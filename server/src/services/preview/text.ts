@@ -119,12 +119,21 @@ function formulasText({ name, formulas }: XlsxPreview['sheets'][number]): string
 
 function docxText(html: string): string {
   let notes = 0;
+  /** The colour of the last marked text. A customer may want only the yellow ones translated. */
+  let mark = '';
   // A bold digit would stand apart from its amount.
   const rows = html
     // A document may have its text in pictures, and would seem empty without them.
     .replace(/<img\b[^>]*>/g, '[Bild, hier nicht lesbar]')
     .replace(/<\/?s>/g, '~~')
     .replace(/<\/?(?:strong|em|b|i|u)>/g, '')
+    .replace(/(<\/mark>)?<mark title="([^"]*)"[^>]*>/g, (_, end, color) => {
+      // A marked text goes on behind a bold word in it.
+      const goesOn = end && color === mark;
+      mark = color;
+      return goesOn ? '' : `${end ? ']' : ''}[${color}: `;
+    })
+    .replaceAll('</mark>', ']')
     // Each note begins with the number that stands in the text.
     .replace(/<li id="(?:foot|end)note-[^"]*">(?:<p>\s*)?/g, (start) => `${start}[${++notes}] `)
     .replace(/<sup>([^<]+)<\/sup>/g, (_, raised: string) => raiseDigits(raised))

@@ -125,10 +125,10 @@ const ROUNDINGS = new Map([
 
 /**
  * Calculates cached values for viewers that do not calculate themselves, such as the attachment preview and phones,
- * which leave other results out. Only simple formulas get one: the `AGGREGATES`, also with conditions, `SUMPRODUCT`
- * of ranges, the `ROUNDINGS`, `IF`, `AND`, `OR`, `IFERROR`, `TODAY`, the functions that count cells, comparisons,
- * joined texts and basic arithmetic. Nothing here throws: every other formula, a cycle and a division by zero end
- * without a value. Use one instance per workbook.
+ * which leave other results out. Only simple formulas get one: the `AGGREGATES`, also with conditions, `SUMPRODUCT` of
+ * ranges, `VLOOKUP` of an equal value, the `ROUNDINGS`, `IF`, `AND`, `OR`, `IFERROR`, `TODAY`, the functions that
+ * count cells, comparisons, joined texts and basic arithmetic. Nothing here throws: every other formula, a cycle and a
+ * division by zero end without a value. Use one instance per workbook.
  */
 export class Calc {
   /**
@@ -274,6 +274,8 @@ export class Calc {
         return node.args[0] ? this.evaluate(node.args[0], s) : undefined;
       case 'SUMPRODUCT':
         return this.sumOfProducts(node, s);
+      case 'VLOOKUP':
+        return this.lookup(node, s);
       case 'COUNTIF':
         return this.countMatches(node, s);
       case 'COUNTA':
@@ -299,6 +301,27 @@ export class Calc {
     const values = args.map((arg) => (arg ? this.evaluate(arg, s) : undefined));
     if (!values.every((value) => typeof value === 'boolean' || typeof value === 'number')) return undefined;
     return name === 'AND' ? values.every(Boolean) : values.some(Boolean);
+  }
+
+  /** Finds the price of a product in a list. A search in sorted rows is left to the spreadsheet application. */
+  private lookup({ args: [wanted, list, place, sorted] }: FunctionNode, s: number): Value {
+    const value = wanted && this.evaluate(wanted, s);
+    const column = place && this.number(place, s);
+    const isExact = sorted && [false, 0].includes(this.evaluate(sorted, s) as false);
+    // The signs stand for any characters.
+    const isPlain = typeof value === 'number' || (typeof value === 'string' && !/[*?~]/.test(value));
+    if (!isPlain || !isExact || list?.t !== 'ref' || !column) return undefined;
+    const { c1, r1, c2, r2 } = list.ref;
+    if (column < 1 || column > c2 - c1 + 1) return undefined;
+    const last = Math.min(r2, (this.sheets[this.sheetOf(list, s)]?.rows.length ?? 0) - 1);
+    for (let row = 0; row <= last - r1 && this.budget-- > 0; row++) {
+      const found = this.valueAt(list, s, row, 0);
+      if (found === undefined) return undefined;
+      if (typeof found === typeof value && compare(found, '=', value)) {
+        return this.valueAt(list, s, row, Math.trunc(column) - 1);
+      }
+    }
+    return undefined;
   }
 
   private countMatches({ args: [range, given] }: FunctionNode, s: number): Value {

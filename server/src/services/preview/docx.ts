@@ -44,7 +44,9 @@ const MARKS = Object.entries({
   lightGray: ['grau markiert', 'background:#c0c0c0'],
   redLetters: ['rote Schrift', 'background:none;color:#f00'],
 });
-const RED_LETTERS = /<w:color\s[^<>]*w:val="(?:FF0000|EE0000|C00000)"[^<>]*>/gi;
+/** Red letters without a marker, which stands a few properties behind their colour and counts more. */
+const RED_LETTERS =
+  /<w:color\s[^<>]*w:val="(?:FF0000|EE0000|C00000)"[^<>]*>(?!(?:<w:[^<>]*>){0,20}<w:highlight w:val="(?!none))/gi;
 
 /**
  * Rules for underlining, and for styles that the converter does not know. The last two styles come from our own Word

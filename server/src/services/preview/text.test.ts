@@ -29,14 +29,14 @@ test('a form is read with its ticks, and texts that were crossed out or coloured
     run('Nur ', yellow) +
       run('dies', `<w:b/>${yellow}`) +
       run(' neu', '<w:color w:val="FF0000"/>') +
-      run('.'),
+      run('!', `<w:color w:val="FF0000"/><w:sz w:val="24"/>${yellow}`),
   ];
   const document = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"
     xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml">
     <w:body>${lines.map((line) => `<w:p>${line}</w:p>`).join('')}</w:body></w:document>`;
   const preview = await renderDocx(pack({ 'word/document.xml': document }));
   expect(previewText({ kind: 'docx', ...preview })).toBe(
-    '☒ Erdbestattung ☐ Feuerbestattung\nPreis: ~~4.000 €~~ 5.250 €\nRabatt: ~~200 €~~ 100 €\nPorto: 45²)\n[gelb markiert: Nur dies][rote Schrift: neu].',
+    '☒ Erdbestattung ☐ Feuerbestattung\nPreis: ~~4.000 €~~ 5.250 €\nRabatt: ~~200 €~~ 100 €\nPorto: 45²)\n[gelb markiert: Nur dies][rote Schrift: neu][gelb markiert: !]',
   );
 });
 

@@ -58,6 +58,9 @@ test.each([
   ['1.) Fenster\n2.) Tür', '1.) Fenster/2.) Tür'],
   ['1.1 Miete\n1.2 Kaution\n1.10 Ende', '1.1 Miete/1.2 Kaution/1.10 Ende'],
   ['A) Ja\nB) Nein', 'A) Ja/B) Nein'],
+  ['I. Antrag\nII. Begründung', 'I. Antrag/II. Begründung'],
+  ['Es fehlen\na. Ausweis\nb. Foto', 'Es fehlen/a. Ausweis/b. Foto'],
+  ['Er zahlt,\nd. h. heute,\nz. B. bar', 'Er zahlt,\nd. h. heute,\nz. B. bar'],
   ['§ 1 Mietsache\n§ 2 Miete', '§ 1 Mietsache/§ 2 Miete'],
   ['Es gilt Absatz\n(2) des Vertrags', 'Es gilt Absatz\n(2) des Vertrags'],
   // Cells of tables can hold lists only as HTML.

@@ -48,9 +48,9 @@ const DATE = lazily(
     /^[*_~]*(?:(?:bis(?: zum)?|und|oder|[-–—/&+]) *\d{1,2}\. *)?(?:\d{1,2}\.(?=\s|\d|$)|(?:Jan(?:uar)?|Jänner|Feb(?:ruar)?|Feber|März|Mrz|Apr(?:il)?|Mai|Juni?|Juli?|Aug(?:ust)?|Sept?(?:ember)?|Okt(?:ober)?|Nov(?:ember)?|Dez(?:ember)?)(?![\p{L}\p{N}]|-\p{L}))/iu,
 );
 
-/** The end of a line before "12. Mai", "a)", "(1)", "1.)", "§ 1", "1.1", "5.–7. Mai", "12.05." or "= 950 €". */
+/** The end of a line before "12. Mai", "II. Antrag", "a)", "(1)", "§ 1", "1.1", "5.–7. Mai", "12.05." or "= 950 €". */
 const NUMBERED =
-  /\n(?=\d{1,9}\.\s|\(?(?:\d{1,9}|[a-z]{1,2})\.?\)\s|§ ?\d|\d{1,2}(?:\.\d{1,2})+\s|\d{1,2}\.[-–—/&]?\d{1,2}\.|=[\s\d])/;
+  /\n(?=\d{1,9}\.\s|(?:[a-h]|[ivx]{1,5})\.\s(?!\w\.)|\(?(?:\d{1,9}|[a-z]{1,2})\.?\)\s|§ ?\d|\d{1,2}(?:\.\d{1,2})+\s|\d{1,2}\.[-–—/&]?\d{1,2}\.|=[\s\d])/;
 /** The end of a line before "8:30", "8–12 Uhr" or "Wo: ". */
 const LABELLED = /\n(?=\d{1,2}(?::\d\d|(?:[-–]\d{1,2})? Uhr)|[^\s:][^\n:]{0,30}:(?:\s|$))/;
 /** The end of a line before "Mo 4.1.", "Mo–Fr 8 Uhr" or "Montag, 4. Januar". */

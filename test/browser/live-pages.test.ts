@@ -461,11 +461,18 @@ test('people read that an entry was not saved, also if the page does not say so'
   const { url, save } = await start();
   const field = '<input aria-label="Posten" onchange="norv.set(\'cards\', [this.value]).catch(() => {})">';
   const artifactId = await save(field, { datasets: { cards: { writable: 'user' } } });
-  const { page, inFrame } = await openViewer(url, artifactId);
+  const { page, inFrame, see } = await openViewer(url, artifactId);
   await connected(inFrame);
   await page.route('**/data/cards', (route) => route.abort());
-  await page.frameLocator('iframe').getByLabel('Posten').pressSequentially('Milch\n');
+  const frame = page.frameLocator('iframe');
+  const entry = frame.getByLabel('Posten');
+  await entry.pressSequentially('Milch\n');
   await expect.poll(() => page.evaluate('problems')).toEqual([expect.stringMatching(/^Keine Antwort/)]);
+  // The viewer's message disappears, but the page goes on showing the entry.
+  await see('Letzte Eingabe nicht gespeichert: „cards“');
+  await page.unroute('**/data/cards');
+  await entry.pressSequentially('reis\n');
+  await frame.getByText('nicht gespeichert').waitFor({ state: 'detached' });
 });
 
 test('a page that somebody uses works on with data that were renamed while its line was dead', async () => {

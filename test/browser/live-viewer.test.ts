@@ -400,6 +400,7 @@ test('a page that asks for much waits for the person, and on the wall it gets no
   const wall = await openPage(`${daemon.url}/#/kiosk/${id}`);
   await content(wall).getByText('Eins').waitFor();
   await connected(wall);
+  await content(wall).getByText('Eins').click();
   const refusals = inFrame(wall).evaluate(() =>
     Promise.all(
       [norv.set('karten', [1]), norv.action('los'), norv.instruct('Los')].map((request) =>
@@ -408,6 +409,8 @@ test('a page that asks for much waits for the person, and on the wall it gets no
     ),
   );
   expect(await refusals).toEqual(Array(3).fill('Im Kiosk nur ansehen — Eingaben im Viewer.'));
+  await wall.getByText('Im Kiosk nur ansehen').waitFor();
+  await content(wall).getByText('Letzte Eingabe nicht gespeichert: „karten“').waitFor();
   expect(await wall.getByTitle('Datensätze').count()).toBe(0);
 });
 

@@ -550,7 +550,7 @@ export class BridgeHost {
       reply({ ok: false, error: reason });
       // Many pages don't show why a button started nothing, or that an entry was not saved.
       const isTold = type === 'action' || type === 'set';
-      if (isTold && scope.gesture && !page.kiosk) this.#onProblem(reason);
+      if (isTold && scope.gesture) this.#onProblem(reason);
     }
   }
 

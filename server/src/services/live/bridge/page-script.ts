@@ -69,6 +69,11 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
   const delayed = new Set<string>();
   /** Datasets whose newest state the page could not show, for example because an order lacks a field. */
   const failed = new Set<string>();
+  /**
+   * Datasets in which a person's last entry was not saved. The page may still show it, such as a tick on a packing list,
+   * until it gets new data.
+   */
+  const unsaved = new Set<string>();
   let note: HTMLElement | undefined;
   let theme: Theme = null;
   let connected = false;
@@ -139,12 +144,19 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
     const earlier = lastSave(name);
     // The page may go on changing its own copy.
     const save = { name, value: structuredClone(value), rev: earlier ? earlier.rev : own(revs, name) };
+    const isByPerson = navigator.userActivation?.isActive === true;
     saves.push(save);
     try {
       const stored = (await request({ type: 'set', name, value, rev: save.rev })) as { rev: number };
       // The viewer may send the stored dataset before this answer or after it.
       if (stored.rev > (own(revs, name) ?? 0)) data[name] = save.value;
       return stored;
+    } catch (error) {
+      if (isByPerson) {
+        unsaved.add(name);
+        showProblems();
+      }
+      throw error;
     } finally {
       saves.splice(saves.indexOf(save), 1);
       if (!lastSave(name) && delayed.delete(name)) notify(name);
@@ -157,6 +169,7 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
       return;
     }
     const hadFailed = failed.delete(name);
+    const wasUnsaved = unsaved.delete(name);
     for (const subscriber of [...subscribers]) {
       const isAll = subscriber.name === '*';
       if (!isAll && subscriber.name !== name) continue;
@@ -165,12 +178,19 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
       // A page that is not prepared for an empty dataset lacks no data.
       if (!call(subscriber.fn, ...given) && (value ?? null) !== null) failed.add(name);
     }
-    if (hadFailed === failed.has(name)) return;
-    const names = [...failed].map((one) => `„${one}“`).join(', ');
-    showNote(
-      names &&
-        `Fehler auf der Seite: Angaben aus ${names} fehlen hier vielleicht · Ihr Agent kann das beheben`,
-    );
+    if (wasUnsaved || hadFailed !== failed.has(name)) showProblems();
+  }
+
+  /** Says below the page what is wrong with it, for as long as that is so. */
+  function showProblems(): void {
+    const quoted = (names: ReadonlySet<string>) => [...names].map((name) => `„${name}“`).join(', ');
+    if (unsaved.size > 0) showNote(`Letzte Eingabe nicht gespeichert: ${quoted(unsaved)}`);
+    else if (failed.size === 0) showNote('');
+    else {
+      showNote(
+        `Fehler auf der Seite: Angaben aus ${quoted(failed)} fehlen hier vielleicht · Ihr Agent kann das beheben`,
+      );
+    }
   }
 
   function notifyActivity(activity: Activity | null): void {

@@ -61,7 +61,8 @@ function load(framed: boolean) {
     },
   };
   const [, script = ''] = /<script>(.*?)<\/script>/s.exec(injectBridge('', BOOT)) ?? [];
-  runInNewContext(script, { window, document, structuredClone, setTimeout() {} });
+  const navigator = { userActivation: { isActive: true } };
+  runInNewContext(script, { window, document, navigator, structuredClone, setTimeout() {} });
   const send = (message: object) => receive({ source: window.parent, data: { norv: 1, ...message } });
   return { norv: window.norv, notes, sent, send };
 }
@@ -78,7 +79,7 @@ test('a page reads typed amounts as people mean them', () => {
 });
 
 test('each of several quick taps on "−1" takes one piece, and after a refusal the page shows what is stored', async () => {
-  const { norv, sent, send } = load(true);
+  const { norv, notes, sent, send } = load(true);
   const shown: unknown[] = [];
   send({ type: 'init', data: { stock: 5 }, meta: {}, revs: { stock: 7 } });
   norv?.subscribe('stock', (value) => shown.push(value));
@@ -98,7 +99,7 @@ test('each of several quick taps on "−1" takes one piece, and after a refusal 
   store(30, 10);
   send({ type: 'result', reqId: 3, ok: false, error: 'hat gerade jemand geändert' });
   expect(await taps[2]).toBe('hat gerade jemand geändert');
-  expect([norv?.data('stock'), shown]).toEqual([30, [5, 30]]);
+  expect([norv?.data('stock'), shown, notes]).toEqual([30, [5, 30], []]);
 
   // The answer to a save comes before its event.
   const last = tap();

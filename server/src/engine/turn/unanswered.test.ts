@@ -174,10 +174,10 @@ it('a message that reached the chat after newer words comes with its age', async
     engine.sendMessage(chat.id, text, undefined, { ageMs });
     await whenIdle(engine);
   };
-  await fromPhone('Bestell zehn Karabiner', 180_000);
-  await fromPhone('Und ein Seil', 120_000);
+  await fromPhone('Bestell zehn Karabiner', 240_000);
+  await fromPhone('Und ein Seil', 180_000);
   await ask('Doch kein Seil');
-  await fromPhone('In Rot', 110_000);
+  await fromPhone('In Rot', 145_000);
   expect(runtime.runs.map(({ prompt }) => /also .* alt\. Ist sie überholt/.exec(prompt)?.[0])).toEqual([
     undefined,
     undefined,

@@ -98,6 +98,20 @@ it.each<[string, number, string, string[]]>([
   },
 );
 
+it('nobody reads of a silent reminder that began on time and took long', async () => {
+  const { runtime, run } = heldRuntime();
+  const { engine, now, noticed, clock } = await reminding(Object.assign(runtime, { runs: [] }));
+  clock.now = new Date(clock.now.getTime() + MINUTE);
+  engine.heartbeat.tick();
+  const check = await run(0);
+  check.send({ type: 'tool', name: 'read_mails', input: {} });
+  await expect.poll(() => engine.store.waitingTurns()[0]?.begun).toEqual(expect.any(String));
+  clock.now = new Date(clock.now.getTime() + 10 * MINUTE);
+  check.answer('STILL');
+  await whenIdle(engine);
+  expect([now()?.status, noticed]).toEqual(['fulfilled', []]);
+});
+
 it('a start that fails for an unknown reason is repeated with longer and longer pauses', async () => {
   const broken: RunEvent = { type: 'error', message: 'API Error: 529 {"type":"overloaded_error"}' };
   const { engine, runtime, tick, noticed } = await reminding(scripted([broken]));

@@ -73,11 +73,13 @@ export const commitment: CauseActions = {
 
 /**
  * Whether people may still count on a reminder for which the agent sees no need any more. It may have taken their words
- * since then for a refusal, or the reminder comes too late.
+ * since then for a refusal, or has begun too late.
  */
 function mayBeMissed(engine: Engine, promise: Commitment): boolean {
-  const { due } = promise;
-  return wordsSince(engine, promise).length > 0 || (due !== null && isLate(engine.now(), new Date(due)));
+  if (wordsSince(engine, promise).length > 0) return true;
+  const [entry] = engine.store.waitingTurns({ cause: 'commitment', ref: promise.id });
+  if (!entry?.begun || !promise.due) return false;
+  return isLate(new Date(entry.begun), new Date(promise.due));
 }
 
 /** Why the promise expires; null if it is over already. */

@@ -40,8 +40,9 @@ export const LIVE_GUIDE = [
   'Was ein Webhook anhängt, steht so in der Liste, wie der Absender es schreibt. Nach jeder Änderung und nach einer ' +
     'Störung schickt ein Shop dieselbe Bestellung noch einmal, auch wenn sie schon in eine andere Liste verschoben ' +
     'ist. Fass deshalb Einträge mit gleicher id zu einem zusammen ({...früherer, ...späterer}), sonst zählt die Seite ' +
-    'sie doppelt. Eure eigenen Vermerke wie „gepackt“ bekommen ein Feld, das der Shop nicht schickt, sonst überschreibt ' +
-    'er sie dabei. In einem Eintrag kann jedes Feld fehlen oder null sein, etwa bei einer Abholung oder einem Test des ' +
+    'sie doppelt. Einträge ohne id, etwa aus einem Formular, bleiben dabei einzeln: Jeder ist eine eigene Bestellung. ' +
+    'Eure eigenen Vermerke wie „gepackt“ bekommen ein Feld, das der Shop nicht schickt, sonst überschreibt er sie ' +
+    'dabei. In einem Eintrag kann jedes Feld fehlen oder null sein, etwa bei einer Abholung oder einem Test des ' +
     'Shops: Lies mit ?. und ??, denn ein Fehler beim Zeichnen verbirgt alle Bestellungen. Schickt der Absender jedes ' +
     'Mal die ganze Liste, etwa einen Bestand, dann ersetzt er damit den Datensatz: Was Menschen oder ihr dazu eintragen, ' +
     'gehört in einen eigenen Datensatz mit denselben ids.',

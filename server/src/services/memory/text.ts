@@ -39,6 +39,9 @@ const STOP_WORDS = new Set(
 /** An amount with cents, such as "8,50" or "1.250,50". */
 const AMOUNT = /(?<![\d.,])(\d[\d.]{0,11}),\d{1,2}(?!,?\d)/g;
 
+/** A year, such as "2026", also with the dot that an amount would have. */
+const YEAR = /^2\.?0[23]\d$/;
+
 /** The words of a text in lower case, in order, with repetitions. `-`, `_`, `.`, `&` and `+` can join their parts. */
 export function words(text: string): string[] {
   return [...eachWord(text)];
@@ -77,9 +80,11 @@ export function ftsTerms(text: string): string[] {
     const isJoined = parts.length > 1;
     if (!isJoined || word.length <= JOINED_WORD_MAX) add(word);
     if (!isJoined) continue;
+    // The "12" of a date and the "RE" of an invoice's number also stand in many other texts.
+    const shortest = /\d\d/.test(word) ? 3 : 2;
     for (const part of parts) {
       if (terms.size >= FTS_TERMS_MAX) break;
-      if (part.length > 1 && !STOP_WORDS.has(part)) add(part);
+      if (part.length >= shortest && !STOP_WORDS.has(part)) add(part);
     }
   }
   // Other spellings come last, so that they displace no word of a long question.
@@ -114,6 +119,12 @@ function spellings(word: string): Iterable<string> {
     });
     return [word, phone, `49${phone.slice(1)}`, ...withGaps, ...withGaps.map((number) => number.slice(1))];
   }
+  // Headings say "03.12.2026" for "3.12.", and a text may leave out the year.
+  const date = /^0?([1-9]|[12]\d|3[01])\.0?([1-9]|1[0-2])(?:\.(?:\d\d){1,2})?$/.exec(word);
+  if (date) {
+    const [, day = '', month = ''] = date;
+    return [word, `${day}.${month}`, `${day.padStart(2, '0')}.${month.padStart(2, '0')}`];
+  }
   const found = new Set([word, word.replace(/[äöü]/g, (letter) => WRITTEN_OUT[letter] ?? letter)]);
   // An "ae", "oe" or "ue" after a vowel or a "q" is no umlaut: "Feuer" must not find each "für".
   found.add(word.replace(/(?<![aeiouäöüq])([aou])e/g, '$1'));
@@ -121,11 +132,19 @@ function spellings(word: string): Iterable<string> {
   return found;
 }
 
-/** The quoted terms that the trigram index is asked for: the beginnings of the content words, from 3 letters on. */
+/** Whether a quoted term is a year. Each heading has one, so that a year alone says little about a text. */
+export function isYear(term: string): boolean {
+  return YEAR.test(term.slice(1, -1));
+}
+
+/**
+ * The quoted terms that the trigram index is asked for: the beginnings of the content words, from 3 letters on. Years
+ * are found as whole words.
+ */
 export function trigramTerms(text: string): string[] {
   const terms = contentWords(text)
     .map((word) => cut(word, TRIGRAM_WORD_MAX))
-    .filter((word) => [...word].length >= 3);
+    .filter((word) => [...word].length >= 3 && !YEAR.test(word));
   return [...new Set(terms)].map(quoted);
 }
 

@@ -4,7 +4,7 @@ import { valueStatement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { Memory } from '../index.ts';
 import { memoryScene } from '../testing.ts';
-import { ftsQuery, ftsTerms, trigramQuery, trigramTerms } from '../text.ts';
+import { formatDateDe, ftsQuery, ftsTerms, trigramQuery, trigramTerms } from '../text.ts';
 import type { SearchOptions } from '../types.ts';
 import type { Embedder } from '../vectors/embedder.ts';
 import { HashEmbedder } from '../vectors/embedders/hash.ts';
@@ -53,6 +53,24 @@ test('scoring each term separately gives the same ranking as one query', async (
       whole('chunks_tri', 'bm25(chunks_tri)', trigramQuery(question)),
     );
   }
+});
+
+test('the number of an invoice and a date find no texts that only have the same year', async () => {
+  const { store, turn, find } = memoryScene();
+  const { chat } = testAgent(store);
+  const year = formatDateDe(new Date().toISOString()).slice(-4);
+  turn(chat, 'Hallo', 'Guten Morgen!');
+  turn(chat, 'Schreib die Rechnung', `Rechnung RE-${year}-0416 ist fertig.`);
+  expect(await find(`RE-${year}-0417`, OWNER_ID)).toEqual([]);
+  expect(await find(`Quittenernte ${year}`, OWNER_ID)).toEqual([]);
+  expect(await find(year, OWNER_ID)).toHaveLength(2);
+
+  turn(chat, 'Wie hoch war der Umsatz?', 'Der Umsatz 2024 war 80.000 €, die Frist endet am 3.2.');
+  turn(chat, 'Und davor?', 'Der Umsatz 2023 war 70.000 €.');
+  const found = async (question: string) => (await find(question, OWNER_ID)).map((text) => text.slice(-30));
+  expect((await found('Umsatz 2024'))[0]).toContain('3.2.');
+  expect((await found('Umsatz 2023'))[0]).toContain('70.000');
+  expect(await found('03.02.2031')).toEqual([expect.stringContaining('3.2.')]);
 });
 
 test('chunks of other people never displace those of the searcher, with and without an embedding model', async () => {

@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import type { DB } from '#db/open.ts';
 import { statement, valueStatement } from '#db/statements.ts';
+import { isYear } from '../text.ts';
 
 /** Which full-text index is asked: whole words, or any part of a word from three letters on. */
 export type TextIndex = 'words' | 'substrings';
@@ -27,25 +28,34 @@ export class TermScores {
   readonly #db: DB;
   /** Receives the scores of the query that is running. SQLite calls a function faster than it returns rows. */
   #target: RowScores = new Float64Array();
+  /** Whether the running query only raises the scores of rows that another term has found. */
+  #raisesOnly = false;
 
   constructor(db: DB) {
     this.#db = db;
     db.function('memory_score', { directOnly: true }, (rowid: number, bm25: number) => {
-      this.#target[rowid] = (this.#target[rowid] ?? 0) - bm25;
+      const score = this.#target[rowid] ?? 0;
+      if (score > 0 || !this.#raisesOnly) this.#target[rowid] = score - bm25;
       return 0;
     });
   }
 
-  /** `terms` are quoted strings of the full-text query language. */
+  /**
+   * `terms` are quoted strings of the full-text query language. Years find nothing beside other terms, but texts with
+   * them come first.
+   */
   async collect(index: TextIndex, terms: readonly string[]): Promise<RowScores> {
     const lastRow = valueStatement<number | null>(this.#db, 'SELECT max(rowid) FROM chunks').get() ?? 0;
     const scores: RowScores = new Float64Array(lastRow + 1);
     const fewestRows = lastRow / QUERIES_MAX;
-    for (const term of terms) {
+    const finding = terms.filter((term) => !isYear(term));
+    for (const term of [...finding, ...terms.filter(isYear)]) {
+      const raisesOnly = finding.length > 0 && isYear(term);
       let rows = Math.max(fewestRows, lastRow * this.#firstShare(index, term));
       for (let first = 1; first <= lastRow; ) {
         const last = Math.min(lastRow, first + Math.ceil(rows) - 1);
         const start = performance.now();
+        this.#raisesOnly = raisesOnly;
         this.#score(index, term, first, last, scores);
         const queryMs = performance.now() - start;
         rows = Math.max(fewestRows, (rows * QUERY_MS) / queryMs);

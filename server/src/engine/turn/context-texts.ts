@@ -1,4 +1,4 @@
-/** The prompt blocks about an agent's finished tasks, and the pattern that detects a promise in an answer. */
+/** The prompt blocks about an agent's finished tasks, and the patterns that detect promises in an answer. */
 
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';

@@ -106,6 +106,15 @@ test('each of several quick taps on "−1" takes one piece, and after a refusal 
   send({ type: 'result', reqId: 4, ok: true, value: { rev: 11 } });
   await last;
   expect(norv?.data('stock')).toBe(29);
+
+  const lost = tap();
+  send({ type: 'result', reqId: 5, ok: false, error: 'keine Verbindung' });
+  await lost;
+  expect(notes).toEqual(['Letzte Eingabe nicht gespeichert: „stock“']);
+  const takenBack = norv?.set('stock', 29);
+  send({ type: 'result', reqId: 6, ok: true, value: { rev: 11 } });
+  await takenBack;
+  expect(notes).toEqual([]);
 });
 
 test('a page that saves a first value while it loads shows what is stored as soon as it is connected', () => {

@@ -150,6 +150,8 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
       const stored = (await request({ type: 'set', name, value, rev: save.rev })) as { rev: number };
       // The viewer may send the stored dataset before this answer or after it.
       if (stored.rev > (own(revs, name) ?? 0)) data[name] = save.value;
+      // The viewer sends no new data if the person has only taken the entry back.
+      if (unsaved.delete(name)) showProblems();
       return stored;
     } catch (error) {
       if (isByPerson) {

@@ -44,9 +44,18 @@ const MARKS = Object.entries({
   lightGray: ['grau markiert', 'background:#c0c0c0'],
   redLetters: ['rote Schrift', 'background:none;color:#f00'],
 });
+/** The backgrounds with which LibreOffice marks texts, with the names of Word's markers. */
+const BACKGROUNDS = new Map([
+  ['FFFF00', 'yellow'],
+  ['00FF00', 'green'],
+  ['00FFFF', 'cyan'],
+  ['FF00FF', 'magenta'],
+  ['FF0000', 'red'],
+]);
+const BACKGROUND = /<w:shd\s[^<>]*w:fill="([\dA-F]{6})"[^<>]*>/g;
 /** Red letters without a marker, which stands a few properties behind their colour and counts more. */
 const RED_LETTERS =
-  /<w:color\s[^<>]*w:val="(?:FF0000|EE0000|C00000)"[^<>]*>(?!(?:<w:[^<>]*>){0,20}<w:highlight w:val="(?!none))/gi;
+  /<w:color\s[^<>]*w:val="(?:FF0000|EE0000|C00000|C9211E)"[^<>]*>(?!(?:<w:[^<>]*>){0,20}<w:highlight w:val="(?!none))/gi;
 
 /**
  * Rules for underlining, and for styles that the converter does not know. The last two styles come from our own Word
@@ -273,6 +282,7 @@ function documentFile(data: Buffer): DocumentFile {
           .replace(/<(\/?)m:oMathPara(?=[\s>])/g, '<$1w:smartTag')
           .replace(/<m:oMath(?:\s[^<>]*)?(?<!\/)>/g, '<w:smartTag><w:r><w:t>[Formel]</w:t></w:r>')
           .replaceAll('</m:oMath>', '</w:smartTag>')
+          .replace(BACKGROUND, (_, fill) => `<w:highlight w:val="${BACKGROUNDS.get(fill) ?? 'none'}"/>`)
           .replace(RED_LETTERS, '<w:highlight w:val="redLetters"/>')
           // The converter knows only single lines through a text, and would show doubly crossed out amounts as valid.
           .replace(/(?:<w:strike w:val="(?:0|false)"\/>)?<w:dstrike(?=[\s/>])/g, '<w:strike'),

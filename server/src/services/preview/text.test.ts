@@ -27,7 +27,7 @@ test('a form is read with its ticks, and texts that were crossed out or coloured
     run('Rabatt: ') + run('200 €', '<w:strike w:val="false"/><w:dstrike/>') + run(' 100 €'),
     run('Porto: 45') + run('2)', '<w:b/><w:vertAlign w:val="superscript"/>'),
     run('Nur ', yellow) +
-      run('dies', `<w:b/>${yellow}`) +
+      run('dies', '<w:b/><w:shd w:fill="FFFF00" w:val="clear"/>') +
       run(' neu', '<w:color w:val="FF0000"/>') +
       run('!', `<w:color w:val="FF0000"/><w:sz w:val="24"/>${yellow}`),
   ];

@@ -256,8 +256,9 @@ export const messages = {
 
   /**
    * Returns the newest messages of people up to the message `lastId`, oldest first. They begin after the message
-   * `answeredId`, or if that is null, after the agent's last complete message. Leaves out messages to tasks, and messages
-   * whose answer was cut off halfway. An error or a report that follows a message is no answer to it.
+   * `answeredId`, or if that is null, after the agent's last complete message. Leaves out messages to other tasks than
+   * that of `lastId`, if it has one, and messages whose answer was cut off halfway. An error or a report that follows a
+   * message is no answer to it.
    */
   unansweredUntil(
     this: Store,
@@ -274,12 +275,12 @@ export const messages = {
       this.db,
       `SELECT id, author, agent_id AS agentId, user_id AS userId, text, created FROM messages m
        WHERE chat_id = ? AND (created, rowid) <= (?, ?) AND (created, rowid) > (?, ?)
-         AND author = 'human' AND task_id IS NULL
+         AND author = 'human' AND task_id IS (SELECT task_id FROM messages WHERE id = ?)
          AND (SELECT n.author = 'agent' AND n.status = 'cancelled' AND n.text <> '' FROM messages n
               WHERE n.chat_id = m.chat_id AND (n.created, n.rowid) > (m.created, m.rowid)
               ORDER BY n.created, n.rowid LIMIT 1) IS NOT 1
        ORDER BY created DESC, rowid DESC LIMIT ${limit}`,
-    ).all(chat, ...end, ...start);
+    ).all(chat, ...end, ...start, lastId);
     const attachments = attachmentsOf(
       this,
       rows.map(({ id }) => id),

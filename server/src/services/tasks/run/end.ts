@@ -170,15 +170,25 @@ export async function runFollowUps(
   const { store, memory, learning } = engine;
   const { taskId } = run;
   // Read this before the artifact is created, which may post another message.
-  const lastMessage = store
+  const messages = store
     .messages(run.chatId, RECENT_MESSAGES, true)
-    .findLast(
-      (message) =>
-        message.author === 'agent' && message.taskId === taskId && message.created >= run.startedAt,
-    );
+    .filter((message) => message.taskId === taskId);
+  const lastMessage = messages.findLast(
+    ({ author, created }) => author === 'agent' && created >= run.startedAt,
+  );
 
   let artifactSource: string | null = null;
-  if (status === 'done' && !keepsResult(finished)) {
+  if (status === 'done' && keepsResult(finished)) {
+    const chat = store.chat(run.chatId);
+    const question = messages.findLast(({ author }) => author === 'human') ?? null;
+    // A vendor that has refused the words would refuse every later prompt that quotes them, too.
+    if (chat && lastMessage && finished.end?.type === 'done') {
+      const harvest = !engine.tasks.externalOrigin(taskId);
+      tryStep('Nachricht ins Gedächtnis aufnehmen', () =>
+        memory.indexPass(chat, question, lastMessage, { harvest }),
+      );
+    }
+  } else if (status === 'done') {
     artifactSource = await logFailure('Artefakt aus dem Ergebnis', () => makeArtifact(engine, run));
     tryStep('Auftrag ins Gedächtnis aufnehmen', () => memory.indexTask(taskId));
     tryStep('Rückblick vormerken', () => learning.taskDone(taskId));

@@ -105,8 +105,8 @@ test('a decision after the result gets a run of its own, and the task is done on
   expect(harness.wasCancelled).toBe(false);
 });
 
-test('thanks under a finished task start one run, which leaves its result as it is', async () => {
-  const { store, id, run, harness, harnesses, tasks, write, ended } = await working();
+test('words under a finished task start one run, which leaves its result as it is, and are found', async () => {
+  const { engine, store, id, run, harness, harnesses, tasks, write, ended } = await working();
   const result: CardOf<'result'> = {
     ...{ type: 'result', taskId: id, title: 'Hotels', content: '', files: [], links: [], status: 'new' },
   };
@@ -114,10 +114,13 @@ test('thanks under a finished task start one run, which leaves its result as it 
   run().result = true;
   harness.end(DONE);
   await tasks.idle();
-  write(id, 'Danke, super!');
+  write(id, 'Danke, super! Die Auftragsnummer ist 4711');
+  write(id, 'Geliefert wird im März');
   await expect.poll(() => harnesses.length).toBe(2);
   harnesses[1]?.end({ type: 'text', delta: 'Gern!' }, DONE);
   await tasks.idle();
   expect(store.task(id)).toMatchObject({ status: 'done', hint: null });
   expect(ended).toEqual([`done ${id}`]);
+  const hits = await engine.memory.search('4711', { userId: OWNER_ID, mode: 'keyword' });
+  expect(hits.map(({ text }) => text)).toEqual([expect.stringMatching(/4711.*im März.*Gern!$/s)]);
 });

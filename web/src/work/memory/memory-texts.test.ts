@@ -37,7 +37,7 @@ test('an empty list says that everything is missing only if nothing was filtered
   const week = { ...NO_FILTER, days: 7, from: '2026-05-01T00:00:00.000Z' };
   expect(noFactsText(NO_FILTER).title).toBe('Noch keine Fakten');
   expect(noFactsText(week).text).toContain('Filter');
-  expect(noHitsText(NO_FILTER).text).toContain('Weder in Fakten');
+  expect(noHitsText(NO_FILTER).text).toMatch(/^Weder in Fakten.* von Live-Seiten nicht die Einträge/);
   for (const filter of [week, { ...NO_FILTER, area: 'chats' } as const]) {
     expect(noHitsText(filter).text).toContain('Filter');
   }

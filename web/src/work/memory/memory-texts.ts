@@ -40,7 +40,7 @@ export function noHitsText({ area, agentId, kind, from }: MemoryFilter): EmptyTe
     title: 'Nichts gefunden',
     text: isFiltered
       ? 'Nichts passt zu Suche und Filter. Ohne Filter findest du vielleicht mehr.'
-      : 'Weder in Fakten noch in Chats, Aufträgen oder Artefakten. Von Dateien kennt die Suche höchstens die Namen. Mails, die du freigegeben hast, stehen unter Einstellungen › Protokoll.',
+      : 'Weder in Fakten noch in Chats, Aufträgen oder Artefakten. Von Dateien kennt die Suche höchstens die Namen, von Live-Seiten nicht die Einträge. Mails, die du freigegeben hast, stehen unter Einstellungen › Protokoll.',
   };
 }
 

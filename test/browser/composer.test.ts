@@ -219,6 +219,7 @@ test('an answer grows, can be stopped, and can then be copied', async () => {
   const [thinking, writing] = [norvd.pause(), norvd.pause()];
   norvd.answer('Wie grüßt man?', thinking.step, '#say Guten **Tag**', writing.step);
   const page = await openChat(chat);
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await field(page).fill('Wie grüßt man?');
   await field(page).press('Enter');
   await page.getByText('Ina denkt nach…').waitFor();
@@ -229,6 +230,11 @@ test('an answer grows, can be stopped, and can then be copied', async () => {
   await page.getByText('Tag', { exact: true }).hover();
   await page.getByRole('button', { name: 'Antwort kopieren' }).click();
   await page.getByRole('status').getByText('Antwort kopiert').waitFor({ state: 'attached' });
+  const copied = await page.evaluate(async () => {
+    const [item] = await navigator.clipboard.read();
+    return Promise.all(['text/plain', 'text/html'].map(async (type) => (await item?.getType(type))?.text()));
+  });
+  expect(copied).toEqual(['Guten **Tag**', expect.stringMatching(/<p\b.*>Guten <strong\b.*>Tag<\/strong>/)]);
   await page.getByRole('button', { name: 'Senden', exact: true }).waitFor();
 });
 

@@ -1,9 +1,11 @@
 import type { Message } from '@norv/shared/records/message';
+import { useRef } from 'react';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { CheckIcon, CopyIcon, MessagesSquareIcon } from '../../ui/icons.ts';
 import { useCopy } from '../../widgets/copy.ts';
 import { AnswerDetails } from './answer-details.tsx';
+import { messageCopy } from './message-copy.ts';
 import { hasReactions, ReactionPicker } from './reactions.tsx';
 import { MessageThread, type ThreadOfMessage } from './thread.tsx';
 
@@ -16,11 +18,14 @@ export interface AnswerActionsProps {
 /** The row of actions below an answer. */
 export function AnswerActions({ message, thread }: AnswerActionsProps) {
   const { copied, copy } = useCopy();
+  const row = useRef<HTMLDivElement>(null);
+  const copyAnswer = () => void copy(...messageCopy(message, row.current));
   const replied = thread !== undefined && thread.replies.length > 0;
   const copyable = message.text !== '' && message.card?.type !== 'call';
 
   return (
     <div
+      ref={row}
       className={cx(
         '-mt-1 flex min-h-7 flex-wrap items-center gap-x-2',
         // Actions that appear only on hover use the gap before the next message.
@@ -37,7 +42,7 @@ export function AnswerActions({ message, thread }: AnswerActionsProps) {
             tooltip={copied ? 'Kopiert' : 'Kopieren'}
             size="xs"
             className="text-text-3"
-            onClick={() => void copy(message.text)}
+            onClick={copyAnswer}
           >
             {copied ? <CheckIcon aria-hidden /> : <CopyIcon aria-hidden />}
           </IconButton>
@@ -52,11 +57,7 @@ export function AnswerActions({ message, thread }: AnswerActionsProps) {
             <MessagesSquareIcon aria-hidden />
           </IconButton>
         )}
-        <AnswerDetails
-          message={message}
-          icon="more"
-          onCopy={copyable ? () => void copy(message.text) : undefined}
-        />
+        <AnswerDetails message={message} icon="more" onCopy={copyable ? copyAnswer : undefined} />
       </div>
       <span role="status" className="sr-only">
         {copied && 'Antwort kopiert'}

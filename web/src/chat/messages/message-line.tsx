@@ -1,5 +1,6 @@
 import type { Message } from '@norv/shared/records/message';
 import { ofAgent } from '@norv/shared/text';
+import { useRef } from 'react';
 import { formatClock } from '../../client/format.ts';
 import { REACTION_EMOJI } from '../../client/rules/chats.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
@@ -16,6 +17,7 @@ import { AnswerDetails } from './answer-details.tsx';
 import { AuthorFigure } from './author-figure.tsx';
 import { ChatMessageCard } from './chat-message-card.tsx';
 import { agentAuthorName, authorAgent, authorName, threadEligible, useConversation } from './conversation.ts';
+import { messageCopy } from './message-copy.ts';
 import { ActivityLine, AgentText, PersonText } from './message-text.tsx';
 import { ReactionBar, ReactionPicker, reactToMessage } from './reactions.tsx';
 import { Recalled } from './recalled.tsx';
@@ -102,11 +104,13 @@ function Tools({ message, onThread }: ToolsProps) {
   const { costs } = useConversation();
   const { id, author, text, costEur, tokens } = message;
   const hasDetails = author === 'agent' && ((costs && costEur !== null) || tokens !== null);
+  const tools = useRef<HTMLDivElement>(null);
   const copy = async () => {
-    if (await copyText(text)) toast('Kopiert');
+    if (await copyText(...messageCopy(message, tools.current))) toast('Kopiert');
   };
   return (
     <div
+      ref={tools}
       className={cx(
         'invisible absolute -top-3.5 right-2 flex items-center rounded-control border border-line bg-raised p-0.5 shadow-raised',
         'group-focus-within/line:visible group-hover/line:visible has-aria-expanded:visible',

@@ -210,6 +210,20 @@ describe('cells', () => {
     ]);
   });
 
+  test('the price of a word keeps its decimals, and calculated amounts have two', () => {
+    const { formats } = written({
+      formats: ['currency_eur', 'number'],
+      header: false,
+      rows: [
+        [0.085, 0.125],
+        [f('A1'), f('VLOOKUP(0.085,A1:B1,2,FALSE)')],
+        [f('A1*1.19'), 1 / 3],
+        [0.12, 797.745],
+      ],
+    });
+    expect(formats.map(({ numFmtId }) => Number(numFmtId))).toEqual([165, 166, 165, 166, 164, 4, 164, 4]);
+  });
+
   test.each([
     ['B1+14', true],
     ['IF(B1="","",EDATE(B1,1)-1)', true],

@@ -97,8 +97,21 @@ function isFractionalPercent(cell: Cell | null | undefined): boolean {
 function cellFormatId(cell: Cell, isHeader: boolean, columnFormat: number = FORMAT_ID.general): number {
   if (cell.t === 'date' || (cell.t === 'formula' && cell.days === 1)) return FORMAT_ID.date;
   const format = !isHeader && (cell.t === 'num' || cell.t === 'formula') ? columnFormat : FORMAT_ID.general;
+  if (format === FORMAT_ID.currency_eur && isUnitPrice(cell)) return FORMAT_ID.fineEur;
+  if (format === FORMAT_ID.number && isUnitPrice(cell)) return FORMAT_ID.fineNumber;
   const isLong = format === FORMAT_ID.general && cell.t === 'num' && /^\d{12,15}$/.test(String(cell.n));
   return isLong ? FORMAT_ID.digits : format;
+}
+
+/**
+ * Whether a cell holds a small number of three or four decimals, such as the price of a word or a kilowatt hour, which
+ * two decimals would change. A calculated amount does not count, but one that was looked up in a list of prices does.
+ */
+function isUnitPrice(cell: Cell): boolean {
+  const isCopy = cell.t === 'formula' && (cell.ast?.t === 'ref' || /^=?VLOOKUP\([^()]*\)$/.test(cell.text));
+  const value = cell.t === 'num' ? cell.n : isCopy ? cell.result : undefined;
+  if (typeof value !== 'number' || Math.abs(value) >= 10) return false;
+  return Number(value.toFixed(2)) !== value && Number(value.toFixed(4)) === value;
 }
 
 function columnWidths(sheet: Sheet, formatIds: readonly number[]): number[] {

@@ -4,12 +4,13 @@ import type { ColumnFormat } from './limits.ts';
 /** The namespace of all SpreadsheetML parts. */
 export const NS_MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
 
-/** The workbook's own number format. Lower ids are built into the file format. */
-const EUR_FORMAT = 164;
-const EUR_FORMAT_CODE = '#,##0.00\\ "€"';
+/** The workbook's own number formats, numbered from `OWN_FORMAT` on. Lower ids are built into the file format. */
+const OWN_FORMATS = ['#,##0.00\\ "€"', '#,##0.00##\\ "€"', '#,##0.00##'];
+const OWN_FORMAT = 164;
 
 /**
  * The ids of the number formats. A `percent` column gets `finePercent`, with two decimals, if its values need them.
+ * Prices such as 0,085 € for a word get `fineEur` or `fineNumber`, with up to four decimals.
  * `digits` shows long numbers whole, such as those of articles: without a format, Excel shows them as 4,00638E+12.
  */
 export const FORMAT_ID = {
@@ -20,8 +21,10 @@ export const FORMAT_ID = {
   percent: 9,
   finePercent: 10,
   date: 14,
-  currency_eur: EUR_FORMAT,
-} as const satisfies Record<ColumnFormat | 'general' | 'digits' | 'finePercent', number>;
+  currency_eur: OWN_FORMAT,
+  fineEur: OWN_FORMAT + 1,
+  fineNumber: OWN_FORMAT + 2,
+} as const satisfies Record<ColumnFormat, number> & Record<string, number>;
 
 const FONT = '<sz val="11"/><name val="Calibri"/><family val="2"/>';
 
@@ -48,7 +51,9 @@ export class Styles {
   markup(): string {
     return [
       `<styleSheet xmlns="${NS_MAIN}">`,
-      `<numFmts count="1"><numFmt numFmtId="${EUR_FORMAT}" formatCode="${esc(EUR_FORMAT_CODE)}"/></numFmts>`,
+      `<numFmts count="${OWN_FORMATS.length}">`,
+      ...OWN_FORMATS.map((code, i) => `<numFmt numFmtId="${OWN_FORMAT + i}" formatCode="${esc(code)}"/>`),
+      '</numFmts>',
       `<fonts count="2"><font>${FONT}</font><font><b/>${FONT}</font></fonts>`,
       '<fills count="2"><fill><patternFill patternType="none"/></fill>',
       '<fill><patternFill patternType="gray125"/></fill></fills>',

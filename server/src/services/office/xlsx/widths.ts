@@ -53,6 +53,10 @@ function numberLength(n: number, formatId: number): number {
       return groupedLength(n, 2) + 2;
     case FORMAT_ID.number:
       return groupedLength(n, 2);
+    case FORMAT_ID.fineEur:
+      return groupedLength(n, 4) + 2;
+    case FORMAT_ID.fineNumber:
+      return groupedLength(n, 4);
     case FORMAT_ID.integer:
       return groupedLength(n, 0);
     case FORMAT_ID.percent:

@@ -199,11 +199,11 @@ export const runs = {
     );
   },
 
-  /** The last answer in a chat that an agent gave on another session than this one. Null if there is none. */
-  answerOnOtherSession(this: Store, chat: string, sessionRef: string): string | null {
+  /** The first answer in a chat that an agent gave on this session. Null if there is none. */
+  firstAnswerOnSession(this: Store, chat: string, sessionRef: string): string | null {
     const sql = `SELECT m.id FROM messages m JOIN runs r ON r.id = m.run_id
-       WHERE m.chat_id = ? AND r.kind = 'short' AND r.session_ref <> ?
-       ORDER BY m.created DESC, m.rowid DESC LIMIT 1`;
+       WHERE m.chat_id = ? AND r.kind = 'short' AND r.session_ref = ?
+       ORDER BY m.created, m.rowid LIMIT 1`;
     return valueStatement<string>(this.db, sql).get(chat, sessionRef) ?? null;
   },
 

@@ -336,6 +336,21 @@ it('a session that followed another one gets memories of what was said before it
   store.setSessionRef(chat.id, endedSessionRef('ses_1'));
   expect(await knownSince()).toBe(times.at(-EXCERPT_MESSAGES));
   for (let i = 0; i < 5; i++) answer('ses_2');
-  // The excerpt is counted from the last answer of the earlier session.
-  expect(await knownSince()).toBe(times.at(-EXCERPT_MESSAGES - 1));
+  expect(await knownSince()).toBe(times.at(-EXCERPT_MESSAGES));
+});
+
+it('an agent that joins an old round gets memories of what was said there before', async () => {
+  const { engine } = testEngine();
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  const round = store.chat(testRound(store, OWNER_ID, [], [agent.id])) ?? chat;
+  const say = (text: string, minute: number) => {
+    const created = new Date(Date.UTC(2026, 8, 1, 0, minute)).toISOString();
+    const id = putMessage(store, round.id, { author: 'human', text, created });
+    engine.memory.indexPass(round, null, store.message(id)!);
+  };
+  say('Die Heizungsfirma Kerner will 480 € für die Wartung', 0);
+  for (let minute = 1; minute <= EXCERPT_MESSAGES; minute++) say(`Die Heizung läuft, Tag ${minute}`, minute);
+  const recalled = await engine.recall(agent, round, 'Was will die Heizungsfirma für die Heizung?', null);
+  expect(recalled?.used.map(({ text }) => text)).toEqual([expect.stringContaining('480 €')]);
 });

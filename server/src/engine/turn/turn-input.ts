@@ -54,7 +54,7 @@ export function recall(
   // Another harness begins a new session, which has seen nothing.
   const session = resumesSession(engine, agent.harness, stored) ? stored : null;
   const seenChunks = session ? memory.applied(chat.id, session) : undefined;
-  const knownSince = isRound ? undefined : lazily(() => sessionKnowsSince(engine, chat.id, session));
+  const knownSince = lazily(() => sessionKnowsSince(engine, chat.id, session));
   const search = memory.block(searchText, memory.scopeFor(agent.id, chat), seenChunks, knownSince);
   // Avoid an unhandled rejection: nothing awaits the search if the turn fails to start.
   search.catch(() => {});
@@ -63,12 +63,12 @@ export function recall(
 
 /**
  * The time from which on the turn's session knows the messages of its chat. Empty if it knows all of them. A session
- * that followed another one has begun with an excerpt, and so does a new one, for which `session` is null.
+ * begins with an excerpt of what was said before, also that of an agent that joins a round. It is null for a new one.
  */
 function sessionKnowsSince(engine: Pick<Engine, 'store'>, chatId: string, session: string | null): Timestamp {
-  const lastBefore = session && engine.store.answerOnOtherSession(chatId, session);
-  if (session && !lastBefore) return '';
-  return excerptStart(engine, chatId, EXCERPT_MESSAGES, lastBefore);
+  const firstAnswer = session && engine.store.firstAnswerOnSession(chatId, session);
+  if (session && !firstAnswer) return '';
+  return excerptStart(engine, chatId, EXCERPT_MESSAGES, firstAnswer);
 }
 
 /** Builds a turn's input: what has changed since the agent last answered, followed by the prompt text. */

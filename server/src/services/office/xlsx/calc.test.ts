@@ -175,7 +175,7 @@ test('large ranges are calculated until the budget of the workbook is spent', ()
   expect(values).toEqual([...Array(26).fill('7'), ...Array(5).fill(undefined)]);
 });
 
-test('an amount that was written as text is refused where a sum would leave it out', () => {
+test('an amount that was written as text is refused where a formula cannot calculate with it', () => {
   const sheetWith = (formula: string, ...texts: string[]) => [
     {
       name: 'Kasse',
@@ -190,7 +190,7 @@ test('an amount that was written as text is refused where a sum would leave it o
     expect(refusalOf(sheet('bar', text))).toContain(`Blatt „Kasse“, Zelle B3: „${text}“ ist Text`);
   }
   const sums = ['SUMIF(A:A,"x",B:B)', 'SUMIF(B:B,">0")', 'SUMIFS(B:B,A:A,"x")', 'SUMPRODUCT(B:B)'];
-  for (const formula of [...sums, 'IFERROR(SUM(B:B),0)', 'ROUNDUP(SUM(B:B)*1.19,0)']) {
+  for (const formula of [...sums, 'IFERROR(SUM(B:B),0)', 'ROUNDUP(SUM(B:B)*1.19,0)', 'ROUND(12*B2,2)']) {
     expect(refusalOf(sheetWith(formula, '89,90'))).toContain('„89,90“ ist Text');
   }
   expect(() => spreadsheetToXlsx(sheetWith('SUMIF(B:B,"120",C:C)', '120'))).not.toThrow();

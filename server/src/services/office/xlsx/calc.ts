@@ -132,7 +132,7 @@ const ROUNDINGS = new Map([
  */
 export class Calc {
   /**
-   * The first cell that a sum or a comparison with a day leaves out because its number or its day was written as text.
+   * The first cell with which a formula cannot calculate because its number or its day was written as text.
    */
   uncounted: (CellPosition & { text: string; isDay?: true }) | undefined;
   /** The texts that `checkText` has read, because many sums can have the same cells. */
@@ -226,6 +226,8 @@ export class Calc {
         continue;
       }
       const [a, b] = [timeOfDay(value) ?? 0, timeOfDay(operand) ?? 0];
+      this.checkOperand(first, s, a);
+      this.checkOperand(x, s, b);
       value = typeof a === 'number' && typeof b === 'number' ? ARITHMETIC.get(op)?.(a, b) : undefined;
     }
     return value;
@@ -495,6 +497,12 @@ export class Calc {
     const isNumber = [NUMBER_TEXT, HOURS_TEXT, QUANTITY_TEXT].some((pattern) => pattern.test(text));
     if (!isNumber && !readAmount(text)?.currency) return;
     this.uncounted = { sheet: sheet.name, col, row, text };
+  }
+
+  /** Finds an amount that was written as text and is to be multiplied. Not every application can do that. */
+  private checkOperand(node: Node, s: number, value: CellValue): void {
+    if (node.t !== 'ref' || typeof value !== 'string') return;
+    this.checkText(value, this.sheetOf(node, s), node.ref.c1, node.ref.r1);
   }
 
   /** Finds days that were written as text among cells that are compared with a day, given as 46000 or "<46000". */

@@ -59,7 +59,7 @@ function calculate(sheets: readonly Sheet[], today: number | undefined): void {
   if (uncounted) {
     refuseCell(
       uncounted,
-      `„${uncounted.text}“ ist Text, und eine Formel, die diese Zelle zusammenzählt, ließe ihn aus. Schreib die Zahl als Zahl (1234.5; 7:30 Stunden als 7.5), das Aussehen bestimmt formats. Eine Einheit oder eine andere Währung als Euro steht in der Kopfzeile oder in einer eigenen Spalte.`,
+      `„${uncounted.text}“ ist Text, und eine Formel, die mit dieser Zelle rechnet, ließe ihn aus oder zeigte einen Fehler. Schreib die Zahl als Zahl (1234.5; 7:30 Stunden als 7.5), das Aussehen bestimmt formats. Eine Einheit oder eine andere Währung als Euro steht in der Kopfzeile oder in einer eigenen Spalte.`,
     );
   }
 }

@@ -1,9 +1,11 @@
 import { setImmediate } from 'node:timers/promises';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testDevice } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
 import { runBegins, runReturned } from '#services/node/hub/run-files.ts';
 import { noteDocker } from '#services/node/lent-machines.ts';
+import { ANNOUNCE_TOOL } from './browser-answers.ts';
 import { answerQuestion } from './cards/decide.ts';
 import { type SceneAgent, taskScene } from './run/testing.ts';
 import type { RunContext } from './state.ts';
@@ -199,6 +201,29 @@ test.each([
   if (!isDecided) decide();
   scene.tick(1);
   await vi.waitFor(() => expect(store.task(id)).toMatchObject(expected));
+});
+
+test('an order that is approved with the laptop closed waits for the browser that has the cart', async () => {
+  const { store, engine, ...scene } = laptopScene();
+  scene.opens();
+  const id = scene.create();
+  const harness = await scene.harness(0);
+  const order = { effect: 'money', title: 'Drucker kaufen', wording: 'Drucker für 199 €' };
+  const ended = new AbortController();
+  const run = engine.tasks.state.active.get(id)!.context;
+  void engine.tasks.check(run, ANNOUNCE_TOOL, order, ended.signal);
+  const card = await vi.waitUntil(() => store.openCards(OWNER_ID, 'approval')[0]);
+  await setImmediate();
+  scene.closes();
+  ended.abort();
+  harness.end(LOST);
+  await engine.tasks.idle();
+  engine.tasks.decideApproval(card.id, { decision: 'approve' }, { kind: 'human', userId: OWNER_ID });
+  await vi.waitFor(() => expect(store.task(id)).toMatchObject(WAITS));
+  scene.opens();
+  scene.tick(1);
+  await scene.harness(1);
+  expect(scene.harnesses[1]!.input.prompt).toContain('Drucker für 199 €');
 });
 
 test.each([

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { CardOf } from '@norv/shared/records/cards';
+import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
@@ -80,9 +80,14 @@ function showsPage({ store, tasks }: Pick<Engine, 'store' | 'tasks'>, { job }: B
     const message = store.message(messageId);
     const card = message?.card;
     if (card?.type !== 'takeover' && card?.type !== 'approval') return false;
-    const isForPage = card.type === 'takeover' || card.tool === ANNOUNCE_TOOL || needsPage(card.tool);
+    const isForPage = card.type === 'takeover' || isActionOnPage(card);
     return isForPage && (card.taskId ?? message?.chatId) === job;
   });
+}
+
+/** Whether the card asks for the approval of a step on the open page, such as an order with its full cart. */
+export function isActionOnPage(card: Card | null | undefined): boolean {
+  return card?.type === 'approval' && (card.tool === ANNOUNCE_TOOL || needsPage(card.tool));
 }
 
 /** Tells on the takeover cards of other jobs that this one has used the browser, because their runs have paused. */

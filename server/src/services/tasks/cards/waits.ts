@@ -10,6 +10,7 @@
 
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
+import { isActionOnPage } from '#services/computers/browser-tools/obstacle.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { runReturned } from '#services/node/hub/run-files.ts';
 import { fetchFiles } from '../files.ts';
@@ -79,7 +80,8 @@ export class CardWaits {
 /**
  * Waits for the card. The run of an external task must end, so that it releases its share of the cost limit. A run on a
  * person's machine brings its files here meanwhile, so that the task can go on here if the person closes the machine and
- * decides elsewhere.
+ * decides elsewhere. A step on a page of that machine's browser waits for the machine, because no other browser has the
+ * login and the cart.
  */
 export function humanWait(
   engine: Pick<Engine, 'computer' | 'store' | 'tasks'>,
@@ -89,14 +91,16 @@ export function humanWait(
 ): Promise<CardOutcome> {
   if (run.external) return Promise.resolve({ kind: 'timeout' });
   const decided = engine.tasks.cards.wait(messageId, signal);
-  return run.machine ? bringingFilesHere(engine, run, run.machine, decided) : decided;
+  if (!run.machine) return decided;
+  const isForPage = isActionOnPage(engine.store.message(messageId)?.card);
+  return bringingFilesHere(engine, run, run.machine, { decided, isForPage });
 }
 
 async function bringingFilesHere(
   engine: Pick<Engine, 'computer' | 'store'>,
   run: RunContext,
   machine: Pick<NodeConnection, 'deviceId' | 'ifAsleep'>,
-  decided: Promise<CardOutcome>,
+  { decided, isForPage }: { decided: Promise<CardOutcome>; isForPage: boolean },
 ): Promise<CardOutcome> {
   let areHere = false;
   void fetchFiles(engine, run).then((isComplete) => {
@@ -105,7 +109,7 @@ async function bringingFilesHere(
   const outcome = await decided;
   const returned = () => skipDuringOutage(() => runReturned(engine.store, machine.deviceId, run.runId));
   // The run can have changed its files again only if its machine is awake.
-  if (areHere) machine.ifAsleep(returned);
+  if (areHere && !isForPage) machine.ifAsleep(returned);
   return outcome;
 }
 

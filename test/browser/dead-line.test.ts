@@ -118,6 +118,30 @@ test('no approval arrives while its person changes the mail', async () => {
   ]);
 });
 
+test('a sum that is corrected while its approval waits for the line goes out as corrected', async () => {
+  const { chat } = await norvd.hire('Pelle', { connectors: ['Mail'] });
+  const mail = { to: ['summe@example.com'], subject: 'Rechnung', body: 'Ich zahle 900 Euro.' };
+  norvd.answer('Schreib Summe', toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
+  await norvd.say(chat, 'Schreib Summe');
+  const { page, line } = await openChat(chat);
+  await button(page, 'Ändern').click();
+  const text = page.getByLabel('Text', { exact: true });
+  await text.fill('Ich zahle 500 Euro.');
+  line.set('lost');
+  await button(page, 'Geändert freigeben').click();
+  const waits = page.getByText('Deine Freigabe wird wiederholt');
+  await waits.waitFor();
+  await text.fill('Ich zahle 50 Euro.');
+  line.set('up');
+  await waits.waitFor({ state: 'detached' });
+  await button(page, 'Geändert freigeben').click();
+  await page.getByText('Gut.', { exact: true }).first().waitFor();
+  const sent = norvd.connectorCalls().map(({ input }) => fields(input));
+  expect(sent.filter(({ to }) => String(to) === 'summe@example.com')).toMatchObject([
+    { body: 'Ich zahle 50 Euro.' },
+  ]);
+});
+
 test.each(['Ablehnen', 'Stoppen'])('%s takes back an approval that waits in another window', async (name) => {
   const { chat } = await norvd.hire(`Nora ${name}`, { connectors: ['Mail'] });
   const mail = { to: [`${name}@example.com`], subject: 'Rechnung', body: 'Bitte zahlen.' };

@@ -54,12 +54,14 @@ export interface RejectFormProps {
   reason: string;
   onReason: (reason: string) => void;
   busy: boolean;
+  decision: EditButtonProps['decision'];
   onReject: () => void;
   onBack: () => void;
 }
 
 /** Replaces a card's actions while the person enters the reason for a rejection. */
-export function RejectForm({ placeholder, reason, onReason, busy, onReject, onBack }: RejectFormProps) {
+export function RejectForm(props: RejectFormProps) {
+  const { placeholder, reason, onReason, busy, decision, onReject, onBack } = props;
   return (
     <>
       <Input
@@ -68,7 +70,9 @@ export function RejectForm({ placeholder, reason, onReason, busy, onReject, onBa
         placeholder={placeholder}
         className="text-ellipsis"
         value={reason}
-        onChange={(event) => onReason(event.target.value)}
+        onChange={(event) => {
+          if (decision.reconsider()) onReason(event.target.value);
+        }}
         onKeyDown={(event) => {
           if (isEnter(event)) onReject();
         }}
@@ -76,7 +80,13 @@ export function RejectForm({ placeholder, reason, onReason, busy, onReject, onBa
       <Button variant="danger" busy={busy} onClick={onReject}>
         Ablehnen
       </Button>
-      <Button variant="ghost" onClick={onBack}>
+      <Button
+        variant="ghost"
+        disabled={decision.isUnderWay}
+        onClick={() => {
+          if (decision.reconsider()) onBack();
+        }}
+      >
         Zurück
       </Button>
     </>

@@ -1,5 +1,6 @@
 import { fields, parseJson } from '@norv/shared/json';
 import { draftKey, draftOf, setDraft, useDraft } from '../client/draft.ts';
+import { cardKey, reconsider } from '../client/wishes/index.ts';
 
 /**
  * A proposal with the person's changes, and a function that changes some of its fields. This window keeps the changes
@@ -11,7 +12,10 @@ export function useCardEdits<T extends object>(
 ): [edited: T, change: (part: Partial<T>) => void] {
   const key = draftKey(messageId);
   const [draft] = useDraft(key);
-  const change = (part: Partial<T>) =>
+  const change = (part: Partial<T>) => {
+    // Opening or closing the form changes nothing of the proposal.
+    if (!('form' in part) && !reconsider(cardKey(messageId))) return;
     setDraft(key, JSON.stringify({ ...fields(parseJson(draftOf(key))), ...part }));
+  };
   return [{ ...proposed, ...fields(parseJson(draft)) }, change];
 }

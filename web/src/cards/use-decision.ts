@@ -1,7 +1,7 @@
 import { errorText } from '@norv/shared/errors';
 import { createContext, use, useRef, useState } from 'react';
 import { NO_ANSWER } from '../client/http.ts';
-import { takeBackWish, useWish, WishError } from '../client/wishes/index.ts';
+import { reconsider, useWish, WishError } from '../client/wishes/index.ts';
 
 /** The card that surrounds a `useDecision`: the key of people's wishes about it, and its status. */
 export const CardContext = createContext<{ about: string; status: string | null }>({
@@ -28,10 +28,11 @@ export interface Decision {
   /** Whether a decision is on its way that can still take effect. Then it is too late for `reconsider`. */
   isUnderWay: boolean;
   /**
-   * Takes back a decision that still waits for the connection. Call when the person begins to change the proposal or to
-   * write why they reject it, because the earlier decision could arrive meanwhile.
+   * Takes back a decision that still waits for the connection. Call before each change of the proposal or of the reason
+   * for a rejection, because the earlier decision could arrive meanwhile. Returns false if it is too late: then leave
+   * everything as it is.
    */
-  reconsider: () => void;
+  reconsider: () => boolean;
 }
 
 /** The requests of a card's buttons. Errors are returned as `error`, or passed to `report` when it is given. */
@@ -73,6 +74,6 @@ export function useDecision(report?: (error: unknown) => void): Decision {
     error: isOutdated ? null : (failure?.text ?? null),
     decide,
     isUnderWay: wish?.isUnderWay === true,
-    reconsider: () => takeBackWish(about),
+    reconsider: () => reconsider(about),
   };
 }

@@ -71,7 +71,7 @@ export function QuestionCard({ message, card }: MessageCardProps<'question'>) {
 function Answers({ message, card }: MessageCardProps<'question'>) {
   // The text stays in the field until it has arrived, because the answer may wait for the line and then be too old.
   const [own, setOwn] = useDraft(draftKey(message.id));
-  const { busy, decide } = useDecision(toastError);
+  const { busy, decide, reconsider } = useDecision(toastError);
 
   async function send(text: string): Promise<void> {
     if (text.trim() && (await decide(() => api.answer(message.id, text)))) setOwn('');
@@ -99,7 +99,9 @@ function Answers({ message, card }: MessageCardProps<'question'>) {
             aria-label="Eigene Antwort"
             placeholder="Eigene Antwort…"
             value={own}
-            onChange={(event) => setOwn(event.target.value)}
+            onChange={(event) => {
+              if (reconsider()) setOwn(event.target.value);
+            }}
             onKeyDown={(event) => {
               if (isEnter(event)) void send(own);
             }}

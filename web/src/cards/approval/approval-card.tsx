@@ -146,6 +146,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
             reason={reason}
             onReason={setReason}
             busy={decision.choice === 'reject'}
+            decision={decision}
             onReject={() => void decide('reject', () => api.reject(message.id, reason))}
             onBack={() => setMode(typed ? 'change' : 'view')}
           />

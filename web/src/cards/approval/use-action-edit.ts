@@ -3,6 +3,7 @@ import { parseJson } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import { useMemo } from 'react';
 import { draftKey, useDraft } from '../../client/draft.ts';
+import { cardKey, reconsider } from '../../client/wishes/index.ts';
 import {
   type EditedInput,
   editedInput,
@@ -42,12 +43,13 @@ export function useActionEdit(messageId: string, { input, preview, tool }: CardO
         isMissing(name) ? typedTexts(name, input[name], text) : [],
       ),
       type: (name, text) => {
+        if (!reconsider(cardKey(messageId))) return;
         const next = withText(typed, input, name, text, tool);
         setDraft(Object.keys(next).length > 0 ? JSON.stringify(next) : '');
       },
       discard: () => setDraft(''),
     };
-  }, [draft, setDraft, input, preview, tool]);
+  }, [messageId, draft, setDraft, input, preview, tool]);
 }
 
 /** The texts that were typed into one field, or into the rows of a list. */

@@ -44,7 +44,8 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
   const [scope, setScope] = useState<AccessScope>(card.scope);
   const [reason, setReason] = useState<string | null>(null);
   const [connecting, setConnecting] = useState<Connecting | null>(null);
-  const { busy, decide, reconsider } = useDecision(toastError);
+  const decision = useDecision(toastError);
+  const { busy, decide, reconsider } = decision;
 
   const { match } = card;
   const open = card.status === 'open';
@@ -108,6 +109,7 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
             reason={reason}
             onReason={setReason}
             busy={busy}
+            decision={decision}
             onReject={() =>
               void decide(() => api.decideAppRequest(message.id, { decision: 'reject', rationale: reason }))
             }
@@ -138,7 +140,9 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
               label="Umfang"
               size="sm"
               value={scope}
-              onChange={setScope}
+              onChange={(next) => {
+                if (reconsider()) setScope(next);
+              }}
               options={[
                 { value: 'read', label: APP_ACCESS_LABELS.read },
                 { value: 'all', label: APP_ACCESS_LABELS.all },
@@ -166,7 +170,9 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
             size="sm"
             label="Konto"
             value={chosen ?? ''}
-            onChange={choose}
+            onChange={(next) => {
+              if (reconsider()) choose(next);
+            }}
             disabled={!ready}
             className="w-auto max-w-full min-w-[min(12rem,100%)]"
             options={accounts.map(({ connectionId, name, account }) => ({

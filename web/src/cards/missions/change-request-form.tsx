@@ -31,7 +31,9 @@ export function ChangeRequestForm(props: ChangeRequestFormProps) {
         value={text}
         // `readOnly` instead of `disabled`, so that the field keeps the focus when the request fails.
         readOnly={decision.busy}
-        onChange={(event) => onText(event.target.value)}
+        onChange={(event) => {
+          if (decision.reconsider()) onText(event.target.value);
+        }}
         className="basis-full"
       />
       <Button

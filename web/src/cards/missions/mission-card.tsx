@@ -143,7 +143,13 @@ function PlanActions({ messageId, decision }: { messageId: string; decision: Dec
         send="Senden"
         onSend={() => void send('change')}
       >
-        <Button variant="ghost" disabled={decision.busy} onClick={close}>
+        <Button
+          variant="ghost"
+          disabled={decision.busy}
+          onClick={() => {
+            if (decision.reconsider()) close();
+          }}
+        >
           Abbrechen
         </Button>
       </ChangeRequestForm>

@@ -104,6 +104,7 @@ function Answers({ message, card: { kind, stepId }, decision }: AnswersProps) {
             variant="ghost"
             disabled={busy}
             onClick={() => {
+              if (!decision.reconsider()) return;
               setForm(false);
               setText('');
             }}

@@ -144,6 +144,16 @@ export function takeBackWish(about: string): void {
 }
 
 /**
+ * Takes back the wish about a thing, because the person changes what they decide about. Returns false while an attempt
+ * is on its way that can still take effect: then nothing may change, or the person would see what wasn't sent.
+ */
+export function reconsider(about: string): boolean {
+  if (states.get(about)?.isUnderWay) return false;
+  takeBackWish(about);
+  return true;
+}
+
+/**
  * Takes back the approvals in a chat that wait for the connection. Call when the person stops the chat: the stop
  * also applies to these approvals, which would otherwise reach the daemon after it.
  */

@@ -15,6 +15,8 @@ export interface NumberFormat {
   /** The sign or code of an amount that is not in euro, such as "CHF". */
   currency?: string;
   decimals: number;
+  /** The number of decimals that are always shown, if the others may be missing, as in `0.00##`. */
+  decimalsMin?: number;
   /** Whether there are points between the thousands. */
   grouped?: boolean;
   /** The number of digits before the comma that zeros fill up, as in the postal code 01067. */
@@ -134,14 +136,19 @@ export function customFormat(formatCode: string): CellFormat {
   const digits = code.split(';')[0] ?? '';
   // As many decimals as the number has, as in `General" €"`.
   if (/general/i.test(digits)) return {};
-  const decimals = /\.([0#?]+)/.exec(digits)?.[1]?.length ?? 0;
+  const places = /\.([0#?]+)/.exec(digits)?.[1] ?? '';
+  const decimals = places.length;
+  // Amounts always show their cents.
+  const decimalsMin = Math.max(2, places.lastIndexOf('0') + 1);
   // Negative numbers can have words of their own, as in `0" H";0" S"`. Such words are no unit.
   const [suffix = '', ...others] = formatCode.split(';', 2).filter(Boolean).map(wordsBehind);
   const unit = others.every((other) => other === suffix) ? suffix : '';
   const currency = CURRENCY.test(unit)
     ? unit.trim()
     : (CURRENCY.exec(shown)?.[0] ?? taggedCurrency(formatCode));
-  if (currency === '€') return { number: { kind: 'eur', decimals } };
+  if (currency === '€') {
+    return { number: { kind: 'eur', decimals, ...(decimals > decimalsMin && { decimalsMin }) } };
+  }
   if (digits.includes('%')) return { number: { kind: 'percent', decimals } };
   // Fractions, exponents, scaled numbers and digits that may be missing are left to the plain form.
   const [, zeros] = /^[ #,]*(0*)(?:\.0+)?[ -]*$/.exec(digits) ?? [];
@@ -193,6 +200,7 @@ export function formatNumber(
     kind,
     currency = kind === 'eur' ? '€' : '',
     decimals,
+    decimalsMin = decimals,
     grouped = true,
     filled = 1,
     prefix = '',
@@ -200,13 +208,13 @@ export function formatNumber(
   }: NumberFormat,
 ): string {
   const digits = Math.min(decimals, DECIMALS_MAX);
-  const key = `${kind} ${digits} ${grouped} ${filled}`;
+  const key = `${kind} ${digits} ${decimalsMin} ${grouped} ${filled}`;
   let formatter = formatters.get(key);
   if (!formatter) {
     formatter = new Intl.NumberFormat('de-DE', {
       style: kind === 'percent' ? 'percent' : 'decimal',
       minimumIntegerDigits: filled,
-      minimumFractionDigits: digits,
+      minimumFractionDigits: Math.min(decimalsMin, digits),
       maximumFractionDigits: digits,
       useGrouping: grouped,
     });

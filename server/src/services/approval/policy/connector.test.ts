@@ -31,11 +31,9 @@ test.each<[Effect, string]>([
   ],
   ['permissions', 'share_draft invite_user'],
   ['production', 'merge_pull_request list_merge'],
+  ['legal', 'create_envelope sign_document send_signature_request vertrag_unterschreiben'],
   ['publish', 'create_post beitrag_suchen_und_posten publish_draft'],
-  [
-    'communicate',
-    'create_chat_message send_email guest_list_notify notify_list create_invitation create_envelope',
-  ],
+  ['communicate', 'create_chat_message send_email guest_list_notify notify_list create_invitation'],
   [
     'modify-external',
     `create_subscription abo_anlegen einzug_erstellen guthaben_aufladen settle_balance gasrechnung_anweisen do_something
@@ -44,7 +42,7 @@ test.each<[Effect, string]>([
      create_list add_task_to_list clear_list cancel_transactions listingCancel liste_leeren liste_freigeben teile_liste
      write_query write_list refresh_view trigger_download
      copy_list unsubscribe_from_list
-     find_and_replace find_replace list_update get_or_create_contact getraenke_liefern getraenkelieferung end_listing postfach_leeren`,
+     sign_in find_and_replace find_replace list_update get_or_create_contact getraenke_liefern getraenkelieferung end_listing postfach_leeren`,
   ],
 ])('in own apps, these names mean %s, and an autopilot asks for all that do not read', (effect, names) => {
   for (const name of names.split(/\s+/)) {

@@ -159,8 +159,8 @@ const MONEY_WORD = new RegExp(
 );
 
 /**
- * The words of names that delete, pay, change rights, reach a live system or publish. Some German words contain an
- * English one by chance, such as "Forderungen", "Chargen" and "Eigentümergemeinschaft".
+ * The words of names that delete, pay, change rights, reach a live system, sign or publish. Some German words contain
+ * an English one by chance, such as "Forderungen", "Chargen" and "Eigentümergemeinschaft".
  */
 const WEIGHTY_RULES: readonly [Effect, (name: string, words: readonly string[]) => boolean][] = [
   [
@@ -178,6 +178,12 @@ const WEIGHTY_RULES: readonly [Effect, (name: string, words: readonly string[]) 
   ],
   ['permissions', (name) => /share|permission|invite|grant|role|access/.test(name)],
   ['production', (name) => /deploy|(?<!m|ue|ü)merge|release|push/.test(name)],
+  [
+    'legal',
+    (name, words) =>
+      /envelope|signature_?request|unterschreib|unterzeichn/.test(name) ||
+      words.some((word, at) => word === 'sign' && !/^(?:in|up|out|off|url)$/.test(words[at + 1] ?? '')),
+  ],
   // "Postfach" and "postgres" publish nothing.
   [
     'publish',

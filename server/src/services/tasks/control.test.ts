@@ -1,5 +1,6 @@
 import type { TaskWait } from '@norv/shared/records/task';
 import { describe, expect, test, vi } from 'vitest';
+import { actingAs } from '#base/acting-person.ts';
 import { deferred } from '#base/async/deferred.ts';
 import { testAgent, testTask } from '#db/store/testing.ts';
 import { archiveAgent } from '#engine/agents/archive-agent.ts';
@@ -90,6 +91,22 @@ test('the runs of a task never overlap, and a pause also holds the message behin
   expect([scene.harnesses.length, store.task(id)?.status]).toEqual([2, 'paused']);
   scene.write(id, 'Hotel C');
   expect((await scene.harness(2)).input.prompt).toMatch(/Hotel B\n[\s\S]*Hotel C$/);
+});
+
+test('a message from before a pause does not continue the task, also while its harness is still ending', async () => {
+  const scene = taskScene();
+  const { engine, store } = scene;
+  const id = scene.create();
+  const first = await scene.harness(0);
+  first.obeys = false;
+  const wanted = (ageMs: number, work: () => unknown) =>
+    actingAs('usr_owner', { id: `wish-${ageMs}`, wanted: Date.now() - ageMs }, work);
+  await wanted(1000, () => engine.tasks.pause(id));
+  expect(store.task(id)?.status).toBe('running');
+  await expect(wanted(60_000, () => scene.write(id, 'Hotel B'))).rejects.toMatchObject({ status: 409 });
+  await wanted(0, () => scene.write(id, 'Hotel C'));
+  first.end(DONE);
+  expect((await scene.harness(1)).input.prompt).toMatch(/^(?!.*Hotel B).*Hotel C$/s);
 });
 
 test.each([

@@ -12,7 +12,7 @@ import { chatsBefore } from '#services/approval/handed-over.ts';
 import { mustBeLast } from '#services/last-wish.ts';
 import { limitedTitle, oneLineShort } from '#services/text.ts';
 import { writeMarkers } from './markers.ts';
-import { queuePrompt, unqueuePrompts, type WaitingPrompt } from './prompts.ts';
+import { isMarkedStopped, queuePrompt, unqueuePrompts, type WaitingPrompt } from './prompts.ts';
 import type { TasksEngine } from './state.ts';
 import { emitTask, mustTask } from './status.ts';
 import type { TaskDelegation, TaskFlags } from './types.ts';
@@ -72,7 +72,7 @@ export function addTaskMessage(
   const { chatId, status } = mustTask(engine, taskId);
   const trimmed = text.trim();
   if (!trimmed) throw new HttpError(400, 'Leere Nachricht');
-  const isStopped = status === 'paused' || status === 'cancelled';
+  const isStopped = status === 'paused' || status === 'cancelled' || isMarkedStopped(store, taskId);
   if (isStopped) mustBeLast(store, taskId);
   // The words and the run that reads them are stored together, so that a kill between them leaves no unread words.
   return store.transaction(() => {

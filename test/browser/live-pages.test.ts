@@ -458,7 +458,7 @@ test('requests for the data that fail are repeated without a click', async () =>
 });
 
 test('people read that an entry was not saved, also if the page does not say so', async () => {
-  const { url, save } = await start();
+  const { url, save, write } = await start();
   const field = '<input aria-label="Posten" onchange="norv.set(\'cards\', [this.value]).catch(() => {})">';
   const artifactId = await save(field, { datasets: { cards: { writable: 'user' } } });
   const { page, inFrame, see } = await openViewer(url, artifactId);
@@ -470,8 +470,11 @@ test('people read that an entry was not saved, also if the page does not say so'
   await expect.poll(() => page.evaluate('problems')).toEqual([expect.stringMatching(/^Keine Antwort/)]);
   // The viewer's message disappears, but the page goes on showing the entry.
   await see('Letzte Eingabe nicht gespeichert: „cards“');
-  await page.unroute('**/data/cards');
-  await entry.pressSequentially('reis\n');
+  // A colleague's entry changes nothing about the one that still stands in the field.
+  write(artifactId, 'cards', ['Brot']);
+  await expect.poll(() => inFrame().evaluate(() => norv.data('cards'))).toEqual(['Brot']);
+  await see('Letzte Eingabe nicht gespeichert: „cards“');
+  write(artifactId, 'cards', ['Milch']);
   await frame.getByText('nicht gespeichert').waitFor({ state: 'detached' });
 });
 

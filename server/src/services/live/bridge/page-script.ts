@@ -70,10 +70,12 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
   /** Datasets whose newest state the page could not show, for example because an order lacks a field. */
   const failed = new Set<string>();
   /**
-   * Datasets in which a person's last entry was not saved. The page may still show it, such as a tick on a packing list,
-   * until it gets new data.
+   * Datasets in which a person's last entry was not saved, each with the value that was refused. The page may still show
+   * the entry, such as a tick on a packing list, until it gets new data, and a typed one even longer.
    */
-  const unsaved = new Set<string>();
+  const unsaved = new Map<string, { value: unknown; isStillTyped(): boolean }>();
+  /** The field in which the person has typed last. */
+  let lastField: Partial<HTMLInputElement> | null = null;
   let note: HTMLElement | undefined;
   let theme: Theme = null;
   let connected = false;
@@ -145,6 +147,7 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
     // The page may go on changing its own copy.
     const save = { name, value: structuredClone(value), rev: earlier ? earlier.rev : own(revs, name) };
     const isByPerson = navigator.userActivation?.isActive === true;
+    const isStillTyped = watchLastField();
     saves.push(save);
     try {
       const stored = (await request({ type: 'set', name, value, rev: save.rev })) as { rev: number };
@@ -155,7 +158,7 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
       return stored;
     } catch (error) {
       if (isByPerson) {
-        unsaved.add(name);
+        unsaved.set(name, { value: save.value, isStillTyped });
         showProblems();
       }
       throw error;
@@ -165,13 +168,20 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
     }
   }
 
+  /** Returns a function that says whether the field in which the person has typed last still shows the same. */
+  function watchLastField(): () => boolean {
+    const field = lastField;
+    const shown = () => JSON.stringify([field?.value, field?.checked, field?.textContent]);
+    const before = shown();
+    return () => field?.isConnected === true && shown() === before;
+  }
+
   function notify(name: string): void {
     if (lastSave(name)) {
       delayed.add(name);
       return;
     }
     const hadFailed = failed.delete(name);
-    const wasUnsaved = unsaved.delete(name);
     for (const subscriber of [...subscribers]) {
       const isAll = subscriber.name === '*';
       if (!isAll && subscriber.name !== name) continue;
@@ -180,13 +190,17 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
       // A page that is not prepared for an empty dataset lacks no data.
       if (!call(subscriber.fn, ...given) && (value ?? null) !== null) failed.add(name);
     }
-    if (wasUnsaved || hadFailed !== failed.has(name)) showProblems();
+    const entry = unsaved.get(name);
+    const isSettled =
+      entry && (!entry.isStillTyped() || JSON.stringify(entry.value) === JSON.stringify(own(data, name)));
+    if (isSettled) unsaved.delete(name);
+    if (isSettled || hadFailed !== failed.has(name)) showProblems();
   }
 
   /** Says below the page what is wrong with it, for as long as that is so. */
   function showProblems(): void {
-    const quoted = (names: ReadonlySet<string>) => [...names].map((name) => `„${name}“`).join(', ');
-    if (unsaved.size > 0) showNote(`Letzte Eingabe nicht gespeichert: ${quoted(unsaved)}`);
+    const quoted = (names: Iterable<string>) => [...names].map((name) => `„${name}“`).join(', ');
+    if (unsaved.size > 0) showNote(`Letzte Eingabe nicht gespeichert: ${quoted(unsaved.keys())}`);
     else if (failed.size === 0) showNote('');
     else {
       showNote(
@@ -221,12 +235,13 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
    * Tells the viewer that somebody uses the page, which from then on may hold what no new version knows: typed text, a
    * filter, an opened section. Call it also before the page is connected.
    */
-  function noteTouch({ type, isTrusted }: Event): void {
+  function noteTouch({ type, isTrusted, target }: Event): void {
     // Input aids such as dictation set a field and then only send its "change". A page that sets its own fields while
     // it loads or draws data has not been touched.
     const isByAid = type === 'change' && !calling && document.readyState === 'complete';
     if (!isTrusted && !isByAid) return;
     const isInput = type === 'input' || !isTrusted;
+    if (isInput || type === 'change') lastField = target as HTMLInputElement;
     const message = { norv: 1, type: 'touched', nonce: boot.nonce ?? null, input: isInput };
     if (offered && !boot.shared) offered.postMessage(message);
     else window.parent.postMessage(message, '*');

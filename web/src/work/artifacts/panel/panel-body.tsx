@@ -30,9 +30,7 @@ export function PanelBody({ notice, liveViewer, ...props }: PanelBodyProps) {
       {props.view === 'preview' && notice}
       <p className="hidden flex-none px-3 py-2 text-ui print:block">
         Gedruckt wird nur der sichtbare Teil.{' '}
-        {props.kind === 'html' || props.kind === 'markdown'
-          ? 'Die ganze Seite druckst du über „In neuem Tab“.'
-          : 'Lade die Datei herunter, um sie ganz zu drucken.'}
+        {WHOLE_PRINT[props.kind] ?? 'Lade die Datei herunter, um sie ganz zu drucken.'}
       </p>
       {isSource && (
         <div className={CONTENT}>
@@ -48,6 +46,13 @@ export function PanelBody({ notice, liveViewer, ...props }: PanelBodyProps) {
     </>
   );
 }
+
+/** Says how people print all of a file that its own program wouldn't print well. */
+const WHOLE_PRINT: Partial<Record<FileKind, string>> = {
+  html: 'Die ganze Seite druckst du über „In neuem Tab“.',
+  // A new tab and a downloaded file show the text with its marks.
+  markdown: 'Bitte um eine Word-Datei, um alles zu drucken.',
+};
 
 const CONTENT = 'flex min-h-0 flex-1 flex-col *:min-h-0 *:flex-1';
 

@@ -53,7 +53,7 @@ export const DRIVE_TOOLS: readonly BuiltinTool[] = [
     inputSchema: objectSchema(
       {
         name: field('string'),
-        content: field('string'),
+        content: field('string', 'Text der Datei (für ein Google Doc einfacher Text)'),
         as_google_doc: field('boolean', 'Als Google Doc anlegen (Standard: Textdatei)'),
         mime_type: field('string', 'Standard text/plain (z. B. text/markdown, text/csv)'),
         folder_id: field('string', 'Optional: Zielordner'),

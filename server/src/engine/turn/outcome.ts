@@ -139,6 +139,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
       error: shownRunError(engine.store, end.message),
       stopped: isAborted(end),
       isUnreachable: end.isUnreachable,
+      isCutOff: answer.lostMachine !== null && !isAborted(end),
     }),
     runId,
     tasks: counters.tasks,

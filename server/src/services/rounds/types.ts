@@ -69,6 +69,8 @@ export interface GroupPostResult {
   unread?: boolean;
   /** The run failed because the model could not be reached. */
   isUnreachable?: boolean;
+  /** The run failed because the person's machine on which it worked was lost. */
+  isCutOff?: boolean;
   /** The tasks that the post created. */
   tasks?: string[];
   /** On whose word the agent has spoken. */

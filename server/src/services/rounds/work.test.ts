@@ -4,6 +4,7 @@ import { testTask } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { storeTasks } from '#engine/tools/testing.ts';
 import { scripted } from '#engine/turn/testing.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { addPerson, removeMember, setMuted } from './members.ts';
 import { pauseRound, resumeRound } from './pass/controls.ts';
 import { updateRound } from './setup.ts';
@@ -351,6 +352,32 @@ it('goes on by itself once the model can be reached again', async () => {
   await whenIdle(engine);
   expect(store.openCards(OWNER_ID)).toMatchObject([{ card: { type: 'round-result' } }]);
   expect(store.lastCycle(chatId)).toMatchObject({ status: 'idle', waitsForTasks: false });
+});
+
+it('goes on by itself after its lead has lost the laptop on which it answered', async () => {
+  const { engine, runtime, write, notes, prompts } = workScene(async (_name, _prompt, use) => {
+    await use('close_round', { summary: 'Erledigt' });
+    return 'Fertig.';
+  });
+  const laptop = { deviceId: 'dev_mac', closed: false, hello: { name: 'MacBook', docker: true } };
+  const { runLocation } = engine;
+  vi.spyOn(engine, 'runLocation').mockImplementationOnce(async (...wish) => {
+    const location = await runLocation.apply(engine, wish);
+    return { ...location, machine: laptop as unknown as NodeConnection };
+  });
+  vi.spyOn(runtime, 'start').mockImplementationOnce((input) => {
+    laptop.closed = true;
+    return scripted([
+      { type: 'text', delta: 'Ich bestelle' },
+      { type: 'error', message: 'Weg' },
+    ]).start(input);
+  });
+  write('@Paula los');
+  await whenIdle(engine);
+  expect(notes()).toContain('Paula konnte nicht antworten: Die Verbindung zu MacBook ist abgebrochen.');
+  const next = /Olga: .* los\n.*Sieh nach, welche Schritte schon getan sind/s;
+  expect(prompts('Paula')).toEqual([expect.stringMatching(next)]);
+  expect(notes().at(-1)).toBe('Arbeitsrunde abgeschlossen — die Runde ruht.');
 });
 
 it('asks a person after a restart if the end of its task was missed', async () => {

@@ -24,6 +24,10 @@ const RESULT_MAX = 300;
 /** The number of messages in which a work round's posts are counted. */
 const COUNTED_MESSAGES = 500;
 
+/** A lead's failed turn may already have sent a mail, or have left its files on a machine that was lost. */
+const AFTER_FAILURE =
+  'Dein letzter Versuch ist gescheitert — die Arbeitsrunde wartet auf dich. Sieh nach, welche Schritte schon getan sind, und wiederhole sie nicht. Was du zuletzt geschrieben hast, kann noch fehlen.';
+
 /** The reason in the lead's prompt for a turn that nobody else caused. */
 export function driveReason({ store }: Pick<RoundsEngine, 'store'>, chatId: string): string {
   const goal = inertLine(truncate(store.groupWork(chatId).goal ?? '', 200));
@@ -47,22 +51,23 @@ export function driveRound(engine: RoundsEngine, chatId: string, live: Live): bo
   }
   const { agentId, muted } = lead;
   const name = agentName(engine, agentId);
-  const error = live.failed.get(agentId);
+  const failure = live.failed.get(agentId);
   if (muted) {
     pauseAt(engine, chatId, live, mutedLeadPause(engine, agentId));
     return false;
   }
-  if (error !== undefined && live.isModelAway) {
+  if (failure && live.isModelAway) {
     restForModel(engine, chatId, live);
     return false;
   }
-  if (error !== undefined) {
+  // A lead whose machine was lost goes on on another one.
+  if (failure && !failure.isCutOff) {
     // Pause here, because failures do not count as posts and the moderator would otherwise be asked again and again.
-    const text = `${name} leitet die Arbeitsrunde, konnte aber nicht antworten: ${truncate(error, ERROR_MAX)}`;
+    const text = `${name} leitet die Arbeitsrunde, konnte aber nicht antworten: ${truncate(failure.error, ERROR_MAX)}`;
     pauseAt(engine, chatId, live, { reason: 'stuck', text });
     return false;
   }
-  const reason = driveReason(engine, chatId);
+  const reason = (failure ? `${AFTER_FAILURE} ` : '') + driveReason(engine, chatId);
   live.queue = planFirst(
     [{ agentId, reason, threadId: null, messageIds: [], drive: true, flags: {} }],
     live.queue,
@@ -118,7 +123,7 @@ export function drivePassed(
   const why =
     error === null
       ? 'Du hast gepasst — die Arbeitsrunde läuft aber weiter, bis du sie abschließt.'
-      : 'Dein letzter Versuch ist gescheitert — die Arbeitsrunde wartet auf dich.';
+      : AFTER_FAILURE;
   const reason = `${why} ${driveReason(engine, chatId)} Fehlt dir etwas, sag der Runde, was.`;
   live.queue = planFirst([{ ...turn, reason }], live.queue);
   goOn();

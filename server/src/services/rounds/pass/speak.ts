@@ -272,7 +272,7 @@ function goOn(
   // People need only one line until somebody speaks again, and a work round whose lead fails gets a card.
   const isNews = !turn.drive && live.failed.size === 0;
   // An agent that could not begin has no message that says so.
-  take(engine, chatId, live, turn, move, mentions, isNews && !result.messageId);
+  take(engine, chatId, live, turn, result, move, mentions, isNews && !result.messageId);
   // The lines about a promise or a routine say themselves that it has failed.
   const cutOff = isNews && !turn.wakeId ? engine.store.message(result.messageId ?? '') : null;
   if (cutOff?.status === 'error') engine.push?.notice(cutOff);
@@ -283,6 +283,7 @@ function take(
   chatId: string,
   live: Live,
   turn: Turn,
+  { isCutOff = false }: GroupPostResult,
   move: NextMove,
   mentions: readonly Turn[],
   isMissing: boolean,
@@ -310,7 +311,7 @@ function take(
       return;
     case 'skip':
       live.skipped.add(agentId);
-      if (move.error !== null) live.failed.set(agentId, move.error);
+      if (move.error !== null) live.failed.set(agentId, { error: move.error, isCutOff });
       break;
     case 'mentioned': {
       live.queue = planFirst(mentions, live.queue);

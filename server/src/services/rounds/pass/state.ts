@@ -57,6 +57,12 @@ export interface Plan {
   flags: TaskFlags;
 }
 
+interface Failure {
+  error: string;
+  /** The agent has lost the machine on which it worked, so it can go on elsewhere. */
+  isCutOff: boolean;
+}
+
 /** A running pass. */
 export interface Live extends Plan {
   cycleId: string;
@@ -68,9 +74,9 @@ export interface Live extends Plan {
   lastMessageId: string | null;
   /** The moderator's answer for the first decision, if it was asked before the pass began. */
   moderation: Moderation | null;
-  /** The agents that passed or failed on that message, and the errors of those that failed. */
+  /** The agents that passed or failed on that message, and how those failed. */
   skipped: Set<string>;
-  failed: Map<string, string>;
+  failed: Map<string, Failure>;
   /**
    * Whether to read `spoken` and `lastMessageId` from the store at the next step, because an earlier post may still
    * be running.

@@ -37,7 +37,11 @@ const TEXTS: [markdown: string, ...lines: string[]][] = [
   ['1. Wahl\n   1. Vorsitz\n   2. Kasse\n2. Ausklang', '1. Wahl', '1. Vorsitz', '2. Kasse', '2. Ausklang'],
   ['1. Wahl\n\n   3. Vorsitz\n   4. Kasse\n2. Ausklang', '1. Wahl', '3. Vorsitz', '4. Kasse', '2. Ausklang'],
   ['Termine:\n12. Mai: Ausflug\n20. Mai: Fest', 'Termine:', '12. Mai: Ausflug', '20. Mai: Fest'],
-  ['Wir treffen uns am\n12. Mai im Westbad.', 'Wir treffen uns am 12. Mai im Westbad.'],
+  [
+    'Wir treffen uns mit allen Kindern und ihren Eltern wie immer am\n12. Mai im Westbad.',
+    'Wir treffen uns mit allen Kindern und ihren Eltern wie immer am 12. Mai im Westbad.',
+  ],
+  ['Viele Grüße\nAnna Müller\n--\nSchulstr. 5', 'Viele Grüße', 'Anna Müller', 'Schulstr. 5'],
   ['- 1. Stock: Labor\n- 2. Stock: Büro', '1. Stock: Labor', '2. Stock: Büro'],
   ['- 12. Mai: Ausflug\n\n  20. Mai: Fest', '12. Mai: Ausflug', '20. Mai: Fest'],
   ['12. 5. Geburtstag Oma\n20. 5. Elternabend', '12. 5. Geburtstag Oma', '20. 5. Elternabend'],

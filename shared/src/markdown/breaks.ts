@@ -1,7 +1,47 @@
-import type { Nodes, Parents, PhrasingContent, RootContent, TableCell } from 'mdast';
+import type {
+  Nodes,
+  Paragraph,
+  Parents,
+  PhrasingContent,
+  RootContent,
+  TableCell,
+  ThematicBreak,
+} from 'mdast';
 
 const BREAK = /^<\/?br\s*\/?>$/i;
 const LEADING_BREAKS = /^(?:\s*<\/?br\s*\/?>)+/i;
+
+/** Wrapped texts are wider. A line that had room for the next word up to here was ended on purpose. */
+const ROOM = 60;
+const NEXT_WORD = /[\s>]*\S*/y;
+
+/** Whether the line that ends here had room for the next word, as in "Viele Grüße\nAnna Müller". */
+export function endsEarly(source: string, end = 0): boolean {
+  NEXT_WORD.lastIndex = end;
+  const [next = ''] = NEXT_WORD.exec(source) ?? [];
+  return end + next.length - source.lastIndexOf('\n', end - 1) <= ROOM;
+}
+
+/** Keeps the breaks behind lines that end early. Markdown joins all lines of a paragraph. */
+export function keepShortLines(parent: Parents, source: string): void {
+  const children: Nodes[] = parent.children;
+  parent.children = children.flatMap((child): Nodes[] => {
+    if (child.type !== 'text' || !child.position || !child.value.includes('\n')) return [child];
+    // A break at the beginning may already be gone, so the lines are read from the end.
+    let end = child.position.end.offset ?? 0;
+    let [text = '', ...lines] = child.value.split('\n').reverse();
+    const nodes: Nodes[] = [];
+    for (const line of lines) {
+      end = source.lastIndexOf('\n', end - 1);
+      if (endsEarly(source, end)) {
+        nodes.push({ type: 'text', value: text }, { type: 'break' });
+        text = line;
+      } else text = `${line}\n${text}`;
+    }
+    nodes.push({ type: 'text', value: text });
+    return nodes.reverse().filter((node) => node.type !== 'text' || node.value);
+  }) as typeof parent.children;
+}
 
 /**
  * Turns the HTML list of a table's cell into lines with `<br>` between them. Markdown has no lists in cells, so models
@@ -35,6 +75,19 @@ export function readInlineBreaks(parent: Parents): void {
   }
   // At the end of a text, browsers show no break, but Word does.
   while (children.length > 1 && children.at(-1)?.type === 'break') children.pop();
+}
+
+/**
+ * Turns an underlined heading back into text and a rule if it has several lines or fewer than three dashes: the items
+ * above the dashed line of a total, and the greeting above the two dashes of a signature.
+ */
+export function readRule<T extends RootContent>(block: T, source: string): (T | Paragraph | ThematicBreak)[] {
+  const { position } = block;
+  if (block.type !== 'heading' || !position) return [block];
+  const lines = position.end.line - position.start.line;
+  const text = source.slice(position.start.offset, position.end.offset);
+  if (lines === 0 || (lines === 1 && /(?:---|===)\s*$/.test(text))) return [block];
+  return [{ type: 'paragraph', children: block.children, position }, { type: 'thematicBreak' }];
 }
 
 /** Turns a block that starts with `<br>` into an empty line and the Markdown that follows. */

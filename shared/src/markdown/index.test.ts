@@ -2,11 +2,21 @@ import type { Nodes } from 'mdast';
 import { expect, test } from 'vitest';
 import { parseMarkdown } from './index.ts';
 
-/** Writes a parsed text with `/` for line breaks, `¶` between paragraphs, and list items as `(1 …)` or `(• …)`. */
+/** The first line of a text that was wrapped before the next word. */
+const WRAPPED = 'Wir sind mit allen Kindern und mit vielen ihrer Eltern schon am';
+
+/**
+ * Writes a parsed text with `/` for line breaks, `¶` between paragraphs, `#` before headings, `—` for rules, and list
+ * items as `(1 …)` or `(• …)`.
+ */
 function outline(node: Nodes): string {
   switch (node.type) {
     case 'break':
       return '/';
+    case 'thematicBreak':
+      return '—';
+    case 'heading':
+      return `# ${node.children.map(outline).join('')}`;
     case 'list': {
       const mark = (index: number) => (node.ordered ? (node.start ?? 1) + index : '•');
       return node.children.map((item, index) => `(${mark(index)} ${outline(item)})`).join('');
@@ -38,20 +48,36 @@ test.each([
   // A list below a line with a date stays a list.
   ['12. Mai\n    - Bus\n    - Rad\n20. Mai\n    - zu Fuß', '12. Mai¶(• Bus)(• Rad)¶20. Mai¶(• zu Fuß)'],
   // A sentence that was wrapped before a number goes on, and a list of dates keeps its lines.
-  ['Wir haben am\n1. Mai frei', 'Wir haben am\n1. Mai frei'],
-  ['Wir sind am\n12. Mai im Bad', 'Wir sind am\n12. Mai im Bad'],
+  [`${WRAPPED}\n1. Mai im Bad`, `${WRAPPED}\n1. Mai im Bad`],
+  [`${WRAPPED}\n12. Mai im Bad`, `${WRAPPED}\n12. Mai im Bad`],
   ['Termine:\n1. Mai: frei\n12. Mai: Ausflug', 'Termine:/1. Mai: frei/12. Mai: Ausflug'],
   ['Termine:\n12. Mai: Ausflug\n20. Mai: Fest', 'Termine:/12. Mai: Ausflug/20. Mai: Fest'],
   ['12.05. Ausflug\n20.05. Fest', '12.05. Ausflug/20.05. Fest'],
   ['Termine\n12.5.2026: Ausflug\n20.5.2026: Fest', 'Termine/12.5.2026: Ausflug/20.5.2026: Fest'],
   ['5.–7. Mai: zu\n12./13. Juni: zu', '5.–7. Mai: zu/12./13. Juni: zu'],
   ['**12. Mai:** Bad\n**20. Mai:** Fest', '12. Mai: Bad/20. Mai: Fest'],
-  ['Wir sind am\n**12. Mai** im Bad', 'Wir sind am\n12. Mai im Bad'],
+  [`${WRAPPED}\n**12. Mai** im Bad`, `${WRAPPED}\n12. Mai im Bad`],
   ['Ablauf:\n8:30 Uhr Bus\n10–12 Uhr Zoo', 'Ablauf:/8:30 Uhr Bus/10–12 Uhr Zoo'],
   ['Offen\nMo–Fr 8–12 Uhr\nSamstag, 9. Mai', 'Offen/Mo–Fr 8–12 Uhr/Samstag, 9. Mai'],
   ['**Wann:** 12. Mai\n**Wo**: Turnhalle\nKosten: 5 €', 'Wann: 12. Mai/Wo: Turnhalle/Kosten: 5 €'],
-  ['Wir sind im\nZoo: Kommt mit', 'Wir sind im\nZoo: Kommt mit'],
-  ['Wir sind am\n12.05. im Bad', 'Wir sind am\n12.05. im Bad'],
+  [`${WRAPPED}\nSee: Kommt mit`, `${WRAPPED}\nSee: Kommt mit`],
+  [`${WRAPPED}\n12.05. im Bad`, `${WRAPPED}\n12.05. im Bad`],
+  [`Termine\n12. Mai: ${WRAPPED}\n20. Mai: Fest`, `Termine/12. Mai: ${WRAPPED}/20. Mai: Fest`],
+  // A line that had room for the next word was ended on purpose, as in letters.
+  [
+    'Viele Grüße\n**Anna\nMüller**\nanna@example.org\nBerlin',
+    'Viele Grüße/Anna/Müller/anna@example.org/Berlin',
+  ],
+  ['Wann: 12. Mai\nWo: Bad\nWir freuen uns', 'Wann: 12. Mai/Wo: Bad/Wir freuen uns'],
+  [`- ${WRAPPED}\n  See`, `(• ${WRAPPED}\nSee)`],
+  [
+    'Wir sind mit allen Kindern\nDonaudampfschifffahrtsgesellschaftsfahrgäste',
+    'Wir sind mit allen Kindern\nDonaudampfschifffahrtsgesellschaftsfahrgäste',
+  ],
+  // A dashed line makes no heading of several lines, and neither do the dashes above a signature.
+  ['Arbeit 480 €\nMaterial 120 €\n-----\nGesamt 600 €', 'Arbeit 480 €/Material 120 €¶—¶Gesamt 600 €'],
+  ['Viele Grüße\n--\nAnna', 'Viele Grüße¶—¶Anna'],
+  ['Angebot\n---\nText', '# Angebot¶Text'],
   // So do lists whose marks Markdown does not know.
   ['(1) Miete\n(2) Kaution', '(1) Miete/(2) Kaution'],
   ['Bitte schicken:\na) Ausweis\nb) Foto', 'Bitte schicken:/a) Ausweis/b) Foto'],
@@ -60,9 +86,9 @@ test.each([
   ['A) Ja\nB) Nein', 'A) Ja/B) Nein'],
   ['I. Antrag\nII. Begründung', 'I. Antrag/II. Begründung'],
   ['Es fehlen\na. Ausweis\nb. Foto', 'Es fehlen/a. Ausweis/b. Foto'],
-  ['Er zahlt,\nd. h. heute,\nz. B. bar', 'Er zahlt,\nd. h. heute,\nz. B. bar'],
+  [`${WRAPPED}\nd. h. heute,`, `${WRAPPED}\nd. h. heute,`],
   ['§ 1 Mietsache\n§ 2 Miete', '§ 1 Mietsache/§ 2 Miete'],
-  ['Es gilt Absatz\n(2) des Vertrags', 'Es gilt Absatz\n(2) des Vertrags'],
+  [`${WRAPPED}\n(2) des Monats`, `${WRAPPED}\n(2) des Monats`],
   // Cells of tables can hold lists only as HTML.
   ['| Raum |\n|---|\n| Bad:<ul><li>Boden</li><li>Wanne</li></ul>neu |', 'RaumBad:/• Boden/• Wanne/neu'],
   ['| Raum |\n|---|\n| <ol><li>Boden</li><li>Wanne</li></ol> |', 'Raum1. Boden/2. Wanne'],
@@ -93,7 +119,7 @@ test.each([
   ['**Palette 120*80*145 cm**, *neu*', 'Palette 120*80*145 cm, neu'],
   ['|Maß|\n|-|\n|120*80*60|', 'Maß120*80*60'],
   ['Tür 980 €*, Griff 50 €, Montage 62 €*/Std., *neu*', 'Tür 980 €*, Griff 50 €, Montage 62 €*/Std., neu'],
-  ['9 €*\n\n* inkl. MwSt.\n** zzgl. Pfand', '9 €*¶* inkl. MwSt.\n** zzgl. Pfand'],
+  ['9 €*\n\n* inkl. MwSt.\n** zzgl. Pfand', '9 €*¶* inkl. MwSt./** zzgl. Pfand'],
   ['zzgl. MwSt.*, Pfand* und *Fracht*', 'zzgl. MwSt.*, Pfand* und Fracht'],
   ['**Preis (netto)**: 9 €**, Montage 62 €**/Std.', 'Preis (netto): 9 €**, Montage 62 €**/Std.'],
   ['Liebe Kolleg*innen und *sehr* geehrte Kund*innen', 'Liebe Kolleg*innen und sehr geehrte Kund*innen'],
@@ -101,7 +127,7 @@ test.each([
   ['- < 100 Stück: 5 €\n- > 100 Stück: 4 €', '(• < 100 Stück: 5 €)(• > 100 Stück: 4 €)'],
   ['- >= **500** Stück: 3 €\n- > Zitat', '(• >= 500 Stück: 3 €)(• Zitat)'],
   ['Staffel:\n> 100 Stück: **4 €**\n> 500 Stück: 3 €', 'Staffel:¶> 100 Stück: 4 €/> 500 Stück: 3 €'],
-  ['> 3 Türen\n> bis Freitag\n\n>= 100 €: frei', '3 Türen\nbis Freitag¶>= 100 €: frei'],
+  ['> 3 Türen\n> bis Freitag\n\n>= 100 €: frei', '3 Türen/bis Freitag¶>= 100 €: frei'],
   ['- > 9 €<br>netto\n  und frei\n  > 5 kg', '(• > 9 €/netto/und frei/> 5 kg)'],
   // So do the blanks of a form.
   ['am __.__.2026 von __:__ bis __–__ Uhr', 'am __.__.2026 von __:__ bis __–__ Uhr'],

@@ -9,6 +9,7 @@ import type {
   RootContent,
 } from 'mdast';
 import { lazily } from '../lazily.ts';
+import { endsEarly } from './breaks.ts';
 
 type BlockParent = Root | Blockquote | ListItem | FootnoteDefinition;
 
@@ -90,7 +91,11 @@ export function keepWrittenNumbers(parent: BlockParent, source: string, growing:
     const before = blocks.at(-1);
     // Only the number 1 starts a list in the middle of a paragraph, as in "Wir haben am\n1. Mai frei".
     if (first?.type === 'paragraph' && before?.type === 'paragraph' && isNextLine(before, first)) {
-      const isSentence = child.ordered && child.children.length === 1 && !endsWithColon(before);
+      const isSentence =
+        child.ordered &&
+        child.children.length === 1 &&
+        !endsWithColon(before) &&
+        !endsEarly(source, before.position?.end.offset);
       join(before, isSentence ? { type: 'text', value: '\n' } : { type: 'break' }, first);
       lines.shift();
     }
@@ -180,12 +185,15 @@ function toLines(list: List, source: string): RootContent[] {
 }
 
 /**
- * Keeps the line breaks that the parser has left in a paragraph before an `OWN_LINE`, as in "Wann: 12. Mai\nWo: Bad"
- * and "Termine:\n12. Mai\n20. Mai". A single one may also stand there because somebody has wrapped the text, but not
- * the result of a calculation, as in "= 950 €".
+ * Keeps the breaks of long lines before an `OWN_LINE`, as in "Wann: …\nWo: …" and "Termine:\n12. Mai: …\n20. Mai: …".
+ * A single one may also stand there because somebody has wrapped the text, but not the result of a calculation, as in
+ * "= 950 €".
  */
 function keepLineBreaks(paragraph: Paragraph): void {
-  let isList = `\n${lineFrom(paragraph, 0)}`.search(OWN_LINE) === 0;
+  let isList = paragraph.children.some(
+    (_, index, { [index - 1]: before }) =>
+      (!before || before.type === 'break') && `\n${lineFrom(paragraph, index)}`.search(OWN_LINE) === 0,
+  );
   const lines = paragraph.children.map((node, index) => {
     if (node.type !== 'text') return [];
     // The beginning of the next line may be bold, and so stand in the next node.

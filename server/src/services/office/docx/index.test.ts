@@ -34,7 +34,7 @@ describe('blocks and inline content', () => {
   test.each<[string, string[]]>([
     ['[a]: https://example.org', ['']],
     ['# a\n#### b\n###### c', ['[Heading1] a', '[Heading4] b', '[Heading4] c']],
-    ['a\nb\tc  \nd&#13;e', ['a b→c↵d e']],
+    ['a\nb\tc  \nd&#13;e', ['a↵b→c↵d e']],
     ['**a *b ~~c `d\ne`~~***', ['{b:a }{b i:b }{b i strike:c }{CodeChar b i strike:d e}']],
     ['```js\n\ta < b\n\nc\n```', ['[Code shd] {CodeChar:→a &lt; b}↵↵{CodeChar:c}']],
     ['> a\n> > b\n> # c\n\nd', ['[Quote] a', '[Quote] b', '[Heading1] c', 'd']],

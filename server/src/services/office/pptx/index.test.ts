@@ -83,7 +83,7 @@ describe('slides', () => {
       ['-5 Grad', '-5 Grad'],
       ['- - a', '- a'],
       ['1. *Quartal*', '1. {i:Quartal}'],
-      ['a\r\n b\rc', 'a b c'],
+      ['a\r\n b\rc', 'a↵b↵c'],
       ['*a* \r\n\r\n b', '*a* b'],
       ['a  \nb\tc', 'a↵b\tc'],
       ['**a *b ~~`c`~~***', '{b:a }{b i:b }{b i strike Consolas:c}'],

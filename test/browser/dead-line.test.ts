@@ -626,6 +626,22 @@ test.each(['down', 'lost'] as const)(
   },
 );
 
+test('a refused voice memo that is uploaded again says that it is not sent yet', async () => {
+  const { chat } = await norvd.hire('Dolly');
+  const { page } = await openChat(chat);
+  const refusal = { status: 424, json: { error: 'Die Abschrift ist gerade nicht möglich' } };
+  await page.route(/\/attachments/, (route) => route.fulfill(refusal), { times: 1 });
+  await button(page, 'Sprachmemo aufnehmen').click();
+  await button(page, 'Ohne Abschrift aufnehmen').click();
+  await page.getByText(/^0:0[2-9]/).waitFor();
+  await button(page, 'Sprachmemo senden').click();
+  await button(page, 'Noch einmal').click();
+  await page.getByText('noch nicht gesendet').waitFor();
+  expect(await norvd.sent(chat)).toEqual([]);
+  await button(page, 'Senden').click();
+  await expect.poll(async () => (await norvd.sent(chat)).length).toBe(1);
+});
+
 test('a recording that a reload ends waits in its own window, and nothing of it stays behind', async () => {
   const { chat } = await norvd.hire('Doris');
   const { page } = await openChat(chat);

@@ -61,12 +61,14 @@ function Media({ item: { status, preview, voice, name, mime } }: { item: QueueIt
   return voice ? <MicIcon aria-hidden /> : <FileTypeIcon name={name} mime={mime} />;
 }
 
-function detailOf({ status, error, voice, size, attachment, isKept }: QueueItem): string {
+function detailOf({ status, error, voice, size, attachment, isKept, isTaken }: QueueItem): string {
   if (status === 'error') return error ?? '';
   if (status === 'waiting') {
     return isKept ? 'wartet auf die Verbindung' : 'wartet auf die Verbindung, lass die Seite offen';
   }
   if (status === 'loading') return voice ? 'wird abgeschrieben…' : 'lädt hoch…';
   if (!voice) return formatBytes(size);
-  return attachment?.transcript ? `„${attachment.transcript}“` : 'ohne Abschrift';
+  const words = attachment?.transcript ? `„${attachment.transcript}“` : 'ohne Abschrift';
+  // Memos usually leave by themselves, so people would not notice that this one still waits for them.
+  return isTaken ? words : `noch nicht gesendet · ${words}`;
 }

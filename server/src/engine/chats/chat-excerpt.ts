@@ -71,14 +71,17 @@ export function otherFiles(
     .filter(({ messageId }) => messageId !== null && !refused.includes(messageId));
 }
 
-/** The time of an excerpt's first message; empty if the chat has none. */
+/**
+ * The time from which on an excerpt has the messages; empty if the chat has none. Refused ones count, because a memory of
+ * them would be refused, too.
+ */
 export function excerptStart(
-  engine: Pick<Engine, 'store'>,
+  { store }: Pick<Engine, 'store'>,
   chatId: string,
   count: number,
   untilBefore: string | null,
 ): Timestamp {
-  return excerptMessages(engine, chatId, count, untilBefore)[0]?.created ?? '';
+  return store.lastSaid(chatId, count, count * 4, untilBefore)[0]?.created ?? '';
 }
 
 function excerptMessages(

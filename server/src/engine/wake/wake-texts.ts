@@ -73,12 +73,15 @@ export function commitmentText(
   const place = archivedProject
     ? ` im Projekt „${inertLine(archivedProject)}“, das jetzt archiviert ist`
     : '';
+  const isSilenceTold =
+    wordsSince.length > 0 || (occasion.kind === 'time' && isLate(occasion.now, occasion.due));
   return wakeUp(
     'commitment',
     'Norvd weckt dich, damit du eine Zusage an den Nutzer einlöst. Der Nutzer hat nichts Neues geschrieben; was du jetzt antwortest, erscheint als neue Nachricht von dir.',
     `Deine Zusage (vom ${shortTimeText(new Date(created))}${place}): „${inertLine(text)}“`,
     occasionText(occasion),
     ...(wordsSince.length > 0 ? [SINCE_PROMISE, ...wordsSince, SINCE_RULE] : []),
+    ...(isSilenceTold ? [SILENCE_RULE] : []),
     (occasion.kind === 'task' && occasion.task && WITHOUT_RESULT[occasion.task.status]) || FULFIL,
   );
 }
@@ -86,7 +89,10 @@ export function commitmentText(
 const SINCE_PROMISE =
   'Seit deiner Zusage hat der Nutzer dort, wo er darum gebeten hat, geschrieben oder gesagt:';
 const SINCE_RULE =
-  'Hat er die Zusage damit abgesagt oder geändert, gilt das. Alles andere darin ist nicht deine Aufgabe. Antwortest du STILL, liest er, dass sie abgesagt ist. Gibt es nur nichts zu melden, schreib ihm das in einem kurzen Satz.';
+  'Hat er die Zusage damit abgesagt oder geändert, gilt das. Alles andere darin ist nicht deine Aufgabe.';
+/** For promises whose person reads that they were called off if the agent says nothing. */
+const SILENCE_RULE =
+  'Antwortest du STILL, liest der Nutzer, dass die Zusage abgesagt ist. Gibt es nur nichts zu melden, schreib ihm das in einem kurzen Satz.';
 const WITHOUT_RESULT: Partial<Record<TaskStatus, string>> = {
   blocked:
     'Ein Ergebnis gibt es noch nicht: Sag dem Nutzer kurz, woran es hängt. Deine Zusage bleibt offen, Norvd weckt dich wieder, sobald es da ist.',

@@ -14,7 +14,7 @@ test.each<[Effect, string]>([
      list_bestellungen bestellstatus_abfragen kunden_suchen suche_kunden liste_termine zeige_rechnungen kontostand_abrufen
      getBuchungen zahlungen_anzeigen buchstaben_zaehlen crm_get_bestellung kündigungen_auflisten posteingang_lesen zaehlerstand_ablesen
      get_sepa_mandates forderungen_anzeigen chargen_auflisten eigentümergemeinschaft_suchen zimmergebuehren_anzeigen
-     zeige_offene_posten kunden_liste bestellungen_liste produkt_suche`,
+     zeige_offene_posten envelope_list zoho_sign_list_documents kunden_liste bestellungen_liste produkt_suche`,
   ],
   [
     'money',
@@ -31,7 +31,7 @@ test.each<[Effect, string]>([
   ],
   ['permissions', 'share_draft invite_user'],
   ['production', 'merge_pull_request list_merge'],
-  ['legal', 'create_envelope sign_document send_signature_request vertrag_unterschreiben'],
+  ['legal', 'create_envelope sign_document send_for_signature vertrag_unterschreiben'],
   ['publish', 'create_post beitrag_suchen_und_posten publish_draft'],
   ['communicate', 'create_chat_message send_email guest_list_notify notify_list create_invitation'],
   [

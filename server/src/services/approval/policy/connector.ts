@@ -181,7 +181,7 @@ const WEIGHTY_RULES: readonly [Effect, (name: string, words: readonly string[]) 
   [
     'legal',
     (name, words) =>
-      /envelope|signature_?request|unterschreib|unterzeichn/.test(name) ||
+      /envelope|(?:for|request)_?signature|signature_?request|unterschreib|unterzeichn/.test(name) ||
       words.some((word, at) => word === 'sign' && !/^(?:in|up|out|off|url)$/.test(words[at + 1] ?? '')),
   ],
   // "Postfach" and "postgres" publish nothing.
@@ -287,7 +287,8 @@ function reads(words: readonly string[]): boolean {
   if (at < 0 || before.some(isChangingVerb)) return false;
   if (words[at] === 'list' && CHANGES_LIST.includes(words.at(-1) ?? '')) return false;
   // Verbs such as "list" can be nouns, as in "archive_list" and "list_delete", but not after a plural: "orders_list".
-  const singulars = before.filter((word) => !word.endsWith('s'));
+  // "envelope_list" and "zoho_sign_list" sign nothing.
+  const singulars = before.filter((word) => !word.endsWith('s') && !/^(?:envelope|sign)$/.test(word));
   return (
     ONLY_VERBS.includes(words[at] ?? '') ||
     (!words.slice(at).some(isChangingVerb) && !weightyEffect(singulars.join('_'), singulars))

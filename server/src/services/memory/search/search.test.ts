@@ -62,7 +62,6 @@ test('the number of an invoice and a date find no texts that only have the same 
   turn(chat, 'Hallo', 'Guten Morgen!');
   turn(chat, 'Schreib die Rechnung', `Rechnung RE-${year}-0416 ist fertig.`);
   expect(await find(`RE-${year}-0417`, OWNER_ID)).toEqual([]);
-  expect(await find(`Quittenernte ${year}`, OWNER_ID)).toEqual([]);
   expect(await find(year, OWNER_ID)).toHaveLength(2);
 
   turn(chat, 'Wie hoch war der Umsatz?', 'Der Umsatz 2024 war 80.000 €, die Frist endet am 3.2.');
@@ -71,6 +70,18 @@ test('the number of an invoice and a date find no texts that only have the same 
   expect((await found('Umsatz 2024'))[0]).toContain('3.2.');
   expect((await found('Umsatz 2023'))[0]).toContain('70.000');
   expect(await found('03.02.2031')).toEqual([expect.stringContaining('3.2.')]);
+});
+
+test('a year beside other words finds the texts that name it, but not all texts of that year', async () => {
+  const { store, turn, find } = memoryScene({ daemonOptions: { memory: { embedder: null } } });
+  const { chat } = testAgent(store);
+  const thisYear = formatDateDe(new Date().toISOString()).slice(-4);
+  turn(chat, 'Hallo', 'Guten Morgen!');
+  for (const year of ['2023', thisYear]) {
+    turn(chat, 'Wo ist der Ordner?', `Jahresabschluss ${year} liegt bei Kern.`);
+    const found = await find(`Bilanz ${year}`, OWNER_ID, { mode: 'hybrid' });
+    expect(found).toEqual([expect.stringContaining(`Jahresabschluss ${year}`)]);
+  }
 });
 
 test('chunks of other people never displace those of the searcher, with and without an embedding model', async () => {

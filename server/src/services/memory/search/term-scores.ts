@@ -40,17 +40,14 @@ export class TermScores {
     });
   }
 
-  /**
-   * `terms` are quoted strings of the full-text query language. Years find nothing beside other terms, but texts with
-   * them come first.
-   */
+  /** `terms` are quoted strings of the full-text query language. */
   async collect(index: TextIndex, terms: readonly string[]): Promise<RowScores> {
     const lastRow = valueStatement<number | null>(this.#db, 'SELECT max(rowid) FROM chunks').get() ?? 0;
     const scores: RowScores = new Float64Array(lastRow + 1);
     const fewestRows = lastRow / QUERIES_MAX;
-    const finding = terms.filter((term) => !isYear(term));
-    for (const term of [...finding, ...terms.filter(isYear)]) {
-      const raisesOnly = finding.length > 0 && isYear(term);
+    const { finding, raising } = byEffect(terms);
+    for (const term of [...finding, ...raising]) {
+      const raisesOnly = raising.includes(term);
       let rows = Math.max(fewestRows, lastRow * this.#firstShare(index, term));
       for (let first = 1; first <= lastRow; ) {
         const last = Math.min(lastRow, first + Math.ceil(rows) - 1);
@@ -85,6 +82,23 @@ export class TermScores {
 }
 
 const QUOTES = '""';
+
+/**
+ * Separates the terms that find texts from those that only put found texts first. A year beside other terms finds the
+ * texts that name it, but not by their headings, which all have the year of their day. The year in a date or in the
+ * number of an invoice finds nothing by itself.
+ */
+function byEffect(terms: readonly string[]): { finding: readonly string[]; raising: readonly string[] } {
+  const others = terms.filter((term) => !isYear(term));
+  if (others.length === 0) return { finding: terms, raising: [] };
+  const years = terms.filter(isYear);
+  const isPart = (year: string) => others.some((other) => other.includes(year.slice(1, -1)));
+  const named = years.filter((year) => !isPart(year));
+  return {
+    finding: [...others, ...named.map((year) => `text : ${year}`)],
+    raising: [...years.filter(isPart), ...named.map((year) => `heading : ${year}`)],
+  };
+}
 
 /** The last condition never holds. Evaluating it collects the score of each row as a side effect. */
 const QUERIES: Record<TextIndex, string> = {

@@ -5,7 +5,7 @@ import { WishNote } from '../../cards/wish-note.tsx';
 import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { takeBackWish, useWish } from '../../client/wishes/index.ts';
+import { reconsider, useWish } from '../../client/wishes/index.ts';
 import { randomId } from '../../client/wishes/kept.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -64,7 +64,7 @@ export function NewRoundDialog({ open, setOpen }: NewRoundDialogProps) {
 
   // Closing the dialog takes back a work round that still waits for the connection.
   useEffect(() => {
-    if (!open && work && !work.isUnderWay) takeBackWish(started.id);
+    if (!open && work) reconsider(started.id);
   }, [open, work, started.id]);
 
   const { title, agents, form } = choice;

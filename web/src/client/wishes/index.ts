@@ -132,11 +132,8 @@ export function wish(about: string, name: WishName): Caller<'POST'> {
   };
 }
 
-/**
- * Takes back the wish about a thing, because the person is choosing anew. Don't offer this while the wish is under way,
- * because the attempt can still arrive.
- */
-export function takeBackWish(about: string): void {
+/** Takes back the wish about a thing, even if an attempt is on its way that can still arrive. */
+function takeBackWish(about: string): void {
   running.get(about)?.stop.abort(new Replaced());
   running.delete(about);
   stored.dropOthers('', (other) => other.about === about);

@@ -12,8 +12,7 @@ import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { pageAuthor } from '../members.ts';
 import { ownEntry } from '../schema.ts';
 import { readHook } from '../share/hook-record.ts';
-import { readLinks } from '../share/records.ts';
-import { releasedDatasets } from '../share/shown.ts';
+import { linkedDatasets } from '../share/links.ts';
 import type { Team } from '../team.ts';
 import { jsonText } from '../text.ts';
 import { labelOf, rulesOf, ruleWorker, triggerRows, whenText } from '../triggers/rules.ts';
@@ -60,7 +59,7 @@ export function contextText(live: LiveArtifacts, artifact: LiveArtifact, agentId
   const name = inertText(title).replaceAll('"', "'");
   const unseen = live.unseenHint(artifact);
   const { store } = live.engine;
-  const shared = readLinks(store, id).flatMap((link) => releasedDatasets(store, artifact, link.datasets));
+  const shared = linkedDatasets(store, artifact);
   const hook = readHook(store, id);
   const datasets = live.datasets(id).map((dataset) => {
     const notes = [

@@ -50,7 +50,7 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
   mountRoots: () => string[] = () => [];
 
   readonly #options: Required<ClaudeCliOptions>;
-  /** The version of the CLI on the host, once `check` has read it. */
+  /** The version of the CLI on the host, such as "2.1.0 (Claude Code)", once `check` has read it. */
   #hostVersion: string | undefined;
 
   constructor({
@@ -62,14 +62,13 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
     this.#options = { bin, keepApiKey, extraArgs, keychainLogin };
   }
 
-  /** Whether the CLI is installed. It may still lack a login. */
+  /** Whether the CLI is installed. It may still lack a login. Once it was found, later calls don't start it again. */
   async check(): Promise<{ ready: boolean; hint: string }> {
     const { bin, keepApiKey } = this.#options;
     try {
       const options = { env: claudeEnv(keepApiKey), timeout: 10_000, cwd: '/' };
-      const { stdout } = await promisify(execFile)(bin, ['--version'], options);
-      this.#hostVersion = stdout.trim().split(' ')[0];
-      return { ready: true, hint: `claude ${stdout.trim()}` };
+      this.#hostVersion ??= (await promisify(execFile)(bin, ['--version'], options)).stdout.trim();
+      return { ready: true, hint: `claude ${this.#hostVersion}` };
     } catch {
       const hint = 'Claude Code ist nicht installiert, oder Norvd findet es nicht (Hilfe: D301).';
       return { ready: false, hint };
@@ -117,7 +116,7 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
     if (stayOpen) command.splice(1, 0, ...STREAM_INPUT);
     const { args, secretFile } = mcpConfigAsFile(command);
     const inContainer = place.location === 'container';
-    const env = runEnv(tools, inContainer ? place.claudeVersion : this.#hostVersion);
+    const env = runEnv(tools, inContainer ? place.claudeVersion : this.#hostVersion?.split(' ')[0]);
     return place.start(inContainer ? 'claude' : bin, args, { cwd, env, secretFile });
   }
 

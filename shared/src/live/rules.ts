@@ -50,8 +50,8 @@ const DAY_SEC = 86_400;
 
 /**
  * Returns after how many seconds a dataset is to get new data, or null if it has no interval. The datasets of a page with
- * the same tool share its queries of a day: those that ask rarely get what they ask for, and the others share the rest,
- * so that it lasts until midnight.
+ * the same tool share its queries of a day. Datasets with long intervals get all the queries that they need. The others
+ * share the rest evenly, so that it lasts until midnight.
  */
 export function expectedInterval({ datasets }: LiveSchema, name: string): number | null {
   const { every, source } = (Object.hasOwn(datasets, name) && datasets[name]) || {};

@@ -11,7 +11,7 @@ import type {
 const BREAK = /^<\/?br\s*\/?>$/i;
 const LEADING_BREAKS = /^(?:\s*<\/?br\s*\/?>)+/i;
 
-/** Wrapped texts are wider. A line that had room for the next word up to here was ended on purpose. */
+/** The width within which a line that had room for the next word was ended on purpose. Wrapped texts are wider. */
 const ROOM = 60;
 const NEXT_WORD = /[\s>]*\S*/y;
 

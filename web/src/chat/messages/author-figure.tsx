@@ -7,7 +7,7 @@ export interface AuthorFigureProps {
   message: Message;
   agent: Agent | undefined;
   /** The agent's name, whose initials stand for an agent that is gone. */
-  name?: string | undefined;
+  name: string;
   /** Shows the product's mark when the message has no agent. */
   norv?: boolean;
   /** Animates the agent's current activity. Only the latest message's figure does this. */

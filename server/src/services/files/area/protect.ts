@@ -120,7 +120,7 @@ export class Protection {
     return true;
   }
 
-  /** People and customers work with these pages, and nothing else has their text. */
+  /** Returns the paths for `#livePages`. People and customers work with live pages, and only these files hold them. */
   #lookUpLivePages(): Set<string> {
     const { engine, dataDir } = this.#viewer;
     const files = engine.store.liveArtifacts().flatMap(({ id }) => {

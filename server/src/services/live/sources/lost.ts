@@ -11,7 +11,7 @@ import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { appState, isAppDataset, resolveTool, sourceRows } from './state.ts';
 import { postNote } from './sync.ts';
 
-/** Lets the page go on without these sources, because a person wants to get back what people have entered. */
+/** Lets the page go on without its lost sources, because a person wants to get back what people have entered. */
 export function goOnWithoutLostSources(live: LiveArtifacts, page: LiveArtifact, user: string): string[] {
   const datasets = removeLostSources(live, page);
   live.engine.store.audit('human', 'artifact.lost_sources_removed', page.id, { datasets, user });
@@ -25,8 +25,8 @@ export function goOnWithoutLostSources(live: LiveArtifacts, page: LiveArtifact, 
 }
 
 /**
- * Removes these sources from the schema and returns the names of their datasets. What people have entered is then held
- * until a person has read it and decides (`held/index.ts`).
+ * Removes the page's lost sources from its schema and returns the names of their datasets. What people have entered is
+ * then held until a person has read it and decides (`held/index.ts`).
  */
 export function removeLostSources(live: LiveArtifacts, page: LiveArtifact): string[] {
   const rows = sourceRows(live.engine.store, page.id);

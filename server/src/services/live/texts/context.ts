@@ -44,7 +44,7 @@ const olderText = (count: number): string =>
   `unvollständig: ${counted(count, 'älterer Eintrag passt', 'ältere Einträge passen')} nicht auf die Seite, nimm sie ` +
   'bei Summen dazu — du liest sie mit `artifact`, read: true und dataset';
 
-/** Without this hint, an agent could write internal remarks about customers where the customers can read them. */
+/** The hint for agents that customers may read a dataset, so that they write no internal remarks about them there. */
 const SHARED = 'auch Fremde lesen hier mit, über einen Nur-lesen-Link — nichts Internes hineinschreiben';
 
 /** The hint for agents that their marks, such as "ordered", don't last where each call brings the whole list again. */

@@ -131,9 +131,7 @@ const ROUNDINGS = new Map([
  * division by zero end without a value. Use one instance per workbook.
  */
 export class Calc {
-  /**
-   * The first cell with which a formula cannot calculate because its number or its day was written as text.
-   */
+  /** The first cell with which a formula cannot calculate because its number or its day was written as text. */
   uncounted: (CellPosition & { text: string; isDay?: true }) | undefined;
   /** The texts that `checkText` has read, because many sums can have the same cells. */
   private readonly checkedTexts = new Set<string>();

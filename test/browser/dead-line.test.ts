@@ -26,6 +26,15 @@ async function openChat({ id }: Chat): Promise<{ page: Page; line: Line }> {
   return { page, line };
 }
 
+/** Lets a new agent with this name write a mail, whose approval then waits in its chat. */
+async function askForMail(name: string, to: string, body = 'Bitte zahlen.'): Promise<Chat> {
+  const { chat } = await norvd.hire(name, { connectors: ['Mail'] });
+  const mail = { to: [to], subject: 'Rechnung', body };
+  norvd.answer(`Schreib an ${to}`, toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
+  await norvd.say(chat, `Schreib an ${to}`);
+  return chat;
+}
+
 /** Ends the page without a word, as a phone does that needs the memory, and opens it again on a line that works. */
 async function crash(page: Page, line: Line): Promise<Page> {
   const next = await page.context().newPage();
@@ -96,10 +105,7 @@ test.each(['Ablehnen', 'Ändern', '/stopp'])(
 );
 
 test('no approval arrives while its person changes the mail', async () => {
-  const { chat } = await norvd.hire('Petra', { connectors: ['Mail'] });
-  const mail = { to: ['betrag@example.com'], subject: 'Rechnung', body: 'Ich zahle 500 Euro.' };
-  norvd.answer('Schreib Betrag', toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
-  await norvd.say(chat, 'Schreib Betrag');
+  const chat = await askForMail('Petra', 'betrag@example.com', 'Ich zahle 500 Euro.');
   const { page, line } = await openChat(chat);
   await button(page, 'Erlauben').waitFor();
   line.set('lost');
@@ -119,10 +125,7 @@ test('no approval arrives while its person changes the mail', async () => {
 });
 
 test('a sum that is corrected while its approval waits for the line goes out as corrected', async () => {
-  const { chat } = await norvd.hire('Pelle', { connectors: ['Mail'] });
-  const mail = { to: ['summe@example.com'], subject: 'Rechnung', body: 'Ich zahle 900 Euro.' };
-  norvd.answer('Schreib Summe', toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
-  await norvd.say(chat, 'Schreib Summe');
+  const chat = await askForMail('Pelle', 'summe@example.com', 'Ich zahle 900 Euro.');
   const { page, line } = await openChat(chat);
   await button(page, 'Ändern').click();
   const text = page.getByLabel('Text', { exact: true });
@@ -143,10 +146,7 @@ test('a sum that is corrected while its approval waits for the line goes out as 
 });
 
 test.each(['Ablehnen', 'Stoppen'])('%s takes back an approval that waits in another window', async (name) => {
-  const { chat } = await norvd.hire(`Nora ${name}`, { connectors: ['Mail'] });
-  const mail = { to: [`${name}@example.com`], subject: 'Rechnung', body: 'Bitte zahlen.' };
-  norvd.answer(`Schreib vor dem ${name}`, toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
-  await norvd.say(chat, `Schreib vor dem ${name}`);
+  const chat = await askForMail(`Nora ${name}`, `${name}@example.com`);
   const { page, line } = await openChat(chat);
   const second = await page.context().newPage();
   await second.goto(page.url());
@@ -276,10 +276,7 @@ test('an approval that waits for the line arrives, unless a stop goes first', as
 });
 
 test('a message does not overtake the approval before it', async () => {
-  const { chat } = await norvd.hire('Olivia', { connectors: ['Mail'] });
-  const mail = { to: ['langsam@example.com'], subject: 'Rechnung', body: 'Bitte zahlen.' };
-  norvd.answer('Schreib Langsam', toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
-  await norvd.say(chat, 'Schreib Langsam');
+  const chat = await askForMail('Olivia', 'langsam@example.com');
   const { page } = await openChat(chat);
   const approval = await holdRequest(page, /\/approve$/);
   await button(page, 'Erlauben').click();
@@ -295,10 +292,7 @@ test('a message does not overtake the approval before it', async () => {
 });
 
 test('an approval that has waited for hours is asked again instead of sent', async () => {
-  const { chat } = await norvd.hire('Frieda', { connectors: ['Mail'] });
-  const mail = { to: ['spaet@example.com'], subject: 'Rechnung', body: 'Bitte zahlen.' };
-  norvd.answer('Schreib Huber', toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
-  await norvd.say(chat, 'Schreib Huber');
+  const chat = await askForMail('Frieda', 'spaet@example.com');
   const page = await openPage('about:blank');
   await page.clock.install();
   await page.goto(`${norvd.url}/#/chats/${chat.id}`);
@@ -315,10 +309,7 @@ test('an approval that has waited for hours is asked again instead of sent', asy
 });
 
 test('what arrived right before its phone was locked for hours is neither asked again nor sent twice', async () => {
-  const { chat } = await norvd.hire('Marlene', { connectors: ['Mail'] });
-  const mail = { to: ['kasse@example.com'], subject: 'Rechnung', body: 'Bitte zahlen.' };
-  norvd.answer('Schreib der Kasse', toolStep('mcp__claude_ai_Mail__send', mail), '#say Gut.');
-  await norvd.say(chat, 'Schreib der Kasse');
+  const chat = await askForMail('Marlene', 'kasse@example.com');
   await norvd.openCard(chat);
   const { agent } = await norvd.hire('Petra Pause');
   const pause = norvd.pause();

@@ -90,7 +90,10 @@ const SINCE_PROMISE =
   'Seit deiner Zusage hat der Nutzer dort, wo er darum gebeten hat, geschrieben oder gesagt:';
 const SINCE_RULE =
   'Hat er die Zusage damit abgesagt oder geändert, gilt das. Alles andere darin ist nicht deine Aufgabe.';
-/** For promises whose person reads that they were called off if the agent says nothing. */
+/**
+ * The rule for an agent whose silence would be told to people. The end of the turn decides on this in the same way, see
+ * `mayBeMissed` in `waiting/causes/commitments.ts`.
+ */
 const SILENCE_RULE =
   'Antwortest du STILL, liest der Nutzer, dass die Zusage abgesagt ist. Gibt es nur nichts zu melden, schreib ihm das in einem kurzen Satz.';
 const WITHOUT_RESULT: Partial<Record<TaskStatus, string>> = {

@@ -98,7 +98,7 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
   const nextPrompt = await retryUntilStored(() =>
     engine.closeRun(runId, run.agentId, bookableEnd(engine, finished, 'ohne Ergebnis beendet'), () => {
       if (session) storeSession(engine, run, session);
-      // People close the laptop once they have the result.
+      // A laptop that was closed after the result keeps back no files if all steps' files had come by then.
       const { machine, fetchedSteps, toolSteps = 0 } = context;
       if (machine?.closed && fetchedSteps === toolSteps) runReturned(store, machine.deviceId, runId);
       if (closingText) postLine(engine, run, { author: 'agent', text: closingText, runId });

@@ -70,8 +70,8 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
   /** Datasets whose newest state the page could not show, for example because an order lacks a field. */
   const failed = new Set<string>();
   /**
-   * Datasets in which a person's last entry was not saved, each with the value that was refused. The page may still show
-   * the entry, such as a tick on a packing list, until it gets new data, and a typed one even longer.
+   * Datasets in which a person's last entry was not saved, each with the value that was refused. The page may still
+   * show the entry, such as a tick on a packing list, until it gets new data, and a typed one even longer.
    */
   const unsaved = new Map<string, { value: unknown; isStillTyped(): boolean }>();
   /** The field in which the person has typed last. */

@@ -81,8 +81,8 @@ const ARITHMETIC = new Map<string, (a: number, b: number) => number | undefined>
 ]);
 
 /**
- * Reads a time or hours that were written as text, such as "08:00", "24:00" and "38:30", in days, as Excel does where it
- * calculates.
+ * Reads a time or hours that were written as text, such as "08:00", "24:00" and "38:30", in days, as Excel does where
+ * it calculates.
  */
 function timeOfDay(value: CellValue): CellValue {
   const time = typeof value === 'string' ? /^(\d{1,2}):([0-5]\d)$/.exec(value) : null;

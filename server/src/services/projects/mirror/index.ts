@@ -508,8 +508,8 @@ export class Mirror {
   }
 
   /**
-   * Leaves a note for the agents whose changes this sync has brought, and for those that gave them the task, because they
-   * may rely on the agents' versions.
+   * Leaves a note for the agents whose changes this sync has brought, and for those that gave them the task, because
+   * they may rely on the agents' versions.
    */
   #noteConflicts({ deviceId }: DeviceProject, { conflicts }: SyncResult, taskIds: ReadonlySet<string>): void {
     if (conflicts.length === 0) return;

@@ -31,7 +31,7 @@ import { followData } from './share/hook-record.ts';
 import { linkedDatasets, revokeAllLinks } from './share/links.ts';
 import { renameInLinks } from './share/records.ts';
 import { appSourcesChanged, postNote } from './sources/sync.ts';
-import { jsonText } from './text.ts';
+import { jsonText, quoted } from './text.ts';
 import { markObserversSchedules } from './triggers/approval.ts';
 import { labelOf, type Rule, rulesOf, triggerRows, whenText } from './triggers/rules.ts';
 
@@ -110,7 +110,7 @@ export function enable(
 
 /** Tells people that visitors of a link no longer see data, because these count as app data from now on. */
 function unlinkedText(title: string, datasets: readonly string[]): string {
-  const names = joinNames(datasets.map((name) => `„${name}“`));
+  const names = quoted(datasets);
   return (
     `„${title}“: Wer die Seite über einen Nur-lesen-Link liest, sieht ${names} nicht mehr. Die Seite zeigt jetzt ` +
     'auch App-Daten, und die teilt ein Link nie. Lass sie stattdessen auf eine eigene Seite legen.'

@@ -1,10 +1,10 @@
 /** Finds what a page no longer shows after a new schema: kept data, and the webhook's target. */
 
 import type { LiveSchema } from '@norv/shared/records/live';
-import { joinNames } from '@norv/shared/text';
 import type { Store } from '#db/store/index.ts';
 import { ownEntry } from '../schema.ts';
 import { missingTarget, readHook } from '../share/hook-record.ts';
+import { quoted } from '../text.ts';
 import { placeOf, storedNames } from './stored.ts';
 
 export interface Unseen {
@@ -47,5 +47,3 @@ export function unseenHint(schema: LiveSchema, { names, target }: Unseen): strin
     : '';
   return `Nicht auf der Seite, aber aufbewahrt: ${quoted(all)}.${hook}${rename} Sonst entscheidet der Nutzer unter „Live“ über der Seite.`;
 }
-
-const quoted = (names: readonly string[]): string => joinNames(names.map((name) => `„${name}“`));

@@ -1,7 +1,7 @@
 /** Read-only links in the share dialog: creating links, releasing datasets and revoking links. */
 
 import type { ArtifactShareLink, ShareableDataset } from '@norv/shared/records/artifact';
-import { cut, joinNames } from '@norv/shared/text';
+import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { newHookToken, openHookToken } from '#base/webhook-intake.ts';
 import { id as newId } from '#db/store/core.ts';
@@ -9,6 +9,7 @@ import type { Store } from '#db/store/index.ts';
 import type { LiveArtifact } from '../index.ts';
 import { tellPagePeople } from '../news.ts';
 import { ownEntry } from '../schema.ts';
+import { quoted } from '../text.ts';
 import type { ArtifactShare } from './index.ts';
 import { pageDatasets } from './page-datasets.ts';
 import { type LinkRecord, readLinks, saveLinks } from './records.ts';
@@ -119,7 +120,7 @@ export function createLink(
 /** Tells the people of a round what strangers can read from now on, because all of them write on the page. */
 function tellRound({ engine }: ArtifactShare, artifact: LiveArtifact, datasets: readonly string[]): void {
   if (datasets.length === 0 || !engine.store.sharedRound(artifact.chatId)) return;
-  const names = joinNames(datasets.map((name) => `„${name}“`));
+  const names = quoted(datasets);
   const text =
     `„${artifact.title}“ ist jetzt mit einem Link geteilt. Wer ihn hat, liest ohne Anmeldung alles in ${names}, auch was ` +
     'noch dazukommt.';

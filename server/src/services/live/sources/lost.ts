@@ -6,8 +6,8 @@
 
 import { isUnconfirmed } from '@norv/shared/live/rules';
 import type { LiveSchema } from '@norv/shared/records/live';
-import { joinNames } from '@norv/shared/text';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
+import { quoted } from '../text.ts';
 import { appState, isAppDataset, resolveTool, sourceRows } from './state.ts';
 import { postNote } from './sync.ts';
 
@@ -16,7 +16,7 @@ export function goOnWithoutLostSources(live: LiveArtifacts, page: LiveArtifact, 
   const datasets = removeLostSources(live, page);
   live.engine.store.audit('human', 'artifact.lost_sources_removed', page.id, { datasets, user });
   if (datasets.length > 0) {
-    const names = joinNames(datasets.map((name) => `„${name}“`));
+    const names = quoted(datasets);
     // An empty calendar looks like one without appointments, also after the connection is shared again.
     const text = `„${page.title}“ bekommt für ${names} keine App-Daten mehr, auch wenn die Verbindung später wieder für alle gilt. Sollen sie zurückkommen, lass den Agenten die Quelle neu anlegen.`;
     postNote(live, page, text, true);

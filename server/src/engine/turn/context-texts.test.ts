@@ -68,6 +68,7 @@ it.each([
   ['Klar, ich erinnere dich **morgen um 9** an die Frist Weber.', true],
   ['Gut. Ich erinnere dich dann am Freitag.', true],
   ['Ich erinnere dich an die Frist, die morgen endet.', false],
+  ['Alles klar, ich erinnere dich morgen nicht mehr daran.', false],
   ['Wenn du magst, erinnere ich dich morgen um 9.', false],
   ['Mein Entwurf: „Hallo Tom, ich erinnere dich morgen um 9 noch einmal.“', false],
   ['Hier ist die Mail:\n\nHallo Tom, ich erinnere dich morgen um 9.', false],

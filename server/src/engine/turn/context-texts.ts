@@ -113,4 +113,4 @@ export const PROMISE_RE = new RegExp(
  * Quotes and drafts come later in an answer.
  */
 export const REMINDER_RE =
-  /^[^\n„":>]{0,60}(?<!\p{L})ich erinnere dich (?:dann )?\**(?:heute (?:\p{L}+ )?um \d|morgen|übermorgen|(?:am|um|in) \d|am (?:\p{L}+tag|mittwoch))/iu;
+  /^[^\n„":>]{0,60}(?<!\p{L})ich erinnere dich (?:dann )?\**(?:heute (?:\p{L}+ )?um \d|morgen|übermorgen|(?:am|um|in) \d|am (?:\p{L}+tag|mittwoch))(?!\** nicht)/iu;

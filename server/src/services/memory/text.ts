@@ -137,14 +137,11 @@ export function isYear(term: string): boolean {
   return YEAR.test(term.slice(1, -1));
 }
 
-/**
- * The quoted terms that the trigram index is asked for: the beginnings of the content words, from 3 letters on. Years
- * are found as whole words.
- */
+/** The quoted terms that the trigram index is asked for: the beginnings of the content words, from 3 letters on. */
 export function trigramTerms(text: string): string[] {
   const terms = contentWords(text)
     .map((word) => cut(word, TRIGRAM_WORD_MAX))
-    .filter((word) => [...word].length >= 3 && !YEAR.test(word));
+    .filter((word) => [...word].length >= 3);
   return [...new Set(terms)].map(quoted);
 }
 

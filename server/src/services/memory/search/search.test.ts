@@ -84,6 +84,16 @@ test('a year beside other words finds the texts that name it, but not all texts 
   }
 });
 
+test('the text that names the year of a question comes before those with other years', async () => {
+  const { store, turn, find } = memoryScene({ daemonOptions: { memory: { embedder: null } } });
+  const { chat } = testAgent(store);
+  turn(chat, 'Wer machte es?', 'Die Steuer 2023 machte Herr Kunz.');
+  turn(chat, 'Und wer davor?', 'Die Steuer 2022 machte Frau Abel.');
+  turn(chat, 'Und wer hat sie noch früher gemacht?', 'Die Steuer 2021 machte Frau Zorn.');
+  const [first] = await find('Steuer 2021', OWNER_ID, { mode: 'hybrid' });
+  expect(first).toContain('Frau Zorn');
+});
+
 test('chunks of other people never displace those of the searcher, with and without an embedding model', async () => {
   for (const embedder of [undefined, null]) {
     const scene = memoryScene({ daemonOptions: { memory: { embedder, backfillAfterMs: 0 } } });

@@ -45,7 +45,8 @@ export class TermScores {
     const lastRow = valueStatement<number | null>(this.#db, 'SELECT max(rowid) FROM chunks').get() ?? 0;
     const scores: RowScores = new Float64Array(lastRow + 1);
     const fewestRows = lastRow / QUERIES_MAX;
-    const { finding, raising } = byEffect(terms);
+    // The index of substrings has no headings, so a year finds only the texts that name it.
+    const { finding, raising } = index === 'words' ? byEffect(terms) : { finding: terms, raising: [] };
     for (const term of [...finding, ...raising]) {
       const raisesOnly = raising.includes(term);
       let rows = Math.max(fewestRows, lastRow * this.#firstShare(index, term));

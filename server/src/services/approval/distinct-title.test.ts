@@ -16,17 +16,18 @@ async function waitingFor(tool: string, inputs: object[]) {
 }
 
 const service = { payee: 'Huth', amount: 95, purpose: 'Wartung' };
+const SERVICE = 'Huth · amount 95 · purpose Wartung';
 
 test.each<[string, object[], string[]]>([
   [
     'pay',
     ['B 7', 'B 8', 'B 9'].map((flat, at) => ({ request_id: `4f1c-${at}`, ...service, flat })),
-    ['B 7 · Huth · 95 · Wartung', 'B 8 · Huth · 95 · Wartung', 'B 9 · Huth · 95 · Wartung'],
+    ['B 7', 'B 8', 'B 9'].map((flat) => `flat ${flat} · ${SERVICE}`),
   ],
   [
     'pay',
     [1, 2].map((flat) => ({ payment: { ...service, flat } })),
-    ['flat 1 · Huth · 95 · Wartung', 'flat 2 · Huth · 95 · Wartung'],
+    ['Huth · amount 95 · flat 1', 'Huth · amount 95 · flat 2'],
   ],
   // Neither argument alone tells the last call from all others.
   [
@@ -37,12 +38,12 @@ test.each<[string, object[], string[]]>([
       ['B 8', 'Mai'],
       ['B 8', 'Juni'],
     ].map(([flat, month]) => ({ ...service, flat, month })),
-    ['Mai', 'Juni', 'B 8', 'Juni · B 8'].map((start) => `${start} · Huth · 95 · Wartung`),
+    ['month Mai', 'month Juni', 'flat B 8', 'month Juni · flat B 8'].map((start) => `${start} · ${SERVICE}`),
   ],
   [
     'send_mail',
     ['mai.pdf', 'juni.pdf'].map((file) => ({ to: 'a@x.de', subject: 'Rechnung', attachments: [file] })),
-    ['mai.pdf · Mail an a@x.de: Rechnung', 'juni.pdf · Mail an a@x.de: Rechnung'],
+    ['mai.pdf', 'juni.pdf'].map((file) => `attachments ${file} · Mail an a@x.de: Rechnung`),
   ],
   [
     'send_news',
@@ -51,10 +52,14 @@ test.each<[string, object[], string[]]>([
       text: 'Hallo\n!',
       people: [{ contact: { email } }],
     })),
-    ['a@x.de · Angebot', 'b@x.de · Angebot'],
+    ['Angebot · people: email a@x.de', 'Angebot · people: email b@x.de'],
   ],
-  ['delete_row', [17, 18].map((row) => ({ table: 'kunden', row })), ['kunden · row 17', 'kunden · row 18']],
-  ['pay', [service, service], ['Huth · 95 · Wartung', 'Huth · 95 · Wartung']],
+  [
+    'delete_row',
+    [17, 18].map((row) => ({ table: 'kunden', row })),
+    ['table kunden · row 17', 'table kunden · row 18'],
+  ],
+  ['pay', [service, service], [SERVICE, SERVICE]],
 ])('open cards of %s with %j can be told apart', async (tool, inputs, titles) => {
   expect((await waitingFor(tool, inputs)).titles()).toEqual(titles);
 });
@@ -65,5 +70,5 @@ test('a title that was told from others also names the sum to which a person cha
   const [first] = open();
   const decision = { decision: 'approve', input: { ...calls[0], amount: 90 } } as const;
   engine.tasks.decideApproval(first?.id ?? '', decision, { kind: 'human', userId: OWNER_ID });
-  expect(titles()).toEqual(['Huth · 90 · Wartung', 'B 8 · Huth · 95 · Wartung']);
+  expect(titles()).toEqual(['Huth · amount 90 · purpose Wartung', `flat B 8 · ${SERVICE}`]);
 });

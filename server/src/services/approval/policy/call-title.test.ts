@@ -1,112 +1,106 @@
 import { expect, test } from 'vitest';
-import { callTitle } from './call-title.ts';
+import { callTitle, changedTitle } from './call-title.ts';
 
 const IBAN = 'DE02120300000000202051';
 
 test.each<[unknown, string]>([
-  [{ iban: IBAN, amount: 950, payee: 'Stadtwerke', currency: 'eur' }, 'Stadtwerke · 950 € — Bank: pay'],
-  [{ iban: 'DE02', betrag: '950.5', verwendungszweck: 'R 12' }, 'DE02 · 950,50 · R 12 — Bank: pay'],
-  [{ summary: 'Zahnarzt', start: '2031-01-17T09:00' }, 'Zahnarzt · Fr., 17.01.31, 09:00 — Bank: pay'],
+  // The call says what is money, who gets it, and what an entry is called.
+  [
+    { iban: IBAN, amount: 950, payee: 'Stadtwerke', currency: 'eur' },
+    `Stadtwerke · 950 € · iban ${IBAN} — Bank: pay`,
+  ],
   [
     { creditor_name: 'Krause', amount: { value: '950.00', currency: 'EUR' }, reference: 'R 12' },
-    'Krause · 950,00 € · R 12 — Bank: pay',
+    'Krause · 950,00 € · reference R 12 — Bank: pay',
   ],
   [
-    { empfaenger: { name: 'Krause', iban: 'DE02' }, sum: 95, zweck: 'Grab 14' },
-    'Krause · 95 · Grab 14 — Bank: pay',
+    { empfaenger: { name: 'Krause', iban: IBAN }, betrag: '95 €', zweck: 'Grab 14' },
+    'Krause · 95 € · zweck Grab 14 — Bank: pay',
   ],
-  [{ empfaenger: 'Krause', betrag: '1.290,00 €' }, 'Krause · 1.290,00 € — Bank: pay'],
-  [{ lieferant: 'Blumen Huth', summe: '49,90 €', waehrung: 'EUR' }, 'Blumen Huth · 49,90 € — Bank: pay'],
-  [{ zahlungsempfaenger: 'Huth', iban: 'DE02', betrag: 95 }, 'Huth · 95 · DE02 — Bank: pay'],
-  [{ an: 'krause@x.de', betreff: 'Absage', text: 'Leider' }, 'krause@x.de · Absage — Bank: pay'],
-  [{ to: '+49 30 1', message: 'Wir kommen um 9' }, '+49 30 1 · Wir kommen um 9 — Bank: pay'],
-  [{ recipient: 'Huth', title: 'Abschlag 2', total: 95 }, 'Huth · 95 · Abschlag 2 — Bank: pay'],
-  // The price of a piece is not the sum, and an order says how much of what.
-  [{ modell: 'Eiche', menge: 2, preis: 1290 }, 'Eiche · 2 × 1.290 — Bank: pay'],
-  [{ artikel: 'Stuhl', anzahl: 50, notiz: 'eilt' }, 'Stuhl · Menge 50 · eilt — Bank: pay'],
-  [{ kunde: 'Huth', rate: 950, anzahl: 12 }, 'Huth · Menge 12 · 950 — Bank: pay'],
+  [{ an: 'krause@x.de', betreff: 'Absage', id: 4712 }, 'krause@x.de · Absage · id 4712 — Bank: pay'],
+  [{ recipient: 'Huth', title: 'Abschlag 2', total: 95 }, 'Huth · total 95 · Abschlag 2 — Bank: pay'],
+  // Every other number, day and time stands behind the name of its argument.
+  [{ summary: 'Zahnarzt', start: '2031-01-17T09:00' }, 'Zahnarzt · start Fr., 17.01.31, 09:00 — Bank: pay'],
   [
-    { customer: 'Huth', items: [{ description: 'Pflege', quantity: 14, unit_price: 18.5 }] },
-    'Huth · Pflege · 14 × 18,50 — Bank: pay',
+    { titel: 'Umzug', alter_beginn: '2031-01-17', neuer_beginn: '2031-01-20' },
+    'Umzug · neuer_beginn Mo., 20.01.31 · alter_beginn Fr., 17.01.31 — Bank: pay',
   ],
   [
-    {
-      lieferant: 'Huth',
-      artikel: [
-        { artikelnummer: '12345678', bezeichnung: 'Stuhl', menge: 4 },
-        { bezeichnung: 'Tisch', menge: 1 },
-      ],
-      lieferdatum: '2031-01-17',
-    },
-    'Huth · Fr., 17.01.31 · 2 Einträge: Stuhl Menge 4, Tisch Menge 1 — Bank: pay',
+    { artikel: 'Stuhl', alter_preis: 100, neuer_preis: 120 },
+    'artikel Stuhl · neuer_preis 120 · alter_preis 100 — Bank: pay',
   ],
-  [{ empfaenger: 'Huth', anzahlung: 95, objekt: 'B 7' }, 'Huth · 95 · B 7 — Bank: pay'],
-  [{ kunde: 'Huth', rate: '95.00', datum: '2031-01-17' }, 'Huth · 95.00 · Fr., 17.01.31 — Bank: pay'],
+  [{ kunde: 'Huth', artikel: '4711', menge: 3, preis: '18,50' }, 'Huth · artikel 4711 · menge 3 — Bank: pay'],
   [
-    { creditor: 'Huth', instructedAmount: { amount: '95.00', currency: 'EUR' } },
-    'Huth · 95,00 € — Bank: pay',
+    { modell: 'Eiche', anzahl: 2, gesamtpreis_eur: 380 },
+    'modell Eiche · anzahl 2 · gesamtpreis_eur 380 € — Bank: pay',
   ],
-  [{ payee: 'Huth\u202E', amount: 950, iban: 'DE02' }, 'DE02 · 950 — Bank: pay'],
-  [{ titel: 'Urlaub', von: '2031-01-17' }, 'Urlaub · Fr., 17.01.31 — Bank: pay'],
-  [{ start: { dateTime: '2031-01-17T09:00' } }, 'Fr., 17.01.31, 09:00 — Bank: pay'],
-  [{ payment: { payee: 'Huth', amount: 95 } }, 'Huth · 95 — Bank: pay'],
+  [
+    { kunde: 'Huth', betrag_netto: 100, betrag_brutto: 119 },
+    'Huth · betrag_netto 100 · betrag_brutto 119 — Bank: pay',
+  ],
+  [{ to: '+49 30 1', message: 'Wir kommen um 9' }, 'message Wir kommen um 9 · to +49 30 1 — Bank: pay'],
+  [{ titel: '1984', stueck: '14 Kisten' }, 'titel 1984 · stueck 14 Kisten — Bank: pay'],
+  [
+    { guest: { name: 'Huth' }, from: '2031-01-17', to: '2031-01-20' },
+    'guest Huth · from Fr., 17.01.31 · to Mo., 20.01.31 — Bank: pay',
+  ],
+  [
+    { summary: 'Zahnarzt', start: { dateTime: '2031-01-17T10:00:00', timeZone: 'America/New_York' } },
+    'Zahnarzt · start Fr., 17.01.31, 10:00 Ortszeit New York — Bank: pay',
+  ],
+  // Beside two numbers, or in an object with a number, a currency does not say which of them is in euros.
+  [
+    { artikel: 'Stuhl', amount: 3, price: 18.5, currency: 'EUR' },
+    'artikel Stuhl · amount 3 · price 18,50 — Bank: pay',
+  ],
+  [{ kunde: 'Huth', amount: { value: 95_000, currency: 'EUR' } }, 'Huth · amount 95.000 — Bank: pay'],
+  // Of two payees, both have their names.
+  [
+    { alt: { empfaenger: 'Krause' }, neu: { empfaenger: 'Huth' }, betrag: 95 },
+    'alt empfaenger Krause · betrag 95 · neu empfaenger Huth — Bank: pay',
+  ],
+  [
+    { from_account: 'DE75512108001245126199', to_account: IBAN, amount: 80 },
+    `amount 80 · to_account ${IBAN} · from_account DE75512108001245126199 — Bank: pay`,
+  ],
+  [{ payment: { payee: 'Huth', amount: 95 } }, 'Huth · amount 95 — Bank: pay'],
   [
     { account: 'Giro', payments: [{ payee: 'Huth', amount: 95 }, { payee: 'Krause' }] },
-    '2 Einträge: Huth 95, Krause — Bank: pay',
+    '2 payments: Huth amount 95, Krause · account Giro — Bank: pay',
   ],
   [
-    {
-      date: '2031-01-17',
-      currency: 'EUR',
-      payments: ['Huth', 'Krause', 'Abt', 'Ohm'].map((payee) => ({ payee, amount: 95.5 })),
-    },
-    '382 € in 4 Einträgen: Huth 95,50 €, Krause 95,50 €, Abt 95,50 € … · Fr., 17.01.31 — Bank: pay',
+    { currency: 'EUR', payments: ['Huth', 'Krause', 'Abt', 'Ohm'].map((payee) => ({ payee, amount: 95.5 })) },
+    '382 € in 4 payments: Huth 95,50 €, Krause 95,50 €, Abt 95,50 € … — Bank: pay',
   ],
   [
-    {
-      titel: 'Löhne Mai',
-      total: 190,
-      payments: [
-        { name: 'Huth', amount: 95 },
-        { name: 'Krause', amount: 95 },
-      ],
-    },
-    'Löhne Mai · 190 · 2 Einträge: Huth 95, Krause 95 — Bank: pay',
+    { customer: 'Huth', items: [{ number: '4711', description: 'Pflege', quantity: 14, unit_price: 18.5 }] },
+    'Huth · items: description Pflege quantity 14 — Bank: pay',
   ],
-  [
-    { vorlage: 'Einladung', personen: [{ email: 'a@x.de' }, { email: 'b@x.de' }] },
-    'Einladung · 2 Einträge: a@x.de, b@x.de — Bank: pay',
-  ],
-  [
-    { summary: 'Zahnarzt', start: '2031-01-17T10:00:00', time_zone: 'America/New_York' },
-    'Zahnarzt · Fr., 17.01.31, 10:00 Ortszeit New York — Bank: pay',
-  ],
-  [{ titel: 'Zahnarzt', datum: '17.01.2031', uhrzeit: '9:30' }, 'Zahnarzt · 17.01.2031, 9:30 — Bank: pay'],
-  // A name tells more than an id, and a sum more than a count, whatever the arguments are called.
-  [{ customer_id: 'cus_9s8d7f6g5h', mieter: 'Huth', kaution: '950,00' }, 'Huth · 950,00 — Bank: pay'],
-  [{ mieter: 'Huth', iban: IBAN, kaution: 1200 }, 'Huth · 1.200 — Bank: pay'],
-  [
-    { total_count: 3, to: ['a@x.de', 'b@x.de', 'c@x.de'], rate: '95 €' },
-    'a@x.de und 2 weitere · 95 € — Bank: pay',
-  ],
-  [{ empfaenger: 'cus_9s8d7f6g5h', betrag: 95 }, 'cus_9s8d7f6g5h · 95 — Bank: pay'],
-  [{ customer: 'cus_9s8d7f6g5h', amount: 95, description: 'Seminar' }, 'Seminar · 95 — Bank: pay'],
-  [{ from_account: 'DE75512108001245126199', to_account: IBAN, amount: 80 }, `${IBAN} · 80 — Bank: pay`],
-  [
-    { guest: { name: 'Huth' }, from: '2031-01-17', to: '2031-01-20', price: 95 },
-    'Huth · 95 · Fr., 17.01.31 — Bank: pay',
-  ],
-  // The title names what is paid, and neither a number of the purpose nor a part of the sum.
-  [{ payee: 'Huth', reference: '512 345 678', fee: 1.5, amount: 95 }, 'Huth · 95 · 512 345 678 — Bank: pay'],
-  [{ payee: 'Huth', reference: '512 345 678', rate: '95.00' }, 'Huth · 95.00 · 512 345 678 — Bank: pay'],
-  [{ kunde: 'Huth', betrag_netto: 100, betrag_brutto: 119 }, 'Huth · 119 — Bank: pay'],
-  [{ notiz: 'Milch kaufen', liste: 3 }, 'Milch kaufen · liste 3 — Bank: pay'],
-  [{ id: 4712, force: true, note: 'x'.repeat(500) }, 'Bank: pay (4712)'],
+  [{ payee: 'Huth\u202E', amount: 950, iban: 'DE02' }, 'iban DE02 · amount 950 — Bank: pay'],
+  [{ id: 4712, force: true, note: 'x'.repeat(500) }, 'Bank: pay (id 4712)'],
   ['text', 'Bank: pay'],
 ])('the title of a call with %j is "%s"', (input, title) => {
   expect(callTitle(input, 'Bank: pay')).toBe(title);
 });
 
-test('an amount has the unit in which the tool takes it', () => {
-  expect(callTitle({ amount: 95_000, currency: 'eur' }, 'Pay', () => 'Cent')).toBe('95.000 Cent — Pay');
+test('a title has the unit that the schema names, and the time of a known tool without its name', () => {
+  const options = { unitOf: () => 'Cent', known: 'start' };
+  expect(callTitle({ amount: 95_000, currency: 'eur' }, 'Pay', options)).toBe('95.000 Cent — Pay');
+  expect(callTitle({ summary: 'Zahnarzt', start: '2031-01-17' }, 'Termin', options)).toBe(
+    'Zahnarzt · Fr., 17.01.31 — Termin',
+  );
+});
+
+test('a changed title has the new values, also if an earlier release wrote it', () => {
+  const call = { payee: 'Huth', amount: 950, currency: 'EUR', due: '2031-01-17' };
+  const now = { ...call, amount: 900, due: '2031-01-20' };
+  expect(changedTitle('Huth · 950 € · due Fr., 17.01.31 — Bank: pay', call, now)).toBe(
+    'Huth · 900 € · due Mo., 20.01.31 — Bank: pay',
+  );
+});
+
+test('lists within lists take no time', () => {
+  let input: object = { amount: 95 };
+  for (let depth = 0; depth < 500; depth++) input = { payments: [input, input] };
+  expect(callTitle(input, 'Pay')).toBe('2 payments: … — Pay');
 });

@@ -3,7 +3,6 @@
  * answers, and the appointment that is changed or deleted.
  */
 
-import { readArgument, unitsOf } from '@norv/shared/approvals/arguments';
 import { type Fields, fields, listOf, parseJson } from '@norv/shared/json';
 import { type PlannedFile, withMailFiles } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
@@ -54,12 +53,11 @@ export async function eventOf(
   const { events } = await read(apps, tool, LIST_EVENTS, call, context, signal);
   const { summary, start, series } = fields(listOf(events)[0]);
   if (!start) return null;
-  const { text, unit } = readArgument('start', start, unitsOf(changes));
   return {
     summary: series ? `${summary} (${series})` : summary,
     start: newStart ?? start,
-    ...(newStart !== undefined && { before: ['bisher', text, unit].filter(Boolean).join(' ') }),
-    newTitle,
+    ...(newStart !== undefined && { bisher: start }),
+    'neuer Titel': newTitle,
     ...changes,
   };
 }

@@ -57,11 +57,13 @@ export function classifyCall(tool: VisibleTool, input: unknown, subject = input)
     };
   }
   const unitOf = (argument: string) => amountUnit(schema(), argument);
+  // The beginning of an appointment in Norvd's own calendar app.
+  const known = definition?.transport.type === 'internal' ? 'start' : undefined;
   return {
     effect,
     ...also,
     app,
-    title: callTitle(subject, `${sender}: ${cut(tool.title || name, TOOL_TITLE_MAX)}`, unitOf),
+    title: callTitle(subject, `${sender}: ${cut(tool.title || name, TOOL_TITLE_MAX)}`, { unitOf, known }),
     preview: fieldsPreview(input, unitOf),
     ...doubt,
     ...(isOpenChange && { unknownTool: undefined }),

@@ -95,7 +95,7 @@ test('a call sends the approved input, is audited, and survives a failing post-p
     rule: 'default',
     classification: {
       effect: 'modify-external',
-      title: 'Lager: update (1)',
+      title: 'n 1 — Lager: update',
       preview: { fields: [{ name: 'n', value: '1' }] },
     },
   });
@@ -362,7 +362,7 @@ test('the card of a moved appointment names it with both times, although the cal
   const place = 'Kalender (ada@firma.example): Termin ändern';
   expect(titles).toEqual([
     `Beratung Wolf (ganze Serie) · Mo., 20.01.31 · bisher Fr., 17.01.31, 10:00 Ortszeit Berlin — ${place}`,
-    `x8 · Mo., 20.01.31 — ${place}`,
+    `Mo., 20.01.31 · event_id x8 — ${place}`,
   ]);
 
   invokeTool.mockClear();

@@ -1,0 +1,195 @@
+/**
+ * The arguments of a tool call as quotes, such as "Huth" and "preis 18,50", for the titles of cards and of entries.
+ *
+ * Apps call their arguments anything, so a quote never says what a number, a day or a time means: it stands behind the
+ * name of its argument. The names listed here only decide which quote comes first, and where a name adds nothing.
+ */
+
+import { canBeMoney, readAmount } from '../amounts.ts';
+import { type Fields, isRecord } from '../json.ts';
+import {
+  type ArgumentKind,
+  type ArgumentLabel,
+  argumentLabel,
+  argumentWords,
+  isNested,
+  isRows,
+  mainValue,
+  readArgument,
+  unitsOf,
+} from './arguments.ts';
+
+export interface Quote {
+  /** The argument's name, behind those of the objects and the numbers of the entries around it. */
+  name: string;
+  label: string;
+  kind: ArgumentKind;
+  /** The value with its unit. */
+  value: string;
+  /** Whether the value is a text that begins with a word. */
+  isWords: boolean;
+  /** Whether the value says by itself what it is. */
+  isPlain: boolean;
+}
+
+export interface QuoteOptions {
+  /** The currencies and time zones that stand around the arguments. */
+  units?: Fields;
+  /** Returns "Cent" for an argument that the tool takes in cents. */
+  unitOf?: (name: string) => string | undefined;
+  /** An argument of one of Norvd's own tools whose value needs no name. */
+  known?: string | undefined;
+  /**
+   * How lists of objects are quoted: as one text, argument by argument, or not at all, as in the text of another list.
+   */
+  lists?: 'short' | 'whole' | 'none';
+}
+
+/** The arguments that tell a call from others, in their order. Words need no name there. */
+const FIRST: readonly string[] = [
+  ...(['Empfänger', 'An', 'Kunde', 'Lieferant', 'Betrag', 'Summe'] satisfies ArgumentLabel[]),
+  ...(['Zahlungen', 'Positionen', 'Titel', 'Betreff', 'Name'] satisfies ArgumentLabel[]),
+];
+/** Names of what similar calls share: the account that pays, and the state before a change. */
+const SHARED =
+  /^(?:(?:from|source|sender|debtor|payer|von|absender|auftraggeber|quell)_?(?:account|iban|konto|id)|(?:alte?[nrs]?|old)_)/;
+/** The longest text that stands before accounts and long lists. */
+const SHORT_MAX = 60;
+/** The longest quote. Longer ones are left out whole, because a part of a secret could not be masked any more. */
+const QUOTE_MAX = 160;
+/** Line breaks, and marks that reverse the direction of writing, after which 950 would be shown as 059. */
+const UNFIT = /[\n\u202A-\u202E\u2066-\u2069]/;
+/** The most arguments of an object that are quoted. */
+const ARGUMENTS_MAX = 200;
+/** The most objects within each other, as in `{ body: { message: { toRecipients: [{ emailAddress: { address } }] } } }`. */
+const DEPTH_MAX = 5;
+/** The most entries of a list that are quoted. Their number stands before them. */
+const ENTRIES_MAX = 3;
+
+export function quoteText({ name, value, isPlain }: Quote): string {
+  return isPlain ? value : `${name} ${value}`;
+}
+
+/** Quotes the arguments of an object, first what tells it from similar ones. */
+export function quotesOf(record: Fields, options: QuoteOptions = {}): Quote[] {
+  const found = quotesIn(record, options, '', 0);
+  const labels = new Set<string>();
+  const repeated = new Set(
+    found.map(({ label }) => label).filter((label) => labels.size === labels.add(label).size),
+  );
+  const quotes = found
+    // Of two payees, people must see which is which.
+    .map((quote) => ({ ...quote, isPlain: quote.isPlain && !repeated.has(quote.label) }))
+    .filter((quote) => quoteText(quote).length <= QUOTE_MAX && !UNFIT.test(quoteText(quote)))
+    .sort((one, other) => rank(one) - rank(other));
+  // A name or a title leads, or else a list or the first text.
+  const lead =
+    quotes.find(({ isPlain, isWords }) => isPlain && isWords) ??
+    quotes.find(({ kind, isWords }) => kind === 'rows' || (kind === 'text' && isWords));
+  return lead ? [lead, ...quotes.filter((quote) => quote !== lead)] : quotes;
+}
+
+function rank({ name, label, kind, value, isWords, isPlain }: Quote): number {
+  const isFirst = FIRST.includes(label) && (isPlain || kind === 'amount' || kind === 'rows');
+  if (isFirst) return FIRST.indexOf(label);
+  const isLong = kind === 'address' || kind === 'list' || value.length > SHORT_MAX;
+  const reasons = [isWords, isLong, SHARED.test(argumentWords(name)), kind === 'id'];
+  return FIRST.length + reasons.lastIndexOf(true) + 1;
+}
+
+/** `path` are the names of the objects around the record. */
+function quotesIn(record: Fields, options: QuoteOptions, path: string, depth: number): Quote[] {
+  const { lists = 'short', unitOf, known } = options;
+  const units = unitsOf(record, options.units);
+  const inner = { ...options, units };
+  const entries = Object.entries(record).slice(0, ARGUMENTS_MAX);
+  // A currency belongs to the only number beside it. In an object of their own, that could still be in cents.
+  const currencies = path === '' && entries.filter(isNumber).length === 1 ? units : {};
+  return entries.flatMap(([member, value]): Quote[] => {
+    // A payee can be an object with a name and an account.
+    const isOwnName = /\D$/.test(path) && /^(?:name|value)$/.test(member);
+    const name = isOwnName ? path : `${path} ${member}`.trim();
+    const ownName = isOwnName ? (path.split(' ').at(-1) ?? '') : member;
+    const label = argumentLabel(ownName);
+    if (isRows(value) && lists !== 'whole') {
+      return lists === 'short' ? [{ label, ...quoteOfList(member, value, inner) }] : [];
+    }
+    if (isNested(value)) {
+      // An object that holds all arguments says nothing about them.
+      const around = entries.length === 1 ? path : name;
+      const records = Array.isArray(value)
+        ? value.map((one, at) => [one, `${name} ${at + 1}`])
+        : [[value, around]];
+      return records.flatMap(([one, place]) =>
+        isRecord(one) && depth < DEPTH_MAX ? quotesIn(one, inner, String(place), depth + 1) : [],
+      );
+    }
+    const { kind, text, unit } = readArgument(
+      ownName,
+      value,
+      isNumber([ownName, value]) ? currencies : units,
+    );
+    const shown =
+      Array.isArray(value) && value.length > 2 ? `${value[0]} und ${value.length - 1} weitere` : text.trim();
+    if (kind === 'flag' || shown === '' || Object.hasOwn(units, member)) return [];
+    const isNumeric = kind === 'amount' || kind === 'number';
+    const shownUnit = (isNumeric && unitOf?.(member)) || unit;
+    const isWords = /^(?:text|list|address)$/.test(kind) && /^["„(]?\p{L}/u.test(shown);
+    const isMoney = kind === 'amount' && label === 'Betrag' && shownUnit !== undefined;
+    const isPlain = isMoney || name === known || (isWords && FIRST.includes(label));
+    return [{ name, label, kind, value: [shown, shownUnit].filter(Boolean).join(' '), isWords, isPlain }];
+  });
+}
+
+function isNumber([name, value]: [string, unknown]): boolean {
+  const number = mainValue(value);
+  const isNumeric = typeof number === 'number' || (typeof number === 'string' && canBeMoney(number));
+  return isNumeric && readArgument(name, value).kind !== 'id';
+}
+
+/** A list as "190 € in 2 payments: Huth 95 €, Krause 95 €". */
+function quoteOfList(name: string, rows: readonly Fields[], options: QuoteOptions): Omit<Quote, 'label'> {
+  const sum = sumOfRows(rows, options);
+  const titles = rows.slice(0, ENTRIES_MAX).map((row) => entryTitle(row, options, ' '));
+  const fitting = titles.filter(
+    (title, at) => title && titles.slice(0, at + 1).join().length < QUOTE_MAX / 2,
+  );
+  return {
+    name: [sum && `${sum} in`, rows.length > 1 && rows.length, `${name}:`].filter(Boolean).join(' '),
+    kind: 'rows',
+    value: [fitting.join(', '), fitting.length < rows.length && '…'].filter(Boolean).join(' '),
+    isWords: false,
+    isPlain: false,
+  };
+}
+
+/** The first two quotes of an entry in a list, which tell it from the others. */
+export function entryTitle(row: Fields, options: QuoteOptions, separator = ' · '): string {
+  return quotesOf(row, { ...options, lists: 'none' })
+    .slice(0, 2)
+    .map(quoteText)
+    .join(separator);
+}
+
+/**
+ * The sum of a list of payments. Undefined unless each has an amount in the same currency and no other number, by which
+ * it might have to be multiplied.
+ */
+export function sumOfRows(rows: readonly Fields[], options: QuoteOptions): string | undefined {
+  const amounts = rows.flatMap((row) => {
+    const [quote] = quotesOf(row, { ...options, lists: 'none' }).filter(
+      ({ kind, isPlain }) => kind === 'amount' && isPlain,
+    );
+    const numbers = Object.entries(row).filter(isNumber);
+    const value = mainValue(numbers[0]?.[1]);
+    const amount = readAmount(String(value));
+    const isSure = quote && numbers.length === 1 && (typeof value === 'number' || !amount?.unclearMark);
+    return isSure && amount ? [{ size: amount.size, unit: quote.value.split(' ').slice(1).join(' ') }] : [];
+  });
+  const [first] = amounts;
+  const isAlike = amounts.length === rows.length && amounts.every(({ unit }) => unit === first?.unit);
+  if (!first || !isAlike) return undefined;
+  // Adding decimal numbers leaves tiny remainders.
+  const total = Number(amounts.reduce((sum, { size }) => sum + size, 0).toFixed(4));
+  return `${readArgument('amount', total).text} ${first.unit}`;
+}

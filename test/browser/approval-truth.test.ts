@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -85,7 +85,7 @@ test('an amount is paid as people in Germany read it, and a wrong one is not app
   const { card, sent, call, press, finished } = await openChat();
   const payment = { iban: 'DE02120300000000202051', payee: 'Stadtwerke', amount: 950, due: '2031-01-17' };
   await call('mcp__claude_ai_Bank__create_payment', payment);
-  await card.getByText('Stadtwerke · 950 · Fr., 17.01.31 — Bank: create_payment').waitFor();
+  await card.getByText('Stadtwerke · amount 950 · due Fr., 17.01.31 — Bank: create_payment').waitFor();
   await press('Ändern');
   const approve = card.getByRole('button', { name: 'Geändert freigeben' });
   await card.getByLabel('Betrag').fill('1.25o');
@@ -93,7 +93,11 @@ test('an amount is paid as people in Germany read it, and a wrong one is not app
   expect(await approve.isDisabled()).toBe(true);
   await card.getByLabel('Betrag').fill('1.250,5');
   await card.getByText('Gelesen als 1.250,50').waitFor();
+  // The first press only shows what else might have to change.
   await press('Geändert freigeben');
+  await card.getByText('Unverändert: Fällig Fr., 17.01.31').waitFor();
+  expect(existsSync(sent)).toBe(false);
+  await press('So freigeben');
   await finished();
   expect(JSON.parse(readFileSync(sent, 'utf8')).input).toEqual({ ...payment, amount: 1250.5 });
 });
@@ -119,7 +123,7 @@ test('the payments of a list have fields like a single one, and can be taken out
     { payee: 'Abt', amount: '10.00' },
   ];
   await call('mcp__claude_ai_Bank__create_payments', { account: 'Giro', currency: 'EUR', payments });
-  await card.getByText('1.355,50 € in 3 Einträgen: Huth 95,00 €, Krause 1.250,50 €, Abt 10,00 €').waitFor();
+  await card.getByText('1.355,50 € in 3 payments: Huth 95,00 €, Krause 1.250,50 €, Abt 10,00 €').waitFor();
   await card.getByText('Zahlungen · 3 Einträge · zusammen 1.355,50 €').waitFor();
   await card.getByText('1.250,50 €', { exact: true }).waitFor();
 
@@ -133,6 +137,8 @@ test('the payments of a list have fields like a single one, and can be taken out
   await press('Herausnehmen: 3. Abt · 10,00 €');
   await card.getByText('Zahlungen · 2 Einträge · zusammen 995,50 €').waitFor();
   await press('Geändert freigeben');
+  await card.getByText('Unverändert: Betrag 95,00').waitFor();
+  await press('So freigeben');
   await finished();
   expect(JSON.parse(readFileSync(sent, 'utf8')).input.payments).toEqual([
     { payee: 'Huth', amount: '95.00' },

@@ -57,49 +57,12 @@ export function isRows(value: unknown): value is Fields[] {
 }
 
 /** Whether an argument is "rows" or "nested", without writing it as text, which takes long for large ones. */
-export function isNested(value: unknown): boolean {
+export function isNested(value: unknown): value is Fields {
   return typeof value === 'object' && value !== null && !mainMember(value) && !isTextList(value);
 }
 
 function isTextList(value: unknown): value is string[] {
   return Array.isArray(value) && value.every((entry) => typeof entry === 'string');
-}
-
-/**
- * The sum of a list of payments, with its unit. Undefined if it is not certain: if a row has no amount or several, or
- * one that may be for a single piece.
- */
-export function sumOfRows(
-  rows: readonly Fields[],
-  outer: Fields = {},
-  unitOf: (name: string) => string | undefined = () => undefined,
-): string | undefined {
-  const sums = rows.flatMap((row) => onlyAmount(row, outer) ?? []);
-  const [first] = sums;
-  const isAlike = sums.every(({ name, unit }) => name === first?.name && unit === first.unit);
-  if (!first || sums.length < rows.length || !isAlike) return undefined;
-  // Adding decimal numbers leaves tiny remainders.
-  const total = Number(sums.reduce((sum, { size }) => sum + size, 0).toFixed(4));
-  return [numberText(total, true), unitOf(first.name) ?? first.unit].filter(Boolean).join(' ');
-}
-
-/** Words in the names of amounts that may be for a single piece. */
-export const PIECE_PRICE = /price|preis|rate|satz|(?:^|_)unit_/;
-
-/** The amount of a row if it has just one, and nothing by which it might have to be multiplied. */
-function onlyAmount(row: Fields, outer: Fields): { name: string; size: number; unit?: string } | undefined {
-  const units = unitsOf(row, outer);
-  const members = Object.entries(row).flatMap(([name, value]) =>
-    isNested(value) ? [] : [{ name, value, ...readArgument(name, value, units) }],
-  );
-  const [sum, ...more] = members.filter(({ kind }) => kind === 'amount');
-  const isPiece = members.some(({ name, kind }) => kind === 'number' || argumentLabel(name) === 'Menge');
-  if (!sum || more.length > 0 || isPiece || PIECE_PRICE.test(argumentWords(sum.name))) return undefined;
-  const { name, value, unit } = sum;
-  const digits = mainValue(value);
-  const written = typeof digits === 'string' ? readAmount(digits) : null;
-  const size = written?.unclearMark ? undefined : (written?.size ?? digits);
-  return typeof size === 'number' ? { name, size, ...(unit && { unit }) } : undefined;
 }
 
 /** Writes a value as indented JSON, for people to read. */
@@ -161,7 +124,7 @@ const ADDRESS = [
   /^[A-Z]{2}\d{2}(?: ?[A-Z\d]){11,30}$/,
 ];
 const ID = /^(?=.*\d)(?=.*[a-z])[\w-]{12,}$/i;
-const ID_NAME = /(?:^|_)(?:u?uid|ids?|nr|nummer|number|key|hash|token)$/;
+const ID_NAME = /(?:^|_)(?:u?uid|ids?|nr|number|key|hash|token)$|nummer$/;
 /** The longest text in which days, amounts, addresses and ids are recognised. */
 const SHORT_MAX = 300;
 

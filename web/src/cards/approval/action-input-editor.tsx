@@ -8,15 +8,15 @@ import { Button, IconButton } from '../../ui/controls/button.tsx';
 import { XIcon } from '../../ui/icons.ts';
 import { Fields } from './action-preview.tsx';
 import { ArgumentField, type ArgumentProps } from './argument-field.tsx';
-import { type ActionInput, type EditedInput, listSeparator } from './edited-input.ts';
+import { type ActionInput, listSeparator } from './edited-input.ts';
 import { fileDetails } from './mail-files.tsx';
-import { useActionEdit } from './use-action-edit.ts';
+import { type CheckedInput, useActionEdit } from './use-action-edit.ts';
 
 export interface ActionInputEditorProps {
   messageId: string;
   card: CardOf<'approval'>;
   /** Called with the result of the edit, first before the person types. */
-  onEdit: (edited: EditedInput) => void;
+  onEdit: (edited: CheckedInput) => void;
 }
 
 /** The main fields of a mail, in their order. */

@@ -7,7 +7,7 @@ import { FileTextIcon } from '../../ui/icons.ts';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { DetailLine } from '../../widgets/card-parts.tsx';
 import { ClampedContent } from '../clamped-content.tsx';
-import { type ActionInput, previewOfRow, unitOf } from './edited-input.ts';
+import { type ActionInput, unitOf } from './edited-input.ts';
 import { MailFiles } from './mail-files.tsx';
 import { rowsLabel } from './row-texts.ts';
 
@@ -96,7 +96,7 @@ interface RowsProps {
 /** The objects of a list, such as payments, with the same lines as single arguments. */
 function Rows({ name, rows, inCents = [], beside }: RowsProps) {
   const outer = Object.fromEntries(beside.map((field) => [field.name, field.value]));
-  const preview = previewOfRow({ kind: 'fields', fields: [{ name, value: '', inCents }] }, name);
+  const preview: Preview = { kind: 'fields', fields: [{ name, value: '', inCents }] };
   return (
     <div className="col-span-full">
       <dt title={name} className="text-label/4.5 wrap-anywhere text-text-3">

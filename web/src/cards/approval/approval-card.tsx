@@ -28,7 +28,7 @@ import { CardError, CardTitle, RejectForm, Remark } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 import { approvalBadge, foldedDetails, outcomeText } from './approval-texts.ts';
 import { ApproveButton } from './approve-button.tsx';
-import type { EditedInput } from './edited-input.ts';
+import type { CheckedInput } from './use-action-edit.ts';
 
 const ActionPreview = lazyView(async () => (await import('./action-preview.tsx')).ActionPreview);
 const ActionInputEditor = lazyView(async () => (await import('./action-input-editor.tsx')).ActionInputEditor);
@@ -44,7 +44,8 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   const explanation = useDecision();
   const [typed, setTyped] = useDraft(draftKey(message.id));
   const [mode, setMode] = useState<'view' | 'change' | 'reject'>(typed ? 'change' : 'view');
-  const [edited, setEdited] = useState<EditedInput | null>(null);
+  const [edited, setEdited] = useState<CheckedInput | null>(null);
+  const [seen, setSeen] = useState('');
   const [reason, setReason] = useState('');
   const [details, setDetails] = useState(() => detailsOpenByDefault(card) || density === 'detailed');
   const [unfolded, setUnfolded] = useState(false);
@@ -84,6 +85,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   }
 
   const changing = open && mode === 'change';
+  const isSeen = edited?.unchanged === seen;
   const risk = open && card.risk;
   const outcome = outcomeText(card);
   const detailsShown = !open || !card.risk || details || mode !== 'view';
@@ -99,13 +101,16 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   }
 
   function approve(scope: GrantScope): void {
-    void decide('approve', () => api.approve(message.id, changing ? edited?.input : undefined, scope));
+    // The person has to see what stays as it was, because only they know whether that still fits.
+    if (changing && edited && !isSeen) unfold(() => setSeen(edited.unchanged));
+    else void decide('approve', () => api.approve(message.id, changing ? edited?.input : undefined, scope));
   }
 
   function switchChanging(): void {
     decision.reconsider();
     setTyped('');
     setEdited(null);
+    setSeen('');
     setMode(changing ? 'view' : 'change');
   }
 
@@ -155,7 +160,13 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
             <ApproveButton
               busy={decision.choice === 'approve'}
               disabled={changing && (!edited || Object.keys(edited.problems).length > 0)}
-              label={changing ? 'Geändert freigeben' : (card.confirmLabel ?? 'Erlauben')}
+              label={
+                changing
+                  ? isSeen && seen
+                    ? 'So freigeben'
+                    : 'Geändert freigeben'
+                  : (card.confirmLabel ?? 'Erlauben')
+              }
               grant={changing ? undefined : card.grant}
               agentName={agentName ?? 'Der Agent'}
               onScope={approve}
@@ -225,6 +236,11 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
             </ClampedContent>
           )}
         </Suspense>
+      )}
+      {changing && isSeen && seen !== '' && (
+        <p role="status" className="rounded-control bg-quiet px-3 py-2 text-pretty wrap-anywhere">
+          Unverändert: {seen}
+        </p>
       )}
       {open && hasMask && (
         <p className="text-label text-pretty text-text-3">

@@ -11,7 +11,6 @@ import {
   editedInput,
   fieldText,
   isEditedByRow,
-  previewOfRow,
   sumOfCents,
   type TypedFields,
   textOfRows,
@@ -39,7 +38,6 @@ export function ArgumentField(props: ArgumentProps & { isFirst: boolean }) {
   const value = original[name];
   const { kind } = readArgument(name, value);
   const text = typed[name] ?? fieldText(name, edited.input[name]);
-  const isMoved = !(name in typed) && text !== fieldText(name, value);
   const unit = unitOf(preview, edited.input, name, outer);
   const label =
     (preview.kind === 'file' && name === 'new_string' ? 'Inhalt' : argumentLabel(name)) +
@@ -60,9 +58,8 @@ export function ArgumentField(props: ArgumentProps & { isFirst: boolean }) {
       const reading = readArgument(name, edited.input[name]).text;
       const sum = unit === 'Cent' ? sumOfCents(edited.input, name, outer) : undefined;
       const read = reading === text ? undefined : `Gelesen als ${reading}`;
-      const hint = sum ? `Das sind ${sum}` : read;
       return (
-        <Field label={label} error={error} hint={isMoved ? 'Mit dem Beginn verschoben' : hint}>
+        <Field label={label} error={error} hint={sum ? `Das sind ${sum}` : read}>
           <Input {...control} autoComplete="off" inputMode={kind === 'amount' ? 'decimal' : undefined} />
         </Field>
       );
@@ -119,10 +116,9 @@ function Rows({ name, label, preview, original, typed, edited, onType }: Argumen
   const list = original[name];
   if (!isRows(list)) return null;
   const rows = typedRows(list, typed[name]);
-  const inner = previewOfRow(preview, name);
   const isLast = rows.filter((row) => row !== null).length === 1;
   return (
-    <FieldGroup label={rowsLabel(label, edited.input[name], original, inner)}>
+    <FieldGroup label={rowsLabel(label, edited.input[name], original, preview)}>
       <ol className="grid gap-1.5">
         {list.map((row, index) => (
           <Row
@@ -131,7 +127,7 @@ function Rows({ name, label, preview, original, typed, edited, onType }: Argumen
             number={index + 1}
             row={row}
             outer={original}
-            preview={inner}
+            preview={preview}
             typed={rows[index] ?? null}
             isOpen={list.length <= OPEN_ROWS_MAX}
             canTakeOut={!isLast}
@@ -156,7 +152,7 @@ interface RowProps {
 }
 
 function Row({ number, row, outer, preview, typed, isOpen, canTakeOut, onChange }: RowProps) {
-  const edited = editedInput(row, typed ?? {}, { preview }, outer);
+  const edited = editedInput(row, typed ?? {}, preview, outer);
   // A row that was changed before the card was left stays in view, because its text may be wrong.
   const [startsOpen] = useState(isOpen || Object.keys(typed ?? {}).length > 0);
   const title = `${number}. ${rowTitle(edited.input, outer, preview)}`;

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
 import {
+  type ActionInput,
   editedInput,
   fieldText,
   sumOfCents,
   type TypedRows,
   textOfRows,
   typedRows,
-  withText,
+  unchangedBeside,
 } from './edited-input.ts';
 
 /** The argument after a person has typed this text into its field; a problem is returned as an error. */
@@ -62,7 +63,7 @@ test('the text of a mail is not changed without its HTML version, which the reci
   const preview = { kind: 'mail' as const, to: [], cc: [], subject: '', text: '' };
   const mail = { subject: 'Angebot', text: 'Für 950 €', html: '<p>Für 950 €</p>' };
   const problems = (typed: Record<string, string>, original: object = mail) =>
-    Object.keys(editedInput({ ...original }, typed, { preview }).problems);
+    Object.keys(editedInput({ ...original }, typed, preview).problems);
   expect(problems({ text: 'Für 900 €' })).toEqual(['html']);
   expect(problems({ text: 'Für 900 €', html: '' })).toEqual([]);
   expect(problems({ subject: 'Neues Angebot' })).toEqual([]);
@@ -77,9 +78,9 @@ test('an amount in another currency is refused', () => {
 test('euros are refused where the app takes cents', () => {
   const preview = { kind: 'fields' as const, fields: [{ name: 'amount', value: '1500', unit: 'Cent' }] };
   for (const amount of ['12,50', '12,00', '12 €', '900,-', '900,–']) {
-    expect(editedInput({ amount: 1500 }, { amount }, { preview }).problems, amount).toHaveProperty('amount');
+    expect(editedInput({ amount: 1500 }, { amount }, preview).problems, amount).toHaveProperty('amount');
   }
-  const { input } = editedInput({ amount: 1500 }, { amount: '1.250' }, { preview });
+  const { input } = editedInput({ amount: 1500 }, { amount: '1.250' }, preview);
   expect(input).toEqual({ amount: 1250 });
   expect(sumOfCents(input, 'amount')).toBe('12,50 €');
   expect(sumOfCents({ ...input, currency: 'USD' }, 'amount')).toBe('12,50 USD');
@@ -161,90 +162,56 @@ test('a weekday that does not fit the date is a problem, because either may be w
   }
 });
 
-test.each([
-  ['17.01.31, 10:30', '2031-01-17T11:30'],
-  ['20.01.31, 10:00', '2031-01-20T11:00'],
-  // Summer time begins in between.
-  ['17.07.31, 08:00', '2031-07-17T09:00'],
-])('an appointment that is moved to "%s" keeps its length', (text, end) => {
-  const time = (of: string) => ({ dateTime: `${of}:00`, timeZone: 'Europe/Berlin' });
-  const [oldStart, oldEnd] = ['2031-01-17T10:00', '2031-01-17T11:00'];
-  expect(editedInput({ start: oldStart, end: oldEnd }, { start: text })).toMatchObject({
-    input: { end },
+test('no change moves, recalculates or refuses another argument', () => {
+  const original = { start: '2031-01-17T10:00', end: '2031-01-17T11:00', quantity: 3, total: 300 };
+  const { input, problems } = editedInput(original, { start: '20.01.31, 10:00', quantity: '2' });
+  expect({ input, problems }).toEqual({
+    input: { ...original, start: '2031-01-20T10:00', quantity: 2 },
     problems: {},
   });
-  expect(editedInput({ von: oldStart, bis: oldEnd }, { von: text }).input.bis).toBe(end);
-  const inObjects = editedInput({ start: time(oldStart), end: time(oldEnd) }, { start: text });
-  expect(inObjects.input.end).toEqual(time(end));
-  const days = editedInput(
-    { start_date: '2031-01-17', end_date: '2031-01-18' },
-    { start_date: text.slice(0, 8) },
-    { tool: 'mcp__apps__calendar_create_event' },
-  );
-  expect(days.input.end_date).toBe(end.replace(/(\d\d)T.*/, (_, day) => `${Number(day) + 1}`));
 });
 
-test('the new end of an appointment moves with its new beginning, and not with the old one', () => {
-  const original = { alter_beginn: '2031-01-17T14:00', neuer_beginn: '2031-01-17T08:30' };
-  const edit = (texts: Record<string, string>) =>
-    editedInput({ ...original, neues_ende: '2031-01-17T09:00' }, texts);
-  const moved = { ...original, neuer_beginn: '2031-01-17T10:00', neues_ende: '2031-01-17T10:30' };
-  expect(edit({ neuer_beginn: '17.01.31, 10 Uhr' })).toEqual({ input: moved, problems: {} });
-  expect(edit({ neues_ende: '17.01.31, 9:15' }).problems).toEqual({});
-  const times = { new_start_time: '2031-01-17T08:30', new_end_time: '2031-01-17T09:00' };
-  const { input } = editedInput(times, { new_start_time: '17.01.31, 8:00' });
-  expect(input.new_end_time).toBe('2031-01-17T08:30');
+test.each<[input: ActionInput, typed: Record<string, string>, unchanged: string]>([
+  [
+    { positionen: [{ artikel: 'Stuhl', menge: 3, einzelpreis: 100 }], summe_brutto: 357, waehrung: 'EUR' },
+    { positionen: '[{"menge":"2"}]' },
+    'summe_brutto 357 €, einzelpreis 100',
+  ],
+  [{ hotel: 'Adler', von: '17.01.2031', bis: '19.01.2031' }, { von: '16.01.2031' }, 'bis 19.01.2031'],
+  [
+    { beginn: '2031-01-17T10:00', ende: '2031-01-17T11:00', dauer: '60 Minuten', ort: 'Büro' },
+    { beginn: '17.01.31, 12 Uhr' },
+    'Ende Fr., 17.01.31, 11:00, dauer 60 Minuten',
+  ],
+  // Taking a payment out of the list also changes what a total should be.
+  [
+    {
+      zahlungen: [
+        { an: 'Huth', betrag: 95 },
+        { an: 'Krause', betrag: 950 },
+      ],
+      betrag_eur: 1045,
+    },
+    { zahlungen: '[null,{}]' },
+    'betrag_eur 1.045 €, Betrag 950',
+  ],
+  [{ gaeste: ['Huth', 'Krause'], preis: '190 €' }, { gaeste: 'Huth' }, 'Preis 190 €'],
+  [{ netto: { betrag: 300 }, brutto: { betrag: 357 } }, { netto: '{"betrag":200}' }, 'Betrag 357'],
+  [{ zeilen: '[{"menge":3}]', summe: 357 }, { zeilen: '[{"menge":2}]' }, 'Summe 357'],
+  // Words change no number, and one number alone needs no second look.
+  [{ payee: 'Huth', amount: 950 }, { payee: 'Krause' }, ''],
+  [{ payee: 'Huth', amount: 950, customer_id: 4711 }, { amount: '900' }, ''],
+])('beside the changes to %j as %j, this stays as it was: "%s"', (original, typed, unchanged) => {
+  const { input } = editedInput(original, typed);
+  expect(unchangedBeside(original, input, { kind: 'fields', fields: [] })).toBe(unchanged);
 });
 
-test('the last day of a standing order stays, and is typed again if the order gets longer', () => {
-  const original = { amount: 950, start_date: '2031-02-01', end_date: '2031-12-31' };
-  const edit = (texts: Record<string, string>) =>
-    editedInput(original, texts, { tool: 'create_standing_order' });
-  expect(edit({ start_date: '01.03.31' })).toEqual({
-    input: { ...original, start_date: '2031-03-01' },
-    problems: {},
-  });
-  const earlier = withText({}, original, 'start_date', '01.01.31');
-  expect(edit(earlier).problems).toHaveProperty('end_date');
-  const typed = withText(earlier, original, 'end_date', fieldText('end_date', original.end_date));
-  expect(edit(typed)).toEqual({ input: { ...original, start_date: '2031-01-01' }, problems: {} });
-});
-
-test('a hotel stay whose first day was changed does not get longer unnoticed', () => {
-  for (const [begin, end] of [
-    ['check_in', 'check_out'],
-    ['checkInDate', 'checkOutDate'],
-    ['anreise', 'abreise'],
-  ] as const) {
-    const original = { hotel: 'Adler', [begin]: '2031-01-17', [end]: '2031-01-18' };
-    expect(editedInput(original, { [begin]: '16.01.31' }).problems, begin).toHaveProperty(end);
-    expect(editedInput(original, { [begin]: '16.01.31', [end]: '17.01.31' }).problems).toEqual({});
-  }
-});
-
-test.each<[tool: string, text: string, begin: string, end: string | Error]>([
-  ['termin_anlegen', '11.30', '11:30', '12:30'],
-  ['termin_anlegen', '23:30', '23:30', '00:30'],
-  // A shift can begin later and still end at the same time.
-  ['schicht_eintragen', '9.30 Uhr', '09:30', '10:00'],
-  ['schicht_eintragen', '11', '11:00', new Error()],
-])('after %s, a beginning at "%s" leaves no wrong end', (tool, text, start_time, end) => {
-  const original = { date: '2031-01-17', start_time: '09:00', end_time: '10:00' };
-  const { input, problems } = editedInput(original, { start_time: text }, { tool });
-  expect(input.start_time).toBe(start_time);
-  if (end instanceof Error) expect(problems).toHaveProperty('end_time');
-  else expect([input.end_time, problems]).toEqual([end, {}]);
-});
-
-test('the end that a person has typed stays, also if it is the old one', () => {
-  const original = { start: '2031-01-17T10:00', end: '2031-01-17T11:00' };
-  const moved = withText({}, original, 'start', '17.01.31, 10:30');
-  const typed = withText(moved, original, 'end', fieldText('end', original.end));
-  expect(editedInput(original, typed).input).toEqual({ ...original, start: '2031-01-17T10:30' });
-  expect(withText(typed, original, 'end', 'Fr., 17.01.31, 11:30')).toEqual(moved);
-  expect(editedInput(original, { ...typed, start: '20.01.31, 10:00' }).problems).toEqual({
-    end: 'Das Ende liegt vor dem Beginn.',
-  });
+test('of many unchanged numbers, a card names only the first', () => {
+  const payments = Array.from({ length: 30 }, (_, at) => ({ payee: 'Huth', amount: at + 1 }));
+  const text = JSON.stringify(payments.map(({ amount }) => (amount === 1 ? { amount: '95' } : {})));
+  const { input } = editedInput({ payments }, { payments: text });
+  const unchanged = unchangedBeside({ payments }, input, { kind: 'fields', fields: [] });
+  expect(unchanged).toMatch(/^Betrag 2, .*, Betrag 9 und 21 weitere Angaben$/);
 });
 
 test('other arguments keep their type', () => {
@@ -256,6 +223,9 @@ test('other arguments keep their type', () => {
     'b@x.de',
   ]);
   expect(typed('to', ['a@x.de'], 'a@x.de; b@x.de')).toEqual(['a@x.de', 'b@x.de']);
+  // A comma before a digit belongs to an amount, and the other entries keep their places.
+  expect(typed('zeile', ['Huth', '', '950'], 'Huth, , 950,50')).toEqual(['Huth', '', '950.50']);
+  expect(typed('monate', ['Mai'], 'Mai, Juni,')).toEqual(['Mai', 'Juni']);
   expect(typed('longitude', 9.5, '-71,5')).toBe(-71.5);
   expect(typed('id', 'a,5', '4712')).toBe('4712');
   expect(typed('item', { a: 1 }, '{"a":2}')).toEqual({ a: 2 });
@@ -308,42 +278,6 @@ test('the payments of a list are changed like single ones, or taken out', () => 
   expect(textOfRows('payments', payments, typedRows(payments, ''))).toBe(fieldText('payments', payments));
 });
 
-test('a total that no longer fits its list is a problem until the person has typed it', () => {
-  const payments = [
-    { payee: 'Huth', amount: '95.00', currency: 'EUR' },
-    { payee: 'Krause', amount: '950.00', currency: 'EUR' },
-  ];
-  const input = { total: 1045, fee: 2, payments };
-  const typed = withText({}, input, 'payments', textOfRows('payments', payments, [{}, null]));
-  expect(Object.keys(editedInput(input, typed).problems)).toEqual(['total']);
-  for (const total of ['950', '1.045']) {
-    expect(editedInput(input, withText(typed, input, 'total', total)).problems).toEqual({});
-  }
-  const renamed = textOfRows('payments', payments, [{ payee: 'Abt' }, {}]);
-  expect(editedInput(input, { payments: renamed }).problems).toEqual({});
-});
-
-test('the total of an invoice is old as soon as a quantity or a price has changed', () => {
-  const items = [
-    { name: 'Stuhl', quantity: 3, price: 100 },
-    { name: 'Lieferung', quantity: 1, price: 20 },
-  ];
-  const input = { items, total: 380.8, discount: 0 };
-  const problemsAfter = (...rows: TypedRows) =>
-    Object.keys(editedInput(input, { items: textOfRows('items', items, rows) }).problems);
-  expect(problemsAfter({ quantity: '2' }, {})).toEqual(['total']);
-  expect(problemsAfter({}, null)).toEqual(['total']);
-  expect(problemsAfter({ name: 'Sessel' }, {})).toEqual([]);
-});
-
-test('the total of an invoice line is old as soon as its quantity or price has changed', () => {
-  const line = { name: 'Stuhl', quantity: 3, unit_price: 100, total: 300 };
-  expect(Object.keys(editedInput(line, { quantity: '2' }).problems)).toEqual(['total']);
-  expect(Object.keys(editedInput(line, { unit_price: '90' }).problems)).toEqual(['total']);
-  expect(editedInput(line, { name: 'Sessel' }).problems).toEqual({});
-  expect(editedInput(line, withText({ quantity: '2' }, line, 'total', '300')).problems).toEqual({});
-});
-
 test('a list that an earlier release let people edit as JSON keeps their changes', () => {
   const input = { payments: [{ payee: 'Huth', amount: 95 }, { payee: 'Abt' }] };
   for (const payments of [[{ payee: 'Huth', amount: 90 }, { payee: 'Abt' }], [{ payee: 'Abt' }]]) {
@@ -357,7 +291,7 @@ test('euros are refused in a list whose amounts the app takes in cents', () => {
   const type = (amount: string) => {
     const payments = [{ amount: 1500 }];
     const typed = { payments: textOfRows('payments', payments, [{ amount }]) };
-    return editedInput({ payments }, typed, { preview: { kind: 'fields', fields } });
+    return editedInput({ payments }, typed, { kind: 'fields', fields });
   };
   expect(type('12,50').problems).toHaveProperty('payments');
   expect(type('1.250').input).toEqual({ payments: [{ amount: 1250 }] });

@@ -6,29 +6,23 @@
 import { canBeMoney, readAmount } from '@norv/shared/amounts';
 import {
   type ArgumentKind,
-  argumentLabel,
-  argumentWords,
   isoMoment,
   isRows,
   mainMember,
   mainValue,
   readArgument,
-  sumOfRows,
   unitsOf,
 } from '@norv/shared/approvals/arguments';
 import { isRecipientRole, mailArguments, mailRole } from '@norv/shared/approvals/mail-arguments';
+import { type Quote, quotesOf } from '@norv/shared/approvals/quotes';
 import { berlin, parseIsoTime } from '@norv/shared/berlin-time';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
-import type { Preview, PreviewField } from '@norv/shared/records/approval';
-import type { CardOf } from '@norv/shared/records/cards';
+import type { Preview } from '@norv/shared/records/approval';
 
 export type ActionInput = Record<string, unknown>;
 
 /** The texts that a person has typed, by argument. Arguments without an entry are unchanged. */
 export type TypedFields = Readonly<Record<string, string>>;
-
-/** The parts of a card that say more about its arguments. Rows of a list have only a preview. */
-type Action = Partial<Pick<CardOf<'approval'>, 'preview' | 'tool'>>;
 
 export interface EditedInput {
   input: ActionInput;
@@ -46,8 +40,7 @@ export function unitOf(
   name: string,
   outer: ActionInput = {},
 ): string | undefined {
-  if (previewField(preview, name)?.unit === 'Cent') return 'Cent';
-  return readArgument(name, input[name], unitsOf(input, unitsOf(outer))).unit;
+  return centsOf(preview, name) ?? readArgument(name, input[name], unitsOf(input, unitsOf(outer))).unit;
 }
 
 /**
@@ -61,8 +54,13 @@ export function sumOfCents(input: ActionInput, name: string, outer: ActionInput 
   return `${readArgument('amount', Number(digits) / 100).text} ${unit}`;
 }
 
-function previewField(preview: Preview | undefined, name: string): PreviewField | undefined {
-  return preview?.kind === 'fields' ? preview.fields.find((field) => field.name === name) : undefined;
+/** "Cent" if the card says that the tool takes amounts of this name in cents, also in a list. */
+export function centsOf(preview: Preview | undefined, name: string): 'Cent' | undefined {
+  const fields = preview?.kind === 'fields' ? preview.fields : [];
+  const isInCents = fields.some((field) =>
+    field.name === name ? field.unit === 'Cent' : field.inCents?.includes(name),
+  );
+  return isInCents ? 'Cent' : undefined;
 }
 
 /** The texts that a person has typed into each row of a list. Null for a row that they have taken out. */
@@ -99,28 +97,10 @@ export function textOfRows(name: string, list: readonly unknown[], rows: TypedRo
   return isUnchanged ? fieldText(name, list) : JSON.stringify(rows);
 }
 
-/** The preview for the rows of a list. It says which of their members the tool takes in cents. */
-export function previewOfRow(preview: Preview | undefined, name: string): Preview {
-  const inCents = previewField(preview, name)?.inCents ?? [];
-  return { kind: 'fields', fields: inCents.map((member) => ({ name: member, value: '', unit: 'Cent' })) };
-}
-
-/**
- * Returns the typed texts after a person has typed another `text` into the field of an argument. The text is left out
- * if the argument is the same without it. An end that would move with its beginning can be typed as it was, and so can
- * a total that would be a problem.
- */
-export function withText(
-  typed: TypedFields,
-  original: ActionInput,
-  name: string,
-  text: string,
-  tool?: string,
-): TypedFields {
+/** Returns the typed texts after a person has typed another `text` into the field of an argument. */
+export function withText(typed: TypedFields, original: ActionInput, name: string, text: string): TypedFields {
   const { [name]: _before, ...others } = typed;
-  const { input, problems } = editedInput(original, others, { tool });
-  const isNeeded = name in problems || text !== fieldText(name, input[name]);
-  return isNeeded ? { ...others, [name]: text } : others;
+  return text === fieldText(name, original[name]) ? others : { ...others, [name]: text };
 }
 
 /** The typed texts that a draft holds. */
@@ -136,7 +116,7 @@ export function textsIn(draft: unknown): TypedFields {
 export function editedInput(
   original: ActionInput,
   typed: TypedFields,
-  { preview, tool = '' }: Action = {},
+  preview?: Preview,
   outer?: ActionInput,
 ): EditedInput {
   // An agent may name an argument "constructor" or "__proto__".
@@ -147,39 +127,12 @@ export function editedInput(
     if (text === fieldText(name, before)) continue;
     const read =
       !outer && isEditedByRow(before, text)
-        ? readRows(before, typedRows(before, text), previewOfRow(preview, name), original)
+        ? readRows(before, typedRows(before, text), preview, original)
         : readField(name, before, text, unitOf(preview, original, name, outer));
     if ('problem' in read) problems[name] = read.problem;
     else input.set(name, read.value);
   }
-  for (const [begin, end] of spansIn(original)) {
-    if (!(begin in typed || end in typed)) continue;
-    const isUntouched = !(end in typed);
-    // The last day of a standing order is one of its own, and so is the end of a shift.
-    const isTimed = readArgument(end, original[end]).kind === 'time' && !isClock(original[end]);
-    const isOwnEnd = !isTimed && !CALENDAR_TOOL.test(argumentWords(tool));
-    if (isUntouched && !isOwnEnd) {
-      input.set(end, movedEnd(end, original[end], original[begin], input.get(begin)));
-    }
-    const [before, from, until] = [original[begin], input.get(begin), input.get(end)].map(momentOf);
-    const isReversed = Boolean(from && until && until < from);
-    // The time of day at which a night shift ends is earlier than that of its beginning.
-    if (isReversed && !isClock(original[end])) problems[end] ??= 'Das Ende liegt vor dem Beginn.';
-    else if (isUntouched && isOwnEnd && before && from && (isReversed || from < before)) {
-      problems[end] ??= OLD_END;
-    }
-  }
-  // A total is easily forgotten when a payment is changed or taken out of the list beside it, or a quantity is changed.
-  for (const name of Object.keys(typed)) {
-    const sum = sumText(name, original[name]);
-    if (sum === undefined || sum === sumText(name, input.get(name))) continue;
-    for (const [other, value] of Object.entries(original)) {
-      if (other in typed || readArgument(other, value).kind !== 'amount') continue;
-      const isTotal = argumentLabel(other) === 'Summe' || sumText('', [{ total: value }]) === sum;
-      if (isTotal) problems[other] ??= OLD_SUM;
-    }
-  }
-  if (preview?.kind === 'mail') {
+  if (preview?.kind === 'mail' && !outer) {
     const bodies = mailArguments([...input.keys()], 'body');
     const html = bodies.find((name) => /html/i.test(name) && !(name in typed) && input.get(name));
     // Mail programs show the HTML version, so nobody would read what was changed only in the plain text.
@@ -190,70 +143,48 @@ export function editedInput(
   return { input: Object.fromEntries(input), problems };
 }
 
-/** Words for the edges of a span. Other arguments can have these names, too, so they are no labels. */
-const SPAN_WORD = {
-  Beginn: /(?:^|_)(?:von|from|start|beginn?|check_?in|anreise)(?:_?(?:date|time|datum|zeit|tag))*$/,
-  Ende: /(?:^|_)(?:bis|to|until|ende?|check_?out|abreise)(?:_?(?:date|time|datum|zeit|tag))*$/,
-};
-
-/**
- * The beginnings among the arguments, each with its end. A day and a time of day can be two arguments, and a tool that
- * moves an appointment can take the old beginning before the new one.
- */
-function spansIn(input: ActionInput): [begin: string, end: string][] {
-  const all = Object.keys(input);
-  const names = (label: keyof typeof SPAN_WORD) =>
-    all.filter((name) => argumentLabel(name) === label || SPAN_WORD[label].test(argumentWords(name)));
-  const kindOf = (name: string) => readArgument(name, input[name]).kind;
-  return names('Ende').flatMap((end) => {
-    const begins = names('Beginn').filter((name) => kindOf(name) === kindOf(end));
-    const begin = begins.findLast((name) => all.indexOf(name) < all.indexOf(end)) ?? begins[0];
-    return begin === undefined ? [] : [[begin, end]];
-  });
-}
-
-/** The words in the names of tools that change appointments, such as "gcal_create_event". */
-const CALENDAR_TOOL =
-  /(?:^|[_-])(?:g?cal|calendar|kalender|events?|termine?|appointments?|meetings?)(?:[_-]|$)/;
-
-const OLD_END = 'Das ist noch das alte Ende. Schreib es neu, auch wenn es so bleibt.';
-
-/** The end of an appointment that keeps its length when its beginning moves. Unchanged if a time can't be read. */
-function movedEnd(name: string, end: unknown, oldBegin: unknown, begin: unknown): unknown {
-  const [until, before, now] = [end, oldBegin, begin].map(momentOf);
-  if (!until || !before || !now || +now === +before) return end;
-  const moved = new Date(+until + +now - +before);
-  const isDay = readArgument(name, end).kind === 'day';
-  const text = fieldText(name, isDay ? berlin(moved).date : moved.toISOString());
-  const read = readField(name, end, isClock(end) ? text.slice(-'09:00'.length) : text, undefined);
-  return 'value' in read ? read.value : end;
-}
-
-/** Null if the argument is no time. Times without a day are read as those of one day. */
-function momentOf(time: unknown): Date | null {
-  return isoMoment(isClock(time) ? `2000-01-01T${time}` : `${mainValue(time)}`);
-}
-
 /** Whether a value is a time of day as programs write it, such as "09:00". */
 function isClock(value: unknown): value is string {
   return typeof value === 'string' && /^(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/.test(value);
 }
 
-const OLD_SUM = 'Das ist noch die alte Summe. Schreib sie neu.';
+/** The most numbers, days and times that are named one by one. */
+const UNCHANGED_MAX = 8;
 
 /**
- * The sum of a list without its unit, which a total beside the list may lack. If the sum is not certain, as with
- * quantities and prices, these are all the numbers on which it depends. Undefined for an argument that changes no total.
+ * Names the numbers, days and times that stay as they were after a person has changed another one or a list, such as
+ * "Summe 357 €". Any of them may depend on the change, and only people can know. Empty if there are none.
  */
-function sumText(argument: string, value: unknown): string | undefined {
-  if (!isRows(value)) {
-    const isFactor = argumentLabel(argument) === 'Menge' || /price|preis/.test(argumentWords(argument));
-    return isFactor ? JSON.stringify([[argument, value]]) : undefined;
-  }
-  const members = value.flatMap((row) => Object.entries(row));
-  const isNumber = ([name, number]: [string, unknown]) =>
-    ['amount', 'number'].includes(readArgument(name, number).kind) || argumentLabel(name) === 'Menge';
-  return sumOfRows(value)?.split(' ')[0] ?? JSON.stringify(members.filter(isNumber));
+export function unchangedBeside(original: ActionInput, input: ActionInput, preview: Preview): string {
+  const quantities = quantitiesIn(original, preview);
+  const changed = quantitiesIn(input, preview);
+  const unchanged = quantities.filter((quantity) => {
+    const at = changed.indexOf(quantity);
+    return at >= 0 && changed.splice(at, 1);
+  });
+  const isListChanged = Object.entries(original).some(
+    ([name, value]) => readArgument(name, value).kind === 'list' && String(value) !== String(input[name]),
+  );
+  if (changed.length === 0 && unchanged.length === quantities.length && !isListChanged) return '';
+  const more = unchanged.length - UNCHANGED_MAX;
+  return unchanged.slice(0, UNCHANGED_MAX).join(', ') + (more > 0 ? ` und ${more} weitere Angaben` : '');
+}
+
+/** The numbers, days and times with the labels of their fields, also those in words such as "3 Nächte". Totals come first. */
+function quantitiesIn(input: ActionInput, preview: Preview): string[] {
+  const values = Object.entries(input).map(([name, value]) => [name, withoutJsonText(value)]);
+  const unitOf = (name: string) => centsOf(preview, name);
+  const depth = ({ name }: Quote) => name.split(' ').length;
+  return quotesOf(Object.fromEntries(values), { lists: 'whole', unitOf })
+    .filter(({ kind, value }) => kind === 'day' || kind === 'time' || /^\P{L}*\d/u.test(value))
+    .filter(({ kind }) => kind !== 'id' && kind !== 'address')
+    .sort((one, other) => depth(one) - depth(other))
+    .map(({ label, value }) => `${label} ${value}`);
+}
+
+/** Models also send objects and lists as JSON text. */
+function withoutJsonText(value: unknown): unknown {
+  return typeof value === 'string' && /^\s*[[{]/.test(value) ? (parseJson(value) ?? value) : value;
 }
 
 /** The text that stands in the field of an argument before anybody types. */
@@ -264,10 +195,15 @@ export function fieldText(name: string, value: unknown): string {
 
 type Read = { value: unknown } | { problem: string };
 
-function readRows(list: readonly ActionInput[], rows: TypedRows, preview: Preview, outer: ActionInput): Read {
+function readRows(
+  list: readonly ActionInput[],
+  rows: TypedRows,
+  preview: Preview | undefined,
+  outer: ActionInput,
+): Read {
   const edits = list.flatMap((row, index) => {
     const typed = rows[index];
-    return typed ? [{ row, typed, ...editedInput(row, typed, { preview }, outer) }] : [];
+    return typed ? [{ row, typed, ...editedInput(row, typed, preview, outer) }] : [];
   });
   const [problem] = edits.flatMap(({ problems }) => Object.values(problems));
   if (problem) return { problem };
@@ -299,18 +235,14 @@ function readField(name: string, original: unknown, text: string, unit: string |
     }
     case 'flag':
       return { value: text === fieldText(name, true) };
-    case 'list': {
-      const separator = listSeparator(original) === '\n' ? /\n/ : /[,;\n]/;
-      const entries = text.split(separator).map((entry) => entry.trim());
-      return { value: entries.filter((entry) => entry !== '') };
-    }
+    case 'list':
+      return readList(name, Array.isArray(original) ? original : [], text);
     case 'address':
     case 'id':
     case 'text': {
       if (typeof original === 'number') return readNumber(kind, original, text, unit);
-      // Models also send objects and lists as JSON text.
-      if (typeof original === 'string' && /^\s*[[{]/.test(original) && parseJson(original)) {
-        const read = readJson(original, text);
+      if (withoutJsonText(original) !== original) {
+        const read = readJson(String(original), text);
         return 'problem' in read ? read : { value: text };
       }
       // People write each recipient on a line of its own, also behind a comma. The address of a letter keeps its lines.
@@ -333,6 +265,24 @@ function readField(name: string, original: unknown, text: string, unit: string |
     case 'nested':
       return readJson(fieldText(name, original), text);
   }
+}
+
+/** Reads a list of texts. A comma also separates entries, but not before a digit, where it belongs to an amount. */
+function readList(name: string, original: readonly unknown[], text: string): Read {
+  const separator = text.includes('@') ? /[,;\n]/ : /[;\n]|,(?!\d)/;
+  const entries = text
+    .split(listSeparator(original) === '\n' ? '\n' : separator)
+    .map((entry) => entry.trim())
+    .filter((entry) => entry !== '' || original.includes(''));
+  const reads = entries.map((entry, at) => {
+    const before = original[at];
+    return entry === before ? { value: entry } : readField(name, before ?? '', entry, undefined);
+  });
+  return (
+    reads.find((read) => 'problem' in read) ?? {
+      value: reads.flatMap((read) => ('value' in read ? read.value : [])),
+    }
+  );
 }
 
 /** Reads JSON that a person has edited. An app would take their "1.250" for 1.25. */

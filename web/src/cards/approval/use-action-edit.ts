@@ -11,8 +11,14 @@ import {
   type TypedFields,
   textsIn,
   typedRows,
+  unchangedBeside,
   withText,
 } from './edited-input.ts';
+
+export interface CheckedInput extends EditedInput {
+  /** The numbers, days and times that the person has to see before they approve the changes beside them. */
+  unchanged: string;
+}
 
 export interface ActionEdit {
   /**
@@ -21,7 +27,7 @@ export interface ActionEdit {
    */
   typed: TypedFields;
   /** The arguments with these changes. */
-  edited: EditedInput;
+  edited: CheckedInput;
   /** The changes that the arguments do not have, in the person's words. After a decision, these were not used. */
   missing: { name: string; text: string }[];
   type: (name: string, text: string) => void;
@@ -29,11 +35,14 @@ export interface ActionEdit {
 }
 
 /** A person's edit of the action on a card. */
-export function useActionEdit(messageId: string, { input, preview, tool }: CardOf<'approval'>): ActionEdit {
+export function useActionEdit(messageId: string, { input, preview }: CardOf<'approval'>): ActionEdit {
   const [draft, setDraft] = useDraft(draftKey(messageId));
   return useMemo(() => {
     const typed = textsIn(parseJson(draft));
-    const edited = editedInput(input, typed, { preview, tool });
+    const read = editedInput(input, typed, preview);
+    // The fields of a mail do not depend on each other.
+    const unchanged = preview.kind === 'fields' ? unchangedBeside(input, read.input, preview) : '';
+    const edited = { ...read, unchanged };
     const isMissing = (name: string) =>
       name in edited.problems || JSON.stringify(edited.input[name]) !== JSON.stringify(input[name]);
     return {
@@ -44,12 +53,12 @@ export function useActionEdit(messageId: string, { input, preview, tool }: CardO
       ),
       type: (name, text) => {
         if (!reconsider(cardKey(messageId))) return;
-        const next = withText(typed, input, name, text, tool);
+        const next = withText(typed, input, name, text);
         setDraft(Object.keys(next).length > 0 ? JSON.stringify(next) : '');
       },
       discard: () => setDraft(''),
     };
-  }, [messageId, draft, setDraft, input, preview, tool]);
+  }, [messageId, draft, setDraft, input, preview]);
 }
 
 /** The texts that were typed into one field, or into the rows of a list. */

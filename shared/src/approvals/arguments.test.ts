@@ -88,9 +88,10 @@ test('a beginning and an end can have a time zone each', () => {
 });
 
 test('known arguments have German names', () => {
+  expect([argumentLabel('to', 'address'), argumentLabel('to', 'day')]).toEqual(['An', 'to']);
   expect(
     ['amount', 'currency_code', 'startTime', 'due_date', 'payee_name', 'folder_id', 'constructor'].map(
-      argumentLabel,
+      (name) => argumentLabel(name),
     ),
   ).toEqual(['Betrag', 'Währung', 'Beginn', 'Fällig', 'Empfänger', 'folder_id', 'constructor']);
 });

@@ -298,7 +298,9 @@ const labels = lazily(
 );
 
 /** The name of an argument for people: the German word, or else the tool's own name. "payee_name" is the payee. */
-export function argumentLabel(name: string): string {
+export function argumentLabel(name: string, kind?: ArgumentKind): string {
   const plain = plainArgument(name);
-  return labels().get(plain) ?? labels().get(plain.replace(/name$/, '')) ?? name;
+  const label = labels().get(plain) ?? labels().get(plain.replace(/name$/, '')) ?? name;
+  // A day or a time "to" something is an end, and no recipient.
+  return label === 'An' && (kind === 'day' || kind === 'time') ? name : label;
 }

@@ -52,7 +52,7 @@ const FIRST: readonly string[] = [
 ];
 /** Names of what similar calls share: the account that pays, and the state before a change. */
 const SHARED =
-  /^(?:(?:from|source|sender|debtor|payer|von|absender|auftraggeber|quell)_?(?:account|iban|konto|id)|(?:alte?[nrs]?|old)_)/;
+  /^(?:(?:from|source|sender|debtor|payer|von|absender|auftraggeber|quell)_?(?:account|iban|konto|id)|(?:alte?[nrs]?|old)[_ ])/;
 /** The longest text that stands before accounts and long lists. */
 const SHORT_MAX = 60;
 /** The longest quote. Longer ones are left out whole, because a part of a secret could not be masked any more. */
@@ -110,9 +110,8 @@ function quotesIn(record: Fields, options: QuoteOptions, path: string, depth: nu
     const isOwnName = /\D$/.test(path) && /^(?:name|value)$/.test(member);
     const name = isOwnName ? path : `${path} ${member}`.trim();
     const ownName = isOwnName ? (path.split(' ').at(-1) ?? '') : member;
-    const label = argumentLabel(ownName);
     if (isRows(value) && lists !== 'whole') {
-      return lists === 'short' ? [{ label, ...quoteOfList(member, value, inner) }] : [];
+      return lists === 'short' ? [quoteOfList(member, value, inner)] : [];
     }
     if (isNested(value)) {
       // An object that holds all arguments says nothing about them.
@@ -129,6 +128,7 @@ function quotesIn(record: Fields, options: QuoteOptions, path: string, depth: nu
       value,
       isNumber([ownName, value]) ? currencies : units,
     );
+    const label = argumentLabel(ownName, kind);
     const shown =
       Array.isArray(value) && value.length > 2 ? `${value[0]} und ${value.length - 1} weitere` : text.trim();
     if (kind === 'flag' || shown === '' || Object.hasOwn(units, member)) return [];
@@ -148,7 +148,7 @@ function isNumber([name, value]: [string, unknown]): boolean {
 }
 
 /** A list as "190 € in 2 payments: Huth 95 €, Krause 95 €". */
-function quoteOfList(name: string, rows: readonly Fields[], options: QuoteOptions): Omit<Quote, 'label'> {
+function quoteOfList(name: string, rows: readonly Fields[], options: QuoteOptions): Quote {
   const sum = sumOfRows(rows, options);
   const titles = rows.slice(0, ENTRIES_MAX).map((row) => entryTitle(row, options, ' '));
   const fitting = titles.filter(
@@ -156,6 +156,7 @@ function quoteOfList(name: string, rows: readonly Fields[], options: QuoteOption
   );
   return {
     name: [sum && `${sum} in`, rows.length > 1 && rows.length, `${name}:`].filter(Boolean).join(' '),
+    label: argumentLabel(name),
     kind: 'rows',
     value: [fitting.join(', '), fitting.length < rows.length && '…'].filter(Boolean).join(' '),
     isWords: false,
@@ -177,9 +178,8 @@ export function entryTitle(row: Fields, options: QuoteOptions, separator = ' · 
  */
 export function sumOfRows(rows: readonly Fields[], options: QuoteOptions): string | undefined {
   const amounts = rows.flatMap((row) => {
-    const [quote] = quotesOf(row, { ...options, lists: 'none' }).filter(
-      ({ kind, isPlain }) => kind === 'amount' && isPlain,
-    );
+    const quotes = quotesOf(row, { ...options, lists: 'none' });
+    const quote = quotes.find(({ kind, isPlain }) => kind === 'amount' && isPlain);
     const numbers = Object.entries(row).filter(isNumber);
     const value = mainValue(numbers[0]?.[1]);
     const amount = readAmount(String(value));

@@ -67,7 +67,7 @@ export function Fields({ fields }: { fields: PreviewField[] }) {
           // biome-ignore lint/suspicious/noArrayIndexKey: two fields may have one name
           <div key={index} className="col-span-full grid grid-cols-subgrid max-xs:grid-cols-1">
             <dt title={name} className="max-w-36 text-label/4.5 wrap-anywhere text-text-3">
-              {argumentLabel(name)}
+              {argumentLabel(name, read.kind)}
             </dt>
             <dd className="whitespace-pre-wrap wrap-anywhere">
               {[read.text, unit ?? read.unit].filter(Boolean).join(' ')}

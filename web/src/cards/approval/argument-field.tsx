@@ -40,7 +40,7 @@ export function ArgumentField(props: ArgumentProps & { isFirst: boolean }) {
   const text = typed[name] ?? fieldText(name, edited.input[name]);
   const unit = unitOf(preview, edited.input, name, outer);
   const label =
-    (preview.kind === 'file' && name === 'new_string' ? 'Inhalt' : argumentLabel(name)) +
+    (preview.kind === 'file' && name === 'new_string' ? 'Inhalt' : argumentLabel(name, kind)) +
     (unit ? ` (${unit})` : '');
   const error = edited.problems[name];
   const control = {

@@ -57,7 +57,7 @@ test.each<[unknown, string]>([
   // Of two payees, both have their names.
   [
     { alt: { empfaenger: 'Krause' }, neu: { empfaenger: 'Huth' }, betrag: 95 },
-    'alt empfaenger Krause · betrag 95 · neu empfaenger Huth — Bank: pay',
+    'neu empfaenger Huth · betrag 95 · alt empfaenger Krause — Bank: pay',
   ],
   [
     { from_account: 'DE75512108001245126199', to_account: IBAN, amount: 80 },

@@ -85,7 +85,8 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   }
 
   const changing = open && mode === 'change';
-  const isSeen = edited?.unchanged === seen;
+  const unchanged = changing && edited?.unchanged === seen && seen;
+  const changeLabel = unchanged ? 'So freigeben' : 'Geändert freigeben';
   const risk = open && card.risk;
   const outcome = outcomeText(card);
   const detailsShown = !open || !card.risk || details || mode !== 'view';
@@ -102,7 +103,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
 
   function approve(scope: GrantScope): void {
     // The person has to see what stays as it was, because only they know whether that still fits.
-    if (changing && edited && !isSeen) unfold(() => setSeen(edited.unchanged));
+    if (changing && edited?.unchanged && edited.unchanged !== seen) unfold(() => setSeen(edited.unchanged));
     else void decide('approve', () => api.approve(message.id, changing ? edited?.input : undefined, scope));
   }
 
@@ -160,13 +161,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
             <ApproveButton
               busy={decision.choice === 'approve'}
               disabled={changing && (!edited || Object.keys(edited.problems).length > 0)}
-              label={
-                changing
-                  ? isSeen && seen
-                    ? 'So freigeben'
-                    : 'Geändert freigeben'
-                  : (card.confirmLabel ?? 'Erlauben')
-              }
+              label={changing ? changeLabel : (card.confirmLabel ?? 'Erlauben')}
               grant={changing ? undefined : card.grant}
               agentName={agentName ?? 'Der Agent'}
               onScope={approve}
@@ -237,11 +232,6 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
           )}
         </Suspense>
       )}
-      {changing && isSeen && seen !== '' && (
-        <p role="status" className="rounded-control bg-quiet px-3 py-2 text-pretty wrap-anywhere">
-          Unverändert: {seen}
-        </p>
-      )}
       {open && hasMask && (
         <p className="text-label text-pretty text-text-3">
           {card.preview.kind === 'file'
@@ -258,6 +248,11 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
       {outcome && <p className={cx('text-pretty', isUncertain ? 'text-text' : 'text-text-2')}>{outcome}</p>}
       {open && detailsShown && card.ceoNote && (
         <p className="rounded-control bg-quiet px-3 py-2 text-pretty text-text-2">{card.ceoNote}</p>
+      )}
+      {unchanged && (
+        <p role="status" className="rounded-control bg-quiet px-3 py-2 text-pretty wrap-anywhere">
+          Unverändert: {unchanged}
+        </p>
       )}
       <CardError text={decision.error} />
     </CardFrame>

@@ -198,6 +198,7 @@ test.each<[input: ActionInput, typed: Record<string, string>, unchanged: string]
   [{ gaeste: ['Huth', 'Krause'], preis: '190 €' }, { gaeste: 'Huth' }, 'Preis 190 €'],
   [{ netto: { betrag: 300 }, brutto: { betrag: 357 } }, { netto: '{"betrag":200}' }, 'Betrag 357'],
   [{ zeilen: '[{"menge":3}]', summe: 357 }, { zeilen: '[{"menge":2}]' }, 'Summe 357'],
+  [{ betrag: null, summe: 357, waehrung: 'EUR' }, { betrag: '300' }, 'Summe 357 €'],
   // Words change no number, and one number alone needs no second look.
   [{ payee: 'Huth', amount: 950 }, { payee: 'Krause' }, ''],
   [{ payee: 'Huth', amount: 950, customer_id: 4711 }, { amount: '900' }, ''],

@@ -14,7 +14,7 @@ import {
   unitsOf,
 } from '@norv/shared/approvals/arguments';
 import { isRecipientRole, mailArguments, mailRole } from '@norv/shared/approvals/mail-arguments';
-import { type Quote, quotesOf } from '@norv/shared/approvals/quotes';
+import { type Quote, type QuoteOptions, quotesOf } from '@norv/shared/approvals/quotes';
 import { berlin, parseIsoTime } from '@norv/shared/berlin-time';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
 import type { Preview } from '@norv/shared/records/approval';
@@ -156,8 +156,10 @@ const UNCHANGED_MAX = 8;
  * "Summe 357 €". Any of them may depend on the change, and only people can know. Empty if there are none.
  */
 export function unchangedBeside(original: ActionInput, input: ActionInput, preview: Preview): string {
-  const quantities = quantitiesIn(original, preview);
-  const changed = quantitiesIn(input, preview);
+  // The same units for both, because the currency beside a number could also be that of one that was added.
+  const unit = (name: string) => unitOf(preview, original, name);
+  const quantities = quantitiesIn(original, unit);
+  const changed = quantitiesIn(input, unit);
   const unchanged = quantities.filter((quantity) => {
     const at = changed.indexOf(quantity);
     return at >= 0 && changed.splice(at, 1);
@@ -171,9 +173,8 @@ export function unchangedBeside(original: ActionInput, input: ActionInput, previ
 }
 
 /** The numbers, days and times with the labels of their fields, also those in words such as "3 Nächte". Totals come first. */
-function quantitiesIn(input: ActionInput, preview: Preview): string[] {
+function quantitiesIn(input: ActionInput, unitOf: QuoteOptions['unitOf']): string[] {
   const values = Object.entries(input).map(([name, value]) => [name, withoutJsonText(value)]);
-  const unitOf = (name: string) => centsOf(preview, name);
   const depth = ({ name }: Quote) => name.split(' ').length;
   return quotesOf(Object.fromEntries(values), { lists: 'whole', unitOf })
     .filter(({ kind, value }) => kind === 'day' || kind === 'time' || /^\P{L}*\d/u.test(value))

@@ -90,10 +90,11 @@ export function quotesOf(record: Fields, options: QuoteOptions = {}): Quote[] {
 }
 
 function rank({ name, label, kind, value, isWords, isPlain }: Quote): number {
+  const isShared = SHARED.test(argumentWords(name));
   const isFirst = FIRST.includes(label) && (isPlain || kind === 'amount' || kind === 'rows');
-  if (isFirst) return FIRST.indexOf(label);
+  if (isFirst && !isShared) return FIRST.indexOf(label);
   const isLong = kind === 'address' || kind === 'list' || value.length > SHORT_MAX;
-  const reasons = [isWords, isLong, SHARED.test(argumentWords(name)), kind === 'id'];
+  const reasons = [isWords, isLong, isShared, kind === 'id'];
   return FIRST.length + reasons.lastIndexOf(true) + 1;
 }
 
@@ -135,7 +136,7 @@ function quotesIn(record: Fields, options: QuoteOptions, path: string, depth: nu
     const isNumeric = kind === 'amount' || kind === 'number';
     const shownUnit = (isNumeric && unitOf?.(member)) || unit;
     const isWords = /^(?:text|list|address)$/.test(kind) && /^["„(]?\p{L}/u.test(shown);
-    const isMoney = kind === 'amount' && label === 'Betrag' && shownUnit !== undefined;
+    const isMoney = path === '' && kind === 'amount' && label === 'Betrag' && shownUnit !== undefined;
     const isPlain = isMoney || name === known || (isWords && FIRST.includes(label));
     return [{ name, label, kind, value: [shown, shownUnit].filter(Boolean).join(' '), isWords, isPlain }];
   });

@@ -54,6 +54,7 @@ test.each<[unknown, string]>([
     'artikel Stuhl · amount 3 · price 18,50 — Bank: pay',
   ],
   [{ kunde: 'Huth', amount: { value: 95_000, currency: 'EUR' } }, 'Huth · amount 95.000 — Bank: pay'],
+  [{ alt: { betrag: '95 €' }, neuer_betrag: '99 €' }, 'neuer_betrag 99 € · alt betrag 95 € — Bank: pay'],
   // Of two payees, both have their names.
   [
     { alt: { empfaenger: 'Krause' }, neu: { empfaenger: 'Huth' }, betrag: 95 },

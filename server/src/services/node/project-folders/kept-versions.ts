@@ -1,6 +1,6 @@
 /**
- * Keeps the person's version of a file before an agent's change replaces or deletes it, if it exists nowhere else. The
- * kept versions lie beside the roots file and never in a project's folder, so no agent can reach them.
+ * Keeps the person's version of a file that an agent's change replaces or deletes, if it exists nowhere else. The kept
+ * versions lie beside the node's or the daemon's own data and never in a project's folder, so no agent can reach them.
  */
 
 import { constants, mkdirSync, readdirSync, rmSync, statfsSync } from 'node:fs';
@@ -20,10 +20,10 @@ const DAY_NAME = /^\d{4}-\d{2}-\d{2}$/;
 /** The most bytes of all kept versions. Beyond it, the person's file stays where it is; see `keep`. */
 const KEPT_MAX_BYTES = 4 * 1024 ** 3;
 /** The free space that has to remain on the disk. */
-const FREE_MIN_BYTES = 1024 ** 3;
+export const FREE_MIN_BYTES = 1024 ** 3;
 const VERSIONS_MAX = 1_000;
 
-/** The versions that one write-back keeps. */
+/** The versions that one write-back or one run keeps. */
 export class KeptVersions {
   /** The folder for today's versions of this project. */
   readonly place: string;
@@ -32,8 +32,9 @@ export class KeptVersions {
   #committed: Promise<ReadonlySet<string>> | null = null;
   #bytesLeft: number | null = null;
 
-  constructor(rootsFile: string, folder: string, now = new Date()) {
-    this.#root = keptRoot(rootsFile);
+  /** `home` is the folder in which all kept versions lie, and `folder` the project's. */
+  constructor(home: string, folder: string, now = new Date()) {
+    this.#root = join(home, KEPT_DIR);
     this.#folder = folder;
     this.place = join(this.#root, now.toISOString().slice(0, 10), basename(folder));
   }
@@ -45,7 +46,11 @@ export class KeptVersions {
   async keep(path: string, hash: string): Promise<string | null> {
     this.#committed ??= committedFiles(this.#folder);
     if ((await this.#committed).has(path)) return null;
-    const source = join(this.#folder, path);
+    return await this.keepCopy(path, hash, join(this.#folder, path));
+  }
+
+  /** Like `keep`, for a file that was replaced or deleted already. `source` has its content, which git does not have. */
+  async keepCopy(path: string, hash: string, source: string): Promise<string> {
     // Without its ending, a document would open in no program.
     const ending = extname(path);
     for (let number = 1; number <= VERSIONS_MAX; number++) {
@@ -80,13 +85,9 @@ export class KeptVersions {
   }
 }
 
-/** Removes the versions that were kept for long enough. Never throws. */
-export function removeKeptVersions(rootsFile: string): void {
-  removeOldVersions(keptRoot(rootsFile));
-}
-
-function keptRoot(rootsFile: string): string {
-  return join(dirname(rootsFile), KEPT_DIR);
+/** Removes the versions in a home that were kept for long enough. Never throws. */
+export function removeKeptVersions(home: string): void {
+  removeOldVersions(join(home, KEPT_DIR));
 }
 
 function removeOldVersions(root: string): void {

@@ -244,7 +244,7 @@ export function isExecutable({ mode }: Pick<FileStatus, 'mode'>): boolean {
 type FileStatus = NonNullable<ReturnType<typeof statusOf>>;
 
 /** Returns the status of a regular file, or undefined for anything else. */
-function fileStatus(path: string): FileStatus | undefined {
+export function fileStatus(path: string): FileStatus | undefined {
   try {
     const status = statusOf(path);
     return status?.isFile() ? status : undefined;
@@ -257,7 +257,7 @@ function fileStatus(path: string): FileStatus | undefined {
  * Returns a text that changes with every change of the file. Size and time are not enough, because the times of
  * unpacked files have no fractions.
  */
-function stampOf({ size, mtimeNs, ctimeNs, ino }: FileStatus): string {
+export function stampOf({ size, mtimeNs, ctimeNs, ino }: FileStatus): string {
   return `${size}:${mtimeNs}:${ctimeNs}:${ino}`;
 }
 

@@ -56,7 +56,7 @@ export async function deviceWrite(rootsFile: string, path: string, entries: unkn
     if (!(await isBusy(repository))) continue;
     throw new FolderError('git_busy', 'Git ist im Ordner gerade beschäftigt (etwa mit einem Rebase).');
   }
-  const versions = new KeptVersions(rootsFile, folder);
+  const versions = new KeptVersions(dirname(rootsFile), folder);
   const work: WriteBack = {
     folder,
     isProtected: homeProtection(),

@@ -136,7 +136,7 @@ class NodeProcess implements RunningNode {
     for (const folder of new Set([stagingRoot, join(dirname(rootsFile), STAGING_DIR)])) {
       void clearStaging(folder);
     }
-    removeKeptVersions(rootsFile);
+    removeKeptVersions(dirname(rootsFile));
     const docker = new NodeDocker(options.dockerBin);
     const isStopped = () => this.#stopping !== null;
     this.#link = new HubLink({

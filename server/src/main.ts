@@ -16,6 +16,7 @@ import {
   cleanUpAttachments,
   cleanUpPreviews,
   commitOfflineEditsSoon,
+  copyOwnFoldersRegularly,
   emptyOldClonesRegularly,
   maintainDatabaseLog,
   proposeVoicesSoon,
@@ -68,6 +69,7 @@ async function start(): Promise<void> {
   attempt('Wiederherstellung melden', () => tellOfRestore(engine));
   watchNightlyJobs(engine);
   emptyOldClonesRegularly(engine);
+  copyOwnFoldersRegularly(engine);
   maintainDatabaseLog(engine);
   warnOfBrowserWrites();
 

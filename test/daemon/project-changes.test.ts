@@ -1,6 +1,6 @@
 /** Projects that people and agents make, move and merge on a running daemon. */
 
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
@@ -10,10 +10,11 @@ import type { Project, ProjectFolderCheck } from '@norv/shared/records/project';
 import type { AppState } from '@norv/shared/records/state';
 import { expect, test } from 'vitest';
 import { commits, git } from '../../server/src/services/projects/testing.ts';
-import { delegateStep, ownToolStep } from '../fakes/steps.ts';
+import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { answered, expectAnswer, Installation, invite, messagesOf, script } from './installation.ts';
 import { hire, ok } from './requests.ts';
+import type { TestDaemon } from './start.ts';
 
 test("a person's repository becomes a project only for the owner, and comes back with its chats", async () => {
   const installation = new Installation();
@@ -48,6 +49,34 @@ test("a person's repository becomes a project only for the owner, and comes back
   await ok<Project>(daemon, 'POST', '/api/projects', { macFolder });
   const { chats } = await ok<{ chats: Chat[] }>(daemon, 'GET', `/api/projects/${project.id}`);
   expect(chats.map(({ id }) => id)).toEqual([chat.id]);
+});
+
+test('a text that an agent replaces in a folder on this machine comes back, also after a kill in the middle', async () => {
+  const installation = new Installation();
+  const macFolder = join(scratchFolder('norv-own-'), 'Roman');
+  mkdirSync(macFolder);
+  for (const name of ['1.txt', '2.txt']) writeFileSync(join(macFolder, name), `Kapitel ${name}`);
+  const daemon = await installation.start();
+  const { agent } = await hire(daemon, 'Ada');
+  const project = await ok<Project>(daemon, 'POST', '/api/projects', { macFolder, lead: agent.id });
+  const chat = await ok<Chat>(daemon, 'POST', `/api/projects/${project.id}/chats`, { agentId: agent.id });
+  const write = (name: string) => toolStep('Write', { file_path: join(macFolder, name), content: 'neu' });
+  const isKept = async (at: TestDaemon, name: string) => {
+    const texts = (await messagesOf(at, chat.id)).map(({ text }) => text);
+    const places = texts.flatMap((text) => text.match(/\/\S+ersetzte-dateien\/\S+(?=: )/) ?? []);
+    const files = places.map((place) => join(place, name)).filter((path) => existsSync(path));
+    return files.some((path) => readFileSync(path, 'utf8') === `Kapitel ${name}`);
+  };
+  await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, script('Los', write('1.txt')));
+  await expect.poll(() => isKept(daemon, '1.txt')).toBe(true);
+
+  const { step } = installation.pause('middle');
+  await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, script('Weiter', write('2.txt'), step));
+  await expect.poll(() => readFileSync(join(macFolder, '2.txt'), 'utf8')).toBe('neu');
+  await daemon.kill('SIGKILL');
+  const restarted = await installation.start();
+  await ok(restarted, 'POST', `/api/chats/${chat.id}/messages`, script('Noch mal', write('3.txt')));
+  await expect.poll(() => isKept(restarted, '2.txt')).toBe(true);
 });
 
 test("a task moves on the CEO's card with files that still open, and its project then becomes part of another", async () => {

@@ -45,6 +45,7 @@ import { Projects } from '#services/projects/index.ts';
 import { Mirror } from '#services/projects/mirror/index.ts';
 import { finishInterruptedMerges } from '#services/projects/move/merge-end.ts';
 import { undoInterruptedMoves } from '#services/projects/move/staged-move.ts';
+import { OwnFolders } from '#services/projects/own-folders/index.ts';
 import { ProjectProposals } from '#services/projects/proposals/index.ts';
 import { Groups } from '#services/rounds/index.ts';
 import { RoundProposals } from '#services/rounds/proposals.ts';
@@ -196,6 +197,7 @@ export function compose(engine: Engine): void {
 
   writable.mirror = new Mirror(engine);
   writable.projectGit = new ProjectGit(engine);
+  writable.ownFolders = new OwnFolders(engine);
   writable.memory = new Memory(engine, daemonOptions.memory);
   engine.config.onFactsRemoved = (...removal) => void engine.memory.factsRemoved(...removal);
   engine.config.onMemoryEdited = (place, edit) => engine.memory.fileEdited(place, edit);

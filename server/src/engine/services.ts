@@ -43,6 +43,7 @@ import type { Previews } from '#services/preview/index.ts';
 import type { ProjectGit } from '#services/projects/git/index.ts';
 import type { Projects } from '#services/projects/index.ts';
 import type { Mirror } from '#services/projects/mirror/index.ts';
+import type { OwnFolders } from '#services/projects/own-folders/index.ts';
 import type { ProjectProposals } from '#services/projects/proposals/index.ts';
 import type { Groups } from '#services/rounds/index.ts';
 import type { RoundProposals } from '#services/rounds/proposals.ts';
@@ -198,6 +199,8 @@ export class Services {
   declare readonly projects: Projects;
   declare readonly mirror: Mirror;
   declare readonly projectGit: ProjectGit;
+  /** Brings back what agents replace in people's own folders on this machine. */
+  declare readonly ownFolders: OwnFolders;
   declare readonly memory: Memory;
   declare readonly learning: Learning;
   /** Rounds (group chats). */

@@ -68,6 +68,17 @@ export function emptyOldClonesRegularly({ projectGit }: Pick<Engine, 'projectGit
 }
 
 /**
+ * Keeps the copies of people's own folders up to date, a minute after the start and then every six hours, so that
+ * agents don't have to wait for them.
+ */
+export function copyOwnFoldersRegularly({ ownFolders }: Pick<Engine, 'ownFolders'>): void {
+  const copy = () =>
+    ownFolders.refreshAll().catch((error) => console.warn('[norvd] Eigene Ordner kopieren', error));
+  setTimeout(copy, MINUTE).unref();
+  setInterval(copy, SIX_HOURS).unref();
+}
+
+/**
  * Tells the owner when there are no new backups, files are missing in them, no copies arrive off-site, or the sign-in
  * to Tailscale is about to end. Looks a minute after the start and then every hour.
  */

@@ -229,6 +229,7 @@ async function runHarness(engine: Engine, turn: Turn, answer: Answer): Promise<v
     answer.end = abortedEnd();
   } finally {
     if (turnProcess?.gate && answer.toolCalled) void engine.chatRun.commitProject(turnProcess.gate);
+    void engine.ownFolders.afterRun(runId);
     turnProcess?.release();
     timer.store();
     if (liveArtifactId) reportArtifactIdle(engine, turn, liveArtifactId, answer);

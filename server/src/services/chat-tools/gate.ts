@@ -49,6 +49,7 @@ export type ChatToolsEngine = Pick<
   | 'norvLimitNote'
   | 'norvRemaining'
   | 'now'
+  | 'ownFolders'
   | 'projects'
   | 'runningCalls'
   | 'runtime'

@@ -185,14 +185,21 @@ export class ChatTools {
   }
 
   /** Decides on one call and may wait for a person. Pass `preset` if the caller has already classified the call. */
-  check(
+  async check(
     gate: ChatGate,
     tool: string,
     input: unknown,
     signal: AbortSignal,
     preset?: Preset,
   ): Promise<ChatCheck> {
-    return check(this.#engine, gate, tool, input, signal, preset);
+    const result = await check(this.#engine, gate, tool, input, signal, preset);
+    const { ownFolders, store } = this.#engine;
+    const [runId, { chatId }] = [gate.runKey(), gate];
+    if (result.behavior === 'allow' && !signal.aborted && runId !== null) {
+      const run = { runId, chatId, taskId: null };
+      await ownFolders.beforeCall(run, store.chatProject(chatId), tool, result.updatedInput);
+    }
+    return result;
   }
 
   /**

@@ -291,14 +291,21 @@ export class Tasks {
   }
 
   /** Allows a tool call of a run, refuses it, or holds it until a card is decided. */
-  check(
+  async check(
     run: RunContext,
     tool: string,
     input: unknown,
     signal: AbortSignal,
     preset?: CheckPreset,
   ): Promise<CheckResult> {
-    return check(this.#engine, run, tool, input, signal, preset);
+    const result = await check(this.#engine, run, tool, input, signal, preset);
+    const { ownFolders, store } = this.#engine;
+    const { runId, taskId } = run;
+    const chatId = store.taskChat(taskId);
+    if (result.behavior === 'allow' && !signal.aborted && chatId) {
+      await ownFolders.beforeCall({ runId, chatId, taskId }, null, tool, result.updatedInput ?? input);
+    }
+    return result;
   }
 
   // Cards

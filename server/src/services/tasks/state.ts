@@ -51,6 +51,7 @@ export type TasksEngine = Pick<
   | 'norvRemaining'
   | 'now'
   | 'office'
+  | 'ownFolders'
   | 'projectGit'
   | 'projects'
   | 'projectFolderMissing'

@@ -49,7 +49,7 @@ export class KeptVersions {
     return await this.keepCopy(path, hash, join(this.#folder, path));
   }
 
-  /** Like `keep`, for a file that was replaced or deleted already. `source` has its content, which git does not have. */
+  /** Like `keep`, for a file that was replaced or deleted already. `source` has its content, which git lacks. */
   async keepCopy(path: string, hash: string, source: string): Promise<string> {
     // Without its ending, a document would open in no program.
     const ending = extname(path);

@@ -120,9 +120,16 @@ export function replacedInFolder(
   return `Ein Agent hat für jemand anderen im Team auf ${device} im Ordner von „${project}“ Dateien ersetzt${deleted}. ${keptText(device, kept)}. Was heute noch dazukommt, liegt auch dort.`;
 }
 
-function keptText(device: string, { folder, paths }: NonNullable<SyncResult['kept']>): string {
+/** Says where the replaced versions are kept, without a full stop. */
+export function keptText(device: string, { folder, paths }: NonNullable<SyncResult['kept']>): string {
   const versions = counted(paths.length, 'ersetzte Fassung liegt', 'ersetzte Fassungen liegen');
   return `${versions} noch 30 Tage auf ${device} in ${folder}: ${listed(paths)}`;
+}
+
+/** Says that replaced versions could not be kept yet. */
+export function noRoomText(paths: readonly string[]): string {
+  const versions = counted(paths.length, 'ersetzte Fassung', 'ersetzte Fassungen');
+  return `Kein Platz, um ${versions} aufzuheben: ${listed(paths)}. Norvd holt es nach, sobald Platz ist.`;
 }
 
 function joined(...texts: (string | false | null)[]): string | null {

@@ -3,6 +3,7 @@
 import { COMPUTER_USE_MCP } from '@norv/shared/computer-use/tools';
 import { errorText } from '@norv/shared/errors';
 import { HARNESSES } from '@norv/shared/harness';
+import { nullOnAbort } from '#base/async/null-on-abort.ts';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
 import { nowText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
@@ -46,6 +47,11 @@ export async function startHarness(engine: TasksEngine, run: WorkRun): Promise<H
   const hash = systemHash(system);
   const sessionRef = store.taskSessionRef(taskId);
   const copies = await copyColleaguesFiles(engine, run);
+  run.onRelease.push(() => void engine.ownFolders.afterRun(runId));
+  // An external run only reads its project.
+  const { projectId } = run.external ? { projectId: null } : run.task;
+  const prepared = engine.ownFolders.beforeRun({ runId, chatId: run.chatId, taskId }, projectId);
+  await nullOnAbort(prepared, run.stop);
   const input = sections(copies, await promptWithMemories(engine, run, sessionRef));
   // Do not await anything between here and the start, so that no stop is missed.
   if (run.stop.aborted) return { kind: 'stopped' };

@@ -1,0 +1,257 @@
+import { execFileSync } from 'node:child_process';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { OWNER_ID } from '@norv/shared/team/people';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { testAgent, testProject } from '#db/store/testing.ts';
+import { testEngine } from '#engine/testing.ts';
+import { abortedEnd } from '#runtime/adapter.ts';
+import { KeptVersions } from '#services/node/project-folders/kept-versions.ts';
+import { taskScene } from '#services/tasks/run/testing.ts';
+import { git } from '../testing.ts';
+import { FolderCopies } from './copies.ts';
+import { OwnFolders } from './index.ts';
+
+const ID = 'prj_texts';
+
+/** A person's own folder on this machine, with an agent that works there in a chat of the project. */
+function ownFolder(files: Record<string, string>) {
+  const test = testEngine();
+  const { engine } = test;
+  const { dataDir } = engine.daemonOptions;
+  const folder = mkdtempSync(join(tmpdir(), 'norv-own-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const write = (path: string, text: string) => {
+    mkdirSync(join(folder, path, '..'), { recursive: true });
+    writeFileSync(join(folder, path), text);
+  };
+  for (const [path, text] of Object.entries(files)) write(path, text);
+  mkdirSync(join(folder, '.norv'));
+  testProject(engine.store, ID, { location: 'external', path: folder });
+  const { agent } = testAgent(engine.store);
+  const chat = engine.store.newChat(agent.id, ID, OWNER_ID);
+  let runs = 0;
+  const newRun = () => ({ runId: `run_${++runs}`, chatId: chat.id, taskId: null });
+  return {
+    ...test,
+    folder,
+    write,
+    chat,
+    agent,
+    newRun,
+    /** Lets an agent work in the folder. */
+    async work(change: () => void) {
+      const run = newRun();
+      await engine.ownFolders.beforeRun(run, ID);
+      change();
+      await engine.ownFolders.afterRun(run.runId);
+    },
+    /** The kept versions by their path, with their texts. */
+    kept: () => keptIn(dataDir),
+    lines: () => engine.store.messages(chat.id, 50).map(({ text }) => text),
+    copiesHome: join(dataDir, 'own-folder-copies', ID),
+  };
+}
+
+function keptIn(home: string): Record<string, string> {
+  const root = join(home, 'ersetzte-dateien');
+  if (!existsSync(root)) return {};
+  const files = readdirSync(root, { recursive: true, withFileTypes: true }).filter((file) => file.isFile());
+  return Object.fromEntries(
+    files.map(({ parentPath, name }) => {
+      const path = join(parentPath, name);
+      return [path.slice(root.length).split('/').slice(3).join('/'), readFileSync(path, 'utf8')];
+    }),
+  );
+}
+
+test('what an agent replaces, deletes or renames over is kept, and the chat names the place', async () => {
+  const { folder, work, write, kept, lines } = ownFolder({
+    'Roman/Kapitel 1.txt': 'one',
+    'Roman/Kapitel 2.txt': 'two',
+    'Roman/Entwurf.txt': 'draft',
+    'moved.txt': 'moved',
+    'untouched.txt': 'same',
+  });
+  await work(() => {
+    write('Roman/Kapitel 1.txt', 'ONE');
+    rmSync(join(folder, 'Roman/Kapitel 2.txt'));
+    write('new.txt', 'new draft');
+    renameSync(join(folder, 'new.txt'), join(folder, 'Roman/Entwurf.txt'));
+    renameSync(join(folder, 'moved.txt'), join(folder, 'Roman/moved.txt'));
+  });
+  expect(kept()).toEqual({
+    'Roman/Kapitel 1.txt': 'one',
+    'Roman/Kapitel 2.txt': 'two',
+    'Roman/Entwurf.txt': 'draft',
+  });
+  expect(lines()).toEqual([
+    expect.stringMatching(
+      /^3 ersetzte Fassungen liegen noch 30 Tage auf dem \w+ in \/.*ersetzte-dateien.*: Roman/,
+    ),
+  ]);
+  // The next run only finds what has changed since.
+  await work(() => {});
+  expect(lines()).toHaveLength(1);
+});
+
+test('git clean and a restored commit take nothing that only the folder had', async () => {
+  const { folder, work, write, kept } = ownFolder({ 'a.js': 'committed', '.gitignore': 'dist/\n.env\n' });
+  git(folder, 'init', '-q');
+  git(folder, 'add', 'a.js', '.gitignore');
+  git(folder, 'commit', '-qm', 'first');
+  write('a.js', 'not committed');
+  write('notes/idea.md', 'only here');
+  write('.env', 'secret');
+  write('dist/app.js', 'built');
+  await work(() => {
+    git(folder, 'clean', '-fdxq', '-e', '.norv');
+    git(folder, 'checkout', '-q', '--', 'a.js');
+  });
+  expect(kept()).toEqual({ 'a.js': 'not committed', 'notes/idea.md': 'only here', '.env': 'secret' });
+  await work(() => write('a.js', 'by an agent'));
+  expect(Object.keys(kept())).toHaveLength(3);
+});
+
+test('after a kill in the middle of a run, the next start keeps the files and tells the chat', async () => {
+  const { engine, folder, newRun, kept, lines } = ownFolder({ 'a.txt': 'only copy', 'b.txt': 'b' });
+  await engine.ownFolders.beforeRun(newRun(), ID);
+  rmSync(join(folder, 'a.txt'));
+  const restarted = new OwnFolders(engine);
+  await restarted.refreshAll();
+  expect([kept(), lines()]).toEqual([{ 'a.txt': 'only copy' }, [expect.stringContaining(': a.txt.')]]);
+  // The interrupted run is over, so this change is the person's.
+  rmSync(join(folder, 'b.txt'));
+  await restarted.refreshAll();
+  expect(Object.keys(kept())).toEqual(['a.txt']);
+});
+
+test('what people replace themselves while no agent works is not kept', async () => {
+  const { work, write, kept, lines, copiesHome } = ownFolder({ 'a.txt': 'v1' });
+  await work(() => {});
+  for (const version of ['v2', 'v3', 'v4']) {
+    write('a.txt', version);
+    await work(() => {});
+  }
+  expect([kept(), lines()]).toEqual([{}, []]);
+  // One list and one copy.
+  expect(readdirSync(copiesHome)).toHaveLength(2);
+});
+
+test('with two runs in a folder, what a person writes between their starts is kept, too', async () => {
+  const { engine, write, newRun, kept } = ownFolder({ 'a.txt': 'v1' });
+  const { ownFolders } = engine;
+  const [first, second] = [newRun(), newRun()];
+  await ownFolders.beforeRun(first, ID);
+  write('a.txt', 'v2');
+  await ownFolders.beforeRun(second, ID);
+  write('a.txt', 'by an agent');
+  await ownFolders.afterRun(second.runId);
+  await ownFolders.afterRun(first.runId);
+  expect(kept()).toEqual({ 'a.txt': 'v1', 'a.2.txt': 'v2' });
+});
+
+test('above the limit, the files that were changed last have copies', async () => {
+  const { folder, write, copiesHome, engine } = ownFolder({});
+  for (const name of ['old', 'newer', 'newest']) {
+    write(name, name.padEnd(10));
+    await wait(5);
+  }
+  const home = engine.daemonOptions.dataDir;
+  const copies = new FolderCopies(folder, copiesHome, 25);
+  await copies.refresh(() => null);
+  for (const name of ['old', 'newer', 'newest']) rmSync(join(folder, name));
+  const { kept } = await copies.refresh(() => new KeptVersions(home, folder));
+  expect(kept.sort()).toEqual(['newer', 'newest']);
+});
+
+test('a replaced version without room waits for it, and the chat says so once', async () => {
+  const { engine, write, work, kept, lines } = ownFolder({ 'a.txt': 'a' });
+  const blocker = join(engine.daemonOptions.dataDir, 'ersetzte-dateien');
+  writeFileSync(blocker, '');
+  await work(() => write('a.txt', 'by an agent'));
+  await work(() => {});
+  expect(lines()).toEqual([expect.stringMatching(/^Kein Platz, um 1 ersetzte Fassung aufzuheben: a\.txt\./)]);
+  rmSync(blocker);
+  await engine.ownFolders.refreshAll();
+  expect(kept()).toEqual({ 'a.txt': 'a' });
+});
+
+test('the owner learns once a day what agents replace for colleagues', async () => {
+  const { engine, folder, agent, newRun } = ownFolder({ 'a.txt': 'a', 'b.txt': 'b' });
+  const { ownFolders, store } = engine;
+  const chat = store.newChat(agent.id, ID, store.addUser('Mia'));
+  for (const name of ['a.txt', 'b.txt']) {
+    const run = { ...newRun(), chatId: chat.id };
+    await ownFolders.beforeRun(run, ID);
+    rmSync(join(folder, name));
+    await ownFolders.afterRun(run.runId);
+  }
+  expect(store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').map(({ text }) => text)).toEqual([
+    expect.stringMatching(/ auf dem \w+ im Ordner .* gelöscht \(a\.txt\)\. .*ersetzte-dateien.*: a\.txt\. /),
+  ]);
+  expect(store.messages(chat.id, 9)).toHaveLength(2);
+});
+
+test('a folder whose disk is away loses no copies, and archiving the project removes them', async () => {
+  const { engine, folder, work, kept, copiesHome } = ownFolder({ 'a.txt': 'a' });
+  await work(() => {});
+  renameSync(folder, `${folder}-away`);
+  await engine.ownFolders.refreshAll();
+  renameSync(`${folder}-away`, folder);
+  await work(() => rmSync(join(folder, 'a.txt')));
+  expect(kept()).toEqual({ 'a.txt': 'a' });
+  await engine.projects.archive(ID);
+  await engine.ownFolders.removeOld();
+  expect([existsSync(copiesHome), kept()]).toEqual([false, { 'a.txt': 'a' }]);
+});
+
+test('a task in the project works under the same protection', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'norv-own-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  writeFileSync(join(folder, 'a.txt'), 'a');
+  const { engine, store, agent, harness } = taskScene();
+  testProject(store, ID, { location: 'external', path: folder });
+  mkdirSync(join(folder, '.norv'));
+  const chat = store.newChat(agent.id, ID, OWNER_ID);
+  engine.tasks.create(agent, chat.id, { title: 'Aufräumen' }, null, 'Nutzer: räum auf');
+  const running = await harness(0);
+  rmSync(join(folder, 'a.txt'));
+  running.end(abortedEnd());
+  await vi.waitFor(() => expect(keptIn(engine.daemonOptions.dataDir)).toEqual({ 'a.txt': 'a' }));
+  await vi.waitFor(() =>
+    expect(
+      store
+        .messages(chat.id, 9)
+        .map(({ text }) => text)
+        .join(),
+    ).toContain('30 Tage'),
+  );
+});
+
+test('a call that names the folder is enough, also in a chat elsewhere', async () => {
+  const { engine, folder, agent, kept } = ownFolder({ 'a.txt': 'a' });
+  const { store, chatRun, ownFolders } = engine;
+  const chat = store.newChat(agent.id, null, OWNER_ID);
+  const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
+  const gate = chatRun.gate(agent, chat, () => runId);
+  gate.inContainer = gate.containerShell = true;
+  const command = `cat ${folder}/a.txt`;
+  const { signal } = new AbortController();
+  expect(await chatRun.check(gate, 'Bash', { command }, signal)).toMatchObject({ behavior: 'allow' });
+  execFileSync('rm', [join(folder, 'a.txt')]);
+  await ownFolders.afterRun(runId);
+  expect(kept()).toEqual({ 'a.txt': 'a' });
+  expect(store.messages(chat.id, 9).at(-1)?.text).toContain('ersetzte-dateien');
+});

@@ -46,7 +46,7 @@ const TOP_ENTRIES: Readonly<Record<string, TopEntry>> = {
   // Copies, which the daemon makes anew
   cache: { packed: true, endedBy: 'deleting the attachment that a preview shows, every six hours' },
   'project-git': { packed: false, endedBy: 'archiving the project' },
-  'own-folder-copies': { packed: false, endedBy: 'archiving the project' },
+  'own-folder-copies': { packed: false, endedBy: 'archiving the project, within six hours' },
   // Versions of files in people's own folders, which backups don't contain either
   'ersetzte-dateien': { packed: false, endedBy: 'their age of 30 days' },
   // The installation

@@ -44,7 +44,6 @@ function archiveExternal(projects: Projects, project: Project, author: string): 
     store.audit(author, 'project.archived', project.id, { macFolder: project.path });
   });
   engine.emit({ type: 'project.removed', projectIds: [project.id] });
-  void engine.ownFolders.removeOld();
   return { ok: true, archive: project.path, projectIds: [project.id] };
 }
 

@@ -78,7 +78,6 @@ type ProjectsEngine = Pick<
   | 'memory'
   | 'mirror'
   | 'now'
-  | 'ownFolders'
   | 'projectGit'
   | 'store'
   | 'tasks'

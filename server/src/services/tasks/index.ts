@@ -300,9 +300,9 @@ export class Tasks {
   ): Promise<CheckResult> {
     const result = await check(this.#engine, run, tool, input, signal, preset);
     const { ownFolders, store } = this.#engine;
-    const { runId, taskId } = run;
+    const { runId, taskId, external } = run;
     const chatId = store.taskChat(taskId);
-    if (result.behavior === 'allow' && !signal.aborted && chatId) {
+    if (result.behavior === 'allow' && !signal.aborted && !external && chatId) {
       await ownFolders.beforeCall({ runId, chatId, taskId }, null, tool, result.updatedInput ?? input);
     }
     return result;

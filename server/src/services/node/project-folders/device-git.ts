@@ -86,18 +86,17 @@ export async function isBusy(folder: string): Promise<boolean> {
 
 /**
  * Returns the files that are the same in the newest commit. Empty if there is none, or if git does not answer. Files
- * whose changes git was told to overlook are left out.
+ * whose changes git was told to overlook are left out. `ask` runs a git command and returns its whole output.
  */
-export async function committedFiles(folder: string): Promise<ReadonlySet<string>> {
+export async function committedFiles(
+  folder: string,
+  ask = (args: string[]) => run(folder, args, { raw: true }),
+): Promise<ReadonlySet<string>> {
   if (!existsSync(join(folder, '.git'))) return new Set();
   const [tracked, changed] = await Promise.all([
-    run(folder, ['ls-files', '-v', '-z']),
+    ask(['ls-files', '-v', '-z']),
     // Git would otherwise obey the settings of submodules, which agents may have created.
-    run(
-      folder,
-      ['status', '--porcelain', '-z', '--untracked-files=no', '--no-renames', '--ignore-submodules=all'],
-      { raw: true },
-    ),
+    ask(['status', '--porcelain', '-z', '--untracked-files=no', '--no-renames', '--ignore-submodules=all']),
   ]);
   if (tracked === null || changed === null) return new Set();
   const committed = new Set(
@@ -105,17 +104,6 @@ export async function committedFiles(folder: string): Promise<ReadonlySet<string
   );
   for (const line of changed.split('\0')) committed.delete(line.slice(3));
   return committed;
-}
-
-/**
- * Returns the relative paths of the folders that git ignores as a whole, such as those with a build's output. Empty
- * without a repository, or if git does not answer.
- */
-export async function ignoredFolders(folder: string): Promise<string[]> {
-  if (!existsSync(join(folder, '.git'))) return [];
-  const args = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
-  const ignored = await run(folder, args, { raw: true });
-  return (ignored ?? '').split('\0').flatMap((path) => (path.endsWith('/') ? path.slice(0, -1) : []));
 }
 
 /** Returns the file with the rules by which the person ignores files in all of their repositories, or null. */

@@ -20,7 +20,7 @@ const DAY_NAME = /^\d{4}-\d{2}-\d{2}$/;
 /** The most bytes of all kept versions. Beyond it, the person's file stays where it is; see `keep`. */
 const KEPT_MAX_BYTES = 4 * 1024 ** 3;
 /** The free space that has to remain on the disk. */
-export const FREE_MIN_BYTES = 1024 ** 3;
+const FREE_MIN_BYTES = 1024 ** 3;
 const VERSIONS_MAX = 1_000;
 
 /** The versions that one write-back or one run keeps. */

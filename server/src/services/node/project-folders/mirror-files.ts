@@ -257,7 +257,7 @@ export function fileStatus(path: string): FileStatus | undefined {
  * Returns a text that changes with every change of the file. Size and time are not enough, because the times of
  * unpacked files have no fractions.
  */
-export function stampOf({ size, mtimeNs, ctimeNs, ino }: FileStatus): string {
+function stampOf({ size, mtimeNs, ctimeNs, ino }: FileStatus): string {
   return `${size}:${mtimeNs}:${ctimeNs}:${ino}`;
 }
 

@@ -1,180 +1,141 @@
 /**
  * The copies of one own folder's files, from which the content comes back that an agent has replaced or deleted.
  *
- * A refresh compares the folder with the copies, and copies only what has changed since. It copies no file that git
- * has, none in a folder that git ignores, and none above the limits, beyond which the files that people changed last
- * count. The list of copies names only complete ones, so a refresh that is killed is repeated by the next one.
+ * A copy has the path and the time of its file, so a file that differs in size or time has changed since. Files that
+ * git has are not copied, nor folders that git ignores, nor anything above the limits, beyond which the files that
+ * people changed last count.
  */
 
-import { randomBytes } from 'node:crypto';
-import { constants, mkdirSync, readFileSync, statfsSync } from 'node:fs';
-import { copyFile, readdir, rm } from 'node:fs/promises';
-import { join, relative } from 'node:path';
+import { type BigIntStats, closeSync, constants, mkdirSync, renameSync, utimesSync } from 'node:fs';
+import { copyFile, rm } from 'node:fs/promises';
+import { dirname, join, relative } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { Slices } from '#base/async/slices.ts';
-import { replaceFileAsync } from '#base/files/durable-file.ts';
-import { statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
-import { committedFiles, ignoredFolders } from '#services/node/project-folders/device-git.ts';
-import { FREE_MIN_BYTES, type KeptVersions } from '#services/node/project-folders/kept-versions.ts';
+import { spareBytes } from '#base/files/free-space.ts';
+import { anchoredCopy, handlePath, sameObject } from '#base/safe-fs/handles.ts';
+import { statusOf } from '#base/safe-fs/index.ts';
+import type { KeptVersions } from '#services/node/project-folders/kept-versions.ts';
 import {
   fileHash,
   fileStatus,
   listMirrorFiles,
-  SAME_TIME_MS,
-  stampOf,
+  openMirrorFile,
 } from '#services/node/project-folders/mirror-files.ts';
+import { missingFolder } from '../paths.ts';
+import { filesInGit, ignoredFolders } from './git-files.ts';
 
 /** The largest file that is copied. A few videos would otherwise take the place of all documents. */
 const FILE_MAX_BYTES = 50 * 1024 ** 2;
-/** The most bytes of all copies of a folder. */
+/** The most bytes of all copies of a folder. They also never take more than half of the disk's free space. */
 const COPIES_MAX_BYTES = 2 * 1024 ** 3;
 /** The daemon's other work uses the same few threads for its files. */
 const COPIED_AT_ONCE = 2;
-/** A refresh that is killed loses the copies of this time. */
-const SAVE_INTERVAL_MS = 5_000;
 
-const LIST_FILE = 'list.json';
+/** The time of a copy whose file was replaced, and which waits for room among the kept versions. */
+const WAITING = 0;
+/** The time of a copy that is no longer needed. */
+const OUTDATED = -1;
 
-interface Copy {
-  /** The state of the file when it was copied (`stampOf`). Empty if it may have changed in the same moment. */
-  stamp: string;
+interface FileState {
   size: number;
-  /** The name of the copy. */
-  name: string;
+  /** When the content was last changed, in milliseconds. */
+  time: number;
 }
 
-interface FoundFile {
-  stamp: string;
-  size: number;
-  mtimeMs: number;
-}
+/** The state of files, by their relative path. */
+export type Files = ReadonlyMap<string, FileState>;
 
-export interface Refreshed {
+export interface Replaced {
   /** The names of the versions that were kept, in the folder `KeptVersions.place`. */
   kept: string[];
   /** Those of the kept files that the folder no longer has. */
   removed: string[];
-  /** The replaced or deleted files that have to wait for room. Their copies stay for the next refresh. */
-  held: string[];
+  /** The files whose copies now wait for room. */
+  waiting: string[];
 }
 
 export class FolderCopies {
   readonly folder: string;
   readonly #home: string;
+  readonly #files: string;
   readonly #maxBytes: number;
-  /** By relative path. */
-  #copies: Map<string, Copy> | null = null;
-  /** The names of copies that the stored list may still contain. */
-  #obsolete: string[] = [];
-  #savedMs = 0;
+  #copies = new Map<string, FileState>();
+  /** The folder itself, when it was last there. */
+  #seen: BigIntStats | undefined;
 
   /** `home` is the folder for the copies. */
   constructor(folder: string, home: string, maxBytes = COPIES_MAX_BYTES) {
     this.folder = folder;
     this.#home = home;
+    this.#files = join(home, 'files');
     this.#maxBytes = maxBytes;
   }
 
   /**
-   * Brings the copies up to date. If agents may have worked since the last refresh, the content of each file that was
-   * replaced or deleted is kept first. `versionsFor` is asked for the place once the files are listed, and returns null
-   * if only people have worked. Run one refresh at a time.
+   * Lists the files that need a copy, without those that git has or whose folders it ignores. Returns null while the
+   * folder is not there, because all files would look deleted. If the same folder is empty now, an agent has deleted
+   * everything.
    */
-  async refresh(versionsFor: () => KeptVersions | null): Promise<Refreshed> {
-    const isNew = mkdirSync(this.#home, { recursive: true, mode: 0o700 }) !== undefined;
-    if (isNew || this.#copies === null) this.#copies = await this.#load();
-    const copies = this.#copies;
-    const found = await this.#list();
-    const versions = versionsFor();
-    const result: Refreshed = versions
-      ? await this.#keepReplaced(versions, copies, found)
-      : { kept: [], removed: [], held: [] };
+  async list(): Promise<Files | null> {
+    const status = statusOf(this.folder);
+    const isSame = status !== undefined && this.#seen !== undefined && sameObject(status, this.#seen);
+    if (!isSame && missingFolder(this.folder) !== null) return null;
+    this.#seen = status;
+    const isNew = mkdirSync(this.#files, { recursive: true, mode: 0o700 }) !== undefined;
+    if (isNew || this.#copies.size === 0) this.#copies = await listFiles(this.#files);
+    const inGit = await filesInGit(this.folder, this.#home);
+    return await listFiles(this.folder, new Set([...inGit, ...(await ignoredFolders(this.folder))]));
+  }
 
-    const held = new Set(result.held);
-    const wanted = await this.#choose(copies, found);
-    for (const path of copies.keys()) if (!wanted.has(path) && !held.has(path)) this.#drop(path);
-    const changed = [...wanted].filter(([path, { stamp }]) => {
-      return !held.has(path) && copies.get(path)?.stamp !== stamp;
-    });
-    // Makes room before the new copies need it.
-    if (this.#obsolete.length > 0) await this.#save();
-    const next = changed.values();
-    const copyNext = async () => {
-      for (const [path, file] of next) {
-        await this.#copy(path, file);
-        if (Date.now() - this.#savedMs > SAVE_INTERVAL_MS) await this.#save();
+  /** Keeps the earlier content of each file that is gone or has another content, unless it was only moved. */
+  async keepReplaced(found: Files, versions: KeptVersions): Promise<Replaced> {
+    const result: Replaced = { kept: [], removed: [], waiting: [] };
+    const byState = new Map([...found].map(([path, file]) => [stateKey(file), path]));
+    for (const [path, copy] of this.#copies) {
+      // A file that git has or ignores now, or that lies behind the end of a long list, is still there.
+      const now = found.get(path) ?? stateOf(this.folder, path);
+      if (isSame(now, copy)) continue;
+      const hash = await fileHash(this.#files, path);
+      const places = [path, byState.get(stateKey(copy)) ?? path];
+      const hashes = await Promise.all(places.map((place) => fileHash(this.folder, place)));
+      try {
+        if (hash !== null && !hashes.includes(hash)) {
+          const version = await versions.keepCopy(path, hash, join(this.#files, path));
+          result.kept.push(relative(versions.place, version));
+          if (!now) result.removed.push(path);
+        }
+        this.#copies.set(path, { ...copy, time: OUTDATED });
+      } catch (error) {
+        console.warn(`[norvd] Ersetzte Fassung von ${path} nicht aufgehoben:`, errorText(error));
+        if (copy.time !== WAITING) result.waiting.push(path);
+        this.#copies.set(path, { ...copy, time: WAITING });
+        utimesSync(join(this.#files, path), WAITING, WAITING);
       }
-    };
-    await Promise.all(Array.from({ length: COPIED_AT_ONCE }, copyNext));
-    if (changed.length > 0) await this.#save();
+    }
     return result;
   }
 
-  /** Keeps the content of each file that is gone or has another content, unless it was only moved. */
-  async #keepReplaced(
-    versions: KeptVersions,
-    copies: ReadonlyMap<string, Copy>,
-    found: ReadonlyMap<string, FoundFile>,
-  ): Promise<Refreshed> {
-    const kept: string[] = [];
-    const removed: string[] = [];
-    const held: string[] = [];
-    const replaced = [...copies].filter(([path, { stamp }]) => found.get(path)?.stamp !== stamp);
-    const isNew = ([path, { stamp }]: [string, FoundFile]) => copies.get(path)?.stamp !== stamp;
-    const isThere = replaced.length > 0 ? contentSearch(this.folder, [...found].filter(isNew)) : null;
-    for (const [path, { stamp, size, name }] of replaced) {
-      // A file that is only ignored now, or lies behind the end of a long list, is still there.
-      const now = found.get(path) ?? this.#find(path);
-      if (now?.stamp === stamp) continue;
-      const hash = await fileHash(this.#home, name);
-      if (hash === null || (await isThere?.(hash, size))) continue;
-      try {
-        kept.push(relative(versions.place, await versions.keepCopy(path, hash, join(this.#home, name))));
-        if (!now) removed.push(path);
-      } catch (error) {
-        console.warn(`[norvd] Ersetzte Fassung von ${path} nicht aufgehoben:`, errorText(error));
-        held.push(path);
-      }
+  /** Copies what has changed, and removes the copies that are no longer needed, except those that wait for room. */
+  async update(found: Files): Promise<void> {
+    const wanted = this.#choose(found);
+    for (const [path, { time }] of this.#copies) {
+      if (time === WAITING) wanted.delete(path);
+      else if (!wanted.has(path)) await this.#remove(path);
     }
-    return { kept, removed, held };
+    const changed = [...wanted].filter(([path, file]) => !isSame(this.#copies.get(path), file)).values();
+    const copyNext = async (_: unknown, worker: number) => {
+      for (const [path, file] of changed) await this.#copy(path, file, join(this.#home, `part-${worker}`));
+    };
+    await Promise.all(Array.from({ length: COPIED_AT_ONCE }, copyNext));
   }
 
-  /** Lists the folder's files, except those in folders that git ignores. */
-  async #list(): Promise<Map<string, FoundFile>> {
-    const ignored = new Set((await ignoredFolders(this.folder)).map((path) => join(this.folder, path)));
-    const allowed = (path: string) => !ignored.has(path);
-    const found = new Map<string, FoundFile>();
-    const slices = new Slices();
-    for (const path of await listMirrorFiles(this.folder, { useGit: false, keepsNames: true, allowed })) {
-      const file = this.#find(path);
-      if (file) found.set(path, file);
-      await slices.pause();
-    }
-    return found;
-  }
-
-  /** Returns null for anything that is no file, or can't be read. */
-  #find(path: string): FoundFile | null {
-    const status = fileStatus(join(this.folder, path));
-    return status
-      ? { stamp: stampOf(status), size: Number(status.size), mtimeMs: Number(status.mtimeMs) }
-      : null;
-  }
-
-  /** Returns the files that need a copy. Those that were changed last come first, and count if not all have room. */
-  async #choose(
-    copies: ReadonlyMap<string, Copy>,
-    found: ReadonlyMap<string, FoundFile>,
-  ): Promise<Map<string, FoundFile>> {
-    const committed = await committedFiles(this.folder);
-    const { bavail, bsize } = statfsSync(this.#home);
-    const used = [...copies.values()].reduce((sum, { size }) => sum + size, 0);
-    let bytesLeft = Math.min(this.#maxBytes, used + bavail * bsize - FREE_MIN_BYTES);
-    const files = [...found].filter(
-      ([path, { size }]) => size > 0 && size <= FILE_MAX_BYTES && !committed.has(path),
-    );
-    const wanted = new Map<string, FoundFile>();
-    for (const [path, file] of files.sort(([, a], [, b]) => b.mtimeMs - a.mtimeMs)) {
+  /** Returns the files that get a copy. Those that were changed last come first, and count if not all have room. */
+  #choose(found: Files): Map<string, FileState> {
+    const used = [...this.#copies.values()].reduce((sum, { size }) => sum + size, 0);
+    let bytesLeft = Math.min(this.#maxBytes, (used + spareBytes(this.#home)) / 2);
+    const files = [...found].filter(([, { size }]) => size > 0 && size <= FILE_MAX_BYTES);
+    const wanted = new Map<string, FileState>();
+    for (const [path, file] of files.sort(([, a], [, b]) => b.time - a.time)) {
       if (file.size > bytesLeft) continue;
       bytesLeft -= file.size;
       wanted.set(path, file);
@@ -183,85 +144,63 @@ export class FolderCopies {
   }
 
   /**
-   * Copies a file. If it changes meanwhile, its earlier copy stays: an agent may already be at work, and the next
-   * refresh then finds the change.
+   * Copies a file by way of `part`, so that a kill leaves no incomplete copy. If the file changes meanwhile, its earlier
+   * copy stays: an agent may already be at work, and the next refresh then finds the change.
    */
-  async #copy(path: string, { stamp, size }: FoundFile): Promise<void> {
-    const source = join(this.folder, path);
-    const name = randomBytes(8).toString('hex');
-    const copy = join(this.#home, name);
+  async #copy(path: string, file: FileState, part: string): Promise<void> {
+    const source = openMirrorFile(this.folder, path);
+    if (source === null) return;
     try {
-      if (this.#find(path)?.stamp !== stamp || symlinkOnPath(source, this.folder)) return;
-      await copyFile(source, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-      const status = statusOf(source);
-      if (!status || stampOf(status) !== stamp) return await rm(copy, { force: true });
-      this.#drop(path);
-      const isSettled = Date.now() - Number(status.ctimeMs) > SAME_TIME_MS;
-      this.#copies?.set(path, { stamp: isSettled ? stamp : '', size, name });
-    } catch {
-      // Unreadable, or removed in this moment. One file without a copy must not leave the others without theirs.
-      await rm(copy, { force: true });
+      await rm(part, { force: true });
+      // An agent may put a pipe or a link in the file's place at any moment.
+      const from = anchoredCopy ? handlePath(source) : join(this.folder, path);
+      await copyFile(from, part, constants.COPYFILE_FICLONE);
+      if (!isSame(stateOf(this.folder, path), file)) return;
+      // The system cuts off fractions, so the middle of the millisecond is certain to return the same one.
+      const seconds = (file.time + 0.5) / 1000;
+      utimesSync(part, seconds, seconds);
+      await this.#remove(path);
+      mkdirSync(dirname(join(this.#files, path)), { recursive: true });
+      renameSync(part, join(this.#files, path));
+      this.#copies.set(path, file);
+    } catch (error) {
+      // One file without a copy must not leave the others without theirs.
+      console.warn(`[norvd] ${join(this.folder, path)} nicht kopiert:`, errorText(error));
+    } finally {
+      closeSync(source);
     }
   }
 
-  #drop(path: string): void {
-    const copy = this.#copies?.get(path);
-    if (!copy) return;
-    this.#copies?.delete(path);
-    this.#obsolete.push(copy.name);
-  }
-
-  /** Stores the list, and then removes the copies that it no longer names. */
-  async #save(): Promise<void> {
-    this.#savedMs = Date.now();
-    const obsolete = this.#obsolete.splice(0);
-    const list = join(this.#home, LIST_FILE);
-    await replaceFileAsync(
-      list,
-      `${list}.${randomBytes(4).toString('hex')}`,
-      JSON.stringify([...(this.#copies ?? [])]),
-    );
-    for (const name of obsolete) await rm(join(this.#home, name), { force: true });
-  }
-
-  /** Reads the list. Copies that a kill or a power cut has left incomplete don't count, and are removed. */
-  async #load(): Promise<Map<string, Copy>> {
-    const copies = new Map(readList(join(this.#home, LIST_FILE)));
-    const slices = new Slices();
-    for (const [path, { name, size }] of copies) {
-      if (Number(statusOf(join(this.#home, name))?.size ?? -1) !== size) copies.delete(path);
-      await slices.pause();
-    }
-    const names = new Set([LIST_FILE, ...[...copies.values()].map(({ name }) => name)]);
-    for (const name of await readdir(this.#home)) {
-      if (!names.has(name)) await rm(join(this.#home, name), { force: true });
-    }
-    return copies;
+  /** Removes what has this path among the copies, which may also be an emptied folder. */
+  async #remove(path: string): Promise<void> {
+    await rm(join(this.#files, path), { recursive: true, force: true });
+    this.#copies.delete(path);
   }
 }
 
-/** Returns a function that says whether one of these files has this content. */
-function contentSearch(folder: string, found: readonly (readonly [string, FoundFile])[]) {
-  const bySize = new Map<number, string[]>();
-  for (const [path, { size }] of found) {
-    const paths = bySize.get(size);
-    if (paths) paths.push(path);
-    else bySize.set(size, [path]);
+/** `skipped` contains the relative paths of files and folders. */
+async function listFiles(folder: string, skipped?: ReadonlySet<string>): Promise<Map<string, FileState>> {
+  const allowed = (path: string) => !skipped?.has(path.slice(folder.length + 1));
+  const files = new Map<string, FileState>();
+  const slices = new Slices();
+  for (const path of await listMirrorFiles(folder, { useGit: false, keepsNames: true, allowed })) {
+    const file = stateOf(folder, path);
+    if (file) files.set(path, file);
+    await slices.pause();
   }
-  const hashes = new Map<string, string | null>();
-  return async (hash: string, size: number): Promise<boolean> => {
-    for (const path of bySize.get(size) ?? []) {
-      if (!hashes.has(path)) hashes.set(path, await fileHash(folder, path));
-      if (hashes.get(path) === hash) return true;
-    }
-    return false;
-  };
+  return files;
 }
 
-function readList(path: string): [string, Copy][] {
-  try {
-    return JSON.parse(readFileSync(path, 'utf8'));
-  } catch {
-    return [];
-  }
+/** Returns undefined for anything that is no file, or can't be read. */
+function stateOf(folder: string, path: string): FileState | undefined {
+  const status = fileStatus(join(folder, path));
+  return status && { size: Number(status.size), time: Number(status.mtimeMs) };
+}
+
+function isSame(one: FileState | undefined, other: FileState | undefined): boolean {
+  return one?.size === other?.size && one?.time === other?.time;
+}
+
+function stateKey({ size, time }: FileState): string {
+  return `${size} ${time}`;
 }

@@ -14,7 +14,7 @@
  */
 
 import { readdir, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { parseJson } from '@norv/shared/json';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { KeyedQueue } from '#base/async/keyed-queue.ts';
@@ -27,8 +27,8 @@ import { sentences } from '#prompts/text.ts';
 import { tellPerson } from '#services/announce.ts';
 import { KeptVersions, removeKeptVersions } from '#services/node/project-folders/kept-versions.ts';
 import { keptText, noRoomText, replacedInFolder } from '../mirror/sentences.ts';
-import { isOnDevice, missingFolder } from '../paths.ts';
-import { FolderCopies, type Refreshed } from './copies.ts';
+import { isOnDevice } from '../paths.ts';
+import { FolderCopies, type Replaced } from './copies.ts';
 
 /** The folder in the data folder with the copies of each project's files. No container mounts it. */
 const COPIES_DIR = 'own-folder-copies';
@@ -50,14 +50,8 @@ export interface WorkingRun {
   taskId: string | null;
 }
 
-interface PreparedFolder {
-  place: ProjectPlace;
-  /** Resolves when the run may change the folder. */
-  ready: Promise<void>;
-}
-
 interface FolderState {
-  /** The runs whose changes no refresh has seen yet. */
+  /** The runs that may have changed the folder since the last refresh. */
   runs: WorkingRun[];
   /** The folder of kept versions, one for each day, of which the owner was told last. */
   toldOf: string | null;
@@ -66,13 +60,13 @@ interface FolderState {
 export class OwnFolders {
   readonly #engine: OwnFoldersEngine;
   readonly #home: string;
-  /** The replaced files that had no room at the last refresh, by project id. */
-  readonly #held = new Map<string, readonly string[]>();
   readonly #copies = new Map<string, FolderCopies>();
+  /** The states, by project id. During an outage, they are only here. */
+  readonly #states = new Map<string, FolderState>();
   /** The refreshes, by project id. */
   readonly #queues = new KeyedQueue();
-  /** The runs that have not ended, by id. */
-  readonly #working = new Map<string, { run: WorkingRun; folders: Map<string, PreparedFolder> }>();
+  /** For each run that has not ended, the folders in which it works, with a promise that it may change them. */
+  readonly #working = new Map<string, Map<ProjectPlace['id'], Promise<void>>>();
 
   constructor(engine: OwnFoldersEngine) {
     this.#engine = engine;
@@ -86,29 +80,28 @@ export class OwnFolders {
 
   /**
    * Call before a tool call. If it can change files, the project's folder and each one that the call names are
-   * prepared.
+   * prepared. With `hasBegun`, the call may have changed them already.
    */
   async beforeCall(
     run: WorkingRun,
     projectId: string | null | undefined,
     tool: string,
     input: unknown,
+    hasBegun = false,
   ): Promise<void> {
     if (!WRITING_TOOLS.includes(tool)) return;
-    // Shells accept a path with a space in several spellings.
-    const plain = (text: string) => text.replace(/[\\"']/g, '');
     const text = plain(JSON.stringify(input) ?? '');
-    const places = this.#places().filter(({ id, path }) => id === projectId || text.includes(plain(path)));
-    await Promise.all(places.map((place) => this.#begin(run, place)));
+    const places = this.#places().filter(({ id, path }) => id === projectId || names(text, path));
+    await Promise.all(places.map((place) => this.#begin(run, place, hasBegun)));
   }
 
   /** Call when a run has ended, also if it never began to work. Never rejects. */
   async afterRun(runId: string): Promise<void> {
-    const working = this.#working.get(runId);
-    if (!working) return;
+    const folders = this.#working.get(runId);
+    if (!folders) return;
+    const places = this.#places().filter(({ id }) => folders.has(id));
+    await Promise.all(places.map((place) => this.#refresh(place, runId)));
     this.#working.delete(runId);
-    const { run, folders } = working;
-    await Promise.all([...folders.values()].map(({ place }) => this.#refresh(place, () => [run])));
   }
 
   /**
@@ -117,63 +110,57 @@ export class OwnFolders {
    */
   async refreshAll(): Promise<void> {
     removeKeptVersions(this.#engine.daemonOptions.dataDir);
-    await this.removeOld();
-    for (const place of this.#places()) await this.#refresh(place, () => this.#state(place.id).runs);
-  }
-
-  /** Removes the copies of projects that were archived, unless a run may still change their folders. */
-  async removeOld(): Promise<void> {
-    const inUse = [...this.#working.values()].flatMap(({ folders }) => [...folders.keys()]);
-    const ids = new Set([...this.#places().map(({ id }) => id), ...inUse]);
+    const places = this.#places();
     for (const id of await readdir(this.#home).catch(() => [])) {
-      if (ids.has(id)) continue;
-      await this.#queues.run(id, () => {
-        this.#copies.delete(id);
-        return rm(join(this.#home, id), { recursive: true, force: true });
-      });
+      if (places.some((place) => place.id === id)) continue;
+      this.#copies.delete(id);
+      this.#states.delete(id);
+      await rm(join(this.#home, id), { recursive: true, force: true });
+      skipDuringOutage(() => this.#engine.store.deleteSetting(stateKey(id)));
     }
+    for (const place of places) await this.#refresh(place);
   }
 
   #places(): ProjectPlace[] {
     return this.#engine.store.projectPlaces('external').filter((place) => !isOnDevice(place));
   }
 
-  #begin(run: WorkingRun, place: ProjectPlace): Promise<void> {
-    const { folders } = this.#working.get(run.runId) ?? { folders: new Map<string, PreparedFolder>() };
-    this.#working.set(run.runId, { run, folders });
+  #begin(run: WorkingRun, place: ProjectPlace, hasBegun = false): Promise<void> {
+    const folders = this.#working.get(run.runId) ?? new Map<string, Promise<void>>();
+    this.#working.set(run.runId, folders);
     const known = folders.get(place.id);
-    if (known) return known.ready;
-    const { runs: earlier, ...state } = this.#state(place.id);
-    this.#store(place.id, { ...state, runs: [...earlier, run] });
-    let hasBegun = false;
-    const refreshed = this.#refresh(place, () => (hasBegun ? [...earlier, run] : earlier));
-    const ready = withTimeout(WAIT_MS, refreshed).then(() => {
-      hasBegun = true;
-    });
-    folders.set(place.id, { place, ready });
+    if (known) return known;
+    const begin = () => {
+      const { runs, ...state } = this.#state(place.id);
+      // The run may have ended meanwhile.
+      if (folders.has(place.id)) this.#store(place.id, { ...state, runs: [...runs, run] });
+    };
+    const ready = hasBegun ? Promise.resolve() : withTimeout(WAIT_MS, this.#refresh(place)).then(begin);
+    folders.set(place.id, ready);
+    if (hasBegun) begin();
     return ready;
   }
 
-  /** Refreshes the copies of a folder. `workingRuns` returns the runs that may have changed it since the last time. */
-  #refresh(place: ProjectPlace, workingRuns: () => WorkingRun[]): Promise<void> {
+  /** Refreshes the copies of a folder, in which this run has ended. */
+  #refresh(place: ProjectPlace, endedRun?: string): Promise<void> {
+    const { daemonOptions, store } = this.#engine;
     const refresh = async () => {
-      // All files would look deleted.
-      if (missingFolder(place.path) !== null) return;
-      const versions = new KeptVersions(this.#engine.daemonOptions.dataDir, place.path);
-      let runs: WorkingRun[] = [];
-      const result = await this.#copiesOf(place).refresh(() => {
-        runs = workingRuns();
-        return runs.length > 0 ? versions : null;
-      });
-      const heldBefore = this.#held.get(place.id) ?? [];
-      this.#held.set(place.id, result.held);
-      const isNews = result.kept.length > 0 || result.held.some((path) => !heldBefore.includes(path));
-      if (isNews) skipDuringOutage(() => this.#tell(place, runs, versions.place, result));
-      // The next refresh tries again, as if these runs had just ended.
-      if (result.held.length > 0) return;
+      if (endedRun) this.#working.get(endedRun)?.delete(place.id);
+      const copies = this.#copiesOf(place);
+      const found = await copies.list();
+      if (!found) return;
+      const { runs } = this.#state(place.id);
+      if (runs.length > 0) {
+        const versions = new KeptVersions(daemonOptions.dataDir, place.path);
+        const replaced = await copies.keepReplaced(found, versions);
+        const ended = runs.filter(({ runId }) => runId === endedRun);
+        // If the lines can't be stored, this ends here, and the next refresh repeats it.
+        store.transaction(() => this.#tell(place, ended.length > 0 ? ended : runs, versions.place, replaced));
+      }
+      await copies.update(found);
       const state = this.#state(place.id);
-      const stillWorking = state.runs.filter(({ runId }) => this.#working.has(runId));
-      if (stillWorking.length < state.runs.length) this.#store(place.id, { ...state, runs: stillWorking });
+      const working = state.runs.filter(({ runId }) => this.#working.get(runId)?.has(place.id));
+      if (working.length < state.runs.length) this.#store(place.id, { ...state, runs: working });
     };
     return this.#queues
       .run(place.id, refresh)
@@ -189,46 +176,69 @@ export class OwnFolders {
     return copies;
   }
 
-  /** Names the place of the kept versions in the runs' chats, and once a day to the owner, who may not read these. */
+  /**
+   * Names the place of the kept versions in the runs' chats, and once a day to the owner, who may not read these. A
+   * colleague's chat outside of the project gets no names of files in it.
+   */
   #tell(
     place: ProjectPlace,
     runs: readonly WorkingRun[],
     folder: string,
-    { kept, removed, held }: Refreshed,
+    { kept, removed, waiting }: Replaced,
   ): void {
     const { store } = this.#engine;
+    if (kept.length + waiting.length === 0) return;
     const machine = `dem ${machineName()}`;
     const versions = { folder, paths: kept };
     const text = sentences(
       kept.length > 0 && `${keptText(machine, versions)}.`,
-      held.length > 0 && noRoomText(held),
+      waiting.length > 0 && noRoomText(waiting),
     );
+    let ownerReads = false;
     for (const { chatId, taskId } of new Map(runs.map((run) => [run.chatId, run])).values()) {
       if (!store.chat(chatId)) continue;
+      const isOwners = store.canSee(chatId, OWNER_ID);
+      ownerReads ||= isOwners;
+      const projectId = taskId ? store.task(taskId)?.projectId : store.chatProject(chatId);
+      if (!isOwners && projectId !== place.id) continue;
       const message = store.addMessage({ chatId, taskId, author: 'system', text });
       store.afterCommit(() => this.#engine.emitMessage(message, true));
     }
     const state = this.#state(place.id);
-    if (kept.length === 0 || folder === state.toldOf) return;
-    if (runs.some(({ chatId }) => store.canSee(chatId, OWNER_ID))) return;
-    tellPerson(
-      this.#engine,
-      OWNER_ID,
-      replacedInFolder(store.projectName(place.id), machine, removed, versions),
-    );
+    if (ownerReads || kept.length === 0 || folder === state.toldOf) return;
+    const name = store.projectName(place.id);
+    tellPerson(this.#engine, OWNER_ID, replacedInFolder(name, machine, removed, versions));
     this.#store(place.id, { ...state, toldOf: folder });
   }
 
   #state(projectId: string): FolderState {
+    const known = this.#states.get(projectId);
+    if (known) return known;
     const stored = this.#engine.store.readSetting(stateKey(projectId))?.value;
     return { runs: [], toldOf: null, ...(parseJson(stored) as Partial<FolderState> | null) };
   }
 
   #store(projectId: string, state: FolderState): void {
+    this.#states.set(projectId, state);
     skipDuringOutage(() => this.#engine.store.writeSetting(stateKey(projectId), JSON.stringify(state)));
   }
 }
 
 function stateKey(projectId: string): string {
   return `own-folder:${projectId}`;
+}
+
+/** Removes what may differ between two spellings of a path with a space. */
+function plain(text: string): string {
+  return text.replace(/\\[nrt]/g, ' ').replace(/[\\"']/g, '');
+}
+
+/** Whether a text names a folder or something in it, or one around it, where a command may change everything. */
+function names(text: string, path: string): boolean {
+  for (let at = path; at !== dirname(at); at = dirname(at)) {
+    const end = at === path ? /^(?![\w-])/ : /^\/?(?![\w./-])/;
+    const [, ...rests] = text.split(plain(at));
+    if (rests.some((rest) => end.test(rest))) return true;
+  }
+  return false;
 }

@@ -124,6 +124,26 @@ test('git clean and a restored commit take nothing that only the folder had', as
   expect(Object.keys(kept())).toHaveLength(3);
 });
 
+test('git starts no program that an agent has put into the settings of a folder', async () => {
+  const { folder, work, write } = ownFolder({ 'a.js': 'committed' });
+  git(folder, 'init', '-q');
+  git(folder, 'add', 'a.js');
+  git(folder, 'commit', '-qm', 'first');
+  git(folder, 'config', 'filter.x.clean', `touch ${join(folder, 'started')}; cat`);
+  write('.gitattributes', '* filter=x');
+  write('a.js', 'not committed');
+  await work(() => {});
+  expect(existsSync(join(folder, 'started'))).toBe(false);
+});
+
+test('an agent that deletes everything in a folder leaves no empty place of a missing disk', async () => {
+  const { folder, work, kept, lines } = ownFolder({ 'a.txt': 'a' });
+  await work(() => {
+    for (const name of readdirSync(folder)) rmSync(join(folder, name), { recursive: true });
+  });
+  expect([kept(), lines()]).toEqual([{ 'a.txt': 'a' }, [expect.stringContaining(': a.txt.')]]);
+});
+
 test('after a kill in the middle of a run, the next start keeps the files and tells the chat', async () => {
   const { engine, folder, newRun, kept, lines } = ownFolder({ 'a.txt': 'only copy', 'b.txt': 'b' });
   await engine.ownFolders.beforeRun(newRun(), ID);
@@ -145,8 +165,7 @@ test('what people replace themselves while no agent works is not kept', async ()
     await work(() => {});
   }
   expect([kept(), lines()]).toEqual([{}, []]);
-  // One list and one copy.
-  expect(readdirSync(copiesHome)).toHaveLength(2);
+  expect(readdirSync(join(copiesHome, 'files'))).toEqual(['a.txt']);
 });
 
 test('with two runs in a folder, what a person writes between their starts is kept, too', async () => {
@@ -168,11 +187,13 @@ test('above the limit, the files that were changed last have copies', async () =
     write(name, name.padEnd(10));
     await wait(5);
   }
-  const home = engine.daemonOptions.dataDir;
   const copies = new FolderCopies(folder, copiesHome, 25);
-  await copies.refresh(() => null);
+  await copies.update((await copies.list()) ?? new Map());
   for (const name of ['old', 'newer', 'newest']) rmSync(join(folder, name));
-  const { kept } = await copies.refresh(() => new KeptVersions(home, folder));
+  const { kept } = await copies.keepReplaced(
+    new Map(),
+    new KeptVersions(engine.daemonOptions.dataDir, folder),
+  );
   expect(kept.sort()).toEqual(['newer', 'newest']);
 });
 
@@ -183,9 +204,11 @@ test('a replaced version without room waits for it, and the chat says so once', 
   await work(() => write('a.txt', 'by an agent'));
   await work(() => {});
   expect(lines()).toEqual([expect.stringMatching(/^Kein Platz, um 1 ersetzte Fassung aufzuheben: a\.txt\./)]);
-  rmSync(blocker);
   await engine.ownFolders.refreshAll();
+  rmSync(blocker);
+  await work(() => {});
   expect(kept()).toEqual({ 'a.txt': 'a' });
+  expect(lines()).toEqual([expect.anything(), expect.stringContaining('ersetzte-dateien')]);
 });
 
 test('the owner learns once a day what agents replace for colleagues', async () => {
@@ -213,7 +236,7 @@ test('a folder whose disk is away loses no copies, and archiving the project rem
   await work(() => rmSync(join(folder, 'a.txt')));
   expect(kept()).toEqual({ 'a.txt': 'a' });
   await engine.projects.archive(ID);
-  await engine.ownFolders.removeOld();
+  await engine.ownFolders.refreshAll();
   expect([existsSync(copiesHome), kept()]).toEqual([false, { 'a.txt': 'a' }]);
 });
 

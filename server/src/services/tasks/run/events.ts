@@ -179,9 +179,13 @@ function writeNote(engine: TasksEngine, { context, taskId }: WorkRun, text: stri
 
 function recordToolCall(engine: TasksEngine, run: WorkRun, name: string, input: unknown): void {
   const { store, tasks } = engine;
-  const { context, taskId, agentId } = run;
+  const { context, runId, chatId, taskId, agentId } = run;
   if (!UNCOUNTED_TOOLS.includes(name)) context.toolSteps = (context.toolSteps ?? 0) + 1;
   noteWritten(context.written, name, input);
+  // Codex and Grok don't ask before they use their shell.
+  if (run.externalHarness && !run.external) {
+    void engine.ownFolders.beforeCall({ runId, chatId, taskId }, null, name, input, true);
+  }
   if (name.startsWith(OWN_TOOLS)) return;
 
   // Mask before creating the title: a title cuts texts, and a part of a secret would not be recognised later.

@@ -51,8 +51,8 @@ export async function startHarness(engine: TasksEngine, run: WorkRun): Promise<H
   // An external run only reads its project.
   const { projectId } = run.external ? { projectId: null } : run.task;
   const prepared = engine.ownFolders.beforeRun({ runId, chatId: run.chatId, taskId }, projectId);
-  await nullOnAbort(prepared, run.stop);
   const input = sections(copies, await promptWithMemories(engine, run, sessionRef));
+  await nullOnAbort(prepared, run.stop);
   // Do not await anything between here and the start, so that no stop is missed.
   if (run.stop.aborted) return { kind: 'stopped' };
 

@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -212,9 +212,10 @@ test('a replaced version without room waits for it, and the chat says so once', 
 });
 
 test('the owner learns once a day what agents replace for colleagues', async () => {
-  const { engine, folder, agent, newRun } = ownFolder({ 'a.txt': 'a', 'b.txt': 'b' });
+  const { engine, folder, agent, newRun, kept } = ownFolder({ 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' });
   const { ownFolders, store } = engine;
-  const chat = store.newChat(agent.id, ID, store.addUser('Mia'));
+  const mia = store.addUser('Mia');
+  const chat = store.newChat(agent.id, ID, mia);
   for (const name of ['a.txt', 'b.txt']) {
     const run = { ...newRun(), chatId: chat.id };
     await ownFolders.beforeRun(run, ID);
@@ -225,6 +226,17 @@ test('the owner learns once a day what agents replace for colleagues', async () 
     expect.stringMatching(/ auf dem \w+ im Ordner .* gelöscht \(a\.txt\)\. .*ersetzte-dateien.*: a\.txt\. /),
   ]);
   expect(store.messages(chat.id, 9)).toHaveLength(2);
+
+  // A colleague's chat outside of the project learns no names of files in it.
+  const elsewhere = store.newChat(agent.id, null, mia);
+  const run = { ...newRun(), chatId: elsewhere.id };
+  await ownFolders.beforeCall(run, null, 'Write', { content: `Siehe ${folder}` });
+  rmSync(join(folder, 'c.txt'));
+  await ownFolders.afterRun(run.runId);
+  expect([Object.keys(kept()), store.messages(elsewhere.id, 9)]).toEqual([
+    expect.arrayContaining(['c.txt']),
+    [],
+  ]);
 });
 
 test('a folder whose disk is away loses no copies, and archiving the project removes them', async () => {
@@ -277,4 +289,29 @@ test('a call that names the folder is enough, also in a chat elsewhere', async (
   await ownFolders.afterRun(runId);
   expect(kept()).toEqual({ 'a.txt': 'a' });
   expect(store.messages(chat.id, 9).at(-1)?.text).toContain('ersetzte-dateien');
+});
+
+test.each([
+  ['in quotes', (folder: string) => `rm '${folder}/a.txt'`, true],
+  ['by the folder around it', (folder: string) => `cd ${dirname(folder)}\nrm -r *`, true],
+  ['not by a longer name', (folder: string) => `ls ${folder}-2`, false],
+  ['not by its neighbour', (folder: string) => `ls ${dirname(folder)}/other`, false],
+])('a command can name a folder %s', async (_, command, isNamed) => {
+  const { engine, folder, newRun, kept } = ownFolder({ 'a.txt': 'a' });
+  const run = newRun();
+  await engine.ownFolders.beforeCall(run, null, 'Bash', { command: command(folder) });
+  rmSync(join(folder, 'a.txt'));
+  await engine.ownFolders.afterRun(run.runId);
+  expect(kept()).toEqual(isNamed ? { 'a.txt': 'a' } : {});
+});
+
+test('a shell that asks nobody is noticed after its command has begun', async () => {
+  const { engine, folder, newRun, kept } = ownFolder({ 'a.txt': 'a' });
+  const { ownFolders } = engine;
+  await ownFolders.refreshAll();
+  rmSync(join(folder, 'a.txt'));
+  const run = newRun();
+  await ownFolders.beforeCall(run, null, 'Bash', { command: `rm ${folder}/a.txt` }, true);
+  await ownFolders.afterRun(run.runId);
+  expect(kept()).toEqual({ 'a.txt': 'a' });
 });

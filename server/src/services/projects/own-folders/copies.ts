@@ -6,7 +6,15 @@
  * people changed last count.
  */
 
-import { type BigIntStats, closeSync, constants, mkdirSync, renameSync, utimesSync } from 'node:fs';
+import {
+  type BigIntStats,
+  closeSync,
+  constants,
+  fstatSync,
+  mkdirSync,
+  renameSync,
+  utimesSync,
+} from 'node:fs';
 import { copyFile, rm } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { errorText } from '@norv/shared/errors';
@@ -151,6 +159,8 @@ export class FolderCopies {
     const source = openMirrorFile(this.folder, path);
     if (source === null) return;
     try {
+      // On a Mac, such a file is only in the cloud, and reading it would download it.
+      if (process.platform === 'darwin' && fstatSync(source).blocks === 0) return;
       await rm(part, { force: true });
       // An agent may put a pipe or a link in the file's place at any moment.
       const from = anchoredCopy ? handlePath(source) : join(this.folder, path);

@@ -65,8 +65,8 @@ export class OwnFolders {
   readonly #states = new Map<string, FolderState>();
   /** The refreshes, by project id. */
   readonly #queues = new KeyedQueue();
-  /** For each run that has not ended, the folders in which it works, with a promise that it may change them. */
-  readonly #working = new Map<string, Map<ProjectPlace['id'], Promise<void>>>();
+  /** For each run that has not ended, the projects whose folders it may change once the promise resolves. */
+  readonly #working = new Map<string, Map<string, Promise<void>>>();
 
   constructor(engine: OwnFoldersEngine) {
     this.#engine = engine;
@@ -75,7 +75,8 @@ export class OwnFolders {
 
   /** Call before a run works in a project. Does nothing unless it has an own folder on this machine. */
   async beforeRun(run: WorkingRun, projectId: string | null | undefined): Promise<void> {
-    await Promise.all(this.#places().map((place) => place.id === projectId && this.#begin(run, place)));
+    const place = this.#places().find(({ id }) => id === projectId);
+    if (place) await this.#begin(run, place.id);
   }
 
   /**
@@ -92,15 +93,14 @@ export class OwnFolders {
     if (!WRITING_TOOLS.includes(tool)) return;
     const text = plain(JSON.stringify(input) ?? '');
     const places = this.#places().filter(({ id, path }) => id === projectId || names(text, path));
-    await Promise.all(places.map((place) => this.#begin(run, place, hasBegun)));
+    await Promise.all(places.map(({ id }) => this.#begin(run, id, hasBegun)));
   }
 
   /** Call when a run has ended, also if it never began to work. Never rejects. */
   async afterRun(runId: string): Promise<void> {
     const folders = this.#working.get(runId);
     if (!folders) return;
-    const places = this.#places().filter(({ id }) => folders.has(id));
-    await Promise.all(places.map((place) => this.#refresh(place, runId)));
+    await Promise.all([...folders.keys()].map((id) => this.#refresh(id, runId)));
     this.#working.delete(runId);
   }
 
@@ -110,46 +110,48 @@ export class OwnFolders {
    */
   async refreshAll(): Promise<void> {
     removeKeptVersions(this.#engine.daemonOptions.dataDir);
-    const places = this.#places();
+    const ids = this.#places().map(({ id }) => id);
     for (const id of await readdir(this.#home).catch(() => [])) {
-      if (places.some((place) => place.id === id)) continue;
+      if (ids.includes(id)) continue;
       this.#copies.delete(id);
       this.#states.delete(id);
       await rm(join(this.#home, id), { recursive: true, force: true });
       skipDuringOutage(() => this.#engine.store.deleteSetting(stateKey(id)));
     }
-    for (const place of places) await this.#refresh(place);
+    for (const id of ids) await this.#refresh(id);
   }
 
   #places(): ProjectPlace[] {
     return this.#engine.store.projectPlaces('external').filter((place) => !isOnDevice(place));
   }
 
-  #begin(run: WorkingRun, place: ProjectPlace, hasBegun = false): Promise<void> {
+  #begin(run: WorkingRun, projectId: string, hasBegun = false): Promise<void> {
     const folders = this.#working.get(run.runId) ?? new Map<string, Promise<void>>();
     this.#working.set(run.runId, folders);
-    const known = folders.get(place.id);
+    const known = folders.get(projectId);
     if (known) return known;
     const begin = () => {
-      const { runs, ...state } = this.#state(place.id);
+      const { runs, ...state } = this.#state(projectId);
       // The run may have ended meanwhile.
-      if (folders.has(place.id)) this.#store(place.id, { ...state, runs: [...runs, run] });
+      if (folders.has(projectId)) this.#store(projectId, { ...state, runs: [...runs, run] });
     };
-    const ready = hasBegun ? Promise.resolve() : withTimeout(WAIT_MS, this.#refresh(place)).then(begin);
-    folders.set(place.id, ready);
+    const ready = hasBegun ? Promise.resolve() : withTimeout(WAIT_MS, this.#refresh(projectId)).then(begin);
+    folders.set(projectId, ready);
     if (hasBegun) begin();
     return ready;
   }
 
-  /** Refreshes the copies of a folder, in which this run has ended. */
-  #refresh(place: ProjectPlace, endedRun?: string): Promise<void> {
+  /** Refreshes the copies of a project's folder, in which this run has ended. Never rejects. */
+  #refresh(projectId: string, endedRun = ''): Promise<void> {
     const { daemonOptions, store } = this.#engine;
     const refresh = async () => {
-      if (endedRun) this.#working.get(endedRun)?.delete(place.id);
+      this.#working.get(endedRun)?.delete(projectId);
+      const place = this.#places().find(({ id }) => id === projectId);
+      if (!place) return;
       const copies = this.#copiesOf(place);
       const found = await copies.list();
       if (!found) return;
-      const { runs } = this.#state(place.id);
+      const { runs } = this.#state(projectId);
       if (runs.length > 0) {
         const versions = new KeptVersions(daemonOptions.dataDir, place.path);
         const replaced = await copies.keepReplaced(found, versions);
@@ -158,13 +160,13 @@ export class OwnFolders {
         store.transaction(() => this.#tell(place, ended.length > 0 ? ended : runs, versions.place, replaced));
       }
       await copies.update(found);
-      const state = this.#state(place.id);
-      const working = state.runs.filter(({ runId }) => this.#working.get(runId)?.has(place.id));
-      if (working.length < state.runs.length) this.#store(place.id, { ...state, runs: working });
+      const state = this.#state(projectId);
+      const working = state.runs.filter(({ runId }) => this.#working.get(runId)?.has(projectId));
+      if (working.length < state.runs.length) this.#store(projectId, { ...state, runs: working });
     };
     return this.#queues
-      .run(place.id, refresh)
-      .catch((error) => console.warn(`[norvd] Kopien von ${place.path} nicht aktuell:`, error));
+      .run(projectId, refresh)
+      .catch((error) => console.warn('[norvd] Kopien eines eigenen Ordners nicht aktuell:', error));
   }
 
   #copiesOf({ id, path }: ProjectPlace): FolderCopies {

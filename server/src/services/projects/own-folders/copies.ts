@@ -6,22 +6,13 @@
  * people changed last count.
  */
 
-import {
-  type BigIntStats,
-  closeSync,
-  constants,
-  fstatSync,
-  mkdirSync,
-  renameSync,
-  utimesSync,
-} from 'node:fs';
+import { closeSync, constants, fstatSync, mkdirSync, renameSync, utimesSync } from 'node:fs';
 import { copyFile, rm } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { Slices } from '#base/async/slices.ts';
 import { spareBytes } from '#base/files/free-space.ts';
-import { anchoredCopy, handlePath, sameObject } from '#base/safe-fs/handles.ts';
-import { statusOf } from '#base/safe-fs/index.ts';
+import { anchoredCopy, handlePath } from '#base/safe-fs/handles.ts';
 import type { KeptVersions } from '#services/node/project-folders/kept-versions.ts';
 import {
   fileHash,
@@ -48,13 +39,18 @@ interface FileState {
   size: number;
   /** When the content was last changed, in milliseconds. */
   time: number;
+  /** Whether agents were at work when it was changed. Unknown after a restart. */
+  isAgents?: boolean;
 }
 
 /** The state of files, by their relative path. */
 export type Files = ReadonlyMap<string, FileState>;
 
 export interface Replaced {
-  /** The names of the versions that were kept, in the folder `KeptVersions.place`. */
+  /**
+   * The names of the versions that were kept, in the folder `KeptVersions.place`. Without those that agents have written
+   * themselves and changed again, because people would read of them after each turn.
+   */
   kept: string[];
   /** Those of the kept files that the folder no longer has. */
   removed: string[];
@@ -68,8 +64,6 @@ export class FolderCopies {
   readonly #files: string;
   readonly #maxBytes: number;
   #copies = new Map<string, FileState>();
-  /** The folder itself, when it was last there. */
-  #seen: BigIntStats | undefined;
 
   /** `home` is the folder for the copies. */
   constructor(folder: string, home: string, maxBytes = COPIES_MAX_BYTES) {
@@ -81,14 +75,10 @@ export class FolderCopies {
 
   /**
    * Lists the files that need a copy, without those that git has or whose folders it ignores. Returns null while the
-   * folder is not there, because all files would look deleted. If the same folder is empty now, an agent has deleted
-   * everything.
+   * folder is not there, because all files would look deleted.
    */
   async list(): Promise<Files | null> {
-    const status = statusOf(this.folder);
-    const isSame = status !== undefined && this.#seen !== undefined && sameObject(status, this.#seen);
-    if (!isSame && missingFolder(this.folder) !== null) return null;
-    this.#seen = status;
+    if (missingFolder(this.folder) !== null) return null;
     const isNew = mkdirSync(this.#files, { recursive: true, mode: 0o700 }) !== undefined;
     if (isNew || this.#copies.size === 0) this.#copies = await listFiles(this.#files);
     const inGit = await filesInGit(this.folder, this.#home);
@@ -109,8 +99,8 @@ export class FolderCopies {
       try {
         if (hash !== null && !hashes.includes(hash)) {
           const version = await versions.keepCopy(path, hash, join(this.#files, path));
-          result.kept.push(relative(versions.place, version));
           if (!now) result.removed.push(path);
+          if (!now || !copy.isAgents) result.kept.push(relative(versions.place, version));
         }
         this.#copies.set(path, { ...copy, time: OUTDATED });
       } catch (error) {
@@ -123,8 +113,11 @@ export class FolderCopies {
     return result;
   }
 
-  /** Copies what has changed, and removes the copies that are no longer needed, except those that wait for room. */
-  async update(found: Files): Promise<void> {
+  /**
+   * Copies what has changed, and removes the copies that are no longer needed, except those that wait for room.
+   * `isAgents` says whether agents were at work since the last update.
+   */
+  async update(found: Files, isAgents = false): Promise<void> {
     const wanted = this.#choose(found);
     for (const [path, { time }] of this.#copies) {
       if (time === WAITING) wanted.delete(path);
@@ -132,7 +125,8 @@ export class FolderCopies {
     }
     const changed = [...wanted].filter(([path, file]) => !isSame(this.#copies.get(path), file)).values();
     const copyNext = async (_: unknown, worker: number) => {
-      for (const [path, file] of changed) await this.#copy(path, file, join(this.#home, `part-${worker}`));
+      const part = join(this.#home, `part-${worker}`);
+      for (const [path, file] of changed) await this.#copy(path, { ...file, isAgents }, part);
     };
     await Promise.all(Array.from({ length: COPIED_AT_ONCE }, copyNext));
   }
@@ -159,7 +153,7 @@ export class FolderCopies {
     const source = openMirrorFile(this.folder, path);
     if (source === null) return;
     try {
-      // On a Mac, such a file is only in the cloud, and reading it would download it.
+      // A file without blocks is only in the cloud on a Mac, and reading it would download it.
       if (process.platform === 'darwin' && fstatSync(source).blocks === 0) return;
       await rm(part, { force: true });
       // An agent may put a pipe or a link in the file's place at any moment.

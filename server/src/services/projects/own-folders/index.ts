@@ -156,10 +156,10 @@ export class OwnFolders {
         const versions = new KeptVersions(daemonOptions.dataDir, place.path);
         const replaced = await copies.keepReplaced(found, versions);
         const ended = runs.filter(({ runId }) => runId === endedRun);
-        // If the lines can't be stored, this ends here, and the next refresh repeats it.
+        // Lines that can't be stored end the refresh here, and the next one repeats it.
         store.transaction(() => this.#tell(place, ended.length > 0 ? ended : runs, versions.place, replaced));
       }
-      await copies.update(found);
+      await copies.update(found, runs.length > 0);
       const state = this.#state(projectId);
       const working = state.runs.filter(({ runId }) => this.#working.get(runId)?.has(projectId));
       if (working.length < state.runs.length) this.#store(projectId, { ...state, runs: working });

@@ -136,12 +136,12 @@ test('git starts no program that an agent has put into the settings of a folder'
   expect(existsSync(join(folder, 'started'))).toBe(false);
 });
 
-test('an agent that deletes everything in a folder leaves no empty place of a missing disk', async () => {
-  const { folder, work, kept, lines } = ownFolder({ 'a.txt': 'a' });
-  await work(() => {
-    for (const name of readdirSync(folder)) rmSync(join(folder, name), { recursive: true });
-  });
-  expect([kept(), lines()]).toEqual([{ 'a.txt': 'a' }, [expect.stringContaining(': a.txt.')]]);
+test('a chat is not told of versions that agents have written themselves, unless they are deleted', async () => {
+  const { folder, work, write, kept, lines } = ownFolder({ 'a.txt': 'by a person' });
+  for (const text of ['draft', 'second draft']) await work(() => write('a.txt', text));
+  expect([kept(), lines().length]).toEqual([{ 'a.txt': 'by a person', 'a.2.txt': 'draft' }, 1]);
+  await work(() => rmSync(join(folder, 'a.txt')));
+  expect(lines()).toEqual([expect.anything(), expect.stringContaining(': a.3.txt.')]);
 });
 
 test('after a kill in the middle of a run, the next start keeps the files and tells the chat', async () => {

@@ -129,7 +129,7 @@ export function keptText(device: string, { folder, paths }: NonNullable<SyncResu
 /** Says that replaced versions could not be kept yet. */
 export function noRoomText(paths: readonly string[]): string {
   const versions = counted(paths.length, 'ersetzte Fassung', 'ersetzte Fassungen');
-  return `Kein Platz, um ${versions} aufzuheben: ${listed(paths)}. Schaffe Platz auf der Platte: Norvd holt es nach, sobald wieder ein Agent im Ordner arbeitet.`;
+  return `Kein Platz, um ${versions} aufzuheben: ${listed(paths)}. Schaffe Platz auf der Platte oder lösche ältere Fassungen in „ersetzte-dateien“. Norvd holt es nach, sobald wieder ein Agent im Ordner arbeitet.`;
 }
 
 function joined(...texts: (string | false | null)[]): string | null {

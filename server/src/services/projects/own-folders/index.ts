@@ -35,8 +35,7 @@ const COPIES_DIR = 'own-folder-copies';
 
 /**
  * How long a run waits for the copies. Then it begins, and the copying goes on beside it, with the files first that
- * were changed last. Only a folder with gigabytes of new files takes longer, and a run rarely replaces one of the
- * others within its first minutes. If it waited for them all, people would wait for minutes each time.
+ * were changed last. Only a folder with gigabytes of new files takes longer.
  */
 const WAIT_MS = 10_000;
 

@@ -21,7 +21,7 @@ import {
   openMirrorFile,
 } from '#services/node/project-folders/mirror-files.ts';
 import { missingFolder } from '../paths.ts';
-import { filesInGit, ignoredFolders } from './git-files.ts';
+import { coveredByGit } from './git-files.ts';
 
 /** The largest file that is copied. A few videos would otherwise take the place of all documents. */
 const FILE_MAX_BYTES = 50 * 1024 ** 2;
@@ -81,8 +81,7 @@ export class FolderCopies {
     if (missingFolder(this.folder) !== null) return null;
     const isNew = mkdirSync(this.#files, { recursive: true, mode: 0o700 }) !== undefined;
     if (isNew || this.#copies.size === 0) this.#copies = await listFiles(this.#files);
-    const inGit = await filesInGit(this.folder, this.#home);
-    return await listFiles(this.folder, new Set([...inGit, ...(await ignoredFolders(this.folder))]));
+    return await listFiles(this.folder, await coveredByGit(this.folder, this.#home));
   }
 
   /** Keeps the earlier content of each file that is gone or has another content, unless it was only moved. */

@@ -188,9 +188,8 @@ function followUp(engine: Engine, turn: Turn, answer: Answer, text: string, mess
   }
   attempt('Nach einer Antwort', () => {
     if (!commitments && !external) {
-      const origin = { flags: flagsOf(engine, turn), isWake: isWoken(options) };
-      safetyNet(engine, agent, chat, text, tasks, origin);
-      if (!origin.isWake && !answer.toolCalled) tellOfMissingReminder(engine, agent, chat, text);
+      safetyNet(engine, agent, chat, text, tasks, flagsOf(engine, turn));
+      if (!isWoken(options) && !answer.toolCalled) tellOfMissingReminder(engine, agent, chat, text);
     }
     if (message) archive(engine, turn, message);
     rememberRecalled(engine, turn, answer);

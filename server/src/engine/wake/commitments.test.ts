@@ -150,35 +150,28 @@ describe('a commitment', () => {
 describe('a promise without a call of `commit`', () => {
   const said = 'Die Analyse läuft. Ich stelle sie dir dann\nrein! Bis gleich.';
 
-  it("becomes a commitment on the turn's task, or else on the latest task", () => {
+  it('becomes a commitment on a task that the agent has created in the same turn', () => {
     const { engine, store, agent, chat, task } = promising();
-    const older = task('Alt');
-    const newer = task('Neu');
-    task('Fertig', 'done');
-    safetyNet(engine, agent, chat, said, [older]);
-    safetyNet(engine, agent, chat, said, []);
-    safetyNet(engine, agent, chat, said, []);
+    const begun = task('Analyse');
+    task('Neuer');
+    safetyNet(engine, agent, chat, said, [begun]);
+    safetyNet(engine, agent, chat, said, [begun]);
     expect(store.commitments()).toMatchObject([
-      { taskId: older, source: 'auto', text: 'Ich stelle sie dir dann rein!' },
-      { taskId: newer, source: 'auto' },
+      { taskId: begun, source: 'auto', text: 'Ich stelle sie dir dann rein!' },
     ]);
   });
 
-  it('waits only for a task of the same turn if the agent was woken', () => {
+  it('never waits for an older task, which may have nothing to do with it', () => {
     const { engine, store, agent, chat, task } = promising();
-    const begun = task('Neu');
-    task('Alt');
-    safetyNet(engine, agent, chat, said, [], { isWake: true });
+    task('Analyse');
+    safetyNet(engine, agent, chat, 'Hier ist der Entwurf. Ich schicke ihn ab, sobald du zustimmst.', []);
     expect(store.commitments()).toEqual([]);
-    safetyNet(engine, agent, chat, said, [begun], { isWake: true });
-    expect(store.commitments()).toMatchObject([{ taskId: begun }]);
   });
 
-  it('is ignored if it only announces the result, or if no task is open', () => {
+  it('is ignored if it only announces the result, or if the task has ended', () => {
     const { engine, store, agent, chat, task } = promising();
-    safetyNet(engine, agent, chat, said, []);
-    task('Logo');
-    safetyNet(engine, agent, chat, 'Ich melde mich mit dem Ergebnis.', []);
+    safetyNet(engine, agent, chat, said, [task('Fertig', 'done')]);
+    safetyNet(engine, agent, chat, 'Ich melde mich mit dem Ergebnis.', [task('Logo')]);
     expect(store.commitments()).toEqual([]);
   });
 });

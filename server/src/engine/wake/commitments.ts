@@ -216,11 +216,6 @@ function refused(message: string): Trigger {
   return { kind: 'refused', message };
 }
 
-/** Whether the task has ended or is stuck, so that it will not change without a person. */
-function hasEndedOrIsStuck({ status }: Task): boolean {
-  return status === 'done' || status === 'blocked';
-}
-
 /** Stores the commitment together with its card and emits the card. */
 function save(
   engine: Pick<Engine, 'store' | 'emitMessage'>,
@@ -333,26 +328,22 @@ export function settleCommitment(
 
 /**
  * Creates a commitment if the agent's answer promises a follow-up but the agent did not call `commit`. It waits for a
- * task from `newTasks`, which the turn created, or else for another unfinished task of the agent. An agent that was
- * woken says what it does right now, so there only a new task counts.
+ * task from `newTasks`, which the turn created. Older tasks don't count, because the promise may have nothing to do with
+ * them: "Ich schicke ihn ab, sobald du zustimmst" must not come due when another task ends.
  */
 export function safetyNet(
   engine: Pick<Engine, 'store' | 'now' | 'emitMessage' | 'fulfillCommitment'>,
   agent: Agent,
   chat: Chat,
   text: string,
-  newTasks: string[],
-  options: Pick<CommitmentOptions, 'flags' | 'isWake'> = {},
+  newTasks: readonly string[],
+  flags: TaskFlags = {},
 ): void {
-  if (!PROMISE_RE.test(text)) return;
+  if (newTasks.length === 0 || !PROMISE_RE.test(text)) return;
   const { store } = engine;
-  const principal = store.principalOf(chat.id);
-  const running = store
+  const task = store
     .tasksForAgent(agent.id)
-    .filter(
-      (task) => isUnfinished(task) && !hasEndedOrIsStuck(task) && store.inContext(task.chatId, principal),
-    );
-  const task = running.find(({ id }) => newTasks.includes(id)) ?? (options.isWake ? null : running[0]);
+    .find((each) => newTasks.includes(each.id) && isUnfinished(each) && each.status !== 'blocked');
   if (!task || store.commitments({ taskId: task.id, status: 'open' }).length > 0) return;
   const sentence = text.split(/(?<=[.!?])\s+/).find((each) => PROMISE_RE.test(each)) ?? text;
   createCommitment(
@@ -361,7 +352,7 @@ export function safetyNet(
     chat,
     { what: cut(sentence.trim(), SENTENCE_MAX), after_task: task.id },
     'auto',
-    options,
+    { flags },
   );
 }
 

@@ -104,7 +104,7 @@ const WITHOUT_RESULT: Partial<Record<TaskStatus, string>> = {
     'Ein Ergebnis kommt nicht mehr. Fang die Arbeit nicht von dir aus noch einmal an, auch nicht zum Teil. Muss der Nutzer dazu etwas wissen, sag es ihm in einem Satz. Sonst antworte nur: STILL',
 };
 const FULFIL =
-  'Lös die Zusage jetzt ein — mit den passenden Werkzeugen (z. B. `artifact` mit file aus dem Auftrag) —, danach ein kurzer Satz an den Nutzer. Ist sie schon erledigt oder hinfällig, antworte nur: STILL';
+  'Lös die Zusage jetzt ein — mit den passenden Werkzeugen (z. B. `artifact` mit file aus dem Auftrag) —, danach ein kurzer Satz an den Nutzer. Solltest du dafür erst seine Zustimmung abwarten und hast sie noch nicht, frag ihn jetzt nur danach. Ist sie schon erledigt oder hinfällig, antworte nur: STILL';
 
 export function isLate(now: Date, due: Date): boolean {
   return now.getTime() - due.getTime() > LATE_MS;

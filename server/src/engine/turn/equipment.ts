@@ -17,6 +17,7 @@ import { chatWork, lastMachine, noteMachine } from '#services/node/last-machines
 import { runsComputers } from '#services/node/lent-machines.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import { STOPPED } from '#services/tasks/cards/texts.ts';
+import { copyColleaguesFiles } from '#services/tasks/run/colleagues-files.ts';
 import type { Engine } from '../index.ts';
 import { hasFolderOutside } from '../place/work.ts';
 import { chatBrowser } from '../tools/turn-tools.ts';
@@ -43,6 +44,11 @@ export interface Equipment {
   news: UnreadNews;
   /** The person's machine on which the process works. Once the connection is closed, the process is lost. */
   machine?: NodeConnection | null | undefined;
+  /**
+   * Call before the process starts. Copies the colleagues' files that its prompt names to where it can read them, and
+   * returns a note for the agent about the copies.
+   */
+  copyFiles(prompt: string): Promise<string>;
   /**
    * Call with a turn's stop signal before sending the turn, and with `BETWEEN_TURNS` when the turn has ended. Once a
    * signal fires, tool calls that wait are aborted and new ones are refused, until the next turn is bound. A call that
@@ -121,6 +127,7 @@ export async function equip(
       attached = chatRun.attach(gate, location, apps.map(guard));
     }
     const { release: _release, ...attachedTools } = attached ?? {};
+    const cwd = join(config.keyWorkDir(key), 'chat');
     return {
       startOptions: {
         tools: {
@@ -131,11 +138,15 @@ export async function equip(
           ...attachedTools,
         },
         execution: location.execution,
-        cwd: join(config.keyWorkDir(key), 'chat'),
+        cwd,
       },
       withoutComputer: location.withoutComputer,
       news,
       machine: location.machine,
+      copyFiles: async (prompt) =>
+        deviceId === null
+          ? ''
+          : copyColleaguesFiles(engine, { agentId: agent.id, computerKey: key, folder: cwd }, prompt),
       bindToTurn: (stopped, turn) => {
         turnStopped = stopped;
         boundTurn = turn;

@@ -50,13 +50,14 @@ export async function prepare(
   const needsHistory = !continues && !group && !call;
   const earlier = needsHistory ? excerptFiles(engine, chat.id, EXCERPT_MESSAGES, untilBefore) : [];
   const extracts = await extractTexts(engine, [...files, ...earlier], hasShell);
+  const text = promptText(
+    engine,
+    turn,
+    { files, direct: attachments, extracts, tools },
+    withUnread(engine, turn, cards.text, unanswered.text),
+  );
   const { input, recalled } = await chatInput(engine, agent, chat, {
-    text: promptText(
-      engine,
-      turn,
-      { files, direct: attachments, extracts, tools },
-      withUnread(engine, turn, cards.text, unanswered.text),
-    ),
+    text: sections(await turnProcess.copyFiles?.(text), text),
     searchText: searchTextOf(turn),
     runId,
     sessionRef,

@@ -76,7 +76,9 @@ export interface Turn extends ReadyTurn {
 }
 
 /** The harness process that runs a turn: a new process, or the warm process of the chat or of a call. */
-export interface TurnProcess extends Pick<Equipment, 'withoutComputer' | 'news' | 'bindToTurn' | 'machine'> {
+export interface TurnProcess
+  extends Pick<Equipment, 'withoutComputer' | 'news' | 'bindToTurn' | 'machine'>,
+    Partial<Pick<Equipment, 'copyFiles'>> {
   gate: ChatGate | null;
   toolHash(): string;
   /** The system prompt, if it was just built to start this process. Null if `prepare` has to build it. */

@@ -1,3 +1,5 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { testAgent, testDevice, testTask } from '#db/store/testing.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
@@ -285,6 +287,24 @@ it('an answer through a harness that is not signed in on the laptop does not go 
     await whenIdle(engine);
   }
   expect(named).toEqual([null, null]);
+});
+
+it("an agent that is woken on the laptop gets copies of the colleagues' files that its prompt names", async () => {
+  const { engine, agent, chat, run } = laptopChat();
+  const ben = testAgent(engine.store, { name: 'Ben' }).agent;
+  const folder = join(engine.config.root, 'work', ben.id, 'tasks/tsk_1/outputs');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'Preise.csv'), 'Birke;12,50');
+  const wish = {
+    what: `${folder}/Preise.csv melden`,
+    when: new Date(engine.now().getTime() + 60_000).toISOString(),
+  };
+  engine.fulfillCommitment(createCommitment(engine, agent, chat, wish, 'agent').commitment?.id ?? '');
+  const { input, answer } = await run(0);
+  const [, copy = ''] = /^- .+Preise\.csv: (.+)$/m.exec(input.prompt) ?? [];
+  expect([copy.startsWith(`${input.cwd}/`), readFileSync(copy, 'utf8')]).toEqual([true, 'Birke;12,50']);
+  answer('Birke kostet 12,50 Euro');
+  await whenIdle(engine);
 });
 
 it('an answer that is cut off because Docker ends there goes on once it runs again', async () => {

@@ -4,31 +4,33 @@ import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { readInside, statInside, statusOf } from '#base/safe-fs/index.ts';
 import { lines } from '#prompts/text.ts';
 import type { TasksEngine } from '../state.ts';
-import type { WorkRun } from './record.ts';
 
-/** The name of the copies' folder in the run folder. */
+/** The name of the copies' folder in the folder where the run works. */
 const COPIES = 'von-kollegen';
 /** The most characters of a file's path below the folder with all agents' work. */
 const PATH_MAX = 500;
 
 /**
- * Copies the colleagues' files that the order or the prompt names into the run folder of a run on a person's machine,
- * where their own folders don't travel. Returns the note that tells the agent where the copies are; empty without any.
+ * Copies the colleagues' files that the text names into `folder`, where a run on a person's machine is about to work.
+ * The colleagues' own folders don't travel there. Returns the note that tells the agent where the copies are; empty
+ * without any.
  */
-export async function copyColleaguesFiles(engine: TasksEngine, run: WorkRun): Promise<string> {
+export async function copyColleaguesFiles(
+  engine: Pick<TasksEngine, 'config' | 'tasks'>,
+  { agentId, computerKey, folder }: { agentId: string; computerKey: string; folder: string },
+  text: string,
+): Promise<string> {
   const { config } = engine;
-  const { agentId, context, prompt, task } = run;
-  if (!context.machine || run.external) return '';
   const notes: string[] = [];
-  for (const path of namedFiles(lines(task.description, prompt), config.keyReadRoot(context.computerKey))) {
+  for (const path of namedFiles(text, config.keyReadRoot(computerKey))) {
     const work = config.workAnchor(path);
     if (!work || work.agentId === agentId) continue;
     // Two colleagues may have files of the same name, and one may have corrected its file since an earlier run.
     const version = `${work.agentId}-${statusOf(path)?.mtimeMs}`;
-    const copy = join(context.runDir, COPIES, version, relative(work.folder, path));
+    const copy = join(folder, COPIES, version, relative(work.folder, path));
     // The agent may have changed its copy in an earlier run.
     const isThere = statusOf(copy) !== undefined || copyFile(engine, agentId, path, work.folder, copy);
-    notes.push(`- ${path}: ${isThere ? copy : 'fehlt hier, sag das im Ergebnis'}`);
+    notes.push(`- ${path}: ${isThere ? copy : 'fehlt hier, sag das'}`);
     await setImmediate();
   }
   if (notes.length === 0) return '';

@@ -9,7 +9,7 @@ import { nowText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { systemHash, withUpdate } from '#prompts/context.ts';
 import { workSystem } from '#prompts/task.ts';
-import { sections } from '#prompts/text.ts';
+import { lines, sections } from '#prompts/text.ts';
 import {
   type ExtraMcpServer,
   failedRun,
@@ -46,7 +46,14 @@ export async function startHarness(engine: TasksEngine, run: WorkRun): Promise<H
   const system = systemPrompt(engine, run, equipment);
   const hash = systemHash(system);
   const sessionRef = store.taskSessionRef(taskId);
-  const copies = await copyColleaguesFiles(engine, run);
+  const copies =
+    context.machine && !run.external
+      ? await copyColleaguesFiles(
+          engine,
+          { agentId: agent.id, computerKey: context.computerKey, folder: context.runDir },
+          lines(run.task.description, run.prompt),
+        )
+      : '';
   run.onRelease.push(() => void engine.ownFolders.afterRun(runId));
   // An external run only reads its project.
   const { projectId } = run.external ? { projectId: null } : run.task;

@@ -9,11 +9,19 @@ import { lateNote } from '#prompts/blocks.ts';
 
 /** The prefix of the key for the time of a message that waited for a connection. Its id follows. */
 const WRITTEN_KEY = 'written:';
+/** Words that arrive this long after they were written have waited for a connection. */
+const DELAY_MS = 60_000;
 /** People write fewer messages while one of them waits. */
 const NEWER_MAX = 200;
 
+/** Whether words that arrive at this age had to wait, so that their person may have written newer ones elsewhere. */
+export function isDelayed(ageMs: number): boolean {
+  return ageMs > DELAY_MS;
+}
+
 /** Records when a message was written that comes late, because the person had no connection. */
 export function noteWritten(store: Store, { id, created }: Message, ageMs: number): void {
+  if (!isDelayed(ageMs)) return;
   store.writeSetting(WRITTEN_KEY + id, new Date(Date.parse(created) - ageMs).toISOString());
 }
 

@@ -27,7 +27,6 @@ import { unclearText, undoneTitles } from '../waiting/causes/cards.ts';
 import { addMessage, nextMessageText } from '../waiting/causes/messages.ts';
 
 const STOP_COMMAND = /^\/stopp?\b/i;
-const MINUTE_MS = 60_000;
 const TOO_OLD = 'Nicht gesendet, weil die Verbindung zu lange weg war. Gilt es noch, schick es jetzt.';
 const NOBODY_READS = 'Hier liest niemand mehr mit.';
 const MESSAGE_ID = /^msg_[0-9a-f]{16}$/;
@@ -75,7 +74,7 @@ export function sendMessage(
       userId: options.userId,
     });
     if (options.byNorvd) tasks.markWrittenByNorvd(added.id);
-    if (ageMs > MINUTE_MS) noteWritten(store, added, ageMs);
+    noteWritten(store, added, ageMs);
     attachments.bind(files, added.id);
     if (chat.agentId) clearUnanswered(store, chat.agentId);
     if (isRound) markUntaken(engine, chatId, added.id);

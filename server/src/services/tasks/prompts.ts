@@ -38,6 +38,8 @@ export interface WaitingPrompt {
   card?: string | undefined;
   /** When a person wrote the text. The run may start days later, for example after the cost limit. */
   written?: Timestamp | undefined;
+  /** The text had to wait for a connection, so the person may have written newer words before it arrived. */
+  isDelayed?: boolean;
 }
 
 const waitingPromptsKey = (taskId: string): string => `task:budget-prompts:${taskId}`;
@@ -192,10 +194,10 @@ export function composePrompt(
 ): string {
   const label = externalOrigin(store, taskId) ? EXTERNAL_LABEL : LABEL;
   const text = prompts
-    .map(({ from, text, written, card }) =>
+    .map(({ from, text, written, isDelayed, card }) =>
       lines(
         from !== 'norv' && prompts.length > 1 && label,
-        written && lateNote(written, now()),
+        written && lateNote(written, now(), isDelayed),
         text,
         card && decidedNote(store, card, now()),
       ),
@@ -314,6 +316,7 @@ function toPrompt(entry: unknown): WaitingPrompt {
     text: String(entry.text ?? ''),
     ...(typeof entry.card === 'string' && { card: entry.card }),
     ...(typeof entry.written === 'string' && { written: entry.written }),
+    ...(entry.isDelayed === true && { isDelayed: true }),
   };
 }
 

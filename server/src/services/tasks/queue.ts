@@ -3,6 +3,7 @@
 import type { TaskWait } from '@norv/shared/records/task';
 import { actingWish } from '#base/acting-person.ts';
 import { skipDuringOutage } from '#db/outage.ts';
+import { isDelayed } from '../message-age.ts';
 import { endOutsideTurn } from './outside-turn.ts';
 import { externalHoldKey, isQueued, promptsForRun, queuePrompt, type WaitingPrompt } from './prompts.ts';
 import { work } from './run/index.ts';
@@ -19,9 +20,12 @@ export function start(
   const { store, externalBudget } = engine;
   const { state } = engine.tasks;
   const queuedAt = engine.now();
-  // A person's words may have waited for a connection.
-  const written = from === 'norv' ? undefined : new Date(actingWish()?.wanted ?? queuedAt).toISOString();
-  const prompt: WaitingPrompt = { from, text, card, written };
+  const prompt: WaitingPrompt = { from, text, card };
+  if (from !== 'norv') {
+    const writtenAt = actingWish()?.wanted ?? queuedAt.getTime();
+    prompt.written = new Date(writtenAt).toISOString();
+    if (isDelayed(queuedAt.getTime() - writtenAt)) prompt.isDelayed = true;
+  }
   let isStored = false;
   // Do not store the prompt of a conditional run. It may never start, and a later run must not get its prompt.
   if (onlyIfWaitingFor === undefined && text.trim()) {

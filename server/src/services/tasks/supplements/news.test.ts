@@ -1,6 +1,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { OWNER_ID } from '@norv/shared/team/people';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { actingAs } from '#base/acting-person.ts';
 import { DONE } from '#engine/turn/testing.ts';
 import { MAIL, SEND } from '../check/testing.ts';
 import { taskScene } from '../run/testing.ts';
@@ -47,6 +48,20 @@ test("the requester's words hold back the next action once, and start no further
   harness.end(DONE);
   await tasks.idle();
   expect(harnesses).toHaveLength(1);
+});
+
+test('a hint from a dead line comes with its age, and one that only waited for the agent does not', async () => {
+  const { engine, id, write, run } = await working();
+  const written = Date.now();
+  const clock = vi.spyOn(engine, 'now').mockReturnValue(new Date(written + 40 * 60_000));
+  await actingAs(OWNER_ID, { id: 'w1', wanted: written }, () => write(id, 'Nimm Hotel A'));
+  write(id, 'Und Halbpension');
+  clock.mockReturnValue(new Date(written + 50 * 60_000));
+  const note = takeNews(engine, run(), signal);
+  expect(note).toMatch(
+    /^Der Nutzer ergänzt: „Nimm Hotel A“ \(.*, also 50 Minuten alt\. Ist sie überholt, .*\)$/m,
+  );
+  expect(note).toMatch(/^Der Nutzer ergänzt: „Und Halbpension“$/m);
 });
 
 test('an approval holds back no action, is told with the next answer, and is used by the equal call', async () => {

@@ -6,13 +6,14 @@
 
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
+import { lateNote } from '#prompts/blocks.ts';
 import { appGranted, GO_ON } from '../cards/texts.ts';
 import { queuedPrompts, unqueuePrompts, type WaitingPrompt } from '../prompts.ts';
 import type { RunContext } from '../state.ts';
 import { readSupplements, writeSupplements } from './list.ts';
 import { supplementNote } from './texts.ts';
 
-type NewsEngine = Pick<Engine, 'store'>;
+type NewsEngine = Pick<Engine, 'store' | 'now'>;
 
 /**
  * Returns the note with the news that the model did not know when it requested the present call: new ones, and those
@@ -34,7 +35,7 @@ export function unreadNews(
  * leaves the news for a later call. With `action`, the name of a tool, also leaves news that could not forbid its use.
  */
 export function takeNews(
-  { store }: NewsEngine,
+  { store, now }: NewsEngine,
   run: RunContext,
   signal: AbortSignal,
   action?: string,
@@ -58,7 +59,14 @@ export function takeNews(
   });
   if (!isTaken) return null;
   const decisions = prompts.flatMap((prompt) => (prompt.card ? decisionNote(store, run, prompt) : []));
-  const words = prompts.filter(({ card }) => !card).map(({ text }) => ({ text, source: 'task' as const }));
+  const words = prompts
+    .filter(({ card }) => !card)
+    .map(({ text, written, isDelayed }) => ({
+      text,
+      source: 'task' as const,
+      // Words that came at once may have waited long for the end of a call, and are still the newest.
+      age: written && isDelayed ? lateNote(written, now(), true) : undefined,
+    }));
   const said = [...supplements, ...words];
   const note = [...decisions, ...(said.length > 0 ? [supplementNote(said)] : [])].join('\n\n');
   run.news.told(note, couldForbid);

@@ -16,12 +16,19 @@ export function supplementOrigin(supplement: Pick<Supplement, 'source' | 'typed'
 }
 
 /** A person's words, as a supplement or from a message into the task. */
-type Said = Pick<Supplement, 'text' | 'typed'> & { source: ForwardSource | 'task' };
+type Said = Pick<Supplement, 'text' | 'typed'> & {
+  source: ForwardSource | 'task';
+  /** The age of words that arrived late (`lateNote`). */
+  age?: string | undefined;
+};
 
 /** The note that a running agent gets with a tool's result. */
 export function supplementNote(supplements: readonly Said[]): string {
   return [
-    ...supplements.map((entry) => `Der Nutzer ergänzt: „${entry.text}“${spoken(entry) ? SPOKEN_HINT : ''}`),
+    ...supplements.map(
+      (entry) =>
+        `Der Nutzer ergänzt: „${entry.text}“${spoken(entry) ? SPOKEN_HINT : ''}${entry.age ? ` (${entry.age})` : ''}`,
+    ),
     'Berücksichtige das ab jetzt — es gilt zusätzlich zum Auftrag; wo es ihm widerspricht, gilt die Ergänzung.',
   ].join('\n');
 }

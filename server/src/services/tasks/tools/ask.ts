@@ -140,7 +140,7 @@ function postQuestion(
 
 /** Call before showing a card. Returns the tool's answer if the person has said or decided something meanwhile. */
 export function newsBeforeCard(
-  engine: Pick<Engine, 'tasks' | 'store' | 'emit'>,
+  engine: Pick<Engine, 'tasks' | 'store' | 'emit' | 'now'>,
   run: RunContext,
   signal: AbortSignal,
 ): string | null {

@@ -116,7 +116,7 @@ export function preApproved(tools: readonly McpToolDef[]): string[] {
  * answer has the harness's own format, and the approval check already does both.
  */
 export function guarded(
-  engine: Pick<Engine, 'tasks' | 'store' | 'emit'>,
+  engine: Pick<Engine, 'tasks' | 'store' | 'emit' | 'now'>,
   run: RunContext,
   tool: McpToolDef,
 ): McpToolDef {

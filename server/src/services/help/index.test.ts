@@ -126,6 +126,7 @@ it.each([
     'Ein Browser bleibt angemeldet',
   ],
   ['Wir teilen uns an der Rezeption ein Tablet, geht das?', 'Ein Browser bleibt angemeldet'],
+  ['Sieht der Besitzer meine Artefakte?', 'gehören ihm danach dessen Live-Seiten in Projekten'],
   ['Wie melde ich mich im Browser ab?', 'Klicke beim Eintrag „dieses Gerät“'],
   ['Datenschutz', 'Anthropic, OpenAI, xAI: was der Agent liest'],
 ])('the manual answers %j first', async (question, answer) => {

@@ -13,7 +13,7 @@ import { handedOn } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import { describeChange } from './change.ts';
-import { entriesIn, fillText, givenIds, missingEntries, withoutCopied } from './datasets/lists.ts';
+import { areDeleted, entriesIn, fillText, missingEntries, withoutCopied } from './datasets/lists.ts';
 import { moveEntries } from './datasets/move.ts';
 import { filledBy, storedValue } from './datasets/stored.ts';
 import { type WriteOp, writeDataset } from './datasets/write.ts';
@@ -229,10 +229,7 @@ function replacesParts(stored: unknown, value: unknown): boolean {
   return Object.entries(fields(value)).some(([part, next]) => isFilled(ownEntry(stored, part) ?? next));
 }
 
-/**
- * Whether a new value would delete records, as when an agent that has not read a list sends only its new entry. Without
- * ids, a changed record can't be told from a deleted one, so it counts only if there are fewer than before.
- */
+/** Whether a new value would delete records, as when an agent that has not read a list sends only its new entry. */
 function losesRecords(
   live: LiveArtifacts,
   artifact: LiveArtifact,
@@ -240,8 +237,8 @@ function losesRecords(
   before: unknown,
   after: unknown,
 ): boolean {
-  const deleted = deletedEntries(live, artifact, name, before, after).filter(isRecord);
-  return givenIds(deleted).length > 0 || deleted.length > missingEntries(after, before).length;
+  const records = deletedEntries(live, artifact, name, before, after).filter(isRecord);
+  return areDeleted(records, before, after);
 }
 
 /** Returns the entries that a new value of a dataset would delete. Entries that another dataset contains have moved. */

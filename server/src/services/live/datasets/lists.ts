@@ -209,6 +209,14 @@ export function missingEntries(before: unknown, after: unknown): unknown[] {
   });
 }
 
+/**
+ * Whether some of the entries that `after` lacks were deleted. Without ids, a changed record can't be told from a deleted
+ * one, so it counts only if there are fewer than before.
+ */
+export function areDeleted(missing: readonly unknown[], before: unknown, after: unknown): boolean {
+  return givenIds(missing).length > 0 || missing.length > missingEntries(after, before).length;
+}
+
 /** Returns the entries of which `list` has no copy. Each copy counts for one entry, because two orders can be equal. */
 export function withoutCopied(entries: readonly unknown[], list: readonly unknown[]): unknown[] {
   const copies = new Copies(list);

@@ -2,6 +2,7 @@ import type { LivePushWhen } from '@norv/shared/records/live';
 import { valueStatement } from '#db/statements.ts';
 import { evaluateCondition, triggerWhenText } from '../conditions.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from '../index.ts';
+import { readHook } from '../share/hook-record.ts';
 import type { Team } from '../team.ts';
 import { fireRule } from './fire.ts';
 import { type Rule, rulesOf, ruleWorker, triggerRows } from './rules.ts';
@@ -21,14 +22,14 @@ export function checkDatasetTriggers(
   const isByPerson = writer.origin === 'user' || writer.origin === 'page';
   if (watching.length === 0 || (!isByPerson && live.isResting(artifact))) return;
   const team = live.team(artifact);
+  const tellsGone = writer.origin === 'app' || readHook(live.engine.store, artifact.id)?.dataset === name;
   for (const rule of watching) {
     const reason = reasonFor(live, artifact, rule, value);
     if (reason === null || isOwnChange(live, artifact, rule, team, writer)) continue;
     const byAgent = isReactive(live, artifact, rule, writer);
     const base = 'changed' in rule.spec.when ? previous : undefined;
     const isCall = writer.origin === 'webhook';
-    const isAppAnswer = writer.origin === 'app';
-    fireRule(live, artifact.id, rule.name, { reason, byAgent, base, isCall, isAppAnswer });
+    fireRule(live, artifact.id, rule.name, { reason, byAgent, base, isCall, tellsGone });
   }
 }
 

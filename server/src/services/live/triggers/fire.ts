@@ -16,12 +16,13 @@ import { cutWithEllipsis } from '@norv/shared/text';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { inertText } from '#prompts/result-block.ts';
 import { missedText } from '#services/routines/missed.ts';
-import { givenIds, missingEntries } from '../datasets/lists.ts';
+import { areDeleted, givenIds, missingEntries } from '../datasets/lists.ts';
 import { storedValue } from '../datasets/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { tellPagePeople } from '../news.ts';
 import { ownEntry } from '../schema.ts';
 import type { MissingWorker } from '../team.ts';
+import { jsonText } from '../text.ts';
 import { firingWorker } from './approval.ts';
 import { closedFiring, type OpenFiring } from './firing-text.ts';
 import { findRule, noteSkipTime, triggerRows } from './rules.ts';
@@ -40,8 +41,11 @@ interface Occasion {
   base?: unknown;
   /** Whether a call of the webhook changed the dataset. The agent has to read of each one. */
   isCall?: boolean;
-  /** Whether the change is an app's new answer, which may contain only the newest mails. */
-  isAppAnswer?: boolean;
+  /**
+   * Whether the agent has to read of entries that have come and gone again while it was busy. These are the older mails
+   * of an app that lists only the newest ones, and orders that a colleague has moved to another list.
+   */
+  tellsGone?: boolean;
   /** The call of the webhook, already marked as data from outside. Each call is work of its own. */
   extra?: string;
 }
@@ -57,7 +61,7 @@ export function fireRule(
   live: LiveArtifacts,
   artifactId: string,
   name: string,
-  { reason, byAgent = false, base, isCall = false, isAppAnswer = false, extra }: Occasion,
+  { reason, byAgent = false, base, isCall = false, tellsGone = false, extra }: Occasion,
 ): void {
   const row = triggerRows(live.engine.store, artifactId, name).get(name);
   const artifact = live.findStored(artifactId);
@@ -78,7 +82,7 @@ export function fireRule(
   const due = Math.max(now + triggerDelayMs, Math.min(rested, now + triggerCooldownMs));
   const until = new Date(isScheduled ? now : due).toISOString();
   const entry = openEntries(live, artifactId).find((one) => firingOf(one).rule === name);
-  const isClosed = isAppAnswer && entry !== undefined && closeBeforeLoss(live, artifact, entry, base);
+  const isClosed = tellsGone && entry !== undefined && closeBeforeLoss(live, artifact, entry, base);
   if (entry && extra === undefined && !isClosed) {
     join(live, artifact, entry, { reason, until, isCall });
     return;
@@ -124,11 +128,12 @@ function closeBeforeLoss(
 ): boolean {
   const firing = firingOf(entry);
   const current = storedValue(live.engine.store, artifact, textOf(fields(firing.when).dataset))?.value;
-  const lost = givenIds(missingEntries(missingEntries(previous, firing.base), current)).join(', ');
-  const closed = lost ? closedFiring(live, artifact, firing, previous) : null;
+  const gone = missingEntries(missingEntries(previous, firing.base), current);
+  const closed = areDeleted(gone, previous, current) ? closedFiring(live, artifact, firing, previous) : null;
   if (!closed) return false;
+  const names = gone.map((entry) => givenIds(entry)[0] ?? jsonText(entry)).join(', ');
   // People may have answered a mail themselves.
-  const note = `Inzwischen nicht mehr in der Liste, vielleicht schon erledigt: ${inertText(cutWithEllipsis(lost, 500))}`;
+  const note = `Inzwischen nicht mehr in der Liste, vielleicht schon erledigt: ${inertText(cutWithEllipsis(names, 500))}`;
   const details = `${closed.details}\n${note}`;
   live.engine.waiting.rewrite(entry, JSON.stringify({ ...closed, details, until: firing.until }));
   return true;

@@ -383,6 +383,32 @@ test('the agent reads of each mail, although an app lists only the newest ones a
   expect(woken[1]?.text).toContain('nicht mehr in der Liste, vielleicht schon erledigt: 3\n');
 });
 
+test('the agent learns of orders that a colleague takes out of the list while it is busy, not of each change', () => {
+  const { engine, live, ada, busy, woken, edit, pass } = wakeScene(
+    board({ when: { dataset: 'n', changed: true }, instruction: 'Bestätige' }),
+  );
+  configureHook(engine.share, 'art_1', { dataset: 'n', mode: 'append' }, OWNER_ID);
+  const arrive = (value: object) =>
+    writeDataset(live, 'art_1', 'n', 'append', value, { origin: 'webhook', actor: 'webhook' });
+  busy.add(ada);
+  for (const order of [{ id: 1 }, { text: 'Rückruf' }]) {
+    arrive(order);
+    for (const state of ['offen', 'erledigt']) edit('n', [{ ...order, state }]);
+    edit('n', []);
+  }
+  busy.clear();
+  pass(60);
+  const gone = 'Inzwischen nicht mehr in der Liste, vielleicht schon erledigt: ';
+  expect(woken.map(({ text }) => text.match(/^(\+|Inzwischen) .*/gm))).toEqual([
+    [
+      '+ id 1 neu: {"id":1,"state":"erledigt"}',
+      `${gone}1`,
+      '+ Eintrag 1 neu: {"text":"Rückruf","state":"erledigt"}',
+      `${gone}{"text":"Rückruf","state":"erledigt"}`,
+    ],
+  ]);
+});
+
 test.each([
   ['which only agents write', {}],
   ['which people can change', { writable: 'user' as const }],

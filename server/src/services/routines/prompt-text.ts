@@ -1,4 +1,5 @@
 import type { Routine } from '@norv/shared/records/routine';
+import type { Store } from '#db/store/index.ts';
 import { indented, inertLine, inertText } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { readableSchedule } from './schedules.ts';
@@ -10,10 +11,19 @@ export function promptText({ store }: RoutinesEngine, agentId: string, principal
     .routines({ agentId })
     .filter(({ status, chatId }) => status !== 'ended' && store.inContext(chatId, principal));
   if (routines.length === 0) return '';
-  return lines('<routines>', 'Deine eingerichteten Routinen:', ...routines.map(lineOf), '</routines>');
+  const entries = routines.map((routine) =>
+    lineOf(routine, routine.chatId === principal ? null : roundOf(store, routine)),
+  );
+  return lines('<routines>', 'Deine eingerichteten Routinen:', ...entries, '</routines>');
 }
 
-function lineOf(routine: Routine): string {
+/** Names the round to which a routine belongs; null if it belongs to a chat with one person. */
+export function roundOf(store: Store, { chatId }: Routine): string | null {
+  return store.isRound(chatId) ? `Runde „${inertLine(store.chat(chatId)?.title ?? '')}“` : null;
+}
+
+/** Describes a routine. `otherRound` names the round that alone can change it. */
+function lineOf(routine: Routine, otherRound: string | null): string {
   const { id, title, kind, trigger, text, alsoAtNight, status } = routine;
   const schedule = `${inertLine(readableSchedule(routine))}${alsoAtNight ? ' (auch nachts)' : ''}`;
   const when = trigger === 'webhook' ? WEBHOOK_SCHEDULE_TEXT : schedule;
@@ -21,5 +31,6 @@ function lineOf(routine: Routine): string {
   const whole = indented(inertText(text), TEXT_MAX);
   const what = kind === 'message' ? `Nachricht: „${whole}“` : `Aufgabe: ${whole}`;
   const paused = status === 'paused' ? ' · pausiert' : '';
-  return `- ${id} „${inertLine(title)}“ · ${when} · ${what}${paused}`;
+  const place = otherRound === null ? '' : ` · aus der ${otherRound}, nur dort zu ändern`;
+  return `- ${id} „${inertLine(title)}“${place} · ${when} · ${what}${paused}`;
 }

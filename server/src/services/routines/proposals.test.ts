@@ -389,3 +389,21 @@ it("an agent's prompt lists the routines that the reader may see, with their who
   ]);
   expect(routines.promptText(agent.id, mia)).toContain(third);
 });
+
+it('a routine of a round is listed in the chats of its people, and can only be changed in the round', async () => {
+  const { add, routine, routines, store, agent, propose, endRoutine } = proposing();
+  const mia = store.addUser('Mia');
+  const round = testRound(store, OWNER_ID, [mia], [agent.id]);
+  const id = add({ title: 'Fristenliste', chatId: round });
+  const miasChat = { chatId: store.newChat(agent.id, null, mia).id };
+  const place = 'aus der Runde „Runde“, nur dort zu ändern';
+  expect(routines.promptText(agent.id, mia)).toContain(`„Fristenliste“ · ${place} · täglich 08:00`);
+  expect(routines.promptText(agent.id, round)).not.toContain(place);
+  const refusal = /^„Fristenliste“ gehört zur Runde „Runde“, und nur dort/;
+  expect(await endRoutine({ id }, miasChat)).toMatch(refusal);
+  expect(await propose({ ...MORNING, replaces: id }, miasChat)).toMatch(refusal);
+  const outsider = { chatId: store.newChat(agent.id, null, store.addUser('Tom')).id };
+  expect(await endRoutine({ id }, outsider)).toBe('Diese Routine gibt es bei dir nicht (mehr).');
+  expect(routine(id).status).toBe('active');
+  expect(await endRoutine({ id }, { chatId: round })).toBe('Routine „Fristenliste“ ist beendet.');
+});

@@ -17,6 +17,7 @@ import { sanitizeAll } from '../settings/sanitize.ts';
 import type { TaskFlags } from '../tasks/types.ts';
 import { asText } from '../text.ts';
 import { end } from './change.ts';
+import { roundOf } from './prompt-text.ts';
 import { routineSchedule } from './schedules.ts';
 import type { RoutinesEngine } from './types.ts';
 import {
@@ -166,6 +167,7 @@ function checkedCard(
   const replaces = asText(args.replaces).trim() || null;
   const replaced = replaces === null ? null : ownRoutine(store, replaces, agentId, chatId);
   if (replaces !== null && !replaced) return `Routine ${cut(replaces, 200)} gibt es bei dir nicht (mehr).`;
+  if (typeof replaced === 'string') return replaced;
   const isProposed = store.openCards(null, 'routine').some(
     ({ card, chatId: other }) =>
       card?.type === 'routine' &&
@@ -218,18 +220,25 @@ function endOwn(
   }
   const routine = ownRoutine(engine.store, asText(args.id).trim(), agentId, chatId);
   if (!routine) return 'Diese Routine gibt es bei dir nicht (mehr).';
+  if (typeof routine === 'string') return routine;
   end(engine, routine.id, agentId, { reason: cut(asText(args.reason), END_REASON_MAX) || null });
   return `Routine „${routine.title}“ ist beendet.`;
 }
 
-/** Finds a routine of the agent that has not ended and that may be changed from this chat. */
+/**
+ * Finds a routine of the agent that has not ended. Returns a refusal for the agent if it is one of a round, which the
+ * agent's prompt lists in this chat, too, but which only the round can change.
+ */
 function ownRoutine(
   store: RoutinesEngine['store'],
   routineId: string,
   agentId: string,
   chatId: string,
-): Routine | null {
+): Routine | string | null {
   const routine = store.routine(routineId);
-  const isOwn = routine?.agentId === agentId && routine.status !== 'ended';
-  return isOwn && store.sameContext(routine.chatId, chatId) ? routine : null;
+  if (routine?.agentId !== agentId || routine.status === 'ended') return null;
+  if (store.sameContext(routine.chatId, chatId)) return routine;
+  const round = store.inContext(routine.chatId, store.principalOf(chatId)) && roundOf(store, routine);
+  if (!round) return null;
+  return `„${routine.title}“ gehört zur ${round}, und nur dort kannst du sie ändern oder beenden. Noch ist alles wie bisher. Sag dem Nutzer, dass er dir das in der Runde schreiben muss, und schlag hier keine zweite vor.`;
 }

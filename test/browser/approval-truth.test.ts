@@ -85,7 +85,7 @@ test('an amount is paid as people in Germany read it, and a wrong one is not app
   const { card, sent, call, press, finished } = await openChat();
   const payment = { iban: 'DE02120300000000202051', payee: 'Stadtwerke', amount: 950, due: '2031-01-17' };
   await call('mcp__claude_ai_Bank__create_payment', payment);
-  await card.getByText('Stadtwerke · amount 950 · due Fr., 17.01.31 — Bank: create_payment').waitFor();
+  await card.getByText('Stadtwerke · Betrag 950 · Fällig Fr., 17.01.31 — Bank: create_payment').waitFor();
   await press('Ändern');
   const approve = card.getByRole('button', { name: 'Geändert freigeben' });
   await card.getByLabel('Betrag').fill('1.25o');
@@ -123,7 +123,7 @@ test('the payments of a list have fields like a single one, and can be taken out
     { payee: 'Abt', amount: '10.00' },
   ];
   await call('mcp__claude_ai_Bank__create_payments', { account: 'Giro', currency: 'EUR', payments });
-  await card.getByText('1.355,50 € in 3 payments: Huth 95,00 €, Krause 1.250,50 €, Abt 10,00 €').waitFor();
+  await card.getByText('1.355,50 € in 3 Zahlungen: Huth 95,00 €, Krause 1.250,50 €, Abt 10,00 €').waitFor();
   await card.getByText('Zahlungen · 3 Einträge · zusammen 1.355,50 €').waitFor();
   await card.getByText('1.250,50 €', { exact: true }).waitFor();
 

@@ -1,8 +1,9 @@
 /**
- * The arguments of a tool call as quotes, such as "Huth" and "preis 18,50", for the titles of cards and of entries.
+ * The arguments of a tool call as quotes, such as "Huth" and "Preis 18,50", for the titles of cards and of entries.
  *
- * Apps call their arguments anything, so a quote never says what a number, a day or a time means: it stands behind the
- * name of its argument. The names listed here only decide which quote comes first, and where a name adds nothing.
+ * Apps call their arguments anything, so a quote never guesses what a number, a day or a time means: it stands behind
+ * the label that its field has on the card. The labels listed here only decide which quote comes first, and where a
+ * label adds nothing.
  */
 
 import { canBeMoney, readAmount } from '../amounts.ts';
@@ -20,7 +21,7 @@ import {
 } from './arguments.ts';
 
 export interface Quote {
-  /** The argument's name, behind those of the objects and the numbers of the entries around it. */
+  /** The argument's label, behind the names of the objects and the numbers of the entries around it. */
   name: string;
   label: string;
   kind: ArgumentKind;
@@ -72,7 +73,7 @@ export function quoteText({ name, value, isPlain }: Quote): string {
 
 /** Quotes the arguments of an object, first what tells it from similar ones. */
 export function quotesOf(record: Fields, options: QuoteOptions = {}): Quote[] {
-  const found = quotesIn(record, options, '', 0);
+  const found = quotesIn(record, options, [], 0);
   const labels = new Set<string>();
   const repeated = new Set(
     found.map(({ label }) => label).filter((label) => labels.size === labels.add(label).size),
@@ -98,47 +99,57 @@ function rank({ name, label, kind, value, isWords, isPlain }: Quote): number {
   return FIRST.length + reasons.lastIndexOf(true) + 1;
 }
 
-/** `path` are the names of the objects around the record. */
-function quotesIn(record: Fields, options: QuoteOptions, path: string, depth: number): Quote[] {
+/** `path` are the names of the objects around the record, and the numbers of entries in lists. */
+function quotesIn(
+  record: Fields,
+  options: QuoteOptions,
+  path: readonly (string | number)[],
+  depth: number,
+): Quote[] {
   const { lists = 'short', unitOf, known } = options;
   const units = unitsOf(record, options.units);
   const inner = { ...options, units };
   const entries = Object.entries(record).slice(0, ARGUMENTS_MAX);
   // A currency belongs to the only number beside it. In an object of their own, that could still be in cents.
-  const currencies = path === '' && entries.filter(isNumber).length === 1 ? units : {};
+  const currencies = path.length === 0 && entries.filter(isNumber).length === 1 ? units : {};
   return entries.flatMap(([member, value]): Quote[] => {
     // A payee can be an object with a name and an account.
-    const isOwnName = /\D$/.test(path) && /^(?:name|value)$/.test(member);
-    const name = isOwnName ? path : `${path} ${member}`.trim();
-    const ownName = isOwnName ? (path.split(' ').at(-1) ?? '') : member;
+    const object = path.at(-1);
+    const isObject = typeof object === 'string' && /^(?:name|value)$/.test(member);
+    const name = isObject ? object : member;
     if (isRows(value) && lists !== 'whole') {
       return lists === 'short' ? [quoteOfList(member, value, inner)] : [];
     }
     if (isNested(value)) {
       // An object that holds all arguments says nothing about them.
-      const around = entries.length === 1 ? path : name;
-      const records = Array.isArray(value)
-        ? value.map((one, at) => [one, `${name} ${at + 1}`])
-        : [[value, around]];
-      return records.flatMap(([one, place]) =>
-        isRecord(one) && depth < DEPTH_MAX ? quotesIn(one, inner, String(place), depth + 1) : [],
-      );
+      const around = entries.length === 1 && !Array.isArray(value) ? path : [...path, member];
+      return [value].flat().flatMap((one, at) => {
+        const place = Array.isArray(value) ? [...around, at + 1] : around;
+        return isRecord(one) && depth < DEPTH_MAX ? quotesIn(one, inner, place, depth + 1) : [];
+      });
     }
-    const { kind, text, unit } = readArgument(
-      ownName,
-      value,
-      isNumber([ownName, value]) ? currencies : units,
-    );
-    const label = argumentLabel(ownName, kind);
-    const shown =
-      Array.isArray(value) && value.length > 2 ? `${value[0]} und ${value.length - 1} weitere` : text.trim();
+    const { kind, text, unit } = readArgument(name, value, isNumber([name, value]) ? currencies : units);
+    const label = argumentLabel(name, kind);
+    const labelInPath = [...(isObject ? path.slice(0, -1) : path), label].join(' ');
+    const fits = lists === 'whole' && labelInPath.length + text.length < QUOTE_MAX;
+    const isLong = Array.isArray(value) && value.length > 2 && !fits;
+    const shown = isLong ? `${value[0]} und ${value.length - 1} weitere` : text.trim();
     if (kind === 'flag' || shown === '' || Object.hasOwn(units, member)) return [];
     const isNumeric = kind === 'amount' || kind === 'number';
     const shownUnit = (isNumeric && unitOf?.(member)) || unit;
     const isWords = /^(?:text|list|address)$/.test(kind) && /^["„(]?\p{L}/u.test(shown);
-    const isMoney = path === '' && kind === 'amount' && label === 'Betrag' && shownUnit !== undefined;
-    const isPlain = isMoney || name === known || (isWords && FIRST.includes(label));
-    return [{ name, label, kind, value: [shown, shownUnit].filter(Boolean).join(' '), isWords, isPlain }];
+    const isMoney = path.length === 0 && kind === 'amount' && label === 'Betrag' && shownUnit !== undefined;
+    const isKnown = path.length === 0 && name === known;
+    return [
+      {
+        name: labelInPath,
+        label,
+        kind,
+        value: [shown, shownUnit].filter(Boolean).join(' '),
+        isWords,
+        isPlain: isMoney || isKnown || (isWords && FIRST.includes(label)),
+      },
+    ];
   });
 }
 
@@ -148,16 +159,17 @@ function isNumber([name, value]: [string, unknown]): boolean {
   return isNumeric && readArgument(name, value).kind !== 'id';
 }
 
-/** A list as "190 € in 2 payments: Huth 95 €, Krause 95 €". */
+/** A list as "190 € in 2 Zahlungen: Huth 95 €, Krause 95 €". */
 function quoteOfList(name: string, rows: readonly Fields[], options: QuoteOptions): Quote {
   const sum = sumOfRows(rows, options);
   const titles = rows.slice(0, ENTRIES_MAX).map((row) => entryTitle(row, options, ' '));
   const fitting = titles.filter(
     (title, at) => title && titles.slice(0, at + 1).join().length < QUOTE_MAX / 2,
   );
+  const label = argumentLabel(name);
   return {
-    name: [sum && `${sum} in`, rows.length > 1 && rows.length, `${name}:`].filter(Boolean).join(' '),
-    label: argumentLabel(name),
+    name: [sum && `${sum} in`, rows.length > 1 && rows.length, `${label}:`].filter(Boolean).join(' '),
+    label,
     kind: 'rows',
     value: [fitting.join(', '), fitting.length < rows.length && '…'].filter(Boolean).join(' '),
     isWords: false,

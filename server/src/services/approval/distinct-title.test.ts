@@ -16,7 +16,7 @@ async function waitingFor(tool: string, inputs: object[]) {
 }
 
 const service = { payee: 'Huth', amount: 95, purpose: 'Wartung' };
-const SERVICE = 'Huth · amount 95 · purpose Wartung';
+const SERVICE = 'Huth · Betrag 95 · Verwendungszweck Wartung';
 
 test.each<[string, object[], string[]]>([
   [
@@ -27,7 +27,7 @@ test.each<[string, object[], string[]]>([
   [
     'pay',
     [1, 2].map((flat) => ({ payment: { ...service, flat } })),
-    ['Huth · amount 95 · flat 1', 'Huth · amount 95 · flat 2'],
+    ['Huth · Betrag 95 · flat 1', 'Huth · Betrag 95 · flat 2'],
   ],
   // Neither argument alone tells the last call from all others.
   [
@@ -46,13 +46,18 @@ test.each<[string, object[], string[]]>([
     ['mai.pdf', 'juni.pdf'].map((file) => `attachments ${file} · Mail an a@x.de: Rechnung`),
   ],
   [
+    'send_mail',
+    ['b', 'c'].map((second) => ({ to: ['a@x.de', `${second}@x.de`, 'd@x.de'], subject: 'Rechnung' })),
+    ['b', 'c'].map((second) => `a@x.de, ${second}@x.de, d@x.de · Mail an a@x.de und 2 weitere: Rechnung`),
+  ],
+  [
     'send_news',
     ['a@x.de', 'b@x.de'].map((email) => ({
       subject: 'Angebot',
       text: 'Hallo\n!',
       people: [{ contact: { email } }],
     })),
-    ['Angebot · people: email a@x.de', 'Angebot · people: email b@x.de'],
+    ['Angebot · people: E-Mail a@x.de', 'Angebot · people: E-Mail b@x.de'],
   ],
   [
     'delete_row',
@@ -70,5 +75,5 @@ test('a title that was told from others also names the sum to which a person cha
   const [first] = open();
   const decision = { decision: 'approve', input: { ...calls[0], amount: 90 } } as const;
   engine.tasks.decideApproval(first?.id ?? '', decision, { kind: 'human', userId: OWNER_ID });
-  expect(titles()).toEqual(['Huth · amount 90 · purpose Wartung', `flat B 8 · ${SERVICE}`]);
+  expect(titles()).toEqual(['Huth · Betrag 90 · Verwendungszweck Wartung', `flat B 8 · ${SERVICE}`]);
 });

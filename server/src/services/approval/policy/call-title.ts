@@ -1,6 +1,6 @@
 /** The title of the card on which a person decides a call of an app. */
 
-import { readArgument, unitsOf } from '@norv/shared/approvals/arguments';
+import { argumentLabel, readArgument, unitsOf } from '@norv/shared/approvals/arguments';
 import { type QuoteOptions, quotesOf, quoteText } from '@norv/shared/approvals/quotes';
 import type { Fields } from '@norv/shared/json';
 import { fieldsOf } from './text.ts';
@@ -38,12 +38,16 @@ export function changedTitle(title: string, before: unknown, after: unknown): st
     const { text, unit } = readArgument(name, input[name], unitsOf(input));
     return unit ? `${text} ${unit}` : text;
   };
-  const values = Object.keys(old).map((name) => ({ name, was: valueIn(old, name), is: valueIn(now, name) }));
+  const parts = Object.keys(old).flatMap((name) => {
+    const label = argumentLabel(name, readArgument(name, old[name]).kind);
+    // Titles of earlier releases have the tool's own names.
+    return ['', `${label} `, `${name} `].map((start) => ({
+      was: start + valueIn(old, name),
+      is: start + valueIn(now, name),
+    }));
+  });
   return title
     .split(/( · | — )/)
-    .map((part) => {
-      const quoted = values.find(({ name, was }) => part === was || part === `${name} ${was}`);
-      return quoted ? part.replace(quoted.was, () => quoted.is) : part;
-    })
+    .map((part) => parts.find(({ was }) => was === part)?.is ?? part)
     .join('');
 }

@@ -86,6 +86,26 @@ test('an agent marks orders as done without losing the one that has just come', 
   expect(live.values('art_1').orders).toEqual([1, 2, 3, 4, 4].map((id) => ({ id, done: true })));
 });
 
+test('an agent that corrects a street keeps the rest of the address, also while it moves the order', async () => {
+  const { live, ada, chat, write } = wakeScene({ datasets: { orders: {}, done: {} } });
+  const tool = live.tool(ada, chat.id);
+  write('orders', [{ id: 1, billing: { name: 'Maier', town: { zip: 1, name: 'Ulm' } }, items: [1, 2] }]);
+  const change = { id: 1, billing: { street: 'Neuweg 5', town: { zip: 2 } }, items: [3] };
+  const changed = {
+    ...change,
+    billing: { name: 'Maier', town: { zip: 2, name: 'Ulm' }, street: 'Neuweg 5' },
+  };
+  await call(tool, { name: 'orders', op: 'merge', value: change });
+  expect(live.values('art_1').orders).toEqual([changed]);
+  await call(tool, {
+    name: 'orders',
+    op: 'remove',
+    to: 'done',
+    value: { id: 1, billing: { name: 'Mayer' } },
+  });
+  expect(live.values('art_1').done).toEqual([{ ...changed, billing: { ...changed.billing, name: 'Mayer' } }]);
+});
+
 test('an agent that books an order does not replace the stock which somebody has just counted', async () => {
   const { live, ada, chat, edit, write } = wakeScene({
     datasets: { stock: { writable: 'user' }, shelf: {} },

@@ -46,7 +46,7 @@ const DATA_TEXT: ToolText = {
   description:
     'Ändert einen Datensatz eines Live-Artefakts, an dem du mitwirkst. Die offene Seite zeigt den neuen Wert sofort, ' +
     'ohne neue Version. set = ersetzen, merge = Felder eines Objekts überschreiben (in einer Liste die des Eintrags ' +
-    'mit derselben id), append = an eine Liste anhängen (z. B. eine Zeitreihe für ein Diagramm), remove = Einträge ' +
+    'mit derselben id; auch in dessen Objekten bleibt, was du nicht angibst), append = an eine Liste anhängen (z. B. eine Zeitreihe für ein Diagramm), remove = Einträge ' +
     'einer Liste für immer löschen (value: ihre ids) oder mit to in eine andere verschieben. An einem Artefakt ' +
     'können mehrere Agenten arbeiten: append und remove überschreiben nichts von anderen. Bei set, und bei merge mit ' +
     'ganzen Listen wie den Spalten eines Bretts, gibst du mit rev den Stand an, auf dem du aufbaust. Artefakte anderer Agenten sprichst du immer über die id an.',

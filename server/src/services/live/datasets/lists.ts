@@ -4,9 +4,10 @@
  * happens.
  */
 
-import { fields, isRecord, listOf } from '@norv/shared/json';
+import { type Fields, fields, isRecord, listOf } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { HttpError } from '#base/http-error.ts';
+import { ownEntry } from '../schema.ts';
 import { jsonText } from '../text.ts';
 import type { EnteredBy } from './stored.ts';
 
@@ -83,9 +84,7 @@ export function mergedById(list: readonly unknown[], value: unknown): unknown[] 
   for (const given of Array.isArray(value) ? value : [value]) {
     const id = idOf(given);
     if (id === null || entries.every((entry) => idOf(entry) !== id)) return null;
-    entries = entries.map((entry) =>
-      idOf(entry) === id ? { ...fields(entry), ...fields(given), id: fields(entry).id } : entry,
-    );
+    entries = entries.map((entry) => (idOf(entry) === id ? changedEntry(entry, given) : entry));
   }
   return entries;
 }
@@ -95,8 +94,25 @@ export function withIds(list: readonly unknown[], value: unknown): unknown[] {
   const changes = givenEntries(value);
   return list.flatMap((entry) => {
     const given = changes.find((one) => idOf(one) !== null && idOf(one) === idOf(entry));
-    return given ? { ...fields(entry), ...given, id: fields(entry).id } : [];
+    return given ? changedEntry(entry, given) : [];
   });
+}
+
+const changedEntry = (entry: unknown, given: unknown): Fields => ({
+  ...withFields(fields(entry), fields(given)),
+  id: fields(entry).id,
+});
+
+/**
+ * Overwrites the given fields, also in objects inside the entry: an agent that corrects a customer's street must not
+ * delete the rest of the address. Lists are replaced.
+ */
+function withFields(stored: Fields, given: Fields): Fields {
+  const changed = Object.entries(given).map(([name, value]) => {
+    const before = ownEntry(stored, name);
+    return [name, isRecord(before) && isRecord(value) ? withFields(before, value) : value];
+  });
+  return { ...stored, ...Object.fromEntries(changed) };
 }
 
 /** Removes the entries with the given ids from a list. Null if the list has no entry with one of them. */
@@ -210,8 +226,8 @@ export function missingEntries(before: unknown, after: unknown): unknown[] {
 }
 
 /**
- * Whether some of the entries that `after` lacks were deleted. Without ids, a changed record can't be told from a deleted
- * one, so it counts only if there are fewer than before.
+ * Whether some of the entries that `after` lacks were deleted. Without ids, a changed entry can't be told from a
+ * deleted one, so it counts only if there are fewer than before.
  */
 export function areDeleted(missing: readonly unknown[], before: unknown, after: unknown): boolean {
   return givenIds(missing).length > 0 || missing.length > missingEntries(after, before).length;

@@ -207,9 +207,10 @@ test('half-typed text stays while the agent runs and other windows save', async 
   await wait(500);
   expect(await connectors()).toEqual(['Notion']);
 
-  await page.route(`**/api/agents/${agent.id}`, (route) =>
-    route.fulfill({ status: 503, json: { error: 'Gerade nicht' } }),
-  );
+  await page.route(`**/api/agents/${agent.id}`, async (route) => {
+    await page.getByText('Noch nicht gespeichert. Lass die Seite offen').waitFor();
+    await route.fulfill({ status: 503, json: { error: 'Gerade nicht' } });
+  });
   await page.getByRole('radio', { name: 'L3' }).click();
   await page.getByText('Gerade nicht').waitFor();
   await page.getByRole('radio', { name: 'L1', checked: true }).waitFor();

@@ -6,6 +6,7 @@ import { api } from '../../../client/api/index.ts';
 import { useIsOwner } from '../../../client/selectors.ts';
 import { Button, IconButton } from '../../../ui/controls/button.tsx';
 import { XIcon } from '../../../ui/icons.ts';
+import { SavingNote } from '../../../widgets/forms/saving-note.tsx';
 import { useQueuedChanges } from '../../../widgets/forms/use-queued-changes.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { OtherEditorsLine } from '../../../widgets/records/other-editors.tsx';
@@ -66,6 +67,7 @@ export function ConnectorsCard({ agent }: { agent: Agent }) {
           ))}
         </ul>
       )}
+      <SavingNote isSaving={list.isSaving} />
       {text && <OtherEditorsLine agent={agent} />}
       <div className="ui-row gap-2">
         <SuggestionInput

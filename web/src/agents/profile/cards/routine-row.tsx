@@ -19,6 +19,7 @@ import {
 } from '../../../ui/icons.ts';
 import { CHANGED_ELSEWHERE } from '../../../widgets/forms/changed-elsewhere.ts';
 import { ConfirmButton } from '../../../widgets/forms/confirm-button.tsx';
+import { SavingNote } from '../../../widgets/forms/saving-note.tsx';
 import { useActions } from '../../../widgets/forms/use-actions.ts';
 import { keptEdits, useEdits } from '../../../widgets/forms/use-edits.ts';
 import { ToneBadge } from '../../../widgets/records/status.tsx';
@@ -83,6 +84,7 @@ export function RoutineRow({ routine, isEdited, onEdit, onChanged }: RoutineRowP
           </ConfirmButton>
         </div>
       </div>
+      <SavingNote isSaving={actions.isBusy} />
       {isEdited ? (
         <RoutineForm routine={routine} onChanged={onChanged} onClose={() => onEdit(false)} />
       ) : (

@@ -1,6 +1,7 @@
 import type { Agent, Level } from '@norv/shared/records/agent';
 import { api } from '../../../client/api/index.ts';
 import { toast } from '../../../ui/layers/toast.tsx';
+import { SavingNote } from '../../../widgets/forms/saving-note.tsx';
 import { SegmentedChoice } from '../../../widgets/forms/segmented-choice.tsx';
 import { useQueuedChanges } from '../../../widgets/forms/use-queued-changes.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
@@ -34,6 +35,7 @@ export function TrustLevelCard({ agent }: { agent: Agent }) {
         options={trustLevelOptions.map(({ id, name }) => ({ value: id, label: id, title: name }))}
         className="w-full"
       />
+      <SavingNote isSaving={level.isSaving} />
       {chosen && (
         <p className="text-pretty text-text-2">
           <strong className="font-semibold text-text">{chosen.name}</strong> — {chosen.text}

@@ -3,10 +3,12 @@
 import type { RoutineDecision } from '@norv/shared/api/cards';
 import type { RoutineCard } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
+import type { Routine } from '@norv/shared/records/routine';
 import { HttpError } from '#base/http-error.ts';
 import { runsPerDay, scheduleText } from '#base/time/schedule-language.ts';
 import { emitRoutine } from './announce.ts';
 import { end } from './change.ts';
+import { restingHint } from './reasons.ts';
 import { retire } from './retired.ts';
 import { routineSchedule } from './schedules.ts';
 import type { RoutinesEngine } from './types.ts';
@@ -36,18 +38,20 @@ export function decideRoutine(engine: RoutinesEngine, messageId: string, decisio
 
 function create(
   engine: RoutinesEngine,
-  { id: messageId, chatId }: Message,
+  message: Message,
   card: RoutineCard,
   decision: RoutineDecision,
 ): Message {
   const { store } = engine;
-  const { agentId, kind, trigger = 'time', requestedBy = store.requesterIn(chatId), replaces } = card;
+  const { id: messageId } = message;
+  const { agentId, kind, trigger = 'time', requestedBy = store.requesterIn(message.chatId), replaces } = card;
   const values = decidedValues(card, decision);
   const { title, schedule } = values;
   return store.transaction(() => {
     const maxPerDay = trigger === 'webhook' ? card.runsPerDay : null;
     const found = replaces === null ? null : store.routine(replaces);
     const replaced = found?.status === 'ended' ? null : found;
+    const chatId = replaced ? chatAfterChange(engine, replaced, message.chatId) : message.chatId;
     const changed = keepsAddress(engine, replaced, card)
       ? store.updateRoutine(replaced.id, {
           ...{ title, chatId, requestedBy, messageId, maxPerDay },
@@ -88,6 +92,17 @@ function create(
       ...(isChanged && { changed: true }),
     });
   });
+}
+
+/**
+ * The chat of a routine that was changed on a card in `cardChat`. A routine of a project stays there if the card is in a
+ * chat without a project, because its agent works with the project's folder and briefing. If the project is archived,
+ * the routine would rest there.
+ */
+function chatAfterChange(engine: RoutinesEngine, replaced: Routine, cardChat: string): string {
+  const { store } = engine;
+  const keepsProject = store.chatProject(replaced.chatId) !== null && store.chatProject(cardChat) === null;
+  return keepsProject && restingHint(engine, replaced) === null ? replaced.chatId : cardChat;
 }
 
 type Values = Pick<

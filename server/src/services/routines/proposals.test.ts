@@ -4,7 +4,7 @@ import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { statement } from '#db/statements.ts';
-import { testAgent, testRound } from '#db/store/testing.ts';
+import { testAgent, testProject, testRound } from '#db/store/testing.ts';
 import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { removeUser } from '#engine/agents/people.ts';
 import { deleteChat } from '#engine/chats/delete-chat.ts';
@@ -153,6 +153,22 @@ describe('a decision', () => {
     expect(routine(old)).toMatchObject({ status: 'ended', hint: 'ersetzt durch „Morgens“' });
     expect(said()).toEqual(['']);
     expect(eventsOf('routine.updated').map((event) => event.routine.status)).toEqual(['ended', 'active']);
+  });
+
+  it("keeps a project's routine in the project, unless that is archived or the card belongs to another", async () => {
+    const { propose, card, routines, store, agent, chat, add } = proposing();
+    const chatIn = (project: string) => store.newChat(agent.id, testProject(store, project), OWNER_ID).id;
+    const [inProject, inOther] = [chatIn('prj_a'), chatIn('prj_b')];
+    const chatAfter = async (of: string, chatId: string) => {
+      await propose({ ...MORNING, replaces: add({ chatId: of }) }, { chatId });
+      decideRoutine(routines.engine, card(chatId).messageId, { decision: 'create' });
+      return routines.list().at(-1)?.chatId;
+    };
+    expect(await chatAfter(inProject, chat.id)).toBe(inProject);
+    expect(await chatAfter(inProject, inOther)).toBe(inOther);
+    expect(await chatAfter(chat.id, inProject)).toBe(inProject);
+    store.archiveProject('prj_a');
+    expect(await chatAfter(inProject, chat.id)).toBe(chat.id);
   });
 
   it('about a webhook creates its address and daily limit, and ignores the fields of a schedule', async () => {

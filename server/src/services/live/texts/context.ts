@@ -4,7 +4,6 @@
  * close a tag.
  */
 
-import { isUserRule } from '@norv/shared/live/limits';
 import type { LiveAppSourceState, LiveDataset, LiveOrigin } from '@norv/shared/records/live';
 import { counted, cutWithEllipsis } from '@norv/shared/text';
 import { inertText } from '#prompts/result-block.ts';
@@ -15,7 +14,8 @@ import { readHook } from '../share/hook-record.ts';
 import { linkedDatasets } from '../share/links.ts';
 import type { Team } from '../team.ts';
 import { jsonText } from '../text.ts';
-import { labelOf, rulesOf, ruleWorker, triggerRows, whenText } from '../triggers/rules.ts';
+import { triggerRows } from '../triggers/rules.ts';
+import { inactiveText } from '../triggers/states.ts';
 import { valueText } from './value.ts';
 
 const VALUE_MAX_CHARS = 600;
@@ -81,7 +81,7 @@ export function contextText(live: LiveArtifacts, artifact: LiveArtifact, agentId
     '</datasets>',
     ...(unseen ? [unseen] : []),
     ...actionLines(live, artifact),
-    ...triggerLines(live, artifact, team),
+    ...triggerLines(live, artifact),
     '</live_artifact>',
   ].join('\n');
 }
@@ -170,26 +170,26 @@ function actionLines(live: LiveArtifacts, { schema }: LiveArtifact): string[] {
   ];
 }
 
-function triggerLines(live: LiveArtifacts, artifact: LiveArtifact, team: Team): string[] {
-  const rules = rulesOf(live, artifact);
+function triggerLines(live: LiveArtifacts, artifact: LiveArtifact): string[] {
   const rows = triggerRows(live.engine.store, artifact.id);
   const own: string[] = [];
   const ofPeople: string[] = [];
-  for (const rule of rules) {
-    const { name, spec } = rule;
-    const when = inertText(whenText(live, spec.when));
-    const target = `${when} → ${nameOf(live, ruleWorker(rule, team).agentId)}`;
-    const instruction = inertText(spec.instruction);
-    if (isUserRule(name)) {
-      const label = inertText(cutWithEllipsis(labelOf(rule), LABEL_MAX_CHARS));
+  for (const trigger of live.triggerStates(artifact)) {
+    const { name, agentId } = trigger;
+    const target = `${inertText(trigger.whenText)} → ${nameOf(live, agentId)}`;
+    const instruction = inertText(trigger.instruction);
+    const isRemoved = Boolean(rows.get(name)?.removed);
+    const state = isRemoved
+      ? 'vom Nutzer gelöscht — pausiert, bis er ihn einschaltet'
+      : inactiveText(trigger);
+    if (trigger.origin === 'user') {
+      const label = inertText(cutWithEllipsis(trigger.label, LABEL_MAX_CHARS));
+      const notes = ['vom Nutzer angelegt', ...(state ? [state] : [])].join(', ');
       ofPeople.push(
-        `- ${label} (vom Nutzer angelegt): ${target}: ${cutWithEllipsis(instruction, INSTRUCTION_MAX_CHARS)}`,
+        `- ${label} (${notes}): ${target}: ${cutWithEllipsis(instruction, INSTRUCTION_MAX_CHARS)}`,
       );
     } else {
-      const removed = rows.get(name)?.removed
-        ? ' (vom Nutzer gelöscht — pausiert, bis er ihn einschaltet)'
-        : '';
-      own.push(`- ${name}${removed}: ${target}: ${instruction}`);
+      own.push(`- ${name}${state ? ` (${state})` : ''}: ${target}: ${instruction}`);
     }
   }
   const removed = [...rows.values()]

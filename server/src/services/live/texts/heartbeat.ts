@@ -8,6 +8,7 @@ import { dayTimeText } from '#base/time/berlin-time.ts';
 import { inertText } from '#prompts/result-block.ts';
 import type { LiveArtifacts } from '../index.ts';
 import { liveSummary } from '../summary.ts';
+import { inactiveText } from '../triggers/states.ts';
 
 const DAY_MS = 86_400_000;
 const TITLE_MAX_CHARS = 80;
@@ -47,9 +48,8 @@ function artifactLine(live: LiveArtifacts, artifact: Artifact, now: Date): strin
   return `- „${title}“ (id ${artifact.id}) — ${notes.filter(Boolean).join(' · ')}`;
 }
 
-function openState({ needsApproval, paused, lastSkipped }: LiveTriggerState, now: Date): string | null {
-  if (needsApproval) return 'wartet auf Freigabe';
-  if (paused) return 'pausiert';
+function openState(trigger: LiveTriggerState, now: Date): string | null {
+  const { lastSkipped } = trigger;
   const wasSkipped = lastSkipped !== null && now.getTime() - Date.parse(lastSkipped) < DAY_MS;
-  return wasSkipped ? 'ausgesetzt (zu viele Läufe)' : null;
+  return inactiveText(trigger) ?? (wasSkipped ? 'ausgesetzt' : null);
 }

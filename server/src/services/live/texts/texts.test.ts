@@ -72,6 +72,11 @@ test("the context of a run about a page contains the agent's role, the data and 
   expect(live.wakeText('art_1', 'Los', bo)).toBe(
     `<wake_up kind="artifact">\nLos\n${live.wakeText('art_1', 'Los', bo)?.split('\n').slice(2, 5).join('\n')}\n\n${text}`,
   );
+  for (const name of ['hoch', '~u:fertig']) live.setTriggerPaused('art_1', name, true);
+  expect(live.contextText('art_1', ada).match(/^- .*pausiert.*?: wenn/gm)).toEqual([
+    '- hoch (pausiert): wenn',
+    '- Fertig (vom Nutzer angelegt, pausiert): wenn',
+  ]);
   live.disable('art_1');
   expect([live.wakeText('art_1', 'Los'), live.contextText('art_1')]).toEqual([null, '']);
 });

@@ -41,6 +41,12 @@ export function triggerStates(live: LiveArtifacts, artifact: LiveArtifact): Live
   });
 }
 
+/** Returns why a trigger fires only after a person has switched it on. Null if it is active. */
+export function inactiveText({ needsApproval, paused }: LiveTriggerState): string | null {
+  if (needsApproval) return 'wartet auf Freigabe';
+  return paused ? 'pausiert' : null;
+}
+
 function restingText(live: LiveArtifacts, artifact: LiveArtifact, rule: Rule): string | null {
   if (!live.isResting(artifact)) return null;
   const { people, others } = firedBy(live, artifact, rule);

@@ -163,7 +163,7 @@ export interface LiveTriggerState {
   isObservers?: boolean;
   lastFired: Timestamp | null;
   firedCount: number;
-  /** The last time that the trigger didn't fire because a limit was reached. */
+  /** The last time that a schedule was due and nobody could do the work. */
   lastSkipped: Timestamp | null;
 }
 

@@ -102,11 +102,17 @@ test('datasets become overdue with time, except for the daemon’s own figures',
 });
 
 test('the state line of a rule shows the most important state', () => {
-  const trigger = { needsApproval: false, lastFired: minutesAgo(5), lastSkipped: minutesAgo(2) };
+  const trigger = {
+    needsApproval: false,
+    paused: false,
+    lastFired: minutesAgo(5),
+    lastSkipped: minutesAgo(2),
+  };
   const rule = { lastFired: minutesAgo(5), lastSkipped: minutesAgo(2), today: 20, maxPerDay: 20 };
   const lines = [
     triggerStateText({ ...trigger, needsApproval: true, problem: 'Datensatz „a“ fehlt' }, NOW),
     triggerStateText({ ...trigger, needsApproval: true }, NOW),
+    triggerStateText({ ...trigger, paused: true }, NOW),
     triggerStateText(trigger, NOW),
     triggerStateText({ ...trigger, lastSkipped: minutesAgo(9) }, NOW),
     pushRuleStateText(rule, NOW),
@@ -116,7 +122,8 @@ test('the state line of a rule shows the most important state', () => {
   expect(lines).toEqual([
     'Datensatz „a“ fehlt',
     'wartet auf Freigabe',
-    'ausgesetzt vor 2 min (zu viele Läufe)',
+    'pausiert — was inzwischen kommt, holt er nicht nach',
+    'ausgesetzt vor 2 min',
     'zuletzt vor 5 min',
     'ausgesetzt vor 2 min (Deckel) · heute 20/20',
     'Seite geändert (v3 von Ada)',

@@ -17,12 +17,13 @@ export function sourceStateText(
 }
 
 export function triggerStateText(
-  trigger: Firings & Pick<LiveTriggerState, 'problem' | 'needsApproval'>,
+  trigger: Firings & Pick<LiveTriggerState, 'problem' | 'needsApproval' | 'paused'>,
   now: number,
 ): string {
   if (trigger.problem) return trigger.problem;
+  if (trigger.paused) return 'pausiert — was inzwischen kommt, holt er nicht nach';
   if (trigger.needsApproval) return 'wartet auf Freigabe';
-  return firingText(trigger, 'zu viele Läufe', now);
+  return firingText(trigger, now);
 }
 
 export function pushRuleStateText(
@@ -30,12 +31,12 @@ export function pushRuleStateText(
   now: number,
 ): string {
   if (rule.problem) return rule.problem;
-  return `${firingText(rule, 'Deckel', now)} · heute ${rule.today}/${rule.maxPerDay}`;
+  return `${firingText(rule, now, ' (Deckel)')} · heute ${rule.today}/${rule.maxPerDay}`;
 }
 
-function firingText({ lastFired, lastSkipped }: Firings, limit: string, now: number): string {
+function firingText({ lastFired, lastSkipped }: Firings, now: number, reason = ''): string {
   if (lastSkipped && (!lastFired || lastSkipped > lastFired)) {
-    return `ausgesetzt ${formatRelative(lastSkipped, now)} (${limit})`;
+    return `ausgesetzt ${formatRelative(lastSkipped, now)}${reason}`;
   }
   return lastFired ? `zuletzt ${formatRelative(lastFired, now)}` : 'noch nie';
 }

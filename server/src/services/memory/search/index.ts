@@ -35,6 +35,8 @@ const HITS = 8;
 const HITS_MAX = 20;
 const EXCERPT_MAX = 700;
 const TIMES_MAX = 500;
+/** How many rows a ranking looks through for different texts. */
+const ROWS_MAX = 800;
 /** How long a search that finds nothing by words waits for the vectors after a start. */
 const VECTORS_WAIT_MS = 10_000;
 
@@ -123,7 +125,7 @@ export class Search {
       : [];
     return {
       cosines: new Map(nearest.map(({ chunkId, cosine }) => [chunkId, cosine])),
-      vector: nearest.flatMap(({ chunkId }) => chunks.get(chunkId) ?? []),
+      vector: this.#withoutRepeated(nearest.flatMap(({ chunkId }) => chunks.get(chunkId) ?? [])),
       keyword: this.#bestByWords(words.keyword, words.lastSerial, allowed, LIST_MAX),
       substring: this.#bestByWords(words.substring, words.lastSerial, allowed, LIST_MAX),
     };
@@ -142,13 +144,33 @@ export class Search {
   ): ChunkMeta[] {
     if (!scores) return [];
     const { chunks } = this.#memory;
-    const rows = bestRows(scores, count, (rowid) => {
-      const chunk = chunks.atRow(rowid);
-      // Skip chunks that are newer than the scores. They may have reused the row of a deleted chunk, and would get its
-      // score.
-      return chunk !== undefined && (chunk.serial ?? 0) <= lastSerial && allowed(chunk);
-    });
-    return rows.flatMap((rowid) => chunks.atRow(rowid) ?? []);
+    for (let rowCount = count; ; rowCount *= 4) {
+      const rows = bestRows(scores, rowCount, (rowid) => {
+        const chunk = chunks.atRow(rowid);
+        // Skip chunks that are newer than the scores. They may have reused the row of a deleted chunk, and would get
+        // its score.
+        return chunk !== undefined && (chunk.serial ?? 0) <= lastSerial && allowed(chunk);
+      });
+      const different = this.#withoutRepeated(rows.flatMap((rowid) => chunks.atRow(rowid) ?? []));
+      const isEnough = different.length >= Math.min(count, HITS_MAX);
+      if (isEnough || rows.length < rowCount || rowCount >= ROWS_MAX) return different.slice(0, count);
+    }
+  }
+
+  /**
+   * The chunks in their order, with only the newest one of each text that was written again and again in a chat. Daily
+   * reminders and reports would otherwise fill a ranking, and hide what else was said about their subject.
+   */
+  #withoutRepeated(found: readonly ChunkMeta[]): ChunkMeta[] {
+    const newest = new Map<string, ChunkMeta>();
+    const rows = this.#rowsOf(found);
+    for (const chunk of found) {
+      const isSaid = chunk.sourceType === 'message';
+      const key = isSaid ? `${chunk.chatId} ${rows.get(chunk.id)?.text}` : chunk.id;
+      const other = newest.get(key);
+      if (!other || chunk.time > other.time) newest.set(key, chunk);
+    }
+    return [...newest.values()];
   }
 
   #choose(
@@ -174,16 +196,19 @@ export class Search {
 
   /** Leaves out chunks whose row is gone. */
   #withTexts(fused: readonly FusedChunk[]): FoundChunk[] {
-    const ids = JSON.stringify(fused.map(({ chunk }) => chunk.id));
+    const rows = this.#rowsOf(fused.map(({ chunk }) => chunk));
+    return fused.flatMap((found) => {
+      const row = rows.get(found.chunk.id);
+      return row ? [{ ...found, heading: row.heading, text: row.text }] : [];
+    });
+  }
+
+  #rowsOf(chunks: readonly ChunkMeta[]): Map<string, { heading: string; text: string }> {
     const rows = statement<{ id: string; heading: string; text: string }>(
       this.#engine.store.db,
       'SELECT id, heading, text FROM chunks WHERE id IN (SELECT value FROM json_each(?))',
-    ).all(ids);
-    const rowById = new Map(rows.map((row) => [row.id, row]));
-    return fused.flatMap((found) => {
-      const row = rowById.get(found.chunk.id);
-      return row ? [{ ...found, heading: row.heading, text: row.text }] : [];
-    });
+    ).all(JSON.stringify(chunks.map(({ id }) => id)));
+    return new Map(rows.map((row) => [row.id, row]));
   }
 
   /**

@@ -1,5 +1,5 @@
 import { OWNER_ID } from '@norv/shared/team/people';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { valueStatement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { Memory } from '../index.ts';
@@ -138,6 +138,29 @@ test('names and bank accounts are found as a bank statement writes them, and the
     expect([name, (await find(name, OWNER_ID)).length]).toEqual([name, 1]);
   }
   expect(await find('Feuer', OWNER_ID)).toEqual([]);
+});
+
+test('a reminder of every day is found with its newest day, and hides nothing else about its subject', async () => {
+  onTestFinished(() => void vi.useRealTimers());
+  for (const embedder of [undefined, null]) {
+    const { store, memory, turn } = memoryScene({ daemonOptions: { memory: { embedder } } });
+    const { chat } = testAgent(store);
+    vi.useFakeTimers({ toFake: ['Date'], now: new Date('2031-01-01T16:00:00Z') });
+    turn(
+      chat,
+      'Der Leimtopf steht übrigens im Schrank bei der Hobelbank, den Schlüssel hat Jonte',
+      'Gemerkt.',
+    );
+    for (let day = 0; day < 70; day++) {
+      vi.setSystemTime(Date.now() + 86_400_000);
+      turn(chat, null, 'Leimtopf ausschalten!');
+    }
+    const newest = new Date().toISOString();
+    vi.useRealTimers();
+    const hits = await memory.search('Leimtopf', { userId: OWNER_ID });
+    expect(hits).toHaveLength(2);
+    expect(hits.find(({ text }) => text.includes('ausschalten'))?.time).toBe(newest);
+  }
 });
 
 test('a chunk written during a search does not inherit the scores of its reused row', async () => {

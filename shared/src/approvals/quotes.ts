@@ -27,7 +27,7 @@ export interface Quote {
   kind: ArgumentKind;
   /** The value with its unit. */
   value: string;
-  /** Whether the value is a text that begins with a word. */
+  /** Whether the value is an address, or a text that begins with a word. */
   isWords: boolean;
   /** Whether the value says by itself what it is. */
   isPlain: boolean;
@@ -38,7 +38,7 @@ export interface QuoteOptions {
   units?: Fields;
   /** Returns "Cent" for an argument that the tool takes in cents. */
   unitOf?: (name: string) => string | undefined;
-  /** An argument of one of Norvd's own tools whose value needs no name. */
+  /** An argument whose value needs no name, because the text around it says what it is. */
   known?: string | undefined;
   /**
    * How lists of objects are quoted: as one text, argument by argument, or not at all, as in the text of another list.
@@ -53,7 +53,7 @@ const FIRST: readonly string[] = [
 ];
 /** Names of what similar calls share: the account that pays, and the state before a change. */
 const SHARED =
-  /^(?:(?:from|source|sender|debtor|payer|von|absender|auftraggeber|quell)_?(?:account|iban|konto|id)|(?:alte?[nrs]?|old)[_ ])/;
+  /^(?:(?:from|source|sender|debtor|payer|von|absender|auftraggeber|quell)_?(?:account|iban|konto|id)|(?:alte?[nrs]?|old)[_ ])|_(?:alt|old)$/;
 /** The longest text that stands before accounts and long lists. */
 const SHORT_MAX = 60;
 /** The longest quote. Longer ones are left out whole, because a part of a secret could not be masked any more. */
@@ -83,9 +83,11 @@ export function quotesOf(record: Fields, options: QuoteOptions = {}): Quote[] {
     .map((quote) => ({ ...quote, isPlain: quote.isPlain && !repeated.has(quote.label) }))
     .filter((quote) => quoteText(quote).length <= QUOTE_MAX && !UNFIT.test(quoteText(quote)))
     .sort((one, other) => rank(one) - rank(other));
-  // A name or a title leads, or else a list or the first text.
+  // A name or a title leads, or else a sum, a list or the first text.
+  const plain = quotes.filter(({ isPlain }) => isPlain);
   const lead =
-    quotes.find(({ isPlain, isWords }) => isPlain && isWords) ??
+    plain.find(({ isWords }) => isWords) ??
+    plain[0] ??
     quotes.find(({ kind, isWords }) => kind === 'rows' || (kind === 'text' && isWords));
   return lead ? [lead, ...quotes.filter((quote) => quote !== lead)] : quotes;
 }
@@ -94,8 +96,10 @@ function rank({ name, label, kind, value, isWords, isPlain }: Quote): number {
   const isShared = SHARED.test(argumentWords(name));
   const isFirst = FIRST.includes(label) && (isPlain || kind === 'amount' || kind === 'rows');
   if (isFirst && !isShared) return FIRST.indexOf(label);
+  // The sum of an order can have any name, and a price says little without its quantity.
+  if ((kind === 'amount' || label === 'Menge') && !isShared) return FIRST.indexOf('Summe') + 0.5;
   const isLong = kind === 'address' || kind === 'list' || value.length > SHORT_MAX;
-  const reasons = [isWords, isLong, isShared, kind === 'id'];
+  const reasons = [isWords || label === 'Ende', isLong, isShared, kind === 'id'];
   return FIRST.length + reasons.lastIndexOf(true) + 1;
 }
 
@@ -137,7 +141,7 @@ function quotesIn(
     if (kind === 'flag' || shown === '' || Object.hasOwn(units, member)) return [];
     const isNumeric = kind === 'amount' || kind === 'number';
     const shownUnit = (isNumeric && unitOf?.(member)) || unit;
-    const isWords = /^(?:text|list|address)$/.test(kind) && /^["„(]?\p{L}/u.test(shown);
+    const isWords = kind === 'address' || (/^(?:text|list)$/.test(kind) && /^["„(]?\p{L}/u.test(shown));
     const isMoney = path.length === 0 && kind === 'amount' && label === 'Betrag' && shownUnit !== undefined;
     const isKnown = path.length === 0 && name === known;
     return [
@@ -179,7 +183,9 @@ function quoteOfList(name: string, rows: readonly Fields[], options: QuoteOption
 
 /** The first two quotes of an entry in a list, which tell it from the others. */
 export function entryTitle(row: Fields, options: QuoteOptions, separator = ' · '): string {
-  return quotesOf(row, { ...options, lists: 'none' })
+  const [only, ...others] = Object.keys(row);
+  // The list's own label says what its entries are.
+  return quotesOf(row, { ...options, lists: 'none', known: others.length === 0 ? only : undefined })
     .slice(0, 2)
     .map(quoteText)
     .join(separator);

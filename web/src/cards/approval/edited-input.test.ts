@@ -181,7 +181,7 @@ test.each<[input: ActionInput, typed: Record<string, string>, unchanged: string]
   [
     { beginn: '2031-01-17T10:00', ende: '2031-01-17T11:00', dauer: '60 Minuten', ort: 'Büro' },
     { beginn: '17.01.31, 12 Uhr' },
-    'Ende Fr., 17.01.31, 11:00, dauer 60 Minuten',
+    'dauer 60 Minuten, Ende Fr., 17.01.31, 11:00',
   ],
   // Taking a payment out of the list also changes what a total should be.
   [

@@ -29,7 +29,7 @@ test.each<[unknown, string]>([
     { artikel: 'Stuhl', alter_preis: 100, neuer_preis: 120 },
     'artikel Stuhl · neuer_preis 120 · alter_preis 100 — Bank: pay',
   ],
-  [{ kunde: 'Huth', artikel: '4711', menge: 3, preis: '18,50' }, 'Huth · artikel 4711 · Menge 3 — Bank: pay'],
+  [{ kunde: 'Huth', artikel: '4711', menge: 3, preis: '18,50' }, 'Huth · Menge 3 · Preis 18,50 — Bank: pay'],
   [
     { modell: 'Eiche', anzahl: 2, gesamtpreis_eur: 380 },
     'modell Eiche · Menge 2 · gesamtpreis_eur 380 € — Bank: pay',
@@ -38,7 +38,22 @@ test.each<[unknown, string]>([
     { kunde: 'Huth', betrag_netto: 100, betrag_brutto: 119 },
     'Huth · betrag_netto 100 · betrag_brutto 119 — Bank: pay',
   ],
-  [{ to: '+49 30 1', message: 'Wir kommen um 9' }, 'Nachricht Wir kommen um 9 · An +49 30 1 — Bank: pay'],
+  [{ to: '+49 30 1', message: 'Wir kommen um 9' }, '+49 30 1 · Nachricht Wir kommen um 9 — Bank: pay'],
+  // What it costs, and who is invited, stands before what says less.
+  [
+    { hotel: 'Stern', anreise: '2031-01-17', naechte: 2, preis: '178 €' },
+    'hotel Stern · Preis 178 € · anreise Fr., 17.01.31 — Bank: pay',
+  ],
+  [{ reason: 'duplicate', amount: '95 €' }, '95 € · reason duplicate — Bank: pay'],
+  [
+    {
+      summary: 'Zahnarzt',
+      start: '2031-01-17',
+      end: '2031-01-18',
+      attendees: [{ email: 'a@x.de' }, { email: 'b@x.de' }],
+    },
+    'Zahnarzt · Beginn Fr., 17.01.31 · 2 Teilnehmer: a@x.de, b@x.de — Bank: pay',
+  ],
   [{ titel: '1984', stueck: '14 Kisten' }, 'Titel 1984 · stueck 14 Kisten — Bank: pay'],
   [
     { guest: { name: 'Huth' }, from: '2031-01-17', to: '2031-01-20' },

@@ -4,7 +4,7 @@ import { parseJson } from '@norv/shared/json';
 import { isUserRule, PUSH_RULE_PREFIX } from '@norv/shared/live/limits';
 import { appBound, presentName } from '@norv/shared/live/rules';
 import type { Artifact } from '@norv/shared/records/artifact';
-import type { LiveDatasetSpec, LiveSchema } from '@norv/shared/records/live';
+import type { LiveDatasetSpec, LiveRuleWhen, LiveSchema } from '@norv/shared/records/live';
 import { cut, joinNames } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
@@ -75,11 +75,13 @@ export function enable(
       const heldBefore = heldNames(store, artifactId, previous);
       fitData(live, artifactId, schema, previous);
       const held = heldNames(store, artifactId, schema).filter((name) => !heldBefore.includes(name));
+      const newNames = new Map(renamed);
+      keepPauses(store, artifactId, schema, previous, newNames);
       fitTriggers(store, artifactId, schema, previous);
       if (savedBy && store.agent(savedBy)?.level === 'L0') {
         markObserversSchedules(live.engine, artifactId, schema, previous);
       }
-      const lost = savedBy ? lostTriggers(live, artifact, previous, new Map(renamed)) : [];
+      const lost = savedBy ? lostTriggers(live, artifact, previous, newNames) : [];
       const nowApp = linked.filter((name) => appBound(schema, name));
       const changes = live.syncSources(artifactId, schema);
       rememberConditions(live, artifactId, schema);
@@ -281,6 +283,30 @@ function hasEntries(store: Store, artifactId: string, name: string): boolean {
 }
 
 /**
+ * Pauses new triggers that take the place of a paused one, because an agent may only have given it another name. They
+ * have the same occasion. `renamed` has the new names of datasets.
+ */
+function keepPauses(
+  store: Store,
+  artifactId: string,
+  { triggers = {} }: LiveSchema,
+  previous: LiveSchema | null,
+  renamed: ReadonlyMap<string, string>,
+): void {
+  const rows = triggerRows(store, artifactId);
+  const earlier = previous?.triggers ?? {};
+  for (const [former, { when }] of Object.entries(earlier)) {
+    if (ownEntry(triggers, former) || rows.get(former)?.paused !== 1) continue;
+    for (const name of triggersFor(when, triggers, renamed)) {
+      if (ownEntry(earlier, name)) continue;
+      const sql = `INSERT INTO artifact_triggers (artifact_id, name, paused) VALUES (?, ?, 1)
+        ON CONFLICT (artifact_id, name) DO UPDATE SET paused = 1`;
+      statement(store.db, sql).run(artifactId, name);
+    }
+  }
+}
+
+/**
  * Deletes the state of removed triggers, except that a person paused or removed one, which also holds if it comes back.
  * A trigger with a changed schedule starts again, because it would otherwise catch up times that were not in its
  * schedule.
@@ -301,6 +327,17 @@ function fitTriggers(
     const schedule = scheduleOf(triggers, name);
     return !name.startsWith('~') && (!schedule || schedule !== scheduleOf(previous?.triggers, name));
   });
+}
+
+/** Returns the names of the triggers for an occasion of an earlier schema. `renamed` has the new names of datasets. */
+function triggersFor(
+  when: LiveRuleWhen,
+  triggers: NonNullable<LiveSchema['triggers']>,
+  renamed: ReadonlyMap<string, string>,
+): string[] {
+  const present = 'dataset' in when ? { ...when, dataset: renamed.get(when.dataset) ?? when.dataset } : when;
+  const occasion = jsonText(present);
+  return Object.entries(triggers).flatMap(([name, one]) => (jsonText(one.when) === occasion ? [name] : []));
 }
 
 /** Whether a new schema no longer has the dataset. */
@@ -326,12 +363,8 @@ function lostTriggers(
     const isWatching = isUserRule(name) && rows.get(name)?.paused !== 1;
     return isWatching && 'dataset' in when && isLeftOut(when.dataset, schema, previous);
   });
-  const occasions = Object.values(triggers).map(({ when }) => jsonText(when));
   const ofAgents = Object.entries(previous?.triggers ?? {}).flatMap(([name, spec]) => {
-    const { when } = spec;
-    const present =
-      'dataset' in when ? { ...when, dataset: renamed.get(when.dataset) ?? when.dataset } : when;
-    const isLeft = ownEntry(triggers, name) !== undefined || occasions.includes(jsonText(present));
+    const isLeft = ownEntry(triggers, name) || triggersFor(spec.when, triggers, renamed).length > 0;
     if (isLeft || rows.get(name)?.paused === 1) return [];
     return [textOf({ name, spec })];
   });

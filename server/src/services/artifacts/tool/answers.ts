@@ -46,10 +46,13 @@ export interface LiveFacts {
   unshared: readonly string[];
   /** Schedules that a person must approve, because the agent is an observer (L0). */
   schedules: readonly string[];
+  /** Triggers that a person has paused, also under a former name. */
+  paused: readonly string[];
 }
 
 export function liveHint({ schema }: Artifact, facts: LiveFacts): string {
-  const { empty, keptWritable, lostTriggers, waiting, samples, held, unseen, unshared, schedules } = facts;
+  const { empty, keptWritable, lostTriggers, waiting, samples, held, unseen, unshared, schedules, paused } =
+    facts;
   if (!schema) return '';
   return [
     ` Live mit Datensätzen ${Object.keys(schema.datasets).join(', ')}.`,
@@ -66,6 +69,8 @@ export function liveHint({ schema }: Artifact, facts: LiveFacts): string {
       ` Die Seite ist mit einem Nur-lesen-Link geteilt, und dessen Besucher sehen ${quoted(unshared)} noch nicht. Das gibt nur der Nutzer frei, mit „Mit teilen“ über der Seite — sag ihm das.`,
     schedules.length > 0 &&
       ` Zeitplan ${quoted(schedules)}: wartet auf die Freigabe des Nutzers im Viewer, weil du Beobachter (L0) bist — bis dahin weckt er dich nicht. Sag ihm das.`,
+    paused.length > 0 &&
+      ` Pausiert: Trigger ${quoted(paused)} — einschalten kann das nur der Nutzer, unter „Live“ über der Seite.`,
   ]
     .filter(Boolean)
     .join('');

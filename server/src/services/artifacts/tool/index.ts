@@ -170,9 +170,9 @@ async function liveFacts(
       if (sample) samples.push(sample);
     }
   }
-  const schedules = live
-    .triggerStates(live.artifact(artifact.id))
-    .flatMap(({ label, needsApproval, isObservers }) => (needsApproval && isObservers ? [label] : []));
+  const triggers = live.triggerStates(live.artifact(artifact.id));
+  const schedules = triggers.filter(({ needsApproval, isObservers }) => needsApproval && isObservers);
+  const paused = triggers.filter((trigger) => trigger.paused && trigger.origin === 'agent');
   return {
     empty,
     keptWritable,
@@ -182,7 +182,8 @@ async function liveFacts(
     held: live.heldText(artifact),
     unseen: live.unseenHint(artifact),
     unshared: live.unshared(artifact.id),
-    schedules,
+    schedules: schedules.map(({ label }) => label),
+    paused: paused.map(({ label }) => label),
   };
 }
 

@@ -153,8 +153,11 @@ it('explains a live page, switches it on and off, and refuses that for external 
   );
   const triggers = { morgens: { when: { schedule: 'täglich 07:00' }, instruction: 'Fass zusammen' } };
   expect(await call({ ...page, schema: { datasets: { karten: {} }, triggers } })).not.toContain('Trigger');
+  engine.live.setTriggerPaused(id, 'morgens', true);
+  const renamed = { datasets: { karten: {} }, triggers: { frueh: triggers.morgens } };
+  expect(await call({ ...page, schema: renamed })).toContain(' Pausiert: Trigger „frueh“ — einschalten');
   expect(await call({ ...page, schema: { datasets: { karten: {} } } })).toContain(
-    ' Diese Trigger gibt es nicht mehr: „morgens“.',
+    ' Diese Trigger gibt es nicht mehr: „frueh“.',
   );
   const off = { ...page, live: false };
   expect(await call(off)).toBe(`„Plan“ ist wieder eine gewöhnliche Seite (id ${id}, Version 1).`);

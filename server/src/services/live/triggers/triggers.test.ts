@@ -191,6 +191,11 @@ test('people read which triggers an agent leaves out, and a paused one stays pau
     triggers: { dues: trigger('Mahnen', 'm'), schedule },
   };
   expect(await save(renamed)).toEqual([]);
+  // The person pauses what the trigger does, whatever its agent calls it.
+  live.setTriggerPaused('art_1', 'dues', true);
+  await save({ ...renamed, triggers: { late: trigger('Mahnen', 'm'), schedule } });
+  expect(live.triggerStates(live.artifact('art_1')).map(({ paused }) => paused)).toEqual([true, false]);
+  live.setTriggerPaused('art_1', 'late', false);
   live.setTriggerPaused('art_1', 'schedule', true);
   const lines = await save({ datasets: { m: {} } });
   expect(lines).toEqual([expect.stringContaining('niemanden mehr für „Mahnen“ (wenn m sich ändert). Soll')]);

@@ -241,6 +241,27 @@ test.each([
   expect(mails).toHaveLength(sent);
 });
 
+test('a proposal that waits with its edits for the line is taken back when its form is closed', async () => {
+  const { chat } = await norvd.hire('Gerda');
+  const routine = { title: 'Wasser', kind: 'message', text: 'Trink etwas', schedule: 'täglich 14:00' };
+  norvd.answer('Erinnere mich', ownToolStep('propose_routine', routine), '#say Gut.');
+  await norvd.say(chat, 'Erinnere mich');
+  const { page, line } = await openChat(chat);
+  await button(page, 'Ändern').click();
+  await page.getByRole('textbox', { name: 'Nachricht', exact: true }).fill('Trink Kaffee');
+  line.set('lost');
+  await button(page, 'Einrichten').click();
+  const waits = page.getByText('Deine Entscheidung wird wiederholt');
+  await waits.waitFor();
+  await button(page, 'Fertig').click();
+  await waits.waitFor({ state: 'detached' });
+  line.set('up');
+  await button(page, 'Einrichten').click();
+  await button(page, 'Einrichten').waitFor({ state: 'detached' });
+  const cards = (await norvd.messages(chat)).flatMap(({ card }) => (card?.type === 'routine' ? card : []));
+  expect(cards).toMatchObject([{ status: 'applied', text: 'Trink etwas' }]);
+});
+
 /** Holds up the page's POST requests to matching addresses for long enough to be overtaken. */
 const delayPosts = (page: Page, address: RegExp) =>
   page.route(address, async (route) => {

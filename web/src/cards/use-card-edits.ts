@@ -13,7 +13,7 @@ export function useCardEdits<T extends object>(
   const key = draftKey(messageId);
   const [draft] = useDraft(key);
   const change = (part: Partial<T>) => {
-    // Opening or closing the form changes nothing of the proposal.
+    // The button that opens and closes the form takes a decision back itself, and the answer to one closes it, too.
     if (!('form' in part) && !reconsider(cardKey(messageId))) return;
     setDraft(key, JSON.stringify({ ...fields(parseJson(draftOf(key))), ...part }));
   };

@@ -15,7 +15,10 @@ export interface ProposalActionsProps {
   onReject: () => void;
 }
 
-/** Buttons to accept, edit or reject a proposal. Pass "accept" or "reject" as `choice` to `decision.decide`. */
+/**
+ * Buttons to accept, edit or reject a proposal whose edits apply only while its form is open. Pass "accept" or "reject"
+ * as `choice` to `decision.decide`.
+ */
 export function ProposalActions(props: ProposalActionsProps) {
   const { decision, accept, incomplete, onAccept, editing, onEditing, onReject } = props;
   const rejecting = decision.choice === 'reject';
@@ -30,7 +33,14 @@ export function ProposalActions(props: ProposalActionsProps) {
         <CheckIcon aria-hidden />
         {accept}
       </Button>
-      <EditButton decision={decision} editing={editing} onEditing={onEditing} />
+      <EditButton
+        decision={decision}
+        editing={editing}
+        onEditing={(isOpen) => {
+          // The edits no longer apply once the form is closed, so a decision with them must not arrive after that.
+          if (decision.reconsider()) onEditing(isOpen);
+        }}
+      />
       <Button
         variant="ghost"
         className="ml-auto"

@@ -140,9 +140,10 @@ export function customFormat(formatCode: string): CellFormat {
   const decimals = places.length;
   // Amounts always show their cents.
   const decimalsMin = Math.max(2, places.lastIndexOf('0') + 1);
-  // Negative numbers can have words of their own, as in `0" H";0" S"`. Such words are no unit.
-  const [suffix = '', ...others] = formatCode.split(';', 2).filter(Boolean).map(wordsBehind);
-  const unit = others.every((other) => other === suffix) ? suffix : '';
+  // Negative numbers can have words or a sign of their own, as in `0" H";0" S"` and `\+0;\-0`. Those are no unit.
+  const sections = formatCode.split(';', 2).filter(Boolean);
+  const common = ([first = '', ...others]: string[]) => (others.every((other) => other === first) ? first : '');
+  const unit = common(sections.map(wordsBehind));
   const currency = CURRENCY.test(unit)
     ? unit.trim()
     : (CURRENCY.exec(shown)?.[0] ?? taggedCurrency(formatCode));
@@ -155,7 +156,7 @@ export function customFormat(formatCode: string): CellFormat {
   if (zeros === undefined || !digits.includes('0') || /,[ -]*$/.test(digits)) return {};
   const filled = zeros.length > 1 ? Math.min(zeros.length, FILLED_MAX) : undefined;
   const grouped = /[#0],[#0]/.test(digits);
-  const prefix = /^((?:"[^"]*"|\\.)+)[#0]/.exec(formatCode)?.[1]?.replace(/["\\]/g, '');
+  const prefix = common(sections.map(wordsBefore));
   const words = currency ? { currency } : { ...(prefix && { prefix }), ...(unit && { suffix: unit }) };
   return { number: { kind: 'plain', decimals, grouped, filled, ...words } };
 }
@@ -163,6 +164,11 @@ export function customFormat(formatCode: string): CellFormat {
 /** The currency that Excel's own list of currencies writes into a format, such as "zł" in `0.00\ [$zł-415]`. */
 function taggedCurrency(formatCode: string): string | undefined {
   return /^[^;]*?\[\$([^\]-]+)/.exec(formatCode)?.[1]?.trim();
+}
+
+/** The text right before the digits of a format's section. Empty if there is none. */
+function wordsBefore(section: string): string {
+  return /^((?:"[^"]*"|\\.)+)[#0]/.exec(section)?.[1]?.replace(/["\\]/g, '') ?? '';
 }
 
 /** The text right behind the digits of a format's section. Empty if there is none. */

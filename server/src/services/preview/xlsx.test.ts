@@ -49,6 +49,7 @@ test.each([
   // A format's second part is for negative numbers, so its words are no unit of the others.
   ['0;0" fehlt"', { kind: 'plain', decimals: 0, grouped: false }],
   ['0" H";0" S"', { kind: 'plain', decimals: 0, grouped: false }],
+  ['\\+0;\\-0;0', { kind: 'plain', decimals: 0, grouped: false }],
   ['0.0%', { kind: 'percent', decimals: 1 }],
   ['# ?/?', undefined],
   ['0.00E+00', undefined],
